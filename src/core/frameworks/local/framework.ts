@@ -172,7 +172,7 @@ export class RezuveVovizFramework implements LocalFramework {
     this.#scheduling = scheduling;
     this.cron = scheduling.facet;
     this.skills = new AgentSkills(request, deps.builtinSkillSlugs);
-    this.experts = new AgentExperts(request);
+    this.experts = new AgentExperts(request, (id, type) => sessions.noteExpert(id, type));
     this.memory = new AgentMemory(request, log);
     this.approvals = turns.questions.approvals;
     this.askUser = turns.questions.askUser;

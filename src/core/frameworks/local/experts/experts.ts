@@ -18,9 +18,12 @@ import { mapTeamPayloadToEvent, mapTeamSnapshot } from './team.ts';
 /** Manages the experts the agent can act as and the teams it can lead. */
 export class AgentExperts implements ExpertsFacet {
   readonly #request: AgentRequest;
+  readonly #onChange: (conversationId: string, type?: ExpertType) => void;
 
-  constructor(request: AgentRequest) {
+  /** `onChange` receives the type of the expert that a conversation has now. */
+  constructor(request: AgentRequest, onChange: (conversationId: string, type?: ExpertType) => void = () => {}) {
     this.#request = request;
+    this.#onChange = onChange;
   }
 
   async install(expertId: string): Promise<ExpertInstallResult> {
@@ -30,6 +33,7 @@ export class AgentExperts implements ExpertsFacet {
   async load(conversationId: string, expertId: string): Promise<ExpertLoadResult> {
     const reply = await this.#request('expert.load', { session_id: conversationId, expert_id: expertId });
     const teamName = textOf(reply.team_name);
+    this.#onChange(conversationId, typeOf(reply).type);
     return {
       ...installResult(reply),
       ...unloadResult(reply),
@@ -39,7 +43,9 @@ export class AgentExperts implements ExpertsFacet {
   }
 
   async unload(conversationId: string): Promise<ExpertUnloadResult> {
-    return unloadResult(await this.#request('expert.unload', { session_id: conversationId }));
+    const reply = await this.#request('expert.unload', { session_id: conversationId });
+    this.#onChange(conversationId);
+    return unloadResult(reply);
   }
 
   async getTeamSnapshot(conversationId: string): Promise<TeamSnapshot> {

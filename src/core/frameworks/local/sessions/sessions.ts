@@ -6,6 +6,7 @@ import { preferConversationTitle } from '#shared/chat/message-order';
 import { sanitizeDisplayTitle } from '#shared/chat/titles';
 import { withTimeout } from '#shared/lib/async';
 import { textOf } from '#shared/lib/fields';
+import type { ExpertType } from '#shared/skills/experts';
 import type { CancelTest, NewConversation } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
 import type { RezuveVovizClient } from '../link/client.ts';
@@ -42,6 +43,8 @@ export class LocalSessions {
   readonly #titles = new Map<string, string>();
   /** Work modes of the conversations created by this process, which the agent may not have saved yet. */
   readonly #devuModes = new Map<string, DevuMode>();
+  /** Types of the experts loaded by this process, for the same reason. */
+  readonly #expertTypes = new Map<string, ExpertType | undefined>();
   readonly #cronTitleFixAttempts = new Set<string>();
   /** Conversations that are deleted or being deleted. */
   readonly #deletedConversationIds = new Set<string>();
@@ -189,7 +192,13 @@ export class LocalSessions {
   async modesOf(conversationId: string): Promise<ConversationModes> {
     const row = await this.#readRow(conversationId);
     const devuMode = row?.devu_mode ? mapSessionRow(row).devuMode : this.#devuModes.get(conversationId);
-    return { hasTeam: row?.expert_type === 'team', devuMode };
+    const expertType = row?.expert_type || this.#expertTypes.get(conversationId);
+    return { hasTeam: expertType === 'team', devuMode };
+  }
+
+  /** Call it after an expert has been loaded, or without a type after it has been unloaded. */
+  noteExpert(conversationId: string, type?: ExpertType): void {
+    this.#expertTypes.set(conversationId, type);
   }
 
   /** Returns the id of the scheduled task that created the conversation, even if that is already hidden. */

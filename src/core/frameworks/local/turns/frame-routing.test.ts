@@ -98,6 +98,16 @@ describe('a resumption', () => {
   });
 });
 
+test('a team takes the next turn even if the agent has not saved it in the session yet', async () => {
+  agent.responses['expert.load'] = { type: 'team', expert_id: 'e1', pending: true };
+  agent.responses['expert.unload'] = { applied: true };
+  await framework.experts.load('c1', 'e1');
+  expect((await start('r1')).params).toMatchObject({ mode: 'team' });
+  final('r1', ANSWER);
+  await framework.experts.unload('c1');
+  expect((await start('r2')).params).toMatchObject({ mode: 'agent' });
+});
+
 describe('a frame under another request id', () => {
   test.each<[string, Fields]>([
     ['frame', { session_id: 'c1', body: { event_type: 'chat.ask_user_question', delta: question() } }],
