@@ -1,5 +1,8 @@
 import type { ChatBlock, FileBlock, TimelineSegment, TurnTimelineEntry } from './chat.ts';
 
+/** Stands for the answer of a cloud turn that failed before it had any. The cloud doesn't store the cause. */
+export const UNKNOWN_FAILURE_TEXT = '对话异常结束';
+
 /** Adds the whole text so far. It updates the latest segment of its kind if one text begins with the other. */
 export function pushSnapshotSegment(
   timeline: readonly TurnTimelineEntry[] = [],

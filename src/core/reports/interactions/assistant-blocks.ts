@@ -1,3 +1,4 @@
+import { UNKNOWN_FAILURE_TEXT } from '#shared/chat/answer-parts';
 import type { ChatBlock } from '#shared/chat/chat';
 import { fieldsOf, idOf, textOf } from '#shared/lib/fields';
 import type { SyncInteractionRow } from '../topics/types.ts';
@@ -6,7 +7,6 @@ import { extractSyncTopicFileBlocks, extractSyncTopicQueryAttachments } from './
 import { defined, stringOf } from './rows.ts';
 import type { SyncStreamState } from './stream-state.ts';
 
-const FAILED_TEXT = '对话异常结束';
 const PREVIEW_LENGTH = 80;
 
 const textBlock = (text: string, failed: boolean): ChatBlock => ({
@@ -37,7 +37,7 @@ export function buildAssistantBlocksFromStream(state: SyncStreamState, failed: b
   if (timeline?.length) blocks.push({ type: 'timeline', timeline });
   if (thinking.trim()) blocks.push({ type: 'thinking', text: thinking });
   if (output.trim()) blocks.push(textBlock(output, failed));
-  else if (failed) blocks.push(textBlock(FAILED_TEXT, true));
+  else if (failed) blocks.push(textBlock(UNKNOWN_FAILURE_TEXT, true));
   else if (blocks.length === 0 && references.length === 0) blocks.push(textBlock('', false));
   for (const { url, title, source } of references) {
     blocks.push(defined({ type: 'reference', url, name: title, toolName: source }));
@@ -54,7 +54,7 @@ export function buildLegacyAssistantBlocks({ response }: SyncInteractionRow, fai
     const toolInput = call.arguments ?? call.args ?? call.input ?? {};
     blocks.push(defined({ type: 'tool_use', toolName, toolInput, toolCallId: stringOf(call.id) }));
   }
-  if (failed && !content.trim()) blocks.push(textBlock(FAILED_TEXT, true));
+  if (failed && !content.trim()) blocks.push(textBlock(UNKNOWN_FAILURE_TEXT, true));
   return blocks.length > 0 ? blocks : [textBlock('', false)];
 }
 

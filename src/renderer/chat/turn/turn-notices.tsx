@@ -1,6 +1,7 @@
 import { CircleAlert, ShieldAlert } from 'lucide-react';
 import { type MouseEvent, use } from 'react';
 import { MEMBERSHIP_REQUIRED_MESSAGE } from '#shared/account/billing';
+import { UNKNOWN_FAILURE_TEXT } from '#shared/chat/answer-parts';
 import { WARNING_SIGN } from '../../chat-model/messages.ts';
 import { friendlyModelError, friendlyModelWarning, resolveErrorInfo } from '../../chat-model/model-errors.ts';
 import { type ChatRun, isRunActive } from '../../chat-model/run.ts';
@@ -91,7 +92,9 @@ interface TurnNoticeProps {
 
 /** The error of a failed turn. */
 export function TurnError({ turn, run, persisted }: TurnNoticeProps) {
-  const failure = aggregateTurnErrorTrace(turn) ?? runFailure(turn, run, persisted);
+  const stored = aggregateTurnErrorTrace(turn);
+  const cause = !stored || stored.latest === UNKNOWN_FAILURE_TEXT ? runFailure(turn, run, persisted) : undefined;
+  const failure = cause?.latest ? cause : (stored ?? cause);
   if (!failure) return null;
   const { latest, friendly, rawDetails, riskRejected } = failure;
   if (!riskRejected) return <ChatErrorNotice error={latest} details={rawDetails} isNew={run !== undefined} />;

@@ -104,6 +104,15 @@ test('a turn from elsewhere counts as running until it is complete, which gives 
   expect(second).toBeGreaterThanOrEqual(startedAt);
 });
 
+test('the notice of a turn that failed without an answer is stored as a notice, also after a reload', async () => {
+  const { store, id, topic } = await setUp();
+  const failed = { ...turn(1, ''), status: 1 };
+  store.applySyncedInteraction(topic, failed);
+  store.applyQueryConversations(topic, [failed], [], { replace: true });
+  const blocks = [{ type: 'text', text: '对话异常结束', trace: 'error' }];
+  expect(store.getMessages(id)[1]).toMatchObject({ historyError: true, blocks });
+});
+
 test("the cloud's copy of a turn from this computer is not shown beside it", async () => {
   const { store, id, topic, texts } = await setUp();
   store.appendUserMessage(id, '问1', [], { syncInteractionId: syncId(1), messageId: 't:user' });

@@ -8,6 +8,7 @@ import {
   mergeSyncTopicStreamState,
   streamStateFromBlocks,
 } from '#core/reports';
+import { UNKNOWN_FAILURE_TEXT } from '#shared/chat/answer-parts';
 import type { ChatBlock, ChatMessage, FileBlock } from '#shared/chat/chat';
 import { redactMessageForRisk } from '#shared/chat/risk-redaction';
 import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
@@ -106,7 +107,7 @@ function mergeAnswer(
   if (!isEnded && (isAskedHere || stored.syncCompletedAt)) return stored;
 
   const isFailed = row.status === INTERACTION_STATUS.failed;
-  const content = mergeContent(stored, row, isFailed);
+  const content = mergeContent(stored, row, isFailed).map(withoutNotice);
   const allFiles = mergeFiles(stored.blocks, files);
   const shown = content.filter((block) => block.type !== 'text' || block.text !== '');
   const blocks = shown.length + allFiles.length === 0 && isEnded ? content : [...shown, ...allFiles];
@@ -125,12 +126,18 @@ function mergeAnswer(
   };
 }
 
+/** The notice that stands for a missing answer is not part of one. */
+function withoutNotice(block: ChatBlock): ChatBlock {
+  const isNotice = block.type === 'text' && block.isError && block.text === UNKNOWN_FAILURE_TEXT;
+  return isNotice ? { type: 'text', text: block.text, trace: 'error' } : block;
+}
+
 const isToolBlock = ({ type }: ChatBlock) => type === 'tool_use' || type === 'tool_result';
 
 /** Returns the answer's blocks without its files. */
 function mergeContent(stored: ChatMessage, row: SyncInteractionRow, isFailed: boolean): ChatBlock[] {
   const tools = stored.blocks.filter(isToolBlock);
-  const previous = streamStateFromBlocks(stored.blocks);
+  const previous = streamStateFromBlocks(stored.blocks.filter((block) => block.type !== 'text' || !block.trace));
   const slice = extractDisplayStreamingSlice(row);
   const text = slice?.streamingText || row.response?.content || '';
   const storedText = stored.blocks.find((block) => block.type === 'text')?.text;
