@@ -82,9 +82,13 @@ export function isModelGatewayBusyText(text: string): boolean {
 function mapKnownError(text: string): string | undefined {
   const known = KNOWN_ERRORS.find(([pattern]) => pattern.test(text));
   if (known) return known[1];
-  const code = extractErrorCode(text);
-  if (code !== undefined) return TEXT_BY_CODE[code];
+  if (extractErrorCode(text) !== undefined) return friendlyErrorByCode(text);
   return /[\u4E00-\u9FFF]/.test(text) ? text : undefined;
+}
+
+/** Returns undefined if the text has no known error code. */
+export function friendlyErrorByCode(text: string): string | undefined {
+  return TEXT_BY_CODE[extractErrorCode(text) ?? 0];
 }
 
 /** A code has six digits and appears at the start, in brackets or after a label. Other numbers are ignored. */

@@ -83,6 +83,15 @@ describe('a turn', () => {
     expect([core.conversations, core.workspaces]).toEqual([[], []]);
   });
 
+  it('explains a refusal by the code that the agent gives', async () => {
+    const { core, state } = await openWindow();
+    core.onSend = () => {
+      throw new Error('[132005] team is busy');
+    };
+    await state().sendMessage('第一件事', {}, {}, await state().newConversation('第一件事'));
+    expect(state().chatSendNotice).toBe('专家团正忙，请稍后操作');
+  });
+
   it('starts a task with its own folder, model and permissions', async () => {
     const { core, state, storage } = await openWindow();
     core.models = [

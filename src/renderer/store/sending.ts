@@ -8,6 +8,7 @@ import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { boundHandoffIdentity } from '../chat-model/handoff.ts';
 import { userMessageIdForRunId } from '../chat-model/message-ids.ts';
 import { withRunAnswer } from '../chat-model/message-list.ts';
+import { friendlyErrorByCode } from '../chat-model/model-errors.ts';
 import { type ChatRun, isRunActive, newRun } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 import { pickerSelection } from './models.ts';
@@ -218,6 +219,8 @@ function attachmentBlocks({ files = [], uploadedFiles = [] }: SendContext): File
 
 function sendNotice(error: unknown): string {
   const message = friendlyIpcErrorMessage(error, '');
+  const known = friendlyErrorByCode(message);
+  if (known) return known;
   // The agent prefixes its rejection messages with an error code.
-  return message.replace(/\[[A-Z][A-Z0-9_]*\]\s*/g, '').trim() || '发送失败，请稍后重试';
+  return message.replace(/\[(?:[A-Z][A-Z0-9_]*|\d{6})\]\s*/g, '').trim() || '发送失败，请稍后重试';
 }
