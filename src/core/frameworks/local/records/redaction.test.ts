@@ -17,12 +17,12 @@ test.each([
 test('redacts secrets in nested arguments and keeps everything else', () => {
   const args = {
     command: 'login --token abc',
-    env: [{ apiKey: 'k', max_tokens: 5 }],
+    env: [{ apiKey: 'k', secretAccessKey: 'k', max_tokens: 5 }],
     headers: { 'X-Access-Token': { nested: 1 }, accept: null },
   };
   expect(redactSensitiveToolArgs(args)).toEqual({
     command: 'login --token ***',
-    env: [{ apiKey: '***', max_tokens: 5 }],
+    env: [{ apiKey: '***', secretAccessKey: '***', max_tokens: 5 }],
     headers: { 'X-Access-Token': '***', accept: null },
   });
 });

@@ -10,7 +10,8 @@ const QUOTED = `"[^"]*"|'[^']*'`;
 const BEARER = /\bBearer\s+[\w.~+/=-]+/gi;
 const ASSIGNMENT = new RegExp(`((?<![A-Za-z0-9])${SECRET_NAME}["']?\\s*[=:]\\s*)(?:${QUOTED}|[^\\s,;}&]+)`, 'gi');
 const OPTION = new RegExp(`(--(?:[a-z0-9]+[_-])*${SECRET_NAME}(?:=|\\s+))(?:${QUOTED}|\\S+)`, 'gi');
-const SECRET_KEY = new RegExp(`${SECRET_NAME}$`, 'i');
+/** Names in camel case, such as "secretKey", have no separators. */
+const SECRET_KEY = new RegExp(`${SECRET_NAME.replaceAll('[_-]', '[_-]?')}$`, 'i');
 
 /** Masks credentials in text from the agent. */
 export function redactSensitiveToolText(text: string): string {
