@@ -107,7 +107,7 @@ function mergeAnswer(
   if (!isEnded && (isAskedHere || stored.syncCompletedAt)) return stored;
 
   const isFailed = row.status === INTERACTION_STATUS.failed;
-  const content = mergeContent(stored, row, isFailed).map(withoutNotice);
+  const content = mergeContent(stored, row, isFailed).map(asNotice);
   const allFiles = mergeFiles(stored.blocks, files);
   const shown = content.filter((block) => block.type !== 'text' || block.text !== '');
   const blocks = shown.length + allFiles.length === 0 && isEnded ? content : [...shown, ...allFiles];
@@ -127,7 +127,7 @@ function mergeAnswer(
 }
 
 /** The notice that stands for a missing answer is not part of one. */
-function withoutNotice(block: ChatBlock): ChatBlock {
+function asNotice(block: ChatBlock): ChatBlock {
   const isNotice = block.type === 'text' && block.isError && block.text === UNKNOWN_FAILURE_TEXT;
   return isNotice ? { type: 'text', text: block.text, trace: 'error' } : block;
 }
