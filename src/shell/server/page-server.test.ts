@@ -1,8 +1,9 @@
+import { once } from 'node:events';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { type PageServer, startPageServer } from './page-server.ts';
 
@@ -11,6 +12,7 @@ const ORIGIN = `http://${HOST}`;
 
 let folder: string;
 let server: PageServer;
+const onMessage = vi.fn((_data: Buffer) => {});
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'page-'));
@@ -18,7 +20,7 @@ beforeAll(async () => {
   server = await startPageServer({
     pageDir: folder,
     beforePage: async () => undefined,
-    onBridge: () => undefined,
+    onBridge: (socket) => void socket.on('message', onMessage),
     takeTicket: (ticket) => (ticket === 'good' ? () => undefined : undefined),
     onRefused: () => undefined,
   });
@@ -49,6 +51,18 @@ async function tryToOpen(path: string, secret: string, { origin, host }: { origi
   socket.terminate();
   return seen;
 }
+
+test('a file that is too large for any handler still reaches it, so that the user learns why it is refused', async () => {
+  const socket = new WebSocket(`ws://127.0.0.1:${server.port}/bridge`, server.bridgeKey, {
+    origin: ORIGIN,
+    headers: { host: HOST },
+  });
+  await once(socket, 'open');
+  socket.send(Buffer.alloc(110_000_000));
+  await vi.waitUntil(() => onMessage.mock.calls.length > 0, 20_000);
+  expect(onMessage.mock.calls[0]![0]).toHaveLength(110_000_000);
+  socket.terminate();
+});
 
 test.each([
   [ORIGIN, 'good', 'open'],

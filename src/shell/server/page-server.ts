@@ -29,7 +29,8 @@ export interface PageServer {
 /** Serves the page and its bridge on loopback only. */
 export async function startPageServer(options: PageServerOptions): Promise<PageServer> {
   const bridgeKey = randomBytes(32).toString('hex');
-  const sockets = new WebSocketServer({ noServer: true });
+  // The default limit would end the connection over a large file, which a handler refuses with a reason.
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: 0 });
   const server = createServer((request, response) => {
     handleRequest(request, response, options).catch(() => response.destroy());
   });
