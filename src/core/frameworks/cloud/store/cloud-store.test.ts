@@ -104,6 +104,15 @@ test('a turn from elsewhere counts as running until it is complete, which gives 
   expect(second).toBeGreaterThanOrEqual(startedAt);
 });
 
+test('an answer that was never streamed is complete when it arrives', async () => {
+  const { store, id, topic } = await setUp();
+  const whole = { ...turn(1), response: { content: '答' } };
+  store.applySyncedInteraction(topic, whole);
+  expect(store.getMessages(id)[0]).not.toHaveProperty('runningElsewhereAt');
+  store.applySyncedInteraction(topic, { ...whole, finish_time: 1_700_000_099_000 });
+  expect(store.getMessages(id)[1]).toMatchObject({ createdAt: 1_700_000_099_000, syncFinalized: true });
+});
+
 test('the notice of a turn that failed without an answer is stored as a notice, also after a reload', async () => {
   const { store, id, topic } = await setUp();
   const failed = { ...turn(1, ''), status: 1 };
