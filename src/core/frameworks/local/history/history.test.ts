@@ -156,6 +156,22 @@ describe('the end of a turn', () => {
   });
 });
 
+it('reads a turn of thousands of records with few requests', async () => {
+  const question = { id: 'r:user', role: 'user', timestamp: 1, content: '问' };
+  const chunk = (index: number) => ({ event_type: 'chat.delta', timestamp: 2 + index, content: `${index} ` });
+  const records = [question, ...Array.from({ length: 3000 }, (_, index) => chunk(index))].reverse();
+  let requests = 0;
+  const request = async (_method: string, { cursor, limit }: Fields = {}) => {
+    requests += 1;
+    const [from, to] = [Number(cursor), Number(cursor) + Number(limit)];
+    return { messages: records.slice(from, to), has_more: to < records.length, next_cursor: String(to) };
+  };
+  const { messages, hasMore } = await readHistoryPage({ request }, 'c', { cursor: null, limit: 100 });
+  expect([messages.length, hasMore]).toEqual([2, false]);
+  expect(textOfAnswer(messages[1]!)).toMatch(/^0 1 .* 2999 $/);
+  expect(requests).toBeLessThan(20);
+});
+
 it('reads an unknown conversation as empty', async () => {
   expect(await readMessages(agent.client, 'unknown', 0)).toEqual([]);
 });

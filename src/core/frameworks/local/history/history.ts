@@ -16,7 +16,7 @@ import {
 } from './history-records.ts';
 import { recordTime } from './history-turns.ts';
 
-/** Batch size when reading further back to find the question that starts a page's oldest turn. */
+/** First batch size when reading further back to find the question that starts a page's oldest turn. */
 const REMAINDER_RECORDS = 40;
 
 /** Returns a conversation's messages, oldest first. A limit of 0 or less reads all of them. */
@@ -63,9 +63,10 @@ export async function readHistoryPage(
     return { messages: messagesOf(conversationId, read, options), nextCursor: null, hasMore: false };
   }
   const { records } = page;
-  while (page.nextCursor !== null && records.at(-1)?.role !== 'user') {
+  // The batches grow, because one turn may have thousands of records.
+  for (let limit = REMAINDER_RECORDS; page.nextCursor !== null && records.at(-1)?.role !== 'user'; limit *= 2) {
     const from = page.nextCursor;
-    page = await readPage(from, REMAINDER_RECORDS);
+    page = await readPage(from, clampHistoryPageLimit(limit));
     const question = page.records.findIndex((record) => record.role === 'user');
     const hasOvershot = question >= 0 && question < page.records.length - 1;
     // Read again, only up to the question, so the next cursor points at a turn boundary.
