@@ -85,7 +85,12 @@ test.each<[string, boolean, ChatMessage[], Partial<ChatRun>]>([
   const live = { ...run, ...fields };
   const turn = groupConversationTurns(messages)[0]!;
   expect(liveRunForTurn(turn, live, true)).toBe(shows ? live : undefined);
-  expect(liveRunForTurn(turn, live, false)).toBeUndefined();
+});
+
+test('an earlier turn shows only its own run, and only while that is running', () => {
+  const [turn] = groupConversationTurns([question]);
+  const runs = [run, { ...run, ...ended }, { ...run, userMessageId: 'b:user' }];
+  expect(runs.map((live) => liveRunForTurn(turn!, live, false))).toEqual([run, undefined, undefined]);
 });
 
 test('a content-safety notice does not count as an answer', () => {

@@ -103,9 +103,10 @@ function hasCommittedFinalReply(turn: ChatTurn, run: ChatRun): boolean {
 /** Tolerated difference between the timestamps of a message and its run. */
 const SAME_START_MS = 5000;
 
-/** Returns the run to display in a turn. Only the last turn can have one. */
+/** Returns the run to display in a turn. */
 export function liveRunForTurn(turn: ChatTurn, run: ChatRun | undefined, isLastTurn: boolean): ChatRun | undefined {
-  if (!run || !isLastTurn) return undefined;
+  // The phone can ask while an earlier turn is still running.
+  if (!run || !isLastTurn) return isRunActive(run) && run.userMessageId === turn.user?.id ? run : undefined;
   if (!turn.user?.id.trim()) return run;
   const isActive = isRunActive(run);
   const isIdle = !isActive && !runWaitsForUser(run);

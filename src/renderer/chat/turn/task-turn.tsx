@@ -20,8 +20,10 @@ export interface TaskTurnProps {
 export const TaskTurn = memo(function TaskTurn({ turn, isLastTurn, persisted, nextTurnStart }: TaskTurnProps) {
   const { conversationId } = useChatScope();
   const team = use(TeamContext);
-  const latestRun = useAppStore((state) => (isLastTurn ? state.runs[conversationId] : undefined));
-  const run = liveRunForTurn(turn, latestRun, isLastTurn);
+  const ownOrLatestRun = useAppStore(({ runs: { [conversationId]: latest } }) =>
+    isLastTurn || latest?.userMessageId === turn.user?.id ? latest : undefined,
+  );
+  const run = liveRunForTurn(turn, ownOrLatestRun, isLastTurn);
   const split = splitExpertHandoffTurn(turn, run);
   return (
     <>
