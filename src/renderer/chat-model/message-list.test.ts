@@ -49,6 +49,13 @@ describe('merging stored messages into local ones', () => {
     const withheld = [question, { ...snapshot, riskRejected: true as const }];
     expect(mergeConversationMessages(withheld, parts)).toEqual(withheld);
   });
+
+  test('an unfinished part that was read before a handoff does not stay beside its two phases', () => {
+    const question = message('a:user', '一');
+    const open = message('a:assistant', '交给专家', { historyOpen: true });
+    const parts = [message('a:assistant#handoff-p-before', '交给专家'), message('a:assistant#handoff-p-after', '答')];
+    expect(mergeConversationMessages([question, open], [question, ...parts])).toEqual([question, ...parts]);
+  });
 });
 
 test('an answer is inserted after its question and replaces its parts', () => {

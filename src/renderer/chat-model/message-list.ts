@@ -19,8 +19,12 @@ export function mergeConversationMessages(
   const rename = syncedTurnRenamer(shown, incoming);
   const local = shown.map(rename);
   const stored = foldAssistantMessagesById(incoming.map(rename));
+  // A part that was read before the handoff comes back with a suffix for its phase.
+  const handedOffIds = new Set(stored.flatMap(({ id }) => (id.includes('#handoff-') ? id.split('#handoff-', 1) : [])));
   const isOutdated = (message: ChatMessage) =>
-    message.transient && !message.riskRejected && holdsAnswer(stored, new Set([baseMessageId(message.id)]), message);
+    message.transient
+      ? !message.riskRejected && holdsAnswer(stored, new Set([baseMessageId(message.id)]), message)
+      : handedOffIds.has(message.id);
   const kept = local.filter((message) => !isOutdated(message));
   const snapshotIds = new Set(kept.flatMap((message) => (message.transient ? [baseMessageId(message.id)] : [])));
   const earlier = new Map(local.map((message) => [mergeKey(message), message]));
