@@ -40,6 +40,7 @@ export function createSearch({ log, frameworks, runningTurns, rejectionStamp, br
       if (rejections === undefined || !userRoot) return undefined;
       return `${rejections}|tomb:${frameworks.getSyncTopicTombstone().stamp()}`;
     },
+    revisionOf: (id) => frameworks.getCloudStore().revisionOf(id),
     isConversationRunning: (id) => runningTurns().some((turn) => turn.conversationId === id),
     trace,
   });

@@ -10,6 +10,8 @@ export interface EntryReaderDeps {
   /** Changes whenever stored messages may change while `updatedAt` does not. Undefined turns the cache off. */
   cacheSignal?(): string | undefined;
   isConversationRunning?(conversationId: string): boolean;
+  /** Changes whenever the conversation's messages may change while `updatedAt` does not. */
+  revisionOf?(conversationId: string): number;
 }
 
 /** Reads the searchable text of conversations through a cache. */
@@ -37,7 +39,8 @@ export function createEntryReader(deps: EntryReaderDeps) {
 
     async readEntries(conversation: Conversation, isCancelled: CancelTest, signal: string | undefined) {
       const running = isRunning(conversation.id);
-      const stamp = signal === undefined ? '' : [conversation.updatedAt, signal, running ? 'run' : 'idle'].join('\0');
+      const state = [conversation.updatedAt, deps.revisionOf?.(conversation.id), signal, running ? 'run' : 'idle'];
+      const stamp = signal === undefined ? '' : state.join('\0');
       const cached = stamp && cache.get(conversation.id, stamp);
       if (cached) return cached;
       const entries = (await deps.readMessages(conversation, isCancelled)).flatMap((message): SearchTextEntry[] => {

@@ -11,7 +11,7 @@ function message(conversationId: string, createdAt: number, more: Partial<ChatMe
 }
 
 function setUp(histories: Record<string, ChatMessage[] | undefined>, more: Partial<ChatSearchDeps> = {}) {
-  const state = { user: 'one', signal: '', updatedAt: 1, reads: 0 };
+  const state = { user: 'one', signal: '', updatedAt: 1, revision: 0, reads: 0 };
   const conversationIds = Object.keys(histories);
   const service = createChatSearchService({
     userKey: () => state.user,
@@ -22,6 +22,7 @@ function setUp(histories: Record<string, ChatMessage[] | undefined>, more: Parti
       return histories[id] ?? Promise.reject(new Error('unreadable'));
     },
     cacheSignal: () => state.signal,
+    revisionOf: () => state.revision,
     isConversationRunning: (id) => id === 'running',
     ...more,
   });
@@ -54,12 +55,12 @@ test('a history is read again only after it, the rejections or the user have cha
   const { service, state, request } = setUp({ a: [message('a', 1)] });
   await service.warm(request);
   const reads = [];
-  for (const change of [{}, { updatedAt: 2 }, { signal: 'risk' }, { user: 'two' }, {}]) {
+  for (const change of [{}, { updatedAt: 2 }, { revision: 1 }, { signal: 'risk' }, { user: 'two' }, {}]) {
     Object.assign(state, change);
     await service.search(request);
     reads.push(state.reads);
   }
-  expect(reads).toEqual([1, 2, 3, 4, 4]);
+  expect(reads).toEqual([1, 2, 3, 4, 5, 5]);
 });
 
 test('a search is cancelled by its own id, a newer search or a change of user', async () => {

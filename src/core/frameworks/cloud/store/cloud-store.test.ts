@@ -104,6 +104,14 @@ test('a turn from elsewhere counts as running until it is complete, which gives 
   expect(second).toBeGreaterThanOrEqual(startedAt);
 });
 
+test('loading older turns changes the revision, though the conversation counts as no newer', async () => {
+  const { store, id, topic } = await setUp();
+  const before = [store.get(id)!.updatedAt, store.revisionOf(id)];
+  store.applyQueryConversations(topic, [turn(1)]);
+  expect(store.get(id)!.updatedAt).toBe(before[0]);
+  expect(store.revisionOf(id)).not.toBe(before[1]);
+});
+
 test('an answer that was never streamed is complete when it arrives', async () => {
   const { store, id, topic } = await setUp();
   const whole = { ...turn(1), response: { content: '答' } };

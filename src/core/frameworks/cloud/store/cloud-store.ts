@@ -68,6 +68,8 @@ export class CloudStore extends CloudFileLocality {
   /** The sync interaction ids of the questions sent since the store was loaded. */
   readonly #askedHere = new Set<string>();
 
+  readonly #revisions = new Map<string, number>();
+
   constructor(deps: CloudStoreDeps = {}) {
     super();
     this.#deps = deps;
@@ -104,6 +106,11 @@ export class CloudStore extends CloudFileLocality {
 
   getMessages(id: string): ChatMessage[] {
     return [...(this.file.data.messages.get(id) ?? [])];
+  }
+
+  /** Changes with the conversation's messages, also when the loaded ones are older than its `updatedAt`. */
+  revisionOf(id: string): number {
+    return this.#revisions.get(id) ?? 0;
   }
 
   findByConvId(convId: string): Conversation | undefined {
@@ -371,6 +378,7 @@ export class CloudStore extends CloudFileLocality {
   #setMessages(id: string, messages: ChatMessage[]): boolean {
     if (!this.get(id) || isDeepStrictEqual(messages, this.getMessages(id))) return false;
     this.file.data.messages.set(id, messages);
+    this.#revisions.set(id, this.revisionOf(id) + 1);
     this.file.save();
     return true;
   }
