@@ -45,10 +45,6 @@ function isWhole(row: SyncInteractionRow): boolean {
   return !!row.response?.content && !extractDisplayStreamingSlice(row);
 }
 
-function hasEnded(row: SyncInteractionRow): boolean {
-  return isInteractionEnded(row) || (isWhole(row) && !!row.finish_time);
-}
-
 export function belongsTo({ id, role, syncInteractionId }: ChatMessage, key: string): boolean {
   return syncInteractionId === key || id === `${key}:${role}`;
 }
@@ -77,7 +73,8 @@ export function mergeSyncedTurn(list: readonly ChatMessage[], turn: SyncedTurn):
     ...blank('user', createdAt),
     blocks: questionBlocks(row),
   };
-  const isOpen = !hasEnded(row) && !isWhole(row) && !storedAnswer?.syncCompletedAt && !turn.isAskedHere && !isAbandoned;
+  const isOpen =
+    !isInteractionEnded(row) && !isWhole(row) && !storedAnswer?.syncCompletedAt && !turn.isAskedHere && !isAbandoned;
   const runningElsewhereAt = isOpen ? (turn.isPushed ? Date.now() : seenAt) : undefined;
   const question: ChatMessage = { ...asked, ...(runningElsewhereAt !== undefined && { runningElsewhereAt }) };
   // The cloud may not say when the turn ended. If it was seen running, it has ended just now.
@@ -109,7 +106,7 @@ function mergeAnswer(
   endedAt: number,
   isAbandoned: boolean,
 ): ChatMessage {
-  const isEnded = hasEnded(row);
+  const isEnded = isInteractionEnded(row);
   if (stored.riskRejected) return stored;
   if (remind !== undefined) return redactMessageForRisk(stored, remind);
   // Updates can arrive out of order, and a finished answer must not turn back into a partial one.
@@ -156,7 +153,7 @@ function mergeContent(stored: ChatMessage, row: SyncInteractionRow, isFailed: bo
   if (isCompleteHere) return stored.blocks.filter(({ type }) => type !== 'file');
 
   if (slice || previous?.timeline) {
-    const isStale = !hasEnded(row) && !!previous?.output.startsWith(text);
+    const isStale = !isInteractionEnded(row) && !!previous?.output.startsWith(text);
     const snapshot = { reasoningText: '', references: [], isStart: false, isFinal: false, ...slice };
     const state = mergeSyncTopicStreamState(previous, { ...snapshot, streamingText: isStale ? '' : text });
     const blocks = buildAssistantBlocksFromStream(state, isFailed);
