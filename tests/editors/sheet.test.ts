@@ -232,9 +232,9 @@ test('a conflict and a failed save leave the file alone, and closing asks', asyn
 
   await editor.type('A2', 'second');
   const repairWorkers = await page.evaluateHandle(() => {
-    const { Worker } = window;
-    window.Worker = undefined!;
-    return () => void (window.Worker = Worker);
+    const own = Object.getOwnPropertyDescriptor(Worker.prototype, 'postMessage')!;
+    Object.defineProperty(Worker.prototype, 'postMessage', { ...own, value: undefined });
+    return () => void Object.defineProperty(Worker.prototype, 'postMessage', own);
   });
   await page.keyboard.press('Control+s');
   await editor.pane.getByRole('alert').getByText('保存失败，文件未被改动').waitFor();
@@ -316,6 +316,22 @@ test('cells and their menu follow the pointer with a larger font size', async ()
   expect(Math.abs(entry.x - (x + 150))).toBeLessThan(30);
   await page.keyboard.press('Escape');
   await page.evaluate(() => document.documentElement.style.removeProperty('--root-font-scale'));
+});
+
+test('text that is cancelled while it is typed is no change', async () => {
+  await open('取消.xlsx', SALES);
+  await editor.select('A2');
+  await page.keyboard.type('abandoned');
+  await editor.state('未保存').waitFor();
+  await page.keyboard.press('Escape');
+  await editor.state('未保存').waitFor({ state: 'detached' });
+  await editor.type('A3', 'kept');
+  await editor.select('A4');
+  await page.keyboard.type('abandoned');
+  await page.keyboard.press('Escape');
+  await save();
+  const cell = await cellsOnDisk('取消.xlsx');
+  expect(['A2', 'A3', 'A4'].map((address) => cell(address)?.value)).toEqual(['华东', 'kept', '合计']);
 });
 
 test('a damaged workbook is refused with a message', async () => {

@@ -54,6 +54,19 @@ test('a change during a save leaves the document dirty', async () => {
   expect(document.getState().dirty).toBe(true);
 });
 
+test('text that is being typed is unsaved until it is cancelled, also when a save ends meanwhile', async () => {
+  const { document } = await open();
+  document.setTyping(true);
+  await document.save(() => bytes('a'));
+  expect(document.getState().dirty).toBe(true);
+  document.setTyping(false);
+  expect(document.getState().dirty).toBe(false);
+  document.setTyping(true);
+  document.markDirty();
+  document.setTyping(false);
+  expect(document.getState().dirty).toBe(true);
+});
+
 test('a change on disk neither replaces unsaved changes nor is overwritten unasked', async () => {
   const { disk, document } = await open();
   Object.assign(disk, { text: 'theirs', mtimeMs: 5 });

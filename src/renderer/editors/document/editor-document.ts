@@ -45,8 +45,12 @@ export function createEditorDocument(file: EditorFile) {
   const queue = new SerialQueue();
   let mtimeMs: number | undefined;
   let changeCount = 0;
+  /** The change count of the version that the file holds. */
+  let savedChangeCount = 0;
+  let isTyping = false;
   let mayOverwrite = false;
 
+  const isDirty = () => isTyping || changeCount !== savedChangeCount;
   const read = () => file.read().catch(() => ({ ok: false, error: '读取文件失败' }) as const);
 
   async function load(discardsChanges: boolean): Promise<void> {
@@ -60,6 +64,8 @@ export function createEditorDocument(file: EditorFile) {
     }
     if (!discardsChanges && (dirty || result.mtimeMs === mtimeMs)) return;
     mtimeMs = result.mtimeMs;
+    savedChangeCount = changeCount;
+    isTyping = false;
     const buffer = decodeBase64(result.content);
     setState({
       status: 'ready',
@@ -89,7 +95,8 @@ export function createEditorDocument(file: EditorFile) {
     if (!hasChanges && (await read()).ok) return true;
     setState({ saving: true, error: undefined });
     try {
-      const savedChangeCount = changeCount;
+      // What is changed after the producer begins may be missing from the file.
+      const producedChangeCount = changeCount;
       const produced = await producer();
       if (!produced) return false;
       const result = await write(produced, backup);
@@ -98,9 +105,8 @@ export function createEditorDocument(file: EditorFile) {
         return false;
       }
       mtimeMs = result.mtimeMs;
-      // What was changed after the producer began may be missing from the file.
-      const dirty = changeCount !== savedChangeCount;
-      setState({ buffer: result.buffer, bufferSource: 'save', dirty, conflict: false });
+      savedChangeCount = producedChangeCount;
+      setState({ buffer: result.buffer, bufferSource: 'save', dirty: isDirty(), conflict: false });
       return true;
     } catch (error) {
       if (!(error instanceof SaveRefusal)) console.error('[editor] 保存失败:', error);
@@ -122,6 +128,11 @@ export function createEditorDocument(file: EditorFile) {
     markDirty(): void {
       changeCount += 1;
       if (!getState().dirty) setState({ dirty: true });
+    },
+    /** Text that is still being typed is unsaved too, but no change yet, since it can be cancelled. */
+    setTyping(value: boolean): void {
+      isTyping = value;
+      if (getState().dirty !== isDirty()) setState({ dirty: isDirty() });
     },
     /** Resolves to whether the file holds the document. An unchanged one is not written again. */
     save: (producer: SaveProducer, { backup = false } = {}) => queue.run(() => save(producer, backup)),

@@ -24,6 +24,7 @@ export function SheetEditorPane(props: DockPaneProps) {
     tabId,
     path,
     markDirty,
+    document: { setTyping },
     state: { loadedBuffer, loadCount },
   } = tab;
   const commentable = props.ctx.commentable !== false;
@@ -76,6 +77,7 @@ export function SheetEditorPane(props: DockPaneProps) {
     const run = new AbortController();
     const hooks = {
       onChange: markDirty,
+      onTyping: setTyping,
       onSaveKey: () => saveFromGrid(),
       onPictureRefused: () => showToast('图表和图片只能查看，不能在这里修改'),
       onComment: commentable ? () => commentOnSelection() : undefined,
@@ -98,7 +100,7 @@ export function SheetEditorPane(props: DockPaneProps) {
       },
     );
     return () => run.abort();
-  }, [container, loadedBuffer, markDirty, commentable]);
+  }, [container, loadedBuffer, markDirty, setTyping, commentable]);
 
   async function handleSave(): Promise<boolean> {
     if (!workbook) return false;

@@ -17,6 +17,8 @@ const DIGITS_AS_TEXT = /^(?:0\d+|\d{16,})$/;
 
 export interface GridHooks {
   onChange(): void;
+  /** Tells when a text is being typed into a cell, and when it has been entered or cancelled. */
+  onTyping(isTyping: boolean): void;
   onSheetActivated(sheetId: string): void;
   onPictureRefused(): void;
   onSaveKey(): void;
@@ -38,6 +40,7 @@ export class SheetGrid implements CellGrid {
     this.#container = container;
     this.#parts = createGrid(container, records);
     const { api } = this.#parts;
+    let isTyping = false;
     this.rendered = new Promise((resolve) => {
       api.addEvent(api.Event.LifeCycleChanged, ({ stage }) => stage >= api.Enum.LifecycleStages.Rendered && resolve());
     });
@@ -52,8 +55,13 @@ export class SheetGrid implements CellGrid {
         .finally(() => (this.#calculation = undefined));
       hooks.onChange();
     });
-    // Text that is still being typed counts too, or a reload or closing the tab would drop it without a question.
-    api.addEvent(api.Event.SheetEditChanging, () => hooks.onChange());
+    // Otherwise a reload or closing the tab would drop the text without a question.
+    api.addEvent(api.Event.SheetEditChanging, () => hooks.onTyping((isTyping = true)));
+    api.addEvent(api.Event.SheetEditEnded, ({ isConfirm }) => {
+      // The text reaches its cell only after this event.
+      if (isTyping && isConfirm) hooks.onChange();
+      hooks.onTyping((isTyping = false));
+    });
     api.addEvent(api.Event.ActiveSheetChanged, ({ activeSheet }) => hooks.onSheetActivated(activeSheet.getSheetId()));
     this.#stopWatchingFocus = watchFocus(this.#parts, container, () => hooks.onSaveKey());
     lockPictures(this.#parts, () => hooks.onPictureRefused());
