@@ -43,7 +43,9 @@ test('the page sees a right-click or shortcut first, and the browser never does'
   const results = await page.evaluate(() =>
     [false, true].flatMap((stops) => {
       const init = { bubbles: true, cancelable: true, key: 'p', ctrlKey: true };
-      return [new MouseEvent('contextmenu', init), new KeyboardEvent('keydown', init)].map((event) => {
+      const taskManager = { ...init, key: 'Escape', ctrlKey: false, shiftKey: true };
+      const keys = [init, taskManager].map((key) => new KeyboardEvent('keydown', key));
+      return [new MouseEvent('contextmenu', init), ...keys].map((event) => {
         const element = document.body.appendChild(document.createElement('div'));
         let reachedPage = false;
         element.addEventListener(event.type, () => {
@@ -56,7 +58,7 @@ test('the page sees a right-click or shortcut first, and the browser never does'
       });
     }),
   );
-  expect(results).toEqual([true, true, true, true]);
+  expect(results).toEqual(Array(6).fill(true));
 });
 
 test('the wheel does not zoom the window', async () => {
