@@ -50,11 +50,16 @@ describe('merging stored messages into local ones', () => {
     expect(mergeConversationMessages(withheld, parts)).toEqual(withheld);
   });
 
-  test('an unfinished part that was read before a handoff does not stay beside its two phases', () => {
+  test.each([
+    ['a:assistant', ['a:assistant#handoff-p-before', 'a:assistant#handoff-p-after']],
+    ['a:assistant#b-error', ['a:assistant#b-warning-0', 'a:assistant']],
+  ])('a part %s that was read during the turn gives way to the finished answer', (openId, ids) => {
     const question = message('a:user', '一');
-    const open = message('a:assistant', '交给专家', { historyOpen: true });
-    const parts = [message('a:assistant#handoff-p-before', '交给专家'), message('a:assistant#handoff-p-after', '答')];
-    expect(mergeConversationMessages([question, open], [question, ...parts])).toEqual([question, ...parts]);
+    const local = [question, message(openId, '半')];
+    const parts = ids.map((id) => message(id, `${id} 的内容`));
+    expect(mergeConversationMessages(local, [question, ...parts])).toEqual([question, ...parts]);
+    // A page may begin in the middle of the answer.
+    expect(mergeConversationMessages(local, parts)).toEqual([...local, ...parts]);
   });
 });
 

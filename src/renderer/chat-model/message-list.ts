@@ -19,12 +19,11 @@ export function mergeConversationMessages(
   const rename = syncedTurnRenamer(shown, incoming);
   const local = shown.map(rename);
   const stored = foldAssistantMessagesById(incoming.map(rename));
-  // A part that was read before the handoff comes back with a suffix for its phase.
-  const handedOffIds = new Set(stored.flatMap(({ id }) => (id.includes('#handoff-') ? id.split('#handoff-', 1) : [])));
+  const isReplaced = findReplacedParts(stored);
   const isOutdated = (message: ChatMessage) =>
     message.transient
       ? !message.riskRejected && holdsAnswer(stored, new Set([baseMessageId(message.id)]), message)
-      : handedOffIds.has(message.id);
+      : isReplaced(message);
   const kept = local.filter((message) => !isOutdated(message));
   const snapshotIds = new Set(kept.flatMap((message) => (message.transient ? [baseMessageId(message.id)] : [])));
   const earlier = new Map(local.map((message) => [mergeKey(message), message]));
@@ -37,6 +36,21 @@ export function mergeConversationMessages(
     merged.set(key, known && sameMessage(known, next) ? known : next);
   }
   return foldSameTurnAssistantSnapshots(sortMessagesKeepingRunPairs([...merged.values()]));
+}
+
+/**
+ * While a turn runs, a part of its stored answer can change its id: an error turns into a warning when the agent goes
+ * on, and a handoff splits the answer. Such a part is gone if the answer was read from its question to a later part.
+ */
+function findReplacedParts(stored: readonly ChatMessage[]): (message: ChatMessage) => boolean {
+  const storedIds = new Set(stored.map(({ id }) => id));
+  const readUntil = new Map<string, number>();
+  for (const { role, id, createdAt } of stored) {
+    if (role !== 'assistant' || !storedIds.has(userIdSiblingOfAssistant(id) ?? '')) continue;
+    const answerId = baseMessageId(id);
+    readUntil.set(answerId, Math.max(createdAt, readUntil.get(answerId) ?? 0));
+  }
+  return ({ id, createdAt }) => !storedIds.has(id) && createdAt < (readUntil.get(baseMessageId(id)) ?? 0);
 }
 
 function mergeKey(message: ChatMessage): string {
