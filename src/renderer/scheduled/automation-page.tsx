@@ -19,7 +19,7 @@ import { TaskEditorModal } from './editor/task-editor-modal.tsx';
 import { TaskRunsModal } from './runs/task-runs-modal.tsx';
 import { TaskCard, scopeLabel } from './task-card.tsx';
 import { createTaskLists } from './task-lists.ts';
-import { SCHEDULED_TASKS_KEY } from './task-snapshot.ts';
+import { SCHEDULED_TASKS_KEY, writeSnapshot } from './task-snapshot.ts';
 import styles from './automation-page.module.css';
 
 const CLOUD_CRON_UNAVAILABLE_HINT = '云电脑环境正在准备中，请稍后重试。';
@@ -45,7 +45,7 @@ const SCOPES = (
 userSwitch.register({ storageKeys: [SCHEDULED_TASKS_KEY] });
 
 export function AutomationPage() {
-  const [{ store, keepSnapshot }] = useState(() => createTaskLists(zarn.cron.list, localStorage));
+  const [store] = useState(() => createTaskLists(zarn.cron.list, localStorage));
   const { lists, errorBanner, showError, refresh } = useStore(store);
   const [scope, setScope] = useState<CronScope>(() =>
     useAppStore.getState().environment === '云端' ? 'cloud-pc' : 'my-pc',
@@ -59,7 +59,12 @@ export function AutomationPage() {
   const showRuns = useCallback((task: CronTask) => setDialog({ kind: 'runs', task }), []);
   const closeDialog = () => setDialog(undefined);
 
-  useEffect(keepSnapshot, [keepSnapshot]);
+  const [localTasks, cloudTasks] = [lists['my-pc'].tasks, lists['cloud-pc'].tasks];
+  useEffect(() => {
+    // Saving a long list takes milliseconds, so show it first.
+    const idle = requestIdleCallback(() => writeSnapshot(localStorage, [...(localTasks ?? []), ...(cloudTasks ?? [])]));
+    return () => cancelIdleCallback(idle);
+  }, [localTasks, cloudTasks]);
   useEffect(() => {
     void refresh(scope);
     const timer = setInterval(() => !document.hidden && relist(), POLL_MS);

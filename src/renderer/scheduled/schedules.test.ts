@@ -11,6 +11,7 @@ import {
 } from './editor/schedule-form.ts';
 import { cronRunDisplayName, formatDuration, groupByLocalDay, previewRunSummary } from './runs/run-model.ts';
 import { createTaskLists } from './task-lists.ts';
+import { writeSnapshot } from './task-snapshot.ts';
 
 const MINUTE = 60_000;
 const cron = (expr: string): TaskSchedule => ({ kind: 'cron', expr, timezone: 'UTC' });
@@ -103,8 +104,7 @@ test('a list ignores an overtaken answer, survives a failure and is restored on 
   };
   const calls: { resolve(tasks: CronTask[]): void; reject(): void }[] = [];
   const list = () => new Promise<CronTask[]>((resolve, reject) => calls.push({ resolve, reject }));
-  const { store, keepSnapshot } = createTaskLists(list, storage);
-  keepSnapshot();
+  const store = createTaskLists(list, storage);
   const task: CronTask = {
     id: 'a',
     name: '',
@@ -126,5 +126,6 @@ test('a list ignores an overtaken answer, survives a failure and is restored on 
   calls[2]!.reject();
   await failing;
   expect(store.getState().lists['my-pc']).toEqual({ tasks: [task], loadingCount: 0, isUnavailable: true });
-  expect(createTaskLists(list, storage).store.getState().lists['my-pc'].tasks).toMatchObject([task]);
+  writeSnapshot(storage, [task]);
+  expect(createTaskLists(list, storage).getState().lists['my-pc'].tasks).toMatchObject([task]);
 });

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand';
 import type { CronScope, CronTask } from '#shared/cron/cron';
 import type { PageStorage } from '../store/page-storage.ts';
-import { readSnapshot, writeSnapshot } from './task-snapshot.ts';
+import { readSnapshot } from './task-snapshot.ts';
 
 interface ScopeList {
   /** Undefined until the scope has been listed. */
@@ -29,7 +29,7 @@ export function createTaskLists(list: (scope: CronScope) => Promise<CronTask[]>,
     return { ...(tasks.length > 0 && { tasks }), loadingCount: 0, isUnavailable: false };
   };
 
-  const store = createStore<TaskLists>((set, get) => ({
+  return createStore<TaskLists>((set, get) => ({
     lists: { 'my-pc': restore('my-pc'), 'cloud-pc': restore('cloud-pc') },
     errorBanner: '',
     showError: (errorBanner) => set({ errorBanner }),
@@ -49,16 +49,4 @@ export function createTaskLists(list: (scope: CronScope) => Promise<CronTask[]>,
       countLoading(-1);
     },
   }));
-
-  /** Saves every new list until the returned function is called. */
-  const keepSnapshot = () =>
-    store.subscribe(({ lists }, previous) => {
-      const scopes = ['my-pc', 'cloud-pc'] as const;
-      if (scopes.every((scope) => lists[scope].tasks === previous.lists[scope].tasks)) return;
-      writeSnapshot(
-        storage,
-        scopes.flatMap((scope) => lists[scope].tasks ?? []),
-      );
-    });
-  return { store, keepSnapshot };
 }
