@@ -1,4 +1,6 @@
 const BATCH_MS = 100;
+/** V8 allocates a string of more than 128 KB separately, which makes masking and writing it several times slower. */
+const MAX_LENGTH = 50_000;
 
 /** Collects the lines of a stream, so that they cost one write per file instead of one each. */
 export class LineBatch {
@@ -21,7 +23,8 @@ export class LineBatch {
     if (conversationId) {
       this.#byConversation.set(conversationId, (this.#byConversation.get(conversationId) ?? '') + entry);
     }
-    this.#timer ??= setTimeout(() => this.flush(), BATCH_MS);
+    if (this.#all.length > MAX_LENGTH) this.flush();
+    else this.#timer ??= setTimeout(() => this.flush(), BATCH_MS);
   }
 
   flush(): void {

@@ -51,6 +51,11 @@ test('writes batched lines later, in order, and masks a secret that was replaced
   expect(read(`2024-03-06/conversations/${conversationLogFileName('c1')}`)).toMatch(/一 \*{3}_12\n$/);
 });
 
+test('writes a long batch at once', () => {
+  for (const line of ['一'.repeat(60_000), '二']) log.info(line, { isBatched: true });
+  expect(read('2024-03-06/main.log')).toMatch(/一\n$/);
+});
+
 test('masks guarded secrets in every file, even in truncated values', () => {
   const secret = 's3cret"\\token-'.repeat(10);
   log.guard(() => ['', 's3cret', secret]);

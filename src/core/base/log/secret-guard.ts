@@ -17,7 +17,7 @@ export class SecretGuard {
   /** `earlier` are secrets that were current when the text was made, and may have been replaced since. */
   mask(text: string, earlier: string[] = []): string {
     // Longest first, because one secret may contain another.
-    const secrets = [...this.current(), ...earlier].sort((a, b) => b.length - a.length);
+    const secrets = [...new Set([...this.current(), ...earlier])].sort((a, b) => b.length - a.length);
     let masked = text;
     for (const secret of secrets) {
       // Fast path: most secrets are longer than most lines.
