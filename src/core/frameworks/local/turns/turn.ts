@@ -11,8 +11,8 @@ export interface Turn {
   /** Parameters sent with every request of the turn: the conversation, its folder and the model. */
   readonly params: Fields;
   readonly metadata: Fields;
-  /** Cancels the send. */
-  readonly cancellation: AbortController;
+  /** Cancels the send. Undefined once the send is over, since an ended turn is remembered for a while. */
+  cancellation?: AbortController;
   state: 'sending' | 'running' | 'ended';
   /** Set when a turn that the agent had accepted ends. */
   endedAs?: TurnEnd['type'];

@@ -86,7 +86,9 @@ export class ChatTurns {
       options.interactionId,
     );
     this.#turns.add(turn);
-    const signal = AbortSignal.any([control.signal, turn.cancellation.signal]);
+    const cancellation = new AbortController();
+    turn.cancellation = cancellation;
+    const signal = AbortSignal.any([control.signal, cancellation.signal]);
     try {
       await unlessCancelled(this.#deps.awaitAgent(), signal);
       await unlessCancelled(permissions.begin(turn.runId, options.permissionProfile), signal);
@@ -110,6 +112,8 @@ export class ChatTurns {
       // The agent may have started anyway, and would then change the user's files unnoticed.
       this.#fail(turn, { type: 'aborted' });
       throw error;
+    } finally {
+      turn.cancellation = undefined;
     }
     const { runId: id, syncInteractionId } = turn;
     return {
@@ -131,7 +135,7 @@ export class ChatTurns {
     for (const turn of turns) {
       if (turn === running) continue;
       turn.streams.closeAll();
-      turn.cancellation.abort();
+      turn.cancellation?.abort();
     }
     const params = (running ?? turns[0])?.params ?? modeParams(await this.#deps.modesOf(conversationId));
     if (running) running.isStopping = true;
@@ -156,7 +160,7 @@ export class ChatTurns {
     }
     for (const turn of turns) {
       turn.streams.closeAll();
-      turn.cancellation.abort();
+      turn.cancellation?.abort();
       this.#end(turn, { type: 'aborted' });
     }
     await Promise.all(interrupts);
@@ -366,7 +370,6 @@ function createTurn(conversationId: string, runId: string, params: Fields, inter
     runId,
     params: { session_id: conversationId, ...params },
     metadata: interactionId ? { interaction_id: interactionId } : {},
-    cancellation: new AbortController(),
     state: 'sending',
     requestIds: new Set([runId]),
     streams: new TurnStreams(),
