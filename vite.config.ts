@@ -13,9 +13,19 @@ const copyPdfData: Plugin = {
   },
 };
 
+/** Replaces the ZIP library of the slide renderer only. The file says why. */
+const slideZipReader: Plugin = {
+  name: 'slide-zip-reader',
+  enforce: 'pre',
+  resolveId(id, importer) {
+    if (id !== 'jszip' || !importer?.includes('pptx-renderer')) return undefined;
+    return join(import.meta.dirname, 'src/renderer/previews/slides/file/zip-reader.ts');
+  },
+};
+
 export default defineConfig({
   root: join(import.meta.dirname, 'src/renderer'),
-  plugins: [react(), copyPdfData],
+  plugins: [react(), copyPdfData, slideZipReader],
   // The default build of the workbook library replaces built-in functions with slow polyfills.
   resolve: { alias: [{ find: /^exceljs$/, replacement: 'exceljs/dist/exceljs.bare.min.js' }] },
   // Lets a worker load parts of itself on demand.

@@ -1,5 +1,5 @@
 import { Zip, ZipDeflate, type ZipInputFile, ZipPassThrough, inflateSync, strToU8 } from 'fflate';
-import { locateEntryData, readCentralDirectory, readEntries } from './zip-directory.ts';
+import { locateEntryData, readCentralDirectory, readEntries, readEntryName } from './zip-directory.ts';
 
 interface PackedPart {
   data: Uint8Array;
@@ -8,7 +8,6 @@ interface PackedPart {
   compression: number;
 }
 
-const NAME_OFFSET = 46;
 const DEFLATED = 8;
 
 /**
@@ -23,8 +22,7 @@ export class EditableArchive {
     for (const entry of readEntries(view, readCentralDirectory(view))) {
       const { at } = entry;
       const { start, end } = locateEntryData(view, entry);
-      const name = bytes.subarray(at + NAME_OFFSET, at + NAME_OFFSET + view.getUint16(at + 28, true));
-      this.#parts.set(new TextDecoder().decode(name), {
+      this.#parts.set(readEntryName(view, entry), {
         data: bytes.subarray(start, end),
         size: Number(entry.uncompressedSize),
         crc: view.getUint32(at + 16, true),

@@ -88,6 +88,11 @@ export function* readEntries(view: DataView, directory: CentralDirectory): Gener
   if (at !== end) throw new Error('The OOXML archive central directory size does not match its entries');
 }
 
+export function readEntryName(view: DataView, { at }: ZipEntry): string {
+  const name = new Uint8Array(view.buffer, view.byteOffset + at + ENTRY_BYTES, view.getUint16(at + 28, true));
+  return new TextDecoder().decode(name);
+}
+
 /** Returns where the entry's packed bytes lie. */
 export function locateEntryData(view: DataView, { at }: ZipEntry): { start: number; end: number; isDeflated: boolean } {
   const header = toOffset(view, readWideField(view, at, 42));

@@ -8,6 +8,7 @@ import {
   extractPptxShapeName,
   findSmallestContainingNode,
 } from './shapes.ts';
+import zipReader from './zip-reader.ts';
 
 const archiveOf = (parts: Record<string, string>) =>
   zipSync(Object.fromEntries(Object.entries(parts).map(([name, text]) => [name, strToU8(text)]))).slice().buffer;
@@ -29,6 +30,20 @@ test('single-line texts are joined, decoded and listed in slide order', async ()
       <p:sp><a:bodyPr wrap="none"/><a:t> R&amp;</a:t><a:t>D</a:t><a:t>&#x90E8;&#38376; </a:t></p:sp></p:spTree>`,
   });
   expect(await extractNoWrapSlideTexts(archive)).toEqual([[], ['R&D部门']]);
+});
+
+test('a part is read as text or bytes, unless its size is not what the archive declares', async () => {
+  const archive = archiveOf({ 'ppt/幻灯片.xml': '季度'.repeat(50) });
+  const part = async () => (await zipReader.loadAsync(archive)).files['ppt/幻灯片.xml']!;
+  expect(await (await part()).async('string')).toBe('季度'.repeat(50));
+  expect((await (await part()).async('uint8array')).length).toBe(300);
+
+  const view = new DataView(archive);
+  const declaredSize = view.getUint32(archive.byteLength - 6, true) + 24;
+  for (const size of [299, 301]) {
+    view.setUint32(declaredSize, size, true);
+    await expect((await part()).async('string')).rejects.toThrow('declares');
+  }
 });
 
 test('the smallest shape under a point wins, then the earlier one', () => {
