@@ -56,6 +56,14 @@ it('marks an answer without an end as open only while its turn runs', () => {
   expect(answers([ask('r'), call('1')], { hasNewer: true })).toEqual(['historyAborted|tool_use']);
 });
 
+it('takes the latest error of a running turn for a warning, unless the agent has been silent since', () => {
+  const isRunning = () => true;
+  const failure = { ...error('超时'), timestamp: Date.now() };
+  expect(answers([ask('r'), failure], { isRunning })).toEqual(['historyWarning|historyOpen|超时']);
+  expect(answers([ask('r'), failure])).toEqual(['historyError|超时']);
+  expect(answers([ask('r'), error('超时')], { isRunning })).toEqual(['historyError|超时']);
+});
+
 it('gives turns without ids distinct ids that are the same in every read', () => {
   const records = [{ role: 'user', content: '问' }, say('一'), { role: 'user', content: '问' }, say('二')];
   const ids = read(records).map(({ id }) => id);

@@ -26,6 +26,7 @@ export function mapHistoryRecords(
 ): ChatMessage[] {
   const turns = collectTurns(records, mapping.teamTimeline === true);
   const newest = mapping.hasNewer ? undefined : (turns.findLast((turn) => turn.question) ?? turns.at(-1));
+  if (newest && mapping.isRunning?.(newest.runKey)) newest.resumeAfterError();
   return turns.flatMap((turn) => [
     ...questionMessage(conversationId, turn),
     ...answerMessages(conversationId, turn, stateOf(turn, turn === newest, mapping)),

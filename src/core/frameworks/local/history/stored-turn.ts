@@ -21,6 +21,8 @@ export interface Notice {
 
 const squeeze = (text: string) => text.replace(/\s+/g, '');
 
+const LONGEST_RETRY_MS = 60_000;
+
 /** Collects the records of one turn, given oldest first. The agent need not write a record for the turn's end. */
 export class StoredTurn {
   readonly runKey: string;
@@ -79,6 +81,12 @@ export class StoredTurn {
     if (record.event_type === 'chat.error')
       this.#push({ type: 'text', text: errorText(record), isError: true }, member);
     else if (record.event_type !== 'chat.aborted') this.#addContent(record, member);
+  }
+
+  /** Takes back an error with which the records end while the agent is still trying again. */
+  resumeAfterError(now = Date.now()): void {
+    // If the agent has given up without a word, the turn must end at some time.
+    if (this.end?.kind === 'error' && now - this.end.at < LONGEST_RETRY_MS) this.#goOn();
   }
 
   #goOn(): void {
