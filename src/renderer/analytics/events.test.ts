@@ -32,6 +32,8 @@ test('a skill is reported once per run, and not for the model if the user named 
     push({ type: 'tool', conversationId: 'c', runId, toolCallId: 't', toolName: '', phase: 'start', resourceCalls });
   };
   usage.reportCommonCall({ type: 'skill', names: ['PDF 工具', ' PDF 工具 '], conversationId: 'c' });
+  // A queued message is sent when the previous turn ends, before the end is seen here.
+  push!({ type: 'done', conversationId: 'c' });
   await expect.poll(() => events).toHaveLength(1);
   call('1', 'pdf');
   push!({ type: 'done', conversationId: 'c' });

@@ -64,7 +64,10 @@ export function createResourceUsage({ track, listSkills, listConnectors, onStrea
     const names = [...new Set(call.names.map((name) => name.trim()).filter(Boolean))];
     if (names.length === 0) return;
     const named = new Set(identities(...names));
-    if (source === 'user' && conversationId) sendSkillNamesByConversation.set(conversationId, named);
+    if (source === 'user' && conversationId) {
+      // Deferred: a queued message is sent while the end of the previous turn is handled, which clears the names.
+      queueMicrotask(() => sendSkillNamesByConversation.set(conversationId, named));
+    }
     void emitSkillCommonCalls(names, source, named);
   }
 
