@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { mapChipsPage } from './chips.ts';
 import { mapExpertContent } from './expert-pages.ts';
 import { mapMarketContent, mapMarketPage, queryMarketColumn } from './market.ts';
+import { mapSlice } from './pages.ts';
 
 const reply = (page: object) => ({ contents: [{ pages: [page] }] });
 
@@ -78,4 +79,13 @@ test('chips and experts fall back field by field', () => {
     memberInfos: [{ name: '', description: '', avatar: 'https://i' }],
     columnName: '',
   });
+});
+
+test.each([
+  ['says so', { hasMore: true }, true],
+  ['denies it', { hasMore: false, paginationRsp: { next: 1 } }, false],
+  ['names the next slice', { paginationRsp: { next: 1 } }, true],
+  ['says nothing', {}, false],
+])('a column has more items than a short slice if the reply %s', (_case, reply, hasMore) => {
+  expect(mapSlice({ contents: [{}], ...reply }, 100, (item) => item).hasMore).toBe(hasMore);
 });

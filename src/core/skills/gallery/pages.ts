@@ -32,11 +32,15 @@ export function mapPage<Item>(reply: unknown, mapItem: MapItem<Item>, emptyText:
   return { pageId, pageName: stringOf(page.pageName) ?? '', columns };
 }
 
-/** Without `hasMore` in the reply, a full slice is taken to have a successor. */
+/**
+ * Without `hasMore` in the reply, a slice has a successor if the reply names the next one or if it is full. The gallery
+ * may send fewer items than it was asked for.
+ */
 export function mapSlice<Item>(reply: unknown, limit: number, mapItem: MapItem<Item>): GallerySlice<Item> {
-  const { contents, columnName, hasMore } = fieldsOf(withinDepth(reply));
+  const { contents, columnName, hasMore, paginationRsp } = fieldsOf(withinDepth(reply));
   const items = itemsOf(contents).map((item) => mapItem(item, textOf(columnName) ?? ''));
-  return { contents: items, hasMore: typeof hasMore === 'boolean' ? hasMore : items.length >= limit };
+  const hasSuccessor = items.length >= limit || (items.length > 0 && idOf(fieldsOf(paginationRsp).next) !== undefined);
+  return { contents: items, hasMore: typeof hasMore === 'boolean' ? hasMore : hasSuccessor };
 }
 
 export function pagination({ start, limit }: MarketColumnQuery): { start: number; limit: number } {
