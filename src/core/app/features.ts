@@ -175,6 +175,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     isSafeMode,
     dialogs: desktop.dialogs,
     authorize: (event) => safety.behaviorSecurity.handle(event),
+    whileUnused: (slug, change) => tools.whileSkillUnused(slug, change),
     onChanged: () => void tools.refreshDesktopAgent(),
     onUninstalled: (slug) => connectors.noteSkillUninstalled(slug),
     listAgentSkills: async () => frameworks.service.getDovrinFramework().skills.list(),

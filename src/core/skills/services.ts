@@ -77,6 +77,7 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
     resourcesDir,
     fetchCatalog: () => fetchCatalog(gallery),
     downloader: downloader('技能包'),
+    whileUnused: deps.whileUnused,
     hasActiveRun: deps.hasActiveRun,
     refreshSkills: listAgentSkills,
     onChanged: (state) => deps.broadcast(IPC.skills.updateStateChanged, state),

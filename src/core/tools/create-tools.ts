@@ -77,6 +77,7 @@ export async function createTools(deps: ToolsDeps) {
   return {
     ...feature,
     refreshDesktopAgent: desktop.refresh,
+    whileSkillUnused: desktop.whileUnused,
     /** The variables that tell skills where the servers are. */
     agentEnvironment: (): Record<string, string> => ({
       ...Object.fromEntries(Object.entries(servers).flatMap(([name, { origin }]) => (origin ? [[name, origin]] : []))),

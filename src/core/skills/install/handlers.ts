@@ -6,10 +6,10 @@ import type { MarketSkillInstallInput, SkillRecord } from '#shared/skills/skills
 import type { Platform } from '#shell';
 import { builtinSkillSlugs } from '../builtin/manifest.ts';
 import { resolveDovrinSkillsDir } from '../folders.ts';
-import { addFolderDetails, setSkillEnabled, uninstallSkill } from './installed.ts';
+import { type UninstallOptions, addFolderDetails, setSkillEnabled, uninstallSkill } from './installed.ts';
 import { type Downloader, installMarketSkill } from './market-install.ts';
 
-export interface InstallHandlersDeps {
+export interface InstallHandlersDeps extends UninstallOptions {
   user(): UserScope;
   resourcesDir: string;
   dialogs: Pick<Platform, 'selectDirectory' | 'selectFiles'>;
@@ -19,15 +19,13 @@ export interface InstallHandlersDeps {
   /** Lists the agent's skills, which also makes it read the skills folder again. */
   listAgentSkills(): Promise<SkillRecord[]>;
   onInstalled(slug: string): void;
-  /** Called with the folder name of a skill that the user deleted. */
-  onUninstalled?(slug: string): Promise<void>;
   /** Called after the user has installed, deleted or switched a skill. */
   onChanged?(): void;
   log: Log;
 }
 
 export function createInstallHandlers(deps: InstallHandlersDeps) {
-  const { user, resourcesDir, dialogs, downloader, listAgentSkills, log } = deps;
+  const { user, resourcesDir, dialogs, downloader, listAgentSkills, whileUnused, log } = deps;
 
   async function authorizeInstall({ slug, name }: MarketSkillInstallInput, stagedPath: string, userRoot: string) {
     const { decision, reason } = await deps.authorize({
@@ -75,7 +73,8 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
       return auditOperation(log, audit, async () => {
         const beforeInstall = (stagedPath: string) =>
           authorizeInstall(input, stagedPath, root).then(() => signal.throwIfAborted());
-        const result = await readable('安装技能', installMarketSkill(root, input, log, downloader, { beforeInstall }));
+        const hooks = { beforeInstall, whileUnused };
+        const result = await readable('安装技能', installMarketSkill(root, input, log, downloader, hooks));
         await takeUp(slug.trim());
         return result;
       });
@@ -87,17 +86,14 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
     installLocal: (path) =>
       auditOperation(log, { event: 'skill.install-local' }, async () => {
         const { installLocalSkill } = await import('./local-install.ts');
-        const result = await readable('安装技能', installLocalSkill(user().root, path, log));
+        const result = await readable('安装技能', installLocalSkill(user().root, path, log, { whileUnused }));
         await takeUp(result.slug);
         return result;
       }),
 
     uninstall: (id) =>
       auditOperation(log, { event: 'skill.uninstall', target: { type: 'skill', id } }, async () => {
-        await readable(
-          '卸载技能',
-          uninstallSkill(user().root, id, await builtinSkillSlugs(resourcesDir), log, deps.onUninstalled),
-        );
+        await readable('卸载技能', uninstallSkill(user().root, id, await builtinSkillSlugs(resourcesDir), log, deps));
         deps.onChanged?.();
         await listAgentSkills();
       }),

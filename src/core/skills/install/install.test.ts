@@ -12,7 +12,7 @@ import { parseSkillFrontmatter } from './front-matter.ts';
 import { addFolderDetails, uninstallSkill } from './installed.ts';
 import { installLocalSkill, toSkillSlug } from './local-install.ts';
 import { type InstallHooks, installMarketSkill } from './market-install.ts';
-import { installSkillFromDir, sweepStaleSkillDirs } from './swap.ts';
+import { type WhileUnused, installSkillFromDir, sweepStaleSkillDirs } from './swap.ts';
 
 function withOldVersion() {
   const folder = createUserFolder();
@@ -208,10 +208,16 @@ test('an uninstall finds the folder by name, spares built-in skills and leaves n
     [`.mine.old-${Date.now()}/SKILL.md`]: '',
     'core/SKILL.md': skillText('核心'),
   });
-  const uninstall = (id: string) => uninstallSkill(userRoot, id, new Set(['core']), log);
+  const changed: string[] = [];
+  const whileUnused: WhileUnused = (slug, change) => {
+    changed.push(slug);
+    return change();
+  };
+  const uninstall = (id: string) => uninstallSkill(userRoot, id, new Set(['core']), log, { whileUnused });
   await expect(uninstall('核心')).rejects.toThrow('内置技能不可卸载');
   await expect(uninstall('..')).rejects.toThrow('技能不存在');
   await uninstall('../core');
   await sweepStaleSkillDirs(skillsDir, log);
   expect(slugs()).toEqual(['core']);
+  expect(changed).toEqual(['mine']);
 });

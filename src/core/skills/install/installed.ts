@@ -17,7 +17,7 @@ import {
   visibleFolders,
 } from '../folders.ts';
 import { type SkillOrigin, readSkillOrigin } from '../packs/origin.ts';
-import { removeSkillDir } from './swap.ts';
+import { type WhileUnused, removeSkillDir } from './swap.ts';
 
 export interface InstalledSkill {
   slug: string;
@@ -52,19 +52,25 @@ export async function readSkillStatus(userRoot: string, slug: string): Promise<S
   return { dir, isEnabled: !textsOf(disabled).includes(id), isSigned: (await readSkillOrigin(dir))?.signed === true };
 }
 
+export interface UninstallOptions {
+  whileUnused?: WhileUnused;
+  /** Called with the name of the deleted folder. */
+  onUninstalled?(slug: string): Promise<void>;
+}
+
 export async function uninstallSkill(
   userRoot: string,
   id: string,
   builtinSlugs: ReadonlySet<string>,
   log: SkillLog,
-  onRemoved?: (slug: string) => Promise<void>,
+  { whileUnused, onUninstalled }: UninstallOptions = {},
 ): Promise<void> {
   const skills = await findSkills(userRoot, id);
   const skill = skills.find(({ slug, origin }) => !builtinSlugs.has(slug) && origin?.source !== 'builtin');
   if (!skill) throw new ZarnError('内置技能不可卸载', 'SKILL_BUILTIN');
   const skillsDir = resolveDovrinSkillsDir(userRoot);
-  await removeSkillDir(skillsDir, skill.slug, log);
-  await onRemoved?.(skill.slug);
+  await removeSkillDir(skillsDir, skill.slug, log, whileUnused);
+  await onUninstalled?.(skill.slug);
   if (skills.length > 1) return removeSkillsState(skillsDir, [skill.slug], log);
   await removeSkillsState(skillsDir, [skill.slug, id], log);
   // A later install of the same skill starts switched on.

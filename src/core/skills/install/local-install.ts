@@ -6,7 +6,7 @@ import { SKILL_FILE, type SkillLog, rmInBackground, skillDir } from '../folders.
 import { sha256 } from '../packs/digests.ts';
 import { createWorkDir, extractPack, findSkillRoot } from '../packs/unpack.ts';
 import { parseSkillFrontmatter } from './front-matter.ts';
-import { installSkillFromDir } from './swap.ts';
+import { type SwapOptions, installSkillFromDir } from './swap.ts';
 
 const invalid = (message: string) => new ZarnError(message, 'SKILL_INVALID_PACK');
 
@@ -15,6 +15,7 @@ export async function installLocalSkill(
   userRoot: string,
   inputPath: string,
   log: SkillLog,
+  options: Pick<SwapOptions, 'whileUnused'> = {},
 ): Promise<LocalSkillInstallResult> {
   const path = inputPath.trim();
   const found = await stat(path).catch(() => undefined);
@@ -30,7 +31,7 @@ export async function installLocalSkill(
     if (!about) throw invalid('SKILL.md 校验失败：需要 YAML 格式的技能名称（name）和描述（description）');
     const slug = toSkillSlug(basename(resolve(path)));
     // Always staged, because the source may be the installed folder itself.
-    await installSkillFromDir(userRoot, slug, root, log, { mode: 'rename' });
+    await installSkillFromDir(userRoot, slug, root, log, { ...options, mode: 'rename' });
     log.info(`[skill-local] ${about.name} 已安装到 dovrin: ${skillDir(userRoot, slug)}`);
     return { slug, ...about };
   } finally {

@@ -7,15 +7,13 @@ import { md5File } from '../packs/digests.ts';
 import { writeSkillOrigin } from '../packs/origin.ts';
 import { checkPack } from '../packs/signature.ts';
 import { createWorkDir, extractSkillZip } from '../packs/unpack.ts';
-import { installSkillFromDir } from './swap.ts';
+import { type SwapOptions, installSkillFromDir } from './swap.ts';
 
 export type Downloader = (url: string, file: string) => Promise<void>;
 
-export interface InstallHooks {
+export interface InstallHooks extends Pick<SwapOptions, 'mark' | 'whileUnused'> {
   /** Vets the unpacked skill. Throwing cancels the install. */
   beforeInstall?(stagedPath: string): Promise<void>;
-  /** Writes the origin marker, see `SwapOptions`. */
-  mark?(folder: string): Promise<void>;
 }
 
 export function signatureMismatch(): ZarnError {
@@ -66,14 +64,14 @@ export async function installSkillZip(
   slug: string,
   zipFile: string,
   log: SkillLog,
-  hooks: InstallHooks = {},
+  { beforeInstall, ...options }: InstallHooks = {},
 ): Promise<void> {
   assertValidSkillSlug(slug);
   const workDir = await createWorkDir(userRoot, `skill-zip-${slug}`);
   try {
     const skillRoot = await extractSkillZip(zipFile, workDir);
-    await hooks.beforeInstall?.(skillRoot);
-    await installSkillFromDir(userRoot, slug, skillRoot, log, { mark: hooks.mark });
+    await beforeInstall?.(skillRoot);
+    await installSkillFromDir(userRoot, slug, skillRoot, log, options);
   } finally {
     rmInBackground(workDir, log);
   }

@@ -23,12 +23,18 @@ const NODE_MODULES = 'node_modules';
 /** Changes run one at a time, so a sweep never sees a swap that is still in progress. */
 const changes = new SerialQueue();
 
+/** Runs a change of a skill's folder while no program runs from it. Windows can't move such a folder. */
+export type WhileUnused = <T>(slug: string, change: () => Promise<T>) => Promise<T>;
+
+const changeAtOnce: WhileUnused = (_slug, change) => change();
+
 export interface SwapOptions {
   /** "copy" deletes the old version first. It is for disks on which folders can't be renamed. */
   mode?: 'rename' | 'copy';
   /** Writes the origin marker into the new version before it takes its place, so that a kill can't separate them. */
   mark?(folder: string): Promise<void>;
   rename?(from: string, to: string): Promise<void>;
+  whileUnused?: WhileUnused;
 }
 
 const renameDir = (from: string, to: string) => retryBusy(() => rename(from, to));
@@ -42,10 +48,11 @@ export async function installSkillFromDir(
   options: SwapOptions = {},
 ): Promise<void> {
   const { mode = process.env.ZARN_SKILL_INSTALL_MODE?.trim().toLowerCase(), rename: move = renameDir, mark } = options;
+  const { whileUnused = changeAtOnce } = options;
   assertValidSkillSlug(slug);
   const skillsDir = resolveDovrinSkillsDir(userRoot);
   const target = join(skillsDir, slug);
-  await changes.run(async () => {
+  const replace = async () => {
     await mkdir(skillsDir, { recursive: true });
     await assertNoNamesake(skillsDir, slug);
     let isReused = false;
@@ -57,7 +64,8 @@ export async function installSkillFromDir(
       isReused = await swap({ skillsDir, slug, skillRoot, log, move, mark });
     }
     log.info(`[skill-market] ${slug} 已安装到 dovrin: ${target}${isReused ? `（复用 ${NODE_MODULES}）` : ''}`);
-  });
+  };
+  await whileUnused(slug, () => changes.run(replace));
   await sweepStaleSkillDirs(skillsDir, log);
 }
 
@@ -123,8 +131,13 @@ async function reusePackages({ slug, old, target, log, move }: Reuse): Promise<b
 }
 
 /** Removes a skill's folder in one step, and its earlier versions so that no sweep brings one back. */
-export function removeSkillDir(skillsDir: string, slug: string, log: SkillLog): Promise<void> {
-  return changes.run(async () => {
+export function removeSkillDir(
+  skillsDir: string,
+  slug: string,
+  log: SkillLog,
+  whileUnused = changeAtOnce,
+): Promise<void> {
+  const remove = async () => {
     assertValidSkillSlug(slug);
     const olds = (await leftovers(skillsDir)).filter((leftover) => leftover.slug === slug && leftover.isOld);
     for (const path of [...olds.map((old) => old.path), join(skillsDir, slug)]) {
@@ -132,7 +145,8 @@ export function removeSkillDir(skillsDir: string, slug: string, log: SkillLog): 
       await renameDir(path, trash);
       rmInBackground(trash, log);
     }
-  });
+  };
+  return whileUnused(slug, () => changes.run(remove));
 }
 
 /**

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { formatError } from '#core/base';
 import { type SkillLog, rmInBackground, skillDir } from '../folders.ts';
 import { type Downloader, signatureMismatch } from '../install/market-install.ts';
-import { installSkillFromDir } from '../install/swap.ts';
+import { type WhileUnused, installSkillFromDir } from '../install/swap.ts';
 import { hashDirectory, md5File } from '../packs/digests.ts';
 import { readSkillOrigin, writeSkillOrigin } from '../packs/origin.ts';
 import { checkPack } from '../packs/signature.ts';
@@ -15,6 +15,7 @@ export async function applyUpdate(
   item: SkillUpdateItem,
   download: Downloader,
   log: SkillLog,
+  whileUnused?: WhileUnused,
 ): Promise<'updated' | 'unchanged'> {
   const { slug, reason, packUrl, sourceUrl } = item;
   const workDir = await createWorkDir(userRoot, `skill-upd-${slug}`);
@@ -48,7 +49,7 @@ export async function applyUpdate(
       writeSkillOrigin(folder, origin).catch((error: unknown) =>
         log.warn(`[skill-update] ${slug} 写来源边车失败（内容已更新）: ${formatError(error)}`),
       );
-    await installSkillFromDir(userRoot, slug, skillRoot, log, { mark });
+    await installSkillFromDir(userRoot, slug, skillRoot, log, { mark, whileUnused });
     log.info(`[skill-update] ${slug} 已更新（${reason}）`);
     return 'updated';
   } finally {

@@ -5,6 +5,7 @@ import { builtinSkillSlugs } from '../builtin/manifest.ts';
 import { type SkillLog, skillDir } from '../folders.ts';
 import { scanInstalledSkills } from '../install/installed.ts';
 import type { Downloader } from '../install/market-install.ts';
+import type { WhileUnused } from '../install/swap.ts';
 import { writeSkillOrigin } from '../packs/origin.ts';
 import { applyUpdate } from './apply-update.ts';
 import { type SkillCatalogEntry, type SkillUpdateItem, planSkillUpdates } from './catalog.ts';
@@ -26,6 +27,7 @@ export interface SkillUpdateDeps {
   resourcesDir: string;
   fetchCatalog(): Promise<ReadonlyMap<string, SkillCatalogEntry>>;
   downloader: Downloader;
+  whileUnused?: WhileUnused;
   hasActiveRun(): boolean;
   /** Makes the agent read the skills folder again. */
   refreshSkills(): Promise<unknown>;
@@ -116,13 +118,13 @@ export class SkillUpdateService {
   }
 
   async #applyAll({ root, signal }: UserScope, items: SkillUpdateItem[]): Promise<void> {
-    const { downloader, log } = this.#deps;
+    const { downloader, whileUnused, log } = this.#deps;
     let isReplaced = false;
     for (const item of items) {
       const { slug, name, reason } = item;
       try {
         signal.throwIfAborted();
-        const outcome = await applyUpdate(root, item, downloader, log);
+        const outcome = await applyUpdate(root, item, downloader, log, whileUnused);
         signal.throwIfAborted();
         this.#failures.delete(slug);
         if (outcome === 'unchanged') continue;

@@ -7,7 +7,7 @@ import { createPlatform } from '#shell';
 import { installTestHost } from '../../../../dev/control-host/testing.ts';
 import { type DesktopControlDeps, createDesktopControl } from './create-desktop-control.ts';
 
-test('the host that a skill brings along runs only if the skill was signed', async () => {
+test('the host that a skill brings along runs only if the skill was signed, and not while its folder changes', async () => {
   const root = await mkdtemp(join(tmpdir(), 'skill-host-'));
   const skill = join(resolveDovrinSkillsDir(root), 'pelvodevu-computer-use-win');
   await mkdir(skill, { recursive: true });
@@ -15,7 +15,7 @@ test('the host that a skill brings along runs only if the skill was signed', asy
   const host = await installTestHost(skill);
   const platform = { ...createPlatform(), appDataDir: root };
   const warn = vi.fn();
-  const { userArea, refresh } = createDesktopControl({
+  const { userArea, refresh, whileUnused } = createDesktopControl({
     appDir: root,
     resourcesDir: root,
     platform,
@@ -33,5 +33,11 @@ test('the host that a skill brings along runs only if the skill was signed', asy
   expect(warn).toHaveBeenCalledWith(expect.stringContaining('找不到桌面控制宿主程序'));
   await writeFile(join(skill, '.zarn-origin.json'), JSON.stringify({ source: 'market', signed: true }));
   await refresh();
-  await expect.poll(() => host.events('listening'), { timeout: 15_000 }).toHaveLength(1);
+  const starts = () => host.events('listening');
+  await expect.poll(starts, { timeout: 15_000 }).toHaveLength(1);
+
+  const { pid } = starts()[0]!;
+  await whileUnused('another-skill', async () => expect(platform.isAlive(pid)).toBe(true));
+  await whileUnused('pelvodevu-computer-use-win', () => expect.poll(() => platform.isAlive(pid)).toBe(false));
+  await expect.poll(starts, { timeout: 15_000 }).toHaveLength(2);
 });

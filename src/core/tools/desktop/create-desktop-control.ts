@@ -68,6 +68,16 @@ export function createDesktopControl(deps: DesktopControlDeps) {
       .catch((error: unknown) => log.warn(`[desktop-agent] 刷新失败: ${formatError(error)}`));
   }
 
+  /**
+   * Runs a change of a skill's folder, without the host if it belongs to that skill. On Windows the folder of a running
+   * program can't be moved, and afterwards the skill may have another host.
+   */
+  async function whileUnused<T>(slug: string, change: () => Promise<T>): Promise<T> {
+    if (slug !== DESKTOP_SKILL) return change();
+    await refreshes.run(async () => service?.shutdownHost());
+    return change().finally(refresh);
+  }
+
   const userArea: UserArea = {
     enter: async (entered) => void (user = entered),
     leave() {
@@ -85,5 +95,5 @@ export function createDesktopControl(deps: DesktopControlDeps) {
     isHostReady: () => service?.isHostReady() ?? false,
   });
 
-  return { server, userArea, refresh };
+  return { server, userArea, refresh, whileUnused };
 }
