@@ -6,24 +6,48 @@ export type RunJob = <Name extends keyof SheetJobs>(
   ...args: Parameters<SheetJobs[Name]>
 ) => Promise<ReturnType<SheetJobs[Name]>>;
 
+const PATCHER_IDLE_MS = 300_000;
+
 /** Runs each job in a worker of its own. Aborting ends the running ones, which then reject. */
 export function createJobRunner(signal: AbortSignal): RunJob {
+  /** The worker of the last save waits a while for the next one, which its compiled code makes a third faster. */
+  let patcher: Worker | undefined;
+  signal.addEventListener('abort', () => patcher?.terminate());
+
   return async (name, ...args) => {
     signal.throwIfAborted();
-    const worker = new Worker(new URL('../../../workers/sheet-editor/main.ts', import.meta.url), { type: 'module' });
+    const isPatch = name === 'patch';
+    const worker =
+      (isPatch && patcher) ||
+      new Worker(new URL('../../../workers/sheet-editor/main.ts', import.meta.url), { type: 'module' });
+    if (isPatch) patcher = undefined;
     const done = new AbortController();
+    const listening = { signal: done.signal };
     try {
       const reply = await new Promise<SheetJobReply>((resolve, reject) => {
-        worker.addEventListener('message', ({ data }: MessageEvent<SheetJobReply>) => resolve(data));
-        worker.addEventListener('error', ({ message }) => reject(new Error(message || '表格导入模块加载失败')));
-        signal.addEventListener('abort', () => reject(new Error('已取消')), { signal: done.signal });
+        worker.addEventListener('message', ({ data }: MessageEvent<SheetJobReply>) => resolve(data), listening);
+        worker.addEventListener(
+          'error',
+          ({ message }) => reject(new Error(message || '表格导入模块加载失败')),
+          listening,
+        );
+        signal.addEventListener('abort', () => reject(new Error('已取消')), listening);
         worker.postMessage({ name, args }, []);
       });
+      if (isPatch && !signal.aborted) {
+        patcher = worker;
+        // It may hold on to much memory.
+        setTimeout(() => {
+          if (patcher !== worker) return;
+          worker.terminate();
+          patcher = undefined;
+        }, PATCHER_IDLE_MS);
+      }
       if ('error' in reply) throw new ZarnError(reply.error, reply.code ?? 'SHEET_JOB_FAILED');
       return reply.result as ReturnType<SheetJobs[typeof name]>;
     } finally {
       done.abort();
-      worker.terminate();
+      if (worker !== patcher) worker.terminate();
     }
   };
 }
