@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ExpertRecord } from '#shared/skills/experts';
 import { openTask, openWindow } from '../testing/open-window.ts';
 import { buildExpertMenuSlots, buildMyExpertsList } from './expert-lists.ts';
+import { EXPERT_KEYS } from './expert-storage.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -24,6 +25,17 @@ it('forgets what refers to an expert who left the catalog, unless the user added
   expect(experts()).toMatchObject({ pendingExpert: null, pendingPrompt: null, recentExpertIds: ['added'] });
   expect(experts().pendingTeams).toEqual({});
   expect(experts().byId('added')).toBeDefined();
+});
+
+it('keeps a summoned expert whom only the expert pages list', async () => {
+  const { core, storage } = await openWindow();
+  storage.setItem(EXPERT_KEYS.pageColumns, JSON.stringify({ team: [{ contents: [{ id: 'further-down' }] }] }));
+  const { experts } = await openWindow(core, storage);
+  experts().armPendingSummon(expert('further-down'));
+  experts().setPendingTeam('task', expert('further-down', { type: 'team' }));
+  core.experts = [expert('leading')];
+  await experts().refresh();
+  expect(experts()).toMatchObject({ pendingExpert: { id: 'further-down' }, pendingTeams: { task: {} } });
 });
 
 it("keeps each user's experts and pending summon apart", async () => {

@@ -121,8 +121,10 @@ export function createExpertStore({ zarn, storage, windowStorage, userSwitch, ap
       });
 
     function takeList(experts: ExpertRecord[]): void {
-      const { pendingExpert, pendingTeams, recentExpertIds, summonedExperts } = get();
-      const listed = new Set(experts.map(({ id }) => id));
+      const { pageColumns, pendingExpert, pendingTeams, recentExpertIds, summonedExperts } = get();
+      // The core lists only the leading experts of each column, but any expert on the pages can be summoned.
+      const onPages = [...pageColumns.agent, ...pageColumns.team].flatMap(({ contents }) => contents);
+      const listed = new Set([...experts, ...onPages].map(({ id }) => id));
       if (pendingExpert && !listed.has(pendingExpert.id)) saveSummon(null, null);
       save({
         experts,
