@@ -206,8 +206,18 @@ async function play(): Promise<void> {
 }
 
 computer.development.cloud.control.drive.bytesPerSecond = 2_000_000;
+/** Ignores a failed connection as browsers do. The phone tries to connect again while the computer is shut down. */
+class BrowserSocket extends WebSocket {
+  constructor(url: string) {
+    super(url);
+    this.on('error', () => {});
+  }
+}
 // The phone page's own client, which expects a browser.
-Object.assign(globalThis, { location: new URL(computer.development.cloud.phonePage), WebSocket });
+Object.assign(globalThis, {
+  location: new URL(computer.development.cloud.phonePage),
+  WebSocket: BrowserSocket,
+});
 const phone = new PhoneLink(computer.development.cloud.phoneKey, ACCOUNTS[0].uid);
 let page = await start();
 await signIn(page);
