@@ -22,10 +22,15 @@ async function expectWithheld(): Promise<void> {
 }
 
 test('a rejected question is not sent and stays editable', async () => {
+  // An earlier dialog, to which the focus must not return.
+  await page.getByRole('button', { name: '设置' }).click();
+  await page.getByRole('dialog').waitFor();
+  await page.keyboard.press('Escape');
   await page.getByRole('button', { name: '新建任务' }).click();
   await ask(page, `讲讲${REJECTED_WORD}`);
   await page.getByText('这个问题我不能回答').waitFor();
   await page.keyboard.press('Escape');
+  await page.locator('[data-testid="composer-input"]:focus').waitFor();
   await page.getByText(`讲讲${REJECTED_WORD}`).waitFor();
   expect(await page.getByTestId('chat-user').count()).toBe(0);
 });
