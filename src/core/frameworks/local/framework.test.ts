@@ -142,7 +142,7 @@ describe('a turn', () => {
       { code: 'x', details: { error: 'ENOSPC: no space left on device, write' } },
       { type: 'error', error: '磁盘空间不足，请清理后重试' },
     ],
-    ['a failure without a message', { code: 5 }, { type: 'error', error: '生成失败' }],
+    ['a failure without a message', { code: 5 }, { type: 'error', error: '生成失败', errorCode: '5' }],
     ['a cancellation by the agent', { code: 'x', details: { code: ' Cancelled ' } }, { type: 'aborted' }],
   ])('ends once with %s', async (_case, body, end) => {
     const request = await start();
