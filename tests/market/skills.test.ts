@@ -139,6 +139,10 @@ test('the settings switch automatic updates and check for them', async () => {
   await page.getByRole('button', { name: '设置' }).click();
   await button('本机').click();
   await page.getByRole('switch', { name: /自动更新技能/, checked: true }).waitFor();
+  control.gallery.fault = 'not-found';
+  await button('立即检查').click();
+  await page.getByText('技能更新检查失败').waitFor();
+  delete control.gallery.fault;
   await button('立即检查').click();
   await page.getByText(/上次检查.*已更新 1/).waitFor();
   await page.getByRole('switch', { name: /自动更新技能/ }).click();

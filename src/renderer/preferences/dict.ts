@@ -89,6 +89,10 @@ export const dict = {
   'local.skillUpdates': { 'zh-CN': '技能更新', 'en-US': 'Skill updates' },
   'local.skillUpdates.check': { 'zh-CN': '立即检查', 'en-US': 'Check now' },
   'local.skillUpdates.checking': { 'zh-CN': '检查中…', 'en-US': 'Checking…' },
+  'local.skillUpdates.checkFailed': {
+    'zh-CN': '技能更新检查失败，请检查网络后重试',
+    'en-US': 'The check failed. Check your network and try again',
+  },
   'local.skillUpdates.never': { 'zh-CN': '还没有检查过', 'en-US': 'Not checked yet' },
   'local.skillUpdates.last': { 'zh-CN': '上次检查', 'en-US': 'Last checked' },
   'local.skillUpdates.updated': { 'zh-CN': '已更新', 'en-US': 'Updated' },

@@ -10,6 +10,13 @@ export function SkillUpdatesRow() {
   const state = useBridgeValue(zarn.skills.getUpdateState, zarn.skills.onUpdateStateChanged);
   const { busy, error, run } = useAction();
   const isChecking = busy || state?.checking;
+
+  async function check(): Promise<void> {
+    const { lastCheckedAt } = await zarn.skills.checkUpdatesNow();
+    // The core only logs why a check failed.
+    if (lastCheckedAt === state?.lastCheckedAt) throw new Error(t('local.skillUpdates.checkFailed'));
+  }
+
   const hint = [
     state?.lastCheckedAt
       ? `${t('local.skillUpdates.last')} ${new Date(state.lastCheckedAt).toLocaleString('zh-CN')}`
@@ -19,10 +26,7 @@ export function SkillUpdatesRow() {
   ];
   return (
     <SettingRow label={t('local.skillUpdates')} hint={hint.filter(Boolean).join(' · ')} error={error}>
-      <Button
-        disabled={isChecking}
-        onClick={() => void run(zarn.skills.checkUpdatesNow, t('local.skillUpdates.failed'))}
-      >
+      <Button disabled={isChecking} onClick={() => void run(check, t('local.skillUpdates.checkFailed'))}>
         {t(isChecking ? 'local.skillUpdates.checking' : 'local.skillUpdates.check')}
       </Button>
     </SettingRow>
