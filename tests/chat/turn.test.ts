@@ -124,9 +124,8 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     });
     expect(await shown).toBe('长答案 甲');
     // On a slow machine the answer may end by itself first.
-    await page.getByTestId('composer-stop').evaluateAll((buttons: HTMLElement[]) => buttons[0]?.click());
-    await headline(page)
-      .filter({ hasText: /已停止|已完成/ })
-      .waitFor();
+    const stop = page.getByTestId('composer-stop');
+    await stop.evaluateAll((buttons: HTMLElement[]) => buttons[0]?.click());
+    await stop.waitFor({ state: 'detached' });
   });
 });
