@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { ACCOUNTS } from '../../../dev/cloud/accounts.ts';
 import { sharedCloud } from '../../../dev/cloud/testing/shared-cloud.ts';
+import { openTicketIssuer } from '../../../dev/cloud/tickets.ts';
 import { createCloudDriveAuthService } from './auth/auth-service.ts';
 import { createDriveFormPoster } from './auth/poster.ts';
 import { createCloudFilesService } from './service/cloud-files.ts';
@@ -56,6 +57,21 @@ test('a file of several ranges arrives whole after a 401 and a cut, beside a fil
   // Somebody has changed the file in the drive without changing its size.
   const changed = await service.download({ id, name: 'big.bin', size: content.length, modifiedAt: '2026-01-02' });
   expect(changed).toEqual({ ok: true, path: join(dir, 'big (2).bin') });
+}, 30_000);
+
+test('an upload may take longer than an access token is valid', async () => {
+  const { dir, stored } = await setUp();
+  const tickets = await openTicketIssuer(cloud().dir);
+  const service = createCloudFilesService({
+    getAccessToken: async () => tickets.issue({ kind: 'access', sub: ACCOUNTS[0].sub, scope: '' }, 3),
+    baseUrlProvider: async () => new URL(cloud().drivePage).origin,
+  });
+  const path = join(dir, 'slow.bin');
+  await writeFile(path, Buffer.alloc(33 * 1024 * 1024));
+  cloud().control.drive.bytesPerSecond = 9 * 1024 * 1024;
+  onTestFinished(() => void (cloud().control.drive.bytesPerSecond = undefined));
+  expect(await service.upload({ path, parentId: 'root' })).toMatchObject({ ok: true });
+  expect(stored.find('slow.bin')).toMatchObject({ size: 33 * 1024 * 1024 });
 }, 30_000);
 
 test('a file is saved back under a name that is unsafe on disk, and leaves its namesake alone', async () => {

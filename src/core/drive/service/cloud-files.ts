@@ -75,9 +75,12 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     run: (access: DriveAccess) => Promise<WriteResult<T>>,
   ): Promise<DriveResult<T>> {
     const baseUrl = await baseUrlProvider();
+    const renewToken = async () => (await tokenProvider()).token;
     async function attempt(force?: { force: true }): Promise<WriteResult<T>> {
       const access = await tokenProvider(force);
-      return access.token === null ? refuse(access.error) : run({ token: access.token, baseUrl, authScheme });
+      return access.token === null
+        ? refuse(access.error)
+        : run({ token: access.token, baseUrl, authScheme, renewToken });
     }
     let result = await attempt();
     if (!result.ok && result.unauthorized) {

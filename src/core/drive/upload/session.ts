@@ -25,6 +25,8 @@ export interface DriveAccess {
   token: string;
   baseUrl: string;
   authScheme?: string;
+  /** Returns a token that doesn't expire soon, or null if there is none. */
+  renewToken?(): Promise<string | null>;
 }
 
 export type WriteFailure = DriveFailure & { unauthorized?: true };
@@ -40,13 +42,15 @@ type Request = Pick<DriveRequestSpec, 'method' | 'url' | 'fileRange' | 'onBytes'
 export class WriteSession {
   readonly baseUrl: string;
   readonly #network: DriveNetwork;
-  readonly #authorization: string;
+  readonly #access: DriveAccess;
+  #token: string;
   readonly #signal: AbortSignal | undefined;
 
-  constructor(network: DriveNetwork, { token, baseUrl, authScheme }: DriveAccess, signal?: AbortSignal) {
-    this.baseUrl = baseUrl;
+  constructor(network: DriveNetwork, access: DriveAccess, signal?: AbortSignal) {
+    this.baseUrl = access.baseUrl;
     this.#network = network;
-    this.#authorization = formatDriveAuthorization(token, authScheme);
+    this.#access = access;
+    this.#token = access.token;
     this.#signal = signal;
   }
 
@@ -58,15 +62,21 @@ export class WriteSession {
     this.#network.logger?.warn(`${TAG} ${text}`);
   }
 
+  /** For an operation that may take longer than its first token is valid. */
+  async renewToken(): Promise<void> {
+    this.#token = (await this.#access.renewToken?.()) ?? this.#token;
+  }
+
   /** `label` names the step in the log. */
   send(label: string, request: Request): Promise<DriveResponse> {
     return this.#signal ? this.#sendWithRetry(label, request, this.#signal) : this.#send(request);
   }
 
   #send({ json, headers, timeoutMs = UPLOAD_CONTROL_TIMEOUT_MS, ...request }: Request): Promise<DriveResponse> {
+    const authorization = formatDriveAuthorization(this.#token, this.#access.authScheme);
     const spec = {
       ...request,
-      headers: { Authorization: this.#authorization, ...(json && { 'Content-Type': 'application/json' }), ...headers },
+      headers: { Authorization: authorization, ...(json && { 'Content-Type': 'application/json' }), ...headers },
       body: json && JSON.stringify(json),
       timeoutMs,
       timeoutText: '云空间上传请求超时',

@@ -82,6 +82,7 @@ async function uploadFile(session: WriteSession, upload: Upload, onOpened: (url:
     // The ranges of two versions would add up to a damaged file.
     if (start > 0 && (await stat(path)).mtimeMs !== file.mtimeMs)
       throw new ZarnError('文件在上传过程中被修改，请重试', 'FILE_CHANGED');
+    if (start > 0) await session.renewToken();
     const response = await session.send('上传文件内容', {
       method: 'PUT',
       url,
