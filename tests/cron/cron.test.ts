@@ -51,7 +51,7 @@ test('a due task runs in its own conversation and folder', async () => {
 });
 
 test('a run is shown live, and later runs use the same conversation', async () => {
-  const { id } = await createTask('整点提醒', '迟答 1 喝水-5c1d', { kind: 'interval', everyMs: 3_600_000 });
+  const { id } = await createTask('整点提醒', '迟答 3 喝水-5c1d', { kind: 'interval', everyMs: 3_600_000 });
   const runNow = () => page.evaluate((taskId) => zarn.cron.runNow(taskId), id);
   const questions = page.getByTestId('chat-user').filter({ hasText: '喝水-5c1d' });
   for (const runs of [1, 2]) {
