@@ -1,4 +1,5 @@
 import { type PointerEvent, useState } from 'react';
+import { pageZoom } from '../ui/page-zoom.ts';
 
 const SUBNAV_WIDTH_KEY = 'zarn.settings-navigation-width';
 const SUBNAV_WIDTH_MIN = 160;
@@ -12,11 +13,10 @@ export function useNavigationWidth() {
   function startResize(start: PointerEvent<HTMLElement>): void {
     start.preventDefault();
     const divider = start.currentTarget;
-    const left = start.clientX - width;
     let last = width;
     divider.setPointerCapture(start.pointerId);
     divider.onpointermove = ({ clientX }) => {
-      last = clampWidth(clientX - left);
+      last = clampWidth(width + (clientX - start.clientX) / pageZoom());
       setWidth(last);
     };
     divider.onlostpointercapture = () => {
