@@ -10,10 +10,12 @@ const BUILTIN = { models: [{ name: 'Auto-Model', value: 'Auto-Model' }], default
 let root: string;
 let file: string;
 let modelName: string;
+let isCustomService: boolean;
 
 const open = async () => {
   const log = { info: () => {}, warn: () => {}, error: () => {}, writeAudit: () => {} };
   const settings = {
+    getCustomModel: () => (isCustomService ? modelName : undefined),
     setModelName: async (name: string) => {
       modelName = name;
       return true;
@@ -28,6 +30,7 @@ beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), 'model-catalog-'));
   file = join(root, 'models.json');
   modelName = 'of the user before';
+  isCustomService = false;
 });
 
 afterEach(() => rm(root, { recursive: true, force: true }));
@@ -60,6 +63,20 @@ test.each([
   const catalogs = await open();
   expect(catalogs.getModelCatalog()).toEqual(expected);
   expect(modelName).toBe(expected.defaultModel);
+});
+
+test("another user's custom service keeps its model, because it doesn't know the automatic one", async () => {
+  isCustomService = true;
+  const model = 'of the user before';
+  const fromAccount = { models: [named('Auto-Model'), named('a')], defaultModel: 'Auto-Model' };
+  for (const stored of [undefined, fromAccount]) {
+    if (stored) await writeFile(file, JSON.stringify(stored));
+    expect((await open()).getModelCatalog()).toEqual({ models: [named(model)], defaultModel: model });
+    expect(modelName).toBe(model);
+  }
+  await writeFile(file, JSON.stringify({ ...fromAccount, defaultModel: 'a' }));
+  await open();
+  expect(modelName).toBe('a');
 });
 
 function named(value: string) {

@@ -19,10 +19,11 @@ export interface ModelCatalog {
   defaultModel: string;
 }
 
-const BUILTIN_CATALOG: ModelCatalog = {
-  models: [{ name: DEFAULT_MODEL_NAME, value: DEFAULT_MODEL_NAME }],
-  defaultModel: DEFAULT_MODEL_NAME,
-};
+const BUILTIN_CATALOG = catalogOf(DEFAULT_MODEL_NAME);
+
+function catalogOf(model: string): ModelCatalog {
+  return { models: [{ name: model, value: model }], defaultModel: model };
+}
 
 function parseCatalog(value: unknown): ModelCatalog | undefined {
   if (!isFields(value)) return undefined;
@@ -35,7 +36,7 @@ function parseCatalog(value: unknown): ModelCatalog | undefined {
 
 export interface ModelCatalogsDeps {
   /** The model proxy's model name is kept in sync with the catalogue's default. */
-  settings: Pick<ModelProxySettings, 'setModelName'>;
+  settings: Pick<ModelProxySettings, 'getCustomModel' | 'setModelName'>;
   log: Log;
 }
 
@@ -52,7 +53,11 @@ export class ModelCatalogs implements UserArea {
 
   async enter(user: UserScope): Promise<void> {
     const file = join(user.root, 'models.json');
-    this.#catalog = (await readJsonFile(file, parseCatalog)) ?? BUILTIN_CATALOG;
+    const stored = (await readJsonFile(file, parseCatalog)) ?? BUILTIN_CATALOG;
+    // All users of this computer share a custom service, which another user may have set up. It has no automatic model.
+    const usable = this.#deps.settings.getCustomModel() ?? DEFAULT_MODEL_NAME;
+    const lacksUsable = stored.defaultModel === DEFAULT_MODEL_NAME && usable !== DEFAULT_MODEL_NAME;
+    this.#catalog = lacksUsable ? catalogOf(usable) : stored;
     this.#file = file;
     await this.#reconcileModelProxyToCatalog();
   }

@@ -106,6 +106,12 @@ export class ModelProxySettings {
     };
   }
 
+  /** The model in use at a custom service, or undefined for the account's service. */
+  getCustomModel(): string | undefined {
+    const { apiBase, modelName } = this.getModelProxyConfig();
+    return this.#deps.gateways.isGateway(apiBase) ? undefined : modelName;
+  }
+
   /** On failure, throws an error with a user-facing message and changes nothing. */
   setModelProxyConfig(input: ModelConfigInput): Promise<ModelProxyConfig> {
     return this.#changes.run(async () => {
