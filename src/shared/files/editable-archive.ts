@@ -62,6 +62,12 @@ export class EditableArchive {
     this.#parts.delete(path);
   }
 
+  /** Packs the changed texts with the platform's compressor, several times faster than `toBytes` would. */
+  async compress(): Promise<void> {
+    const texts = [...this.#parts].flatMap(([path, part]) => (typeof part === 'string' ? [{ path, part }] : []));
+    await Promise.all(texts.map(async ({ path, part }) => this.#parts.set(path, await deflate(strToU8(part)))));
+  }
+
   /** `level` is the compression of the changed texts. */
   toBytes(level: 0 | 6 = 6): Uint8Array<ArrayBuffer> {
     const chunks: Uint8Array[] = [];
@@ -89,4 +95,17 @@ export class EditableArchive {
     }
     return bytes;
   }
+}
+
+async function deflate(content: Uint8Array<ArrayBuffer>): Promise<PackedPart> {
+  const stream = new Blob([content]).stream().pipeThrough(new CompressionStream('gzip'));
+  const gzip = await new Response(stream).arrayBuffer();
+  // The trailer has the checksum that a ZIP entry needs.
+  const [headerSize, trailerSize] = [10, 8];
+  return {
+    data: new Uint8Array(gzip, headerSize, gzip.byteLength - headerSize - trailerSize),
+    size: content.length,
+    crc: new DataView(gzip, gzip.byteLength - trailerSize).getUint32(0, true),
+    compression: DEFLATED,
+  };
 }

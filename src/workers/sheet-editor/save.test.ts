@@ -31,7 +31,7 @@ function edited(workbook: GridWorkbook, edits: Edit[]): GridWorkbook {
 
 async function patch(source: Uint8Array, ...edits: Edit[]) {
   const before = await load(source);
-  return partsOf(patchWorkbook(source, findChanges(before, edited(before, edits))!));
+  return partsOf(await patchWorkbook(source, findChanges(before, edited(before, edits))!));
 }
 
 describe('patching', () => {
@@ -129,7 +129,7 @@ describe('patching', () => {
     sheet.mergeData = [{ startRow: 2, startColumn: 0, endRow: 3, endColumn: 1 }];
     sheet.freeze = { xSplit: 0, ySplit: 1, startRow: 1, startColumn: -1 };
 
-    const patched = patchWorkbook(source, findChanges(before, after)!);
+    const patched = await patchWorkbook(source, findChanges(before, after)!);
     expect(findChanges(after, await load(patched))).toEqual(new Map());
     const xml = partsOf(patched)[SHEET]!;
     expect(xml.match(/(?<=<col )min="\d" max="\d"/g)).toEqual([
@@ -234,7 +234,7 @@ describe('exporting', () => {
     const grid = await load(source);
     const names = new Map(grid.sheets.map(({ name }) => [name, `新 ${name}`]));
     for (const sheet of grid.sheets) sheet.name = names.get(sheet.name)!;
-    const parts = partsOf(preserveWorkbookArtifacts(await exportSheetGridToXlsx(grid), source, names));
+    const parts = partsOf(await preserveWorkbookArtifacts(await exportSheetGridToXlsx(grid), source, names));
     expect(parts['xl/worksheets/sheet2.xml']).toMatch(/r:id="rIdDrawing3"\/><\/worksheet>/);
     expect(parts['xl/worksheets/_rels/sheet2.xml.rels']).toContain('Target="../drawings/1.xml"');
     expect(parts['xl/charts/1-0.xml']).toContain("<c:f>'新 数据'!A1</c:f>");

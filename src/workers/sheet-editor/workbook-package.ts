@@ -142,7 +142,8 @@ export class WorkbookPackage {
     });
   }
 
-  toBytes(): Uint8Array {
+  async toBytes(): Promise<Uint8Array> {
+    await this.#archive.compress();
     return this.#archive.toBytes();
   }
 }

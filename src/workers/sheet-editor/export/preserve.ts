@@ -16,7 +16,11 @@ const hasDrawings = ({ original }: WorkbookPackage) =>
   original.names.some((name) => /(?:^|\/)drawings\/[^/]+\.xml$/.test(name));
 
 /** Copies the charts, pictures and shapes of the loaded file into an export, which has none. */
-export function preserveWorkbookArtifacts(exported: Uint8Array, loaded: Uint8Array, names: SheetNames): Uint8Array {
+export async function preserveWorkbookArtifacts(
+  exported: Uint8Array,
+  loaded: Uint8Array,
+  names: SheetNames,
+): Promise<Uint8Array> {
   const source = new WorkbookPackage(loaded);
   if (!hasDrawings(source)) return exported;
   const target = new WorkbookPackage(exported);

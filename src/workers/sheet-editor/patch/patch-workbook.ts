@@ -9,7 +9,7 @@ const EMPTY_STYLES = '<styleSheet xmlns="http://schemas.openxmlformats.org/sprea
 const STYLES_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.styles+xml';
 
 /** Writes the changes into the file that they were read from. */
-export function patchWorkbook(source: Uint8Array, changes: WorkbookChanges): Uint8Array {
+export async function patchWorkbook(source: Uint8Array, changes: WorkbookChanges): Promise<Uint8Array> {
   if (changes.size === 0) return source;
   const file = new WorkbookPackage(source);
   const linked = (kind: string) => file.relationships(WORKBOOK_PART).find(({ type }) => type.endsWith(`/${kind}`));
