@@ -32,7 +32,7 @@ const TASK: CronTaskInput = { name: '周报', prompt: '写周报', schedule: { k
 const rpc = {
   list: async () => [...jobs.values()].map((job) => ({ ...job })),
   get: async (id: string) => jobs.get(id),
-  async create(params: CronJobPatch) {
+  async create({ workspace_id: _, project_dir: __, ...params }: CronJobPatch) {
     const job: GatewayCronJobRow = { ...params, id: `j${jobs.size + 1}`, created_at: 100, updated_at: 100 };
     jobs.set(job.id, job);
     return job;

@@ -71,13 +71,15 @@ export class ScheduledTasks {
     const rpc = await this.#deps.rpc();
     // Create the folder first, because the job may be due immediately.
     const folder = await this.#ensureFolder(Date.now());
-    let row: GatewayCronJobRow;
+    let created: GatewayCronJobRow;
     try {
-      row = await rpc.create({ ...params, ...folder });
+      created = await rpc.create(params);
     } catch (error) {
       if (folder) await this.#releaseFolder(folder.workspace_id);
       throw error;
     }
+    // The gateway accepts a folder only for a job that exists. Without it, the task is still usable.
+    const row = folder ? await rpc.update(created.id, { ...folder }).catch(() => created) : created;
     const { scope = 'my-pc', source = 'manual' } = input;
     return this.#record(row, { scope, source, ...(folder && { workspaceId: folder.workspace_id }) });
   }
