@@ -126,8 +126,13 @@ test('a task that still shows as running asks before another run, and a long his
   await expect.poll(runs).toBe(2);
 
   for (let count = 0; count < 21; count += 1) queryCloud({ action: 'run', jobId: quick });
+  control.cloudAgent.cronFault = 'error-code';
   await chooseFromCard('点名', '运行记录');
+  await history().getByText('运行记录加载失败').waitFor();
+  control.cloudAgent.cronFault = undefined;
+  // The history keeps asking, without a click.
   const rows = history().getByRole('listitem');
+  await rows.first().waitFor();
   await expect.poll(() => rows.count()).toBe(20);
   await button('加载更多').click();
   await expect.poll(() => rows.count()).toBe(21);

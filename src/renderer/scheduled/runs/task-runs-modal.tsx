@@ -104,10 +104,10 @@ function useRuns(task: CronTask | undefined, scope: CronScope, limit: number) {
       const seq = ++latest;
       const listed = await zarn.cron.listRuns(task?.id, limit, scope).catch(() => undefined);
       if (seq !== latest) return;
-      setFailed(!listed);
-      if (!listed) return;
-      setRuns(task ? listed.map((run) => ({ ...run, taskName: run.taskName || task.name })) : listed);
+      // After a failure too, or a run that is shown as running would never end.
       if (scope === 'cloud-pc') timer = window.setTimeout(() => void list(), CLOUD_POLL_MS);
+      setFailed(!listed);
+      if (listed) setRuns(task ? listed.map((run) => ({ ...run, taskName: run.taskName || task.name })) : listed);
     }
     void list();
     const stop = scope === 'my-pc' ? zarn.cron.onChanged(() => void list()) : undefined;
