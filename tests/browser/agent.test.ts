@@ -71,7 +71,10 @@ test('actions change controls, and refuse what they cannot do', async () => {
 
   const { ref, rect } = await tab.find('#name');
   expect((await tab.call('element-info', { x: rect.x + 5, y: rect.y + 5 })).element).toMatchObject({ tag: 'input' });
-  await tab.act('type', { ref, text: '旧的' });
+  const long = '旧'.repeat(60);
+  await tab.act('type', { ref, text: long });
+  await tab.act('type', { ref, text: '的', append: true });
+  expect(await tab.find('#name')).toMatchObject({ value: `${long}的` });
   await tab.act('type', { ref, text: '林' });
   await tab.act('type', { ref, text: '晓', append: true });
   await tab.act('press', { key: 'a' });

@@ -2,7 +2,12 @@ import { tmpdir } from 'node:os';
 import type { Browser, Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CANCEL_PICKER_SCRIPT, buildWebElementPickerScript } from '#shared/browser/picker';
-import { type BrowserSnapshot, buildBrowserSnapshotScript } from '../../src/core/tools/browser/page-scripts.ts';
+import {
+  type BrowserSnapshot,
+  buildBrowserSnapshotScript,
+  buildResolveRefScript,
+  buildSetControlValueScript,
+} from '../../src/core/tools/browser/page-scripts.ts';
 import { launchPlainBrowser } from './plain-browser.ts';
 
 let browser: Browser;
@@ -43,6 +48,33 @@ test.each([
 test('a snapshot is truncated only if an element is left out', async () => {
   expect((await snapshot('<input>'.repeat(3), 3)).truncated).toBe(false);
   expect(await snapshot('<input>'.repeat(4), 3)).toMatchObject({ truncated: true, elements: { length: 3 } });
+});
+
+test.each([
+  [
+    'a link that wraps',
+    '<p style="width:300px;font:16px/20px monospace">一二三四五六七八九十一二三四 <a href="#">甲乙丙丁 戊</a></p>',
+  ],
+  [
+    'a button that scrolls to below a fixed header',
+    '<header style="position:fixed;top:0;width:100%;height:80px;background:red"></header>' +
+      '<p style="height:2000px"></p><button>甲</button><p style="height:2000px"></p><script>scrollTo(0, 3000)</script>',
+  ],
+])('the point of %s lies on it', async (_name, html) => {
+  await snapshot(html);
+  const { x, y } = await page.evaluate<{ x: number; y: number }>(buildResolveRefScript('e1'));
+  expect(await page.evaluate(([left, top]) => document.elementFromPoint(left!, top!)?.tagName, [x, y])).toMatch(
+    /^(?:A|BUTTON)$/,
+  );
+});
+
+test('checking a box also reaches a page that listens only for clicks', async () => {
+  await snapshot('<input type="checkbox" onclick="title += 1" onchange="title += 2">');
+  const check = (isChecked: boolean) => page.evaluate(buildSetControlValueScript('e1', String(isChecked)));
+  expect(await check(true)).toEqual({ ok: true });
+  expect(await page.locator('input').isChecked()).toBe(true);
+  await check(false);
+  expect(await page.locator('input').getAttribute('title')).toBe('1212');
 });
 
 test('the picker describes a link without following it', async () => {

@@ -16,6 +16,7 @@ const CLEAR_KEYS: KeyMapping[] = [
   { key: 'a', code: 'KeyA', windowsVirtualKeyCode: 65, modifiers: 2 },
   { key: 'Delete', code: 'Delete', windowsVirtualKeyCode: 46 },
 ];
+const TO_END: KeyMapping = { key: 'End', code: 'End', windowsVirtualKeyCode: 35, modifiers: 2 };
 
 export class BrowserControlError extends ZarnError {}
 
@@ -59,6 +60,8 @@ export class PageDriver {
       case 'type':
         await this.#dispatchClick(await this.#resolvePoint(action), 1);
         if (!action.append) for (const key of CLEAR_KEYS) await this.#press(key);
+        // The click has put the caret in the middle of the field.
+        else if (action.ref) await this.#press(TO_END);
         if (action.text) await this.#input(() => this.#sendCdp('Input.insertText', { text: action.text }));
         return;
       case 'press': {

@@ -69,15 +69,26 @@ function placementOf(element: Element): Placement {
 function resolveRef(ref: string): { x?: number; y?: number; tag?: string; error?: 'stale-ref' } {
   const element = (window as RefWindow).__zarnRefs?.get(ref);
   if (!element?.isConnected) return { error: 'stale-ref' };
+  // With a page's smooth scrolling, the element would be measured before it has arrived.
+  const scroll = (block: ScrollLogicalPosition) =>
+    element.scrollIntoView({ block, inline: 'nearest', behavior: 'instant' });
+  /** A link that wraps has a box on each line, and the middle of all of them may lie outside the link. */
+  function centre(): { x: number; y: number } {
+    const boxes = [...element!.getClientRects()].sort((a, b) => b.width * b.height - a.width * a.height);
+    const box = boxes[0] ?? element!.getBoundingClientRect();
+    return { x: box.left + box.width / 2, y: box.top + box.height / 2 };
+  }
   try {
-    // With a page's smooth scrolling, the element would be measured before it has arrived.
-    element.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
+    scroll('nearest');
+    const { x, y } = centre();
+    // At the edge of the view, a fixed header may cover it.
+    if (!element.contains(document.elementFromPoint(x, y))) scroll('center');
   } catch {
     // The element may be in view anyway.
   }
-  const { left, top, width, height } = element.getBoundingClientRect();
+  const { width, height } = element.getBoundingClientRect();
   if (width < 1 && height < 1) return { error: 'stale-ref' };
-  return { x: left + width / 2, y: top + height / 2, tag: element.tagName.toLowerCase() };
+  return { ...centre(), tag: element.tagName.toLowerCase() };
 }
 
 function elementAtPoint(at: { x: number; y: number; ref: string }, place: typeof placementOf): ElementAtPoint | null {
@@ -97,7 +108,13 @@ function setControlValue(ref: string, value: string): { ok?: true; error?: 'stal
       element instanceof HTMLSelectElement && ![...element.options].some((option) => option.value === value);
     if (!kind || isUnknownOption) return { error: 'bad-target' };
     // The class's setter bypasses a framework's wrapper on the instance, which would hide the change from the page.
-    const isToggle = ['checkbox', 'radio'].includes((element as HTMLInputElement).type);
+    const field = element as HTMLInputElement;
+    const isToggle = ['checkbox', 'radio'].includes(field.type);
+    if (isToggle && field.checked !== (value === 'true')) {
+      // Many pages, such as those built with React, notice only a click. It also causes the two events below.
+      field.click();
+      if (field.checked === (value === 'true')) return { ok: true };
+    }
     Reflect.set(kind.prototype, isToggle ? 'checked' : 'value', isToggle ? value === 'true' : value, element);
     for (const type of ['input', 'change']) element.dispatchEvent(new Event(type, { bubbles: true }));
     return { ok: true };

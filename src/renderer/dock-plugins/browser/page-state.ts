@@ -26,7 +26,7 @@ export const BLANK_PAGE: PageState = {
 
 /** A load is aborted when another one replaces it, or when it turns out to be a download. */
 const isFatalPreviewLoadFailure = (failure: EmbeddedEvent & { type: 'fail' }) =>
-  failure.isMainFrame && !/aborted/i.test(failure.errorDescription);
+  failure.isMainFrame && failure.errorDescription !== 'Aborted';
 
 const siteLabel = (url: string) => (URL.canParse(url) && new URL(url).host) || fileNameFromPath(url);
 
