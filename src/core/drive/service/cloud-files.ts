@@ -75,7 +75,8 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     run: (access: DriveAccess) => Promise<WriteResult<T>>,
   ): Promise<DriveResult<T>> {
     const baseUrl = await baseUrlProvider();
-    const renewToken = async () => (await tokenProvider()).token;
+    // A device-code grant can't be renewed, and asking for a lost one would show the QR code.
+    const renewToken = async () => (deviceAuth?.isConfigured() ? null : (await tokenProvider()).token);
     async function attempt(force?: { force: true }): Promise<WriteResult<T>> {
       const access = await tokenProvider(force);
       return access.token === null
