@@ -93,6 +93,17 @@ test('half a file is not taken for the whole one if the response has no length',
   expect(await download({ ...request, expectedBytes: 2 })).toMatchObject({ ok: true });
 });
 
+test('a large file gets more time, also if only the response tells its size', async () => {
+  const { download, request } = await setUp(
+    (_request, response) => {
+      response.writeHead(200, { 'content-length': 100_000 }).write('1');
+      setTimeout(() => response.end('2'.repeat(99_999)), 700);
+    },
+    { timeoutMs: 500 },
+  );
+  expect(await download(request)).toMatchObject({ ok: true });
+});
+
 test('a cancelled download is not retried', async () => {
   let requests = 0;
   const { download, request } = await setUp((_request, response) => response.write(String(++requests)));

@@ -12,7 +12,6 @@ import { PartFiles } from './part-files.ts';
 const CLOUD_FILE_MAX_BYTES = 4 * 1024 ** 3;
 const CLOUD_FILE_TIMEOUT_MS = 10 * 60_000;
 const CLOUD_FILE_MAX_REDIRECTS = 5;
-const SLOWEST_BYTES_PER_MS = 50;
 const REMOVAL_WAITS_MS = [50, 100, 150, 200];
 
 export const DOWNLOAD_CANCELED = '下载已取消';
@@ -79,7 +78,7 @@ export function createCloudFileDownloader(options: CloudFileDownloaderOptions): 
     let url = URL.parse(request.url.trim());
     const origin = url?.origin;
     const partPath = join(destDir, partFiles.nameFor(fileName));
-    const limits = { maxBytes, expectedBytes, timeoutMs: resolveTotalTimeoutMs(timeoutMs, expectedBytes) };
+    const limits = { maxBytes, expectedBytes, timeoutMs };
     for (let redirects = 0; redirects <= CLOUD_FILE_MAX_REDIRECTS; redirects += 1) {
       if (!url || !/^https?:$/.test(url.protocol)) throw new Error('不支持的下载地址');
       await mkdir(destDir, { recursive: true });
@@ -149,11 +148,6 @@ export function createCloudFileDownloader(options: CloudFileDownloaderOptions): 
   }
 
   return Object.assign(download, { cancel });
-}
-
-/** A large file gets as long as a slow connection needs. */
-function resolveTotalTimeoutMs(baseMs: number, expectedBytes = 0): number {
-  return Math.max(baseMs, Math.ceil(expectedBytes / SLOWEST_BYTES_PER_MS) || 0);
 }
 
 function statusOf(error: unknown): number | undefined {

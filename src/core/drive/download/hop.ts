@@ -8,6 +8,7 @@ import { formatBytes } from '#shared/lib/format-bytes';
 
 const CLOUD_FILE_INACTIVITY_MS = 60_000;
 const CLOSE_WAIT_MS = 1_000;
+const SLOWEST_BYTES_PER_MS = 50;
 
 export interface Hop {
   url: URL;
@@ -15,6 +16,7 @@ export interface Hop {
   headers?: Record<string, string>;
   agent?: Agent;
   signal?: AbortSignal;
+  /** Time for the whole hop. A large file gets more. */
   timeoutMs: number;
   maxBytes: number;
   expectedBytes?: number;
@@ -33,7 +35,8 @@ export async function hop(request: Hop): Promise<URL | undefined> {
   const timeout = new AbortController();
   const signal = request.signal ? AbortSignal.any([request.signal, timeout.signal]) : timeout.signal;
   const abortAfter = (ms: number, text: string) => setTimeout(() => timeout.abort(new ZarnError(text, 'TIMEOUT')), ms);
-  const total = abortAfter(request.timeoutMs, '下载超时');
+  const limitTotal = (bytes = 0) => abortAfter(resolveTotalTimeoutMs(request.timeoutMs, bytes), '下载超时');
+  let total = limitTotal(request.expectedBytes);
   let idle: NodeJS.Timeout | undefined;
   try {
     // Without compression, the byte counts match the announced length.
@@ -46,6 +49,16 @@ export async function hop(request: Hop): Promise<URL | undefined> {
       if (status >= 300 && status <= 399 && location) return new URL(location, url);
       throw new HttpStatusError(`下载失败（HTTP ${status}）`, status);
     }
+    // The caller may not have known the size.
+    const length = Number(response.headers['content-length']);
+    if (length > request.maxBytes) {
+      response.destroy();
+      throw overLimitError(request.maxBytes);
+    }
+    if (length > (request.expectedBytes ?? 0)) {
+      clearTimeout(total);
+      total = limitTotal(length);
+    }
     idle = abortAfter(CLOUD_FILE_INACTIVITY_MS, '下载超时（无数据）');
     await writePartFile(response, request, signal, idle);
     return undefined;
@@ -55,6 +68,11 @@ export async function hop(request: Hop): Promise<URL | undefined> {
     clearTimeout(total);
     clearTimeout(idle);
   }
+}
+
+/** Returns as long as a slow connection needs. */
+function resolveTotalTimeoutMs(baseMs: number, bytes: number): number {
+  return Math.max(baseMs, Math.ceil(bytes / SLOWEST_BYTES_PER_MS));
 }
 
 async function writePartFile(response: IncomingMessage, request: Hop, signal: AbortSignal, idle: NodeJS.Timeout) {
