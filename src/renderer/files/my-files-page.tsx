@@ -27,6 +27,7 @@ const TABS = [
 
 export function MyFilesPage() {
   const tab = useBrowsing((state) => state.tab);
+  const folderId = useBrowsing((state) => state.trail.at(-1)?.id);
   const hasPreview = usePreviews((state) => state.previewTabs.length > 0);
   const [dockWidth, setDockWidth] = useState(560);
   const [isDropping, setDropping] = useState(false);
@@ -57,7 +58,8 @@ export function MyFilesPage() {
 
   const actions = (
     <>
-      <Search />
+      {/* The key drops what was typed for another folder and is not searched yet. */}
+      <Search key={`${tab} ${folderId}`} />
       {canWrite && <Button onClick={() => showDialog({ kind: 'new-folder' })}>新建文件夹</Button>}
       {canWrite && (
         <Button kind="primary" onClick={() => void uploadChosenFiles()}>

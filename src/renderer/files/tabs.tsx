@@ -60,25 +60,31 @@ export function CloudTab() {
       {result?.ok && rows.length === 0 && (
         <NoFiles isFiltered={!!(keyword || group)} text="这个文件夹是空的" hint="把文件或文件夹拖到这里即可上传" />
       )}
-      {result?.nextCursor && (
-        <div className={styles.more}>
-          <Button small disabled={isLoadingMore} onClick={() => void browsing.loadMore()}>
-            {isLoadingMore ? '加载中…' : '加载更多'}
-          </Button>
-        </div>
-      )}
+      {result?.nextCursor && <LoadMore busy={isLoadingMore} />}
     </>
+  );
+}
+
+/** Scrolling doesn't always load more: a slow drag of the scroll bar, for one, may end at the last row. */
+function LoadMore({ busy }: { busy?: boolean }) {
+  return (
+    <div className={styles.more}>
+      <Button small disabled={busy} onClick={() => void browsing.loadMore()}>
+        {busy ? '加载中…' : '加载更多'}
+      </Button>
+    </div>
   );
 }
 
 export function LocalTab() {
   const { local, keyword, group, localVisibleCount } = useBrowsing();
-  const rows = useMemo(() => {
+  const matches = useMemo(() => {
     const word = keyword.trim().toLowerCase();
-    const matches = (entry: FilesPageEntry) =>
+    const isMatch = (entry: FilesPageEntry) =>
       entry.name.toLowerCase().includes(word) && (!group || typeGroupOf(entry) === group);
-    return local?.ok ? local.entries.filter(matches).slice(0, localVisibleCount) : [];
-  }, [local, keyword, group, localVisibleCount]);
+    return local?.ok ? local.entries.filter(isMatch) : [];
+  }, [local, keyword, group]);
+  const rows = useMemo(() => matches.slice(0, localVisibleCount), [matches, localVisibleCount]);
   useScrollPaging(browsing.loadMore, rows);
 
   const indexing = local?.ok && local.indexing?.active ? local.indexing : undefined;
@@ -105,6 +111,7 @@ export function LocalTab() {
       ) : (
         <NoFiles isFiltered={!!(keyword || group)} text="还没有本地文件" hint="任务生成的文件会出现在这里" />
       )}
+      {rows.length < matches.length && <LoadMore />}
     </>
   );
 }
