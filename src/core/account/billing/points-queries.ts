@@ -191,15 +191,19 @@ export function sumPrivilegeDetailPoints(packages: unknown): number {
     .flatMap((entry) => {
       const { privilegeDetail: detail, remainingPoints, remainPoint, remainPoints, point } = entry;
       const lines = Array.isArray(detail) ? detail : [detail ?? []].flat();
-      if (lines.length > 0) return lines.map(pointsInLine);
-      return [remainingPoints, remainPoint, remainPoints, point].map(parseNumber);
+      if (lines.length === 0) return [remainingPoints, remainPoint, remainPoints, point].map(parseNumber);
+      const remaining = lines.map((line) => parseDetailNumber(line, [REMAINING_POINTS]));
+      return remaining.some((points) => points !== null) ? remaining : lines.flatMap(numbersInLine);
     })
     .reduce<number>((sum, points) => sum + (points ?? 0), 0);
 }
 
-/** A line can also contain a date, whose digits must not be read as points. */
-function pointsInLine(line: unknown): number | undefined {
-  return parseDetailNumber(line, [REMAINING_POINTS]) ?? parseNumber(line);
+const DATE_OR_TIME = /\d{4}[-/.年]\d{1,2}(?:[-/.月]\d{1,2})?|\b20\d{6}(?:\d{6})?\b|\d{1,2}:\d{2}(?::\d{2})?/g;
+
+/** Returns the numbers in a line that doesn't say what they count, without those of a date. */
+function numbersInLine(line: unknown): (number | undefined)[] {
+  if (typeof line !== 'string') return [parseNumber(line)];
+  return (line.replaceAll(DATE_OR_TIME, ' ').match(/\d[\d,]*(?:\.\d+)?/g) ?? []).map(parseNumber);
 }
 
 function failOnBusinessError(label: string, codes: unknown[], texts: unknown[]): void {
