@@ -1,5 +1,5 @@
 import type { CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
-import { idOf, itemsOf, textOf } from '#shared/lib/fields';
+import { idOf, itemsOf, textOf, withoutNulls } from '#shared/lib/fields';
 import { type CronJobMeta, NEW_JOB_META, clipCronTaskName, clipCronTaskPrompt, compactMeta } from './job-meta.ts';
 import { cronExprToSchedule, scheduleToCronExpr, toGatewayFiveFieldCron } from './schedules.ts';
 
@@ -43,7 +43,7 @@ export type CronJobPatch = Partial<Omit<GatewayCronJobRow, 'id'>>;
 export function gatewayCronJobRows(values: unknown): GatewayCronJobRow[] {
   return itemsOf(values).flatMap((row) => {
     const id = idOf(row.id);
-    return id ? [{ ...row, id }] : [];
+    return id ? [{ ...withoutNulls(row), id }] : [];
   });
 }
 

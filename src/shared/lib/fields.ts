@@ -14,6 +14,11 @@ export function itemsOf(value: unknown): Fields[] {
   return Array.isArray(value) ? value.filter(isFields) : [];
 }
 
+/** For a peer that sends a missing value as null. */
+export function withoutNulls(fields: Fields): Fields {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null));
+}
+
 /** Returns the trimmed string, or undefined if the value is blank or not a string. */
 export function textOf(value: unknown): string | undefined {
   return (typeof value === 'string' && value.trim()) || undefined;

@@ -287,6 +287,13 @@ test('a job with a number as its id is found, and keeps the number in the table'
   expect(JSON.parse(await readFile(deps.cronJobsPath, 'utf8'))).toMatchObject({ jobs: [{ id: 7, name: '新' }] });
 });
 
+test('a job whose missing values are null is listed', async () => {
+  scheduling = new Scheduling({ ...deps, createCronRpc: undefined });
+  const job = { id: 'j', name: null, description: null, cron_expr: null, timezone: null, targets: null };
+  await writeFile(deps.cronJobsPath, JSON.stringify({ jobs: [job] }));
+  expect(await scheduling.facet.list()).toMatchObject([{ name: 'j', prompt: '', schedule: { expr: '0 9 * * *' } }]);
+});
+
 test('a run that the desktop fired and lost track of is closed', async () => {
   scheduling = new Scheduling({ ...deps, createCronRpc: undefined });
   const run = (id: string, taskId: string, minutesAgo: number, status = 'running') => {

@@ -4,7 +4,7 @@ import type { FileBlock } from '#shared/chat/chat';
 import type { CronRun } from '#shared/cron/cron';
 import { delay } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
-import { type Fields, idOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { type Fields, idOf, isFields, itemsOf, textOf, withoutNulls } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';
 import { mapChatFileEntry } from '../records/records.ts';
 import { GatewayWebClient, type GatewayEvent, type GatewayWebEvents } from './web-client.ts';
@@ -60,7 +60,7 @@ export class GatewayCronJobRpc implements CronJobRpc {
   /** Returns the runs of all jobs. */
   async listRuns(): Promise<CronRun[]> {
     const { runs } = await this.#requestWithRetry('cron.run.list');
-    return itemsOf(runs).map((run) => ({ ...run, taskId: idOf(run.taskId) ?? '' }) as CronRun);
+    return itemsOf(runs).map((run) => ({ ...withoutNulls(run), taskId: idOf(run.taskId) ?? '' }) as CronRun);
   }
 
   /** Calls any other gateway method. */
