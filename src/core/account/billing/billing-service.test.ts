@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ACCOUNTS } from '../../../../dev/cloud/accounts.ts';
 import { BILLING_PATHS } from '../../../../dev/cloud/billing.ts';
 import { type TestAccount, readLogs, setUpCloud, browserUser } from '../testing/account.ts';
@@ -63,6 +63,16 @@ test('lets a turn run when the start report fails, and still reports its end', a
   expect(fixture.cloud.control.requests[BILLING_PATHS.taskStatus]).toBe(1);
   await billing.endInteraction('c', 'FAILED');
   expect(reported()).toEqual(['FAILED i1']);
+});
+
+test('a turn does not wait long for a credential that the cloud is slow to issue', async () => {
+  vi.spyOn(account.locker, 'ensure').mockReturnValue(new Promise(() => {}));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const started = billing.startInteraction('c', '总结', { interactionId: 'i1' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  await expect(started).resolves.toEqual({ interactionId: 'i1' });
+  expect(await openInFile()).toEqual(['i1']);
 });
 
 test('retries a report when the service is overloaded', async () => {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type AuditInput, type UserArea, type UserScope, formatError } from '#core/base';
 import { INSUFFICIENT_BALANCE_CODE, MEMBERSHIP_REQUIRED_MESSAGE, type RoundCostPush } from '#shared/account/billing';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
-import { withTimeout } from '#shared/lib/async';
+import { throwTimeout, withTimeout } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
 import { buildEndpointDevice } from './endpoint-device.ts';
 import { type BillingInteraction, OpenInteractions } from './open-interactions.ts';
@@ -14,6 +14,8 @@ import { billingTraceId } from './trace-id.ts';
 const MAX_ROUND_ALIASES = 200;
 /** A turn that still can't be reported after this long is dropped. */
 const KEEP_UNREPORTED_MS = 7 * 24 * 3600_000;
+/** The longest that a turn waits for its start report, including the time to obtain a credential. */
+const START_REPORT_TIMEOUT_MS = 8000;
 /** The longest that sign-out or quit waits for pending end-of-turn reports. */
 const END_REPORTS_TIMEOUT_MS = 3000;
 
@@ -96,7 +98,11 @@ export class BillingService extends PointsAccount implements UserArea {
     const context = { conversationId, requestId: interactionId };
     audit('started', { details: { kind, queryLength: query.length } });
 
-    const reply = await this.#report(user, interaction, 'NEW', query).catch((error: unknown) => {
+    const reply = await withTimeout(
+      this.#report(user, interaction, 'NEW', query),
+      START_REPORT_TIMEOUT_MS,
+      throwTimeout('计费接口请求超时'),
+    ).catch((error: unknown) => {
       log.warn(`[billing] NEW 上报失败（fail-open 放行对话）: ${formatError(error)}`, context);
       audit('failed', { errorCode: 'REPORT_FAILED' });
     });
