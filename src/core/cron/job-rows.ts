@@ -1,4 +1,5 @@
 import type { CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
+import { DAY_MS } from '#shared/cron/cron-expression';
 import { idOf, itemsOf, textOf, withoutNulls } from '#shared/lib/fields';
 import { type CronJobMeta, NEW_JOB_META, clipCronTaskName, clipCronTaskPrompt, compactMeta } from './job-meta.ts';
 import { cronExprToSchedule, scheduleToCronExpr, toGatewayFiveFieldCron } from './schedules.ts';
@@ -89,7 +90,8 @@ export function mapGatewayCronJob(row: GatewayCronJobRow, meta: CronJobMeta = in
       expression: resolveDesktopCronExpr(row, meta),
       timezone: row.timezone,
       deleteAfterRun: row.delete_after_run === true,
-      writtenAt: updatedAt,
+      // A missed run lies in the past, however late the job was last changed.
+      writtenAt: row.expired === true ? Date.now() - 364 * DAY_MS : updatedAt,
       nameHint: `${row.name} ${row.description}`,
     }),
     enabled: row.enabled !== false && row.expired !== true,

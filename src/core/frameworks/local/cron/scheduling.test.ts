@@ -130,7 +130,10 @@ test('system jobs are hidden and cannot be modified', async () => {
 test('an expired task cannot be switched on', async () => {
   jobs.set('missed', { id: 'missed', cron_expr: '0 9 5 7 *', delete_after_run: true, expired: true });
   await expect(scheduling.facet.update('missed', { enabled: true })).rejects.toThrow('执行时间已过');
-  expect(await scheduling.facet.update('missed', { name: '补发' })).toMatchObject({ name: '补发', enabled: false });
+  const renamed = await scheduling.facet.update('missed', { name: '补发' });
+  expect(renamed).toMatchObject({ name: '补发', enabled: false, schedule: { kind: 'once' } });
+  // A later change of the job must not move the date to the next year.
+  expect((renamed.schedule as { runAt: number }).runAt).toBeLessThan(Date.now());
 });
 
 test('a task created by the agent is detected, normalized and given a folder', async () => {
