@@ -4,7 +4,9 @@ import { SerialQueue } from '#shared/lib/async';
 import { type Fields, itemsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 
-const MAX_COPIES = 500;
+/** Enough for several large folders: a folder that doesn't fit would be downloaded again as a whole. */
+const MAX_COPIES = 10_000;
+const SAVE_DELAY_MS = 500;
 
 /** What the caller knows about the cloud file. */
 interface Version {
@@ -17,6 +19,7 @@ export class LocalCopies {
   readonly #file: string | undefined;
   readonly #queue = new SerialQueue();
   #copies: Fields[] | undefined;
+  #saveTimer: NodeJS.Timeout | undefined;
 
   /** Without a file, the copies are only remembered in memory. */
   constructor(file?: string) {
@@ -46,12 +49,16 @@ export class LocalCopies {
   }
 
   #change(change: (copies: Fields[]) => Fields[]): void {
-    const save = async () => {
-      this.#copies = change(await this.#load());
-      if (this.#file) await writeFileAtomic(this.#file, JSON.stringify(this.#copies));
-    };
-    // A lost record only costs another download.
-    this.#queue.run(save).catch(() => undefined);
+    void this.#queue.run(async () => (this.#copies = change(await this.#load())));
+    // Delayed, so that the many files of a folder share a write. A lost record only costs another download.
+    if (!this.#file || this.#saveTimer) return;
+    this.#saveTimer = setTimeout(() => void this.#save().catch(() => undefined), SAVE_DELAY_MS);
+  }
+
+  async #save(): Promise<void> {
+    this.#saveTimer = undefined;
+    const copies = await this.#queue.run(() => this.#load());
+    if (this.#file) await writeFileAtomic(this.#file, JSON.stringify(copies));
   }
 
   async #load(): Promise<Fields[]> {
