@@ -154,7 +154,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     rejectionStamp: () => safety.riskControl.rejectionStamp(),
     modelProxy: runtime.modelProxy,
     limitPermission: (conversationId, requested) => runtime.permissionLimits.limit(conversationId, requested),
-    waitForAgentRestart: () => runtime.service.waitForIdleRestart(),
+    waitForAgentRestart: () => runtime.service.waitForRestart(),
     notifications,
     windowCount: () => (shell.windowPid === undefined ? 0 : 1),
     phoneTurns: () => mirror.phoneTurns,

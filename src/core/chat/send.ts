@@ -27,7 +27,7 @@ export interface SendDeps {
   openTurns: Map<string, OpenTurn>;
   /** Lowers the profile to the user's last choice for the conversation. */
   limitPermission(conversationId: string, requested: PermissionProfile): PermissionProfile;
-  /** Resolves once a background restart of the local agent is over. */
+  /** Resolves once a restart of the local agent is over. */
   waitForAgentRestart(): Promise<void>;
   broadcast: Broadcast;
 }

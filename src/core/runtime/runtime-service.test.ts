@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { UserScope } from '#core/base';
 import type { HealthPhase, RuntimeHealth } from '#shared/agent/runtime';
+import { delay } from '#shared/lib/async';
 import { type Platform, createPlatform } from '#shell';
 import { ProvidedRuntimes } from './provided/provided-runtimes.ts';
 import { RuntimeService } from './runtime-service.ts';
@@ -230,6 +231,21 @@ test('a restart that the user did not ask for waits until no turn is open', asyn
   hasOpenTurn = false;
   await restart;
   await started('agent', 2);
+});
+
+test('a new turn waits for a restart, also while the memory sidecar is still stopping', async () => {
+  await runtime.ensureRunning();
+  const first = runtime.getAgentChild()!;
+  let turn: Promise<number | undefined> | undefined;
+  vi.spyOn(runtime.getMemory()!, 'shutdown').mockImplementationOnce(async () => {
+    await delay(1);
+    turn = runtime.waitForRestart().then(() => runtime.getAgentChild()?.pid);
+    await delay(50);
+    return true;
+  });
+  await runtime.restart();
+  expect(await turn).toBe(runtime.getAgentChild()!.pid);
+  expect(await turn).not.toBe(first.pid);
 });
 
 test('a waiting restart is dropped if the agent has restarted since', async () => {

@@ -43,7 +43,7 @@ export class RuntimeService implements AgentControl, UserArea {
   #session: Session | undefined;
   #isCloudActive = false;
   #nextCheck: NodeJS.Timeout | undefined;
-  #idleRestart: Promise<unknown> = Promise.resolve();
+  #lastRestart: Promise<unknown> = Promise.resolve();
 
   constructor(deps: RuntimeServiceDeps) {
     this.#deps = deps;
@@ -145,9 +145,7 @@ export class RuntimeService implements AgentControl, UserArea {
 
   restart(): Promise<void> {
     return this.#run(async (session) => {
-      if (!session?.processes.getAgentChild()) return;
-      await session.processes.stop();
-      await this.#startAndConnect(session);
+      if (session?.processes.getAgentChild()) await this.#stopAndStart(session);
     });
   }
 
@@ -178,16 +176,14 @@ export class RuntimeService implements AgentControl, UserArea {
       await this.#run(async (session) => {
         // Checked again, because this may have waited for another operation.
         if (!session || !isOutdated() || this.#deps.hasOpenTurn()) return;
-        const restart = session.processes.stop().then(() => this.#startAndConnect(session));
-        this.#idleRestart = restart.catch(() => undefined);
-        await restart;
+        await this.#stopAndStart(session);
       });
     }
   }
 
-  /** A new turn waits for this, so that it doesn't reach an agent that `restartWhenIdle` is stopping. */
-  async waitForIdleRestart(): Promise<void> {
-    await this.#idleRestart;
+  /** A new turn waits for this, so that it doesn't reach an agent that is being stopped. */
+  async waitForRestart(): Promise<void> {
+    await this.#lastRestart;
   }
 
   /** Rejects with the cause if the agent isn't running afterwards. */
@@ -237,6 +233,12 @@ export class RuntimeService implements AgentControl, UserArea {
     const isDown = phase === 'stopped' || phase === 'error';
     if (isDown && session.processes.msUntilStartable().agent === 0) await this.#startAndConnect(session);
     if (phase === 'connecting') this.#deps.onConnectionNeeded();
+  }
+
+  #stopAndStart(session: Session): Promise<RuntimeHealth> {
+    const restart = session.processes.stop().then(() => this.#startAndConnect(session));
+    this.#lastRestart = restart.catch(() => undefined);
+    return restart;
   }
 
   async #startAndConnect(session: Session): Promise<RuntimeHealth> {
