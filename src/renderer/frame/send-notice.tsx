@@ -13,7 +13,8 @@ export function ChatSendNotice() {
   const needsPoints = useAppStore((state) => state.chatSendNoticeCode === INSUFFICIENT_BALANCE_CODE);
   const clearChatSendNotice = useAppStore((state) => state.clearChatSendNotice);
   const isOpen = !!notice;
-  useEffect(() => (isOpen ? returnToComposer : undefined), [isOpen]);
+  // The message is back in the composer, where the user can change it.
+  useEffect(() => (isOpen ? focusComposer : undefined), [isOpen]);
   if (!notice) return null;
   if (!needsPoints) return <NoticeModal text={notice} onClose={clearChatSendNotice} />;
 
@@ -38,10 +39,4 @@ export function ChatSendNotice() {
       {notice}
     </MessageModal>
   );
-}
-
-/** The message is back in the composer, where the user can change it. */
-function returnToComposer(): void {
-  // Deferred: as its opener is gone, the closing dialog focuses the opener of an earlier one.
-  setTimeout(() => document.querySelector('[role="dialog"]') ?? focusComposer());
 }

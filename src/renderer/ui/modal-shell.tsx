@@ -19,9 +19,12 @@ export function ModalShell({ children, onClose, width, label, placement, raised 
   // Read here, since a child with `autoFocus` has the focus before the dialog looks for its opener.
   const [opener] = useState(() => document.activeElement);
   function focusOpener(): HTMLElement | boolean {
-    // Without an opener, the default is that of an earlier dialog.
     if (opener === document.body) return false;
-    return !(opener instanceof HTMLElement && opener.isConnected) || opener;
+    if (opener instanceof HTMLElement && opener.isConnected) return opener;
+    // The default after a menu is its trigger. After anything else that is gone, it would be an earlier dialog's opener.
+    const isFromOpenDialog = opener?.closest('[role="dialog"]')?.isConnected;
+    if (isFromOpenDialog || opener?.closest('[role="menu"]')) return true;
+    return document.querySelector<HTMLElement>('[data-testid="composer-input"]') ?? false;
   }
   return (
     <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
