@@ -46,7 +46,8 @@ export function Sidebar({ pageLinks, onSettings }: { pageLinks: readonly PageLin
     if (event.key.toLowerCase() !== 'n' || !event.ctrlKey || event.shiftKey || event.altKey) return;
     // Ctrl+N would otherwise open a new browser window.
     event.preventDefault();
-    startNewTask();
+    // The page behind a dialog stays.
+    if (!(event.target as Element).closest('[role="dialog"]')) startNewTask();
   });
   useEffect(() => {
     window.addEventListener('keydown', onKeyDown);
