@@ -176,5 +176,7 @@ test('a cloud file opens from its local copy and never in the browser', async ()
     dock.openPreview('c', url);
   await vi.waitUntil(() => store.getState().byConversation.c);
   expect(strip()).toEqual(['*a.md']);
+  // By then the user may have gone to another conversation.
+  expect(store.getState().collapsed).toBe(true);
   expect(openExternal.mock.calls).toEqual([[page]]);
 });

@@ -88,9 +88,8 @@ export function createDockStore(deps: DockStoreDeps): UseBoundStore<StoreApi<Doc
 
     async function openCloudFile(key: string, url: string): Promise<void> {
       const path = await deps.fetchCloudFile(key, url);
-      if (!path) return;
-      get().revealPreview();
-      get().openFile(key, path);
+      // The dock doesn't expand now, because another conversation may be on screen.
+      if (path) get().openFile(key, path);
     }
 
     return {

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { isWebPreviewTarget } from '#shared/files/preview-kinds';
 import { fileNameFromPath, fileUrlToFsPath } from '#shared/files/preview-paths';
-import { artifactOpenTarget } from '#shared/files/preview-targets';
+import { artifactOpenTarget, remoteFileUrlCandidate } from '#shared/files/preview-targets';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast, useAppStore, userSwitch } from '../store/index.ts';
 import { createDockStore } from './dock-store.ts';
@@ -70,7 +70,9 @@ function openExternal(url: string): void {
 /** Opens a path or URL for the user and expands the dock, unless it opens outside the application. */
 export function showInDock(key: string, target: string, hostPath?: string): void {
   const { revealPreview, openPreview } = useDockStore.getState();
-  if (artifactOpenTarget(target, hostPath).kind === 'file' || dockRegistry.getDockPlugin('browser')) revealPreview();
+  const place = artifactOpenTarget(target, hostPath);
+  const opensHere = place.kind === 'file' || remoteFileUrlCandidate(place.url) || dockRegistry.getDockPlugin('browser');
+  if (opensHere) revealPreview();
   openPreview(key, target, hostPath);
 }
 
