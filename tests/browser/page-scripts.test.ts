@@ -36,6 +36,10 @@ test.each([
   ['<div id="m" role="main"><a href="x"><h2>题</h2></a></div>', ['#m', 'a[href="x"]']],
   ['<div id="t" role="tab">页 <input name="a&quot;b"></div>', ['#t', 'input[name="a\\"b"]']],
   ['<p aria-hidden="true"><input></p><input style="opacity:0"><p style="opacity:0"><input id="i"></p>', ['#i']],
+  [
+    '<p><a id="b" href="">甲</a><a id="b" href="">乙</a>',
+    ['#b', 'html > body:nth-of-type(1) > p:nth-of-type(1) > a:nth-of-type(2)'],
+  ],
   ['<details><summary id="s">更多</summary><button>藏着</button></details>', ['#s']],
   [
     '<div></div><div class="card a__b"><button id="w-1234567">甲</button></div>',

@@ -31,7 +31,9 @@ function createElementRules(names: NameRules) {
     /** Reads the attribute, because a form's `id` property is its field of that name. */
     stableIdOf(element: Element): string | undefined {
       const id = element.getAttribute('id');
-      return id && !names.isGeneratedId(id) ? id : undefined;
+      if (!id || names.isGeneratedId(id)) return undefined;
+      // Many pages repeat an id, which then leads to the first element that has it.
+      return (element.getRootNode() as Document).getElementById(id) === element ? id : undefined;
     },
 
     /** The position among siblings with the same tag, from 1. A root has none. */
