@@ -45,9 +45,13 @@ test('a missing agent is reported, and the repair starts it once it is back', as
   const banner = page.getByTestId('health-banner');
   await banner.getByText('PelvoDevu 未安装').waitFor();
   await audit('missing agent');
+  await page.getByRole('navigation', { name: '页面' }).getByRole('link', { name: '技能' }).click();
+  await page.getByRole('button', { name: '已安装', exact: true }).click();
+  await page.getByText('技能列表读取失败，请重试').waitFor();
   await rename(`${program}.gone`, program);
   await banner.getByRole('button', { name: '一键修复' }).click();
   await banner.waitFor({ state: 'hidden', timeout: 15_000 });
+  await page.getByTestId('skill-card').first().waitFor();
 });
 
 test('an error in a dialog does not leave the window blank', async () => {

@@ -2,7 +2,7 @@ import { create } from 'zustand';
 import type { SkillRecord } from '#shared/skills/skills';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
-import { userSwitch } from '../store/index.ts';
+import { useHealthStore, userSwitch } from '../store/index.ts';
 
 /** Outlives the pages, so that an install that the user has left behind still shows its progress and its result. */
 export interface InstalledSkills {
@@ -37,7 +37,9 @@ export const useInstalledSkillStore = create<InstalledSkills>()((set, get) => {
     async reload() {
       const { signal } = userSwitch.user;
       const installedSkills = await zarn.skills.list().catch(() => undefined);
-      if (signal.aborted) return undefined;
+      // Without the agent the list is empty, whatever is installed.
+      const isUnknown = installedSkills?.length === 0 && useHealthStore.getState().health?.phase !== 'running';
+      if (signal.aborted || isUnknown) return undefined;
       set({ ...(installedSkills && { installedSkills }), hasFailed: !installedSkills, isLoaded: true });
       return installedSkills;
     },

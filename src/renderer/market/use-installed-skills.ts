@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import type { NavigateFunction } from 'react-router-dom';
 import { zarn } from '../bridge/zarn.ts';
 import { useAppStore, useHealthStore } from '../store/index.ts';
@@ -8,13 +8,18 @@ import { type InstalledSkills, useInstalledSkillStore } from './installed-store.
 export function useInstalledSkills(): InstalledSkills {
   const installed = useInstalledSkillStore();
   const { reload, forgetErrors } = installed;
-  const phase = useHealthStore((state) => state.health?.phase);
-  // The list is empty until the agent runs.
-  useEffect(() => void reload(), [reload, phase]);
+  const isAgentUp = useHealthStore((state) => state.health?.phase === 'running');
+  const hasAgentFailed = useHealthStore((state) => Boolean(state.health?.error));
+  const isFirst = useRef(true);
+  useEffect(() => {
+    // A request starts the agent if it has stopped. One after each stop would never let a crashing agent rest.
+    if (isAgentUp || isFirst.current) void reload();
+    isFirst.current = false;
+  }, [reload, isAgentUp]);
   // A market update changes what is installed.
   useEffect(() => zarn.skills.onUpdateStateChanged(() => void reload()), [reload]);
   useEffect(() => forgetErrors, [forgetErrors]);
-  return installed;
+  return !installed.isLoaded && hasAgentFailed ? { ...installed, isLoaded: true, hasFailed: true } : installed;
 }
 
 /** Opens a new task with the skill, and the query if there is one, in its composer. */
