@@ -176,12 +176,13 @@ test('the window stays on its page and opens web links externally', async () => 
 test('sign-in resolves with the callback URL, or null when the popup is closed', async () => {
   const { shell, browser, stop } = await start();
   const callback = 'http://localhost:28123/callback';
+  const reached = 'http://127.0.0.1:28123/callback?code=1&state=2';
   const redirect = createServer((_request, response) => {
-    response.writeHead(302, { Location: `${callback}?code=1&state=2` }).end();
+    response.writeHead(302, { Location: reached }).end();
   });
   const site = await listen(redirect);
   const never = new AbortController().signal;
-  expect(await shell.showSignIn(site.url, callback, never)).toBe(`${callback}?code=1&state=2`);
+  expect(await shell.showSignIn(site.url, callback, never)).toBe(reached);
   site.close();
 
   const form = await serve('<h1>Sign in</h1>');

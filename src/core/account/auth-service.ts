@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Log, type NetworkRoutes, formatError, maskIdentifier } from '#core/base';
+import { type Log, type NetworkRoutes, formatError, isConnectError, maskIdentifier } from '#core/base';
 import { type AuthStatus, type WebLoginState } from '#shared/account/account';
 import { errorMessage } from '#shared/lib/errors';
 import type { Platform } from '#shell';
@@ -200,7 +200,9 @@ export class AuthService {
     } catch (error) {
       // After a cancel, report the cancellation instead of the error from the aborted step.
       signal.throwIfAborted();
-      throw error;
+      if (!isConnectError(error)) throw error;
+      this.#deps.log.warn(`登录请求未送达: ${formatError(error)}`);
+      throw new Error('连接不上 Quendra 账号服务，请检查网络设置后重试', { cause: error });
     }
   }
 

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { directRoutes } from '#core/base';
 import { createPlatform } from '#shell';
 import { type Click, readLogs, setUpCloud, browserUser } from './testing/account.ts';
 
@@ -43,6 +44,15 @@ test.each<[string, Click[][], string]>([
   expect(pushes.at(-1)).toEqual({ channel: 'auth.event', payload: { phase: 'anonymous' } });
   expect(users.active).toBeNull();
   expect(await store.get('auth-session', 'default')).toBeNull();
+});
+
+test('explains a login that fails because the account service is unreachable', async () => {
+  const { handlers } = fixture.open(browserUser(['sign-in'], ['sign-in']));
+  const unreachable = Object.assign(new Error('getaddrinfo ENOTFOUND account.example'), { code: 'ENOTFOUND' });
+  const request = vi.spyOn(directRoutes, 'requestWithProxyFallback').mockRejectedValue(unreachable);
+  onTestFinished(() => request.mockRestore());
+  await expect(handlers.startLogin()).rejects.toThrow('连接不上 Quendra 账号服务，请检查网络设置后重试');
+  expect(await readLogs(fixture.dataDir)).toContain('ENOTFOUND account.example');
 });
 
 test('preserves every digit of a uid and keeps no state from the previous account', async () => {

@@ -45,7 +45,7 @@ export async function showSignIn(
 async function waitForCallback({ session }: Page, url: string, callback: string): Promise<string> {
   const reached = new Promise<string>((resolve) => {
     session.on('Fetch.requestPaused', ({ requestId, request }) => {
-      if (request.url.startsWith(`${callback}?`)) resolve(request.url);
+      if (withoutQuery(request.url) === withoutQuery(callback)) resolve(request.url);
       else session.send('Fetch.continueRequest', { requestId }).catch(() => undefined);
     });
   });
@@ -55,4 +55,9 @@ async function waitForCallback({ session }: Page, url: string, callback: string)
   // Not awaited: it would never resolve if the page redirects straight to the callback.
   session.send('Page.navigate', { url }).catch(() => undefined);
   return reached;
+}
+
+/** Writes the loopback host in one way, because the authorization server may redirect to either of its names. */
+function withoutQuery(address: string): string {
+  return address.replace(/\?.*$/, '').replace('//localhost:', '//127.0.0.1:');
 }
