@@ -86,6 +86,8 @@ test('dropped files and folders are uploaded, through a cut connection', async (
   await drop({ '资料/a.txt': 'A', '资料/内层/空.txt': '', '资料/.env': '密钥', '纪要.md': '新的' }, '资料', '纪要.md');
   await card('另存为「纪要 (1).md」').waitFor();
   await shown('已跳过 1 个以「.」开头的隐藏文件或文件夹');
+  // One for the file, and one for all folders.
+  expect(await page.getByTestId('transfer-card').count()).toBeLessThan(3);
   const names = storedDrive()
     .children(storedDrive().find('资料')!.id)
     .map(({ fileName }) => fileName);

@@ -24,6 +24,7 @@ type UploadOutcome = 'uploaded' | 'failed' | 'stopped';
 async function uploadAll(
   items: UploadItem[],
   titleOf: (progress: string | undefined, error: string) => string,
+  onBegin?: (taskId: string) => void,
 ): Promise<UploadOutcome> {
   const [first] = items;
   if (!first) return 'uploaded';
@@ -31,6 +32,7 @@ async function uploadAll(
     name: items.length > 1 ? `${items.length}个文件` : first.name || '文件',
     total: items.length,
   });
+  onBegin?.(taskId);
   let landed = 0;
   let storedName = '';
   let failure: ReturnType<typeof failureOf> | undefined;
@@ -63,10 +65,15 @@ async function uploadAll(
 const retryTitle = (progress: string | undefined) =>
   progress ? `部分文件上传失败，请重试${progress}` : '文件上传失败，请重试';
 
-function uploadFilesToCloudFolder(parentId: string, files: NamedPath[]): Promise<UploadOutcome> {
+function uploadFilesToCloudFolder(
+  parentId: string,
+  files: NamedPath[],
+  onBegin?: (taskId: string) => void,
+): Promise<UploadOutcome> {
   return uploadAll(
     files.map((file) => ({ ...file, parentId })),
     retryTitle,
+    onBegin,
   );
 }
 
@@ -138,11 +145,18 @@ export async function uploadDroppedTargets(dropped: File[]): Promise<void> {
   const problems: string[] = [];
   const hidden: string[] = [];
   let hasFailedFiles = false;
+  let folderCard = '';
+
+  /** Keeps the finished cards of many small folders from piling up. */
+  function replaceFolderCard(taskId: string): void {
+    if (folderCard) cards.drop(folderCard);
+    folderCard = taskId;
+  }
 
   /** Returns false once the whole drop has to stop. */
   async function upload(parentId: string, { files, folders }: Targets, depth: number): Promise<boolean> {
     if (signal.aborted) return false;
-    const outcome = await uploadFilesToCloudFolder(parentId, files);
+    const outcome = await uploadFilesToCloudFolder(parentId, files, depth > 0 ? replaceFolderCard : undefined);
     if (outcome === 'stopped') return false;
     hasFailedFiles ||= outcome === 'failed';
     for (const { name, path } of folders) {
