@@ -11,6 +11,7 @@ import { errorMessage } from '#shared/lib/errors';
 import { type FilesPageEntry, fileTypeGroupMimeTypes, type TypeGroup, withEntries } from '../entries.ts';
 
 const CLOUD_FILTER_MAX_PAGES = 5;
+const REFRESH_MAX_PAGES = 10;
 const LOCAL_PAGE_SIZE = 100;
 const LOCAL_FAILED = '读取对话产物失败';
 
@@ -96,24 +97,33 @@ export function createBrowsing(zarn: Pick<ZarnApi, 'cloudFiles' | 'files'>, show
     else set({ result: page });
   }
 
-  /** A search reads several pages at once, so that sorting covers more than the first. */
-  async function loadFolder(): Promise<void> {
+  /**
+   * A search reads several pages at once, so that sorting covers more than the first. With `heldRows`, the new list
+   * isn't shown before it is as long as the old one, so that the user keeps their place.
+   */
+  async function loadFolder(heldRows = 0): Promise<void> {
     const isCurrent = beginRequest('list');
     const { id } = currentFolder();
     const { keyword, mimeTypes } = filters();
-    const maxPages = keyword || mimeTypes ? CLOUD_FILTER_MAX_PAGES : 1;
+    const isFiltered = !!(keyword || mimeTypes);
+    const heldPages = Math.min(Math.ceil(heldRows / DRIVE_LIST_PAGE_SIZE), REFRESH_MAX_PAGES);
+    const maxPages = Math.max(isFiltered ? CLOUD_FILTER_MAX_PAGES : 1, heldPages);
     set({ isLoading: true, isLoadingMore: false, filterNote: '' });
     let cursor: string | undefined;
-    for (let count = 0; count === 0 || (cursor && count < maxPages); count += 1) {
+    let result: CloudFileListPage | undefined;
+    for (let count = 1; count === 1 || (cursor && count <= maxPages); count += 1) {
       const page = await list(id, cursor);
       if (!isCurrent()) return;
-      if (count === 0) set({ result: page });
-      else append(page);
       cursor = page.nextCursor ?? undefined;
+      if (!result) result = page;
+      else if (page.ok) result = { ...page, entries: withEntries(result.entries, page.entries) };
+      if (cursor && count < heldPages) continue;
+      set({ result });
+      if (count > 1 && !page.ok) append(page);
     }
     const read = maxPages * DRIVE_LIST_PAGE_SIZE;
     const filterNote =
-      cursor && maxPages > 1 ? `已加载前 ${read} 条匹配结果，继续滚动可加载更多（时间排序对这 ${read} 条生效）` : '';
+      cursor && isFiltered ? `已加载前 ${read} 条匹配结果，继续滚动可加载更多（时间排序对这 ${read} 条生效）` : '';
     set({ isLoading: false, filterNote });
   }
 
@@ -176,7 +186,7 @@ export function createBrowsing(zarn: Pick<ZarnApi, 'cloudFiles' | 'files'>, show
 
     /** Loads the current folder and the usage again. */
     refreshCloud(): void {
-      void loadFolder();
+      void loadFolder(get().result?.entries.length);
       void loadUsage();
     },
 
