@@ -24,6 +24,7 @@ const PAGES: Record<string, string> = {
   '/window':
     "document.write('<h1>打开</h1>'); onclick = () => { open('/visited'); setTimeout(() => post('still here')); }",
   '/download': "location.href = '/file'; setTimeout(() => post('still here'), 300)",
+  '/paper': "location.href = '/pdf'; setTimeout(() => post('still here'), 1000)",
   '/confirm': "post(confirm('删除？') ? '删除了' : '留下了')",
   '/hang': "post('stuck'); for (;;);",
   '/alerts': "post('stuck'); for (;;) alert('又一个');",
@@ -51,6 +52,7 @@ beforeAll(async () => {
   site = createServer((request, response) => {
     visited.push(request.url!);
     if (request.url === '/file') return void response.setHeader('Content-Disposition', 'attachment').end('x');
+    if (request.url === '/pdf') return void response.setHeader('Content-Type', 'application/pdf').end('%PDF-1.4');
     response.setHeader('Content-Type', 'text/html; charset=utf-8').end(`<script>${PAGES[request.url!] ?? ''}</script>`);
   });
   site.listen(0, '127.0.0.1');
@@ -138,6 +140,9 @@ test('blocks external navigation, popups and downloads', async () => {
   opener.command({ type: 'mouse', action: 'mouseReleased', ...click });
   expect(await opener.message()).toBe('still here');
   expect(await (await visit('/download')).message()).toBe('still here');
+  const paper = await visit('/paper');
+  await paper.event('download');
+  expect(await paper.message()).toBe('still here');
   expect(visited).not.toContain('/visited');
   expect(await readdir(dir)).toEqual(['profile']);
 });

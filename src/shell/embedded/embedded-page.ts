@@ -262,6 +262,7 @@ export class EmbeddedPage {
     request,
     responseStatusCode,
     responseErrorReason,
+    responseHeaders = [],
   }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { target, partition, sites, openExternal } = this.#deps;
     const { session, targetId } = target;
@@ -272,6 +273,12 @@ export class EmbeddedPage {
       const isMissing = responseErrorReason === 'Failed' && url.startsWith('file:');
       const errorDescription = isMissing ? 'ERR_FILE_NOT_FOUND' : responseErrorReason;
       this.#emit({ type: 'fail', errorDescription, isMainFrame, url });
+    }
+    // The browser's PDF viewer doesn't run in a partition, and would leave an empty page.
+    if (isMainFrame && responseHeaders.some(isPdfType)) {
+      this.#emit({ type: 'download' });
+      await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      return;
     }
     const isResponse = responseErrorReason !== undefined || responseStatusCode !== undefined;
     if (isMainFrame && !isResponse) {
@@ -315,6 +322,9 @@ export class EmbeddedPage {
     });
   }
 }
+
+const isPdfType = ({ name, value }: Protocol.Fetch.HeaderEntry) =>
+  name.toLowerCase() === 'content-type' && /^application\/pdf\b/i.test(value);
 
 /** Hides the host binding from the page's own scripts, so that only `script` can use it. */
 function withHost(script: string): string {
