@@ -31,6 +31,8 @@ import { Transfers } from './transfers.ts';
 
 const DRIVE_UPLOAD_BAD_REQUEST = '没有指定要上传的文件';
 const MISSING_ID = '缺少文件 id';
+/** Far above the downloader's default, since the user must get back whatever they have uploaded. */
+const MAX_DOWNLOAD_BYTES = 64 * 1024 ** 3;
 
 interface CloudFilesServiceOptions extends DriveNetwork, DriveTokenSources, ProgressOptions {
   /** Must not reject. */
@@ -64,7 +66,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
   const provider = createDriveCloudFilesProvider(reading);
   const uploader = createDriveUploader(options);
   const copies = new LocalCopies(options.copiesFile);
-  const downloader = createCloudFileDownloader({ ...options, agentProvider });
+  const downloader = createCloudFileDownloader({ ...options, agentProvider, maxBytes: MAX_DOWNLOAD_BYTES });
   const download = createDriveDownload({ ...reading, copies, downloader });
   const uploads = new Transfers(options.signal);
   const downloads = new Transfers(options.signal);
