@@ -1,5 +1,5 @@
 import type { Log } from '#core/base';
-import type { FrameworkService, PendingChatSend, PendingChatSends } from '#core/frameworks';
+import { type FrameworkService, type PendingChatSend, type PendingChatSends, unlessCancelled } from '#core/frameworks';
 import type { WorkspaceRunLocks, WorkspaceService } from '#core/workspaces';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { ChatMessage, ChatSendOptions, OpenTurn } from '#shared/chat/chat';
@@ -78,7 +78,7 @@ export function createSend(deps: SendDeps) {
       send.check();
     }
 
-    if (mode === 'local') await deps.waitForAgentRestart();
+    if (mode === 'local') await unlessCancelled(deps.waitForAgentRestart(), control.signal);
     send.check();
 
     const permissionProfile = deps.limitPermission(conversationId, options.permissionProfile);

@@ -19,7 +19,7 @@ const withoutModeration: TurnModeration = {
   endRun: () => {},
 };
 
-function setUp(moderation: TurnModeration = withoutModeration) {
+function setUp(moderation: TurnModeration = withoutModeration, waitForAgentRestart = async () => {}) {
   const steps: string[] = [];
   const shown: unknown[] = [];
   const billing: TurnBilling = {
@@ -73,7 +73,7 @@ function setUp(moderation: TurnModeration = withoutModeration) {
     aux: { autoTitle: async () => {} },
     sends: new PendingChatSends(),
     limitPermission: (_conversationId, requested) => requested,
-    waitForAgentRestart: async () => {},
+    waitForAgentRestart,
   });
   const sink = createEventSink(turns);
   return { steps, shown, held, framework, chat, sink };
@@ -151,6 +151,20 @@ test('abort reaches the agent while the send is in flight', async () => {
   accept();
   await expect(sending).rejects.toThrow('任务已取消');
   expect(steps).toContain('agent stopped');
+  expect(steps).toContain('bill FAILED');
+});
+
+test('abort takes effect at once while the agent restarts', async () => {
+  let reach = () => {};
+  const reached = new Promise<void>((resolve) => (reach = resolve));
+  const { steps, chat } = setUp(withoutModeration, () => {
+    reach();
+    return new Promise(() => {});
+  });
+  const sending = chat.send('c', '你好', options);
+  await reached;
+  await chat.abort('c');
+  await expect(sending).rejects.toThrow('任务已取消');
   expect(steps).toContain('bill FAILED');
 });
 
