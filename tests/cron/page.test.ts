@@ -1,5 +1,6 @@
 import { readFile, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import type { PhoneLink } from '../../dev/cloud/phone/page/phone-link.ts';
@@ -93,6 +94,14 @@ test('a run shows in the history and leads to its conversation, where a question
   await audit('history');
   await run.click();
   await page.getByTestId('chat-user').filter({ hasText: '汇总昨天的新文件' }).waitFor();
+  // Leaving at once is not undone, even if the code of the next page loads slowly.
+  await page.route('**/experts-page*.js', async (route) => {
+    await delay(3000);
+    await route.continue();
+  });
+  await page.getByRole('navigation', { name: '页面' }).getByRole('link', { name: '专家' }).click();
+  await page.getByRole('heading', { name: '专家中心' }).waitFor();
+  await page.goBack();
 
   await ask(page, '结果再短一点');
   await expect

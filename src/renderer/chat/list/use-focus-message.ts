@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router-dom';
 import { fieldsOf, textOf } from '#shared/lib/fields';
 import { type ChatTurn, findTurnByMessageId } from '../../chat-model/turns.ts';
@@ -32,7 +32,17 @@ export function useFocusMessage({ conversationId, view, turns, isSyncing, stopFo
   const turn = findTurnByMessageId(turns, messageId);
   const turnId = turn?.id;
   const isQuestion = turn?.user?.id === messageId;
-  const finish = useEffectEvent(() => void navigate(pathname, { replace: true }));
+  const isShown = useRef(false);
+  const finish = useEffectEvent(() => void (isShown.current && navigate(pathname, { replace: true })));
+
+  // While the code of the next page loads, React hides this page but keeps its other effects. Clearing the state then
+  // would take the user back.
+  useLayoutEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
 
   useEffect(() => {
     if (!messageId || turnId || isSyncing || paging?.loading) return;
