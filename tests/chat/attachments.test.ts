@@ -162,6 +162,40 @@ test('spreadsheet cells are pasted as text, by key and from the edit menu', asyn
   await expect.poll(() => input().textContent()).toBe('甲\t乙甲\t乙');
 });
 
+test('a pasted path does not open the skill menu, so that Enter sends it', async () => {
+  await copyPicture('打开 /home/a.txt');
+  await press('Control+v');
+  await expect.poll(() => input().textContent()).toBe('打开 /home/a.txt');
+  await press('Enter');
+  await page.getByTestId('chat-user').filter({ hasText: '/home/a.txt' }).waitFor();
+});
+
+test('cutting nothing, dragging a selection and choosing a skill twice leave the text and its chips alone', async () => {
+  async function chooseSkill(): Promise<void> {
+    await page.getByTestId('composer-add').click();
+    await page.getByRole('menuitem', { name: '技能' }).click();
+    await page.getByRole('option', { name: '会议纪要' }).click();
+  }
+  await page.keyboard.type('整理会议室的录音');
+  await press('Control+x');
+  await chooseSkill();
+  await chip('会议纪要').waitFor();
+  const written = await input().textContent();
+
+  await press('Shift+ArrowLeft');
+  const { x, y } = (await chip('会议纪要').boundingBox())!;
+  await page.mouse.move(x + 10, y + 10);
+  await page.mouse.down();
+  await page.mouse.move(x - 60, y + 10, { steps: 10 });
+  await page.mouse.up();
+  await press('Control+a');
+  await chooseSkill();
+  await page.getByRole('dialog', { name: '选择技能' }).waitFor({ state: 'detached' });
+  expect(await input().textContent()).toBe(written);
+  expect(written).toBe('整理会议室的录音会议纪要');
+  expect(await chip('会议纪要').count()).toBe(1);
+});
+
 test('an oversized file says why it failed and keeps the draft; removing it leaves the file on disk', async () => {
   await page.keyboard.type('解压');
   await drop('太大.zip');

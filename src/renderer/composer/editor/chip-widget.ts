@@ -27,6 +27,11 @@ export class ChipWidget extends WidgetType {
     return other.chip === this.chip && other.#upload === this.#upload;
   }
 
+  /** The editor must see a drag that begins on a chip, so that it can refuse it. */
+  override ignoreEvent({ type }: Event): boolean {
+    return type !== 'dragstart';
+  }
+
   override destroy(root: HTMLElement): void {
     watches.get(root)?.();
   }

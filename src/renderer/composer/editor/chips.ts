@@ -57,9 +57,14 @@ export const chipSupport: Extension = [
   chipsField,
   invertedEffects.of((transaction) => deletedChips(transaction).map((deleted) => addChip.of(deleted))),
   EditorView.atomicRanges.of(({ state }) => state.field(chipsField).marks),
-  EditorView.clipboardOutputFilter.of((text, state) =>
-    state.selection.main.empty ? text.replaceAll(CHIP_CHARACTER, '') : selectedText(state),
-  ),
+  EditorView.clipboardOutputFilter.of((_text, state) => selectedText(state)),
+  // A chip would be dropped as its name, or not at all, so only a selection of plain text can be dragged.
+  EditorView.domEventHandlers({
+    dragstart: (_event, { state }) => {
+      const { empty, from, to } = state.selection.main;
+      return empty || chipsIn(state, from, to).length > 0;
+    },
+  }),
   // The category chip stays first, so the caret cannot move in front of it.
   EditorState.transactionFilter.of((transaction) => {
     const isBeforeCategory =

@@ -1,4 +1,4 @@
-import { history, historyKeymap, standardKeymap } from '@codemirror/commands';
+import { deleteCharBackwardStrict, history, historyKeymap, standardKeymap } from '@codemirror/commands';
 import { type Extension, Transaction } from '@codemirror/state';
 import { EditorView, keymap, type ViewUpdate } from '@codemirror/view';
 import {
@@ -46,8 +46,12 @@ export class ComposerEditor {
       extensions: [
         EditorView.updateListener.of((update) => update.docChanged && !this.#isShowingDraft && this.#saveEdit(update)),
         options.extensions,
+        // Without a selection, the editor would copy or cut the whole line.
+        EditorView.domEventHandlers({ copy: hasNoSelection, cut: hasNoSelection }),
         chipSupport,
         history(),
+        // The standard Backspace removes several leading spaces at once, as in program code.
+        keymap.of([{ key: 'Backspace', run: deleteCharBackwardStrict, shift: deleteCharBackwardStrict }]),
         keymap.of([...historyKeymap, ...standardKeymap]),
         EditorView.lineWrapping,
       ],
@@ -66,6 +70,7 @@ export class ComposerEditor {
   insertChips(chips: Chip[], range: { from: number; to: number } = this.view.state.selection.main): void {
     const present = new Set(this.#shown.chips.map(chipKey));
     const fresh = chips.filter((chip) => !present.has(chipKey(chip)));
+    if (fresh.length === 0) return;
     this.view.dispatch(replaceWith(range, { text: '', chips: fresh.map((chip) => ({ ...chip, offset: 0 })) }));
   }
 
@@ -138,6 +143,10 @@ export class ComposerEditor {
       .map(({ position }) => ({ from: position, to: position + 1 }));
     this.view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) });
   }
+}
+
+function hasNoSelection(_event: Event, { state }: EditorView): boolean {
+  return state.selection.main.empty;
 }
 
 function filesMissingFrom(content: DraftContent, other: DraftContent) {

@@ -35,16 +35,18 @@ export function useMentions(editor: EditorRef, conversationId: string | undefine
     // The text of a composition is not final. `followComposedText` runs when it is.
     if (view.compositionStarted) return;
     const token = getMentionContextAtCaret(edited);
-    if (['input', 'delete', 'undo', 'redo'].some(happened)) return follow(happened('input'));
+    if (['input', 'delete', 'undo', 'redo'].some(happened)) {
+      return follow({ typing: happened('input'), pasted: happened('input.paste') });
+    }
     // Moving the caret closes a menu but never opens one.
     const isInToken = token && isSameMentionToken(menu?.token ?? state.silence?.token, token);
     if (!isInToken && state !== NO_MENTION) close();
   }
 
-  function follow(typing: boolean): void {
+  function follow(input: { typing: boolean; pasted?: boolean }): void {
     const token = editor.current ? getMentionContextAtCaret(editor.current.view.state) : undefined;
     if (!token || isComposerInCloud(useAppStore.getState(), conversationId)) return close();
-    setState((current) => followCaret(current, { token, typing, skills: allSkills.entries }));
+    setState((current) => followCaret(current, { ...input, token, skills: allSkills.entries }));
     setHighlight(0);
   }
 
@@ -110,7 +112,8 @@ export function useMentions(editor: EditorRef, conversationId: string | undefine
     onHighlight: setHighlight,
     onEditorUpdate,
     /** Waits a frame, because the editor reads the composed text after the event. */
-    followComposedText: () => void requestAnimationFrame(() => editor.current?.view.hasFocus && follow(true)),
+    followComposedText: () =>
+      void requestAnimationFrame(() => editor.current?.view.hasFocus && follow({ typing: true })),
     onQueryChange,
     onKeyDown,
     selectSkill,
