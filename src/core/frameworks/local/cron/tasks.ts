@@ -73,13 +73,14 @@ export class ScheduledTasks {
     const folder = await this.#ensureFolder(Date.now());
     let created: GatewayCronJobRow;
     try {
-      created = await rpc.create(params);
+      created = await rpc.create({ ...params, ...folder });
     } catch (error) {
       if (folder) await this.#releaseFolder(folder.workspace_id);
       throw error;
     }
-    // The gateway accepts a folder only for a job that exists. Without it, the task is still usable.
-    const row = folder ? await rpc.update(created.id, { ...folder }).catch(() => created) : created;
+    // A gateway may accept a folder only for a job that exists. Without one, the task is still usable.
+    const lacksFolder = folder && created.workspace_id !== folder.workspace_id;
+    const row = lacksFolder ? await rpc.update(created.id, { ...folder }).catch(() => created) : created;
     const { scope = 'my-pc', source = 'manual' } = input;
     return this.#record(row, { scope, source, ...(folder && { workspaceId: folder.workspace_id }) });
   }
