@@ -23,7 +23,7 @@ export function DocxPreview({ buffer }: { buffer: ArrayBuffer }) {
     renderDocx(buffer).then(
       ({ element, pageWidth }) => {
         if (!isCurrent) return;
-        for (const type of ['click', 'auxclick']) {
+        for (const type of ['click', 'auxclick'] as const) {
           element.addEventListener(type, (event) => handlePreviewLinkClick(event, element));
         }
         shadow.replaceChildren(element);

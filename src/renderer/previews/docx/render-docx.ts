@@ -9,7 +9,7 @@ const PIXELS_PER_POINT = 96 / 72;
 const PAGE_STYLE = `
   .docx-wrapper { padding: 16px 0 4px; background: none; line-height: normal; color-scheme: light; }
   .docx-wrapper > section.docx { margin-bottom: 12px; box-shadow: 0 0 0 1px var(--border); }
-  a[href] { cursor: pointer; }
+  a { cursor: pointer; }
 `;
 
 /** Returns the pages, not yet attached, and the width of the widest one in pixels. */

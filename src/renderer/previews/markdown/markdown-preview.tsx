@@ -22,7 +22,8 @@ export function MarkdownPreview({ text, path, workspaceId, conversationId, openP
     <div className={viewer.scroller} tabIndex={0}>
       <article className={styles.page}>
         <MarkdownComponentsContext value={components}>
-          <MemoMarkdown text={text} isGrowing={false} />
+          {/* Windows programs often write a byte-order mark, which would hide the mark of a first heading. */}
+          <MemoMarkdown text={text.replace(/^\uFEFF/, '')} isGrowing={false} />
         </MarkdownComponentsContext>
       </article>
     </div>

@@ -29,9 +29,10 @@ test.each([
         },
       },
       workspaces: {
+        // A very large folder keeps returning the last offset.
         listDirectory: async ({ offset }) =>
           offset
-            ? { ok: true, entries: [{ name: 'a.txt', kind: 'file', relativePath: 'a.txt' }] }
+            ? { ok: true, entries: [{ name: 'a.txt', kind: 'file', relativePath: 'a.txt' }], nextOffset: 1 }
             : { ok: true, entries: [{ name: 'images', kind: 'directory', relativePath: 'images' }], nextOffset: 1 },
       },
     },

@@ -75,6 +75,8 @@ async function findEntryKind({ zarn }: OpenLinkDeps, { workspaceId, conversation
     if (!listing?.ok) break;
     const entry = listing.entries.find((one) => one.name.toLowerCase() === name.toLowerCase());
     if (entry) return entry.kind;
+    // The listing of a very large folder stops advancing.
+    if (listing.nextOffset === offset) break;
     offset = listing.nextOffset;
   }
   return undefined;
