@@ -28,6 +28,8 @@ test.each([
   ['<ul><li><p style="x">a</p></li></ul><p></p><p></p><p></p><p>b</p>', '• a\n\nb'],
   ['<p>&lt;word&gt; &amp;amp;</p>', '<word> &amp;'],
   ['<p> </p>', ''],
+  ['<p>\u3000\u3000甲 </p><p>\u3000</p>', '\u3000\u3000甲\n\u3000'],
+  ['<p>\u3000</p>', ''],
 ])('the notes %s become plain text', (html, text) => {
   expect(noteHtmlToText(html)).toBe(text);
 });

@@ -70,9 +70,11 @@ export function noteHtmlToText(html: string | undefined): string {
     .replace(/<\/p>/gi, '\n')
     .replace(/<[^<>]*>/g, '');
   const lines = normalizeLineBreaks(decodeHtmlEntities(marked)).split('\n');
-  return lines
-    .map((line) => line.trim())
+  const text = lines
+    // The wide spaces that indent Chinese text stay.
+    .map((line) => line.replace(/^[ \t]+|[ \t]+$/g, ''))
     .join('\n')
     .replace(/\n{3,}/g, '\n\n')
-    .trim();
+    .replace(/^\n+|\n+$/g, '');
+  return text.trim() && text;
 }
