@@ -1,7 +1,7 @@
 import { expect, it, test } from 'vitest';
 import type { ChatMessage } from '#shared/chat/chat';
 import type { ChatRun } from './run.ts';
-import { assignPersistedTurnRuns, groupConversationTurns, liveRunForTurn } from './turns.ts';
+import { assignPersistedTurnRuns, findTurnByMessageId, groupConversationTurns, liveRunForTurn } from './turns.ts';
 
 const message = (id: string, text = id, marks: Partial<ChatMessage> = {}): ChatMessage => ({
   id,
@@ -87,10 +87,19 @@ test.each<[string, boolean, ChatMessage[], Partial<ChatRun>]>([
   expect(liveRunForTurn(turn, live, true)).toBe(shows ? live : undefined);
 });
 
-test('an earlier turn shows only its own run, and only while that is running', () => {
+test('an earlier turn shows only its own run, until its answer is among the messages', () => {
   const [turn] = groupConversationTurns([question]);
-  const runs = [run, { ...run, ...ended }, { ...run, userMessageId: 'b:user' }];
-  expect(runs.map((live) => liveRunForTurn(turn!, live, false))).toEqual([run, undefined, undefined]);
+  const endedRun = { ...run, ...ended };
+  const runs = [run, endedRun, { ...run, userMessageId: 'b:user' }];
+  expect(runs.map((live) => liveRunForTurn(turn!, live, false))).toEqual([run, endedRun, undefined]);
+  const [answered] = groupConversationTurns([question, message('a:assistant', '答案')]);
+  expect(liveRunForTurn(answered!, endedRun, false)).toBeUndefined();
+});
+
+test('the latest answer is found by its id before it is among the messages', () => {
+  const turns = groupConversationTurns([question]);
+  expect(findTurnByMessageId(turns, 'a:assistant')).toBe(turns[0]);
+  expect(findTurnByMessageId(turns, 'b:assistant')).toBeUndefined();
 });
 
 test('a content-safety notice does not count as an answer', () => {

@@ -70,10 +70,13 @@ function sameTurn(a: ChatTurn, b: ChatTurn): boolean {
 export function findTurnByMessageId(turns: readonly ChatTurn[], messageId: string | undefined): ChatTurn | undefined {
   const wanted = messageId?.trim();
   if (!wanted) return undefined;
-  return turns.find(
+  const found = turns.find(
     ({ id, user, responses }) =>
       id === wanted || user?.id === wanted || responses.some((response) => response.id === wanted),
   );
+  // The latest answer is shown from its run until the history is read again.
+  const questionId = userIdSiblingOfAssistant(wanted);
+  return found ?? (questionId === undefined ? undefined : turns.find(({ user }) => user?.id === questionId));
 }
 
 export function turnAnswer(turn: ChatTurn): string {
@@ -105,12 +108,13 @@ const SAME_START_MS = 5000;
 
 /** Returns the run to display in a turn. */
 export function liveRunForTurn(turn: ChatTurn, run: ChatRun | undefined, isLastTurn: boolean): ChatRun | undefined {
-  // The phone can ask while an earlier turn is still running.
-  if (!run || !isLastTurn) return isRunActive(run) && run.userMessageId === turn.user?.id ? run : undefined;
-  if (!turn.user?.id.trim()) return run;
+  if (!run) return undefined;
+  if (isLastTurn && !turn.user?.id.trim()) return run;
   const isActive = isRunActive(run);
   const isIdle = !isActive && !runWaitsForUser(run);
   if (isIdle && (run.settledRunId || hasCommittedFinalReply(turn, run))) return undefined;
+  // The phone can ask while an earlier turn is still running. Its answer is only in the run until history is read.
+  if (!isLastTurn || !turn.user) return run.userMessageId === turn.user?.id ? run : undefined;
   const userMessageId = run.userMessageId.trim();
   if (userMessageId === turn.user.id && !userMessageId.startsWith('unknown-')) return run;
   const syncId = run.syncInteractionId?.trim();

@@ -72,7 +72,7 @@ function ChatView({ conversationId }: { conversationId: string }) {
           <div className={styles.column}>
             <Messages conversationId={conversationId} turns={turns} isOpening={isOpening} />
             <footer className={styles.foot}>
-              <DockedApproval conversationId={conversationId} lastTurn={turns.at(-1)} />
+              <DockedApproval conversationId={conversationId} turns={turns} />
               <ChatInput conversationId={conversationId} />
             </footer>
           </div>

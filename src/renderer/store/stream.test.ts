@@ -56,3 +56,15 @@ it('shows a file that arrives after a scheduled run has ended', async () => {
   const answer = await handOverLate(turn);
   expect(state().messages[id]).toContainEqual(expect.objectContaining(answer));
 });
+
+it('shows the answer of a phone turn that ends beside a turn of this window', async () => {
+  const { core, state, id } = await openTask();
+  await state().sendMessage('一');
+  const own = core.lastTurn(id).emit({ type: 'delta', text: '写' });
+  new ScriptedTurn(core, 'phone', id, '二', { permissionProfile: 'default' })
+    .store({ type: 'delta', text: '手机的答案' })
+    .emit({ type: 'done' });
+  await vi.advanceTimersByTimeAsync(20);
+  expect(JSON.stringify(state().messages[id])).toContain('手机的答案');
+  expect(state().runs[id]).toMatchObject({ runId: own.runId, output: '写' });
+});

@@ -81,7 +81,11 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
       // The verdict may come after the next turn has begun, when the answer is only in the message list.
       get().rememberRiskRedaction(conversationId, { requestId: runId, taskId: runId, remind: event.error });
     }
+    const run = get().runs[conversationId];
+    // A phone turn that ran beside this window's own turn was not followed, so read its answer from history.
+    const isUnseen = runId && run && ![run.runId, run.syncInteractionId].includes(runId) && !runs.hasEnded(runId);
     applyToRun(event);
+    if (isUnseen) void get().rereadConversationMessages(conversationId);
     if (event.type === 'done') shareSyncId(conversationId);
   }
 
