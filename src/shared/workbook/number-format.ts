@@ -35,7 +35,35 @@ function quoteLiterals(format: string): string {
   );
 }
 
-export function safeNumberFormat(format: string, value: number, date1904: boolean): string {
+const WEEKDAYS = '日一二三四五六';
+/** Whatever the library gets wrong. Most formats have none of it. */
+const LOCAL = /!|a{3}|\[(?:\$-|DBNum)|[0#?](?:\\|"|!)\.[^,;]*,/i;
+
+/** Writes Chinese notations in the way that the library knows: weekdays, "!" before a literal, and marks of a language. */
+function withoutLocalNotation(format: string, value: number, date1904: boolean): string {
+  const weekday = WEEKDAYS[serialToUtcDate(value, date1904).getUTCDay()];
+  return format
+    .replace(/^\[\$-F800\][^;]*/i, 'yyyy"年"m"月"d"日"')
+    .replace(/^\[\$-F400\][^;]*/i, 'h:mm:ss')
+    .replace(/^(\[\$-0*804\][^;]*?)dddd/i, '$1aaaa')
+    .replace(/"[^"]*"|\\.|\[(?:\$-|DBNum)[^\]]*\]|!(.)|a{3,4}/gi, (token, literal?: string) => {
+      if (literal) return `\\${literal}`;
+      // The library would show a "$" for it.
+      if (token.startsWith('[')) return '';
+      return /^a/i.test(token) ? `"${token.length === 4 ? '星期' : ''}${weekday}"` : token;
+    });
+}
+
+export function safeNumberFormat(code: string, number: number, date1904: boolean): string {
+  if (!LOCAL.test(code)) return formatNumber(code, number, date1904);
+  const format = withoutLocalNotation(code, number, date1904) || 'General';
+  // `0\.0,` shows 123456 as 12.3, in units of 10,000. The library shows 1.23.
+  const [, digits, commas] = /([0#?](?:\\\.|"\.")[0#?]+)(,+)/.exec(format) ?? [];
+  if (!digits || !commas) return formatNumber(format, number, date1904);
+  return formatNumber(format.replaceAll(digits + commas, digits), number / 1000 ** commas.length, date1904);
+}
+
+function formatNumber(format: string, value: number, date1904: boolean): string {
   const attempt = (code: string) => {
     try {
       return SSF.format(code, value, { date1904 });

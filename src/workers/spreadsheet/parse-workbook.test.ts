@@ -23,6 +23,10 @@ test.each([
   ['yyyy.mm.dd', '<v>45000</v>', '2023.03.15'],
   ['[h]:mm', '<v>1.5</v>', '36:00'],
   [31, '<v>45000</v>', '2023年3月15日'],
+  ['0\\.0,&quot;万&quot;', '<v>123456</v>', '12.3万'],
+  ['[$-804]#,##0.00', '<v>1200</v>', '1,200.00'],
+  ['[$-804]aaaa;@', '<v>45352</v>', '星期五'],
+  ['[$-F800]dddd\\,\\ mmmm\\ dd\\,\\ yyyy', '<v>45352</v>', '2024年3月1日'],
   [0, '<f>1+1</f><v>0</v>', '0'],
   [0, '<f>NOSUCH()</f>', '=NOSUCH()'],
   [2, '<f>6*7</f>', '42.00'],
@@ -35,6 +39,12 @@ test.each([
 test('a stored empty text is a result, but an empty value without a type is not', async () => {
   const rows = [['<c t="str"><f>NOSUCH()</f><v/></c>', '<c><f>6*7</f><v></v></c>']];
   expect((await parse([{ rows }])).texts).toEqual(['', '42']);
+});
+
+test('a date of the strict format is shown as that date', async () => {
+  const styles = '<cellXfs><xf/><xf numFmtId="14"/></cellXfs>';
+  const rows = [['<c s="1" t="d"><v>2024-03-01</v></c>']];
+  expect((await parse([{ rows }], { styles })).texts).toEqual(['2024/3/1']);
 });
 
 test('a stored 0 is no result if the file asks to be calculated', async () => {

@@ -46,7 +46,8 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
 
   streamXml(xml, {
     open(name, attributes, parents) {
-      readSetting(chart, name, attributes);
+      // Axes and legend entries can be deleted too.
+      if (name !== 'delete' || parents.at(-1) === 'dLbls') readSetting(chart, name, attributes);
       if (name === 'ser') parsed.push({ series: { categories: [], values: [] }, references: {}, hasFill: false });
       else if (name === 'valAx') valueAxes++;
       else if (name === 'title' && parents.at(-1) === 'chart') hasAutomaticTitle = true;
@@ -57,13 +58,15 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
     },
     close(name, content, parents) {
       const text = content.trim();
-      if (!text || !['t', 'v', 'f'].includes(name)) return;
-      if (name !== 'f' && parents.includes('title')) {
+      const isTitle = name !== 'f' && parents.includes('title');
+      if (!['t', 'v', 'f'].includes(name) || !(isTitle ? content : text)) return;
+      if (isTitle) {
         // A scatter chart has two value axes, and the first is the horizontal one.
         const isScatterX = chart.type === 'scatter' && valueAxes === 1 && parents.includes('valAx');
         const isCategory = isScatterX || parents.includes('catAx') || parents.includes('dateAx');
         const key = isCategory ? 'categoryAxisTitle' : parents.includes('valAx') ? 'valueAxisTitle' : 'title';
-        chart[key] = (chart[key] ?? '') + text;
+        // A title in several formats has a blank at the end of a piece.
+        chart[key] = ((chart[key] ?? '') + content).trimStart() || undefined;
         return;
       }
       const current = openSeries(parents);

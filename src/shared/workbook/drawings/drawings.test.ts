@@ -38,6 +38,13 @@ test.each([
   expect(parseChart(xml, []).title).toBe(title);
 });
 
+test('a removed axis leaves the data labels, and a title in pieces keeps its blanks', () => {
+  const title = '<title><tx><rich><r><t>Sales </t></r><r><t>2024</t></r></rich></tx></title>';
+  const plot = '<barChart><dLbls><showVal val="1"/></dLbls></barChart><valAx><delete val="1"/></valAx>';
+  const chart = parseChart(`<chart>${title}<plotArea>${plot}</plotArea></chart>`, []);
+  expect(chart).toMatchObject({ title: 'Sales 2024', dataLabels: { showValue: true } });
+});
+
 test('grouped categories keep their own names', () => {
   const level = (...names: string[]) =>
     `<lvl>${names.map((name, index) => `<pt idx="${index}"><v>${name}</v></pt>`).join('')}</lvl>`;

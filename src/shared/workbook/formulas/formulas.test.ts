@@ -62,6 +62,7 @@ test.each([
   ['SUM(OFFSET(S2!C1,1,0,2))', 30],
   ['INDIRECT("S2!C"&3)', 20],
   ['VLOOKUP("华北",S2!A1:C5,3,FALSE)', 0],
+  ['LENB("ab中文")', 6],
   ['LOOKUP(2,1/(S2!A2:A5="华东"),S2!B2:B5)', 'B2'],
   ['_xlfn.XLOOKUP("西",S2!A2:A5,S2!C2:C5,"无")', '无'],
   ['_xlfn.XLOOKUP(15,S2!C2:C4,S2!A2:A4,,-1)', '华东'],
@@ -84,6 +85,7 @@ test.each([
   // A plain formula sees only the cell in its own row.
   ['S2!B1:B5&"!"', '产品!'],
   ['S2!C2:C5*2', '#VALUE!'],
+  ['VLOOKUP(S2!A:A,S2!A1:C5,3,FALSE)', '数量'],
   ['SUM(IF(S2!A2:A5="华东",S2!C2:C5))', '#VALUE!'],
 ])('%s gives %s', async (formula, expected) => {
   expect(await evaluate({ rows: [[`=${formula}`]] }, { rows: SALES })).toBe(expected);

@@ -16,7 +16,8 @@ import {
 } from './aggregates.ts';
 import { broadcast, isMatrix } from './arrays.ts';
 import { isExcelErrorCode } from './error-codes.ts';
-import { OWN_FUNCTIONS, chooseBranch, datePart, summarizeIf } from './own-functions.ts';
+import { hlookup, match, vlookup, xlookup } from './lookup.ts';
+import { OWN_FUNCTIONS, chooseBranch, datePart, lookingUp, summarizeIf } from './own-functions.ts';
 import { index, indirect, offset } from './references.ts';
 
 const { FormulaError } = FormulaParser;
@@ -163,9 +164,13 @@ export function createFunctionTables(date1904: boolean) {
       CHOOSE: (_: Context, ...args: unknown[]) => choose(...args),
       IF: chooseBranch,
       INDEX: index,
+      HLOOKUP: lookingUp(hlookup),
       INDIRECT: indirect,
+      MATCH: lookingUp(match),
       OFFSET: offset,
       SUMIF: summarizeIf(sum),
+      VLOOKUP: lookingUp(vlookup),
+      XLOOKUP: lookingUp(xlookup),
     },
   };
 }

@@ -15,7 +15,7 @@ import {
 } from './aggregates.ts';
 import { broadcast, intersect, isMatrix } from './arrays.ts';
 import { overMatches, parseOperand } from './criteria.ts';
-import { hlookup, lookup, match, vlookup, xlookup } from './lookup.ts';
+import { lookup, match } from './lookup.ts';
 import { applyOperator } from './operators.ts';
 import { resizedLike } from './references.ts';
 
@@ -42,26 +42,35 @@ function remainder(value: unknown, divisor: unknown): unknown {
   return b === 0 ? NO_VALUES : a - b * Math.floor(a / b);
 }
 
+/** In Chinese editions, a Chinese character counts as two bytes. */
+const byteLength = (text: unknown) => String(text ?? '').replace(/[^\0-\xff]/g, '  ').length;
+
 /** The library's versions know no wildcards or dates in conditions, and its lookups fail on blank cells. */
 export const OWN_FUNCTIONS: Record<string, SheetFunction> = {
   AVERAGEIFS: (values, ...pairs) => overMatches(values, pairs, summarizing(average)),
   COUNTIF: (values, condition) => overMatches(values, [values, condition], (matches) => matches.length),
   COUNTIFS: (...pairs) => overMatches(pairs[0], pairs, (matches) => matches.length),
-  HLOOKUP: hlookup,
   HYPERLINK: (address, text) => text ?? address,
   LARGE: ranked(-1),
+  LENB: byteLength,
   LOOKUP: lookup,
-  MATCH: match,
   MAXIFS: (values, ...pairs) => overMatches(values, pairs, summarizing(largest)),
   MINIFS: (values, ...pairs) => overMatches(values, pairs, summarizing(smallest)),
   MOD: remainder,
   SMALL: ranked(1),
   SUMIFS: (values, ...pairs) => overMatches(values, pairs, summarizing(sum)),
   SUMPRODUCT: sumOfProducts,
-  VLOOKUP: vlookup,
-  XLOOKUP: xlookup,
   XMATCH: (wanted, list, mode) => match(wanted, list, mode === undefined || mode === '' ? 0 : -Number(mode)),
 };
+
+/** A lookup for a whole column, as in VLOOKUP(A:A,…), looks for the value in the formula's own row. */
+export const lookingUp =
+  (find: SheetFunction) =>
+  (context: Context, ...args: unknown[]): unknown => {
+    const [wanted, ...rest] = args.map(unwrapFormulaArgument);
+    const { row, col: column, isArray } = context.position;
+    return find(isMatrix(wanted) && !isArray ? intersect(wanted, { row, column }) : wanted, ...rest);
+  };
 
 export const summarizeIf =
   (summarize: (values: unknown[]) => unknown) =>

@@ -27,7 +27,7 @@ export function stripWorkbookDrawings(archive: WorkbookArchive, outline: Workboo
   copy(outline.partPath('styles'), 'xl/styles.xml', tidyStyles);
   copy(outline.partPath('sharedStrings'), 'xl/sharedStrings.xml', dropExtensions);
   for (const [index, { path }] of outline.sheets.entries())
-    copy(path, `xl/worksheets/sheet${index + 1}.xml`, tidySheet);
+    copy(path, `xl/worksheets/sheet${index + 1}.xml`, (xml) => tidySheet(withSerialDates(xml, outline.date1904)));
   return zipSync(files, { level: 0 });
 }
 
@@ -73,6 +73,18 @@ export const EMPTY_RESULT = '\ufdd0';
 function markEmptyResults(xml: string): string {
   const empty = /(\st="str"[^<>]*><f(?:[^<>]*\/>|[^<>]*>[^<]*<\/f>))<v(?: ?\/>|><\/v>)/g;
   return xml.replace(empty, `$1<v>${EMPTY_RESULT}</v>`);
+}
+
+/** Files in the strict format have dates such as "2024-03-01", of which the library would read only the year. */
+function withSerialDates(xml: string, date1904: boolean): string {
+  if (!/\st=["']d["']/.test(xml)) return xml;
+  return xml.replace(
+    /(<c\s[^<>]*?)\st=["']d["']([^<>]*>\s*<v>)([^<]+)/g,
+    (cell, start: string, end: string, text: string) => {
+      const days = Date.parse(text.includes('T') ? text.replace(/Z?$/, 'Z') : text) / 86_400_000;
+      return Number.isNaN(days) ? cell : start + end + (days + (date1904 ? 24_107 : 25_569));
+    },
+  );
 }
 
 function tidySheet(xml: string): string {
