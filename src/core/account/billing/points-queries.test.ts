@@ -11,7 +11,7 @@ import { nextSnapshot } from './snapshot.ts';
 test.each<[string, unknown, number]>([
   ['a number', { privilegeDetail: 300 }, 300],
   ['grouped digits', { privilegeDetail: ['剩余点数：1,200', '剩余: 12.5'] }, 1212.5],
-  ['a numeric string', { privilegeDetail: '1,200' }, 1200],
+  ['numeric strings', { privilegeDetail: ['1,200', '1200.5', '至2025.12.31'] }, 2400.5],
   ['a date', { privilegeDetail: '有效期至2025-12-31 23:59:59' }, 0],
   ['a number in a sentence', { privilegeDetail: ['每月赠送1,300点', '2025年12月31日到期', '至20251231'] }, 1300],
   ['a total beside the remaining points', { privilegeDetail: ['总量：500', '剩余点数：300'] }, 300],

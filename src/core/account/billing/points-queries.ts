@@ -198,7 +198,9 @@ export function sumPrivilegeDetailPoints(packages: unknown): number {
     .reduce<number>((sum, points) => sum + (points ?? 0), 0);
 }
 
-const DATE_OR_TIME = /\d{4}[-/.年]\d{1,2}(?:[-/.月]\d{1,2})?|\b20\d{6}(?:\d{6})?\b|\d{1,2}:\d{2}(?::\d{2})?/g;
+/** With points, only a whole date counts, because "1200.5" is a number. */
+const DATE_OR_TIME =
+  /\d{4}[-/年]\d{1,2}(?:[-/月]\d{1,2})?|\d{4}\.\d{1,2}\.\d{1,2}|\b20\d{6}(?:\d{6})?\b|\d{1,2}:\d{2}(?::\d{2})?/g;
 
 /** Returns the numbers in a line that doesn't say what they count, without those of a date. */
 function numbersInLine(line: unknown): (number | undefined)[] {
