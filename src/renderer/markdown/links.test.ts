@@ -17,6 +17,11 @@ test.each([
   ['https://a.example/x#y', 'https://a.example/x#y'],
   ['out/%E5%AD%A3%E6%8A%A5.md#L3', 'out/季报.md'],
   ['file:///C:/out/a%20b.docx', 'C:\\out\\a b.docx'],
+  ['C#%E5%85%A5%E9%97%A8.docx', 'C#入门.docx'],
+  ['%E5%91%A8%E6%8A%A5#3.docx', '周报#3.docx'],
+  ['README#install', 'README'],
+  ['README.md:12', 'README.md'],
+  ['C:%5Cout%5Ca.ts:12:5', 'C:\\out\\a.ts'],
   // Opening a network path would send the user's credentials to that host.
   ['file://host/share/a.docx', undefined],
   ['file:////host/share/a.docx', undefined],

@@ -13,10 +13,16 @@ export function linkFromText(code: string): TextLink | undefined {
   return label && href ? { href, text: label } : undefined;
 }
 
+/** A "#" may also be part of the file's name, as in "C#.docx". */
+const FRAGMENT = /(?<=\.[a-z][a-z\d]{0,7})#.*$|#[^.]*$/is;
+/** Coding agents add the line to a file's name, as in "main.ts:12". */
+const LINE_NUMBER = /(?<=\.[a-z][a-z\d]{0,7}):\d+(?::\d+)?$/i;
+
 /** Returns the web address or the local path that a link opens in the dock, if it opens there. */
 export function dockLinkTarget(href: string): string | undefined {
   if (/^https?:\/\//i.test(href)) return href;
-  const path = fileUrlToFsPath(href) ?? decodePath(href.replace(/#.*$/s, ''));
+  if (href.startsWith('#')) return undefined;
+  const path = (fileUrlToFsPath(href) ?? decodePath(href.replace(FRAGMENT, ''))).replace(LINE_NUMBER, '');
   const hasScheme = /^[a-z][a-z\d+.-]*:/i.test(path) && !isWindowsPath(path);
   return !path || hasScheme || isNetworkPath(path) ? undefined : path;
 }

@@ -26,12 +26,28 @@ test.each([
   ['[[1]](https://a.example) [报告 [终稿]](a.md)', '<link:[1]> <link:报告 [终稿]>'],
   ['结论[^1]', '结论<footnote_mark:1>'],
   ['![一张 *图*](a.png)', '<image:一张 图>'],
+  ['保存到 C:\\w\\.out\\a.docx 和 D:\\(旧)报告.docx', '保存到 C:\\w\\.out\\a.docx 和 D:\\(旧)报告.docx'],
   ['\\[注] 未审计', '[注] 未审计'],
   ['一<br>二 `<br>`', '一<hardbreak:>二 <code_inline:<br>>'],
   ['一\n二', '一<softbreak:>二'],
 ])('%s', (text, expected) => {
   const [paragraph] = buildNodes(markdown.parse(text, {}));
   expect(outline(paragraph!.children)).toBe(expected);
+});
+
+const addressOf = (text: string) => {
+  const link = markdown.parseInline(text, {})[0]?.children?.find(({ type }) => type === 'link_open');
+  return link && decodeURIComponent(String(link.attrGet('href')));
+};
+
+test.each([
+  ['[报告](C:\\Users\\wang wu\\报告.docx)', 'C:\\Users\\wang wu\\报告.docx'],
+  ['[x](C:\\Users\\w\\.out\\_a (1).docx)，完成', 'C:\\Users\\w\\.out\\_a (1).docx'],
+  ['[年度 报告.docx](年度 报告.docx)', '年度 报告.docx'],
+  ['[a](x.docx "标题")', 'x.docx'],
+  ['[a](第 1 章)', undefined],
+])('%s links to %s', (text, href) => {
+  expect(addressOf(text)).toBe(href);
 });
 
 function toHtml(text: string): string {

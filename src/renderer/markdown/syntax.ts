@@ -23,6 +23,17 @@ export const markdown = new MarkdownIt({ breaks: true, linkify: true }).use(cjkF
 const isAllowedByDefault = markdown.validateLink;
 markdown.validateLink = (url) => /^file:/i.test(url) || isAllowedByDefault(url);
 
+// Agents link to files by their plain paths. The standard ends a path at its first blank and reads "\." as ".".
+const PLAIN_PATH = /(?:[^()<>"\n]|\([^()<>"\n]*\))+(?=\))/y;
+const parseLinkDestination = markdown.helpers.parseLinkDestination;
+markdown.helpers.parseLinkDestination = (text, start, max) => {
+  PLAIN_PATH.lastIndex = start;
+  const path = PLAIN_PATH.exec(text)?.[0] ?? '';
+  const isPlainPath = /^[a-z]:[\\/]/i.test(path) || /^\S.* .*\.[a-z][a-z\d]{0,7}$/i.test(path);
+  if (!isPlainPath || PLAIN_PATH.lastIndex > max) return parseLinkDestination(text, start, max);
+  return { ok: true, pos: start + path.length, str: path.trimEnd() };
+};
+
 // Chinese text may follow a bare URL without a space, so the URL ends at the first non-ASCII character.
 const ADDRESS = /^\/\/(?:[!#-&*-;=?-Z_a-z~]|\([!#-&*-;=?-Z_a-z~]*\))+(?<![.,;:!?*_~])/;
 markdown.linkify.add('http:', { validate: ADDRESS }).add('//', null).add('ftp:', null);
@@ -43,6 +54,7 @@ markdown.core.ruler.before('inline', 'growing_end', ({ env, tokens }: { env: Mar
 });
 markdown.inline.ruler.after('link', 'footnote_mark', readFootnoteMark);
 markdown.inline.ruler.before('autolink', 'line_break', readLineBreak);
+markdown.inline.ruler.before('escape', 'path_separator', readPathSeparator);
 markdown.block.ruler.before('reference', 'footnote', readFootnote);
 
 /** Parses the inline content of one block again, now that the text's link definitions are known. */
@@ -74,6 +86,18 @@ function readFootnoteMark(state: StateInline, silent: boolean): boolean {
   if (!mark) return false;
   state.push('footnote_mark', 'sup', 0).content = mark[1]!;
   state.pos += mark[0].length;
+  return true;
+}
+
+const LONGEST_PATH = 260;
+
+/** Keeps the backslash before a folder such as ".out" in a Windows path. The standard reads "\." as ".". */
+function readPathSeparator(state: StateInline, silent: boolean): boolean {
+  const { src, pos } = state;
+  if (src[pos] !== '\\' || !/[!#-)+-.;=@[\]^_`{}~]/.test(src[pos + 1] ?? '')) return false;
+  if (!/(?<![a-z])[a-z]:(?:\\[^\\\s]*)*$/i.test(src.slice(Math.max(0, pos - LONGEST_PATH), pos))) return false;
+  if (!silent) state.pending += src.slice(pos, pos + 2);
+  state.pos += 2;
   return true;
 }
 

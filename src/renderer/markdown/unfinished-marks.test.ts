@@ -13,6 +13,7 @@ test.each([
   ['用 `a**b` 和', '用 `a**b` 和'],
   ['2**10\n后文', '2**10\n后文'],
   ['见 [季报](https://a.exa', '见 季报'],
+  ['见 [季报](C:\\wang wu\\季', '见 季报'],
   ['见 [季报](https://a.example)', '见 [季报](https://a.example)'],
 ])('%s', (words, closed) => {
   expect(withClosedMarks(words)).toBe(closed);

@@ -3,7 +3,7 @@
  * until their closing delimiter arrives.
  */
 export function withClosedMarks(words: string): string {
-  const text = words.replace(/!?\[([^[\]]*)\]\([^()\s]*$/, '$1');
+  const text = words.replace(/!?\[([^[\]]*)\]\((?:[^()\s]*|[a-z]:\\[^()\n]*)$/i, '$1');
   const mark = ['`', '**'].find((each) => isOpen(text, each));
   // A trailing "*" may be the first half of "**".
   if (!mark) return text.replace(/(?<!\*)\*$/, '');
