@@ -1,5 +1,5 @@
-import { readdir } from 'node:fs/promises';
 import { fileNameFromPath, isNetworkPath, normalizePreviewPath } from '#shared/files/preview-paths';
+import { readWithoutLinks } from './browse/folder-page.ts';
 import type { FolderRules } from './paths.ts';
 
 const MAX_BASENAME_DIRS = 2000;
@@ -79,7 +79,7 @@ export async function findWorkspaceFileByBasename(
   for (const root of collectRoots(folders, roots)) {
     const queue = [{ dir: root, depth: 0 }];
     for (const { dir, depth } of queue.values()) {
-      const entries = await readdir(dir, { withFileTypes: true }).catch(() => []);
+      const entries = await readWithoutLinks(dir).catch(() => []);
       const found = entries.find((entry) => entry.isFile() && key(entry.name) === wanted);
       if (found) return folders.path.join(dir, found.name);
       if (depth === MAX_BASENAME_DEPTH) continue;

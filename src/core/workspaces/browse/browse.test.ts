@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FolderRules } from '../paths.ts';
 import { parseClipboardFilePaths } from './clipboard-paths.ts';
 import { FileWatchService } from './file-watch.ts';
+import { withoutLink } from './folder-page.ts';
 import { LocalDisk } from './local-disk.ts';
 import { listCloudSandboxArtifacts } from './sandbox-artifacts.ts';
 import { searchWorkspaceFiles } from './search.ts';
@@ -52,6 +53,17 @@ test('does not list, enter or search symlinks that leave the workspace', async (
   expect(await listWorkspaceDirectory(folders, root, '')).toEqual({ ok: true, entries: [] });
   expect(await listWorkspaceDirectory(folders, root, 'out')).toEqual({ ok: false, error: '路径无效' });
   expect(await searchWorkspaceFiles(folders, root, 'key')).toEqual({ ok: true, entries: [] });
+});
+
+test('recognises files and folders that the system lists as symlinks', async () => {
+  await put('synced.docx');
+  await mkdir(join(root, 'synced'));
+  await symlink('synced.docx', join(root, 'link.docx'));
+  const kinds = ['synced.docx', 'synced', 'link.docx', 'gone'].map(async (name) => {
+    const entry = await withoutLink({ name }, root);
+    return entry && (entry.isFile() ? 'file' : 'folder');
+  });
+  expect(await Promise.all(kinds)).toEqual(['file', 'folder', undefined, undefined]);
 });
 
 test('reports a missing or unreadable folder', async () => {

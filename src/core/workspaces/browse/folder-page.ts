@@ -1,5 +1,6 @@
 import type { Dirent, Stats } from 'node:fs';
-import { opendir, stat } from 'node:fs/promises';
+import { lstat, opendir, readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { FolderPage, PageOptions } from '#shared/files/files';
 import { errorCode } from '#shared/lib/errors';
 import { FirstInOrder, compareNames } from './order.ts';
@@ -44,6 +45,27 @@ export async function pageOf<Entry>(
   const entries = (await Promise.all(page.map(describe))).filter((entry) => entry !== undefined);
   const isMore = names.hasMore || end < ordered.length;
   return isMore ? { ok: true, entries, nextOffset: start + page.length, truncated: true } : { ok: true, entries };
+}
+
+type PlainEntry = Pick<Dirent, 'name' | 'isFile' | 'isDirectory'>;
+
+/**
+ * Returns the entry with its real type, and undefined for a symlink. The type in a folder's listing can be wrong on
+ * Windows: what a cloud drive has synced is listed as symlinks, and a link to a folder may be listed as a folder.
+ */
+export async function withoutLink({ name }: Pick<Dirent, 'name'>, folder: string): Promise<PlainEntry | undefined> {
+  const stats = await lstat(join(folder, name)).catch(() => undefined);
+  return stats && !stats.isSymbolicLink() ? Object.assign(stats, { name }) : undefined;
+}
+
+/** Reads a folder, leaving out its symlinks. */
+export async function readWithoutLinks(folder: string): Promise<PlainEntry[]> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  if (!entries.some((entry) => entry.isSymbolicLink())) return entries;
+  const checked = await Promise.all(
+    entries.map((entry) => (entry.isSymbolicLink() ? withoutLink(entry, folder) : entry)),
+  );
+  return checked.filter((entry) => entry !== undefined);
 }
 
 export function clampLimit(limit: number | undefined, largest: number): number {

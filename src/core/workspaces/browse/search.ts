@@ -1,9 +1,9 @@
-import { type Dirent, lstat } from 'node:fs';
-import { readdir, realpath } from 'node:fs/promises';
+import { lstat } from 'node:fs';
+import { realpath } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import type { FileSearchResult, FoundFile } from '#shared/files/files';
 import type { FolderRules } from '../paths.ts';
-import { clampLimit, fileFacts, friendlyError } from './folder-page.ts';
+import { clampLimit, fileFacts, friendlyError, readWithoutLinks } from './folder-page.ts';
 import { FirstInOrder, compareNames } from './order.ts';
 import { SKIP_DIR_NAMES } from './workspace-directory.ts';
 
@@ -91,12 +91,12 @@ export async function scan(root: string, maxEntries: number, visit: (hit: Hit) =
     for (let start = 0; start < level.length; start += FOLDER_CONCURRENCY) {
       const batch = level.slice(start, start + FOLDER_CONCURRENCY);
       // Skip unreadable folders instead of failing the scan.
-      const read = (folder: string) => readdir(root + folder, { withFileTypes: true }).catch((): Dirent[] => []);
+      const read = (folder: string) => readWithoutLinks(root + folder).catch(() => []);
       for (const [index, entries] of (await Promise.all(batch.map(read))).entries()) {
         const folder = batch[index]!;
         for (const entry of entries) {
           const { name } = entry;
-          if (entry.isSymbolicLink() || SKIP_DIR_NAMES.has(name)) continue;
+          if (SKIP_DIR_NAMES.has(name)) continue;
           seen += 1;
           if (seen > maxEntries) return false;
           if (entry.isFile()) visit({ name, folder, depth });

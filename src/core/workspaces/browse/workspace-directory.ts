@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import type { DirectoryListing, PageOptions } from '#shared/files/files';
 import type { FolderRules } from '../paths.ts';
-import { fileFacts, friendlyError, pageOf } from './folder-page.ts';
+import { fileFacts, friendlyError, pageOf, withoutLink } from './folder-page.ts';
 
 /** Tool and system folders, hidden from listings and search. */
 export const SKIP_DIR_NAMES = new Set([
@@ -45,9 +45,11 @@ export async function listWorkspaceDirectory(
     if (!folders.same(folder, realRoot) && !folders.isInside(folder, realRoot)) return REFUSED;
 
     return await pageOf(folder, page, {
-      isShown: (entry) =>
-        (entry.isDirectory() || entry.isFile()) && !/^(?:\.|~\$)/.test(entry.name) && !SKIP_DIR_NAMES.has(entry.name),
-      kindOf: async (entry) => (entry.isDirectory() ? 'directory' : 'file'),
+      isShown: ({ name }) => !/^(?:\.|~\$)/.test(name) && !SKIP_DIR_NAMES.has(name),
+      async kindOf(entry) {
+        const found = entry.isFile() ? entry : await withoutLink(entry, folder);
+        return found?.isDirectory() ? 'directory' : found?.isFile() ? 'file' : undefined;
+      },
       async describe({ name, kind }) {
         const entry = { name, relativePath: path ? `${path}/${name}` : name, kind };
         if (kind === 'directory') return entry;
