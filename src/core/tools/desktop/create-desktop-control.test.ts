@@ -38,6 +38,11 @@ test('the host that a skill brings along runs only if the skill was signed, and 
 
   const { pid } = starts()[0]!;
   await whileUnused('another-skill', async () => expect(platform.isAlive(pid)).toBe(true));
-  await whileUnused('pelvodevu-computer-use-win', () => expect.poll(() => platform.isAlive(pid)).toBe(false));
+  await whileUnused('pelvodevu-computer-use-win', async () => {
+    const onRefreshed = vi.fn();
+    void refresh().then(onRefreshed);
+    await expect.poll(() => platform.isAlive(pid)).toBe(false);
+    expect(onRefreshed).not.toHaveBeenCalled();
+  });
   await expect.poll(starts, { timeout: 15_000 }).toHaveLength(2);
 });

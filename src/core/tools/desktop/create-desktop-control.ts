@@ -74,8 +74,12 @@ export function createDesktopControl(deps: DesktopControlDeps) {
    */
   async function whileUnused<T>(slug: string, change: () => Promise<T>): Promise<T> {
     if (slug !== DESKTOP_SKILL) return change();
-    await refreshes.run(async () => service?.shutdownHost());
-    return change().finally(refresh);
+    // In the queue, so that a refresh can't start the host again during the change.
+    const changed = refreshes.run(async () => {
+      await service?.shutdownHost();
+      return change();
+    });
+    return changed.finally(refresh);
   }
 
   const userArea: UserArea = {
