@@ -191,9 +191,9 @@ export class RuntimeService implements AgentControl, UserArea {
     return this.#run(async () => {
       const session = this.#requireSession();
       report({ message: '正在停止本地服务', percent: 10 });
-      await session.processes.stop();
-      report({ message: '正在重新启动本地服务', percent: 40 });
-      const { phase, error } = await this.#startAndConnect(session);
+      const { phase, error } = await this.#stopAndStart(session, () =>
+        report({ message: '正在重新启动本地服务', percent: 40 }),
+      );
       if (phase !== 'connecting') throw new Error(error ?? '本地服务未能启动');
       report({ message: '本地服务已恢复', percent: 100 });
     });
@@ -235,8 +235,11 @@ export class RuntimeService implements AgentControl, UserArea {
     if (phase === 'connecting') this.#deps.onConnectionNeeded();
   }
 
-  #stopAndStart(session: Session): Promise<RuntimeHealth> {
-    const restart = session.processes.stop().then(() => this.#startAndConnect(session));
+  #stopAndStart(session: Session, onStopped = () => {}): Promise<RuntimeHealth> {
+    const restart = session.processes
+      .stop()
+      .then(onStopped)
+      .then(() => this.#startAndConnect(session));
     this.#lastRestart = restart.catch(() => undefined);
     return restart;
   }
