@@ -20,7 +20,10 @@ export function assignTurnRunOutcomes(
 ): (ChatRunOutcome | undefined)[] {
   const assigned = turns.map((): ChatRunOutcome | undefined => undefined);
   const leftOver: ChatRunOutcome[] = [];
-  for (const row of rows) {
+  const userIds = new Set(turns.map(({ userId }) => userId));
+  const rank = (row: ChatRunOutcome) => (userIds.has(row.userMessageId) ? 0 : 1);
+  // A row that only resembles a turn must not take the place of the turn's own row.
+  for (const row of rows.toSorted((a, b) => rank(a) - rank(b))) {
     const index = bestTurn(row, turns, assigned);
     if (index === undefined) leftOver.push(row);
     else assigned[index] = row;
@@ -54,6 +57,8 @@ function bestTurn(
 function scoreOutcome(turn: OutcomeTurn, row: ChatRunOutcome): 0 | 40 | 50 | 80 | 100 {
   if (!turn.userCreatedAt) return 0;
   if (turn.userId && turn.userId === row.userMessageId) return 100;
+  // An answered turn with the same text is often the second attempt after a failure, so only its id counts.
+  if (turn.hasResponse) return 0;
   const gap = createdGap(turn.userCreatedAt, row);
   if (gap > CREATED_AT_RELAXED_MS) return 0;
   const asked = turnText(turn.userText);

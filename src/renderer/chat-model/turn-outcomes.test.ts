@@ -107,6 +107,18 @@ test.each<[string, ChatRunOutcome[], OutcomeTurn[], (number | undefined)[]]>([
     [undefined],
   ],
   [
+    'an answered turn with the same text is a later attempt',
+    [row()],
+    [turn({ userCreatedAt: 1_030_000, hasResponse: true })],
+    [undefined],
+  ],
+  [
+    "a row that only resembles a turn leaves it to the turn's own row",
+    [row({ userMessageId: 'r0:user' }), row()],
+    [turn({ userId: 'r1:user' })],
+    [1],
+  ],
+  [
     'two leftover rows stay unassigned',
     [row({ userText: '甲' }), row({ userText: '乙' })],
     [turn({ userText: '别的', userCreatedAt: 1_060_000 })],
