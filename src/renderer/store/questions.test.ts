@@ -122,3 +122,20 @@ it('restores pending questions after a reload and drops resolved ones', async ()
   core.lastTurn(id).emit({ type: 'hitl-resolved', interruptId: 'b', kind: 'approval' });
   expect(waiting()).toEqual([]);
 });
+
+it('shows the questions of one turn one after another', async () => {
+  const { core, state, id } = await openTask();
+  await state().sendMessage('并行调研');
+  for (const name of ['q1', 'q2']) {
+    const prompt: AskUserPrompt = { id: name, conversationId: id, status: 'pending', questions: [], createdAtMs: 5 };
+    core.prompts.push(prompt);
+    core.lastTurn(id).emit({ type: 'ask-user', prompt });
+  }
+  const shown = () => state().runs[id]?.askUser?.id;
+  await state().refreshQuestions();
+  expect(shown()).toBe('q2');
+  await state().resolveAskUser('q2', []);
+  expect(shown()).toBe('q1');
+  await state().resolveAskUser('q1', []);
+  expect([shown(), state().runs[id]?.hitlResuming]).toEqual([undefined, true]);
+});

@@ -72,7 +72,11 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
         if (!open.has(id) && origin !== 'mobile-mirror') endQuestion(context, run.conversationId, id);
       }
     }
-    for (const event of listed) if (!shown.has(questionOf(event).id)) attachQuestion(context, event);
+    for (const event of listed) {
+      // A run shows one question at a time. The next one follows when it is answered.
+      const isBehindAnother = event.type === 'ask-user' && get().runs[event.conversationId]?.askUser;
+      if (!shown.has(questionOf(event).id) && !isBehindAnother) attachQuestion(context, event);
+    }
   }
 
   function logHitlRefreshFailure(type: QuestionEvent['type'], error: unknown): void {
@@ -148,6 +152,8 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
       endQuestion(context, conversationId, promptId);
       const summon = get().expertSummonNavigation;
       if (isSummoning && summon) set({ expertSummonNavigation: { ...summon, accepted: true } });
+      // Sub-agents that work side by side may each have asked something.
+      await refreshAskUser();
     } catch (error) {
       if (signal.aborted) return;
       if (isSummoning) set({ expertSummonNavigation: undefined });
