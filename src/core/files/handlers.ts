@@ -79,6 +79,13 @@ export class UserFiles implements UserArea {
     const { platform, prefs, log, shell, share, workspaces, artifacts, resolveConversationProjectDir, safety } =
       this.#deps;
     const cloudFiles = () => this.#deps.frameworks().cloudFiles;
+    const isKnownShare = async (path: string) => {
+      const known = await workspaces.list().catch(() => []);
+      return this.#folders.isPathUnderRoots(
+        path,
+        known.map(({ hostPath }) => hostPath),
+      );
+    };
     const { readPreview, readEditorFile, writeEditorFile } = new OpenFiles({
       folders: this.#folders,
       log,
@@ -105,9 +112,9 @@ export class UserFiles implements UserArea {
         this.#admissions.admitPaths(picked);
         return picked.map((path) => ({ name: basename(path), path }));
       },
-      openPath: (path) => openLocalPath(platform, path),
-      showInFolder: async (path) => platform.showInFolder(await requireLocalFile(platform, path)),
-      stat: async (path) => ({ ok: await isLocalFile(path) }),
+      openPath: (path) => openLocalPath(platform, path, isKnownShare),
+      showInFolder: async (path) => platform.showInFolder(await requireLocalFile(platform, path, isKnownShare)),
+      stat: async (path) => ({ ok: await isLocalFile(path, isKnownShare) }),
       pathForDrop: (file) => shell.localPathOf(file),
       admitPaths: (paths) => this.#admissions.admitPaths(paths),
       readClipboardFiles: async () => parseClipboardFilePaths(await platform.readClipboardUriList()),

@@ -20,6 +20,9 @@ test('hands the desktop only an absolute, existing, local path', async () => {
   }
   await openLocalPath(platform, home);
   expect(platform.openPath.mock.calls).toEqual([[home]]);
+  // POSIX resolves the network form to the local folder.
+  await openLocalPath(platform, `/${home}`, async (share) => share === `/${home}`);
+  expect(platform.openPath).toHaveBeenCalledTimes(2);
 });
 
 test("adds a sandbox's deliverables to the listing, except those that a conversation has", async () => {

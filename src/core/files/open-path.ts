@@ -3,9 +3,19 @@ import { ZarnError } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { isNetworkPath } from './admissions.ts';
 
+/** Whether a path on a network share is in a folder that the user has chosen as a workspace. */
+export type ShareCheck = (path: string) => Promise<boolean>;
+
+const refuseShares: ShareCheck = async () => false;
+
 /** The desktop would also act on an option, a URL or a network share, and the path may come from the agent. */
-export async function openLocalPath(platform: Pick<Platform, 'path' | 'openPath'>, path: string): Promise<void> {
-  if (!platform.path.isAbsolute(path) || isNetworkPath(path)) throw new ZarnError('路径无效', 'INVALID_PATH');
+export async function openLocalPath(
+  platform: Pick<Platform, 'path' | 'openPath'>,
+  path: string,
+  isKnownShare = refuseShares,
+): Promise<void> {
+  const isAllowed = platform.path.isAbsolute(path) && (!isNetworkPath(path) || (await isKnownShare(path)));
+  if (!isAllowed) throw new ZarnError('路径无效', 'INVALID_PATH');
   const resolved = platform.path.resolve(path);
   const found = await stat(resolved).catch((error: unknown) => {
     throw new ZarnError('文件或文件夹不存在', 'PATH_NOT_FOUND', { cause: error });
@@ -15,13 +25,18 @@ export async function openLocalPath(platform: Pick<Platform, 'path' | 'openPath'
 }
 
 /** Returns the normalized path of a regular local file, and throws for anything else. */
-export async function requireLocalFile({ path: paths }: Pick<Platform, 'path'>, path: string): Promise<string> {
-  if (paths.isAbsolute(path) && (await isLocalFile(path))) return paths.resolve(path);
+export async function requireLocalFile(
+  { path: paths }: Pick<Platform, 'path'>,
+  path: string,
+  isKnownShare?: ShareCheck,
+): Promise<string> {
+  if (paths.isAbsolute(path) && (await isLocalFile(path, isKnownShare))) return paths.resolve(path);
   throw new ZarnError('文件不存在', 'PATH_NOT_FOUND');
 }
 
-/** True only for a regular file. A network path is never touched. */
-export async function isLocalFile(path: string): Promise<boolean> {
-  const found = isNetworkPath(path) ? undefined : await stat(path).catch(() => undefined);
+/** True only for a regular file. An unknown network share is never touched. */
+export async function isLocalFile(path: string, isKnownShare = refuseShares): Promise<boolean> {
+  if (isNetworkPath(path) && !(await isKnownShare(path))) return false;
+  const found = await stat(path).catch(() => undefined);
   return found?.isFile() ?? false;
 }

@@ -37,10 +37,15 @@ export class FolderRules {
     return resolved === this.path.parse(resolved).root;
   }
 
+  /** Whether the folder is a whole drive. The top folder of a network share is not, but "\\?\C:\" is. */
+  isDrive(folder: string): boolean {
+    return this.isRoot(folder) && !/^\\\\[^?.]/.test(this.path.resolve(folder));
+  }
+
   /** Whether the target is one of the roots or inside one. Drive roots are ignored. */
   isPathUnderRoots(target: string, roots: string[]): boolean {
     return roots.some(
-      (root) => root.trim() !== '' && !this.isRoot(root) && (this.same(target, root) || this.isInside(target, root)),
+      (root) => root.trim() !== '' && !this.isDrive(root) && (this.same(target, root) || this.isInside(target, root)),
     );
   }
 

@@ -21,7 +21,7 @@ function wslToWindowsPath({ path: rules }: FolderRules, path: string): string | 
 }
 
 function collectRoots(folders: FolderRules, roots: string[]): string[] {
-  const named = roots.map((root) => root.trim()).filter((root) => root && !folders.isRoot(root));
+  const named = roots.map((root) => root.trim()).filter((root) => root && !folders.isDrive(root));
   const usable = named.map((root) => folders.path.resolve(root));
   return usable.filter((root, index) => usable.findIndex((other) => folders.same(other, root)) === index);
 }

@@ -87,7 +87,7 @@ export class FileLocator {
     const key = this.#folders.key(folder);
     const read = async () => {
       const files = new Map<string, string>();
-      if (this.#folders.isRoot(folder)) return files;
+      if (this.#folders.isDrive(folder)) return files;
       await scan(`${folder}${this.#folders.path.sep}`, MAX_SEARCHED_ENTRIES, (hit) => {
         const name = this.#nameKey(hit.name);
         if (!files.has(name)) files.set(name, this.#folders.path.join(folder, hit.folder, hit.name));

@@ -178,6 +178,9 @@ test('accepts a root and its descendants after resolving ".." segments', () => {
     ['C:\\Workshop\\a.txt', ['C:\\Work'], false],
     ['C:\\Work\\..\\Private\\a.txt', ['C:\\Work'], false],
     ['C:\\a.txt', ['C:\\', ' '], false],
+    ['\\\\?\\C:\\a.txt', ['\\\\?\\C:\\'], false],
+    ['\\\\nas\\team\\a.txt', ['\\\\nas\\team'], true],
+    ['\\\\nas\\team2\\a.txt', ['\\\\nas\\team'], false],
   ];
   for (const [target, roots, expected] of cases) expect(windows.isPathUnderRoots(target, roots)).toBe(expected);
 });
