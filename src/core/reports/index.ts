@@ -8,6 +8,7 @@ export {
   cloudInteractionRoundCost,
   extractDisplayStreamingSlice,
   extractSyncTopicInvokeRsp,
+  hasWholeAnswer,
   isInteractionEnded,
   type RemoteAnswer,
 } from './interactions/directives.ts';

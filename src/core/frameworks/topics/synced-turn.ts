@@ -16,7 +16,7 @@ export function emitLocalSyncTopicInteraction(
 ): void {
   const question = visibleText(interaction.query?.content);
   if (!question) return;
-  const { status, seq } = interaction;
+  const { status, seq, finish_time: endedAt = 0 } = interaction;
   const slice = extractDisplayStreamingSlice(interaction);
   const answer = visibleText(interaction.response?.content) || visibleText(slice?.streamingText);
   const hasEnded =
@@ -43,7 +43,7 @@ export function emitLocalSyncTopicInteraction(
   show('user', question);
   if (answer && isReady) {
     show('assistant', answer, {
-      createdAt: createdAt + 1,
+      createdAt: Math.max(createdAt + 1, endedAt),
       ...(status === INTERACTION_STATUS.failed && { historyError: true }),
       ...(status === INTERACTION_STATUS.aborted && { historyAborted: true }),
     });

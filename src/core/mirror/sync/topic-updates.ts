@@ -2,9 +2,8 @@ import { formatError } from '#core/base';
 import type { FrameworkService } from '#core/frameworks';
 import {
   type ConversationReportSink,
-  extractDisplayStreamingSlice,
   extractSyncTopicInvokeRsp,
-  isInteractionEnded,
+  hasWholeAnswer,
   type RemoteAnswer,
   type SyncInteractionRow,
   type TopicQueries,
@@ -51,11 +50,6 @@ export interface TopicUpdatesDeps extends MirrorContext {
 
 /** What the window must learn. Undefined if it has nothing to read again. */
 type Changes = Omit<TopicSyncPush, 'convId' | 'conversationId'> | undefined;
-
-/** A turn that was never streamed arrives with its whole answer. */
-function hasEnded(turn: SyncInteractionRow): boolean {
-  return isInteractionEnded(turn) || (!extractDisplayStreamingSlice(turn) && Boolean(turn.response?.content));
-}
 
 /** A rename brings only the title. Any other update repeats the one that the cloud has, which may be out of date. */
 function isRename({
@@ -166,7 +160,7 @@ export class TopicUpdates {
     }
     const isUnseen = seq !== undefined && seq > (cloudStore.getReadSeq(conv_id) ?? 0);
     const isOwn = syncId === reports.latestInteractionId(conversation.id);
-    return isUnseen && !isOwn && hasEnded(interaction) ? { unread: true } : {};
+    return isUnseen && !isOwn && hasWholeAnswer(interaction) ? { unread: true } : {};
   }
 
   async #applyToLocal({ conversation }: RemoteConvMatch, update: SyncTopicUpdate): Promise<Changes> {
@@ -202,7 +196,7 @@ export class TopicUpdates {
     const syncId = interaction.sync_interaction_id;
     const isOwn = () => syncId === reports.latestInteractionId(conversation.id);
     // A prompt of the phone is announced before it arrives, so only its end tells that it never did.
-    if (!syncId || isOwn() || !hasEnded(interaction)) return;
+    if (!syncId || isOwn() || !hasWholeAnswer(interaction)) return;
     const question = interaction.query?.content ?? '';
     const history = await agent.chat.getMessages(conversation.id);
     if (isOwn() || history.some((message) => isQuestion(message, question))) return;

@@ -112,6 +112,12 @@ export function isInteractionEnded(interaction: SyncInteractionRow): boolean {
   return finishTime > 0 && (status === undefined || !slice);
 }
 
+/** An answer that was never streamed arrives in one piece, perhaps before the turn counts as ended. */
+export function hasWholeAnswer(interaction: SyncInteractionRow): boolean {
+  const isStreamed = extractDisplayStreamingSlice(interaction) !== undefined;
+  return isInteractionEnded(interaction) || (!isStreamed && Boolean(interaction.response?.content));
+}
+
 export function cloudInteractionRoundCost(conversationId: string, interaction: SyncInteractionRow) {
   const id = conversationId.trim();
   const syncId = textOf(interaction.sync_interaction_id);

@@ -1,9 +1,10 @@
 import type { ReportTurnSnapshot, ReportTurnState } from './turn-state.ts';
 
 const MAX_REMEMBERED_TURN_SYNC_IDS = 50;
+/** How long the cloud may still repeat a title that was replaced. */
 const ECHO_MS = 10_000;
 
-/** The ids of a conversation's latest turns. */
+/** The ids of a conversation's latest turns, and its former titles. */
 export class RecentTurns {
   latestInteractionId: string | undefined;
   /** Sync interaction ids by the framework's own id of the turn. */

@@ -4,6 +4,7 @@ import {
   buildLegacyAssistantBlocks,
   extractDisplayStreamingSlice,
   extractSyncTopicQueryAttachments,
+  hasWholeAnswer,
   isInteractionEnded,
   mergeSyncTopicStreamState,
   streamStateFromBlocks,
@@ -40,11 +41,6 @@ function interactionTimeOf(row: SyncInteractionRow): number | undefined {
   return parseInteractionTs(row.sync_interaction_id) ?? (row.created_at || undefined);
 }
 
-/** An answer that was not streamed arrives in one piece. */
-function isWhole(row: SyncInteractionRow): boolean {
-  return !!row.response?.content && !extractDisplayStreamingSlice(row);
-}
-
 export function belongsTo({ id, role, syncInteractionId }: ChatMessage, key: string): boolean {
   return syncInteractionId === key || id === `${key}:${role}`;
 }
@@ -73,12 +69,12 @@ export function mergeSyncedTurn(list: readonly ChatMessage[], turn: SyncedTurn):
     ...blank('user', createdAt),
     blocks: questionBlocks(row),
   };
-  const isOpen =
-    !isInteractionEnded(row) && !isWhole(row) && !storedAnswer?.syncCompletedAt && !turn.isAskedHere && !isAbandoned;
-  const runningElsewhereAt = isOpen ? (turn.isPushed ? Date.now() : seenAt) : undefined;
-  const question: ChatMessage = { ...asked, ...(runningElsewhereAt !== undefined && { runningElsewhereAt }) };
+  const isRunningElsewhere =
+    !hasWholeAnswer(row) && !storedAnswer?.syncCompletedAt && !turn.isAskedHere && !isAbandoned;
+  const runningElsewhereAt = turn.isPushed ? Date.now() : seenAt;
+  const question: ChatMessage = isRunningElsewhere && runningElsewhereAt ? { ...asked, runningElsewhereAt } : asked;
   // The cloud may not say when the turn ended. If it was seen running, it has ended just now.
-  const endedAt = row.finish_time ?? (turn.isPushed && (storedAnswer ?? turn.isAskedHere) ? Date.now() : 0);
+  const endedAt = row.finish_time || (turn.isPushed && (storedAnswer ?? turn.isAskedHere) ? Date.now() : 0);
   const answer = mergeAnswer(storedAnswer ?? blank('assistant', createdAt + 1), turn, endedAt, isAbandoned);
   const merged = [question, answer]
     .filter(({ blocks }) => blocks.length > 0)
