@@ -1,5 +1,6 @@
 import { strFromU8, unzipSync } from 'fflate';
 import { describe, expect, test } from 'vitest';
+import { escapeText } from '#shared/files/xml-text';
 import { findChanges } from '#shared/workbook/grid/changes';
 import type { GridCell, GridSheet, GridStyle, GridWorkbook } from '#shared/workbook/grid/records';
 import { chartOf, relationshipsOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
@@ -178,6 +179,41 @@ describe('patching', () => {
     expect(parts[SHEET]).toContain('SUM(T[2026])+T[[#This Row],[2026]]+U[甲]');
     await expect(patch(source, [0, 0, { v: '乙' }])).rejects.toThrow('列标题不能为空或重复');
   });
+});
+
+test('formulas refer to the cells of a table in the grid, and keep their text in the file', async () => {
+  const formulas = [
+    ["T[[#This Row],[单价]]*T[[#This Row],[数''量]]", '=$A2*$B2'],
+    ['SUM(T[单价])&"T[单价]"', '=SUM($A$2:$A$3)&"T[单价]"'],
+    ['T[[#Totals],[单价]]+COUNTA(t[#All])', '=$A$4+COUNTA($A$1:$B$4)'],
+    ["SUM(T[[#Headers],[#Data],[单价]:[数''量]])", '=SUM($A$1:$B$3)'],
+    ['T[别的]+[1]S1!A1', '=T[别的]+[1]S1!A1'],
+  ] as const;
+  const cells = formulas.map(([stored]) => `<c><f>${escapeText(stored)}</f><v>1</v></c>`);
+  const source = xlsxOf(
+    [
+      {
+        rows: [
+          ['单价', "数'量"],
+          [2, 3, ...cells],
+        ],
+      },
+      { rows: [['=SUM(T[单价])']] },
+    ],
+    {
+      parts: {
+        'xl/worksheets/_rels/sheet0.xml.rels': relationshipsOf([['table', '../tables/t.xml']]),
+        'xl/tables/t.xml': `<table displayName="T" ref="A1:B4" totalsRowCount="1"><tableColumn name="单价"/>
+        <tableColumn name="数'量"/></table>`,
+      },
+    },
+  );
+  const { sheets } = await load(source);
+  const loaded = Object.values(sheets[0]!.cellData[1]!).slice(2);
+  expect(loaded.map(({ f }) => f)).toEqual(formulas.map(([, shown]) => shown));
+  expect(sheets[1]!.cellData[0]![0]!.f).toBe("=SUM('S1'!$A$2:$A$3)");
+  const parts = await patch(source, [1, 0, { v: 5 }], [1, 2, { ...loaded[0], v: 15 }]);
+  expect(parts[SHEET]).toContain(cells[0]!.replace('<c>', '<c r="C2">').replace('<v>1', '<v>15'));
 });
 
 describe('exporting', () => {

@@ -3,7 +3,7 @@ import { WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
 const IN_PART_NAMES: [RegExp, string][] = [
   [/comments/, '批注'],
   [/\/pivottables\//, '数据透视表'],
-  [/\/tables\//, '套用的表格格式（引用它的公式只保留结果）'],
+  [/\/tables\//, '套用的表格格式'],
   [/\/externallinks\//, '外部链接（引用其他文件的公式只保留结果）'],
   [/\/connections\.xml|\/querytables\//, '数据连接'],
   [/\/slicers\//, '切片器'],

@@ -19,6 +19,7 @@ import { parseThemePalette } from '#shared/workbook/theme';
 import { toGridFormula } from '../formula-text.ts';
 import { WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
 import { GridStyles } from './grid-styles.ts';
+import { type Tables, readTables, toCellReferences } from './table-references.ts';
 
 const DEFAULT_ROW_POINTS = 15;
 const DEFAULT_COLUMN_CHARACTERS = 9;
@@ -33,8 +34,9 @@ export async function importXlsxToGridSheets(
   const palette = parseThemePalette(source);
   const styles = new GridStyles(palette);
   const targets = file.sheetTargets();
+  const tables = readTables(file);
   const sheets = source.worksheets.map((sheet) =>
-    convertSheet(sheet, file.read(targets.get(sheet.name)?.target ?? '') ?? '', styles),
+    convertSheet(sheet, file.read(targets.get(sheet.name)?.target ?? '') ?? '', styles, tables),
   );
   const artifacts = parseWorkbookArtifacts(file.original, undefined, undefined, palette);
   const shown = [sheets[source.activeTab], ...sheets].find((sheet) => sheet && !sheet.hidden) ?? sheets[0]!;
@@ -43,7 +45,7 @@ export async function importXlsxToGridSheets(
       sheets,
       styles: styles.styles,
       defaultStyle: { ff: source.defaultFont.name, fs: source.defaultFont.size },
-      names: readDefinedNames(file, sheets),
+      names: readDefinedNames(file, sheets, tables),
       date1904: source.date1904,
       activeSheetId: shown.id,
     },
@@ -51,7 +53,7 @@ export async function importXlsxToGridSheets(
   };
 }
 
-function convertSheet(source: Worksheet, xml: string, styles: GridStyles): GridSheet {
+function convertSheet(source: Worksheet, xml: string, styles: GridStyles, tables: Tables): GridSheet {
   const head = xml.slice(0, xml.indexOf('<sheetData'));
   const pane = findElement(head, 'pane')?.xml;
   const frozen = (name: string) =>
@@ -89,7 +91,7 @@ function convertSheet(source: Worksheet, xml: string, styles: GridStyles): GridS
       sheet.rowData[index - 1] = { ...(size ? { h: height(size), ia: 0 } : {}), hd: Number(hidden), s };
     const row: GridSheet['cellData'][number] = (sheet.cellData[index - 1] = {});
     for (const cell of cells) {
-      const f = cell.formula && toGridFormula(cell.formula);
+      const f = cell.formula && toGridFormula(toCellReferences(cell.formula, tables, cell));
       row[cell.column - 1] = {
         ...convertValue(cell.value ?? cell.fallback),
         f,
@@ -116,12 +118,12 @@ function convertValue(value: CellValue | undefined): GridCell {
 }
 
 /** Print areas and the like are stored as built-in names, which no formula needs. */
-function readDefinedNames(file: WorkbookPackage, sheets: GridSheet[]): DefinedName[] {
+function readDefinedNames(file: WorkbookPackage, sheets: GridSheet[], tables: Tables): DefinedName[] {
   const tabs = [...file.sheetTargets().keys()];
   return [...findElements(file.read(WORKBOOK_PART) ?? '', 'definedName')].flatMap(({ xml }) => {
     const [name, scope] = [attributeOf(xml, 'name'), attributeOf(xml, 'localSheetId')];
     const sheetId = scope && sheets.find((sheet) => sheet.name === tabs[Number(scope)])?.id;
-    const formula = toGridFormula(decodeXmlText(contentOf(xml))).slice(1);
+    const formula = toGridFormula(toCellReferences(decodeXmlText(contentOf(xml)), tables)).slice(1);
     return name && formula && !name.startsWith('_xl') && (!scope || sheetId) ? { name, formula, sheetId } : [];
   });
 }

@@ -61,21 +61,22 @@ export function updateTables(file: WorkbookPackage, sheetPath: string, changes: 
 
 const FORMULA =
   /(<(f|definedName|calculatedColumnFormula|totalsRowFormula|formula[12]?)(?:\s[^<>]*)?(?<!\/)>)([^<]*\[[^<]*)/g;
-const bracketed = (name: string) => `[${name.replace(/['#[\]]/g, "'$&").replaceAll('_x000a_', '\n')}]`;
+/** One entry of a table reference, such as "[Amount]" or "[#Totals]". */
+export const TABLE_ITEM = String.raw`\[(?:'.|[^[\]'])*\]`;
+/** Matches the table's name and the rest, as in `Orders[[#This Row],[Amount]]`. */
+export const TABLE_REFERENCE = String.raw`([\p{L}\d_.\\]+)(\[(?:'.|[^[\]']|${TABLE_ITEM})*\])`;
+export const bracketed = (name: string) => `[${name.replace(/['#[\]]/g, "'$&").replaceAll('_x000a_', '\n')}]`;
 
 /** Makes the formulas of a part use the new column names. */
 export function followColumnRenames(xml: string, renames: ColumnRename[]): string {
   const follow = (formula: string) =>
-    formula.replace(
-      /([\p{L}\d_.\\]+)(\[(?:'.|[^[\]']|\[(?:'.|[^[\]'])*\])*\])/gu,
-      (_, table: string, columns: string) => {
-        const rename = (column: string) => {
-          const found = renames.find((entry) => entry.table === table && bracketed(entry.from) === column);
-          return found ? bracketed(found.to) : column;
-        };
-        return table + columns.replace(/\[(?:'.|[^[\]'])*\]/g, rename);
-      },
-    );
+    formula.replace(new RegExp(TABLE_REFERENCE, 'gu'), (_, table: string, columns: string) => {
+      const rename = (column: string) => {
+        const found = renames.find((entry) => entry.table === table && bracketed(entry.from) === column);
+        return found ? bracketed(found.to) : column;
+      };
+      return table + columns.replace(new RegExp(TABLE_ITEM, 'gu'), rename);
+    });
   return xml.replace(FORMULA, (whole, tag: string, _name, text: string) => {
     const formula = decodeXmlText(text);
     return follow(formula) === formula ? whole : tag + escapeText(follow(formula));
