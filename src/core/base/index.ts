@@ -12,7 +12,7 @@ export { measureAsync, measureSync } from './log/slow-calls.ts';
 export { formatLogPipeTime, formatLogTime } from './log/times.ts';
 
 export { readTextFile, setAside, writeFileAtomic } from './files/atomic-file.ts';
-export { retryBusy } from './files/busy.ts';
+export { isBusyFsError, retryBusy } from './files/busy.ts';
 export { readJsonFile } from './files/json-file.ts';
 
 export { applyAccessZoneToUrl } from './network/access-zones.ts';

@@ -7,6 +7,7 @@ import {
   type UserArea,
   type UserScope,
   formatError,
+  isBusyFsError,
   readTextFile,
   retryBusy,
   setAside,
@@ -331,8 +332,15 @@ export class WorkspaceService implements UserArea {
       await this.#deps.guard.unlock(folder, { force: true });
       // Rename first, so that a new workspace of the same name isn't caught by the deletion.
       const renamed = `${folder}.removed-${randomUUID().slice(0, 8)}`;
-      await retryBusy(() => rename(folder, renamed));
-      await rm(renamed, { recursive: true, force: true, maxRetries: 3 });
+      const isRenamed = await retryBusy(() => rename(folder, renamed)).then(
+        () => true,
+        (error: unknown) => {
+          // Windows refuses to rename a folder while anything in it is open. Delete at least the rest of it.
+          if (isBusyFsError(error)) return false;
+          throw error;
+        },
+      );
+      await rm(isRenamed ? renamed : folder, { recursive: true, force: true, maxRetries: 3 });
     } catch (error) {
       if (isMissing(error)) return;
       this.#deps.log.warn(
