@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { type Server, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
+import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
@@ -118,7 +118,7 @@ test('the page calls the core and receives pushes, also after a reload', async (
 test.runIf(process.platform === 'linux')('the window opens if the computer was renamed after a crash', async () => {
   const profileDir = join(dataDir, 'window');
   await mkdir(profileDir, { recursive: true });
-  await symlink('former-name-4321', join(profileDir, 'SingletonLock'));
+  await symlink(`${hostname()}-2-4321`, join(profileDir, 'SingletonLock'));
   const { page, stop } = await start();
   expect(await page.title()).toBe('PelvoDevu');
   await stop();

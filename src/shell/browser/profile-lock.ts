@@ -9,7 +9,8 @@ import { join } from 'node:path';
 export function dropForeignProfileLock(profileDir: string): void {
   const lock = join(profileDir, 'SingletonLock');
   try {
-    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock);
+    const owner = readlinkSync(lock).replace(/-\d+$/, '');
+    if (owner !== hostname()) rmSync(lock);
   } catch {
     // There is no lock, or no such file on this platform.
   }
