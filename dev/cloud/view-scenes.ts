@@ -32,11 +32,11 @@ const DIAGRAMS = {
     'svg',
     `<svg width="240" height="80" viewBox="0 0 240 80">
   <defs><linearGradient id="fill"><stop stop-color="#3566e8"/><stop offset="1" stop-color="#7a9cff"/></linearGradient></defs>
-  <rect width="240" height="80" rx="12" fill="url(#fill)"/>
+  <rect width="240" height="80" rx="12" fill="url(#fill)"><animate attributeName="rx" from="0" to="12" dur="1s"/></rect>
   <text x="120" y="46" text-anchor="middle" fill="#fff">季度目标</text>
 </svg>`,
   ),
-  公式图: block('math', 'S = \\sum_{i=1}^{n} \\frac{c_i}{(1 + r)^i}'),
+  公式图: block('latex', '$$\nS = \\sum_{i=1}^{n} \\frac{c_i}{(1 + r)^i}\n$$'),
 };
 
 const BROKEN_DIAGRAMS = [

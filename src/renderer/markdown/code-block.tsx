@@ -1,7 +1,7 @@
 import { lazy, Suspense } from 'react';
 import { CopyButton } from '../ui/copy-button.tsx';
 import { CodeFrame } from './code-frame.tsx';
-import { detectDiagramKind, fenceLanguage } from './code-languages.ts';
+import { detectDiagramKind, fenceLanguage, isTexDocument } from './code-languages.ts';
 import { CodeViewer } from './code-viewer.tsx';
 import { linkFromText } from './links.ts';
 import { MarkdownLinkAnchor } from './markdown-link-anchor.tsx';
@@ -26,7 +26,8 @@ export function CodeBlock({ code, fenceInfo, isGrowing }: CodeBlockProps) {
       <CodeViewer code={code} language={language} lineNumbers={false} className="zarn-markdown-code" />
     </CodeFrame>
   );
-  if (detectDiagramKind(language) && !isGrowing) {
+  const kind = detectDiagramKind(language);
+  if (kind && !isGrowing && !(kind === 'math' && isTexDocument(code))) {
     return (
       <Suspense fallback={source}>
         <DiagramCodeViewer code={code} language={language} />

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { resolveCodeLanguage } from './code-languages.ts';
+import { isTexDocument, resolveCodeLanguage } from './code-languages.ts';
 
 test.each([
   [{ path: 'C:\\a.b\\Dockerfile.dev' }, 'dockerfile'],
@@ -12,4 +12,13 @@ test.each([
   [{ code: '#!/usr/bin/pwsh' }, 'powershell'],
 ])('%j is %s', (hints, language) => {
   expect(resolveCodeLanguage({ code: '', ...hints })).toBe(language);
+});
+
+test.each([
+  ['\\documentclass{article}\n\\begin{document}正文\\end{document}', true],
+  ['\\subsection*{方法}', true],
+  ['\\begin{tabular}{cc}1 & 2\\end{tabular}', true],
+  ['\\begin{aligned}a &= b\\end{aligned}', false],
+])('%j is a TeX document: %s', (code, isDocument) => {
+  expect(isTexDocument(code)).toBe(isDocument);
 });

@@ -107,6 +107,14 @@ function languageFromShebang(code: string): CodeLanguage | undefined {
   return line.startsWith('#!') ? INTERPRETERS.find(([pattern]) => pattern.test(line))?.[1] : undefined;
 }
 
+/** Also written in "latex" fences, but only formulas can be typeset. */
+const TEX_DOCUMENT =
+  /\\(?:documentclass|usepackage|chapter|(?:sub)*section)\b|\\begin\{(?:document|tabular|table|figure|itemize|enumerate)\}/;
+
+export function isTexDocument(code: string): boolean {
+  return TEX_DOCUMENT.test(code);
+}
+
 export type DiagramKind = 'svg' | 'mermaid' | 'plantuml' | 'math';
 
 export function detectDiagramKind(language: string): DiagramKind | undefined {

@@ -10,7 +10,7 @@ export async function renderDiagram(kind: DiagramKind, code: string): Promise<st
     case 'mermaid':
       return renderMermaid(code);
     case 'math':
-      return (await import('./render-latex.ts')).renderLatex(code, true);
+      return (await import('./render-latex.ts')).renderLatex(withoutDelimiters(code), true);
     case 'plantuml': {
       const result = await zarn.diagrams.fetchPlantUmlSvg(code);
       if (result.ok) return sanitizeSvgForPreview(result.svg);
@@ -18,6 +18,12 @@ export async function renderDiagram(kind: DiagramKind, code: string): Promise<st
       throw new Error(`plantuml ${result.reason}`);
     }
   }
+}
+
+/** Models often repeat the delimiters inside the fence. */
+function withoutDelimiters(tex: string): string {
+  const [, display, bracketed, inline] = /^(?:\$\$([^$]+)\$\$|\\\[([^]+)\\\]|\$([^$]+)\$)$/.exec(tex.trim()) ?? [];
+  return display ?? bracketed ?? inline ?? tex;
 }
 
 async function renderMermaid(source: string): Promise<string> {
