@@ -32,7 +32,9 @@ test('each kind of diagram is drawn, and can be saved or read as code', async ()
 
   const { name, text } = await download(downloadButtons().nth(2));
   expect(name).toBe('diagram.svg');
-  expect(text).toMatch(/xmlns="http:\/\/www.w3.org\/2000\/svg".*<linearGradient id="fill".*url\(#fill\)/s);
+  expect(text).toMatch(
+    /xmlns="http:\/\/www.w3.org\/2000\/svg".*<linearGradient id="fill".*url\(#fill\).*from="0" to="12"/s,
+  );
 
   const flowchart = await download(downloadButtons().first());
   const parse = (xml: string) => new DOMParser().parseFromString(xml, 'image/svg+xml').documentElement.textContent;
@@ -60,7 +62,7 @@ test('hostile SVG loses its active parts, from the agent and from the PlantUML s
   for (const button of await downloadButtons().all()) {
     const { text } = await download(button);
     expect(text).toContain('无害的部分');
-    expect(text).not.toMatch(/hostile|script|foreignObject/);
+    expect(text).not.toMatch(/hostile|script|foreignObject|attributeName/);
   }
   expect(await page.evaluate('window.__hostile')).toBeUndefined();
 });

@@ -26,9 +26,9 @@ export function sanitizeSvgForPreview(source: string): string {
   DOMPurify.sanitize(root, {
     IN_PLACE: true,
     USE_PROFILES: { svg: true, svgFilters: true },
-    // Safe here, because only references within the document are left.
-    ADD_TAGS: ['use'],
-    ADD_ATTR: ['dominant-baseline'],
+    // Safe here, because only references within the document are left, and animations can't change them.
+    ADD_TAGS: ['use', 'animate', 'set'],
+    ADD_ATTR: ['dominant-baseline', 'from', 'to', 'calcmode'],
     // This would drop ids such as "title", and the result is never inserted into the page.
     SANITIZE_DOM: false,
   });
