@@ -63,6 +63,12 @@ test('text is typed, undone, saved without touching other paragraphs, and there 
   expect(await editor.panel.getByRole('tab').allInnerTexts()).toEqual(['切换', '动画']);
   await editor.element('末段').dblclick();
   expect(await editor.panel.getByRole('tab').allInnerTexts()).toEqual(['样式', '符号', '位置', '动画']);
+  // The items that remove elements are left out while typing.
+  await editor.stage.getByRole('textbox').click({ button: 'right' });
+  expect(await page.getByRole('menuitem').allInnerTexts()).toEqual(['评论']);
+  await page.keyboard.press('Escape');
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+End');
   const input = await page.context().newCDPSession(page);
   await input.send('Input.imeSetComposition', { text: 'nihao', selectionStart: 5, selectionEnd: 5 });
   await input.send('Input.insertText', { text: '你好' });
@@ -310,7 +316,8 @@ test('a commented element is rewritten by the agent, unless the file was reloade
   await agent('locate', '--ref', shape!.ref);
   await editor.element('年度报告').waitFor();
   await editor.save();
-  await files.rewrite('评论.pptx', deckOf([title('第二稿')]), editor.element('第二稿'));
+  await editor.thumbnail(2).click();
+  await files.rewrite('评论.pptx', deckOf([title('第二稿'), title('第二页')]), editor.element('第二页'));
   expect((await rewrite('年度报告')).error).toMatchObject({ code: 'STALE_REF', message: '文档版本已变化' });
 });
 

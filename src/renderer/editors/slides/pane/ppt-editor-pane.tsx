@@ -35,15 +35,23 @@ export function PptEditorPane(props: DockPaneProps) {
     const payload = editor && buildPptPickPayload({ tabId, docVersion, source: path, editor, hit, forComment: true });
     if (payload) requestElementComment(payload, anchor ?? anchorFromPoint(innerWidth / 2 - 160, innerHeight / 3));
   });
-  const open = useEffectEvent((buffer: ArrayBuffer) =>
-    openDeck(buffer, document, isCommentable ? (target) => comment(target) : undefined),
-  );
+  const lastEditor = useRef<SlideEditor>(undefined);
+  const open = useEffectEvent(async (buffer: ArrayBuffer) => {
+    const opened = await openDeck(buffer, document, isCommentable ? (target) => comment(target) : undefined);
+    // A reload keeps the user's place.
+    const { slideIndex = 0 } = lastEditor.current?.state ?? {};
+    opened.editor.setSlideEditorSlideIndex(Math.min(slideIndex, opened.editor.state.slides.length - 1));
+    return opened;
+  });
 
   useEffect(() => {
     if (!loadedBuffer) return undefined;
     let isOvertaken = false;
-    const settle = (result: { deck?: OpenDeck; error?: string }) =>
-      isOvertaken || setMount({ buffer: loadedBuffer, ...result });
+    const settle = (result: { deck?: OpenDeck; error?: string }) => {
+      if (isOvertaken) return;
+      if (result.deck) lastEditor.current = result.deck.editor;
+      setMount({ buffer: loadedBuffer, ...result });
+    };
     open(loadedBuffer).then(
       (opened) => settle({ deck: opened }),
       (failure: Error) => settle({ error: failure.message || '演示文稿解析失败' }),

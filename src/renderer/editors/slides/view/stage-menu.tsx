@@ -8,35 +8,45 @@ export interface StageMenuRequest {
   at: Point;
   /** Absent on the slide's background. */
   target?: SlideCommentTarget;
+  /** Whether the user is typing there, so that "cut" would not mean the element. */
+  isInText: boolean;
 }
 
-export function StageMenu({ at, target, onClose }: StageMenuRequest & { onClose(): void }) {
-  const editor = useEditor();
-  const comment = editor.requestSlideEditorContextComment;
-  function cut(): void {
-    copyFromMenu(editor);
-    removeSelection(editor);
-  }
+export function StageMenu({ at, target, isInText, onClose }: StageMenuRequest & { onClose(): void }) {
+  const comment = useEditor().requestSlideEditorContextComment;
   return (
     <PointMenu at={at} onClose={onClose}>
       {target && comment && (
         <>
           <MenuItem onSelect={() => comment(target)}>评论</MenuItem>
-          <MenuSeparator />
+          {!isInText && <MenuSeparator />}
         </>
       )}
-      {target && <MenuItem onSelect={cut}>剪切</MenuItem>}
-      {target && <MenuItem onSelect={() => copyFromMenu(editor)}>复制</MenuItem>}
+      {!isInText && <EditItems hasTarget={!!target} />}
+    </PointMenu>
+  );
+}
+
+function EditItems({ hasTarget }: { hasTarget: boolean }) {
+  const editor = useEditor();
+  function cut(): void {
+    copyFromMenu(editor);
+    removeSelection(editor);
+  }
+  return (
+    <>
+      {hasTarget && <MenuItem onSelect={cut}>剪切</MenuItem>}
+      {hasTarget && <MenuItem onSelect={() => copyFromMenu(editor)}>复制</MenuItem>}
       <MenuItem disabled={!clipboardKey()} onSelect={() => pasteElements(editor)}>
         粘贴
       </MenuItem>
-      {target ? (
+      {hasTarget ? (
         <MenuItem danger onSelect={() => removeSelection(editor)}>
           删除
         </MenuItem>
       ) : (
         <MenuItem onSelect={() => insertTextBox(editor)}>插入文本框</MenuItem>
       )}
-    </PointMenu>
+    </>
   );
 }

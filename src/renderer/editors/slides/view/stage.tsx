@@ -70,7 +70,9 @@ export function Stage({ zoom, isPicking }: { zoom: number; isPicking: boolean })
       hit && selectedIds.includes(hit.elementId) && (!hit.cell || (cells && isInRange(cells, hit.cell)));
     if (hit && !isSelected) selectByPress(editor, hit, false);
     const anchor = hit && anchorFromRect((cellNodeOf(target) ?? wrapperOf(target)!).getBoundingClientRect());
-    setMenu({ at: { x: event.clientX, y: event.clientY }, target: hit && { ...hit, anchor } });
+    const isInText = Boolean(target.closest(FIELDS));
+    if (isInText && !editor.requestSlideEditorContextComment) return;
+    setMenu({ at: { x: event.clientX, y: event.clientY }, target: hit && { ...hit, anchor }, isInText });
   }
 
   function handleKey(event: KeyboardEvent): void {
