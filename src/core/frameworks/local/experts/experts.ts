@@ -15,13 +15,15 @@ import type { AgentRequest } from '../link/client.ts';
 import { toMillis } from '../records/records.ts';
 import { mapTeamPayloadToEvent, mapTeamSnapshot } from './team.ts';
 
+/** Receives the type of the expert that the conversation has now, if it has one. */
+type OnExpertChange = (conversationId: string, type?: ExpertType) => Promise<void>;
+
 /** Manages the experts the agent can act as and the teams it can lead. */
 export class AgentExperts implements ExpertsFacet {
   readonly #request: AgentRequest;
-  readonly #onChange: (conversationId: string, type?: ExpertType) => void;
+  readonly #onChange: OnExpertChange;
 
-  /** `onChange` receives the type of the expert that a conversation has now. */
-  constructor(request: AgentRequest, onChange: (conversationId: string, type?: ExpertType) => void = () => {}) {
+  constructor(request: AgentRequest, onChange: OnExpertChange = async () => {}) {
     this.#request = request;
     this.#onChange = onChange;
   }
@@ -33,7 +35,7 @@ export class AgentExperts implements ExpertsFacet {
   async load(conversationId: string, expertId: string): Promise<ExpertLoadResult> {
     const reply = await this.#request('expert.load', { session_id: conversationId, expert_id: expertId });
     const teamName = textOf(reply.team_name);
-    this.#onChange(conversationId, typeOf(reply).type);
+    await this.#onChange(conversationId, typeOf(reply).type);
     return {
       ...installResult(reply),
       ...unloadResult(reply),
@@ -44,7 +46,7 @@ export class AgentExperts implements ExpertsFacet {
 
   async unload(conversationId: string): Promise<ExpertUnloadResult> {
     const reply = await this.#request('expert.unload', { session_id: conversationId });
-    this.#onChange(conversationId);
+    await this.#onChange(conversationId);
     return unloadResult(reply);
   }
 

@@ -43,8 +43,8 @@ export class LocalSessions {
   readonly #titles = new Map<string, string>();
   /** Work modes of the conversations created by this process, which the agent may not have saved yet. */
   readonly #devuModes = new Map<string, DevuMode>();
-  /** Types of the experts loaded by this process, for the same reason. */
-  readonly #expertTypes = new Map<string, ExpertType | undefined>();
+  /** Types of the experts loaded by this process, and what the agent had saved then. */
+  readonly #loadedExperts = new Map<string, { type?: ExpertType; saved?: string }>();
   readonly #cronTitleFixAttempts = new Set<string>();
   /** Conversations that are deleted or being deleted. */
   readonly #deletedConversationIds = new Set<string>();
@@ -192,13 +192,16 @@ export class LocalSessions {
   async modesOf(conversationId: string): Promise<ConversationModes> {
     const row = await this.#readRow(conversationId);
     const devuMode = row?.devu_mode ? mapSessionRow(row).devuMode : this.#devuModes.get(conversationId);
-    const expertType = row?.expert_type || this.#expertTypes.get(conversationId);
+    const loaded = this.#loadedExperts.get(conversationId);
+    // The agent saves a loaded expert later, and may then change it by itself.
+    const expertType = loaded && loaded.saved === row?.expert_type ? loaded.type : row?.expert_type;
     return { hasTeam: expertType === 'team', devuMode };
   }
 
   /** Call it after an expert has been loaded, or without a type after it has been unloaded. */
-  noteExpert(conversationId: string, type?: ExpertType): void {
-    this.#expertTypes.set(conversationId, type);
+  async noteExpert(conversationId: string, type?: ExpertType): Promise<void> {
+    const row = await this.#readRow(conversationId);
+    this.#loadedExperts.set(conversationId, { type, saved: row?.expert_type });
   }
 
   /** Returns the id of the scheduled task that created the conversation, even if that is already hidden. */

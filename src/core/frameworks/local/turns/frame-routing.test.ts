@@ -101,6 +101,7 @@ describe('a resumption', () => {
 test('a team takes the next turn even if the agent has not saved it in the session yet', async () => {
   agent.responses['expert.load'] = { type: 'team', expert_id: 'e1', pending: true };
   agent.responses['expert.unload'] = { applied: true };
+  await storeSession({ expert_type: 'agent' });
   await framework.experts.load('c1', 'e1');
   expect((await start('r1')).params).toMatchObject({ mode: 'team' });
   final('r1', ANSWER);
