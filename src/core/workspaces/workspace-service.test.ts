@@ -74,17 +74,13 @@ test('finishes an interrupted removal at the next sign-in', async () => {
   expect(await exists(own)).toBe(true);
 });
 
-test('reports a corrupt registry once and recovers', async () => {
+test('tells the user once about a corrupt registry and recovers', async () => {
   await mkdir(join(home, 'data'));
   await writeFile(join(home, 'data', 'workspaces.json'), '[{"id": "ws-1", "na');
-  // On Windows, concurrent renames of one file can all succeed, and each reader then reports it.
-  const readers = process.platform === 'win32' ? 1 : 3;
-  const results = await Promise.allSettled(Array.from({ length: readers }, () => workspaces.list()));
-  expect(results.flatMap((result) => (result.status === 'rejected' ? [String(result.reason)] : []))).toEqual([
-    expect.stringContaining('工作空间列表已损坏'),
-  ]);
+  expect(await Promise.all([workspaces.list(), workspaces.list()])).toEqual([[], []]);
+  await expect(workspaces.listForUser()).rejects.toThrow('工作空间列表已损坏');
   await workspaces.create('新的');
-  expect(await workspaces.list()).toHaveLength(1);
+  expect(await workspaces.listForUser()).toHaveLength(1);
 });
 
 test('falls back to the next location when the root is not writable', async () => {

@@ -16,6 +16,7 @@ import {
 import {
   DEFAULT_TASK_WORKSPACE_NAME,
   WORKSPACE_ALREADY_REGISTERED,
+  WORKSPACE_LIST_CORRUPT,
   type Workspace,
   isSystemCronWorkspace,
 } from '#shared/files/workspace';
@@ -71,6 +72,8 @@ export class WorkspaceService implements UserArea {
   readonly #defaultRoot: DefaultRoot;
   readonly #changes = new SerialQueue();
   #baseDir: string;
+  /** What to tell the user about a corrupt registry. */
+  #damage: string | undefined;
 
   constructor(deps: WorkspaceServiceDeps) {
     this.#deps = deps;
@@ -93,11 +96,21 @@ export class WorkspaceService implements UserArea {
 
   #setBaseDir(dir: string): void {
     this.#baseDir = dir;
+    this.#damage = undefined;
     this.#defaultRoot.setRegistryDir(dir);
   }
 
   async list(): Promise<Workspace[]> {
     return this.#load(this.#baseDir);
+  }
+
+  /** As `list`, but rejects once if the list was lost, so that the user learns of it. */
+  async listForUser(): Promise<Workspace[]> {
+    const listed = await this.list();
+    const damage = this.#damage;
+    this.#damage = undefined;
+    if (damage) throw new ZarnError(damage, WORKSPACE_LIST_CORRUPT);
+    return listed;
   }
 
   getDefaultRoot(): string {
@@ -280,13 +293,16 @@ export class WorkspaceService implements UserArea {
     if (text === undefined) return [];
     const stored = parseJson(text);
     if (stored === undefined) {
-      // Back up the corrupt file and report it once. Later loads start with an empty list.
+      // Back up the corrupt file and start with an empty list.
       const kept = await setAside(file).catch((error: unknown) => {
         if (isMissing(error)) return undefined;
         throw error;
       });
-      if (!kept) return [];
-      throw new Error(`工作空间列表已损坏，原文件保留为 ${kept}，请重新添加工作空间`);
+      if (kept) {
+        this.#damage = `工作空间列表已损坏，原文件保留为 ${kept}，请重新添加工作空间`;
+        this.#deps.log.warn(`[workspace] ${this.#damage}`);
+      }
+      return [];
     }
     if (!Array.isArray(stored)) return [];
     return stored.filter(isWorkspaceRecord).map(hydrateWorkspaceRecord);

@@ -1,4 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { WORKSPACE_LIST_CORRUPT } from '#shared/files/workspace';
+import { ZarnError } from '#shared/lib/errors';
 import { buildSidebarGroups } from './sidebar-groups.ts';
 import { openWindow } from './testing/open-window.ts';
 import { allocateUniqueWorkspaceName } from './workspace-choice.ts';
@@ -30,6 +32,17 @@ it('persists the selection and replaces it when the workspace is gone', async ()
   await state().refreshConversations();
   expect(state()).toMatchObject({ activeConversationId: id, selectedWorkspaceId: first.id });
   expect(state().conversations[0]?.workspaceId).toBeUndefined();
+});
+
+it('says that the list of workspaces was lost', async () => {
+  const { core, state, toast } = await openWindow();
+  core.onListWorkspaces = () => {
+    core.onListWorkspaces = () => {};
+    throw new ZarnError('工作空间列表已损坏', WORKSPACE_LIST_CORRUPT);
+  };
+  await state().refreshWorkspaces();
+  expect(toast()?.message).toBe('工作空间列表已损坏');
+  expect(state()).toMatchObject({ workspacesLoaded: true, workspaceError: '' });
 });
 
 it('removes a workspace with its tasks unless one is running', async () => {

@@ -1,4 +1,4 @@
-import type { Workspace } from '#shared/files/workspace';
+import { WORKSPACE_LIST_CORRUPT, type Workspace } from '#shared/files/workspace';
 import { singleFlight, throwTimeout, withTimeout } from '#shared/lib/async';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
@@ -15,6 +15,8 @@ import {
 } from './workspace-choice.ts';
 
 const REMOVE_TIMEOUT_MS = 15_000;
+/** Long enough to read the path of the backup. */
+const CORRUPT_TOAST_MS = 10_000;
 
 export interface WorkspacesSlice extends WorkspaceChoice {
   /** Most recently used first. */
@@ -59,7 +61,11 @@ export function createWorkspacesSlice({
       set({ workspaces, workspacesLoaded: true, workspaceError: '', selectedWorkspaceId, recentWorkspaceIds });
       if (selectedWorkspaceId && !isListed(selectedWorkspaceId)) replaceSelection();
     } catch (error) {
-      if (!signal.aborted) set({ workspaceError: errorMessage(error) || '工作空间列表加载失败' });
+      if (signal.aborted) return;
+      set({ workspaceError: errorMessage(error) || '工作空间列表加载失败' });
+      if (errorCode(error) !== WORKSPACE_LIST_CORRUPT) return;
+      showToast(errorMessage(error), CORRUPT_TOAST_MS);
+      await readWorkspaces();
     } finally {
       if (!signal.aborted) set({ workspaceLoading: false });
     }

@@ -22,3 +22,6 @@ export function isSystemCronWorkspace({ name }: Pick<Workspace, 'name'>): boolea
 
 /** Error code for creating a workspace in a folder that already is one. */
 export const WORKSPACE_ALREADY_REGISTERED = 'WORKSPACE_ALREADY_REGISTERED';
+
+/** Error code for the first listing after the registry was found corrupt. The next listing succeeds. */
+export const WORKSPACE_LIST_CORRUPT = 'WORKSPACE_LIST_CORRUPT';

@@ -39,7 +39,7 @@ export function createWorkspaceHandlers(deps: WorkspaceHandlersDeps): AreaHandle
   };
 
   return {
-    list: () => workspaces.list(),
+    list: () => workspaces.listForUser(),
     create: (name, hostPath) =>
       auditOperation(log, { event: 'workspace.create' }, () => workspaces.create(name, hostPath)).finally(
         deps.onWorkspacesChanged,
