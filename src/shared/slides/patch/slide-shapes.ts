@@ -58,7 +58,7 @@ function patchShape(block: string, patch: ShapePatch, groups: string[], slideCx:
     return inner && patchShapeGeometry(withOwnTransform(xml), inner, slideCx);
   };
   return applySteps(block, [
-    text !== undefined && ((xml) => patchShapeText(xml, text)),
+    text !== undefined && ((xml) => patchShapeText(withTextBody(xml), text)),
     textStyle && ((xml) => patchRunProperties(xml, textStyle)),
     !!lineColor && ((xml) => patchLineColor(xml, lineColor)),
     fill !== undefined && ((xml) => patchShapeFill(xml, fill)),
@@ -66,6 +66,13 @@ function patchShape(block: string, patch: ShapePatch, groups: string[], slideCx:
     imageStyle && ((xml) => patchPictureImageStyle(xml, imageStyle, slideCx)),
     geometry && place,
   ]);
+}
+
+/** Some programs leave out the text body of an empty shape. */
+function withTextBody(block: string): string {
+  if (!/^\s*<p:sp[\s>]/.test(block) || findElement(block, 'p:txBody')) return block;
+  const insert = '<p:txBody><a:bodyPr/><a:lstStyle/><a:p/></p:txBody>';
+  return editChildren(block, { insert, before: ['p:extLst'] });
 }
 
 /** A placeholder can take its place from the layout, which must not change with it. */

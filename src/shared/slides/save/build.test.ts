@@ -53,6 +53,14 @@ test('a moved placeholder gets a place of its own', () => {
   );
 });
 
+test('a shape without a text body gets one when text is typed', () => {
+  const bytes = deckBytes({ [FIRST]: (xml) => xml.replace(/<p:txBody>.*?<\/p:txBody>/, '<p:extLst/>') });
+  const slides = edited(element(TEXT, { content: '' }));
+  const baseline = createSurgicalBaseline(bytes, { slides }, THEME, 0.5625);
+  const { parts } = save(edited(element(TEXT, { content: '<p>字</p>' })), STRICT, baseline);
+  expect(parts[FIRST]).toMatch(/<p:txBody><a:bodyPr\/>.*<a:t>字<\/a:t>.*<\/p:txBody><p:extLst\/><\/p:sp>/);
+});
+
 test.each<[string, Edit, ...string[]]>([
   [
     'text, leaving other paragraphs as they are',
