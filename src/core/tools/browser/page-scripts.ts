@@ -107,7 +107,6 @@ function setControlValue(ref: string, value: string): { ok?: true; error?: 'stal
     const isUnknownOption =
       element instanceof HTMLSelectElement && ![...element.options].some((option) => option.value === value);
     if (!kind || isUnknownOption) return { error: 'bad-target' };
-    // The class's setter bypasses a framework's wrapper on the instance, which would hide the change from the page.
     const field = element as HTMLInputElement;
     const isToggle = ['checkbox', 'radio'].includes(field.type);
     if (isToggle && field.checked !== (value === 'true')) {
@@ -115,6 +114,7 @@ function setControlValue(ref: string, value: string): { ok?: true; error?: 'stal
       field.click();
       if (field.checked === (value === 'true')) return { ok: true };
     }
+    // The class's setter bypasses a framework's wrapper on the instance, which would hide the change from the page.
     Reflect.set(kind.prototype, isToggle ? 'checked' : 'value', isToggle ? value === 'true' : value, element);
     for (const type of ['input', 'change']) element.dispatchEvent(new Event(type, { bubbles: true }));
     return { ok: true };
