@@ -26,6 +26,8 @@ const SETTINGS = [
   'diff.relative=false',
   'diff.submodule=short',
   'diff.suppressBlankEmpty=false',
+  'diff.context=3',
+  'diff.interHunkContext=0',
   // An untrusted repository can set this to a program, which git would run even for read-only commands.
   'core.fsmonitor=false',
 ];

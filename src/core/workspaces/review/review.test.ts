@@ -165,6 +165,7 @@ test('ignores repository config that would change the output or run a program', 
   for (const name of ['core.fsmonitor', 'diff.external', 'core.pager']) git('config', name, program);
   for (const name of ['diff.noprefix', 'diff.suppressBlankEmpty', 'color.ui']) git('config', name, 'true');
   git('config', 'color.ui', 'always');
+  git('config', 'diff.context', '0');
   await put('a.txt', 'new\n\nend\n');
   await rm(join(home, 'started'), { force: true });
   const { gitDiff } = await service.getDiff(top);
