@@ -51,6 +51,10 @@ test('the file tree shows the workspace and previews a file', async () => {
   await pane().getByRole('button', { name: '明细.txt' }).click();
   await pane().getByText('华东 2140').waitFor();
   expect(await tabs()).toEqual(['季度总结.md', '工作空间文件']);
+
+  await writeFile(join(dirname(file), '资料', '附表.txt'), '');
+  await ask(page, '列出文件');
+  await pane().getByRole('button', { name: '附表.txt' }).waitFor();
 });
 
 test.runIf(process.platform === 'linux')('a terminal runs in the workspace and ends with its tab', async () => {

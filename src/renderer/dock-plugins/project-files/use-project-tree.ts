@@ -2,7 +2,9 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import type { FolderOwner } from '#shared/bridge/files';
 import type { DirectoryListing } from '#shared/files/files';
 import { zarn } from '../../bridge/zarn.ts';
+import { isRunActive } from '../../chat-model/run.ts';
 import { dockTabPayloadString, type DockTabPayload } from '../../dock/pane.ts';
+import { useAppStore } from '../../store/index.ts';
 
 interface FolderSnapshot {
   entries: Extract<DirectoryListing, { ok: true }>['entries'];
@@ -46,11 +48,22 @@ export function useProjectTree(owner: FolderOwner, payload: DockTabPayload) {
     if (!loading && entries.length === 0) load(folder);
   }
 
-  function refresh(): void {
+  function rereadWith(readFolder: (folder: string) => unknown): void {
     // Collapsed folders are read again when they are next expanded.
     setSnapshots((all) => new Map([...all].filter(([folder]) => !folder || expanded.has(folder))));
-    for (const folder of ['', ...expanded]) load(folder);
+    for (const folder of ['', ...expanded]) readFolder(folder);
   }
+
+  // A turn may have added files. The tree stays as it is while it is read.
+  const rereadAfterTurn = useEffectEvent(() => rereadWith(read));
+  const { conversationId = '' } = owner;
+  useEffect(
+    () =>
+      useAppStore.subscribe(({ runs }, previous) => {
+        if (isRunActive(previous.runs[conversationId]) && !isRunActive(runs[conversationId])) rereadAfterTurn();
+      }),
+    [conversationId],
+  );
 
   const reveal = useEffectEvent(async (path: string) => {
     let folder = await read('');
@@ -66,5 +79,5 @@ export function useProjectTree(owner: FolderOwner, payload: DockTabPayload) {
   useEffect(() => void reveal(dockTabPayloadString(payload, 'path') ?? ''), [payload]);
 
   const snapshotOf = (folder: string) => snapshots.get(folder) ?? { ...EMPTY_SNAPSHOT, loading: true };
-  return { snapshotOf, expanded, selected, select, toggleDir, refresh };
+  return { snapshotOf, expanded, selected, select, toggleDir, refresh: () => rereadWith(load) };
 }
