@@ -137,6 +137,10 @@ test('warnings and errors are separated from the answer', () => {
     text('一半'),
   ];
   expect(aggregateTurnErrorTrace(turn({ historyError: true, blocks: answer }))).toBeUndefined();
+  const unfinished = turn({ historyError: true, blocks: [text('我先检查网络连接')] });
+  expect(aggregateTurnErrorTrace(unfinished)).toBeUndefined();
+  const coded = turn({ historyError: true, blocks: [text('[181001] model call failed')] });
+  expect(aggregateTurnErrorTrace(coded)).toMatchObject({ friendly: '模型调用失败' });
 });
 
 test.each([

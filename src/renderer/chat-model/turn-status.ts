@@ -1,7 +1,7 @@
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import { isRiskRemindText } from '#shared/chat/risk';
 import { answerText, isErrorTraceBlock, isNonBlank, isWarningTraceBlock, WARNING_SIGN } from './messages.ts';
-import { friendlyModelError, friendlyModelWarning } from './model-errors.ts';
+import { friendlyErrorByCode, friendlyModelError, friendlyModelWarning } from './model-errors.ts';
 import { isRunActive, pendingApprovals, type ChatRun, type ChatRunTool, type RunStatus } from './run.ts';
 import type { ChatRunOutcome } from './turn-outcomes.ts';
 import type { ChatTurn } from './turns.ts';
@@ -162,14 +162,14 @@ export function aggregateTurnWarnings(turn: ChatTurn, run?: ChatRun): TurnTraceS
   if (run?.warnings?.length) return summary(run.warnings, friendlyModelWarning);
   const texts = turn.responses
     .filter((response) => !response.historyError)
-    .flatMap((response) => traceTexts(response, response.historyWarning, isWarningTraceBlock));
+    .flatMap((response) => traceTexts(response, isWarningTraceBlock));
   return summary(texts, friendlyModelWarning);
 }
 
 /** Summarizes the error that ended the turn. */
 export function aggregateTurnErrorTrace(turn: ChatTurn): TurnTraceSummary | undefined {
   const traces = turn.responses.flatMap((response) =>
-    traceTexts(response, response.historyError, isErrorTraceBlock).map((text) => {
+    traceTexts(response, isErrorTraceBlock).map((text) => {
       if (response.riskRejected) return { text, isReminder: true };
       const isReminder = isRiskRemindText(text);
       return { text: isReminder ? withoutWarningSign(text) : text, isReminder };
@@ -187,21 +187,15 @@ function withoutWarningSign(text: string): string {
 }
 
 /**
- * Returns the text of the trace blocks, or all text if the message is marked but has none. A cloud answer that failed
- * midway is marked too, but its text is in its timeline, and the cause is not stored.
+ * Returns the text of the trace blocks. Other text of a failed message is its unfinished answer, which the timeline
+ * shows, unless it has an error's code: other devices may store only that.
  */
-function traceTexts(
-  message: ChatMessage,
-  isMarked: boolean | undefined,
-  isTrace: (block: ChatBlock) => boolean,
-): string[] {
-  const isAnswer = message.blocks.some(
-    (block) => block.type === 'timeline' && block.timeline.some(({ kind }) => kind === 'text'),
-  );
-  const isAllTrace = isMarked && !isAnswer && !message.blocks.some(isTrace);
-  return message.blocks.flatMap((block) =>
-    block.type === 'text' && isNonBlank(block.text) && (isAllTrace || isTrace(block)) ? [block.text.trim()] : [],
-  );
+function traceTexts({ blocks, historyError }: ChatMessage, isTrace: (block: ChatBlock) => boolean): string[] {
+  const isOnlyAnswer = historyError && !blocks.some(isTrace);
+  return blocks.flatMap((block) => {
+    if (block.type !== 'text' || !isNonBlank(block.text)) return [];
+    return isTrace(block) || (isOnlyAnswer && friendlyErrorByCode(block.text)) ? [block.text.trim()] : [];
+  });
 }
 
 function summary(texts: string[], describe: (text: string) => string): TurnTraceSummary | undefined {
