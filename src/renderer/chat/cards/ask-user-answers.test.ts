@@ -24,3 +24,9 @@ test('returns an answer per question and replaces the "other" option with the cu
     { question: '一', selected_options: [] },
   ]);
 });
+
+test('feedback on an expert plan replaces an earlier choice', () => {
+  const plan = { ...one, expertPlan: { planId: 'p', candidateCount: 0, members: [] } };
+  const drafts = { 0: { selected: ['a'], custom: '换一位' } };
+  expect(askUserAnswers([plan], drafts)).toEqual([{ question: '一', selected_options: [], custom_input: '换一位' }]);
+});

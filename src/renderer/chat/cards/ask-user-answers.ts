@@ -25,12 +25,13 @@ export function withChoice(draft: AskUserDraft, { multiSelect }: AskUserQuestion
 
 /** Returns one answer per question, including skipped ones. */
 export function askUserAnswers(questions: AskUserQuestion[], drafts: Record<number, AskUserDraft>): AskUserAnswer[] {
-  return questions.map(({ question, options }, index) => {
+  return questions.map(({ question, options, expertPlan }, index) => {
     const { selected, custom } = drafts[index] ?? EMPTY_DRAFT;
     const others = options.filter(isAskUserOtherOption).map(askUserOptionValue);
     return {
       question,
-      selected_options: selected.filter((value) => !others.includes(value)),
+      // Feedback on a plan replaces a choice that was made before it.
+      selected_options: expertPlan && custom.trim() ? [] : selected.filter((value) => !others.includes(value)),
       ...(custom.trim() && { custom_input: custom.trim() }),
     };
   });

@@ -29,7 +29,9 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
   const draft = drafts[current] ?? EMPTY_DRAFT;
   const isLast = current === questions.length - 1;
   const isBusy = status === 'submitting';
-  const isAnswered = draft.selected.length > 0 || draft.custom.trim() !== '';
+  // "Other" alone says nothing.
+  const [answer] = askUserAnswers([question], { 0: draft });
+  const isAnswered = answer!.selected_options.length > 0 || answer!.custom_input !== undefined;
   const display = question.expertPlan || question.expertNoPlan ? expertQuestionDisplay(question) : undefined;
   // Feedback on a plan asks for a new plan, which contradicts every option.
   const hasFeedback = question.expertPlan !== undefined && draft.custom.trim() !== '';
@@ -94,7 +96,13 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
           disabled={isBusy}
           onChange={({ target }) => setDrafts({ ...drafts, [current]: { ...draft, custom: target.value } })}
         />
-        <Button type="submit" kind="primary" disabled={!isAnswered || isBusy}>
+        <Button
+          type="submit"
+          kind="primary"
+          disabled={!isAnswered || isBusy}
+          // The second click of a double-click was not aimed at the next question.
+          onClick={(event) => event.detail > 1 && event.preventDefault()}
+        >
           {isLast ? '提交' : '下一题'}
         </Button>
       </form>
