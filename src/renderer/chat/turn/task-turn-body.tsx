@@ -116,7 +116,9 @@ function teamTimelineOf(
 ): TeamTimelineItem[] {
   // An unfinished stored answer repeats what the run holds.
   const responses = turn.responses.filter(({ historyOpen }) => !(run && historyOpen));
-  const live = run && timeline.flatMap((entry) => (entry.kind === 'compact' ? [entry.mark] : []));
+  const marks = run ? timeline.flatMap((entry) => (entry.kind === 'compact' ? [entry.mark] : [])) : [];
+  // A compaction that the end of the turn cut off never reports its result.
+  const live = marks.filter(({ status }) => status !== 'compressing' || isRunActive(run));
   const window = { from: turn.user?.createdAt, before: nextTurnStart };
   return buildTeamTimeline({ ...turn, responses }, run, activities, window, { history: true, live });
 }
