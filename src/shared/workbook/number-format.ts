@@ -54,13 +54,22 @@ function withoutLocalNotation(format: string, value: number, date1904: boolean):
     });
 }
 
-export function safeNumberFormat(code: string, number: number, date1904: boolean): string {
-  if (!LOCAL.test(code)) return formatNumber(code, number, date1904);
-  const format = withoutLocalNotation(code, number, date1904) || 'General';
-  // `0\.0,` shows 123456 as 12.3, in units of 10,000. The library shows 1.23.
-  const [, digits, commas] = /([0#?](?:\\\.|"\.")[0#?]+)(,+)/.exec(format) ?? [];
-  if (!digits || !commas) return formatNumber(format, number, date1904);
-  return formatNumber(format.replaceAll(digits + commas, digits), number / 1000 ** commas.length, date1904);
+/** `0\.0,` shows 123456 as 12.3, in units of 10,000. The library shows 1.23. */
+const TEN_THOUSANDS = /([0#?,]*[0#?](?:\\\.|"\.")[0#?]+)(,+)/g;
+
+export function safeNumberFormat(code: string, value: number, date1904: boolean): string {
+  if (!LOCAL.test(code)) return formatNumber(code, value, date1904);
+  const scaled: string[] = [];
+  const format = withoutLocalNotation(code, value, date1904).replace(
+    TEN_THOUSANDS,
+    (_, digits: string, commas: string) => {
+      const index = scaled.push(formatNumber(digits, Math.abs(value) / 1000 ** commas.length, date1904)) - 1;
+      // The library chooses the section by the whole value and writes its sign. Then the scaled number replaces its own.
+      return `0"\u0001${index}\u0001"`;
+    },
+  );
+  const text = formatNumber(format || 'General', value, date1904);
+  return text.replace(/\d+\u0001(\d)\u0001/g, (_, index: string) => scaled[Number(index)]!);
 }
 
 function formatNumber(format: string, value: number, date1904: boolean): string {

@@ -24,6 +24,9 @@ test.each([
   ['[h]:mm', '<v>1.5</v>', '36:00'],
   [31, '<v>45000</v>', '2023年3月15日'],
   ['0\\.0,&quot;万&quot;', '<v>123456</v>', '12.3万'],
+  ['[&gt;=10000]0!.0,&quot;万&quot;;0', '<v>123456</v>', '12.3万'],
+  ['[&gt;=10000]0!.0,&quot;万&quot;;0', '<v>5000</v>', '5000'],
+  ['0!.0,&quot;万&quot;;@', '<v>-123456</v>', '-12.3万'],
   ['[$-804]#,##0.00', '<v>1200</v>', '1,200.00'],
   ['[$-804]aaaa;@', '<v>45352</v>', '星期五'],
   ['[$-F800]dddd\\,\\ mmmm\\ dd\\,\\ yyyy', '<v>45352</v>', '2024年3月1日'],
@@ -43,8 +46,8 @@ test('a stored empty text is a result, but an empty value without a type is not'
 
 test('a date of the strict format is shown as that date', async () => {
   const styles = '<cellXfs><xf/><xf numFmtId="14"/></cellXfs>';
-  const rows = [['<c s="1" t="d"><v>2024-03-01</v></c>']];
-  expect((await parse([{ rows }], { styles })).texts).toEqual(['2024/3/1']);
+  const rows = [['<c s="1" t="d"><v>2024-03-01</v></c>', '<c s="1" t="d"><f>NOSUCH()</f><v>2024-03-02</v></c>']];
+  expect((await parse([{ rows }], { styles })).texts).toEqual(['2024/3/1', '2024/3/2']);
 });
 
 test('a stored 0 is no result if the file asks to be calculated', async () => {

@@ -79,7 +79,7 @@ function markEmptyResults(xml: string): string {
 function withSerialDates(xml: string, date1904: boolean): string {
   if (!/\st=["']d["']/.test(xml)) return xml;
   return xml.replace(
-    /(<c\s[^<>]*?)\st=["']d["']([^<>]*>\s*<v>)([^<]+)/g,
+    /(<c\s[^<>]*?)\st=["']d["']([^<>]*>\s*(?:<f[^<>]*>(?:[^<]*<\/f>)?\s*)?<v>)([^<]+)/g,
     (cell, start: string, end: string, text: string) => {
       const days = Date.parse(text.includes('T') ? text.replace(/Z?$/, 'Z') : text) / 86_400_000;
       return Number.isNaN(days) ? cell : start + end + (days + (date1904 ? 24_107 : 25_569));
