@@ -8,10 +8,11 @@ export type RunJob = <Name extends keyof SheetJobs>(
 
 const PATCHER_IDLE_MS = 300_000;
 
-/** Runs each job in a worker of its own. Aborting ends the running ones, which then reject. */
+/** Runs each job in a worker of its own, except that the saves share one. Aborting ends the workers, and their jobs reject. */
 export function createJobRunner(signal: AbortSignal): RunJob {
   /** The worker of the last save waits a while for the next one, which its compiled code makes a third faster. */
   let patcher: Worker | undefined;
+  let idleTimer: number | undefined;
   signal.addEventListener('abort', () => patcher?.terminate());
 
   return async (name, ...args) => {
@@ -20,7 +21,10 @@ export function createJobRunner(signal: AbortSignal): RunJob {
     const worker =
       (isPatch && patcher) ||
       new Worker(new URL('../../../workers/sheet-editor/main.ts', import.meta.url), { type: 'module' });
-    if (isPatch) patcher = undefined;
+    if (isPatch) {
+      patcher = undefined;
+      clearTimeout(idleTimer);
+    }
     const done = new AbortController();
     const listening = { signal: done.signal };
     try {
@@ -37,8 +41,7 @@ export function createJobRunner(signal: AbortSignal): RunJob {
       if (isPatch && !signal.aborted) {
         patcher = worker;
         // It may hold on to much memory.
-        setTimeout(() => {
-          if (patcher !== worker) return;
+        idleTimer = window.setTimeout(() => {
           worker.terminate();
           patcher = undefined;
         }, PATCHER_IDLE_MS);
