@@ -21,8 +21,6 @@ const MAX_SHARE = { titleAndLegend: 0.5, labels: 0.3 };
 export class ArrangedCharts extends Set<Chart> {
   override add(chart: Chart): this {
     translateFailure(chart);
-    const { title } = chart.getOption() as Options;
-    if (title?.[0]?.text === 'Unsupported chart type') chart.setOption({ title: { text: '暂不支持显示这种图表' } });
     makeRoom(chart);
     separateLabels(chart);
     return super.add(chart);
