@@ -9,6 +9,7 @@ const PIXELS_PER_POINT = 96 / 72;
 const PAGE_STYLE = `
   .docx-wrapper { padding: 16px 0 4px; background: none; line-height: normal; color-scheme: light; }
   .docx-wrapper > section.docx { margin-bottom: 12px; box-shadow: 0 0 0 1px var(--border); }
+  /* Not a[href], because the window hides the address of a hovered link. */
   a { cursor: pointer; }
 `;
 
