@@ -1,10 +1,12 @@
 import {
+  attributeOf,
   contentOf,
   editAll,
   editChildren,
   editFirst,
   element,
   findElement,
+  withAttributes,
   withContent,
 } from '../../files/xml-text.ts';
 import type { BackgroundInfo } from '../snapshot/background.ts';
@@ -17,15 +19,22 @@ const TRANSITIONS = new Map([
   ['slideY', '<p:transition spd="med"><p:push dir="u"/></p:transition>'],
 ]);
 
+/** The transition element also tells when a slide advances by itself, which a new effect doesn't change. */
 export function patchSlideTransition(slide: string, mode: string): string | null {
   const transition = TRANSITIONS.get(mode);
   if (transition === undefined) return null;
   return editFirst(slide, 'p:sld', (root) => {
+    let timing: Record<string, string | undefined> = {};
     // Only the root's own children count: an equation in a shape is wrapped in alternate content too.
-    const rest = editAll(contentOf(root), undefined, ({ name, xml }) =>
-      name === 'p:transition' || (name === 'mc:AlternateContent' && findElement(xml, 'p:transition')) ? '' : xml,
-    );
-    const append = (xml: string) => xml + transition;
+    const rest = editAll(contentOf(root), undefined, ({ name, xml }) => {
+      const old = ['p:transition', 'mc:AlternateContent'].includes(name) && findElement(xml, 'p:transition')?.xml;
+      if (!old) return xml;
+      timing = { advClick: attributeOf(old, 'advClick'), advTm: attributeOf(old, 'advTm') };
+      return '';
+    });
+    const isTimed = Object.values(timing).some(Boolean);
+    const written = isTimed ? withAttributes(transition || '<p:transition/>', timing) : transition;
+    const append = (xml: string) => xml + written;
     const content = editFirst(rest, 'p:clrMapOvr', append) ?? editFirst(rest, 'p:cSld', append);
     return content && withContent(root, content);
   });

@@ -134,6 +134,16 @@ test.each<[string, Edit, ...string[]]>([
   for (const xml of expected) expect(parts[FIRST]).toContain(xml);
 });
 
+test.each([
+  ['slideX', '<p:transition spd="med" advClick="0" advTm="5000"><p:push dir="l"/></p:transition>'],
+  ['no', '</p:clrMapOvr><p:transition advClick="0" advTm="5000"/><p:extLst>'],
+])('a slide with the transition "%s" still advances by itself', (turningMode, expected) => {
+  const timed = baselineOf(
+    deckBytes({ [FIRST]: (xml) => xml.replace('<p:transition/>', '<p:transition advClick="0" advTm="5000"/>') }),
+  );
+  expect(save(edited(slide({ turningMode })), STRICT, timed).parts[FIRST]).toContain(expected);
+});
+
 test('a font size follows the width of the slide', () => {
   const narrow = baselineOf(deckBytes({ 'ppt/presentation.xml': (xml) => xml.replace('12192000', '9144000') }));
   const resize = element(TABLE, { data: [[{ text: '甲', style: { fontsize: '25px' } }, { text: '乙' }]] });
