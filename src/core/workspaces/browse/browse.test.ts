@@ -111,10 +111,29 @@ test('lists and renames entries on the local disk', async () => {
   expect(await disk.listLocalDirectory('//server/share')).toEqual({ ok: false, error: '路径无效' });
 });
 
-test('notifies each time a watched file is replaced, and once when it is deleted', async () => {
+function watchFiles() {
   const changed: string[] = [];
   const log = { info() {}, warn() {}, error() {}, writeAudit() {} };
   const service = new FileWatchService({ folders, log, onChanged: (path) => changed.push(path) });
+  return { changed, service };
+}
+
+test('does not notify about a change of permissions', async () => {
+  const { changed, service } = watchFiles();
+  await put('a.txt');
+  await put('b.txt');
+  const [a, b] = [join(root, 'a.txt'), join(root, 'b.txt')];
+  service.watchPaths([a, b]);
+  await chmod(a, 0o600);
+  await put('b.txt', 'other');
+  await vi.waitFor(() => expect(changed).toEqual([b]));
+  await put('a.txt', 'new');
+  await vi.waitFor(() => expect(changed).toEqual([b, a]));
+  service.dispose();
+});
+
+test('notifies each time a watched file is replaced, and once when it is deleted', async () => {
+  const { changed, service } = watchFiles();
   await put('a.txt');
   await put('b.txt');
   const path = join(root, 'a.txt');

@@ -1,4 +1,4 @@
-import { type FSWatcher, watch } from 'node:fs';
+import { type FSWatcher, type Stats, statSync, watch } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import type { Log } from '#core/base';
 import { errorMessage } from '#shared/lib/errors';
@@ -12,11 +12,16 @@ export interface FileWatchDeps {
 
 interface Watch {
   watcher: FSWatcher;
+  /** Undefined while the file doesn't exist. */
+  version: string | undefined;
   timer?: NodeJS.Timeout;
 }
 
 const MAX_WATCHED_PATHS = 64;
 const CHANGE_DEBOUNCE_MS = 200;
+
+/** Differs whenever the content may have changed, but not after a change of attributes or permissions. */
+const versionOf = (found: Stats | undefined) => found && [found.ino, found.size, found.mtimeMs].join(':');
 
 /** Notifies when a file that the user has open changes on disk. */
 export class FileWatchService {
@@ -50,6 +55,8 @@ export class FileWatchService {
     try {
       const folder = folders.path.dirname(path);
       const key = folders.key(path);
+      // Read before the watch starts, so that no change is mistaken for the known version.
+      const version = versionOf(statSync(path, { throwIfNoEntry: false }));
       const watcher = watch(folder, { persistent: false }, (_event, name) => {
         if (!name || folders.key(folders.path.join(folder, name)) === key) this.#noteChange(path);
       });
@@ -57,7 +64,7 @@ export class FileWatchService {
         log.warn(`[file-watch] watcher 异常（移除）: ${path}: ${errorMessage(error)}`);
         this.#forget(path);
       });
-      this.#watches.set(path, { watcher });
+      this.#watches.set(path, { watcher, version });
     } catch (error) {
       log.warn(`[file-watch] watch 失败: ${path}: ${errorMessage(error)}`);
       return;
@@ -76,8 +83,11 @@ export class FileWatchService {
 
   async #report(path: string, entry: Watch): Promise<void> {
     const found = await stat(path).catch(() => undefined);
-    const isWatched = this.#watches.get(path) === entry;
-    if (isWatched && (!found || found.isFile())) this.#deps.onChanged(path);
+    if (this.#watches.get(path) !== entry) return;
+    const version = versionOf(found);
+    const isSame = version !== undefined && version === entry.version;
+    entry.version = version;
+    if (!isSame && (!found || found.isFile())) this.#deps.onChanged(path);
   }
 
   #forget(path: string): void {
