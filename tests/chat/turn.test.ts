@@ -85,7 +85,8 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
   test('answers to a question reach the agent', async () => {
     await startTask(page, '提问');
     const card = page.getByTestId('ask-user-card');
-    await card.getByText('表格', { exact: true }).click();
+    // The second click must not choose "数据", which takes the place of this option.
+    await card.getByText('表格', { exact: true }).dblclick();
     await card.getByText('数据', { exact: true }).click();
     await card.getByText('风险', { exact: true }).click();
     await card.getByRole('button', { name: '下一题' }).last().click();
@@ -94,7 +95,7 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     const answer = page.getByTestId('chat-answer').filter({ hasText: '明白了' });
     await answer.waitFor();
     await headline(page).filter({ hasText: '已完成' }).waitFor();
-    for (const given of ['表格', '风险', '周五之前完成']) expect(await answer.textContent()).toContain(given);
+    for (const given of ['表格', '数据、风险', '周五之前完成']) expect(await answer.textContent()).toContain(given);
   });
 
   test('a message sent during a turn is queued, and the turn can be stopped', async () => {

@@ -33,7 +33,8 @@ export function HitlOption(props: HitlOptionProps) {
       aria-disabled={disabled}
       // Don't take the focus from where the user is typing.
       onMouseDown={(event) => event.preventDefault()}
-      onClick={() => !disabled && onChoose()}
+      // The second click of a double-click would answer the next question, which takes this one's place.
+      onClick={({ detail }) => !disabled && detail < 2 && onChoose()}
     >
       {!isMultiple && <span className={styles.index}>{index}</span>}
       <span className={styles.label} title={title ?? label}>
