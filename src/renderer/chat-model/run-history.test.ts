@@ -81,6 +81,7 @@ test.each<[string, ChatMessage[], Partial<ChatRun>, number]>([
   ['has ended', answered, { status: 'completed' }, silent],
   ['waits for the user', answered, { hitlResuming: true }, silent],
   ['has an unfinished stored answer', [question, stored('r1:assistant', '答', { historyOpen: true })], {}, silent],
+  ['runs beside a turn of the phone', [question, stored('r2:user', '二'), stored('r2:assistant', '答')], {}, silent],
   ['has only an older answer', [question, stored('other', '答', { createdAt: startedAt - 2001 })], {}, silent],
   ['has only its own snapshot', [question, stored('r1:assistant', '答', { transient: true })], {}, silent],
 ])('a run that %s is unchanged', (_, messages, fields, now) => {

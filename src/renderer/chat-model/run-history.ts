@@ -1,7 +1,7 @@
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import type { ChatStreamEvent } from '#shared/chat/events';
 import { normalizeExpertHandoffMessages } from './handoff.ts';
-import { assistantIdsForRun, baseMessageId } from './message-ids.ts';
+import { assistantIdsForRun, baseMessageId, userIdSiblingOfAssistant } from './message-ids.ts';
 import { messageHasVisibleBlocks, answerText, textFromMessage, WARNING_SIGN } from './messages.ts';
 import { applyRunEvent } from './run-events.ts';
 import { endedRun, isRunActive, newRun, runWaitsForUser, type ChatRun } from './run.ts';
@@ -87,8 +87,11 @@ export function reconcileRunWithHistory<R extends ChatRun | undefined>(
   if (last)
     return finalizeRunFromHistory(run, { ...last, blocks: parts.flatMap(({ blocks }) => blocks) }, backfillOutput);
 
+  // The phone can ask while the run goes on. Its turn may end first.
+  const askedIds = new Set(messages.flatMap(({ role, id }) => (role === 'user' ? id : [])));
   const unnamed = current.findLast(
     (message) =>
+      !askedIds.has(userIdSiblingOfAssistant(message.id) ?? '') &&
       !message.historyError &&
       !message.historyWarning &&
       !message.historyOpen &&
