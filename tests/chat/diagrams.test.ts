@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { control, page, setUpJourney } from '../support/journey.ts';
-import { headline, startTask } from '../support/person.ts';
+import { approve, headline, startTask } from '../support/person.ts';
 
 setUpJourney();
 
@@ -65,6 +65,13 @@ test('hostile SVG loses its active parts, from the agent and from the PlantUML s
     expect(text).not.toMatch(/hostile|script|foreignObject|attributeName/);
   }
   expect(await page.evaluate('window.__hostile')).toBeUndefined();
+});
+
+test('a picture in the folder of the task is shown in the answer', async () => {
+  await startTask(page, '画图表');
+  await approve(page);
+  const picture = page.getByTestId('chat-answer').getByRole('img', { name: '销量图' });
+  await expect.poll(() => picture.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBe(320);
 });
 
 test('links open their dialogs, and references resolve once their definition has arrived', async () => {

@@ -3,8 +3,10 @@ import type { ChatMessage } from '#shared/chat/chat';
 import { envOfConversation } from '#shared/chat/conversation-ids';
 import { showInDock } from '../dock/index.ts';
 import { ChatLinkOpenContext } from '../markdown/chat-link-context.ts';
+import { MarkdownComponentsContext } from '../markdown/markdown-components.ts';
 import { useBillingSnapshot } from '../membership/use-billing-snapshot.ts';
 import { useAppStore } from '../store/index.ts';
+import { answerComponents } from './answer-image.tsx';
 import { TeamContext, useTeam } from './team/team-context.ts';
 import { BalanceContext, ChatScopeContext } from './turn/chat-scope.ts';
 import { useWorkspaceToolsTarget } from './workspace-tools-target.ts';
@@ -38,11 +40,17 @@ export function ChatProviders({ conversationId, messages, onOpenArtifacts, child
     }),
     [conversationId, isCloud, hostPath, onOpenArtifacts],
   );
+  const components = useMemo(
+    () => (isCloud ? {} : answerComponents(conversationId, hostPath)),
+    [conversationId, isCloud, hostPath],
+  );
   return (
     <ChatScopeContext value={scope}>
       <TeamContext value={team}>
         <BalanceContext value={updatedAt > 0 ? points : undefined}>
-          <ChatLinkOpenContext value={scope.onOpenFilePreview}>{children}</ChatLinkOpenContext>
+          <ChatLinkOpenContext value={scope.onOpenFilePreview}>
+            <MarkdownComponentsContext value={components}>{children}</MarkdownComponentsContext>
+          </ChatLinkOpenContext>
         </BalanceContext>
       </TeamContext>
     </ChatScopeContext>

@@ -57,7 +57,8 @@ function BracketedText({ node: { content, children } }: { node: MarkdownNode }) 
 function Picture({ src, alt, title }: { src: string; alt: string; title?: string }) {
   const [hasFailed, setFailed] = useState(false);
   const { image } = use(MarkdownComponentsContext);
-  if (image) return image({ src, alt, title });
+  const custom = image?.({ src, alt, title });
+  if (custom !== undefined) return custom;
   return !hasFailed && (isWebAddress(src) || src.startsWith('data:')) ? (
     <img src={src} alt={alt} referrerPolicy="no-referrer" loading="lazy" onError={() => setFailed(true)} />
   ) : (
