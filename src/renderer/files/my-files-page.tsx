@@ -20,6 +20,8 @@ import styles from './files.module.css';
 const Dock = lazy(async () => ({ default: (await import('./preview-dock.tsx')).FilePreviewDock }));
 
 const SEARCH_DELAY_MS = 300;
+/** The second click of a double click on a folder meets an empty page, where it would select texts in the dock. */
+const NO_SELECTION = { userSelect: 'none' } as const;
 const TABS = [
   { id: 'cloud', label: '云空间' },
   { id: 'local', label: '本地文件' },
@@ -79,7 +81,7 @@ export function MyFilesPage() {
       }
       onDrop={drop}
     >
-      <PageFrame title="我的文件" lead={<Usage />} actions={actions} data-testid="files-page">
+      <PageFrame title="我的文件" lead={<Usage />} actions={actions} style={NO_SELECTION} data-testid="files-page">
         <PageTabs
           label="文件位置"
           tabs={TABS}
