@@ -1,5 +1,5 @@
 import { type FSWatcher, watch } from 'node:fs';
-import { opendir, stat } from 'node:fs/promises';
+import { opendir, realpath, stat } from 'node:fs/promises';
 import { measureSync } from '#core/base';
 import { mapLimited } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
@@ -67,7 +67,9 @@ export class DocxWarmService {
 
   async #refresh(): Promise<void> {
     this.#log('roots-refresh-start');
-    const { roots, merged } = canonicalizeRoots(this.#deps.folders, await this.#deps.roots());
+    // Previews look up the PDF by the document's real path.
+    const real = await Promise.all((await this.#deps.roots()).map((root) => realpath(root).catch(() => root)));
+    const { roots, merged } = canonicalizeRoots(this.#deps.folders, real);
     if (this.#isStopped) return;
     const eligible = this.#dropFailing(roots);
     const isWatched = (root: string) => Number(this.#watchers.has(root));

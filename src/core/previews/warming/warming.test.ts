@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, realpath, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import systemPath, { basename, dirname, join, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -75,6 +75,16 @@ test('a watched document is warmed between rounds, and again if it changes durin
   };
   await put('new.docx');
   await expect.poll(() => lines.at(-1), { timeout: 30_000 }).toMatch(/^warm-complete .* mtimeMs=1000$/);
+});
+
+test('warms a document under its real path if the folder is reached through a link', async () => {
+  await put('real/a.docx');
+  await symlink(join(home, 'real'), join(home, 'link'));
+  roots = [join(home, 'link')];
+  const files: string[] = [];
+  convert = async (file) => (files.push(file), 'converted');
+  await round();
+  expect(files).toEqual([await realpath(join(home, 'real', 'a.docx'))]);
 });
 
 test('leaves out a root that failed twice, until the roots change', async () => {
