@@ -43,7 +43,7 @@ export async function writeWorkspaceEditorFile(
         return { ok: false, conflict: true, error: '文件已被外部修改，保存被拒绝' };
       }
     }
-    const backupPath = backup && current ? await keepBackup(path) : undefined;
+    const backupPath = backup && current ? await keepBackup(path, current.mode) : undefined;
     await writeFileAtomic(path, Buffer.from(base64, 'base64'), {
       mode: current?.mode,
       temporary: `${path}.zarn-edit-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}.tmp`,
@@ -64,10 +64,10 @@ function isBase64(text: string): boolean {
 }
 
 /** A failed backup doesn't prevent the save. */
-async function keepBackup(path: string): Promise<string | undefined> {
+async function keepBackup(path: string, mode: number): Promise<string | undefined> {
   const backupPath = `${path}.bak`;
   try {
-    await writeFileAtomic(backupPath, await readFile(path));
+    await writeFileAtomic(backupPath, await readFile(path), { mode });
     return backupPath;
   } catch {
     return undefined;

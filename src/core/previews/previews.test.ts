@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, readdir, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readFile, readdir, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import systemPath, { join, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -69,6 +69,7 @@ test('finds a file by name when the path is wrong, but never outside the roots',
 
 test('an editor can only overwrite the version that it read', async () => {
   await put('a.docx', 'one');
+  await chmod(join(home, 'work/a.docx'), 0o600);
   const read = await readWorkspaceEditorFile(scope, 'a.docx');
   if (!read.ok) throw new Error(read.error);
   const save = (text: string, more: object) =>
@@ -76,6 +77,7 @@ test('an editor can only overwrite the version that it read', async () => {
   const file = join(home, 'work/a.docx');
   const saved = await save('two', { expectedMtimeMs: read.mtimeMs, backup: true });
   expect(saved).toEqual({ ok: true, mtimeMs: (await stat(file)).mtimeMs, backupPath: `${file}.bak` });
+  if (process.platform !== 'win32') expect((await stat(`${file}.bak`)).mode & 0o777).toBe(0o600);
   expect(await save('three', { expectedMtimeMs: read.mtimeMs })).toMatchObject({
     conflict: true,
     ...failure('外部修改'),
