@@ -68,9 +68,12 @@ export function useProjectTree(owner: FolderOwner, payload: DockTabPayload) {
   const reveal = useEffectEvent(async (path: string) => {
     let folder = await read('');
     for (const name of path.split('/').filter(Boolean)) {
-      const entry = folder.entries.find((each) => each.name === name);
+      // A link may spell the name in other letter case.
+      const entry =
+        folder.entries.find((each) => each.name === name) ??
+        folder.entries.find((each) => each.name.toLowerCase() === name.toLowerCase());
       // A hidden file is in no listing, but can still be previewed.
-      if (entry?.kind !== 'directory') return select(path);
+      if (entry?.kind !== 'directory') return select(entry?.relativePath ?? path);
       expand(entry.relativePath);
       folder = await read(entry.relativePath);
     }

@@ -8,6 +8,7 @@ test.each([
   ['C:/tools/run.exe', ['stat', 'file c C:/tools/run.exe']],
   ['C:/tools', ['stat', 'system C:/tools']],
   ['C:/WS/images', ['stat', 'tree c images']],
+  ['C:/WS/.github', ['stat', 'system C:/WS/.github']],
   ['C:/gone', ['stat', '找不到该文件或目录']],
   ['C:/locked.exe', ['stat', '找不到该文件或目录']],
   ['\\\\host\\share\\run.exe', ['找不到该文件或目录']],

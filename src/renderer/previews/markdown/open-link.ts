@@ -35,21 +35,25 @@ export async function openMarkdownLink(deps: OpenLinkDeps, source: LinkSource, h
   const path = target.absolute ?? target.relative;
   const dockKey = source.conversationId || 'none';
 
-  async function openRelative(relativePath: string): Promise<void> {
+  /** Resolves to false if the workspace lists no such file or folder. */
+  async function openRelative(relativePath: string): Promise<boolean> {
     const kind = await findEntryKind(deps, source, relativePath);
     if (kind === 'directory') dock.openProjectFiles(dockKey, relativePath);
     else if (kind === 'file') dock.openFile(dockKey, relativePath);
-    else showToast(NOT_FOUND);
+    return kind !== undefined;
   }
 
-  if (!target.absolute && !DRIVE_PATH.test(path)) return openRelative(path);
+  if (!target.absolute && !DRIVE_PATH.test(path)) {
+    if (!(await openRelative(path))) showToast(NOT_FOUND);
+    return;
+  }
   if (isNetworkPath(path)) return showToast(NOT_FOUND);
   const stat = await zarn.files.stat(path).catch(() => undefined);
   if (source.openPath) return source.openPath({ kind: stat?.ok ? 'file' : 'directory', absolutePath: path });
   if (stat?.ok) return dock.openFile(dockKey, path);
   // A tab usually holds an absolute path, which makes its relative links absolute too.
   const inner = await pathInWorkspace(deps, source, path);
-  if (inner) return openRelative(inner);
+  if (inner && (await openRelative(inner))) return;
   // The system would run a program, so it only gets a path that is known not to be a file.
   if (stat) await zarn.files.openPath(path).catch(() => showToast(NOT_FOUND));
   else showToast(NOT_FOUND);
