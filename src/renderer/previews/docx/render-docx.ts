@@ -1,6 +1,7 @@
 import { renderAsync } from 'docx-preview';
 import { DOCUMENT_ARCHIVE_LIMITS, isOoxmlArchiveLimitError, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
 import { displayablePicture, isForeignPicture } from '../pictures/convert-picture.ts';
+import { withoutTrailingLineBreaks } from '../slides/file/trailing-bytes.ts';
 import { replaceMissingSymbols, replaceMissingSymbolsInCss } from '../symbols/symbol-fonts.ts';
 import { blockRequests } from './block-requests.ts';
 import { normalizeDocxBuffer } from './normalize-docx.ts';
@@ -15,9 +16,10 @@ const PAGE_STYLE = `
 
 /** Returns the pages, not yet attached, and the width of the widest one in pixels. */
 export async function renderDocx(buffer: ArrayBuffer): Promise<{ element: HTMLElement; pageWidth: number }> {
-  await verifyOoxmlArchive(buffer, DOCUMENT_ARCHIVE_LIMITS);
+  const file = withoutTrailingLineBreaks(buffer);
+  await verifyOoxmlArchive(file, DOCUMENT_ARCHIVE_LIMITS);
   const element = document.createElement('div');
-  await renderAsync(await normalizeDocxBuffer(buffer), element, element, {
+  await renderAsync(await normalizeDocxBuffer(file), element, element, {
     // Embedded HTML could run script.
     renderAltChunks: false,
     useBase64URL: true,
