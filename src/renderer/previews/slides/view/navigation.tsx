@@ -16,6 +16,8 @@ export function slideNavigation(wanted: number, count: number, set: (number: num
 
 /** Returns whether the key was handled. */
 export function navigateByKey(event: KeyboardEvent, { current, count, goTo }: SlideNavigation): boolean {
+  // Space presses a focused button.
+  if (event.key === ' ' && event.target instanceof HTMLButtonElement) return false;
   let target: number;
   if (['ArrowLeft', 'ArrowUp', 'PageUp'].includes(event.key)) target = current - 1;
   else if (['ArrowRight', 'ArrowDown', 'PageDown', ' '].includes(event.key))
