@@ -12,8 +12,9 @@ export function createFileWatch(dock: Pick<ZarnApi['dock'], 'watchFiles' | 'onFi
   function scheduleSync(): void {
     clearTimeout(timer);
     timer = setTimeout(() => {
-      // The core gets the paths in their own spelling, since the file system may be case-sensitive.
-      const paths = [...new Set(Array.from(watches, ({ path }) => path))];
+      // The core gets the paths in their own spelling, since the file system may be case-sensitive. It watches only the
+      // first ones of a long list, so the latest tabs come first.
+      const paths = [...new Set(Array.from(watches, ({ path }) => path).toReversed())];
       dock.watchFiles({ paths }).catch(() => undefined);
     }, SYNC_DELAY_MS);
   }
