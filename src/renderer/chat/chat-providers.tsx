@@ -1,6 +1,7 @@
 import { type ReactNode, useMemo } from 'react';
 import type { ChatMessage } from '#shared/chat/chat';
 import { envOfConversation } from '#shared/chat/conversation-ids';
+import { resolveFileRevealPath } from '../artifacts/artifact-paths.ts';
 import { showInDock } from '../dock/index.ts';
 import { ChatLinkOpenContext } from '../markdown/chat-link-context.ts';
 import { MarkdownComponentsContext } from '../markdown/markdown-components.ts';
@@ -36,7 +37,9 @@ export function ChatProviders({ conversationId, messages, onOpenArtifacts, child
       isCloud,
       hostPath,
       onOpenArtifacts,
-      onOpenFilePreview: (path: string) => showInDock(conversationId, path, hostPath),
+      // The agent may name the drive D: as "/mnt/d".
+      onOpenFilePreview: (path: string) =>
+        showInDock(conversationId, resolveFileRevealPath(path, hostPath) ?? path, hostPath),
     }),
     [conversationId, isCloud, hostPath, onOpenArtifacts],
   );
