@@ -51,6 +51,8 @@ test('a search finds a word in an old task and lands on that message', async () 
     return !!box && box.y < 600 && box.y + box.height > 100;
   };
   await expect.poll(isOnScreen, { timeout: 15_000 }).toBe(true);
+  // The user can go on writing at once.
+  await page.locator('[data-testid="composer-input"]:focus').waitFor();
 });
 
 test('a search is stopped, tried again and paged', async () => {

@@ -18,12 +18,16 @@ interface ModalShellProps {
 export function ModalShell({ children, onClose, width, label, placement, raised }: ModalShellProps) {
   // Read here, since a child with `autoFocus` has the focus before the dialog looks for its opener.
   const [opener] = useState(() => document.activeElement);
+  const [outerDialog] = useState(() => opener?.closest<HTMLElement>('[role="dialog"]'));
+  const [openedAt] = useState(() => location.hash);
   function focusOpener(): HTMLElement | boolean {
     if (opener === document.body) return false;
-    if (opener instanceof HTMLElement && opener.isConnected) return opener;
+    // A choice in the dialog may have opened a task, where the user goes on writing.
+    const hasLeft = location.hash !== openedAt;
+    if (!hasLeft && opener instanceof HTMLElement && opener.isConnected) return opener;
+    if (outerDialog?.isConnected) return outerDialog;
     // The default after a menu is its trigger. After anything else that is gone, it would be an earlier dialog's opener.
-    const isFromOpenDialog = opener?.closest('[role="dialog"]')?.isConnected;
-    if (isFromOpenDialog || opener?.closest('[role="menu"]')) return true;
+    if (opener?.closest('[role="menu"]')) return true;
     return document.querySelector<HTMLElement>('[data-testid="composer-input"]') ?? false;
   }
   return (
