@@ -76,9 +76,8 @@ test('folders are made, browsed and searched, also with a quote in the name', as
   // Opened before the search has begun.
   await page.getByRole('searchbox', { name: '搜索文件' }).fill('乙');
   await button('乙').click();
-  await page.waitForTimeout(500);
-  expect(await page.getByRole('searchbox', { name: '搜索文件' }).inputValue()).toBe('');
   await button('报告.txt').waitFor();
+  expect(await page.getByRole('searchbox', { name: '搜索文件' }).inputValue()).toBe('');
 });
 
 test('dropped files and folders are uploaded, through a cut connection', async () => {

@@ -88,13 +88,11 @@ export function createBrowsing(zarn: Pick<ZarnApi, 'cloudFiles' | 'files'>, show
       .catch((error: unknown) => ({ ok: false, error: errorMessage(error), folderId, entries: [], nextCursor: null }));
   }
 
-  /** Adds a further page to the held list. A failed one keeps the rows, and the cursor for another try. */
-  function append(page: CloudFileListPage): void {
-    const held = get().result;
-    if (!page.ok) showToast(`加载更多失败：${page.error || '云空间读取失败'}`);
-    else if (held?.ok && held.folderId === page.folderId)
-      set({ result: { ...page, entries: withEntries(held.entries, page.entries) } });
-    else set({ result: page });
+  /** Returns the list with a further page. A failed one keeps the rows, and the cursor for another try. */
+  function extend(listed: CloudFileListPage, page: CloudFileListPage): CloudFileListPage {
+    if (page.ok) return { ...page, entries: withEntries(listed.entries, page.entries) };
+    showToast(`加载更多失败：${page.error || '云空间读取失败'}`);
+    return listed;
   }
 
   /**
@@ -115,11 +113,8 @@ export function createBrowsing(zarn: Pick<ZarnApi, 'cloudFiles' | 'files'>, show
       const page = await list(id, cursor);
       if (!isCurrent()) return;
       cursor = page.nextCursor ?? undefined;
-      if (!result) result = page;
-      else if (page.ok) result = { ...page, entries: withEntries(result.entries, page.entries) };
-      if (cursor && count < heldPages) continue;
-      set({ result });
-      if (count > 1 && !page.ok) append(page);
+      result = result ? extend(result, page) : page;
+      if (!cursor || count >= heldPages) set({ result });
     }
     const read = maxPages * DRIVE_LIST_PAGE_SIZE;
     const filterNote =
@@ -139,8 +134,7 @@ export function createBrowsing(zarn: Pick<ZarnApi, 'cloudFiles' | 'files'>, show
     set({ isLoadingMore: true });
     const page = await list(result.folderId, result.nextCursor);
     if (!isCurrent()) return;
-    set({ isLoadingMore: false });
-    append(page);
+    set({ isLoadingMore: false, result: extend(result, page) });
   }
 
   async function loadUsage(): Promise<CloudSpaceUsage | undefined> {
