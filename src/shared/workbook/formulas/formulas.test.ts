@@ -86,6 +86,7 @@ test.each([
   ['S2!B1:B5&"!"', '产品!'],
   ['S2!C2:C5*2', '#VALUE!'],
   ['VLOOKUP(S2!A:A,S2!A1:C5,3,FALSE)', '数量'],
+  ['MATCH(S2!A2:A5,{0,1},0)', '#VALUE!'],
   ['SUM(IF(S2!A2:A5="华东",S2!C2:C5))', '#VALUE!'],
 ])('%s gives %s', async (formula, expected) => {
   expect(await evaluate({ rows: [[`=${formula}`]] }, { rows: SALES })).toBe(expected);

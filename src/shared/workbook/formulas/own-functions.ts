@@ -69,7 +69,9 @@ export const lookingUp =
   (context: Context, ...args: unknown[]): unknown => {
     const [wanted, ...rest] = args.map(unwrapFormulaArgument);
     const { row, col: column, isArray } = context.position;
-    return find(isMatrix(wanted) && !isArray ? intersect(wanted, { row, column }) : wanted, ...rest);
+    if (!isMatrix(wanted) || isArray) return find(wanted, ...rest);
+    const own = intersect(wanted, { row, column });
+    return own === undefined ? new FormulaError('#VALUE!') : find(own, ...rest);
   };
 
 export const summarizeIf =
