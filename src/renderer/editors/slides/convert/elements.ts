@@ -120,7 +120,6 @@ function layoutOf(parsed: Shape | Text, factor: number): TextLayout {
     fontSize: minFontSizeFromHtml(content),
     textInset: { l: l * factor, t: t * factor, r: r * factor, b: b * factor },
     wordWrap: parsed.wrap,
-    lineHeight: 1.2,
     paragraphSpace: 0,
   };
 }

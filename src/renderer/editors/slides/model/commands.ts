@@ -78,7 +78,6 @@ export function insertTextBox(editor: SlideEditor, text = ''): void {
     defaultColor: '#333333',
     defaultFontName: DEFAULT_FONT,
     fontSize: 24 / editor.drawings.pointsPerUnit,
-    lineHeight: 1.2,
     paragraphSpace: 0,
   };
   addElements(editor, [box], !text);

@@ -22,7 +22,8 @@ export function textAreaStyle(element: EditorElement): CSSProperties {
     color: layout.defaultColor,
     fontFamily: officeFontStack(layout.defaultFontName),
     fontSize: layout.fontSize,
-    lineHeight: layout.lineHeight ?? (isShape ? 1.2 : 1.5),
+    // Single spacing, as for text without a spacing of its own in the file.
+    lineHeight: layout.lineHeight ?? 1.2,
     letterSpacing: element.wordSpace ?? 0,
     textIndent: element.textIndent ?? 0,
     whiteSpace: layout.wordWrap === false ? 'pre' : 'pre-wrap',
