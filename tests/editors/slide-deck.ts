@@ -5,6 +5,9 @@ const SCHEMAS = 'http://schemas.openxmlformats.org';
 const NAMESPACES = `xmlns:p="${SCHEMAS}/presentationml/2006/main" xmlns:a="${SCHEMAS}/drawingml/2006/main" xmlns:r="${SCHEMAS}/officeDocument/2006/relationships"`;
 const ACCENTS = [1, 2, 3, 4, 5, 6].map((number) => `accent${number}`);
 
+/** Makes the first row of a table bold. */
+export const HEADER_STYLE = '<a:tblPr firstRow="1"><a:tableStyleId>{1}</a:tableStyleId></a:tblPr>';
+
 /** Two by two pixels in four colours. */
 export const PNG = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAIAAAACCAIAAAD91JpzAAAAFElEQVR4nGP4z8DAAMIM/////w8AH+4F+7C4l8kAAAAASUVORK5CYII=',
@@ -37,6 +40,7 @@ export function deckOf(slides: string[], notes = '开场白'): Buffer {
       ...slides.map((_, index) => relationship(`s${index}`, 'slide', `slides/${nameOf(index)}`)),
     ),
     'ppt/theme/theme1.xml': `<a:theme ${NAMESPACES}><a:themeElements><a:clrScheme name="a">${colors.join('')}</a:clrScheme><a:fontScheme name="a"><a:majorFont>${font}</a:majorFont><a:minorFont>${font}</a:minorFont></a:fontScheme></a:themeElements></a:theme>`,
+    'ppt/tableStyles.xml': `<a:tblStyleLst ${NAMESPACES}><a:tblStyle styleId="{1}"><a:firstRow><a:tcTxStyle b="on"/></a:firstRow></a:tblStyle></a:tblStyleLst>`,
     'ppt/slideMasters/slideMaster1.xml': part('sldMaster', '', `<p:clrMap ${colorMap}/>`),
     'ppt/slideMasters/_rels/slideMaster1.xml.rels': relationships(relationship('t', 'theme', '../theme/theme1.xml')),
     'ppt/slideLayouts/slideLayout1.xml': part('sldLayout', ''),

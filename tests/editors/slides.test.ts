@@ -7,7 +7,7 @@ import { audit } from '../support/audit.ts';
 import { page, setUpJourney } from '../support/journey.ts';
 import { approve, ask } from '../support/person.ts';
 import { DOCK_CLI, dockCli, dockTabId, skillEnvironment } from '../tools/skill-client.ts';
-import { LINE, PNG, deckOf, partOf, richTextBox } from './slide-deck.ts';
+import { HEADER_STYLE, LINE, PNG, deckOf, partOf, richTextBox } from './slide-deck.ts';
 import { slideEditor } from './slide-editor.ts';
 
 const RUNNER = join(import.meta.dirname, '../..', process.env.ZARN_BUILD_DIR ?? 'build', 'dev/office-runner.cjs');
@@ -23,7 +23,7 @@ const DECK = deckOf([
     richTextBox(`${KEPT}<a:p><a:r><a:t>末段</a:t></a:r></a:p>`) +
     picture('r:embed="picture"', [80, 240, 300, 300]) +
     LINE,
-  title('销售数据') + table(ROWS, [80, 240, 800, 200]),
+  title('销售数据') + table(ROWS, [80, 240, 800, 200]).replace('<a:tbl>', `$&${HEADER_STYLE}`),
 ]);
 
 let files: LinkedFiles;
@@ -140,6 +140,8 @@ test('every kind of change that a save can write is there on reopening', async (
   await editor.stage.getByText('华东').locator('xpath=ancestor::td').click();
   await set('填充', '#ffff00');
   await set('字号', '28');
+  await editor.stage.getByText('地区').locator('xpath=ancestor::td').click();
+  await editor.button('加粗').click();
   await editor.button('插入文本框').click();
   await page.keyboard.insertText('新文本');
   await editor.button('加粗').click();
@@ -162,6 +164,10 @@ test('every kind of change that a save can write is there on reopening', async (
   expect(await valueOf('形状')).toBe('ellipse');
   await editor.stage.locator('[data-cell-index="1_0"]').click({ position: { x: 3, y: 3 } });
   expect([await valueOf('填充'), await valueOf('字号')]).toEqual(['#ffff00', '28']);
+  for (const [cell, isBold] of Object.entries({ '0_0': 'false', '0_1': 'true' })) {
+    await editor.stage.locator(`[data-cell-index="${cell}"]`).click({ position: { x: 3, y: 3 } });
+    expect(await editor.button('加粗').getAttribute('aria-pressed')).toBe(isBold);
+  }
   expect(await slideOnDisk('全部.pptx', 2)).toMatch(/sz="2800"(?:(?!<a:t>).)*<a:t>华东/);
   await editor.thumbnail(2).click();
   expect(await editor.notes.inputValue()).toBe('提到 <word> 与 &amp;');
@@ -194,7 +200,10 @@ test('a pasted text box is a new element beside the original', async () => {
   await editor.showTab('位置');
   expect(await editor.field('水平位置').inputValue()).toBe('510');
   await editor.save();
-  expect((await slideOnDisk('粘贴.pptx', 1)).match(/末段/g)).toHaveLength(2);
+  const slide = await slideOnDisk('粘贴.pptx', 1);
+  expect(slide.match(/末段/g)).toHaveLength(2);
+  // The original has single spacing.
+  expect(slide).not.toContain('<a:lnSpc>');
 });
 
 test('what the menu copies is pasted by the shortcut', async () => {

@@ -1,4 +1,5 @@
 import {
+  attributeOf,
   childrenOf,
   contentOf,
   decodeXmlText,
@@ -89,16 +90,28 @@ export function patchRunProperties(block: string, { color, fontName }: TextStyle
   });
 }
 
-/** A removed attribute lets the run inherit from its list and table styles. */
+const EMPHASES = [
+  { key: 'bold', name: 'b', on: '1', off: '0' },
+  { key: 'italic', name: 'i', on: '1', off: '0' },
+  { key: 'underline', name: 'u', on: 'sng', off: 'none' },
+  { key: 'strike', name: 'strike', on: 'sngStrike', off: 'noStrike' },
+] as const;
+
+/**
+ * A removed attribute lets the run inherit from its list and table styles. A run that sets no emphasis of its own
+ * inherits it already, as in the header of most tables, so there it is switched off explicitly.
+ */
 export function patchRunAttributes(block: string, patch: RunAttributePatch, slideCx = DEFAULT_SLIDE_CX): string {
-  const { bold, italic, underline, strike, fontSize } = patch;
+  const { fontSize } = patch;
+  const changed = EMPHASES.filter(({ key }) => patch[key] !== undefined);
+  if (changed.length === 0 && fontSize === undefined) return block;
   const pixels = Number.parseFloat(fontSize ?? '');
-  const values = {
-    ...(bold !== undefined && { b: bold ? '1' : undefined }),
-    ...(italic !== undefined && { i: italic ? '1' : undefined }),
-    ...(underline !== undefined && { u: underline ? 'sng' : undefined }),
-    ...(strike !== undefined && { strike: strike ? 'sngStrike' : undefined }),
-    ...(fontSize !== undefined && { sz: pixels > 0 ? toFontSize(pixels, slideCx) : undefined }),
-  };
-  return Object.keys(values).length > 0 ? editRunProperties(block, (xml) => withAttributes(xml, values)) : block;
+  return editRunProperties(block, (run) => {
+    const emphases = changed.map(({ key, name, on, off }) => {
+      const isOwn = ![undefined, 'false', off].includes(attributeOf(run, name));
+      return [name, patch[key] ? on : isOwn ? undefined : off];
+    });
+    const size = fontSize !== undefined && { sz: pixels > 0 ? toFontSize(pixels, slideCx) : undefined };
+    return withAttributes(run, { ...Object.fromEntries(emphases), ...size });
+  });
 }

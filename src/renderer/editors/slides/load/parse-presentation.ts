@@ -1,6 +1,6 @@
 import type { Element, Fill } from 'pptxtojson';
 import { EditableArchive } from '#shared/files/editable-archive';
-import { attributeOf, findElement } from '#shared/files/xml-text';
+import { attributeOf, findElement, findElements } from '#shared/files/xml-text';
 import type { EditorElement } from '#shared/slides/model';
 import { DEFAULT_SLIDE_CX } from '#shared/slides/patch/drawing';
 import { listSlideEntries, readSlideSizeEmu } from '#shared/slides/patch/package';
@@ -57,7 +57,15 @@ function repairElement(element: Element, shapes: Map<string, LooseShape[]>, slid
     case 'image':
       return [{ ...element, name, effects: readPictureEffects(xml, slideCx) }];
     case 'table': {
-      const data = element.data.map((row) => row.map((cell) => ({ ...cell, text: cleanParserHtml(cell.text) })));
+      const rows = Array.from(findElements(xml, 'a:tr'), (row) => [...findElements(row.xml, 'a:tc')]);
+      const data = element.data.map((row, at) =>
+        row.map((cell, col) => ({
+          ...cell,
+          text: cleanParserHtml(cell.text),
+          // The parser reports the bold type of the table's style even where the text switches it off.
+          fontBold: cell.fontBold && !isSetPlain(rows[at]?.[col]?.xml ?? ''),
+        })),
+      );
       return [{ ...element, name, data }];
     }
     case 'shape':
@@ -70,3 +78,5 @@ function repairElement(element: Element, shapes: Map<string, LooseShape[]>, slid
       return [];
   }
 }
+
+const isSetPlain = (cell: string) => ['0', 'false'].includes(attributeOf(findElement(cell, 'a:rPr')?.xml, 'b') ?? '');
