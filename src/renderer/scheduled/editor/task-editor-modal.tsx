@@ -62,6 +62,7 @@ export function TaskEditorModal({ task, scope, onSaved, onClose }: TaskEditorPro
 
   async function submit(): Promise<void> {
     if (isSaving.current) return;
+    setError('');
     const problem = !keptSchedule && scheduleProblem(form, flavour);
     if (problem) return showToast(problem, NOTICE_MS);
     const schedule = keptSchedule ?? buildSchedule(form, flavour);
