@@ -6,7 +6,7 @@ import { parseWorkbookCharts } from '#shared/workbook/drawings/workbook-charts';
 import { findCell } from '#shared/workbook/model';
 import { openWorkbookArchive, readArchiveText } from '#shared/workbook/package/archive';
 import { loadWorkbook } from '#shared/workbook/package/load-workbook';
-import { chartOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
+import { chartOf, relationshipsOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
 import { LinkedFiles } from '../previews/linked-files.ts';
 import { audit } from '../support/audit.ts';
 import { page, restartApp, setUpJourney } from '../support/journey.ts';
@@ -121,6 +121,50 @@ test('cells are typed, composed, formatted, undone and saved into the original f
   await editor.pane.getByRole('button', { name: '评论' }).click();
   await editor.canvas.click({ position: { x: 80, y: 70 } });
   expect(await comment(await dockTabId(env, '销售.xlsx'))).toMatchObject({ label: '汇总!A3 = 西南' });
+});
+
+test("formulas that name a table or a whole column follow a change, and stay the file's own", async () => {
+  const formula = (text: string, value: number) => `<c><f>${text}</f><v>${value}</v></c>`;
+  const line = (name: string, price: number, count: number) => [
+    name,
+    count,
+    formula('VLOOKUP(A:A,F:G,2,0)', price),
+    formula('T[[#This Row],[单价]]*B:B', price * count),
+  ];
+  const rows = [
+    ['品名', '数量', '单价', '金额', formula('SUM(T[金额])', 80), '笔', 10],
+    [...line('笔', 10, 2), formula('G1*2', 20), '纸', 20],
+    // The grid computes a list for a name that stands for several cells.
+    [...line('纸', 20, 3), formula('单价表*2', 40)],
+  ];
+  const columns = rows[0]!.slice(0, 4).map((name) => `<tableColumn name="${name}"/>`);
+  const source = xlsxOf([{ rows }], {
+    head: '<definedNames><definedName name="单价表">S1!$G$1:$G$3</definedName></definedNames>',
+    parts: {
+      'xl/worksheets/_rels/sheet0.xml.rels': relationshipsOf([['table', '../tables/t.xml']]),
+      'xl/tables/t.xml': `<table displayName="T" ref="A1:D3">${columns.join('')}</table>`,
+    },
+  });
+  await open('公式.xlsx', source);
+  // Adds up more cells than it names.
+  await editor.type('I1', '=SUMIF(A2:A3,"纸",G1)');
+  await editor.type('G1', '100');
+  await save();
+  const cell = await cellsOnDisk('公式.xlsx');
+  expect(['C2', 'C3', 'D2', 'D3', 'E1', 'E2', 'E3', 'E4', 'I1'].map((address) => cell(address)?.value)).toEqual([
+    100,
+    20,
+    200,
+    60,
+    260,
+    200,
+    40,
+    undefined,
+    20,
+  ]);
+  const xml = readArchiveText(openWorkbookArchive(await onDisk('公式.xlsx')), 'xl/worksheets/sheet0.xml')!;
+  const formulas = (text: string) => text.match(/<f[ >].*?<\/f>/g)!.filter((found) => !found.includes('SUMIF'));
+  expect(formulas(xml)).toEqual(formulas(rows.flat().join('')));
 });
 
 test("the agent's rewrite of a picked cell appears in place, and a stale reference is refused", async () => {

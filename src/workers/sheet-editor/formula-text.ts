@@ -62,11 +62,14 @@ function prefixParameters(formula: string): string {
   return formula.replace(TOKEN, (token) => (names.has(token.toLowerCase()) ? `_xlpm.${token}` : token));
 }
 
+const OWN_ROW_MARK = new RegExp(String.raw`${LITERAL}|@`, 'g');
+const withoutMarks = (formula: string) => formula.replace(OWN_ROW_MARK, (token) => (token === '@' ? '' : token));
+
 export const toGridFormula = (stored: string) =>
   `=${renameNewerFunctions(stored, (name) => name).replace(PARAMETER_PREFIX, (token) => (/^_xlpm/i.test(token) ? '' : token))}`;
 
 export const toStoredFormula = (formula: string) =>
-  renameNewerFunctions(prefixParameters(formula.replace(/^=/, '')), (name) =>
+  renameNewerFunctions(prefixParameters(withoutMarks(formula.replace(/^=/, ''))), (name) =>
     name === 'FILTER' || name === 'SORT' ? `_xlfn._xlws.${name}` : `_xlfn.${name}`,
   );
 

@@ -8,6 +8,7 @@ import { exportSheetGridToXlsx } from './export/export-workbook.ts';
 import { listExportLosses } from './export/losses.ts';
 import { preserveWorkbookArtifacts } from './export/preserve.ts';
 import { shiftFormula, toGridFormula, toStoredFormula } from './formula-text.ts';
+import { completeSumRanges, markOwnRows } from './import/implied-ranges.ts';
 import { importXlsxToGridSheets } from './import/import-workbook.ts';
 import { patchWorkbook } from './patch/patch-workbook.ts';
 import { toArgb } from './stored-values.ts';
@@ -214,6 +215,26 @@ test('formulas refer to the cells of a table in the grid, and keep their text in
   expect(sheets[1]!.cellData[0]![0]!.f).toBe("=SUM('S1'!$A$2:$A$3)");
   const parts = await patch(source, [1, 0, { v: 5 }], [1, 2, { ...loaded[0], v: 15 }]);
   expect(parts[SHEET]).toContain(cells[0]!.replace('<c>', '<c r="C2">').replace('<v>1', '<v>15'));
+});
+
+test.each([
+  ['VLOOKUP(A:A,Sheet2!A:C,3,0)', 'VLOOKUP(@A:A,Sheet2!A:C,3,0)'],
+  ['SUMIF($A$1:$A$9,A:A,B:B)', 'SUMIF($A$1:$A$9,@A:A,B:B)'],
+  [`IF(B:B="A:A","",INDEX(E:E,MATCH('表 (1'!A:A,D:D,0)))`, `IF(@B:B="A:A","",INDEX(E:E,MATCH(@'表 (1'!A:A,D:D,0)))`],
+  ['(B1:B3-A1)*C:C', '(@B1:B3-A1)*@C:C'],
+  ['SUM(A:A)+SUMPRODUCT(1/COUNTIF(A1:A9,A1:A9))', 'SUM(A:A)+SUMPRODUCT(1/COUNTIF(A1:A9,A1:A9))'],
+  ['LOOKUP(1,0/(A:A=B1),C:C)&A1:INDEX(B:B,3)', 'LOOKUP(1,0/(A:A=B1),C:C)&A1:INDEX(B:B,3)'],
+])('in the ordinary formula %s a range in place of one value means its own row', (stored, marked) => {
+  expect(markOwnRows(stored)).toBe(marked);
+  expect(toStoredFormula(marked)).toBe(stored);
+});
+
+test.each([
+  ['SUMIF(A1:F10,"a,b",B1)', 'SUMIF(A1:F10,"a,b",B1:G10)'],
+  [`AVERAGEIF('表 1'!A:A,">"&TODAY(),'表 1'!$C$1)`, `AVERAGEIF('表 1'!A:A,">"&TODAY(),'表 1'!$C:$C)`],
+  ['SUMIF(A1:A9,B1)+SUM(A1:A9,2,B1)', 'SUMIF(A1:A9,B1)+SUM(A1:A9,2,B1)'],
+])('the summed range of %s is completed', (stored, complete) => {
+  expect(completeSumRanges(stored)).toBe(complete);
 });
 
 describe('exporting', () => {

@@ -19,6 +19,7 @@ import { parseThemePalette } from '#shared/workbook/theme';
 import { toGridFormula } from '../formula-text.ts';
 import { WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
 import { GridStyles } from './grid-styles.ts';
+import { completeSumRanges, markOwnRows } from './implied-ranges.ts';
 import { type Tables, readTables, toCellReferences } from './table-references.ts';
 
 const DEFAULT_ROW_POINTS = 15;
@@ -91,7 +92,8 @@ function convertSheet(source: Worksheet, xml: string, styles: GridStyles, tables
       sheet.rowData[index - 1] = { ...(size ? { h: height(size), ia: 0 } : {}), hd: Number(hidden), s };
     const row: GridSheet['cellData'][number] = (sheet.cellData[index - 1] = {});
     for (const cell of cells) {
-      const f = cell.formula && toGridFormula(toCellReferences(cell.formula, tables, cell));
+      const formula = cell.formula && completeSumRanges(toGridFormula(toCellReferences(cell.formula, tables, cell)));
+      const f = formula && !cell.isArrayFormula ? markOwnRows(formula) : formula;
       row[cell.column - 1] = {
         ...convertValue(cell.value ?? cell.fallback),
         f,

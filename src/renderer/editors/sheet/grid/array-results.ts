@@ -13,18 +13,28 @@ export function movedArrayRange(ref: string, row: number, column: number): strin
   return range && rangeAt(row, column, range.bottom - range.top, range.right - range.left);
 }
 
-/** Adds the results of formulas that fill several cells, which the grid keeps apart from its cells. */
+/**
+ * Adds the results of formulas that fill several cells, which the grid keeps apart from its cells. `saved` are the cells
+ * of the file: an ordinary formula there has a single result, even where the grid computes a list.
+ */
 export function addArrayResults(
   { services, workbook }: GridParts,
   sheetId: string,
   cells: GridSheet['cellData'],
+  saved: GridSheet['cellData'] = {},
 ): void {
   const model = services.get(FormulaDataModel);
   const results = model.getArrayFormulaCellData()[workbook.getId()]?.[sheetId] ?? {};
   for (const [row, ranges] of entriesOf(model.getArrayFormulaRange()[workbook.getId()]?.[sheetId] ?? {})) {
     for (const [column, range] of entriesOf(ranges)) {
       const formula = cells[row]?.[column];
-      if (!range || !formula?.f) continue;
+      // A blocked formula fills no cells, and its range would overlap others.
+      if (!range || !formula?.f || formula.v === '#SPILL!') continue;
+      const { f, ref, v, t } = saved[row]?.[column] ?? {};
+      if (f === formula.f && !ref) {
+        Object.assign(formula, { v, t });
+        continue;
+      }
       formula.ref = rangeAt(row, column, range.endRow - row, range.endColumn - column);
       for (let y = row; y <= range.endRow; y += 1) {
         for (let x = column; x <= range.endColumn; x += 1) {

@@ -5,6 +5,7 @@ import drawingTexts from '@univerjs/preset-sheets-drawing/locales/zh-CN';
 import { DateSystem, type IWorkbookData, LocaleType, createUniver, mergeLocales } from '@univerjs/presets';
 import { MAX_COLUMNS, MAX_ROWS } from '#shared/workbook/address';
 import { type GridSheet, type GridWorkbook, entriesOf } from '#shared/workbook/grid/records';
+import { repairFunctions } from './repair-functions.ts';
 import '@univerjs/preset-sheets-core/lib/index.css';
 import '@univerjs/preset-sheets-drawing/lib/index.css';
 
@@ -57,7 +58,9 @@ export function createGrid(container: HTMLElement, records: GridWorkbook) {
   } as Partial<IWorkbookData>);
   workbook.setActiveSheet(records.activeSheetId);
   // oxlint-disable-next-line no-underscore-dangle -- This is how the library hands out its services.
-  return { univer, api, workbook, services: univer.__getInjector() };
+  const services = univer.__getInjector();
+  repairFunctions(services);
+  return { univer, api, workbook, services };
 }
 
 function extentOf({ cellData, rowData, columnData, mergeData }: GridSheet) {

@@ -19,7 +19,7 @@ function withoutTypingColor(style: GridStyle | null | undefined): GridStyle {
 }
 
 /** Copies what the grid holds now. Its own snapshot is a deep copy that takes ten times as long. */
-export function readRecords(parts: GridParts): GridWorkbook {
+export function readRecords(parts: GridParts, saved?: GridWorkbook): GridWorkbook {
   const { workbook } = parts;
   const data = workbook.getWorkbook().getSnapshot();
   const stored = Object.entries(workbook.getWorkbook().getStyles().toJSON() as GridWorkbook['styles']);
@@ -60,7 +60,7 @@ export function readRecords(parts: GridParts): GridWorkbook {
             : copy;
       }
     }
-    addArrayResults(parts, config.id, cellData);
+    addArrayResults(parts, config.id, cellData, saved?.sheets.find(({ id }) => id === config.id)?.cellData);
     return {
       id: config.id,
       name: config.name,

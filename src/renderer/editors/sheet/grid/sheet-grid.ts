@@ -142,8 +142,9 @@ export class SheetGrid implements CellGrid {
     await this.#calculation;
   }
 
-  readRecords(): GridWorkbook {
-    return readRecords(this.#parts);
+  /** `saved` is the last state that was written to the file. */
+  readRecords(saved?: GridWorkbook): GridWorkbook {
+    return readRecords(this.#parts, saved);
   }
 
   dispose(): void {

@@ -1,0 +1,51 @@
+import { columnLabel, decodeCellAddress } from '#shared/workbook/address';
+
+/** Functions that take a single value as every argument, or as the one whose index follows. */
+const ONE_VALUE = new Set(
+  `ABS CEILING CHOOSE CONCATENATE DATE DATEDIF DAY EDATE EOMONTH EXACT FIND FLOOR HOUR IF IFERROR IFNA INT ISBLANK ISERR
+  ISERROR ISNA ISNUMBER ISTEXT LEFT LEN LENB LOWER MID MINUTE MOD MONTH NOT POWER REPLACE REPT RIGHT ROUND ROUNDDOWN
+  ROUNDUP SEARCH SQRT SUBSTITUTE TEXT TRIM TRUNC UPPER VALUE WEEKDAY YEAR
+  AVERAGEIF.1 COUNTIF.1 COUNTIFS.1 COUNTIFS.3 COUNTIFS.5 HLOOKUP.0 INDEX.1 INDEX.2 LOOKUP.0 MATCH.0 SUMIF.1 SUMIFS.2
+  SUMIFS.4 SUMIFS.6 VLOOKUP.0 XLOOKUP.0`.split(/\s+/),
+);
+const CORNER = String.raw`\$?[A-Z]{1,3}(?:\$?\d+)?`;
+const SHEET = String.raw`(?:'(?:[^']|'')*'|[\p{L}\d_.]+)`;
+const RANGE = String.raw`(?:${SHEET}!)?${CORNER}:${CORNER}(?![\p{L}\d_.(!:])`;
+const CALLS_AND_RANGES = new RegExp(
+  String.raw`"[^"]*"|\{[^}]*\}|\[[^\]]*\]|(?<![\p{L}\d_.!:'$\]])(${RANGE})|(?<![\p{L}\d_.])([\p{L}\d_.]*)\(|[,)]|'[^']*'`,
+  'gu',
+);
+
+/**
+ * In a file, an ordinary formula that has a range in place of a single value means the cell in its own row or column.
+ * The grid would compute a list, unless the range is marked with "@".
+ */
+export function markOwnRows(formula: string): string {
+  const calls: { name: string; argument: number }[] = [];
+  const isOneValue = ({ name, argument }: (typeof calls)[number]) =>
+    !name || ONE_VALUE.has(name) || ONE_VALUE.has(`${name}.${argument}`);
+  return formula.replace(CALLS_AND_RANGES, (token, range?: string, call?: string) => {
+    if (range) return calls.every(isOneValue) ? `@${token}` : token;
+    if (call !== undefined) calls.push({ name: call.toUpperCase(), argument: 0 });
+    else if (token === ')') calls.pop();
+    else if (token === ',' && calls.length > 0) calls.at(-1)!.argument += 1;
+    return token;
+  });
+}
+
+const SUM_RANGE = new RegExp(
+  String.raw`(?<=(?:SUM|AVERAGE)IF\((?:${SHEET}!)?(${CORNER}:${CORNER}),(?:"[^"]*"|\([^()]*\)|[^"(),])*,(?:${SHEET}!)?)(\$?)([A-Z]{1,3})(\$?)(\d+)(?=\))`,
+  'gu',
+);
+
+/** `SUMIF(A1:A9,"x",B1)` adds up B1:B9. The grid computes that too, but not again when B2 changes. */
+export function completeSumRanges(formula: string): string {
+  return formula.replace(SUM_RANGE, (cell, tested: string, columnLock, column, rowLock, row) => {
+    const isWholeColumn = !/\d/.test(tested);
+    const [from, to] = tested.split(':').map((corner) => decodeCellAddress(isWholeColumn ? `${corner}1` : corner));
+    const first = decodeCellAddress(column + row);
+    const lastColumn = columnLock + columnLabel(first.column + to!.column - from!.column);
+    if (isWholeColumn) return first.row === 1 ? `${columnLock}${column}:${lastColumn}` : cell;
+    return `${cell}:${lastColumn}${rowLock}${first.row + to!.row - from!.row}`;
+  });
+}
