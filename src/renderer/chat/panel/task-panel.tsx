@@ -38,19 +38,18 @@ interface TaskPanelProps {
 export function TaskPanel({ turns, artifactsRequest }: TaskPanelProps) {
   const { conversationId, hostPath, onOpenFilePreview } = useChatScope();
   const latestRun = useAppStore((state) => state.runs[conversationId]);
-  const lastTurn = turns.at(-1);
-  const liveRun = lastTurn && liveRunForTurn(lastTurn, latestRun, true);
+  // Not always the last turn: the phone can ask while one is running here.
+  const liveIndex = turns.findLastIndex((turn, at) => liveRunForTurn(turn, latestRun, at === turns.length - 1));
+  const liveRun = liveIndex >= 0 ? latestRun : undefined;
   const storedIndex = useMemo(() => turns.findLastIndex((turn) => turnTools(turn).length > 0), [turns]);
-  const index = liveRun?.tools.length ? turns.length - 1 : storedIndex;
+  const index = liveRun?.tools.length ? liveIndex : storedIndex;
   const artifacts = useConversationArtifacts(conversationId);
   const team = use(TeamContext);
 
   return (
     <aside className={styles.panel} aria-label="任务面板" data-testid="chat-task-panel">
       {team && <TeamMemberPanel team={team} />}
-      {index >= 0 && (
-        <TurnProgress turns={turns} index={index} run={index === turns.length - 1 ? liveRun : undefined} />
-      )}
+      {index >= 0 && <TurnProgress turns={turns} index={index} run={index === liveIndex ? liveRun : undefined} />}
       <ArtifactSection
         artifacts={artifacts}
         hostPath={hostPath}
