@@ -34,6 +34,11 @@ test.runIf(process.platform === 'linux')('without a system dialog, the window pi
   for (const name of ['一月.txt', '二月.txt', '选择 2 个文件']) await press(name);
   expect((await picked).map(({ path }) => path)).toEqual([join(folder, '一月.txt'), join(folder, '二月.txt')]);
 
+  const typed = page.evaluate(() => zarn.files.select());
+  await goTo(join(folder, '二月.txt'));
+  await press('选择 1 个文件');
+  expect((await typed).map(({ path }) => path)).toEqual([join(folder, '二月.txt')]);
+
   const cancelled = page.evaluate(() => zarn.files.selectDirectory());
   await press('取消');
   expect(await cancelled).toBeNull();

@@ -5,7 +5,7 @@ import { formatBytes } from '#shared/lib/format-bytes';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { TextField } from '../ui/text-field.tsx';
-import { DRIVES, type Entry, parentOf, useFolder } from './use-folder.ts';
+import { DRIVES, type Entry, isFile, parentOf, useFolder } from './use-folder.ts';
 import styles from './path-picker.module.css';
 
 interface PathPickerProps extends Pick<PickRequest, 'kind' | 'startPath'> {
@@ -29,6 +29,12 @@ export function PathPicker({ kind, startPath, onFinish }: PathPickerProps) {
     setTyped(undefined);
     setFiles([]);
     open(next);
+  }
+
+  async function goToTyped(next: string): Promise<void> {
+    const file = !wantsFolder && (await isFile(next));
+    goTo(file ? parentOf(next) : next);
+    if (file) setFiles([next]);
   }
 
   function choose(entry: Entry): void {
@@ -69,7 +75,8 @@ export function PathPicker({ kind, startPath, onFinish }: PathPickerProps) {
           readOnly={!folder}
           onChange={(event) => setTyped(event.target.value)}
           onKeyDown={(event) => {
-            if (event.key === 'Enter' && !event.nativeEvent.isComposing) goTo(event.currentTarget.value.trim());
+            if (event.key === 'Enter' && !event.nativeEvent.isComposing)
+              void goToTyped(event.currentTarget.value.trim());
           }}
         />
       </div>

@@ -34,6 +34,11 @@ async function readFolder(path: string): Promise<Folder> {
   }
 }
 
+export async function isFile(path: string): Promise<boolean> {
+  const { entries } = await readFolder(parentOf(path)).catch(() => ({ entries: [] }));
+  return entries.some((entry) => entry.kind === 'file' && entry.path === path);
+}
+
 /** The folder that the picker shows. It begins at the nearest folder to `startPath` that can be read. */
 export function useFolder(startPath: string) {
   const [folder, setFolder] = useState<Folder>();
