@@ -54,6 +54,18 @@ test('concurrent and later probes share one query until it is invalidated', asyn
   expect(reads).toHaveLength(20);
 });
 
+test('an expired answer is returned at once, and renewed for the next probe', async () => {
+  vi.useFakeTimers();
+  const registry: Record<string, RegistryRead | Promise<RegistryRead>> = { 'POWERPNT.EXE 64': found(FILE) };
+  const { probe } = probeOf('pptx', registry);
+  const first = await probe.probe();
+  await vi.advanceTimersByTimeAsync(60_001);
+  registry['POWERPNT.EXE 64'] = new Promise((resolve) => setTimeout(resolve, 1000, found('gone')));
+  expect(await probe.probe()).toBe(first);
+  await vi.advanceTimersByTimeAsync(1000);
+  await vi.waitFor(async () => expect(await probe.probe()).toEqual({ status: 'missing' }));
+});
+
 test('a hung registry query is not repeated until 10 seconds after it ends', async () => {
   vi.useFakeTimers();
   const hung = new Promise<RegistryRead>((resolve) => setTimeout(resolve, 60_000, DENIED));

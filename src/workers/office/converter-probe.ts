@@ -78,9 +78,13 @@ export class OfficeConverterProbe {
     this.#options = options;
   }
 
-  /** Never rejects. */
+  /**
+   * Never rejects. A query can take seconds, so an expired answer is returned while the next one is found. If its program
+   * is gone, the conversion fails and calls `invalidate`.
+   */
   async probe(): Promise<ProbeResult> {
-    if (this.#cached && performance.now() < this.#cached.until) return this.#cached.result;
+    const last = this.#cached;
+    if (last && performance.now() < last.until) return last.result;
     this.#pending ??= measureAsync('office.detect', () => this.#query()).then((result) => {
       if (result.errors) this.#options.reporter.emit('warn', `probe-error errors=${result.errors.join('; ')}`);
       const release = () => {
@@ -92,7 +96,7 @@ export class OfficeConverterProbe {
       else release();
       return result;
     });
-    return this.#pending;
+    return last && !last.result.errors ? last.result : this.#pending;
   }
 
   /** An error is still kept until its retry time. */
