@@ -27,7 +27,7 @@ export interface ShapePatch {
   geometry?: ShapeGeometry;
 }
 
-const SHAPES = ['p:sp', 'p:cxnSp', 'p:pic', 'p:graphicFrame', 'p:grpSp'];
+const SHAPES = ['p:sp', 'p:cxnSp', 'p:pic', 'p:graphicFrame', 'p:grpSp', 'p:contentPart'];
 
 /** Returns null if a patch gives up or names a shape that the slide lacks. */
 export function patchSlideXml(slide: string, patches: ReadonlyMap<string, ShapePatch>, slideCx: number): string | null {
@@ -39,6 +39,11 @@ export function patchSlideXml(slide: string, patches: ReadonlyMap<string, ShapeP
         const transform = findElement(findElement(block, 'p:grpSpPr')?.xml ?? '', 'a:xfrm')?.xml ?? '';
         const members = contentOf(block);
         return members ? withContent(block, visit(members, [...groups, transform])) : block;
+      }
+      if (name === 'p:contentPart') {
+        // Ink has its own kind of frame, and the picture beside it is only for programs that can't show ink.
+        hasFailed ||= patches.has(attributeOf(findElement(block, 'p14:cNvPr')?.xml, 'id') ?? '');
+        return block;
       }
       const id = shapeIdOf(block);
       const patch = patches.get(id);

@@ -259,6 +259,15 @@ test.each<[string, Edit]>([
   expect(() => save(edited(edit), STRICT, turnedGroup)).toThrow(reason);
 });
 
+test('moved ink is refused, since moving its picture would leave the ink where it is', () => {
+  const ink =
+    '<p:contentPart r:id="i"><p14:nvContentPartPr><p14:cNvPr id="3" name="ink"/></p14:nvContentPartPr></p:contentPart>';
+  const baseline = baselineOf(
+    deckBytes({ [FIRST]: (xml) => xml.replace('<p:pic>', `<mc:Choice>${ink}</mc:Choice><p:pic>`) }),
+  );
+  expect(() => save(edited(element(PICTURE, { left: 5 })), STRICT, baseline)).toThrow('无法定位');
+});
+
 test('after a text-only save, the baseline still describes the file', () => {
   const previous = baselineOf();
   const retitle = (title: string) =>
