@@ -56,7 +56,8 @@ export function NumberField(props: FieldProps<number> & { min?: number; max?: nu
 }
 
 export function ColorField({ label, value, onChange }: FieldProps<string>) {
-  const hex = `#${cssColorToHex(value, 'FFFFFF').toLowerCase()}`;
+  // The browser reports only a colour that differs from the one shown, so without a fill that can't be plain white.
+  const hex = `#${cssColorToHex(value, 'FEFEFE').toLowerCase()}`;
   return (
     <Field label={label}>
       <input type="color" value={hex} onChange={({ target }) => onChange(target.value)} />
