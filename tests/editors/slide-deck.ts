@@ -21,9 +21,9 @@ const part = (root: string, shapes: string, rest = '') =>
 
 /**
  * A presentation of 1280 by 720 with a master, a layout and a theme. The slides' parts are numbered backwards, each can
- * use the picture "picture", and only the first has notes.
+ * use the picture "picture", and only the first has notes. All have the same transition.
  */
-export function deckOf(slides: string[], notes = '开场白'): Buffer {
+export function deckOf(slides: string[], notes = '开场白', transition = ''): Buffer {
   const colors = Object.entries({ dk1: '000000', lt1: 'FFFFFF', dk2: '333333', lt2: 'EEEEEE' })
     .concat([...ACCENTS, 'hlink', 'folHlink'].map((name) => [name, '4472C4']))
     .map(([name, value]) => `<a:${name}><a:srgbClr val="${value}"/></a:${name}>`);
@@ -50,7 +50,7 @@ export function deckOf(slides: string[], notes = '开场白'): Buffer {
     'ppt/notesSlides/notesSlide1.xml': part('notes', notesBody),
   };
   for (const [index, shapes] of slides.entries()) {
-    parts[`ppt/slides/${nameOf(index)}`] = part('sld', shapes);
+    parts[`ppt/slides/${nameOf(index)}`] = part('sld', shapes, transition);
     parts[`ppt/slides/_rels/${nameOf(index)}.rels`] = relationships(
       relationship('layout', 'slideLayout', '../slideLayouts/slideLayout1.xml'),
       relationship('picture', 'image', '../media/image1.png'),

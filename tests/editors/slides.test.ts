@@ -18,6 +18,7 @@ const ROWS = [
   ['华东', '120'],
 ];
 const title = (text: string) => textShape(text, [80, 60, 1120, 120]);
+const MORPH = '<p:transition xmlns:p159="urn:newer"><p159:morph option="byObject"/></p:transition>';
 const DECK = deckOf([
   title('季度总结') +
     richTextBox(`${KEPT}<a:p><a:r><a:t>末段</a:t></a:r></a:p>`) +
@@ -130,6 +131,8 @@ test('every kind of change that a save can write is there on reopening', async (
   await editor.ofType('line').dispatchEvent('dblclick');
   await editor.showTab('样式');
   await set('线条颜色', '#0000ff');
+  await editor.element('末段').click();
+  await set('填充', '#ffffff');
   await editor.ofType('image').click();
   await set('裁剪左侧', '20');
   await set('不透明度', '50');
@@ -177,6 +180,8 @@ test('every kind of change that a save can write is there on reopening', async (
   for (const label of ['水平翻转', '边框', '阴影']) expect(await editor.field(label).isChecked()).toBe(true);
   await editor.ofType('line').dispatchEvent('dblclick');
   expect(await valueOf('线条颜色')).toBe('#0000ff');
+  await editor.element('末段').click();
+  expect(await valueOf('填充')).toBe('#ffffff');
   await editor.element('季度总结').click();
   expect(await Promise.all(['文字颜色', '字体', '填充'].map(valueOf))).toEqual(['#aa0000', '微软雅黑', '#00ff00']);
   await editor.showTab('位置');
@@ -190,6 +195,16 @@ test('every kind of change that a save can write is there on reopening', async (
   await page.keyboard.press('Space');
   await page.keyboard.press('Space');
   await show.waitFor({ state: 'detached' });
+});
+
+test('a transition that the editor does not offer is shown as such and can be removed', async () => {
+  await open('平滑.pptx', deckOf([title('平滑')], undefined, MORPH));
+  const transition = editor.field('切换效果');
+  expect(await transition.locator('option:checked').innerText()).toBe('其他');
+  expect(await editor.button('应用到全部').isDisabled()).toBe(true);
+  await transition.selectOption('无');
+  await editor.save();
+  expect(await slideOnDisk('平滑.pptx', 2)).not.toContain('morph');
 });
 
 test('a pasted text box is a new element beside the original', async () => {

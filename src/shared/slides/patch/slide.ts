@@ -1,5 +1,6 @@
 import {
   attributeOf,
+  childrenOf,
   contentOf,
   editAll,
   editChildren,
@@ -19,19 +20,25 @@ const TRANSITIONS = new Map([
   ['slideY', '<p:transition spd="med"><p:push dir="u"/></p:transition>'],
 ]);
 
+const TRANSITION_PARENTS = ['p:transition', 'mc:AlternateContent'];
+
+/** Only the slide's own children count: an equation in a shape is wrapped in alternate content too. */
+export function findTransition(slide: string): string | undefined {
+  const children = childrenOf(findElement(slide, 'p:sld')?.xml ?? '');
+  const candidates = children.filter(({ name }) => TRANSITION_PARENTS.includes(name));
+  return candidates.map(({ xml }) => findElement(xml, 'p:transition')?.xml).find(Boolean);
+}
+
 /** The transition element also tells when a slide advances by itself, which a new effect doesn't change. */
 export function patchSlideTransition(slide: string, mode: string): string | null {
   const transition = TRANSITIONS.get(mode);
   if (transition === undefined) return null;
   return editFirst(slide, 'p:sld', (root) => {
-    let timing: Record<string, string | undefined> = {};
-    // Only the root's own children count: an equation in a shape is wrapped in alternate content too.
-    const rest = editAll(contentOf(root), undefined, ({ name, xml }) => {
-      const old = ['p:transition', 'mc:AlternateContent'].includes(name) && findElement(xml, 'p:transition')?.xml;
-      if (!old) return xml;
-      timing = { advClick: attributeOf(old, 'advClick'), advTm: attributeOf(old, 'advTm') };
-      return '';
-    });
+    const old = findTransition(root);
+    const timing = { advClick: attributeOf(old, 'advClick'), advTm: attributeOf(old, 'advTm') };
+    const rest = editAll(contentOf(root), undefined, ({ name, xml }) =>
+      TRANSITION_PARENTS.includes(name) && findElement(xml, 'p:transition') ? '' : xml,
+    );
     const isTimed = Object.values(timing).some(Boolean);
     const written = isTimed ? withAttributes(transition || '<p:transition/>', timing) : transition;
     const append = (xml: string) => xml + written;

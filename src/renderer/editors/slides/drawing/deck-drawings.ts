@@ -6,7 +6,7 @@ import { createNewImageShapeXml } from '#shared/slides/patch/new-shapes';
 import { parseImageDataUrl } from '#shared/slides/patch/package';
 import { patchPictureImageStyle } from '#shared/slides/patch/picture';
 import { shapeIdOf } from '#shared/slides/patch/shape';
-import { patchSlideBackground } from '#shared/slides/patch/slide';
+import { findTransition, patchSlideBackground } from '#shared/slides/patch/slide';
 import { patchSlideXml } from '#shared/slides/patch/slide-shapes';
 import { editTableCell } from '#shared/slides/patch/table';
 import { patchShapeText } from '#shared/slides/patch/text';
@@ -75,6 +75,11 @@ export class DeckDrawings {
   /** Whether another program animated the slide, in ways that the editor can neither show nor keep. */
   hasForeignAnimations({ sourceId }: EditorSlide): boolean {
     return readSlideAnimations(this.#slides.get(sourceId)?.xml ?? '') === null;
+  }
+
+  /** Whether the slide was loaded with a transition, which may be one that the editor can't offer. */
+  hasTransition({ sourceId }: EditorSlide): boolean {
+    return findTransition(this.#slides.get(sourceId)?.xml ?? '') !== undefined;
   }
 
   /** A save can change a notes page, but not add one. */

@@ -1,9 +1,10 @@
-import type { Element, Fill } from 'pptxtojson';
+import type { Element, Fill, Slide } from 'pptxtojson';
 import { EditableArchive } from '#shared/files/editable-archive';
-import { attributeOf, findElement, findElements } from '#shared/files/xml-text';
+import { attributeOf, childrenOf, findElement, findElements } from '#shared/files/xml-text';
 import type { EditorElement } from '#shared/slides/model';
 import { DEFAULT_SLIDE_CX } from '#shared/slides/patch/drawing';
 import { listSlideEntries, readSlideSizeEmu } from '#shared/slides/patch/package';
+import { findTransition } from '#shared/slides/patch/slide';
 import { readSlideAnimations } from '#shared/slides/patch/timing';
 import type { ParsedElement, ParsedPresentation } from '../convert/parsed.ts';
 import { cleanParserHtml } from '../text/rich-text.ts';
@@ -35,11 +36,18 @@ export async function parsePresentation(buffer: ArrayBuffer): Promise<ParsedPres
         elements: elements.flatMap((element) => repairElement(element, shapes, slideCx)),
         fill: withCssAngle(fill),
         note,
-        transition,
+        transition: withNewerEffect(transition, xml),
         animations: readSlideAnimations(xml) ?? undefined,
       };
     }),
   };
+}
+
+/** The parser doesn't know the namespaces of newer effects, such as "morph", and reports none. */
+function withNewerEffect(transition: Slide['transition'], slideXml: string): Slide['transition'] {
+  if (transition?.type !== 'none') return transition;
+  const effect = childrenOf(findTransition(slideXml) ?? '').find(({ name }) => !['p:sndAc', 'p:extLst'].includes(name));
+  return effect ? { ...transition, type: effect.name.replace(/^.*:/, '') } : transition;
 }
 
 /** The file measures a gradient's angle from the right, and the editor and its save from the top. */

@@ -5,12 +5,14 @@ import { useEditor, useSlide } from '../view/context.ts';
 import { PICTURE_TYPES, readPicture } from '../view/pictures.ts';
 import { Buttons, ColorField, Heading, NumberField, SelectField } from './fields.tsx';
 
+const OTHER = 'other';
 const TRANSITIONS = { no: '无', fade: '淡入淡出', slideX: '左右推移', slideY: '上下推移' };
 
 /** The slide's transition, and its background, for which there is no tab of its own. */
 export function SlidePanel() {
   const editor = useEditor();
-  const { turningMode = 'no' } = useSlide();
+  const slide = useSlide();
+  const { turningMode = editor.drawings.hasTransition(slide) ? OTHER : 'no' } = slide;
   return (
     <>
       <SelectField
@@ -20,7 +22,11 @@ export function SlidePanel() {
         onChange={(mode) => editor.updateSlide({ turningMode: mode })}
       />
       <Buttons>
-        <Button small onClick={() => editor.setSlides(editor.state.slides.map((slide) => ({ ...slide, turningMode })))}>
+        <Button
+          small
+          disabled={turningMode === OTHER}
+          onClick={() => editor.setSlides(editor.state.slides.map((each) => ({ ...each, turningMode })))}
+        >
           应用到全部
         </Button>
       </Buttons>
