@@ -22,7 +22,7 @@ const SALES = xlsxOf([
       ['地区', '销售额'],
       ['华东', 2140],
       ['华南', 1265],
-      ['合计', '<c><f>SUM(B2:B3)</f><v>3405</v></c>'],
+      ['合计', '<c><f>SUM(B2:B3)</f><v>3405</v></c>', '<c><f>[1]去年!B4</f><v>3000</v></c>'],
     ],
     comments: '<comments><author>小林</author><comment ref="A2" authorId="0"><t>含上海</t></comment></comments>',
     charts: [chartOf('barChart', '各地区销售额', seriesOf('汇总!B1', '汇总!A2:A3', '汇总!B2:B3'))],
@@ -229,7 +229,9 @@ test('inserting a row asks what may be lost, and the export keeps formulas and c
   await editor.state('已保存').waitFor();
   await editor.type('B3', '5');
   await save();
-  expect((await cellsOnDisk('结构.xlsx'))('B5')).toMatchObject({ formula: 'SUM(B2:B4)', value: 3410 });
+  const cell = await cellsOnDisk('结构.xlsx');
+  expect(cell('B5')).toMatchObject({ formula: 'SUM(B2:B4)', value: 3410 });
+  expect(cell('C5')).toMatchObject({ formula: undefined, value: 3000 });
   expect((await parseWorkbookCharts((await onDisk('结构.xlsx')).buffer)).get('汇总')).toHaveLength(1);
 });
 

@@ -5,6 +5,7 @@ import { CELL_TYPE, type GridWorkbook } from '#shared/workbook/grid/records';
 import type { CellGrid, SheetCellTarget, SheetSelectionSnapshot } from '../cell-access.ts';
 import { type GridParts, createGrid } from './create-grid.ts';
 import { watchFocus } from './focus.ts';
+import { keepOutsideResults } from './outside-results.ts';
 import { type Picture, insertPicture, lockPictures } from './pictures.ts';
 import { readRecords } from './read-records.ts';
 import { ShiftLog, type ShiftParams } from './shift-log.ts';
@@ -64,6 +65,7 @@ export class SheetGrid implements CellGrid {
     });
     api.addEvent(api.Event.ActiveSheetChanged, ({ activeSheet }) => hooks.onSheetActivated(activeSheet.getSheetId()));
     this.#stopWatchingFocus = watchFocus(this.#parts, container, () => hooks.onSaveKey());
+    keepOutsideResults(this.#parts);
     lockPictures(this.#parts, () => hooks.onPictureRefused());
     if (hooks.onComment) this.#addCommentEntry(hooks.onComment);
   }
