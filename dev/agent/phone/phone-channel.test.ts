@@ -46,7 +46,7 @@ beforeAll(async () => {
   const [socket, request] = (await once(server, 'connection')) as [WebSocket, IncomingMessage];
   relay = new RecordingSocket(socket);
   opening = request;
-}, 60_000);
+});
 
 afterAll(async () => {
   await Promise.all(children.map((child) => child.kill() && once(child, 'exit')));

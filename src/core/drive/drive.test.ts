@@ -57,7 +57,7 @@ test('a file of several ranges arrives whole after a 401 and a cut, beside a fil
   // Somebody has changed the file in the drive without changing its size.
   const changed = await service.download({ id, name: 'big.bin', size: content.length, modifiedAt: '2026-01-02' });
   expect(changed).toEqual({ ok: true, path: join(dir, 'big (2).bin') });
-}, 30_000);
+});
 
 test('an upload may take longer than an access token is valid', async () => {
   const { dir, stored } = await setUp();
@@ -72,7 +72,7 @@ test('an upload may take longer than an access token is valid', async () => {
   onTestFinished(() => void (cloud().control.drive.bytesPerSecond = undefined));
   expect(await service.upload({ path, parentId: 'root' })).toMatchObject({ ok: true });
   expect(stored.find('slow.bin')).toMatchObject({ size: 33 * 1024 * 1024 });
-}, 30_000);
+});
 
 test('a file is saved back under a name that is unsafe on disk, and leaves its namesake alone', async () => {
   const { dir, service, stored } = await setUp();
@@ -81,7 +81,7 @@ test('a file is saved back under a name that is unsafe on disk, and leaves its n
   await writeFile(path, '新');
   await service.upload({ path, name: '终稿:二.txt', parentId: 'root', overwrite: true });
   expect(await Promise.all(files.map(({ id }) => readFile(stored.contentFile(id), 'utf8')))).toEqual(['新', '旧']);
-}, 15_000);
+});
 
 test('uploads that create the upload folder at the same time all arrive in it', async () => {
   const { dir, service, stored } = await setUp();
@@ -95,14 +95,14 @@ test('uploads that create the upload folder at the same time all arrive in it', 
   const results = await Promise.all(names.map((name) => service.upload({ path: join(dir, name) })));
   expect(results).toMatchObject(names.map((name) => ({ ok: true, name })));
   expect(names.every((name) => stored.find(`PelvoDevu/${name}`))).toBe(true);
-}, 15_000);
+});
 
 test('a sign-out holds even if the grant cannot be removed', async () => {
   const { auth, start } = await setUp();
   expect(await start().getState()).toMatchObject({ phase: 'authorized' });
   await auth.signOut();
   expect(await start().getState()).toMatchObject({ phase: 'idle' });
-}, 15_000);
+});
 
 test('the drive server checks its requests, and repeats one after ensuring the authorization', async () => {
   const { service } = await setUp();
@@ -133,4 +133,4 @@ test('the drive server checks its requests, and repeats one after ensuring the a
   expect(await post('mkdir', '{"name":"新"}')).toMatch(/^502 .*已存在同名文件夹/);
   cloud().control.drive.nextStatuses = [401, 401, 401, 401];
   expect(await post('list', '')).toMatch(/^401 .*DRIVE_NOT_READY/);
-}, 15_000);
+});

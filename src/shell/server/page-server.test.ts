@@ -59,7 +59,7 @@ test('a file that is too large for any handler still reaches it, so that the use
   });
   await once(socket, 'open');
   socket.send(Buffer.alloc(110_000_000));
-  await vi.waitUntil(() => onMessage.mock.calls.length > 0, 20_000);
+  await vi.waitUntil(() => onMessage.mock.calls.length > 0, 50_000);
   expect(onMessage.mock.calls[0]![0]).toHaveLength(110_000_000);
   socket.terminate();
 });

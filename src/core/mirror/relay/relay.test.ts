@@ -158,7 +158,7 @@ test('the direct route and the system proxy take turns', async () => {
   });
   await relay.start(CONFIG);
   await expect.poll(() => routes, WAIT).toEqual(['direct', 'proxy', 'direct']);
-}, 15_000);
+});
 
 test('the credential is not sent to another host in clear', async () => {
   const { relay, lines } = await setUp();

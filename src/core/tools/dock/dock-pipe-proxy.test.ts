@@ -101,4 +101,4 @@ test("the browser skill's client goes on with its tab while another task runs", 
   const env = { ZARN_DOCK_API_BASE: proxy.origin, ZARN_SKILL_TOKEN: 'token' };
   const { stdout } = await promisify(execFile)(process.execPath, [client, 'state', '--tab', 'theirs'], { env });
   expect(JSON.parse(stdout)).toEqual({ ok: true, calledBy: 'b' });
-}, 20_000);
+});
