@@ -27,6 +27,7 @@ test.each([
   ['结论[^1]', '结论<footnote_mark:1>'],
   ['![一张 *图*](a.png)', '<image:一张 图>'],
   ['保存到 C:\\w\\.out\\a.docx 和 D:\\(旧)报告.docx', '保存到 C:\\w\\.out\\a.docx 和 D:\\(旧)报告.docx'],
+  ['见 \\\\server\\共享\\.旧\\a.docx', '见 \\\\server\\共享\\.旧\\a.docx'],
   ['\\[注] 未审计', '[注] 未审计'],
   ['一<br>二 `<br>`', '一<hardbreak:>二 <code_inline:<br>>'],
   ['一\n二', '一<softbreak:>二'],

@@ -90,12 +90,16 @@ function readFootnoteMark(state: StateInline, silent: boolean): boolean {
 }
 
 const LONGEST_PATH = 260;
+const BEGUN_PATH = /(?:(?<![a-z])[a-z]:|\\\\[\w.-]+)(?:\\[^\\\s]*)*$/i;
 
-/** Keeps the backslash before a folder such as ".out" in a Windows path. The standard reads "\." as ".". */
+/** Keeps the backslashes of Windows paths that the standard takes for escapes, as in `C:\.out` and `\\server\files`. */
 function readPathSeparator(state: StateInline, silent: boolean): boolean {
   const { src, pos } = state;
-  if (src[pos] !== '\\' || !/[!#-)+-.;=@[\]^_`{}~]/.test(src[pos + 1] ?? '')) return false;
-  if (!/(?<![a-z])[a-z]:(?:\\[^\\\s]*)*$/i.test(src.slice(Math.max(0, pos - LONGEST_PATH), pos))) return false;
+  if (src[pos] !== '\\') return false;
+  const isSeparator =
+    /[!#-)+-.;=@[\]^_`{}~]/.test(src[pos + 1] ?? '') &&
+    BEGUN_PATH.test(src.slice(Math.max(0, pos - LONGEST_PATH), pos));
+  if (!isSeparator && !matchAt(state, /\\\\[\w.-]+\\[^\\\s]/y)) return false;
   if (!silent) state.pending += src.slice(pos, pos + 2);
   state.pos += 2;
   return true;
