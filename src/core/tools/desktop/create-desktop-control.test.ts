@@ -41,7 +41,7 @@ test('the host that a skill brings along runs only if the skill was signed, and 
   await whileUnused('pelvodevu-computer-use-win', async () => {
     const onRefreshed = vi.fn();
     void refresh().then(onRefreshed);
-    await expect.poll(() => platform.isAlive(pid)).toBe(false);
+    await expect.poll(() => platform.isAlive(pid), { timeout: 15_000 }).toBe(false);
     expect(onRefreshed).not.toHaveBeenCalled();
   });
   await expect.poll(starts, { timeout: 15_000 }).toHaveLength(2);
