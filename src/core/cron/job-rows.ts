@@ -90,7 +90,7 @@ export function mapGatewayCronJob(row: GatewayCronJobRow, meta: CronJobMeta = in
       expression: resolveDesktopCronExpr(row, meta),
       timezone: row.timezone,
       deleteAfterRun: row.delete_after_run === true,
-      // A missed run lies in the past, however late the job was last changed.
+      // A missed run lies within the last year, however recently the job was changed.
       writtenAt: row.expired === true ? Date.now() - 364 * DAY_MS : updatedAt,
       nameHint: `${row.name} ${row.description}`,
     }),

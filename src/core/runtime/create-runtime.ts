@@ -20,8 +20,7 @@ import { KeepAwake } from './channel/keep-awake.ts';
 import { ExpertRepoConfig } from './config/expert-repo.ts';
 import { AgentConfig, TurnPermissions } from './config/index.ts';
 import { PermissionLimits } from './config/permission-limits.ts';
-import type { GatewayWebEndpoint } from './contract.ts';
-import type { SecretStore } from './contract.ts';
+import type { GatewayWebEndpoint, SecretStore } from './contract.ts';
 import {
   type ModelCatalog,
   MemoryModelProxy,

@@ -93,7 +93,7 @@ export class PhoneBinder {
     }
   }
 
-  /** Returns the only recent session of the channel that began with this message. Two of them bind nothing. */
+  /** Returns the channel's recent session that began with this message, or undefined if there are several. */
   async #pickByFirstMessage(rows: Conversation[], message: OpeningMessage, sinceMs: number) {
     const matches: Conversation[] = [];
     for (const row of rows) {
@@ -109,7 +109,7 @@ export class PhoneBinder {
     const messages = await this.#deps.local.getMessages(id).catch(() => []);
     const expected = normalizePhoneUserText(text);
     if (!expected) {
-      // Whether the agent stores the files as blocks or in a text, it keeps their names.
+      // The agent may store the files as blocks or as text. Both contain their names.
       const question = messages.find(({ role }) => role === 'user');
       const stored = normalizePhoneUserText(JSON.stringify(question?.blocks ?? []));
       return files.some(({ name }) => stored.includes(normalizePhoneUserText(name)));

@@ -108,7 +108,7 @@ export function isInteractionEnded(interaction: SyncInteractionRow): boolean {
   const slice = extractDisplayStreamingSlice(interaction);
   const isOpen = status === INTERACTION_STATUS.normal || status === INTERACTION_STATUS.running;
   if (slice?.isFinal || (status !== undefined && !isOpen)) return true;
-  // Only a streamed turn has a final flag. For any other, the time is all that tells.
+  // A turn that was never streamed has no final flag, so its finish time decides.
   return finishTime > 0 && (status === undefined || !slice);
 }
 

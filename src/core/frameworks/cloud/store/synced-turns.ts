@@ -128,7 +128,7 @@ function mergeAnswer(
   };
 }
 
-/** The notice that stands for a missing answer is not part of one. */
+/** Marks the notice that replaces a missing answer, so that it isn't taken for a part of one. */
 function asNotice(block: ChatBlock): ChatBlock {
   const isNotice = block.type === 'text' && block.isError && block.text === UNKNOWN_FAILURE_TEXT;
   return isNotice ? { type: 'text', text: block.text, trace: 'error' } : block;

@@ -83,9 +83,9 @@ export class StoredTurn {
     else if (record.event_type !== 'chat.aborted') this.#addContent(record, member);
   }
 
-  /** Takes back an error with which the records end while the agent is still trying again. */
+  /** Turns an error at the end of the records into a warning. For a turn that the agent may still be retrying. */
   resumeAfterError(now = Date.now()): void {
-    // If the agent has given up without a word, the turn must end at some time.
+    // The agent may also have given up without reporting it, so the turn doesn't stay open forever.
     if (this.end?.kind === 'error' && now - this.end.at < LONGEST_RETRY_MS) this.#goOn();
   }
 
