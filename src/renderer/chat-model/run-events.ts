@@ -20,8 +20,7 @@ import {
   type TerminalRunStatus,
 } from './run.ts';
 import { pushTimelineSegment, upsertCompaction } from './timeline.ts';
-
-const UNKNOWN_TOOL = '未知工具';
+import { UNKNOWN_TOOL } from './turn-tools.ts';
 
 /**
  * Applies a stream event to its conversation's run. Returns the same run for late events of another run and for

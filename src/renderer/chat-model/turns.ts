@@ -113,7 +113,7 @@ export function liveRunForTurn(turn: ChatTurn, run: ChatRun | undefined, isLastT
   const isActive = isRunActive(run);
   const isIdle = !isActive && !runWaitsForUser(run);
   if (isIdle && (run.settledRunId || hasCommittedFinalReply(turn, run))) return undefined;
-  // The phone can ask while an earlier turn is still running. Its answer is only in the run until history is read.
+  // The phone can ask while a turn is running. That turn then shows its run until the messages hold its answer.
   if (!isLastTurn || !turn.user) return run.userMessageId === turn.user?.id ? run : undefined;
   const userMessageId = run.userMessageId.trim();
   if (userMessageId === turn.user.id && !userMessageId.startsWith('unknown-')) return run;

@@ -93,8 +93,9 @@ interface TurnNoticeProps {
 /** The error of a failed turn. */
 export function TurnError({ turn, run, persisted }: TurnNoticeProps) {
   const stored = aggregateTurnErrorTrace(turn);
-  const cause = !stored || stored.latest === UNKNOWN_FAILURE_TEXT ? runFailure(turn, run, persisted) : undefined;
-  const failure = cause?.latest ? cause : (stored ?? cause);
+  const isCauseStored = stored && stored.latest !== UNKNOWN_FAILURE_TEXT;
+  const seen = isCauseStored ? undefined : runFailure(turn, run, persisted);
+  const failure = seen?.latest ? seen : (stored ?? seen);
   if (!failure) return null;
   const { latest, friendly, rawDetails, riskRejected } = failure;
   if (!riskRejected) return <ChatErrorNotice error={latest} details={rawDetails} isNew={run !== undefined} />;
