@@ -21,8 +21,8 @@ export function slideEditor(page: Page) {
     thumbnail: (number: number) => pane.getByRole('button', { name: `第 ${number} 页` }),
     showTab: (name: string) => panel.getByRole('tab', { name }).click(),
     async clearSelection() {
-      await stage.press('Escape');
-      await stage.press('Escape');
+      // The text being typed, the selected cells, and the element.
+      for (let level = 0; level < 3; level += 1) await stage.press('Escape');
     },
     /** Types at the end of the element's text. */
     async append(element: Locator, text: string) {

@@ -20,6 +20,9 @@ export function withTextLayout(element: EditorElement, change: TextLayout): Edit
 export const cellAt = (element: EditorElement | undefined, { row, col }: TableCellPosition) =>
   element?.type === 'table' ? element.data?.[row - 1]?.[col - 1] : undefined;
 
+export const hasMergedCells = ({ data = [] }: EditorElement) =>
+  data.flat().some(({ colspan = 1, rowspan = 1 }) => colspan > 1 || rowspan > 1);
+
 /** The rectangle between two cells. */
 export interface CellRange {
   from: TableCellPosition;

@@ -3,7 +3,7 @@ import type { EditorCell, EditorElement } from '#shared/slides/model';
 import { elementText, textLayoutOf } from '#shared/slides/text';
 import { Button } from '../../../ui/button.tsx';
 import { IconButton } from '../../../ui/icon-button.tsx';
-import { cellAt, holdsText, withCells, withTextLayout } from '../model/elements.ts';
+import { cellAt, hasMergedCells, holdsText, withCells, withTextLayout } from '../model/elements.ts';
 import { DEFAULT_FONT } from '../text/layout.ts';
 import { type BoxFormat, boxFormatOf, uniformContent } from '../text/rich-text.ts';
 import { useEditor, useEditorState } from '../view/context.ts';
@@ -99,7 +99,7 @@ function NewTextFields({ box }: { box: EditorElement }) {
 function TablePanel({ table }: { table: EditorElement }) {
   const editor = useEditor();
   const cells = useEditorState((state) => state.cells);
-  if (table.data?.flat().some(({ colspan = 1, rowspan = 1 }) => colspan > 1 || rowspan > 1)) {
+  if (hasMergedCells(table)) {
     return <Note>含合并单元格的表格只能修改文字。</Note>;
   }
   const style = cellAt(table, cells?.from ?? { row: 1, col: 1 })?.style ?? {};

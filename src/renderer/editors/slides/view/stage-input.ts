@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type RefObject, useEffect } from 'react';
+import type { EditorElement } from '#shared/slides/model';
 import { elementText } from '#shared/slides/text';
 import {
   clipboardKey,
@@ -8,7 +9,7 @@ import {
   pasteElements,
   removeSelection,
 } from '../model/commands.ts';
-import { holdsText } from '../model/elements.ts';
+import { type CellRange, cellAt, hasMergedCells, holdsText, withCells } from '../model/elements.ts';
 import type { SlideEditor } from '../model/slide-editor.ts';
 import { insertPictureFile } from './pictures.ts';
 
@@ -21,6 +22,23 @@ const ARROWS: Record<string, [x: number, y: number]> = {
 /** Tells our own copy from whatever the user copied elsewhere since. */
 const COPY_TYPE = 'application/x-zarn-slide-elements';
 
+/** Some keys act on the selected cells instead of their table. */
+function handleCellKey(editor: SlideEditor, table: EditorElement, cells: CellRange, event: KeyboardEvent): boolean {
+  const { key, shiftKey } = event;
+  const arrow = ARROWS[key];
+  if (key === 'Escape') editor.select([table.id]);
+  else if (key === 'Delete' || key === 'Backspace') {
+    editor.updateSelection((one) => withCells(one, cells, (cell) => ({ ...cell, text: '' })));
+  } else if (arrow) {
+    const next = { row: cells.to.row + arrow[1], col: cells.to.col + arrow[0] };
+    // A merged cell covers positions that can't be selected.
+    if (cellAt(table, next) && !hasMergedCells(table)) {
+      editor.select([table.id], { cells: { from: shiftKey ? cells.from : next, to: next } });
+    }
+  } else return false;
+  return true;
+}
+
 /** Returns whether the key was used. */
 export function handleStageKey(editor: SlideEditor, event: KeyboardEvent): boolean {
   const { key, shiftKey } = event;
@@ -29,6 +47,7 @@ export function handleStageKey(editor: SlideEditor, event: KeyboardEvent): boole
   const [only] = selectedIds.length === 1 ? editor.selection : [];
   const arrow = ARROWS[key];
   if (event.nativeEvent.isComposing || (isTyping && key !== 'Escape')) return false;
+  if (only && cells && !isTyping && handleCellKey(editor, only, cells, event)) return true;
 
   if (key === 'Escape' && selectedIds.length > 0) editor.select(isTyping ? selectedIds : [], isTyping ? { cells } : {});
   else if ((event.ctrlKey || event.metaKey) && key === 'a') editor.select(elements.map(({ id }) => id));
