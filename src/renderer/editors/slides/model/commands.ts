@@ -1,5 +1,6 @@
 import { CANVAS_WIDTH, type EditorElement, type EditorSlide } from '#shared/slides/model';
 import { elementText } from '#shared/slides/text';
+import { userSwitch } from '../../../store/index.ts';
 import type { Origin } from '../drawing/deck-drawings.ts';
 import { DEFAULT_FONT } from '../text/layout.ts';
 import { boxFormatOf, uniformContent } from '../text/rich-text.ts';
@@ -10,6 +11,8 @@ const PASTE_OFFSET = 10;
 
 /** Shared by all editors of the page. */
 let clipboard: { key: string; elements: EditorElement[]; origins: (Origin | undefined)[] } | undefined;
+
+userSwitch.register({ reset: () => void (clipboard = undefined) });
 
 export const clipboardKey = () => clipboard?.key;
 
