@@ -4,7 +4,7 @@ import { buildPptElementRef, parseEditorElementRef } from '../../references/elem
 import { textMatches } from '../../references/text-match.ts';
 import { holdsText } from '../model/elements.ts';
 import type { SlideEditor } from '../model/slide-editor.ts';
-import type { PptHit } from '../view/hit.ts';
+import { ELEMENT_ID_PREFIX, type PptHit } from '../view/hit.ts';
 
 const PICK_TEXT_LIMIT = 4000;
 const LABEL_TEXT_LIMIT = 120;
@@ -82,5 +82,11 @@ export function locatePptElement(editor: SlideEditor, ref: string, docVersion: n
   if (!editor.getSlideEditorElement(target.slide - 1, target.elementId)) return false;
   editor.setSlideEditorSlideIndex(target.slide - 1);
   editor.setSlideEditorActiveElementId(target.elementId);
+  // A zoomed slide is larger than the stage. The element may be drawn only now.
+  requestAnimationFrame(() => {
+    document
+      .getElementById(ELEMENT_ID_PREFIX + target.elementId)
+      ?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  });
   return true;
 }
