@@ -221,6 +221,21 @@ test('a pasted text box is a new element beside the original', async () => {
   expect(slide).not.toContain('<a:lnSpc>');
 });
 
+test('an added text box can be saved again after its format was undone', async () => {
+  await open('撤销.pptx', DECK);
+  await editor.button('插入文本框').click();
+  await page.keyboard.insertText('新');
+  // Showing another slide completes the step that an undo would take back.
+  for (const number of [2, 1]) await editor.thumbnail(number).click();
+  await editor.element('新').click();
+  await editor.button('加粗').click();
+  await editor.save();
+  await editor.button('撤销').click();
+  await editor.append(editor.element('新'), '词');
+  await editor.save();
+  expect(await slideOnDisk('撤销.pptx', 1)).toMatch(/ b="1"(?:(?!<a:t>).)*<a:t[^>]*>新词/);
+});
+
 test('what the menu copies is pasted by the shortcut', async () => {
   await open('菜单.pptx', DECK);
   await editor.ofType('image').click({ button: 'right' });
@@ -277,10 +292,16 @@ test('table text is saved by the office application, whose failure leaves the fi
   await answer('确定');
   expect(await onDisk('表格.pptx')).toEqual(DECK);
 
+  // Keys act on the selected cells, not on the table.
   await editor.clearSelection();
+  await editor.stage.locator('[data-cell-index="1_1"]').click();
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Delete');
   await typeInCell('350');
   await editor.state.getByText('已保存').waitFor();
-  expect(await slideOnDisk('表格.pptx', 2)).toContain('<a:t>350</a:t>');
+  const slide = await slideOnDisk('表格.pptx', 2);
+  expect(slide).toContain('<a:t>350</a:t>');
+  expect(slide).not.toContain('金额');
 });
 
 test('what cannot be written is refused with its reason, and a save of the texts alone keeps the slides apart', async () => {
@@ -297,6 +318,7 @@ test('what cannot be written is refused with its reason, and a save of the texts
   await editor.thumbnail(2).press('Alt+ArrowUp');
   await editor.thumbnail(1).click();
   await editor.ofType('table').click();
+  await page.keyboard.press('Escape');
   await page.keyboard.press('Delete');
   for (const word of ['一', '二']) {
     await editor.append(editor.element('销售数据'), word);

@@ -120,19 +120,27 @@ export class SlideEditor {
    */
   acceptSave(built: EditorSlide[], { onlyTexts }: { onlyTexts: boolean }): void {
     const { origins } = this.drawings;
-    const contents = new Map<string, string | undefined>();
+    const written = new Map<string, EditorElement>();
     for (const element of built.flatMap(({ elements }) => elements)) {
       const origin = origins.get(element.id);
+      // The format of an added text box can't change either once it is in the file.
+      if (!origin && element.type === 'text' && !onlyTexts) written.set(element.id, element);
       if (!origin || origin.saved === element) continue;
       const content = contentOf(element);
-      if (content !== contentOf(origin.saved)) contents.set(element.id, content);
+      if (content !== contentOf(origin.saved)) written.set(element.id, element);
       origins.set(element.id, origin.afterSave(onlyTexts ? withTextLayout(origin.saved, { content }) : element));
     }
 
-    const isStale = (one: EditorElement) => contents.has(one.id) && contentOf(one) !== contents.get(one.id);
+    const isStale = (one: EditorElement) => {
+      const saved = written.get(one.id);
+      return saved && (contentOf(one) !== contentOf(saved) || one.fontSize !== saved.fontSize);
+    };
     const hasStale = ({ elements }: EditorSlide) => elements.some(isStale);
-    const reword = (one: EditorElement) =>
-      withTextLayout(one, { content: withPlainText(contents.get(one.id), plainTextOf(readRichText(contentOf(one)))) });
+    const reword = (one: EditorElement): EditorElement => {
+      const saved = written.get(one.id)!;
+      const content = withPlainText(contentOf(saved), plainTextOf(readRichText(contentOf(one))));
+      return { ...withTextLayout(one, { content }), fontSize: saved.fontSize };
+    };
     const rewrite = (slides: EditorSlide[]) =>
       slides.map((slide) =>
         hasStale(slide)
