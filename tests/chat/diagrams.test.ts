@@ -74,6 +74,20 @@ test('a picture in the folder of the task is shown in the answer', async () => {
   await expect.poll(() => picture.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBe(320);
 });
 
+test('selected formulas are copied as TeX', async () => {
+  await answer('你好');
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.getByTestId('chat-answer').evaluate((element) => getSelection()!.selectAllChildren(element));
+  const copied = () => page.evaluate(() => navigator.clipboard.readText());
+  await page.keyboard.press('Control+c');
+  await expect.poll(copied).toMatch(/用时记为 \$t_i\$，.*\n\s*\$\$T = \(1 \+ r\)\\sum_\{i=1\}\^\{n\} t_i\$\$\n/s);
+
+  await page.evaluate(() => navigator.clipboard.writeText(''));
+  await page.getByTestId('chat-answer').locator('.katex').first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '复制' }).click();
+  await expect.poll(copied).toContain('用时记为 $t_i$，');
+});
+
 test('links open their dialogs, and references resolve once their definition has arrived', async () => {
   await answer('各种链接');
   const link = (name: string) => page.getByRole('link', { name, exact: true });

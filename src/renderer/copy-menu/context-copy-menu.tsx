@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { Overlay } from '../ui/overlay.tsx';
 import { menuPosition } from '../ui/page-zoom.ts';
 import { useCopyAndClose } from '../ui/use-copy-and-close.ts';
+import { selectedText, showTexOfSelection } from './selected-formulas.ts';
 import styles from './context-copy-menu.module.css';
 
 const MENU_WIDTH = 120;
@@ -18,7 +19,7 @@ interface CopyMenuState {
 
 function textToCopy(target: Element): string | undefined {
   if (target instanceof HTMLInputElement && target.type === 'password') return undefined;
-  const text = getSelection()?.toString() || target.closest('[data-copy-text]')?.getAttribute('data-copy-text');
+  const text = selectedText() || target.closest('[data-copy-text]')?.getAttribute('data-copy-text');
   if (text) return text;
   if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) return target.value;
   return (target instanceof HTMLSelectElement ? target.selectedOptions[0] : target)?.textContent?.trim();
@@ -84,6 +85,11 @@ function ContextCopyMenu({ menu: { left, top, text }, onClose }: { menu: CopyMen
   );
 }
 
+function copyFormulasAsTex(): void {
+  // The browser copies after this handler.
+  setTimeout(showTexOfSelection());
+}
+
 /** Offers "复制" for every right-click in the window that nothing else handles. */
 export function WindowCopyMenu() {
   const { menu, open, close } = useContextCopyMenu();
@@ -91,5 +97,9 @@ export function WindowCopyMenu() {
     document.addEventListener('contextmenu', open);
     return () => document.removeEventListener('contextmenu', open);
   }, [open]);
+  useEffect(() => {
+    document.addEventListener('copy', copyFormulasAsTex);
+    return () => document.removeEventListener('copy', copyFormulasAsTex);
+  }, []);
   return menu && <ContextCopyMenu key={menu.openedAt} menu={menu} onClose={close} />;
 }
