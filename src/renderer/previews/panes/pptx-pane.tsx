@@ -13,7 +13,7 @@ export function PptxPane(props: DockPaneProps) {
   return (
     <ViewerBoundary>
       <PresentationLoader buffer={tab.file.buffer}>
-        {({ doc }) => <PickableSlides doc={doc} tab={tab} number={number} onNumberChange={setNumber} />}
+        {(doc) => <PickableSlides doc={doc} tab={tab} number={number} onNumberChange={setNumber} />}
       </PresentationLoader>
     </ViewerBoundary>
   );

@@ -1,7 +1,7 @@
 import { Play } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { IconButton } from '../../ui/icon-button.tsx';
-import type { Presentation } from './document/use-presentation.ts';
+import type { PptxDocument } from './document/pptx-document.ts';
 import { keepFocusOnHost, navigateByKey, slideNavigation, SlidePager } from './view/navigation.tsx';
 import { PresentationLoader } from './view/presentation-loader.tsx';
 import { type PptxShapeInfo, resolveShapeInfo } from './view/shape-info.ts';
@@ -23,12 +23,12 @@ interface ShapeApiProps {
 export function PptxPreviewPane({ buffer, onPptxShapeApi }: { buffer: ArrayBuffer } & ShapeApiProps) {
   return (
     <PresentationLoader buffer={buffer}>
-      {(presentation) => <Slides {...presentation} onPptxShapeApi={onPptxShapeApi} />}
+      {(doc) => <Slides doc={doc} onPptxShapeApi={onPptxShapeApi} />}
     </PresentationLoader>
   );
 }
 
-function Slides({ doc, noWrapTexts, onPptxShapeApi }: Presentation & ShapeApiProps) {
+function Slides({ doc, onPptxShapeApi }: { doc: PptxDocument } & ShapeApiProps) {
   const [number, setNumber] = useState(1);
   const [isPlaying, setPlaying] = useState(false);
   const column = useThumbColumn();
@@ -60,7 +60,6 @@ function Slides({ doc, noWrapTexts, onPptxShapeApi }: Presentation & ShapeApiPro
               key={index}
               doc={doc}
               pageIndex={index}
-              noWrapTexts={noWrapTexts[index]}
               width={fitThumbnails(column.width)}
               selected={index === pageIndex}
               onSelect={() => navigation.goTo(index + 1)}
@@ -79,7 +78,6 @@ function Slides({ doc, noWrapTexts, onPptxShapeApi }: Presentation & ShapeApiPro
                   doc={doc}
                   pageIndex={pageIndex}
                   scale={scale}
-                  noWrapTexts={noWrapTexts[pageIndex]}
                   onGoToPage={(index) => navigation.goTo(index + 1)}
                 />
               </div>
@@ -92,9 +90,7 @@ function Slides({ doc, noWrapTexts, onPptxShapeApi }: Presentation & ShapeApiPro
           </div>
         </div>
       </div>
-      {isPlaying && (
-        <Slideshow doc={doc} noWrapTexts={noWrapTexts} navigation={navigation} onClose={() => setPlaying(false)} />
-      )}
+      {isPlaying && <Slideshow doc={doc} navigation={navigation} onClose={() => setPlaying(false)} />}
     </div>
   );
 }

@@ -7,6 +7,7 @@ import type {
   TextBody,
 } from '@aiden0z/pptx-renderer';
 import { replaceMissingSymbols } from '../../symbols/symbol-fonts.ts';
+import { extractNoWrapSlideTexts } from '../file/no-wrap-texts.ts';
 import { type PptxLayer, type PptxNode, sourceTreeOf } from '../file/shapes.ts';
 import { completeCharts } from './chart-data.ts';
 import { ArrangedCharts } from './chart-layout.ts';
@@ -34,6 +35,7 @@ interface PptxOperations {
   draw(slide: SlideData, onNavigate: Navigate): SlideHandle;
   materialize(slide: SlideData): ModelNode[];
   groupTexts(slide: SlideData): GroupTextEntry[];
+  noWrapTexts(slide: SlideData): string[];
 }
 
 const EMU_PER_PIXEL = 9525;
@@ -60,6 +62,11 @@ export class PptxDocument {
     unmaskLinks(handle.element);
     mount.append(handle.element);
     return handle;
+  }
+
+  /** The texts that must stay on one line. */
+  getNoWrapTexts(pageIndex: number): string[] {
+    return this.#operations.noWrapTexts(this.#model.slides[pageIndex]!);
   }
 
   getPageElements(pageIndex: number): SlideElement[] {
@@ -126,7 +133,7 @@ export async function openPptxModel(buffer: ArrayBuffer) {
   convertMetafilesOnDemand(model);
   completeCharts(model);
   resolveTableFills(model);
-  return { renderer, model };
+  return { renderer, model, slideSources: files.slides };
 }
 
 type Renderer = Awaited<ReturnType<typeof openPptxModel>>['renderer'];
@@ -138,13 +145,14 @@ export function drawSlide(renderer: Renderer, model: PresentationData, slide: Sl
 }
 
 export async function openPptxDocument(buffer: ArrayBuffer): Promise<PptxDocument> {
-  const { renderer, model } = await openPptxModel(buffer);
+  const { renderer, model, slideSources } = await openPptxModel(buffer);
   return new PptxDocument(model, {
     draw: (slide, onNavigate) => drawSlide(renderer, model, slide, onNavigate),
     materialize(slide) {
       renderer.materializeSlideNodes(model, slide);
       return slide.nodes;
     },
+    noWrapTexts: ({ slidePath }) => extractNoWrapSlideTexts(slideSources.get(slidePath) ?? ''),
     groupTexts: (slide) =>
       renderer
         .buildTextIndex(

@@ -2,18 +2,12 @@ import { useEffect, useState } from 'react';
 import { isOoxmlArchiveLimitError, PRESENTATION_ARCHIVE_LIMITS, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
 import { zarn } from '../../../bridge/zarn.ts';
 import { repairPptxContentTypes } from '../file/content-types.ts';
-import { extractNoWrapSlideTexts } from '../file/no-wrap-texts.ts';
 import { withoutTrailingLineBreaks } from '../file/trailing-bytes.ts';
 import { openPptxDocument, type PptxDocument } from './pptx-document.ts';
 
-export interface Presentation {
-  doc: PptxDocument;
-  noWrapTexts: string[][];
-}
-
 export type PresentationLoad =
   | { phase: 'loading' | 'too-large' | 'limit' | 'error'; detail?: string }
-  | ({ phase: 'showing' } & Presentation);
+  | { phase: 'showing'; doc: PptxDocument };
 
 const LOADING: PresentationLoad = { phase: 'loading' };
 const LOGGED_STACK_LENGTH = 1200;
@@ -55,7 +49,7 @@ async function loadPresentation(buffer: ArrayBuffer, stale: AbortSignal): Promis
       log('info', `retrying without ${repaired.removed.length} content types of missing parts`);
       return openPptxDocument(repaired.buffer);
     });
-    return { phase: 'showing', doc, noWrapTexts: await extractNoWrapSlideTexts(buffer) };
+    return { phase: 'showing', doc };
   } catch (error) {
     const { message, stack = '' } = errorOf(error);
     log('warn', `render failed: ${message}`, ` stack=${stack.slice(0, LOGGED_STACK_LENGTH)}`);

@@ -22,14 +22,10 @@ test('content types of missing parts are removed, in both spellings', async () =
   expect(await repairPptxContentTypes(repaired.buffer)).toBeUndefined();
 });
 
-test('single-line texts are joined, decoded and listed in slide order', async () => {
-  const archive = archiveOf({
-    'ppt/presentation.xml': '<p:sldIdLst><p:sldId id="1" r:id="gone"/><p:sldId id="2" r:id="a"/></p:sldIdLst>',
-    'ppt/_rels/presentation.xml.rels': '<Relationship Id="a" Type="slide" Target="slides/a.xml"/>',
-    'ppt/slides/a.xml': `<p:spTree><p:sp><a:t>wraps</a:t></p:sp>
-      <p:sp><a:bodyPr wrap="none"/><a:t> R&amp;</a:t><a:t>D</a:t><a:t>&#x90E8;&#38376; </a:t></p:sp></p:spTree>`,
-  });
-  expect(await extractNoWrapSlideTexts(archive)).toEqual([[], ['R&D部门']]);
+test('single-line texts are joined and decoded', () => {
+  const slide = `<p:spTree><p:sp><a:t>wraps</a:t></p:sp>
+    <p:sp><a:bodyPr wrap="none"/><a:t> R&amp;</a:t><a:t>D</a:t><a:t>&#x90E8;&#38376; </a:t></p:sp></p:spTree>`;
+  expect(extractNoWrapSlideTexts(slide)).toEqual(['R&D部门']);
 });
 
 test('a part is read as text or bytes, unless its size is not what the archive declares', async () => {

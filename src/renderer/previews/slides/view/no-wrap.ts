@@ -6,7 +6,7 @@ const MAX_BULLET_LENGTH = 4;
 const withoutSpace = (text: string) => text.replace(/\s+/g, '');
 
 /** Keeps the given texts on one line. A longer text that merely mentions one of them still wraps. */
-export function applyNoWrapText(slide: HTMLElement, texts: readonly string[] = []): void {
+export function applyNoWrapText(slide: HTMLElement, texts: readonly string[]): void {
   const wanted = texts.map(withoutSpace).filter(Boolean);
   if (wanted.length === 0) return;
   for (const box of slide.querySelectorAll<HTMLElement>(TEXT_BOX)) {

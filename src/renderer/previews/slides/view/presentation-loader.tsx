@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { PreviewMessage } from '../../preview-message.tsx';
-import { type Presentation, usePresentation } from '../document/use-presentation.ts';
+import type { PptxDocument } from '../document/pptx-document.ts';
+import { usePresentation } from '../document/use-presentation.ts';
 
 const FAILURES = {
   'too-large': '演示文稿超过 64 MB，无法预览，请用其他应用打开',
@@ -11,13 +12,13 @@ const FAILURES = {
 interface PresentationLoaderProps {
   buffer: ArrayBuffer;
   /** Mounted anew for each version of the file. */
-  children(presentation: Presentation): ReactNode;
+  children(doc: PptxDocument): ReactNode;
 }
 
 export function PresentationLoader({ buffer, children }: PresentationLoaderProps) {
   const load = usePresentation(buffer);
   if (load.phase === 'showing') {
-    return load.doc.pageCount > 0 ? children(load) : <PreviewMessage>演示文稿中没有幻灯片</PreviewMessage>;
+    return load.doc.pageCount > 0 ? children(load.doc) : <PreviewMessage>演示文稿中没有幻灯片</PreviewMessage>;
   }
   if (load.phase === 'loading') return <PreviewMessage>加载中…</PreviewMessage>;
   return (

@@ -15,7 +15,6 @@ interface PptxSlideViewProps {
   pageIndex: number;
   scale: number;
   reloadKey?: number;
-  noWrapTexts?: readonly string[];
   pickMode?: boolean;
   onPick?(element: SlideElement): void;
   /** Called for a click on a link to another slide. */
@@ -24,7 +23,7 @@ interface PptxSlideViewProps {
 
 /** One slide. It is drawn at its natural size and scaled by a transform, so zooming never redraws it. */
 export function PptxSlideView(props: PptxSlideViewProps) {
-  const { doc, pageIndex, scale, reloadKey, noWrapTexts, pickMode, onPick, onGoToPage } = props;
+  const { doc, pageIndex, scale, reloadKey, pickMode, onPick, onGoToPage } = props;
   const { width, height } = doc.pageSize;
   const surfaceRef = useRef<HTMLDivElement>(null);
   const elements = useMemo(() => (pickMode ? doc.getPageElements(pageIndex) : undefined), [doc, pageIndex, pickMode]);
@@ -39,7 +38,7 @@ export function PptxSlideView(props: PptxSlideViewProps) {
     let drawing: { dispose(): void } | undefined;
     try {
       drawing = doc.renderPage(pageIndex, surface, (target) => navigate(target));
-      applyNoWrapText(surface, noWrapTexts);
+      applyNoWrapText(surface, doc.getNoWrapTexts(pageIndex));
     } catch {
       // The slide stays blank, and the others can still be shown.
     }
@@ -47,7 +46,7 @@ export function PptxSlideView(props: PptxSlideViewProps) {
       drawing?.dispose();
       surface.replaceChildren();
     };
-  }, [doc, pageIndex, reloadKey, noWrapTexts]);
+  }, [doc, pageIndex, reloadKey]);
 
   const followLink = (event: MouseEvent) => handlePreviewLinkClick(event, event.currentTarget);
   return (

@@ -3,7 +3,7 @@ import { useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { IconButton } from '../../../ui/icon-button.tsx';
 import { useElementSize } from '../../use-element-size.ts';
-import type { Presentation } from '../document/use-presentation.ts';
+import type { PptxDocument } from '../document/pptx-document.ts';
 import { keepFocusOnHost, type SlideNavigation, SlidePager } from './navigation.tsx';
 import { PptxSlideView } from './slide-view.tsx';
 import { DESIGN_WIDTH, fitZoom } from './use-stage-zoom.tsx';
@@ -11,13 +11,14 @@ import { DESIGN_WIDTH, fitZoom } from './use-stage-zoom.tsx';
 const MARGIN = 16;
 const MIN_ZOOM = 0.05;
 
-interface SlideshowProps extends Presentation {
+interface SlideshowProps {
+  doc: PptxDocument;
   navigation: SlideNavigation;
   onClose(): void;
 }
 
 /** Covers the window until Escape is pressed. A click shows the next slide, and keys bubble up to the pane. */
-export function Slideshow({ doc, noWrapTexts, navigation, onClose }: SlideshowProps) {
+export function Slideshow({ doc, navigation, onClose }: SlideshowProps) {
   const ref = useRef<HTMLDialogElement>(null);
   useLayoutEffect(() => {
     ref.current!.showModal();
@@ -33,7 +34,6 @@ export function Slideshow({ doc, noWrapTexts, navigation, onClose }: SlideshowPr
           doc={doc}
           pageIndex={current - 1}
           scale={(zoom * DESIGN_WIDTH) / doc.pageSize.width}
-          noWrapTexts={noWrapTexts[current - 1]}
           onGoToPage={(index) => goTo(index + 1)}
         />
       </div>

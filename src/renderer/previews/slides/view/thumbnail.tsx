@@ -12,7 +12,6 @@ interface PptxThumbnailProps {
   pageIndex: number;
   selected: boolean;
   reloadKey?: number;
-  noWrapTexts?: readonly string[];
   width?: number;
   onSelect(): void;
 }
