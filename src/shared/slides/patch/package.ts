@@ -2,6 +2,7 @@
 import type { EditableArchive } from '../../files/editable-archive.ts';
 import {
   attributeOf,
+  editAll,
   editChildren,
   editFirst,
   element,
@@ -61,10 +62,24 @@ function editPresentation(archive: EditableArchive, name: string, edit: (found: 
 
 /** Position i takes the slide that stood at `order[i]`. */
 export function reorderSlideList(archive: EditableArchive, order: number[]): boolean {
-  return editPresentation(archive, 'p:sldIdLst', (list) => {
+  const isReordered = editPresentation(archive, 'p:sldIdLst', (list) => {
     const tags = [...findElements(list, 'p:sldId')];
     const isPermutation = order.length === tags.length && tags.every((_, index) => order.includes(index));
     return isPermutation ? withContent(list, order.map((index) => tags[index]!.xml).join('')) : null;
+  });
+  if (isReordered) reorderSections(archive);
+  return isReordered;
+}
+
+/** Sections list the slides once more, and must do so in the same order. Each keeps its number of slides. */
+function reorderSections(archive: EditableArchive): void {
+  const idsOf = (xml: string, name: string) => Array.from(findElements(xml, name), (tag) => attributeOf(tag.xml, 'id'));
+  const slides = idsOf(archive.read(PRESENTATION) ?? '', 'p:sldId');
+  editPresentation(archive, 'p14:sectionLst', (sections) => {
+    const listed = idsOf(sections, 'p14:sldId');
+    const ordered = slides.filter((id) => listed.includes(id));
+    if (ordered.length !== listed.length) return null;
+    return editAll(sections, 'p14:sldId', ({ xml }) => withAttributes(xml, { id: ordered.shift() }));
   });
 }
 

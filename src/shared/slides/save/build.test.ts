@@ -175,6 +175,15 @@ test('writes the order, notes, theme and ratio, and a moved slide into its own p
   expect(parts[SECOND]).toBeUndefined();
 });
 
+test('sections list the slides in their new order', () => {
+  const section = (...ids: number[]) =>
+    `<p14:section><p14:sldIdLst>${ids.map((id) => `<p14:sldId id="${id}"/>`).join('')}</p14:sldIdLst></p14:section>`;
+  const sections = (xml: string) =>
+    xml.replace('</p:presentation>', `<p14:sectionLst>${section(256)}${section()}${section(257)}</p14:sectionLst>$&`);
+  const { parts } = save(edited().toReversed(), STRICT, baselineOf(deckBytes({ 'ppt/presentation.xml': sections })));
+  expect(parts['ppt/presentation.xml']).toContain(section(257) + section() + section(256));
+});
+
 test('the bullets that the editor spells out in notes are not written next to the real ones', () => {
   const bulleted = (xml: string) => xml.replaceAll('<a:p>', '<a:p><a:pPr><a:buChar char="•"/></a:pPr>');
   const baseline = baselineOf(deckBytes({ 'ppt/notesSlides/n.xml': bulleted }));
