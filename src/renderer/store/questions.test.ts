@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { ApprovalRequest, AskUserPrompt } from '#shared/chat/questions';
 import { openTask, openWindow } from './testing/open-window.ts';
 
@@ -126,16 +126,20 @@ it('restores pending questions after a reload and drops resolved ones', async ()
 it('shows the questions of one turn one after another', async () => {
   const { core, state, id } = await openTask();
   await state().sendMessage('并行调研');
-  for (const name of ['q1', 'q2']) {
+  for (const name of ['q1', 'q2', 'q3']) {
     const prompt: AskUserPrompt = { id: name, conversationId: id, status: 'pending', questions: [], createdAtMs: 5 };
     core.prompts.push(prompt);
     core.lastTurn(id).emit({ type: 'ask-user', prompt });
   }
   const shown = () => state().runs[id]?.askUser?.id;
   await state().refreshQuestions();
+  expect(shown()).toBe('q3');
+  // Answered on the phone.
+  core.prompts.pop();
+  core.lastTurn(id).emit({ type: 'hitl-resolved', interruptId: 'q3', kind: 'ask-user' });
+  await vi.waitFor(() => expect(shown()).toBe('q1'));
+  await state().resolveAskUser('q1', []);
   expect(shown()).toBe('q2');
   await state().resolveAskUser('q2', []);
-  expect(shown()).toBe('q1');
-  await state().resolveAskUser('q1', []);
   expect([shown(), state().runs[id]?.hitlResuming]).toEqual([undefined, true]);
 });

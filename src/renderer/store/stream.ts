@@ -129,7 +129,10 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
         case 'ask-user':
           return attachQuestion(context, event);
         case 'hitl-resolved':
-          return endQuestion(context, conversationId, event.interruptId);
+          endQuestion(context, conversationId, event.interruptId);
+          // The agent may have asked something else meanwhile.
+          if (event.kind === 'ask-user') void get().refreshAskUser();
+          return;
         case 'message':
           return insertMessage(event);
         case 'permission-profile':
