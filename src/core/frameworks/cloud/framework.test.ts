@@ -260,3 +260,28 @@ test.each([
   vi.useRealTimers();
   await expect.poll(() => cloud.frames.at(-1)).toMatchObject({ method: 'tasks/cancel', id: 't' });
 });
+
+test('a turn outlives the sleep of the computer, unless its connection is gone', async () => {
+  const { cloud, ask, ends, events } = await setUp();
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const sleep = () => {
+    vi.setSystemTime(Date.now() + 60 * 60_000);
+    vi.advanceTimersByTime(2 * CLOUD_TASK_WATCHDOG_TICK_MS);
+  };
+  await ask('t');
+  for (let reply = 1; reply <= 3; reply += 1) {
+    sleep();
+    cloud.send(artifact('t', [text('字')]));
+    while (events.length < reply) await new Promise(setImmediate);
+    vi.advanceTimersByTime(60_000);
+  }
+  expect(ends()).toEqual([]);
+
+  cloud.freeze();
+  sleep();
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  await expect.poll(ends).toMatchObject([{ error: CLOUD_TASK_DISCONNECTED_TEXT }]);
+  expect(cloud.frames).toHaveLength(1);
+});

@@ -21,6 +21,8 @@ import { type MemoryQueryResult, PendingMemoryRequests } from './memory-requests
 
 const DEFAULT_PLATFORM_USER_ID = 'anonymous';
 const MEMORY_QUERY_TIMEOUT_MS = 15_000;
+/** Includes the time that the network needs to come back after a sleep. */
+const PONG_TIMEOUT_MS = 30_000;
 
 export interface CloudChatClientDeps extends ConnectDeps {
   platformAgentId?(): string;
@@ -119,6 +121,15 @@ export class CloudChatClient {
   /** Stops waiting for the task's end. The socket stays open. */
   discardInFlight(taskId: string): void {
     this.#inFlight.delete(taskId.trim());
+  }
+
+  /** Closes the socket unless the cloud responds. A connection that was lost during a sleep still looks open. */
+  checkConnection(): void {
+    const socket = this.#ws;
+    if (!socket) return;
+    const timer = setTimeout(() => socket.terminate(), PONG_TIMEOUT_MS).unref();
+    for (const event of ['pong', 'message', 'close']) socket.once(event, () => clearTimeout(timer));
+    socket.ping();
   }
 
   on(_event: 'cloudMessage', listener: (frame: AgentResponseFrame) => void): () => void {

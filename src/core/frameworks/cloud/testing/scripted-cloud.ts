@@ -28,6 +28,8 @@ export async function startScriptedCloud(deps: CloudChatClientDeps = {}) {
     send(...frames: (object | string)[]) {
       for (const frame of frames) peers.at(-1)!.send(typeof frame === 'string' ? frame : JSON.stringify(frame));
     },
+    /** Reads nothing more, so that even pings stay without a reply. */
+    freeze: () => peers.forEach((peer) => peer.pause()),
     cut: () => sockets.forEach((socket) => socket.destroy()),
   };
   const webSockets = new WebSocketServer({ noServer: true });

@@ -26,6 +26,8 @@ export class CloudActiveTask {
   readonly startedAt = Date.now();
   /** 0 until the first reply. */
   lastFrameAt = 0;
+  /** How long the computer has slept since the start. */
+  sleptMs = 0;
   syncInteractionId: string;
   text = '';
   reasoning = '';

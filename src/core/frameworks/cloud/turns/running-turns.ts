@@ -8,6 +8,8 @@ export const CLOUD_TASK_WATCHDOG_TICK_MS = 5_000;
 export const CLOUD_TASK_FIRST_FRAME_TIMEOUT_MS = 2 * 60_000;
 export const CLOUD_TASK_IDLE_TIMEOUT_MS = 10 * 60_000;
 export const CLOUD_TASK_MAX_DURATION_MS = 2 * 60 * 60_000;
+/** A tick that is later than this means that the computer has slept. */
+const SLEEP_MS = 30_000;
 const DROPPED_TASK_IDS_CAP = 500;
 
 export const CLOUD_TASK_TIMEOUT_TEXT = '云端任务长时间没有响应，已停止，请重试';
@@ -15,7 +17,7 @@ export const CLOUD_TASK_GATEWAY_FAILED_TEXT = '云端服务暂时无法处理这
 export const CLOUD_TASK_DISCONNECTED_TEXT = '云端已断开，本轮任务已中断，请重新发送';
 
 export interface TurnDeps {
-  conn: Pick<CloudChatClient, 'discardInFlight' | 'sendCloudCancel'>;
+  conn: Pick<CloudChatClient, 'discardInFlight' | 'sendCloudCancel' | 'checkConnection'>;
   store: CloudStore;
   emit(event: ChatStreamEvent): void;
   report(): ConversationReportSink | undefined;
@@ -28,6 +30,7 @@ export class RunningTurns {
   /** The tasks that have ended, oldest first. A late or repeated reply to one must not reach the next turn. */
   readonly #droppedTaskIds = new Set<string>();
   #watchdog: NodeJS.Timeout | undefined;
+  #lastTickAt = 0;
 
   constructor(deps: TurnDeps) {
     this.#deps = deps;
@@ -56,7 +59,9 @@ export class RunningTurns {
   begin(task: CloudActiveTask): void {
     this.#active.set(task.conversationId, task);
     this.#droppedTaskIds.delete(task.taskId);
-    this.#watchdog ??= setInterval(() => this.#checkWatchdog(), CLOUD_TASK_WATCHDOG_TICK_MS).unref();
+    if (this.#watchdog) return;
+    this.#lastTickAt = Date.now();
+    this.#watchdog = setInterval(() => this.#checkWatchdog(), CLOUD_TASK_WATCHDOG_TICK_MS).unref();
   }
 
   /** Removes the turn without an event. Returns false if it had already ended. */
@@ -119,12 +124,27 @@ export class RunningTurns {
 
   #checkWatchdog(): void {
     const now = Date.now();
+    const lateMs = now - this.#lastTickAt - CLOUD_TASK_WATCHDOG_TICK_MS;
+    this.#lastTickAt = now;
+    if (lateMs > SLEEP_MS) return this.#resume(lateMs);
     for (const task of this.all()) {
-      const { startedAt, lastFrameAt } = task;
-      const quietLimitMs = lastFrameAt ? CLOUD_TASK_IDLE_TIMEOUT_MS : CLOUD_TASK_FIRST_FRAME_TIMEOUT_MS;
-      const isOverdue =
-        now - startedAt >= CLOUD_TASK_MAX_DURATION_MS || now - (lastFrameAt || startedAt) >= quietLimitMs;
-      if (isOverdue) this.fail(task, CLOUD_TASK_TIMEOUT_TEXT, { cancel: true });
+      const { startedAt, lastFrameAt, sleptMs } = task;
+      const runningMs = now - startedAt - sleptMs;
+      const isOverdue = lastFrameAt
+        ? now - lastFrameAt >= CLOUD_TASK_IDLE_TIMEOUT_MS
+        : runningMs >= CLOUD_TASK_FIRST_FRAME_TIMEOUT_MS;
+      if (isOverdue || runningMs >= CLOUD_TASK_MAX_DURATION_MS) {
+        this.fail(task, CLOUD_TASK_TIMEOUT_TEXT, { cancel: true });
+      }
     }
+  }
+
+  /** The cloud went on working during the sleep, and its replies may be waiting to be read. */
+  #resume(sleptMs: number): void {
+    for (const task of this.all()) {
+      task.sleptMs += sleptMs;
+      if (task.lastFrameAt) task.lastFrameAt += sleptMs;
+    }
+    this.#deps.conn.checkConnection();
   }
 }
