@@ -58,6 +58,7 @@ export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId:
     /** Applies a title that came from the cloud, without sending it back. */
     async renameConversationFromRemoteSync(mode: ConversationMode, { id }: Conversation, title: string): Promise<void> {
       if (!title.trim()) return;
+      titlePushes.delete(id);
       await chatOf(scope, mode).renameConversation(id, title.trim());
       invalidateLookup(resolveRemoteTopicConvId(scope, id, mode));
     },

@@ -128,6 +128,17 @@ test('a title is retried until it arrives, unless a newer one replaces it', asyn
   expect(queries.updateTopicTitle.mock.calls.map(([{ title }]) => title)).toEqual(['旧', '新', '新', '新']);
 });
 
+test('a title from another device ends the retries of an older one', async () => {
+  const { service, queries } = await setUpService();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  queries.updateTopicTitle.mockRejectedValueOnce(new Error('busy'));
+  await service.topics.renameConversation('mine', '旧');
+  await service.topics.renameConversationFromRemoteSync('local', { id: 'mine' } as Conversation, '新');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(queries.updateTopicTitle).toHaveBeenCalledTimes(1);
+});
+
 test("the cloud's echo of a permission change is told apart from a change on the phone", async () => {
   const { service } = await setUpService();
   await service.topics.updateTopicProperty('mine', 'full_access');
