@@ -75,6 +75,8 @@ test('text is typed, undone, saved without touching other paragraphs, and there 
   await input.send('Input.insertText', { text: '你好' });
   await page.keyboard.press('Enter');
   await page.keyboard.type('next');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('one');
   await editor.showTab('符号');
   await editor.button('★').click();
   await page.keyboard.press('Escape');
@@ -86,10 +88,10 @@ test('text is typed, undone, saved without touching other paragraphs, and there 
 
   const slide = await slideOnDisk('文字.pptx', 1);
   expect(slide).toContain(KEPT);
-  expect(slide).toMatch(/<a:t>末段你好<\/a:t>.*<a:t>next★<\/a:t>/);
+  expect(slide).toMatch(/<a:t>末段你好<\/a:t>.*<a:t>next\tone★<\/a:t>/);
   expect(await onDisk('文字.pptx.bak')).toEqual(DECK);
   await open('文字.pptx');
-  await editor.element(/末段你好\s*next/).waitFor();
+  await editor.element(/末段你好\s*next\s*one★/).waitFor();
 });
 
 test('elements are dragged, resized, turned and selected together with the pointer', async () => {
@@ -294,7 +296,10 @@ test('table text is saved by the office application, whose failure leaves the fi
 
   // Keys act on the selected cells, not on the table.
   await editor.clearSelection();
-  await editor.stage.locator('[data-cell-index="1_1"]').click();
+  await editor.stage.locator('[data-cell-index="1_0"]').dblclick();
+  await page.keyboard.press('Tab');
+  expect(await editor.stage.getByLabel('编辑单元格').inputValue()).toBe('模拟失败');
+  await page.keyboard.press('Escape');
   await page.keyboard.press('ArrowUp');
   await page.keyboard.press('Delete');
   await typeInCell('350');

@@ -23,6 +23,20 @@ export const cellAt = (element: EditorElement | undefined, { row, col }: TableCe
 export const hasMergedCells = ({ data = [] }: EditorElement) =>
   data.flat().some(({ colspan = 1, rowspan = 1 }) => colspan > 1 || rowspan > 1);
 
+/** The cells in reading order, without those that a merged cell covers. */
+export function shownCells({ data = [] }: EditorElement): TableCellPosition[] {
+  const covered = new Set<string>();
+  return data.flatMap((cells, row) =>
+    cells.flatMap(({ colspan = 1, rowspan = 1 }, col) => {
+      if (covered.has(`${row}_${col}`)) return [];
+      for (let y = row; y < row + rowspan; y += 1) {
+        for (let x = col; x < col + colspan; x += 1) covered.add(`${y}_${x}`);
+      }
+      return { row: row + 1, col: col + 1 };
+    }),
+  );
+}
+
 /** The rectangle between two cells. */
 export interface CellRange {
   from: TableCellPosition;

@@ -48,8 +48,15 @@ const selectText: Command = ({ doc, tr }, dispatch) => {
   return true;
 };
 
+/** Otherwise the focus would move on, and with it what is typed next. */
+const insertTab: Command = (state, dispatch) => {
+  dispatch?.(state.tr.insertText('\t'));
+  return true;
+};
+
 const KEYS = {
   ...baseKeymap,
+  Tab: insertTab,
   Enter: splitParagraph,
   'Shift-Enter': splitParagraph,
   'Mod-a': selectText,

@@ -51,7 +51,9 @@ export const EditableElement = memo(function EditableElement({ element }: { elem
       data-empty={(element.type === 'text' && !elementText(element)) || undefined}
     >
       <ElementContent element={element} drawings={editor.drawings} isResizing={isResizing} textEditor={textEditor} />
-      {isTyping && cells && <CellField table={element} cell={cells.from} wrapper={ref} />}
+      {isTyping && cells && (
+        <CellField key={`${cells.from.row}_${cells.from.col}`} table={element} cell={cells.from} wrapper={ref} />
+      )}
     </div>
   );
 });

@@ -9,7 +9,7 @@ import {
   pasteElements,
   removeSelection,
 } from '../model/commands.ts';
-import { type CellRange, cellAt, hasMergedCells, holdsText, withCells } from '../model/elements.ts';
+import { type CellRange, cellAt, hasMergedCells, holdsText, shownCells, withCells } from '../model/elements.ts';
 import type { SlideEditor } from '../model/slide-editor.ts';
 import { insertPictureFile } from './pictures.ts';
 
@@ -39,6 +39,12 @@ function handleCellKey(editor: SlideEditor, table: EditorElement, cells: CellRan
   return true;
 }
 
+function typeInNextCell(editor: SlideEditor, table: EditorElement, cells: CellRange, by: 1 | -1): void {
+  const shown = shownCells(table);
+  const next = shown[shown.findIndex(({ row, col }) => row === cells.from.row && col === cells.from.col) + by];
+  editor.select([table.id], next ? { cells: { from: next, to: next }, isTyping: true } : { cells });
+}
+
 /** Returns whether the key was used. */
 export function handleStageKey(editor: SlideEditor, event: KeyboardEvent): boolean {
   const { key, shiftKey } = event;
@@ -46,7 +52,12 @@ export function handleStageKey(editor: SlideEditor, event: KeyboardEvent): boole
   const { elements } = editor.slide;
   const [only] = selectedIds.length === 1 ? editor.selection : [];
   const arrow = ARROWS[key];
-  if (event.nativeEvent.isComposing || (isTyping && key !== 'Escape')) return false;
+  if (event.nativeEvent.isComposing) return false;
+  if (isTyping && key === 'Tab' && only && cells) {
+    typeInNextCell(editor, only, cells, shiftKey ? -1 : 1);
+    return true;
+  }
+  if (isTyping && key !== 'Escape') return false;
   if (only && cells && !isTyping && handleCellKey(editor, only, cells, event)) return true;
 
   if (key === 'Escape' && selectedIds.length > 0) editor.select(isTyping ? selectedIds : [], isTyping ? { cells } : {});
