@@ -37,39 +37,45 @@ function quoteLiterals(format: string): string {
 
 const WEEKDAYS = '日一二三四五六';
 /** Whatever the library gets wrong. Most formats have none of it. */
-const LOCAL = /!|a{3}|\[(?:\$-|DBNum)|[0#?](?:\\|"|!)\.[^,;]*,/i;
+const LOCAL = /General.|.General|G\/通用格式|!|a{3}|\[(?:\$-|DBNum)|[0#?](?:\\|"|!)\.[^,;]*,/i;
 
-/** Writes Chinese notations in the way that the library knows: weekdays, "!" before a literal, and marks of a language. */
-function withoutLocalNotation(format: string, value: number, date1904: boolean): string {
-  const weekday = WEEKDAYS[serialToUtcDate(value, date1904).getUTCDay()];
-  return format
+/** Replaces what only spreadsheet programs know: the system's long date and time, and "!" before a literal. */
+export const withCommonNotation = (format: string) =>
+  format
     .replace(/^\[\$-F800\][^;]*/i, 'yyyy"年"m"月"d"日"')
     .replace(/^\[\$-F400\][^;]*/i, 'h:mm:ss')
+    .replace(/"[^"]*"|\\.|!(.)/g, (token, literal?: string) => (literal ? `\\${literal}` : token));
+
+/** Replaces the Chinese notations that the library doesn't know: weekdays, and marks of a language. */
+function withoutLocalNotation(format: string, value: number, date1904: boolean): string {
+  const weekday = WEEKDAYS[serialToUtcDate(value, date1904).getUTCDay()] ?? '';
+  return withCommonNotation(format)
     .replace(/^(\[\$-0*804\][^;]*?)dddd/i, '$1aaaa')
-    .replace(/"[^"]*"|\\.|\[(?:\$-|DBNum)[^\]]*\]|!(.)|a{3,4}/gi, (token, literal?: string) => {
-      if (literal) return `\\${literal}`;
+    .replace(/"[^"]*"|\\.|\[(?:\$-|DBNum)[^\]]*\]|a{3,4}/gi, (token) => {
       // The library would show a "$" for it.
       if (token.startsWith('[')) return '';
       return /^a/i.test(token) ? `"${token.length === 4 ? '星期' : ''}${weekday}"` : token;
     });
 }
 
-/** `0\.0,` shows 123456 as 12.3, in units of 10,000. The library shows 1.23. */
-const TEN_THOUSANDS = /([0#?,]*[0#?](?:\\\.|"\.")[0#?]+)(,+)/g;
+/**
+ * Numbers that the library gets wrong. `0\.0,` shows 123456 as 12.3, in units of 10,000, where the library shows 1.23. It
+ * leaves out the unit in `General"元"`.
+ */
+const OWN_NUMBERS = /"[^"]*"|(General|G\/通用格式)|([0#?,]*[0#?](?:\\\.|"\.")[0#?]+)(,+)/gi;
 
 export function safeNumberFormat(code: string, value: number, date1904: boolean): string {
   if (!LOCAL.test(code)) return formatNumber(code, value, date1904);
-  const scaled: string[] = [];
-  const format = withoutLocalNotation(code, value, date1904).replace(
-    TEN_THOUSANDS,
-    (_, digits: string, commas: string) => {
-      const index = scaled.push(formatNumber(digits, Math.abs(value) / 1000 ** commas.length, date1904)) - 1;
-      // The library chooses the section by the whole value and writes its sign. Then the scaled number replaces its own.
-      return `0"\u0001${index}\u0001"`;
-    },
-  );
+  const numbers: string[] = [];
+  const replaceNumber = (token: string, general?: string, digits = 'General', commas = '') => {
+    if (!general && !commas) return token;
+    numbers.push(formatNumber(digits, Math.abs(value) / 1000 ** commas.length, date1904));
+    // The library chooses the section by the whole value and writes its sign. Then the right number replaces its own.
+    return `"\u0001"0.0"\u0002${numbers.length - 1}\u0002"`;
+  };
+  const format = withoutLocalNotation(code, value, date1904).replace(OWN_NUMBERS, replaceNumber);
   const text = formatNumber(format || 'General', value, date1904);
-  return text.replace(/\d+\u0001(\d)\u0001/g, (_, index: string) => scaled[Number(index)]!);
+  return text.replace(/\u0001[^\u0002]*\u0002(\d+)\u0002/g, (_, index: string) => numbers[Number(index)]!);
 }
 
 function formatNumber(format: string, value: number, date1904: boolean): string {
