@@ -160,6 +160,31 @@ test('new windows load in the same tab, and downloads are refused', async () => 
   expect(await page.getByRole('tab').count()).toBe(1);
 });
 
+test("what a page's button copies can be pasted elsewhere, and its question is answered by keyboard", async () => {
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  const html = `<title>复制</title><input value="单号 12"><input id="ask" onclick="value = confirm('继续吗？')">
+    <button id="old" onclick="document.querySelector('input').select(); document.execCommand('copy')">复制单号</button>
+    <button id="new" onclick="navigator.clipboard.writeText('验证码 34')">复制验证码</button>`;
+  await visit(await localPage('copy.html', html), '复制');
+  for (const [selector, text] of [
+    ['#old', '单号 12'],
+    ['#new', '验证码 34'],
+  ] as const) {
+    await click(selector);
+    await expect.poll(() => page.evaluate(() => navigator.clipboard.readText()), SOON).toBe(text);
+  }
+
+  for (const [key, answer] of [
+    ['Enter', 'true'],
+    ['Escape', 'false'],
+  ] as const) {
+    await click('#ask');
+    await browserPane(page).getByRole('alertdialog').waitFor();
+    await page.keyboard.press(key);
+    await expect.poll(() => valueOf('#ask'), SOON).toBe(answer);
+  }
+});
+
 test('a page cannot reach the bridge, and is drawn at the density of the screen', async () => {
   const script = `document.title = [typeof zarn, typeof report, typeof zarnSendToHost, top === window, opener].join()`;
   await visit(await localPage('probe.html', `<script>${script}</script>`), 'undefined,undefined,undefined,true,');

@@ -33,8 +33,11 @@ export function PageSurface({ page, label, className = '' }: PageSurfaceProps) {
       onEvent(event) {
         if (event.type === 'cursor') element.style.cursor = event.cursor;
         else if (event.type === 'caret') field.style.translate = `${event.x}px ${event.y}px`;
-        else if (event.type === 'copied') void copyTextToClipboard(event.text).catch(() => undefined);
-        else if (event.type === 'picker') {
+        else if (event.type === 'copied') {
+          // The agent's clicks must not change the user's clipboard.
+          if (event.byPage && document.activeElement !== field) return;
+          void copyTextToClipboard(event.text).catch(() => undefined);
+        } else if (event.type === 'picker') {
           // The agent's clicks must not take the focus from the user.
           if (document.activeElement !== field) return;
           showFieldPicker(element, event, (value) => page.send({ type: 'choose', value }));

@@ -84,7 +84,8 @@ export type EmbeddedEvent =
   | { type: 'cursor'; cursor: string }
   /** The bottom left of the focused field, where the IME shows its candidates. */
   | { type: 'caret'; x: number; y: number }
-  | { type: 'copied'; text: string }
+  /** The user has copied the selection or, with `byPage`, a script of the page has copied something. */
+  | { type: 'copied'; text: string; byPage?: true }
   | ({ type: 'picker' } & FieldPicker)
   | { type: 'dialog'; kind: 'alert' | 'confirm'; message: string }
   | { type: 'dialog-closed' };

@@ -7,6 +7,7 @@ import { REPORTED_PICKERS, chooseScript } from './field-picker.ts';
 import type { GuestPage } from './guest-page.ts';
 import { PageNavigation } from './navigation.ts';
 import { Occurrence } from './occurrence.ts';
+import { REPORTED_COPIES } from './page-copies.ts';
 import { HELPER_REPORT, HELPER_WORLD, INTERRUPTIBLE_DIALOGS, PAGE_HELPER, selectionScript } from './page-helper.ts';
 import type { EmbeddedPartition } from './partition.ts';
 import { redirectPopups } from './popups.ts';
@@ -107,7 +108,9 @@ export class EmbeddedPage {
       session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
       session.send('Runtime.addBinding', { name: HELPER_REPORT, executionContextName: HELPER_WORLD }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: PAGE_HELPER, worldName: HELPER_WORLD }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: INTERRUPTIBLE_DIALOGS + REPORTED_PICKERS }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: INTERRUPTIBLE_DIALOGS + REPORTED_PICKERS + REPORTED_COPIES,
+      }),
       ...(script ? [session.send('Runtime.addBinding', { name: HOST_BINDING })] : []),
       ...(script ? [session.send('Page.addScriptToEvaluateOnNewDocument', { source: withHost(script) })] : []),
       ...(onRequest ? [session.send('Network.enable', {})] : []),

@@ -1,4 +1,5 @@
 import { FIELD_PICKER } from './field-picker.ts';
+import { PAGE_COPIES } from './page-copies.ts';
 
 /** The isolated world in which the helper runs, out of reach of the page's scripts. */
 export const HELPER_WORLD = 'pelvodevu';
@@ -33,6 +34,7 @@ export const PAGE_HELPER = `{
     if (document.head) new MutationObserver(reportMeta).observe(document.head, changes);
   }, true);
   ${FIELD_PICKER}
+  ${PAGE_COPIES}
 }`;
 
 /**

@@ -49,7 +49,7 @@ export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProp
       )}
       <div ref={body} className={styles.body}>
         {link && <PageSurface page={link} label="网页" className={styles.page} />}
-        {link && dialog && <PageDialog link={link} {...dialog} />}
+        {link && dialog && <PageDialog link={link} dialog={dialog} />}
         {(!link || status === 'missing' || status === 'failed') && (
           <div className={styles.cover}>
             {!url && <EmptyState icon={Globe} text="打开网页" hint="在地址栏输入网址或本地 html 路径" />}
@@ -69,10 +69,25 @@ export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProp
 }
 
 /** Covers only the page, so that endless dialogs can't lock the user out of the application. */
-function PageDialog({ link, kind, message }: { link: PageLink } & NonNullable<PageState['dialog']>) {
+function PageDialog({ link, dialog }: { link: PageLink; dialog: NonNullable<PageState['dialog']> }) {
+  const { kind, message } = dialog;
+  const scrim = useRef<HTMLDivElement>(null);
   const answer = (isAccepted: boolean) => link.send({ type: 'answerDialog', isAccepted });
+
+  useEffect(() => {
+    // A page in the background must not take the focus from what the user is typing elsewhere.
+    const isInUse = scrim.current?.parentElement?.contains(document.activeElement);
+    if (isInUse) scrim.current?.querySelector<HTMLElement>('button:last-of-type')?.focus();
+  }, [dialog]);
+
   return (
-    <div className={styles.scrim}>
+    <div
+      ref={scrim}
+      className={styles.scrim}
+      onKeyDown={({ key }) => key === 'Escape' && answer(kind === 'alert')}
+      // A click beside the dialog must not take the focus from it.
+      onMouseDown={(event) => event.target === event.currentTarget && event.preventDefault()}
+    >
       <div className={styles.dialog} role="alertdialog" aria-label="网页的提示">
         <strong>网页的提示</strong>
         <p>{message}</p>

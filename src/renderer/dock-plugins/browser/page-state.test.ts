@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { BLANK_PAGE, readPageEvent } from './page-state.ts';
+import { BLANK_PAGE, readableUrl, readPageEvent } from './page-state.ts';
 
 test.each([
   ['ConnectionAborted', true, 'failed'],
@@ -9,4 +9,13 @@ test.each([
 ])('a load that fails with %s, in the main frame: %s', (errorDescription, isMainFrame, status) => {
   const event = { type: 'fail', errorDescription, isMainFrame, url: 'http://a/' } as const;
   expect(readPageEvent(event, BLANK_PAGE).state?.status).toBe(status);
+});
+
+test.each([
+  ['file:///D:/%E5%B7%A5%E4%BD%9C/100%25%20a%23.html', 'file:///D:/工作/100%25%20a%23.html'],
+  ['http://a/?q=%B9%A4', 'http://a/?q=%B9%A4'],
+  ['http://a/%E2%80%AEgpj.exe', 'http://a/%E2%80%AEgpj.exe'],
+])('the address %s is shown as %s', (url, shown) => {
+  expect(readableUrl(url)).toBe(shown);
+  expect(new URL(shown).href).toBe(url);
 });

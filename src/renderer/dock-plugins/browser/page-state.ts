@@ -28,7 +28,19 @@ export const BLANK_PAGE: PageState = {
 const isFatalPreviewLoadFailure = (failure: EmbeddedEvent & { type: 'fail' }) =>
   failure.isMainFrame && failure.errorDescription !== 'Aborted';
 
-const siteLabel = (url: string) => (URL.canParse(url) && new URL(url).host) || fileNameFromPath(url);
+/** Shows Chinese letters as such. What could mislead the reader or change the address stays encoded. */
+export function readableUrl(url: string): string {
+  return url.replace(/(?:%[89a-f][\da-f])+/gi, (encoded) => {
+    try {
+      const text = decodeURIComponent(encoded);
+      return /[\p{C}\p{Z}]/u.test(text) ? encoded : text;
+    } catch {
+      return encoded;
+    }
+  });
+}
+
+const siteLabel = (url: string) => (URL.canParse(url) && new URL(url).host) || fileNameFromPath(readableUrl(url));
 
 /** Returns what an event of the page changes in the pane and in the dock's tab. */
 export function readPageEvent(

@@ -3,6 +3,7 @@ import { type FormEvent, useState } from 'react';
 import { useStore } from 'zustand';
 import { normalizePreviewUrl } from '#shared/files/preview-paths';
 import { IconButton } from '../../ui/icon-button.tsx';
+import { readableUrl } from './page-state.ts';
 import type { TabPage } from './tab-pages.ts';
 import type { WebElementPicker } from './use-web-element-picker.ts';
 import styles from './browser-pane.module.css';
@@ -18,11 +19,12 @@ interface ToolbarProps {
 
 export function BrowserToolbar({ page, picker, onError, onOpen }: ToolbarProps) {
   const { link, url, status, canGoBack, canGoForward, controlledByAgent } = useStore(page.store);
-  const [address, setAddress] = useState({ url, text: url });
-  if (address.url !== url) setAddress({ url, text: url });
+  const unedited = { url, text: readableUrl(url) };
+  const [address, setAddress] = useState(unedited);
+  if (address.url !== url) setAddress(unedited);
 
   function reload(): void {
-    setAddress({ url, text: url });
+    setAddress(unedited);
     page.go(0);
   }
 
@@ -32,7 +34,7 @@ export function BrowserToolbar({ page, picker, onError, onOpen }: ToolbarProps) 
     const isValid = target && URL.canParse(target);
     onError(isValid ? undefined : '请输入有效的网址或本地 html 路径');
     if (!isValid) return;
-    setAddress({ url: target, text: target });
+    setAddress({ url: target, text: readableUrl(target) });
     page.navigate(target);
     onOpen();
   }
