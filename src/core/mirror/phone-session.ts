@@ -137,6 +137,8 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
       if (mirrored.kind === 'assistant-done') permissions.end(mirrored.taskId);
       void mirror.enqueueMobileDesktopMirror(mirrored);
     },
+    // The first read of the topics may have failed while the network was down.
+    onConnected: (isFirst) => void (isFirst ? frameworks.prefetchCloudTopics() : topics.catchUpWithCloud()),
     onChannelMissing: () => void runtime.service.ensureGateway(),
   });
 

@@ -1,3 +1,4 @@
+import { formatError } from '#core/base';
 import { type SyncInteractionRow, cloudInteractionRoundCost } from '#core/reports';
 import { singleFlight, withTimeout } from '#shared/lib/async';
 import { isCloudMainTopicConvId } from '#shared/mirror/ids';
@@ -39,6 +40,22 @@ export function createCloudTopics({ signal, log, emit, cloud, marks, deletedTopi
     if (!reports()) return log.info('[query-topics] 跳过启动预拉：查询客户端未注入');
     await refreshCloudTopicsFromRemote();
     isPrefetched = true;
+  }
+
+  /** Call when the connection for updates is back, for those that were missed. Never rejects. */
+  async function catchUpWithCloud(): Promise<void> {
+    const known = new Map(store.list().map(({ id, updatedAt }) => [id, updatedAt]));
+    cloud.framework.clearHistoryLoadedSession();
+    try {
+      await refreshCloudTopicsFromRemote();
+    } catch (error) {
+      if (!signal.aborted) log.warn(`[query-topics] 重连后刷新失败: ${formatError(error)}`);
+      return;
+    }
+    for (const { id: conversationId, updatedAt } of store.list()) {
+      const isChanged = known.has(conversationId) && known.get(conversationId) !== updatedAt;
+      if (isChanged) emit({ type: 'conversation-changed', conversationId, markUnread: false });
+    }
   }
 
   function emitCloudInteractionRoundCost(conversationId: string, interaction: SyncInteractionRow): void {
@@ -105,6 +122,7 @@ export function createCloudTopics({ signal, log, emit, cloud, marks, deletedTopi
     isPrefetched: () => isPrefetched,
     prefetchCloudTopicsOnce,
     refreshCloudTopicsFromRemote,
+    catchUpWithCloud,
     loadCloudConversationHistory,
     loadHistoryForReading,
     emitCloudInteractionRoundCost,

@@ -87,6 +87,27 @@ test('history loads share a query, report costs, and replace nothing when they e
   expect(reportedId()).toBe('own');
 });
 
+test('after a lost connection, the topics and opened histories that changed meanwhile are read again', async () => {
+  const { service, queries, events, idOf, stored } = await withTopics('a', 'b');
+  queries.queryAllConversations.mockResolvedValue(historyPage([turn(1)]));
+  const read = (convId: string) => service.chatForConversation(idOf(convId)).getMessages(idOf(convId));
+  expect([await read('a'), await read('a')]).toMatchObject([{ length: 2 }, { length: 2 }]);
+  events.length = 0;
+  queries.queryAllTopics.mockResolvedValueOnce({
+    items: [{ conv_id: 'a', title: 'a', last_message_at: Date.now() + 60_000 }, ...listing(['b', 'c']).items],
+    complete: true,
+  });
+  queries.queryAllConversations.mockResolvedValue(historyPage([turn(2), turn(1)]));
+  await service.topics.catchUpWithCloud();
+  expect(stored().toSorted()).toEqual(['a', 'b', 'c']);
+  expect(events.flatMap((event) => (event.type === 'conversation-changed' ? [event.conversationId] : []))).toEqual([
+    undefined,
+    idOf('a'),
+  ]);
+  await read('a');
+  await expect.poll(() => read('a')).toHaveLength(4);
+});
+
 test('a reported conversation is deleted only after its topic, and an unreported one in any case', async () => {
   const { service, queries, local, confirmReport, switchUser } = await setUpService();
   confirmReport('reported');

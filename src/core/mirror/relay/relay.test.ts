@@ -63,6 +63,7 @@ async function setUp(overrides: Partial<CloudWsRelayDeps> = {}, serverOptions: S
     prepareTurn: async () => {},
     onSyncTopicUpdate() {},
     onMobileDesktopMirror: (signal) => void signals.push(signal),
+    onConnected() {},
     onChannelMissing() {},
     ...overrides,
   });
@@ -167,9 +168,11 @@ test('the credential is not sent to another host in clear', async () => {
 });
 
 test('a connection that answers no ping is replaced', async () => {
-  const { start, sent } = await setUp({ heartbeatMs: 20 }, { autoPong: false });
+  const onConnected = vi.fn<CloudWsRelayDeps['onConnected']>();
+  const { start, sent } = await setUp({ heartbeatMs: 20, onConnected }, { autoPong: false });
   await start();
   await expect.poll(() => sent('init').length, WAIT).toBe(2);
+  expect(onConnected.mock.calls.slice(0, 2)).toEqual([[true], [false]]);
 });
 
 test('a prompt gets its folder, runs once, and is not overtaken by its stop', async () => {

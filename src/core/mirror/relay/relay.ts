@@ -31,6 +31,8 @@ export interface CloudWsRelayDeps
   workspaceListProvider(): Promise<RelayWorkspace[]>;
   defaultWsUrlProvider(): string;
   onMobileDesktopMirror(signal: MobileMirrorSignal): void;
+  /** Updates from other devices are missed while there is no connection. */
+  onConnected(isFirst: boolean): void;
   /** A frame for the agent found no channel connected. Called at most once a minute. */
   onChannelMissing(): void;
   heartbeatMs?: number;
@@ -60,6 +62,7 @@ export class CloudWsRelay {
   #workspaces: RelayWorkspace[] = [];
   #heartbeatTimer: NodeJS.Timeout | undefined;
   #channelMissingLastAt = -Infinity;
+  #wasConnected = false;
 
   constructor(deps: CloudWsRelayDeps) {
     this.#deps = deps;
@@ -143,6 +146,8 @@ export class CloudWsRelay {
   #handleOpen(): void {
     this.#cloudSend(this.#ownFrame('init'));
     for (const [taskId, frame] of Array.from(this.#undelivered)) this.#deliverToCloud(taskId, frame);
+    this.#deps.onConnected(!this.#wasConnected);
+    this.#wasConnected = true;
     this.#cronList.startRefreshing();
     this.#heartbeatTimer = setInterval(() => {
       if (this.#link.ping()) this.#sendHeartbeat();
