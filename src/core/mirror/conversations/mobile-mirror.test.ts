@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -69,6 +69,7 @@ async function setUp() {
     },
   });
   return {
+    dir,
     user,
     events,
     sessionMap,
@@ -154,6 +155,22 @@ test("a turn ends once, and a late download neither restarts it nor lands in the
   expect(turnEvents()).toEqual(['message', 'lifecycle', 'done', 'message']);
   const blocks = [{ text: '看看' }, { url: '/downloads/run.bat', sourceUrl: 'https://files/1' }];
   expect(events.findLast(({ type }) => type === 'message')).toMatchObject({ message: { blocks } });
+});
+
+test('photos of one name are not taken for the same saved copy', async () => {
+  const { dir, send, addSession, events } = await setUp();
+  addSession('pelvo_a', '看看');
+  await Promise.all(['a.jpg', 'image.jpg'].map((name) => writeFile(join(dir, name), '')));
+  const names = ['image.jpg', 'a.jpg', 'image.jpg'];
+  const files = names.map((name, index) => ({ name, url: `https://files/${index}` }));
+  await send({ kind: 'user', text: '看看', files });
+  const blocks = [
+    { text: '看看' },
+    { url: 'https://files/0' },
+    { url: join(dir, 'a.jpg') },
+    { url: 'https://files/2' },
+  ];
+  expect(events.find(({ type }) => type === 'message')).toMatchObject({ message: { blocks } });
 });
 
 test('a card stays until its answer is sent, and every other end of it is announced', async () => {

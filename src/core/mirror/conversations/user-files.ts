@@ -38,7 +38,10 @@ export function withSavedCopies(deps: PhoneFilesDeps, files: MobileFile[], works
   if (files.length === 0) return files;
   const workspace = trustedFolder(deps, workspacePath);
   const folders = [...(workspace ? [join(workspace, 'media', 'inbound')] : []), deps.channelMediaDir()];
-  return files.map((file) => {
+  const names = files.map(safeName);
+  return files.map((file, index) => {
+    // A phone may give all its photos the same name. It can't be told which of them a copy is.
+    if (names.some((name, other) => name === names[index] && other !== index)) return file;
     const copy = folders.map((folder) => join(folder, safeName(file))).find(isFreshFile);
     return copy ? { ...file, url: copy, sourceUrl: file.url } : file;
   });
