@@ -19,7 +19,7 @@ import { UploadAdmissions, isNetworkPath } from './admissions.ts';
 import { withCloudArtifacts } from './artifacts.ts';
 import type { FileSafety } from './file-safety.ts';
 import { OpenFiles } from './open-files.ts';
-import { isLocalFile, openLocalPath, requireLocalFile } from './open-path.ts';
+import { modificationTime, openLocalPath, requireLocalFile } from './open-path.ts';
 import { PastedImages } from './pasted-images.ts';
 import { createPptxComHandlers } from './pptx-com.ts';
 
@@ -114,7 +114,10 @@ export class UserFiles implements UserArea {
       },
       openPath: (path) => openLocalPath(platform, path, isKnownShare),
       showInFolder: async (path) => platform.showInFolder(await requireLocalFile(platform, path, isKnownShare)),
-      stat: async (path) => ({ ok: await isLocalFile(path, isKnownShare) }),
+      async stat(path) {
+        const modifiedAt = await modificationTime(path, isKnownShare);
+        return modifiedAt === undefined ? { ok: false } : { ok: true, modifiedAt };
+      },
       pathForDrop: (file) => shell.localPathOf(file),
       admitPaths: (paths) => this.#admissions.admitPaths(paths),
       readClipboardFiles: async () => parseClipboardFilePaths(await platform.readClipboardUriList()),

@@ -30,13 +30,14 @@ export async function requireLocalFile(
   path: string,
   isKnownShare?: ShareCheck,
 ): Promise<string> {
-  if (paths.isAbsolute(path) && (await isLocalFile(path, isKnownShare))) return paths.resolve(path);
+  const isFile = paths.isAbsolute(path) && (await modificationTime(path, isKnownShare)) !== undefined;
+  if (isFile) return paths.resolve(path);
   throw new ZarnError('文件不存在', 'PATH_NOT_FOUND');
 }
 
-/** True only for a regular file. An unknown network share is never touched. */
-export async function isLocalFile(path: string, isKnownShare = refuseShares): Promise<boolean> {
-  if (isNetworkPath(path) && !(await isKnownShare(path))) return false;
+/** Returns undefined for anything but a regular file. An unknown network share is never touched. */
+export async function modificationTime(path: string, isKnownShare = refuseShares): Promise<number | undefined> {
+  if (isNetworkPath(path) && !(await isKnownShare(path))) return undefined;
   const found = await stat(path).catch(() => undefined);
-  return found?.isFile() ?? false;
+  return found?.isFile() ? found.mtimeMs : undefined;
 }

@@ -12,7 +12,7 @@ export const MAX_CHAT_ATTACHMENT_FILES = 50;
 
 export type ComposerUploadState =
   | { status: 'uploading' }
-  | { status: 'done'; fileUrl: string; fileId: string; mimeType?: string }
+  | { status: 'done'; fileUrl: string; fileId: string; mimeType?: string; modifiedAt?: number }
   | { status: 'failed'; error: string };
 
 /** Keyed by `fileKey`. */

@@ -79,7 +79,9 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
   /** `claim` runs right before the send and can still call it off. With nothing to upload, all of it runs at once. */
   async function dispatch(entry: ComposerEntry, hooks?: SendHooks, claim = () => true): Promise<boolean> {
     const { conversationId, files: attached = [], uploadStates = {} } = entry;
-    const isPrepared = areUploadsSettled(attached, uploadStates) && !needsExpertPreparation(context, entry);
+    const mayBeOutdated = attached.length > 0 && isComposerInCloud(get(), conversationId);
+    const isPrepared =
+      areUploadsSettled(attached, uploadStates) && !mayBeOutdated && !needsExpertPreparation(context, entry);
     const prepared = isPrepared ? { files: attached, states: uploadStates } : await prepare(entry);
     if (!prepared) return false;
     const { files, states } = prepared;

@@ -20,9 +20,19 @@ export interface UploadsSlice {
 export function createUploadsSlice({ zarn, get, user }: StoreContext): UploadsSlice {
   const inFlight = user.own(() => new Map<string, Promise<UploadOutcome>>());
 
+  const modificationTime = async (path: string) => (await zarn.files.stat(path).catch(() => undefined))?.modifiedAt;
+
+  /** The user may have edited the file since. The cloud agent has only the copy. */
+  async function isOutdated(path: string, state: ComposerUploadState, conversationId?: string): Promise<boolean> {
+    if (state.status !== 'done' || !isComposerInCloud(get(), conversationId)) return false;
+    const current = await modificationTime(path);
+    return current !== undefined && current !== state.modifiedAt;
+  }
+
   async function upload(path: string, isInCloud: boolean): Promise<UploadOutcome> {
     // The core forgets admissions when it quits, and a draft outlives that.
     await zarn.files.admitPaths([path]).catch(() => undefined);
+    const modifiedAt = await modificationTime(path);
     const result = await zarn.files.uploadCloud(path);
     if (!result.ok) return { status: 'failed', error: result.error };
     const { name, fileId, fileUrl, mimeType } = result;
@@ -30,7 +40,7 @@ export function createUploadsSlice({ zarn, get, user }: StoreContext): UploadsSl
       ? await zarn.files.riskCheck({ name, mimeType, url: fileUrl, localPath: path }).catch(() => undefined)
       : undefined;
     if (check?.decision === 'reject') return { status: 'failed', error: FILE_RISK_REJECT_TEXT };
-    return { status: 'done', fileId, fileUrl, mimeType };
+    return { status: 'done', fileId, fileUrl, mimeType, modifiedAt };
   }
 
   function startUpload(path: string, conversationId: string | undefined): Promise<UploadOutcome> {
@@ -51,7 +61,7 @@ export function createUploadsSlice({ zarn, get, user }: StoreContext): UploadsSl
     async resolveUploads(files, known, conversationId) {
       const outcomes = files.map(async ({ path }) => {
         const state = known[fileKey(path)];
-        const isSettled = state && state.status !== 'uploading';
+        const isSettled = state && state.status !== 'uploading' && !(await isOutdated(path, state, conversationId));
         return [fileKey(path), isSettled ? state : await startUpload(path, conversationId)] as const;
       });
       return Object.fromEntries(await Promise.all(outcomes));

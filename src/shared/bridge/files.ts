@@ -29,7 +29,8 @@ export const files = {
   /** Reveals a file in the system's file manager. */
   showInFolder: operation<(path: string) => Promise<void>>(),
   /** `ok` only for a regular file on this computer. */
-  stat: operation<(path: string) => Promise<{ ok: boolean }>>(),
+  /** `modifiedAt` is set for an existing file. */
+  stat: operation<(path: string) => Promise<{ ok: boolean; modifiedAt?: number }>>(),
   /** Returns the local path of a dropped, pasted or selected file, or an empty string if it is not on disk. */
   pathForDrop: operation<(file: File) => Promise<string>>(),
   /** Allows files that the user selected to be uploaded from any location. */

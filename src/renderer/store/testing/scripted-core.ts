@@ -79,6 +79,7 @@ export class ScriptedCore {
   /** Folders of conversations whose workspace is not listed. */
   readonly conversationFolders: Record<string, string> = {};
   readonly openedPaths: string[] = [];
+  readonly modificationTimes: Record<string, number> = {};
   experts: ExpertRecord[] = [];
   team: TeamSnapshot = { teamId: null, members: [], tasks: [] };
   onLoadExpert: (expertId: string) => unknown = () => {};
@@ -173,6 +174,7 @@ export class ScriptedCore {
     },
     files: {
       admitPaths: () => {},
+      stat: (path) => ({ ok: true, modifiedAt: this.modificationTimes[path] }),
       uploadCloud: async (path) => {
         await this.onUpload();
         return { ok: true, name: path, fileId: path, fileUrl: `https://files.test${path}` };
