@@ -52,6 +52,14 @@ test('concurrent calls share one session, and requests carry it, the chosen revi
   });
 });
 
+test('a token with Chinese letters is reported as wrong, not as a network failure', async () => {
+  const { driver } = scriptedServer({
+    headers: { Authorization: { secretRef: 'a', prefix: 'Bearer ' } },
+    resolveSecret: async () => '令牌：abc',
+  });
+  await expect(driver.connect()).rejects.toMatchObject({ code: 'AUTH_REQUIRED' });
+});
+
 test('an event stream is read up to the response, across any chunk boundary', async () => {
   const { driver, replies } = scriptedServer();
   const response = 'data: {"jsonrpc":"2.0","id":ID,\r\ndata:"result":{"content":[{"type":"文字"}]}}\r\n\r\n';

@@ -90,7 +90,10 @@ export class Transport {
   async #headers(sessionId: string | undefined): Promise<Headers> {
     const headers = new Headers({ Accept: 'application/json, text/event-stream', 'Content-Type': 'application/json' });
     for (const [name, value] of Object.entries(this.#settings.headers ?? {})) {
-      headers.set(name, typeof value === 'string' ? value : await secret(this.#settings, value));
+      const text = typeof value === 'string' ? value : await secret(this.#settings, value);
+      // Chinese text that was pasted with a token can't be sent, and is no network failure.
+      if (/[\u0100-\uffff]/.test(text)) fail('AUTH_REQUIRED');
+      headers.set(name, text);
     }
     if (sessionId) headers.set('Mcp-Session-Id', sessionId);
     headers.set('MCP-Protocol-Version', this.protocolVersion);
