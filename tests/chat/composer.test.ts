@@ -40,6 +40,16 @@ test('Enter does not send during IME composition, and Shift+Enter inserts a line
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
 
+test('a double-click on the send button does not stop the turn', async () => {
+  await ask(page, '列出');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await page.keyboard.insertText('慢慢说');
+  await page.getByTestId('composer-send').dblclick();
+  await page.getByText('第 2 秒').waitFor();
+  await page.getByTestId('composer-stop').click();
+  await headline(page).filter({ hasText: '已停止' }).waitFor();
+});
+
 test('a task runs in the selected folder with the selected permissions', async ({ skip }) => {
   skip(process.platform !== 'linux');
   await page.getByTestId('composer-workspace').click();

@@ -1,6 +1,7 @@
 import { ArrowUp, Square } from 'lucide-react';
 import { isRunActive } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
+import { onFirstClick } from '../ui/first-click.ts';
 import { Spinner } from '../ui/spinner.tsx';
 import styles from './send-buttons.module.css';
 
@@ -31,7 +32,8 @@ export function SendButtons({ conversationId = '', canSend, onSend }: SendButton
           aria-label={stopLabel}
           data-testid="composer-stop"
           disabled={isStopping}
-          onClick={() => void abortConversation(conversationId)}
+          // It takes the place of the send button.
+          onClick={onFirstClick(() => void abortConversation(conversationId))}
         >
           {isStopping ? <Spinner /> : <Square />}
         </button>

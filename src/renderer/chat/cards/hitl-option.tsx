@@ -1,4 +1,5 @@
 import { Check, ChevronRight } from 'lucide-react';
+import { onFirstClick } from '../../ui/first-click.ts';
 import styles from './hitl-card.module.css';
 
 interface HitlOptionProps {
@@ -33,8 +34,8 @@ export function HitlOption(props: HitlOptionProps) {
       aria-disabled={disabled}
       // Don't take the focus from where the user is typing.
       onMouseDown={(event) => event.preventDefault()}
-      // The second click of a double-click would answer the next question, which takes this one's place.
-      onClick={({ detail }) => !disabled && detail < 2 && onChoose()}
+      // The next question takes this one's place.
+      onClick={onFirstClick(() => !disabled && onChoose())}
     >
       {!isMultiple && <span className={styles.index}>{index}</span>}
       <span className={styles.label} title={title ?? label}>
