@@ -76,6 +76,19 @@ test('a step waits for its approval, and the delivered file is listed in the pan
   await page.getByTestId('chat-task-panel-artifacts').getByRole('button', { name: '清单.md' }).waitFor();
 });
 
+test('a half-answered question is kept while the user looks at another task', async () => {
+  await startTask(page, '提问 一下');
+  const card = page.getByTestId('ask-user-card');
+  await card.getByText('表格').click();
+  await card.getByRole('button', { name: '数据' }).click();
+  await card.getByRole('textbox').fill('附录');
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await card.waitFor({ state: 'detached' });
+  await page.getByText('提问 一下').click();
+  await card.getByRole('button', { name: '数据', pressed: true }).waitFor();
+  expect(await card.getByRole('textbox').inputValue()).toBe('附录');
+});
+
 test('feedback on an expert plan locks its options, and the accepted team is listed', async () => {
   await startTask(page, '专家分工：写一份行业报告');
   await page.getByTestId('dynamic-expert-plan-members').getByText('撰稿人', { exact: true }).waitFor();

@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight, MessageCircleQuestionMark } from 'lucide-react';
-import { type FormEvent, useRef, useState } from 'react';
-import type { AskUserOption } from '#shared/chat/questions';
+import { type FormEvent, useEffect, useRef, useState } from 'react';
+import type { AskUserOption, AskUserQuestion } from '#shared/chat/questions';
 import { expertNoPlanAction, expertQuestionDisplay } from '../../chat-model/expert-questions.ts';
 import type { RunAskUser } from '../../chat-model/run.ts';
 import { useAppStore } from '../../store/index.ts';
@@ -18,11 +18,21 @@ import { HitlCard } from './hitl-card.tsx';
 import { HitlOption } from './hitl-option.tsx';
 import styles from './hitl-card.module.css';
 
+interface Progress {
+  drafts: Record<number, AskUserDraft>;
+  /** The index of the question shown. */
+  current: number;
+}
+
+/** Keeps what the user has answered so far while they look at another task. */
+const progressOf = new WeakMap<AskUserQuestion[], Progress>();
+
 /** Shows the agent's questions one at a time. Render with a distinct `key` per prompt. */
 export function AskUserCard({ prompt: { id, questions, status } }: { prompt: RunAskUser }) {
   const resolveAskUser = useAppStore((state) => state.resolveAskUser);
-  const [drafts, setDrafts] = useState<Record<number, AskUserDraft>>({});
-  const [current, setCurrent] = useState(0);
+  const [drafts, setDrafts] = useState(progressOf.get(questions)?.drafts ?? {});
+  const [current, setCurrent] = useState(progressOf.get(questions)?.current ?? 0);
+  useEffect(() => void progressOf.set(questions, { drafts, current }), [questions, drafts, current]);
   const input = useRef<HTMLInputElement>(null);
 
   const question = questions[current]!;
