@@ -65,17 +65,25 @@ function withoutLocalNotation(format: string, value: number, date1904: boolean):
 const OWN_NUMBERS = /"[^"]*"|(General|G\/通用格式)|([0#?,]*[0#?](?:\\\.|"\.")[0#?]+)(,+)/gi;
 
 export function safeNumberFormat(code: string, value: number, date1904: boolean): string {
-  if (!LOCAL.test(code)) return formatNumber(code, value, date1904);
+  if (!LOCAL.test(code)) return formatSigned(code, value, date1904);
   const numbers: string[] = [];
   const replaceNumber = (token: string, general?: string, digits = 'General', commas = '') => {
     if (!general && !commas) return token;
     numbers.push(formatNumber(digits, Math.abs(value) / 1000 ** commas.length, date1904));
     // The library chooses the section by the whole value and writes its sign. Then the right number replaces its own.
-    return `"\u0001"0.0"\u0002${numbers.length - 1}\u0002"`;
+    return `"\u0001"0E+0"\u0002${numbers.length - 1}\u0002"`;
   };
   const format = withoutLocalNotation(code, value, date1904).replace(OWN_NUMBERS, replaceNumber);
-  const text = formatNumber(format || 'General', value, date1904);
+  const text = formatSigned(format || 'General', value, date1904);
   return text.replace(/\u0001[^\u0002]*\u0002(\d+)\u0002/g, (_, index: string) => numbers[Number(index)]!);
+}
+
+/** Spreadsheet programs show -2.5 without decimals as -3. The library rounds it up, to -2. */
+function formatSigned(format: string, value: number, date1904: boolean): string {
+  const hasOneSection = !/;|\[[<=>]/.test(format) && !isDateFormat(format);
+  if (value >= 0 || !hasOneSection) return formatNumber(format, value, date1904);
+  const text = formatNumber(format, -value, date1904);
+  return text === formatNumber(format, 0, date1904) ? text : `-${text}`;
 }
 
 function formatNumber(format: string, value: number, date1904: boolean): string {
