@@ -2,7 +2,7 @@ import { ArrowUp, Pencil, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { cardTitle, type ComposerEntry } from '../chat-model/composer-entry.ts';
 import { useAppStore } from '../store/index.ts';
-import { onFirstClick } from '../ui/first-click.ts';
+import { ignoreSecondClick } from '../ui/second-click.ts';
 import { Spinner } from '../ui/spinner.tsx';
 import styles from './queued-sends.module.css';
 
@@ -88,7 +88,13 @@ function EntryText({ entry }: { entry: ComposerEntry }) {
 
 function EntryButton({ label, onClick, children }: { label: string; onClick(): void; children: ReactNode }) {
   return (
-    <button type="button" className={styles.button} title={label} aria-label={label} onClick={onFirstClick(onClick)}>
+    <button
+      type="button"
+      className={styles.button}
+      title={label}
+      aria-label={label}
+      onClick={ignoreSecondClick(onClick)}
+    >
       {children}
     </button>
   );

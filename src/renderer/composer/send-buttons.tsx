@@ -1,7 +1,7 @@
 import { ArrowUp, Square } from 'lucide-react';
 import { isRunActive } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
-import { onFirstClick } from '../ui/first-click.ts';
+import { ignoreSecondClick } from '../ui/second-click.ts';
 import { Spinner } from '../ui/spinner.tsx';
 import styles from './send-buttons.module.css';
 
@@ -33,7 +33,7 @@ export function SendButtons({ conversationId = '', canSend, onSend }: SendButton
           data-testid="composer-stop"
           disabled={isStopping}
           // It takes the place of the send button.
-          onClick={onFirstClick(() => void abortConversation(conversationId))}
+          onClick={ignoreSecondClick(() => void abortConversation(conversationId))}
         >
           {isStopping ? <Spinner /> : <Square />}
         </button>

@@ -1,5 +1,5 @@
 import { Check, ChevronRight } from 'lucide-react';
-import { onFirstClick } from '../../ui/first-click.ts';
+import { ignoreSecondClick } from '../../ui/second-click.ts';
 import styles from './hitl-card.module.css';
 
 interface HitlOptionProps {
@@ -35,7 +35,7 @@ export function HitlOption(props: HitlOptionProps) {
       // Don't take the focus from where the user is typing.
       onMouseDown={(event) => event.preventDefault()}
       // The next question takes this one's place.
-      onClick={onFirstClick(() => !disabled && onChoose())}
+      onClick={ignoreSecondClick(() => !disabled && onChoose())}
     >
       {!isMultiple && <span className={styles.index}>{index}</span>}
       <span className={styles.label} title={title ?? label}>

@@ -1,7 +1,7 @@
 import { Undo2, WandSparkles } from 'lucide-react';
 import { composerDraftKey } from '../../store/composer-drafts.ts';
 import { useAppStore } from '../../store/index.ts';
-import { onFirstClick } from '../../ui/first-click.ts';
+import { ignoreSecondClick } from '../../ui/second-click.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import { usePolish } from './use-polish.ts';
 import styles from './polish-button.module.css';
@@ -30,7 +30,7 @@ export function PolishButton({ conversationId, showError }: PolishButtonProps) {
       disabled={!hasText}
       // Clicking must not take the focus from the editor.
       onMouseDown={(event) => event.preventDefault()}
-      onClick={onFirstClick(toggle)}
+      onClick={ignoreSecondClick(toggle)}
     >
       <Icon />
     </button>

@@ -4,12 +4,12 @@ import type { CloudFileListPage } from '#shared/drive/files';
 import { zarn } from '../../bridge/zarn.ts';
 import { Button } from '../../ui/button.tsx';
 import { MessageModal } from '../../ui/message-modal.tsx';
+import { ignoreSecondClick } from '../../ui/second-click.ts';
 import { Crumbs } from '../crumbs.tsx';
 import { type FilesPageEntry, fileTypeGroupMimeTypes, withEntries } from '../entries.ts';
 import { type Crumb, ROOT_CRUMB } from '../model/browsing.ts';
 import { copyCloudEntry } from '../model/operations.ts';
 import { usePage } from '../model/page.ts';
-import { ignoreSecondClick } from '../second-click.ts';
 import styles from './dialogs.module.css';
 
 export function CopyDialog({ source, onClose }: { source: FilesPageEntry; onClose(): void }) {

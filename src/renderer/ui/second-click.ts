@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react';
 
-/** For a double click on a folder: its second click would open whatever the folder shows at that place. */
+/** For a button whose place something else takes on the first click of a double-click, which would get the second. */
 export const ignoreSecondClick =
   (action: () => void) =>
   ({ detail }: MouseEvent): void => {
