@@ -49,12 +49,27 @@ test('text and code are shown, and reload when the file is rewritten', async () 
   await shown('华东');
 });
 
+test('a long paragraph wraps, and a file of one very long line opens', async () => {
+  const paragraph = '用记事本写的一段话。'.repeat(50);
+  await files.open('纪要.txt', `${paragraph}\r\n\r\n结尾`);
+  await shown('结尾');
+  const viewer = files.preview.locator('.zarn-code-viewer');
+  expect(await viewer.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
+
+  const data = JSON.stringify(Array.from({ length: 20_000 }, (_, id) => ({ id, 名称: `产品 ${id}` })));
+  await files.open('导出.json', data);
+  const line = viewer.locator('.zarn-code-line-content');
+  await eventually(() => line.evaluate(({ textContent }) => textContent)).toBe(data);
+});
+
 test('Markdown shows relative images and follows relative links', async () => {
   await files.write('docs/图片/圆.svg', SVG);
   await files.open(
     'docs/说明.md',
-    '# 说明\n\n![圆](图片/圆.svg)\n\n![](没有.png)\n\n| 项目 | 金额 |\n|---|--:|\n| 甲 | 1 |\n\n```js\nlet a = 1;\n```\n\n[丢失](没有.txt) [文件夹](图片)',
+    '\uFEFF---\ntitle: 圆\n---\n# 说明\n\n![圆](图片/圆.svg)\n\n![](没有.png)\n\n| 项目 | 金额 |\n|---|--:|\n| 甲 | 1 |\n\n```js\nlet a = 1;\n```\n\n[丢失](没有.txt) [文件夹](图片)',
   );
+  await files.preview.getByRole('heading', { name: '说明' }).waitFor();
+  await files.preview.locator('pre').filter({ hasText: 'title: 圆' }).waitFor();
   const image = files.preview.locator('img[alt="圆"]');
   await eventually(() => image.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBe(1200);
   await shown('🖼 没有.png（无法预览）');

@@ -1,4 +1,4 @@
-import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { type ColouredText, colourCode } from './code-colours.ts';
 import { type CodeLanguage, resolveCodeLanguage, shouldHighlightCode } from './code-languages.ts';
 import styles from './code-viewer.module.css';
@@ -56,25 +56,32 @@ const CodeChunk = memo(function CodeChunk({ text, colours, firstNumber, isLast }
   const lines = text.split('\n');
   return (
     <span className={styles.chunk}>
-      {lines.map((line, index) => {
-        const tokens = colours?.[index];
-        return (
-          <span key={index} className="zarn-code-line">
-            {firstNumber && (
-              <span className="zarn-code-line-number" aria-hidden>
-                {firstNumber + index}
-              </span>
-            )}
-            <span className="zarn-code-line-content">
-              {isColoured(tokens, line) ? tokens.map(renderColoured) : line}
+      {lines.map((line, index) => (
+        <span key={index} className="zarn-code-line">
+          {firstNumber && (
+            <span className="zarn-code-line-number" aria-hidden>
+              {firstNumber + index}
             </span>
-            {(!isLast || index < lines.length - 1) && '\n'}
-          </span>
-        );
-      })}
+          )}
+          <span className="zarn-code-line-content">{renderLine(line, colours?.[index])}</span>
+          {(!isLast || index < lines.length - 1) && '\n'}
+        </span>
+      ))}
     </span>
   );
 });
+
+function renderLine(line: string, colours: ColouredText[] | undefined): ReactNode {
+  const tokens = isColoured(colours, line) ? colours : undefined;
+  if (line.length <= SEGMENT_LENGTH) return tokens?.map(renderColoured) ?? line;
+  return splitIntoSegments(tokens ?? Array.from(line.match(SEGMENTS)!, (content) => ({ content }))).map(
+    (segment, index) => (
+      <span key={index} className={styles.segment}>
+        {segment.map(renderColoured)}
+      </span>
+    ),
+  );
+}
 
 function renderColoured({ content, color, fontStyle = 0 }: ColouredText, index: number) {
   if (!color && fontStyle <= 0) return content;
@@ -90,6 +97,27 @@ function renderColoured({ content, color, fontStyle = 0 }: ColouredText, index: 
 /** The line may have changed since it was highlighted. */
 function isColoured(colours: ColouredText[] | undefined, line: string): colours is ColouredText[] {
   return colours?.map(({ content }) => content).join('') === line;
+}
+
+/**
+ * The browser takes minutes to lay out a line of a megabyte, such as a minified file. So long lines are divided, and only
+ * the visible segments are laid out.
+ */
+const SEGMENT_LENGTH = 2000;
+const SEGMENTS = new RegExp(`[^]{1,${SEGMENT_LENGTH}}`, 'gu');
+
+function splitIntoSegments(tokens: ColouredText[]): ColouredText[][] {
+  const segments: ColouredText[][] = [];
+  let length = SEGMENT_LENGTH;
+  for (const token of tokens) {
+    if (length >= SEGMENT_LENGTH) {
+      segments.push([]);
+      length = 0;
+    }
+    segments.at(-1)!.push(token);
+    length += token.content.length;
+  }
+  return segments;
 }
 
 const CHUNK_LINES = 40;

@@ -22,11 +22,22 @@ export function MarkdownPreview({ text, path, workspaceId, conversationId, openP
     <div className={viewer.scroller} tabIndex={0}>
       <article className={styles.page}>
         <MarkdownComponentsContext value={components}>
-          {/* Windows programs often write a byte-order mark, which would hide the mark of a first heading. */}
-          <MemoMarkdown text={text.replace(/^\uFEFF/, '')} isGrowing={false} />
+          <MemoMarkdown text={readableMarkdown(text)} isGrowing={false} />
         </MarkdownComponentsContext>
       </article>
     </div>
+  );
+}
+
+const FRONT_MATTER = /^---[ \t]*\r?\n(?=[\w-]+:)(.*?)\r?\n---[ \t]*(?=\r?\n|$)/s;
+
+function readableMarkdown(file: string): string {
+  return (
+    file
+      // Windows programs often write a byte-order mark, which would hide the mark of a first heading.
+      .replace(/^\uFEFF/, '')
+      // The metadata of skills and notes would be shown as a heading.
+      .replace(FRONT_MATTER, (_, metadata: string) => `~~~~yaml\n${metadata}\n~~~~\n`)
   );
 }
 
