@@ -17,7 +17,8 @@ import {
 } from '../rest/request.ts';
 
 const UPLOAD_CONTROL_TIMEOUT_MS = 30_000;
-const UPLOAD_SEND_RETRIES = 3;
+/** Over 12 seconds, because the network needs some time to come back after a sleep. */
+const UPLOAD_SEND_RETRIES = 5;
 const UPLOAD_SEND_RETRY_MS = 400;
 const TAG = '[cloud-drive-upload]';
 
@@ -103,7 +104,7 @@ export class WriteSession {
         this.warn(
           `${label}失败（${errorMessage(error)}），${waitMs}ms 后重试（第 ${attempt + 1}/${UPLOAD_SEND_RETRIES} 次）`,
         );
-        await delay(waitMs);
+        await delay(waitMs, signal);
       }
     }
   }
