@@ -92,7 +92,7 @@ it('marks a new task that ends after the user has moved on', async () => {
 it.each([
   ['  a   b ', 'a b'],
   ['一'.repeat(40), '一'.repeat(40)],
-  ['一'.repeat(41), '任务名最多40个字符'],
+  ['🎉'.repeat(41), '任务名最多40个字符'],
   [' \n ', '任务名称不能为空'],
 ])('renames to %j', async (title, outcome) => {
   const { core, state, id } = await openTask();

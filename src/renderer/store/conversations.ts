@@ -162,7 +162,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
   async function renameConversation(conversationId: string, title: string): Promise<void> {
     const name = title.trim().replace(/\s+/g, ' ');
     if (!name) throw new Error('任务名称不能为空');
-    if (name.length > TITLE_LENGTH) throw new Error(`任务名最多${TITLE_LENGTH}个字符`);
+    if (Array.from(name).length > TITLE_LENGTH) throw new Error(`任务名最多${TITLE_LENGTH}个字符`);
     const row = findRow(conversationId);
     if (!row) throw new Error('任务不存在或已被删除');
     if (isCloudMainTopicConversation(row)) throw new Error('主话题不可修改');
