@@ -300,13 +300,13 @@ test('table text is saved by the office application, whose failure leaves the fi
   await page.keyboard.press('Tab');
   expect(await editor.stage.getByLabel('编辑单元格').inputValue()).toBe('模拟失败');
   await page.keyboard.press('Escape');
-  await page.keyboard.press('ArrowUp');
-  await page.keyboard.press('Delete');
+  for (const key of ['ArrowUp', 'Control+x', 'ArrowLeft', 'Control+v', 'ArrowDown', 'Delete']) {
+    await page.keyboard.press(key);
+  }
   await typeInCell('350');
   await editor.state.getByText('已保存').waitFor();
   const slide = await slideOnDisk('表格.pptx', 2);
-  expect(slide).toContain('<a:t>350</a:t>');
-  expect(slide).not.toContain('金额');
+  expect(slide.match(/(?<=<a:t>)[^<]+/g)).toEqual(['销售数据', '金额', '350']);
 });
 
 test('what cannot be written is refused with its reason, and a save of the texts alone keeps the slides apart', async () => {

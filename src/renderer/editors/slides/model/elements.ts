@@ -60,3 +60,23 @@ export function withCells(
   );
   return { ...table, data };
 }
+
+/** The texts of the range, as a spreadsheet copies them. */
+export const textOfCells = (table: EditorElement, range: CellRange) =>
+  (table.data ?? [])
+    .map((cells, row) => cells.filter((_, col) => isInRange(range, { row: row + 1, col: col + 1 })))
+    .filter((cells) => cells.length > 0)
+    .map((cells) => cells.map(({ text }) => text ?? '').join('\t'))
+    .join('\n');
+
+/** Fills the cells from the range's first one on. Only text with tabs is spread over several cells. */
+export function withPastedCells(table: EditorElement, { from, to }: CellRange, pasted: string): EditorElement {
+  const [top, left] = [Math.min(from.row, to.row) - 1, Math.min(from.col, to.col) - 1];
+  const isGrid = pasted.includes('\t') && !hasMergedCells(table);
+  const content = pasted.replace(/\r\n?/g, '\n').replace(/\n$/, '');
+  const grid = isGrid ? content.split('\n').map((line) => line.split('\t')) : [[content]];
+  const data = table.data?.map((cells, row) =>
+    cells.map((cell, col) => ({ ...cell, text: grid[row - top]?.[col - left] ?? cell.text })),
+  );
+  return { ...table, data };
+}

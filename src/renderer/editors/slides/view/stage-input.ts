@@ -9,7 +9,16 @@ import {
   pasteElements,
   removeSelection,
 } from '../model/commands.ts';
-import { type CellRange, cellAt, hasMergedCells, holdsText, shownCells, withCells } from '../model/elements.ts';
+import {
+  type CellRange,
+  cellAt,
+  hasMergedCells,
+  holdsText,
+  shownCells,
+  textOfCells,
+  withCells,
+  withPastedCells,
+} from '../model/elements.ts';
 import type { SlideEditor } from '../model/slide-editor.ts';
 import { insertPictureFile } from './pictures.ts';
 
@@ -22,14 +31,16 @@ const ARROWS: Record<string, [x: number, y: number]> = {
 /** Tells our own copy from whatever the user copied elsewhere since. */
 const COPY_TYPE = 'application/x-zarn-slide-elements';
 
+const clearCells = (editor: SlideEditor, cells: CellRange) =>
+  editor.updateSelection((table) => withCells(table, cells, (cell) => ({ ...cell, text: '' })));
+
 /** Some keys act on the selected cells instead of their table. */
 function handleCellKey(editor: SlideEditor, table: EditorElement, cells: CellRange, event: KeyboardEvent): boolean {
   const { key, shiftKey } = event;
   const arrow = ARROWS[key];
   if (key === 'Escape') editor.select([table.id]);
-  else if (key === 'Delete' || key === 'Backspace') {
-    editor.updateSelection((one) => withCells(one, cells, (cell) => ({ ...cell, text: '' })));
-  } else if (arrow) {
+  else if (key === 'Delete' || key === 'Backspace') clearCells(editor, cells);
+  else if (arrow) {
     const next = { row: cells.to.row + arrow[1], col: cells.to.col + arrow[0] };
     // A merged cell covers positions that can't be selected.
     if (cellAt(table, next) && !hasMergedCells(table)) {
@@ -103,10 +114,16 @@ export function useStageClipboard(editor: SlideEditor, stage: RefObject<HTMLElem
       const data = event.clipboardData;
       if (document.activeElement !== stage.current || !data) return;
       event.preventDefault();
+      const { cells } = editor.state;
       if (event.type === 'paste') {
+        const text = data.getData('text/plain');
         if (data.getData(COPY_TYPE) === clipboardKey()) pasteElements(editor);
+        else if (cells && text) editor.updateSelection((table) => withPastedCells(table, cells, text));
         else if (data.files[0]) void insertPictureFile(editor, data.files[0]);
-        else if (data.getData('text/plain').trim()) insertTextBox(editor, data.getData('text/plain'));
+        else if (text.trim()) insertTextBox(editor, text);
+      } else if (cells) {
+        data.setData('text/plain', textOfCells(editor.selection[0]!, cells));
+        if (event.type === 'cut') clearCells(editor, cells);
       } else if (editor.selection.length > 0) {
         copyInto(data, editor);
         if (event.type === 'cut') removeSelection(editor);
