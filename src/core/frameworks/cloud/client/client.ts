@@ -22,7 +22,7 @@ import { type MemoryQueryResult, PendingMemoryRequests } from './memory-requests
 const DEFAULT_PLATFORM_USER_ID = 'anonymous';
 const MEMORY_QUERY_TIMEOUT_MS = 15_000;
 /** Includes the time that the network needs to come back after a sleep. */
-const PONG_TIMEOUT_MS = 30_000;
+const PONG_TIMEOUT_MS = 60_000;
 
 export interface CloudChatClientDeps extends ConnectDeps {
   platformAgentId?(): string;
