@@ -1,9 +1,12 @@
+/** A table is recognised by its second line, which consists of "-", ":" and "|". */
+const BEGUN_TABLE = /(?:^|\n)\| [^\n]*(?:\n[\s|:-]*)?$/;
+
 /**
- * Closes unfinished inline markup at the end of streaming text. Otherwise asterisks and link URLs would be visible
- * until their closing delimiter arrives.
+ * Closes unfinished inline markup at the end of streaming text. Otherwise asterisks, link URLs and the head of a
+ * table would be visible as they are written until the rest arrives.
  */
 export function withClosedMarks(words: string): string {
-  const text = words.replace(/!?\[([^[\]]*)\]\((?:[^()\s]*|[a-z]:\\[^()\n]*)$/i, '$1');
+  const text = words.replace(BEGUN_TABLE, '').replace(/!?\[([^[\]]*)\]\([^()\n]*$/, '$1');
   const mark = ['`', '**'].find((each) => isOpen(text, each));
   // A trailing "*" may be the first half of "**".
   if (!mark) return text.replace(/(?<!\*)\*$/, '');
