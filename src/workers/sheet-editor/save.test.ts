@@ -287,6 +287,12 @@ describe('exporting', () => {
     expect(listExportLosses(source)).toEqual(['批注']);
   });
 
+  test.each(['History', '很长的名称'.repeat(7), "'引用'", '一/二'])('refuses the sheet name %s', async (name) => {
+    const grid = await load(source);
+    grid.sheets[0]!.name = name;
+    await expect(exportSheetGridToXlsx(grid)).rejects.toThrow('需要改名后才能保存');
+  });
+
   test('the charts of renamed sheets are copied with their types and external links', async () => {
     const grid = await load(source);
     const names = new Map(grid.sheets.map(({ name }) => [name, `新 ${name}`]));

@@ -1,6 +1,8 @@
 import ExcelJS from 'exceljs';
 import { editChildren, element, escapeText } from '#shared/files/xml-text';
+import { ZarnError } from '#shared/lib/errors';
 import { hasOutsideReference } from '#shared/workbook/grid/changes';
+import { SHEET_REFUSED } from '#shared/workbook/grid/protocol';
 import {
   type GridCell,
   type GridSheet,
@@ -55,7 +57,14 @@ export async function exportSheetGridToXlsx(grid: GridWorkbook): Promise<Uint8Ar
   return file.toBytes();
 }
 
+/** Spreadsheet programs refuse a file with such a name, and the library throws or cuts it off. */
+const FORBIDDEN_NAME = /^history$|^'|'$|[*?:/\\[\]]|^.{32}/i;
+
 function addWorksheet(workbook: ExcelJS.Workbook, sheet: GridSheet, styleOf: StyleOf): ExcelJS.Worksheet {
+  if (FORBIDDEN_NAME.test(sheet.name)) {
+    const rules = '名称最多 31 个字符，不能是 History，也不能含有 * ? : / \\ [ ]';
+    throw new ZarnError(`工作表「${sheet.name}」需要改名后才能保存：${rules}`, SHEET_REFUSED);
+  }
   const { xSplit, ySplit } = sheet.freeze;
   const tabColor = toArgb({ rgb: sheet.tabColor });
   const worksheet = workbook.addWorksheet(sheet.name || `Sheet${workbook.worksheets.length + 1}`, {
