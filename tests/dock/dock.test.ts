@@ -71,6 +71,8 @@ test.runIf(process.platform === 'linux')('a terminal runs in the workspace and e
 
   const pid = Number(await readFile(join(dirname(file), 'pid'), 'utf8'));
   await button('关闭 终端').click();
+  const current = dock().getByRole('tab', { selected: true });
+  await expect.poll(() => current.evaluate((tab) => tab === document.activeElement)).toBe(true);
   await expect.poll(() => readFile(`/proc/${pid}/stat`).catch(() => 'gone')).toBe('gone');
 });
 

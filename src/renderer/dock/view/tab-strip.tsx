@@ -26,6 +26,8 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
   const [asking, setAsking] = useState<{ tabIds: string[]; close(): void }>();
   const [menu, setMenu] = useState<{ at: Point; tabId: string }>();
   const list = useRef<HTMLDivElement>(null);
+  /** A closed tab takes the focus with it, which then goes to the next one. */
+  const closedWithFocus = useRef(false);
   const idPrefix = useId();
   const activeTitle = tabs.find(({ id }) => id === activeId)?.title;
   const menuIndex = tabs.findIndex(({ id }) => id === menu?.tabId);
@@ -33,7 +35,8 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
   useEffect(() => {
     const strip = list.current!;
     const tab = strip.querySelector<HTMLElement>('[aria-selected="true"]');
-    if (strip.contains(document.activeElement)) tab?.focus();
+    if (closedWithFocus.current || strip.contains(document.activeElement)) tab?.focus();
+    closedWithFocus.current = false;
     // Also when the dock gets narrower, or a longer title makes the tab wider.
     const sizes = new ResizeObserver(() => tab?.parentElement!.scrollIntoView({ block: 'nearest', inline: 'nearest' }));
     sizes.observe(strip);
@@ -43,6 +46,7 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
   function requestClose(tabIds: string[], activateId?: string): void {
     const close = () => {
       setAsking(undefined);
+      closedWithFocus.current = tabIds.includes(activeId ?? '') && list.current!.contains(document.activeElement);
       closeTabs(dockKey, tabIds, activateId);
     };
     if (tabIds.some((id) => id in useUnsavedTabs.getState())) setAsking({ tabIds, close });
