@@ -137,8 +137,13 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
       if (mirrored.kind === 'assistant-done') permissions.end(mirrored.taskId);
       void mirror.enqueueMobileDesktopMirror(mirrored);
     },
-    // The first read of the topics may have failed while the network was down.
-    onConnected: (isFirst) => void (isFirst ? frameworks.prefetchCloudTopics() : topics.catchUpWithCloud()),
+    async onConnected(isFirst) {
+      // The first read of the topics may have failed while the network was down.
+      if (isFirst) return void frameworks.prefetchCloudTopics();
+      // First, because the cloud's titles replace those here.
+      await topics.pushUnsentTitles();
+      await topics.catchUpWithCloud();
+    },
     onChannelMissing: () => void runtime.service.ensureGateway(),
   });
 

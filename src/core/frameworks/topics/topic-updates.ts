@@ -13,34 +13,42 @@ const ECHO_MS = 10_000;
 /** Keeps the title and the permission profile of a conversation the same on all devices. */
 export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId: string) => void) {
   const { signal, log, deletedTopics, reports } = scope;
-  /** The newest title push of each conversation. A retry of an older one would bring the old title back. */
-  const titlePushes = new Map<string, symbol>();
+  /** The newest title of each conversation until the cloud has it. A retry of an older one would bring that back. */
+  const unsentTitles = new Map<string, { title: string; mode: ConversationMode }>();
   /** When each permission mode was last sent, by topic and mode. */
   const sentModes = new Map<string, number>();
 
-  async function pushUpdateTopicTitle(id: string, newTitle: string, mode: ConversationMode): Promise<void> {
+  async function pushUpdateTopicTitle(
+    id: string,
+    newTitle: string,
+    mode: ConversationMode,
+    retryDelaysMs = TITLE_RETRY_DELAYS_MS,
+  ): Promise<void> {
     const client = reports();
     const title = newTitle.trim();
     const convId = resolveRemoteTopicConvId(scope, id, mode);
     if (!client || !title || !convId) return;
-    const push = Symbol();
-    titlePushes.set(id, push);
-    const attempts = TITLE_RETRY_DELAYS_MS.length + 1;
-    for (let attempt = 1; titlePushes.get(id) === push && !signal.aborted && !deletedTopics.has(convId); attempt += 1) {
+    const push = { title, mode };
+    unsentTitles.set(id, push);
+    const attempts = retryDelaysMs.length + 1;
+    for (
+      let attempt = 1;
+      unsentTitles.get(id) === push && !signal.aborted && !deletedTopics.has(convId);
+      attempt += 1
+    ) {
       try {
         const reply = await client.updateTopicTitle({ convId, title, sandboxType: mode });
         const retried = attempt > 1 ? `（第 ${attempt} 次尝试后成功）` : '';
         log.info(`[update-topic-title] 已同步 conv_id=${reply.conv_id} title=${reply.title}${retried}`);
-        break;
+        if (unsentTitles.get(id) === push) unsentTitles.delete(id);
       } catch (error) {
-        const waitMs = TITLE_RETRY_DELAYS_MS[attempt - 1];
+        const waitMs = retryDelaysMs[attempt - 1];
         const outcome = waitMs ? `失败，${waitMs}ms 后重试（${attempt}/${attempts}）` : '最终失败 ';
         log.warn(`[update-topic-title] ${outcome}conversationId=${id}: ${formatError(error)}`);
-        if (!waitMs) break;
+        if (!waitMs) return;
         await delay(waitMs, signal).catch(() => undefined);
       }
     }
-    if (titlePushes.get(id) === push) titlePushes.delete(id);
   }
 
   return {
@@ -55,10 +63,18 @@ export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId:
       void pushUpdateTopicTitle(id, title, mode);
     },
 
+    /** Sends the titles that were given while the cloud couldn't be reached. Never rejects. */
+    async pushUnsentTitles(): Promise<void> {
+      const pushes = [...unsentTitles].map(([id, { title, mode }]) =>
+        pushUpdateTopicTitle(id, title, mode, [TITLE_RETRY_DELAYS_MS[0]!]),
+      );
+      await Promise.all(pushes);
+    },
+
     /** Applies a title that came from the cloud, without sending it back. */
     async renameConversationFromRemoteSync(mode: ConversationMode, { id }: Conversation, title: string): Promise<void> {
       if (!title.trim()) return;
-      titlePushes.delete(id);
+      unsentTitles.delete(id);
       await chatOf(scope, mode).renameConversation(id, title.trim());
       invalidateLookup(resolveRemoteTopicConvId(scope, id, mode));
     },

@@ -149,6 +149,19 @@ test('a title is retried until it arrives, unless a newer one replaces it', asyn
   expect(queries.updateTopicTitle.mock.calls.map(([{ title }]) => title)).toEqual(['旧', '新', '新', '新']);
 });
 
+test('a title that the cloud could not take is sent once the connection is back', async () => {
+  const { service, queries } = await setUpService();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  queries.updateTopicTitle.mockRejectedValue(new Error('offline'));
+  await service.topics.renameConversation('mine', '新');
+  await vi.advanceTimersByTimeAsync(60_000);
+  queries.updateTopicTitle.mockReset().mockResolvedValue({ conv_id: 'mine', title: '新' });
+  await service.topics.pushUnsentTitles();
+  await service.topics.pushUnsentTitles();
+  expect(queries.updateTopicTitle.mock.calls).toMatchObject([[{ title: '新' }]]);
+});
+
 test('a title from another device ends the retries of an older one', async () => {
   const { service, queries } = await setUpService();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
