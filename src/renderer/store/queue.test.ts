@@ -131,19 +131,22 @@ it.each(['stopped', 'withdrawn', 'failed'])('sends nothing if the entry is %s du
   expect(state().chatSendNotice).toBe(outcome === 'failed' ? '文件上传失败：网络断开' : undefined);
 });
 
-it('uploads a file again for the cloud agent if the user has edited it since', async () => {
+it('uploads a file again for the cloud agent if it was edited since, or attached in the local environment', async () => {
   const { core, state, id } = await openQueue();
   core.conversations[0]!.group = '云端';
   await state().refreshConversations();
-  Object.assign(core.modificationTimes, { '/改.txt': 2, '/旧.txt': 1 });
-  const names = ['改.txt', '旧.txt', '已删.txt'];
+  Object.assign(core.modificationTimes, { '/改.txt': 2, '/旧.txt': 1, '/本地.txt': 1 });
+  const names = ['改.txt', '旧.txt', '已删.txt', '本地.txt'];
   const files = names.map((name) => ({ name, path: `/${name}` }));
-  const copy = (name: string) => ({ status: 'done' as const, fileId: name, fileUrl: `old:${name}`, modifiedAt: 1 });
+  const copy = (name: string) => {
+    const modifiedAt = name === '本地.txt' ? undefined : 1;
+    return { status: 'done' as const, fileId: name, fileUrl: `old:${name}`, modifiedAt };
+  };
   const uploadStates = Object.fromEntries(names.map((name) => [`/${name}`, copy(name)]));
   state().enqueueQueuedSend({ id: 'file', conversationId: id, createdAt: 1, text: '一', files, uploadStates });
   await settled();
   const uris = core.lastTurn(id).options.attachments?.map(({ uri }) => uri);
-  expect(uris).toEqual(['https://files.test/改.txt', 'old:旧.txt', 'old:已删.txt']);
+  expect(uris).toEqual(['https://files.test/改.txt', 'old:旧.txt', 'old:已删.txt', 'https://files.test/本地.txt']);
 });
 
 it('gives the message back if a new task is stopped while its expert is loading', async () => {

@@ -22,7 +22,7 @@ export function createUploadsSlice({ zarn, get, user }: StoreContext): UploadsSl
 
   const modificationTime = async (path: string) => (await zarn.files.stat(path).catch(() => undefined))?.modifiedAt;
 
-  /** The user may have edited the file since. The cloud agent has only the copy. */
+  /** The cloud agent has only the copy, which may be older than the file, or not moderated if it was made locally. */
   async function isOutdated(path: string, state: ComposerUploadState, conversationId?: string): Promise<boolean> {
     if (state.status !== 'done' || !isComposerInCloud(get(), conversationId)) return false;
     const current = await modificationTime(path);
@@ -32,7 +32,7 @@ export function createUploadsSlice({ zarn, get, user }: StoreContext): UploadsSl
   async function upload(path: string, isInCloud: boolean): Promise<UploadOutcome> {
     // The core forgets admissions when it quits, and a draft outlives that.
     await zarn.files.admitPaths([path]).catch(() => undefined);
-    const modifiedAt = await modificationTime(path);
+    const modifiedAt = isInCloud ? await modificationTime(path) : undefined;
     const result = await zarn.files.uploadCloud(path);
     if (!result.ok) return { status: 'failed', error: result.error };
     const { name, fileId, fileUrl, mimeType } = result;
