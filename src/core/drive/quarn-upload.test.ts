@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, rm, truncate, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -61,4 +61,9 @@ test('returns a readable error and retries once over another route', async () =>
   expect(await uploadFileToQuarn(file, deps)).toEqual({ ok: false, error: '网络连接失败，请检查网络后重试' });
   expect(said[0]).toMatch(/^\[quarn-upload\] 直连失败（.*），改经系统代理重试$/);
   expect(await uploadFileToQuarn(dir, deps)).toEqual({ ok: false, error: '文件不存在或无法读取' });
+  // Without reading the file, which could take minutes.
+  const huge = join(dir, 'huge.bin');
+  await writeFile(huge, '');
+  await truncate(huge, 2 ** 40);
+  expect(await uploadFileToQuarn(huge, deps)).toEqual({ ok: false, error: '文件超过 500MB 上限' });
 });

@@ -46,14 +46,10 @@ export async function uploadFileToQuarn(
 async function upload(localPath: string, deps: QuarnUploadDeps, options: UrlExpireOptions) {
   const deadline = Date.now() + UPLOAD_BUDGET_MS;
   const name = basename(localPath);
+  const found = await stat(localPath).catch(() => undefined);
   // Reading a pipe or a device could block forever.
-  if (
-    !(await stat(localPath).then(
-      (found) => found.isFile(),
-      () => false,
-    ))
-  )
-    throw new Error('文件不存在或无法读取');
+  if (!found?.isFile()) throw new Error('文件不存在或无法读取');
+  if (found.size > MAX_UPLOAD_BYTES) throw overLimitError(MAX_UPLOAD_BYTES);
   const { sha256Hex, size } = await hashFile(localPath, MAX_UPLOAD_BYTES).catch((error: NodeJS.ErrnoException) => {
     throw error.code ? new Error('无法读取该文件', { cause: error }) : error;
   });
@@ -98,13 +94,15 @@ export function resolveQuarnUrlExpireOptions(
   };
 }
 
-/** Throws as soon as more than `maxBytes` have been read. */
+const overLimitError = (maxBytes: number) => new Error(`文件超过 ${Math.floor(maxBytes / 1_048_576)}MB 上限`);
+
+/** Throws as soon as more than `maxBytes` have been read, since the file may be growing. */
 export async function hashFile(path: string, maxBytes: number): Promise<{ sha256Hex: string; size: number }> {
   const hash = createHash('sha256');
   let size = 0;
   for await (const chunk of createReadStream(path) as AsyncIterable<Buffer>) {
     size += chunk.length;
-    if (size > maxBytes) throw new Error(`文件超过 ${Math.floor(maxBytes / 1_048_576)}MB 上限`);
+    if (size > maxBytes) throw overLimitError(maxBytes);
     hash.update(chunk);
   }
   return { sha256Hex: hash.digest('hex'), size };
