@@ -46,9 +46,9 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
       await headline(page).filter({ hasText: '已完成' }).waitFor();
       await ask(page, '模型错误 400');
       await headline(page).filter({ hasText: '失败' }).waitFor();
-      // Strip times, since the agent timestamps a question slightly later than the window does, and the toggle for an
-      // error's details, which only a live run has.
-      const shown = async () => (await renderedText('chat-list')).replace(/\d\d:\d\d:\d\d|\n详情$/g, '');
+      // Strip times and durations, since the agent timestamps a question slightly later than the window does, and the
+      // toggle for an error's details, which only a live run has.
+      const shown = async () => (await renderedText('chat-list')).replace(/\d\d:\d\d:\d\d|\d+ 秒|\n详情$/g, '');
       const openSteps = async () => {
         for (const line of await page.getByTestId('chat-headline').all()) {
           if ((await line.getAttribute('aria-expanded')) === 'false') await line.click();
