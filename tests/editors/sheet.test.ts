@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
+import { escapeAttribute } from '#shared/files/xml-text';
 import { decodeCellAddress } from '#shared/workbook/address';
 import { parseWorkbookCharts } from '#shared/workbook/drawings/workbook-charts';
 import { findCell } from '#shared/workbook/model';
@@ -201,6 +202,42 @@ test("the agent's rewrite of a picked cell appears in place, and a stale referen
   await files.rewrite('评论.xlsx', xlsxOf([{ name: '新表' }]), editor.pane.getByText('新表'));
   await editor.ready();
   expect((await rewrite('0042')).error).toMatchObject({ code: 'STALE_REF', message: '文档版本已变化' });
+});
+
+test('dates and amounts in the form that cells show them are numbers, and keep the format of the cell', async () => {
+  const formats = ['yyyy"年"m"月"d"日"', '#,##0"元"', '0!.0,"万"'];
+  const entries = formats.map((code, id) => `<numFmt numFmtId="${200 + id}" formatCode="${escapeAttribute(code)}"/>`);
+  const styles = `<numFmts>${entries.join('')}</numFmts><cellXfs><xf/>${formats.map((_, id) => `<xf numFmtId="${200 + id}"/>`).join('')}</cellXfs>`;
+  const row = ['<c s="1"><v>45352</v></c>', '<c s="2"><v>1200</v></c>', '<c s="3"><v>123456</v></c>'];
+  await open('金额.xlsx', xlsxOf([{ name: '表', rows: [row, row] }], { styles }));
+  const tabId = await dockTabId(env, '金额.xlsx');
+  const texts = ['2024年3月2日', '1,500元', '20.5万', '2024年3月2日'];
+  for (const [index, text] of texts.entries()) {
+    const address = 'ABCD'[index]!;
+    const result = await dockCli(
+      env,
+      'editor',
+      'setCell',
+      '--tab',
+      tabId,
+      '--sheet',
+      '表',
+      '--a1',
+      `${address}1`,
+      '--value',
+      text,
+    );
+    expect(result).toMatchObject({ ok: true });
+    await editor.type(`${address}2`, text);
+  }
+  await editor.type('E2', '3月');
+  await save();
+  const cell = await cellsOnDisk('金额.xlsx');
+  for (const line of [1, 2]) {
+    expect(['A', 'B', 'C', 'D'].map((column) => cell(column + line)?.value)).toEqual([45353, 1500, 205_000, 45353]);
+    expect(['A', 'B', 'C', 'D'].map((column) => cell(column + line)?.numberFormat)).toEqual([...formats, formats[0]]);
+  }
+  expect(cell('E2')?.value).toBe('3月');
 });
 
 test('inserting a row asks what may be lost, and the export keeps formulas and charts', async () => {

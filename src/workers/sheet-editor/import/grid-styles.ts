@@ -10,6 +10,7 @@ import {
   WRAP,
 } from '#shared/workbook/grid/records';
 import type { CellColor, CellStyle } from '#shared/workbook/model';
+import { withCommonNotation } from '#shared/workbook/number-format';
 import type { ThemePalette } from '#shared/workbook/theme';
 import { resolveColor } from '../../spreadsheet/colors.ts';
 
@@ -68,7 +69,7 @@ export class GridStyles {
         fill?.type === 'gradient' ? fill.stops[0]?.color : fill?.pattern === 'solid' ? fill.fgColor : undefined,
       ),
       bd: sides.length > 0 ? (Object.fromEntries(sides) as GridStyle['bd']) : undefined,
-      n: pattern && pattern !== 'General' ? { pattern } : undefined,
+      n: pattern && pattern !== 'General' ? { pattern: withCommonNotation(pattern) } : undefined,
       ht: codeOf(HORIZONTAL, horizontal === 'centerContinuous' ? 'center' : horizontal),
       vt: codeOf(VERTICAL, vertical === 'middle' ? 'center' : vertical),
       tb: alignment.wrapText ? WRAP : undefined,

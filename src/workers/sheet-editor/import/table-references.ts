@@ -49,8 +49,14 @@ export function toCellReferences(formula: string, tables: Tables, place?: { shee
     const table = name && tables.get(name.toLowerCase());
     const cells = table && cellsOf(table, items!.match(ITEM)!, place?.row);
     if (!cells) return token;
-    return table.sheetName === place?.sheetName ? cells : `'${table.sheetName.replaceAll("'", "''")}'!${cells}`;
+    return table.sheetName === place?.sheetName ? cells : `${quoted(table.sheetName)}!${cells}`;
   });
+}
+
+/** The grid quotes a name only where it must, and a formula that comes back with other quotes would count as changed. */
+function quoted(sheetName: string): string {
+  const isPlain = /^\p{L}[\p{L}\d_]*$/u.test(sheetName) && !/^(?:[A-Z]{1,3}\d+|R\d*|R?\d*C\d*)$/.test(sheetName);
+  return isPlain ? sheetName : `'${sheetName.replaceAll("'", "''")}'`;
 }
 
 /** Returns undefined if the table has no such part. */

@@ -31,7 +31,7 @@ export function addArrayResults(
       // A blocked formula fills no cells, and its range would overlap others.
       if (!range || !formula?.f || formula.v === '#SPILL!') continue;
       const { f, ref, v, t } = saved[row]?.[column] ?? {};
-      if (f === formula.f && !ref) {
+      if (f === formula.f && !ref && v !== '#SPILL!') {
         Object.assign(formula, { v, t });
         continue;
       }

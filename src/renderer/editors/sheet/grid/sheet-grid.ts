@@ -6,9 +6,11 @@ import type { CellGrid, SheetCellTarget, SheetSelectionSnapshot } from '../cell-
 import { type GridParts, createGrid } from './create-grid.ts';
 import { watchFocus } from './focus.ts';
 import { keepOutsideResults } from './outside-results.ts';
+import { parseTypedNumber } from './parse-typed-number.ts';
 import { type Picture, insertPicture, lockPictures } from './pictures.ts';
 import { readRecords } from './read-records.ts';
 import { ShiftLog, type ShiftParams } from './shift-log.ts';
+import { readTypedNumbers, typedCellOf } from './typed-numbers.ts';
 
 const CHANGE = /^sheet\.mutation\.(?!set-worksheet-row-auto-height|empty)|^formula\.mutation\.\w+-defined-name/;
 const COMMENT_ENTRY = 'zarn-sheet-comment-menu-item';
@@ -36,6 +38,8 @@ export class SheetGrid implements CellGrid {
   readonly #shifts = new ShiftLog();
   readonly #stopWatchingFocus: () => void;
   #calculation: Promise<void> | undefined;
+  /** Whether a cell has changed since the last calculation started. */
+  #isOutdated = false;
 
   constructor(container: HTMLElement, records: GridWorkbook, hooks: GridHooks) {
     this.#container = container;
@@ -49,13 +53,11 @@ export class SheetGrid implements CellGrid {
       // Computed results and the chart pictures are marked as local.
       if (!CHANGE.test(id) || options?.onlyLocal) return;
       this.#recordShift(id, params as ShiftParams);
-      this.#calculation ??= api
-        .getFormula()
-        .onCalculationResultApplied(CALCULATION_TIMEOUT_MS)
-        .catch(() => undefined)
-        .finally(() => (this.#calculation = undefined));
+      this.#isOutdated = true;
+      this.#calculation ??= this.#awaitResults();
       hooks.onChange();
     });
+    api.getFormula().calculationStart(() => (this.#isOutdated = false));
     // Otherwise a reload or closing the tab would drop the text without a question.
     api.addEvent(api.Event.SheetEditChanging, () => hooks.onTyping((isTyping = true)));
     api.addEvent(api.Event.SheetEditEnded, ({ isConfirm }) => {
@@ -66,6 +68,7 @@ export class SheetGrid implements CellGrid {
     api.addEvent(api.Event.ActiveSheetChanged, ({ activeSheet }) => hooks.onSheetActivated(activeSheet.getSheetId()));
     this.#stopWatchingFocus = watchFocus(this.#parts, container, () => hooks.onSaveKey());
     keepOutsideResults(this.#parts);
+    readTypedNumbers(this.#parts);
     lockPictures(this.#parts, () => hooks.onPictureRefused());
     if (hooks.onComment) this.#addCommentEntry(hooks.onComment);
   }
@@ -110,9 +113,15 @@ export class SheetGrid implements CellGrid {
   /** Reads the text as if it were typed, so it can be a number or a formula. */
   setValue(target: SheetCellTarget, text: string): void {
     const cell = this.#cell(target);
-    const isText = DIGITS_AS_TEXT.test(text) || cell.getNumberFormat() === '@';
-    if (text && !isText) cell.setValue(text);
-    else cell.setValue({ v: text || null, t: text ? CELL_TYPE.forcedText : null, f: null, si: null, p: null });
+    const old = typedCellOf(cell, this.#parts);
+    const content = { f: null, si: null, p: null };
+    if (!text) return void cell.setValue({ ...content, v: null, t: null });
+    if (DIGITS_AS_TEXT.test(text) || old.format === '@')
+      return void cell.setValue({ ...content, v: text, t: CELL_TYPE.forcedText });
+    const number = parseTypedNumber(text, old);
+    if (!number) return void cell.setValue(text);
+    const style = number.pattern ? { s: { n: { pattern: number.pattern } } } : {};
+    cell.setValue({ ...content, v: number.v, t: CELL_TYPE.number, ...style });
   }
 
   reveal(target: SheetCellTarget): boolean {
@@ -152,6 +161,15 @@ export class SheetGrid implements CellGrid {
   dispose(): void {
     this.#stopWatchingFocus();
     this.#parts.univer.dispose();
+  }
+
+  async #awaitResults(): Promise<void> {
+    const formulas = this.#parts.api.getFormula();
+    do {
+      this.#isOutdated = false;
+      await formulas.onCalculationResultApplied(CALCULATION_TIMEOUT_MS).catch(() => undefined);
+    } while (this.#isOutdated);
+    this.#calculation = undefined;
   }
 
   #recordShift(mutation: string, params: ShiftParams): void {

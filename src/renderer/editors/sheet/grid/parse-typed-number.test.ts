@@ -1,0 +1,23 @@
+import { DateSystem } from '@univerjs/presets';
+import { expect, test } from 'vitest';
+import { parseTypedNumber } from './parse-typed-number.ts';
+
+test.each([
+  ['yyyy"年"m"月"d"日"', '2024年3月2日', { v: 45_353 }],
+  ['General', '2024年3月2日', { v: 45_353, pattern: 'yyyy"年"m"月"d"日"' }],
+  ['m"月"d"日"', '3月2日', { v: 44_987 }],
+  ['yyyy/m/d h:mm', '2024-3-2 12:00', { v: 45_353.5 }],
+  ['"￥"#,##0.00', '¥1,500.5', { v: 1500.5 }],
+  ['0"kg"', '15 kg', { v: 15 }],
+  ['0\\.0,"万"', '20.5万', { v: 205_000 }],
+  ['#,##0.00_);(#,##0.00)', '(1,500.00)', { v: -1500 }],
+  ['0%', '35%', { v: 0.35 }],
+  ['General', '3月', undefined],
+  ['General', '2024年2月31日', undefined],
+  ['0.00', '1-2', undefined],
+  ['0.00', '3元', undefined],
+  ['[>=10000]0\\.0,"万";0', '20.5万', undefined],
+])('in a cell with the format %s, %s is %o', (format, text, number) => {
+  const cell = { format, value: 45_000, dateSystem: DateSystem.Date1900 };
+  expect(parseTypedNumber(text, cell)).toEqual(number);
+});
