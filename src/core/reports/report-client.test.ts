@@ -102,6 +102,26 @@ describe('a turn', () => {
     expect(snapshots().at(-1)).toMatchObject({ isFinal: true, streamingText: '完整的回答' });
   });
 
+  test('sends its final frame again if the network has gone without closing the connection', async () => {
+    connect({ finalAckTimeoutMs: 500, finalRetryPausesMs: [20] });
+    let lost: WebSocket | undefined;
+    const acknowledge = respond;
+    respond = (frame, socket) => {
+      lost ??= socket;
+      lost.pause();
+      return acknowledge(frame, socket);
+    };
+    client.beginTurn(TURN);
+    say('完整的');
+    await until(() => lost);
+    say('回答');
+    client.endTurn({ conversationId: 'c1', ok: true });
+    await until(() => snapshots().some(({ isFinal }) => isFinal));
+    expect(snapshots().at(-1)).toMatchObject({ isFinal: true, streamingText: '完整的回答' });
+    lost?.terminate();
+    await closed();
+  });
+
   test('that waits for moderation still gets its final frame after the next one has begun', async () => {
     let release = () => {};
     connect({ waitForFinalModeration: () => new Promise((resolve) => (release = resolve)) });
@@ -130,7 +150,7 @@ describe('a turn', () => {
   });
 
   test('is kept alive for a limited time, and closes without an acknowledgement', async () => {
-    connect({ keepaliveIntervalMs: 20, keepaliveMaxMs: 1_000, finalAckTimeoutMs: 20 });
+    connect({ keepaliveIntervalMs: 20, keepaliveMaxMs: 1_000, finalAckTimeoutMs: 1_000 });
     respond = () => undefined;
     client.beginTurn(TURN);
     say('等一下');

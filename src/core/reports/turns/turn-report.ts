@@ -250,7 +250,7 @@ export class TurnReport {
     } catch (error) {
       this.#log('warn', 'onFinalReported 失败', formatError(error));
     }
-    void this.#waitFinalAckThenClose(acknowledged, reason, outcome);
+    void this.#waitFinalAckThenClose(socket, acknowledged, reason, outcome);
   }
 
   /** Resolves once the final frame has been sent again, or at once after the last attempt. */
@@ -277,10 +277,24 @@ export class TurnReport {
     });
   }
 
-  async #waitFinalAckThenClose(acknowledged: Promise<boolean>, reason: string, outcome: TurnOutcome): Promise<void> {
+  async #waitFinalAckThenClose(
+    { ws }: ReportSocket,
+    acknowledged: Promise<boolean>,
+    reason: string,
+    outcome: TurnOutcome,
+  ): Promise<void> {
     const { finalAckTimeoutMs = REPORT_FINAL_ACK_TIMEOUT_MS, log } = this.#deps;
+    // A service that doesn't acknowledge the frame still answers the ping behind it, unless the network is gone.
+    let isAlive = false;
+    ws.once('pong', () => (isAlive = true));
+    ws.ping();
     const hasArrived = await withTimeout(acknowledged, finalAckTimeoutMs, () => {
       if (this.#phase === 'closed') return true;
+      if (!isAlive) {
+        this.#log('warn', '终帧未送达', 'reason=no-pong');
+        ws.terminate();
+        return false;
+      }
       log.warn(`${REPORT_TAG} 终帧应答超时 ${finalAckTimeoutMs}ms，兜底断链`, { conversationId: this.conversationId });
       this.close(`${reason}-ack-timeout`);
       return true;
