@@ -157,6 +157,7 @@ test('a file is copied through a temporary copy, and deleted', async () => {
   expect(await cloudText('乙/旧稿.txt')).toBe('旧稿.txt的内容');
   await expect.poll(downloads, { timeout: 10_000 }).not.toHaveProperty(['copy-tmp/旧稿.txt']);
   await chooseForRow('旧稿.txt', '删除');
+  await page.getByRole('dialog').locator(':focus').waitFor();
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
   await button('旧稿.txt').waitFor({ state: 'detached' });
 });

@@ -14,6 +14,12 @@ interface ModalShellProps {
   raised?: boolean;
 }
 
+/** A menu that closes as the dialog opens returns the focus to its trigger, after a child's `autoFocus`. */
+function keepFocus(popup: HTMLElement | null): void {
+  const focused = document.activeElement;
+  if (focused instanceof HTMLElement && popup?.contains(focused)) queueMicrotask(() => focused.focus());
+}
+
 /** A modal dialog that traps the focus. */
 export function ModalShell({ children, onClose, width, label, placement, raised }: ModalShellProps) {
   // Read here, since a child with `autoFocus` has the focus before the dialog looks for its opener.
@@ -34,7 +40,13 @@ export function ModalShell({ children, onClose, width, label, placement, raised 
     <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
       <Dialog.Portal>
         <Dialog.Viewport className={styles.backdrop} data-placement={placement} data-raised={raised}>
-          <Dialog.Popup className={styles.card} style={{ width }} aria-label={label} finalFocus={focusOpener}>
+          <Dialog.Popup
+            ref={keepFocus}
+            className={styles.card}
+            style={{ width }}
+            aria-label={label}
+            finalFocus={focusOpener}
+          >
             {children}
           </Dialog.Popup>
         </Dialog.Viewport>
