@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { LinkedFiles } from '../previews/linked-files.ts';
 import { picture, table, textShape } from '../previews/slide-fixtures.ts';
@@ -364,8 +365,12 @@ test('a commented element is rewritten by the agent, unless the file was reloade
   );
   await approve(page);
   await editor.state.getByText('未保存').waitFor();
+  for (let step = 0; step < 3; step += 1) await editor.button('放大').click();
+  await editor.stage.evaluate((stage) => stage.scrollTo(0, stage.scrollHeight));
   await agent('locate', '--ref', shape!.ref);
   await editor.element('年度报告').waitFor();
+  const topOf = async (part: Locator) => Math.round((await part.boundingBox())!.y);
+  await expect.poll(() => topOf(editor.element('年度报告'))).toBeGreaterThanOrEqual(await topOf(editor.stage));
   await editor.save();
   await editor.thumbnail(2).click();
   await files.rewrite('评论.pptx', deckOf([title('第二稿'), title('第二页')]), editor.element('第二页'));
