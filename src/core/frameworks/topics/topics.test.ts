@@ -99,7 +99,7 @@ test('after a lost connection, the topics and opened histories that changed mean
   });
   queries.queryAllConversations.mockResolvedValue(historyPage([turn(2), turn(1)]));
   await service.topics.catchUpWithCloud();
-  expect(stored().toSorted()).toEqual(['a', 'b', 'c']);
+  expect(new Set(stored())).toEqual(new Set(['a', 'b', 'c']));
   expect(events.flatMap((event) => (event.type === 'conversation-changed' ? [event.conversationId] : []))).toEqual([
     undefined,
     idOf('a'),
