@@ -1,5 +1,4 @@
 import {
-  attributeOf,
   childrenOf,
   contentOf,
   decodeXmlText,
@@ -98,8 +97,8 @@ const EMPHASES = [
 ] as const;
 
 /**
- * A removed attribute lets the run inherit from its list and table styles. A run that sets no emphasis of its own
- * inherits it already, as in the header of most tables, so there it is switched off explicitly.
+ * An emphasis is switched off explicitly. Without the attribute, the run would inherit it from its list or table style,
+ * as in the header of most tables.
  */
 export function patchRunAttributes(block: string, patch: RunAttributePatch, slideCx = DEFAULT_SLIDE_CX): string {
   const { fontSize } = patch;
@@ -107,10 +106,7 @@ export function patchRunAttributes(block: string, patch: RunAttributePatch, slid
   if (changed.length === 0 && fontSize === undefined) return block;
   const pixels = Number.parseFloat(fontSize ?? '');
   return editRunProperties(block, (run) => {
-    const emphases = changed.map(({ key, name, on, off }) => {
-      const isOwn = ![undefined, 'false', off].includes(attributeOf(run, name));
-      return [name, patch[key] ? on : isOwn ? undefined : off];
-    });
+    const emphases = changed.map(({ key, name, on, off }) => [name, patch[key] ? on : off]);
     const size = fontSize !== undefined && { sz: pixels > 0 ? toFontSize(pixels, slideCx) : undefined };
     return withAttributes(run, { ...Object.fromEntries(emphases), ...size });
   });

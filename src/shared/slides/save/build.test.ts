@@ -144,15 +144,12 @@ test.each([
   expect(save(edited(slide({ turningMode })), STRICT, timed).parts[FIRST]).toContain(expected);
 });
 
-test.each([
-  ['that the cell inherits is switched off', '<a:rPr/>', '<a:rPr b="0"/><a:t>甲'],
-  ['of the cell itself is removed', '<a:rPr b="1"/>', '<a:rPr/><a:t>甲'],
-])('bold type %s', (_, run, expected) => {
+test.each(['<a:rPr/>', '<a:rPr b="1"/>'])('bold type of a table cell with %s is switched off explicitly', (run) => {
   const bytes = deckBytes({ [FIRST]: (xml) => xml.replace('<a:t>甲', `${run}$&`) });
   const bold = (isBold: boolean) =>
     edited(element(TABLE, { data: [[{ text: '甲', style: { bold: isBold } }, { text: '乙' }]] }));
   const baseline = createSurgicalBaseline(bytes, { slides: bold(true) }, THEME, 0.5625);
-  expect(save(bold(false), STRICT, baseline).parts[FIRST]).toContain(expected);
+  expect(save(bold(false), STRICT, baseline).parts[FIRST]).toContain('<a:rPr b="0"/><a:t>甲');
 });
 
 test('a font size follows the width of the slide', () => {
