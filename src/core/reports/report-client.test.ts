@@ -222,6 +222,15 @@ describe('topic requests', () => {
     expect(await client.queryAllTopics()).toMatchObject({ items: [{ conv_id: 'a' }], complete });
   });
 
+  test('the list has topics that were used after the time of this computer, whose clock may be slow', async () => {
+    const usedAt = Date.now() + 3600_000;
+    respond = () => {
+      const { data } = received.at(-1) as unknown as { data: { last_message_at: string } };
+      return { code: '0', data: { items: usedAt < Number(data.last_message_at) ? [topic('a', usedAt)] : [] } };
+    };
+    expect(await client.queryAllTopics()).toMatchObject({ items: [{ conv_id: 'a' }], complete: true });
+  });
+
   test.each([
     ['QueryTopics 响应无法解析', () => client.queryAllTopics(), { code: '500', data: {} }],
     ['itemsLen=(未知)', () => client.queryAllConversations({ convId: 'a' }), { data: { conv_id: 'a', items: {} } }],

@@ -10,6 +10,11 @@ import type { InteractionsPage, MobileInvokeRsp, TopicListing, TopicQueries, Top
 const QUERY_TIMEOUT_MS = 15_000;
 const QUERY_CONVERSATIONS_TIMEOUT_MS = 30_000;
 const QUERY_MAX_PAGES = 40;
+/**
+ * The topic list starts this far in the future. If this computer's clock is slow, the topics that were used last would
+ * otherwise be missing, and a complete list without them would delete them here.
+ */
+const CLOCK_MARGIN_MS = 24 * 3600_000;
 const LOGGED_RESPONSE_LENGTH = 500;
 
 export const REPORT_TAG = '[report-conversations]';
@@ -42,7 +47,7 @@ export abstract class TopicRequests implements TopicQueries {
     const { user } = this;
     const topics = new Map<string, TopicRow>();
     const softDeleted = new Set<string>();
-    let [cursor, hasMore, succeeded] = [Date.now(), true, true];
+    let [cursor, hasMore, succeeded] = [Date.now() + CLOCK_MARGIN_MS, true, true];
     for (let count = 0; hasMore && count < QUERY_MAX_PAGES; count += 1) {
       const build: JsonRequest['build'] = (device) =>
         frames.buildQueryTopicsFrame(device, { ...input, lastMessageAt: cursor });
