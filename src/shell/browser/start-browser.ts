@@ -43,6 +43,8 @@ function browserArguments({ profileDir, headless, proxy, args }: BrowserOptions,
     '--password-store=basic',
     // Otherwise Edge may restart itself, which loses the pipe's descriptors.
     '--edge-skip-compat-layer-relaunch',
+    // Likewise, a browser that an administrator's process starts would restart itself without those rights.
+    '--do-not-de-elevate',
     ...(isRoot ? ['--no-sandbox'] : []),
     ...(headless ? ['--headless=new'] : []),
     ...(proxy ? [`--proxy-server=${proxy.server}`, `--proxy-bypass-list=${proxy.bypassed.join(';')}`] : []),
