@@ -47,7 +47,9 @@ function dialogScript(kind: string, settings: string[], output: string): string 
     `$dialog=New-Object System.Windows.Forms.${kind}`,
     ...settings,
     // Without a topmost owner, the dialog opens behind the application's window.
-    '$owner=New-Object System.Windows.Forms.Form -Property @{TopMost=$true}',
+    '$owner=New-Object System.Windows.Forms.Form -Property @{TopMost=$true;Opacity=0;ShowInTaskbar=$false}',
+    // PowerShell was started hidden, and Windows applies that to the first window it shows.
+    '$owner.Show()',
     `if($dialog.ShowDialog($owner) -eq 'OK'){${output}}`,
   ].join('; ');
 }
