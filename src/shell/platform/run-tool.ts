@@ -8,6 +8,7 @@ export interface ToolResult {
 }
 
 export interface ToolOptions {
+  cwd?: string;
   input?: string;
   /** Omit or pass 0 for no timeout. */
   timeoutMs?: number;
@@ -22,6 +23,7 @@ const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
 export function runTool(command: string, args: string[], options: ToolOptions = {}): Promise<ToolResult> {
   return new Promise((resolve, reject) => {
     const limits = {
+      cwd: options.cwd,
       timeout: options.timeoutMs,
       signal: options.signal,
       maxBuffer: MAX_OUTPUT_BYTES,

@@ -59,7 +59,8 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     holdsWorkingFolders: true,
 
     runtimes: WINDOWS_RUNTIMES,
-    unpack: unpackWith(tarProgram(env)),
+    // Windows' tar can't read a name that the system's code page lacks. The relative path leaves out the user's name.
+    unpack: unpackWith(tarProgram(env), win32.relative),
     slideAutomation: WINDOWS_SLIDE_AUTOMATION,
     sleepBlocker: ['powershell.exe', ...powershellArgs(STAY_AWAKE_SCRIPT)],
 
