@@ -12,7 +12,7 @@ export { measureAsync, measureSync } from './log/slow-calls.ts';
 export { formatLogPipeTime, formatLogTime } from './log/times.ts';
 
 export { readTextFile, setAside, writeFileAtomic } from './files/atomic-file.ts';
-export { isBusyFsError, retryBusy } from './files/busy.ts';
+export { NEW_FOLDER_WAITS_MS, isBusyFsError, retryBusy, retryBusySync } from './files/busy.ts';
 export { readJsonFile } from './files/json-file.ts';
 
 export { applyAccessZoneToUrl } from './network/access-zones.ts';

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readTextFile, writeFileAtomic } from './atomic-file.ts';
+import { retryBusySync } from './busy.ts';
 import { directorySize } from './directory-size.ts';
 import { readJsonFile } from './json-file.ts';
 
@@ -30,6 +31,15 @@ test('retries a write while the file is briefly busy', async () => {
   await writeFileAtomic(path, 'new', { mode: 0o600 });
   expect(await readTextFile(path)).toBe('new');
   if (process.platform === 'linux') expect((await fs.stat(path)).mode & 0o777).toBe(0o600);
+});
+
+test('a synchronous operation is retried only while the file is busy', () => {
+  const failures = ['EPERM', 'EACCES', 'ENOSPC'].map((code) => Object.assign(new Error(code), { code }));
+  const fail = () => {
+    throw failures.shift();
+  };
+  expect(() => retryBusySync(fail)).toThrow('ENOSPC');
+  expect(retryBusySync(() => 'done')).toBe('done');
 });
 
 test('a failed write leaves the old content and no temporary file', async () => {

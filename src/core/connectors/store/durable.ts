@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { retryBusy } from '#core/base';
+import { retryBusy, retryBusySync } from '#core/base';
 
 const RENAME_WAITS_MS = [20, 40, 80, 160, 320];
 
@@ -12,7 +12,7 @@ export function replaceFile(file: string, data: string | Uint8Array): void {
   const temporary = `${file}.${randomUUID()}.tmp`;
   try {
     writeFileSync(temporary, data, { mode: 0o600, flag: 'wx' });
-    renameSync(temporary, file);
+    retryBusySync(() => renameSync(temporary, file));
   } finally {
     rmSync(temporary, { force: true });
   }

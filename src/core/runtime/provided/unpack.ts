@@ -1,6 +1,6 @@
 import { mkdir, readdir, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { retryBusy } from '#core/base';
+import { NEW_FOLDER_WAITS_MS, retryBusy } from '#core/base';
 import type { Platform, RuntimeLayout } from '#shell';
 import { isFile } from '../process/integrity.ts';
 import { forceRemoveDir } from './force-remove.ts';
@@ -27,7 +27,7 @@ export async function extractAndReplace({ archive, folder, layout, platform, sig
     await platform.unpack(archive, staging, layout.outerFolders, signal);
     if (!(await hasRequiredFiles(staging, layout))) throw new Error(`运行时归档内容不完整: ${archive}`);
     await forceRemoveDir(folder);
-    await retryBusy(() => rename(staging, folder));
+    await retryBusy(() => rename(staging, folder), NEW_FOLDER_WAITS_MS);
   } finally {
     await forceRemoveDir(staging).catch(() => undefined);
   }
