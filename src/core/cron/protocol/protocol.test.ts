@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { CronRun, CronTask, TaskSchedule } from '#shared/cron/cron';
 import type { Fields } from '#shared/lib/fields';
 import { flattenQueryTimeListAns, mapCloudCronJob, mapCloudCronRun, toCloudJobDefinition } from './cloud-records.ts';
@@ -6,6 +6,8 @@ import { CRON_QUERY_HEADER, extractCronQueries } from './queries.ts';
 import { type QueriedTasks, cronQueryResponder } from './responder.ts';
 
 const NAME = '长'.repeat(60);
+
+afterEach(() => void vi.useRealTimers());
 
 test.each<[TaskSchedule, string, object]>([
   [{ kind: 'once', runAt: Date.parse('2031-06-05T20:30:00Z') }, ' [zarn:once]', { at: '2031-06-06T04:30:00+08:00' }],
@@ -104,8 +106,9 @@ test.each<[object, TaskSchedule]>([
 });
 
 test('the phone can ask for the tasks in the order of their next run', async () => {
-  const task = (id: string, everyMs: number, enabled = true): CronTask => {
-    return { id, name: id, prompt: '', schedule: { kind: 'interval', everyMs }, enabled, createdAt: 1, scope: 'my-pc' };
+  const task = (id: string, inMs: number, enabled = true): CronTask => {
+    const schedule: TaskSchedule = { kind: 'once', runAt: Date.now() + inMs };
+    return { id, name: id, prompt: '', schedule, enabled, createdAt: 1, scope: 'my-pc' };
   };
   const tasks = {
     list: async () => [task('off', 1, false), task('late', 7_200_000), task('soon', 3_600_000)],
@@ -114,4 +117,13 @@ test('the phone can ask for the tasks in the order of their next run', async () 
   const params = { sortBy: 'nextRunAtMs', sortDir: 'asc', limit: 2 };
   const { ans } = await cronQueryResponder(tasks, { action: 'list', params });
   expect(ans).toMatchObject({ jobs: [{ id: 'soon' }, { id: 'late' }], hasMore: true });
+});
+
+test('the phone learns when an interval really runs next', async () => {
+  vi.useFakeTimers({ now: new Date(2026, 5, 15, 10, 7), toFake: ['Date'] });
+  const schedule: TaskSchedule = { kind: 'interval', everyMs: 7_200_000, windowStart: '09:00', windowEnd: '18:00' };
+  const task: CronTask = { id: 'a', name: 'a', prompt: '', schedule, enabled: true, createdAt: 1, scope: 'my-pc' };
+  const tasks = { list: async () => [task], listRuns: async () => [] } as Partial<QueriedTasks> as QueriedTasks;
+  const { ans } = await cronQueryResponder(tasks, { action: 'list' });
+  expect(ans).toMatchObject({ jobs: [{ state: { nextRunAtMs: new Date(2026, 5, 15, 11).getTime() } }] });
 });

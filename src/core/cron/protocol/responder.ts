@@ -1,7 +1,16 @@
-import type { CronRun, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
+import type {
+  CronRun,
+  CronTask,
+  CronTaskInput,
+  CronTaskPatch,
+  IntervalSchedule,
+  TaskSchedule,
+} from '#shared/cron/cron';
 import { localTimeZone, zonedDate } from '#shared/cron/cron-expression';
+import { intervalScheduleToCloudExpr } from '#shared/cron/cron-schedule';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { type Fields, fieldsOf, isFields, textOf } from '#shared/lib/fields';
+import { computeNextRunAtMs } from '../schedules.ts';
 import { cloudScheduleToTaskSchedule } from './cloud-schedules.ts';
 import { CRON_QUERY_HEADER, type CronQueryRequest } from './queries.ts';
 import { paginate, toProtocolJob, toProtocolRunEntry } from './records.ts';
@@ -42,10 +51,10 @@ async function answer(tasks: QueriedTasks, { action, jobId, params = {} }: CronQ
     case 'add': {
       const { name, prompt, schedule, enabled } = readJobFields(fieldsOf(params.job));
       if (!name || !prompt || !schedule) throw new Error('任务名称、内容和执行频率不能为空');
-      return toProtocolJob(await tasks.create({ name, prompt, schedule, enabled }));
+      return toPhoneJob(await tasks.create({ name, prompt, schedule, enabled }));
     }
     case 'update':
-      return toProtocolJob(await tasks.update(requireId(), readJobFields(fieldsOf(params.patch))));
+      return toPhoneJob(await tasks.update(requireId(), readJobFields(fieldsOf(params.patch))));
     case 'remove':
       await tasks.remove(requireId());
       return { ok: true, removed: true };
@@ -76,13 +85,34 @@ async function listJobs(tasks: QueriedTasks, params: Fields): Promise<object> {
   const matching = all
     .filter(({ enabled }) => wanted !== (enabled ? 'disabled' : 'enabled'))
     .filter(({ name, prompt }) => `${name}\n${prompt}`.toLowerCase().includes(search));
-  const rows = matching.map((task) => toProtocolJob(task, { lastRun: runs.find(({ taskId }) => taskId === task.id) }));
+  const rows = matching.map((task) =>
+    toPhoneJob(
+      task,
+      runs.find(({ taskId }) => taskId === task.id),
+    ),
+  );
   if (params.sortBy === 'nextRunAtMs') {
     const due = ({ state }: (typeof rows)[number]) => state.nextRunAtMs ?? Number.MAX_SAFE_INTEGER;
     rows.sort((a, b) => due(a) - due(b));
   }
   const { page: jobs, ...paging } = paginate(rows, params);
   return { jobs, ...paging };
+}
+
+/** An interval counts from the full hour or from midnight, because the gateway runs it as a cron expression. */
+function toPhoneJob(task: CronTask, lastRun?: CronRun) {
+  const { schedule } = task;
+  const fired = schedule.kind === 'interval' ? { ...task, schedule: firedSchedule(schedule) } : task;
+  return toProtocolJob(task, { lastRun, nextRunAtMs: computeNextRunAtMs(fired) ?? null });
+}
+
+function firedSchedule(schedule: IntervalSchedule): TaskSchedule {
+  try {
+    return { kind: 'cron', expr: intervalScheduleToCloudExpr(schedule), timezone: localTimeZone() };
+  } catch {
+    // Read from an expression that can't be written back.
+    return schedule;
+  }
 }
 
 function readJobFields(job: Fields): CronTaskPatch {
