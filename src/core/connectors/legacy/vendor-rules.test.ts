@@ -53,14 +53,19 @@ test.each([
   await expect(service.login(id)).rejects.toThrow(message);
 });
 
-test.each(['\n', ''])("Weibo's address is opened whole when it comes in pieces and ends with %j", async (end) => {
+test.each([
+  ['weibo', '\n'],
+  ['weibo', ''],
+  ['other', '\n'],
+  ['other', ''],
+])('the address of %s is opened whole when it comes in pieces and ends with %j', async (id, end) => {
   const pieces = ['https://sign-in.example/?code=', `1234${end}`];
-  const { service, opened } = setUp('weibo', { loginUrlExtraction: true }, (command, options) => {
+  const { service, opened } = setUp(id, { loginUrlExtraction: true }, (command, options) => {
     if (command === 'login') for (const piece of pieces) options.onStdoutChunk?.(piece);
     return { stdout: pieces.join('') };
   });
-  await service.login('weibo').catch(String);
-  expect(opened).toEqual(['https://sign-in.example/?code=1234']);
+  await service.login(id).catch(String);
+  await expect.poll(() => opened).toEqual(['https://sign-in.example/?code=1234']);
 });
 
 test('a failed creation of the Lark app says that the app was saved nonetheless', async () => {
