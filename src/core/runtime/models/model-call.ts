@@ -26,6 +26,8 @@ export interface ModelCallContext {
 function requestHeaders(request: IncomingMessage, customHeaders: string): Headers {
   const headers = forwardedHeaders(request);
   for (const name of [SESSION_HEADER, TRACE_HEADER]) delete headers[name];
+  // A compressed response can't be searched for a model error.
+  headers['accept-encoding'] = 'identity';
   for (const [name, value] of Object.entries(JSON.parse(customHeaders || '{}') as Headers)) {
     headers[name.toLowerCase()] = value;
   }

@@ -106,7 +106,11 @@ const RETRIED: [string, number, Record<string, string>, string][] = [
 
 test.each(RETRIED)('a model error in %s is retried once with the default model', async (_, status, headers, body) => {
   replies.push(
-    (response) => void response.writeHead(status, headers).end(body),
+    (response, request) => {
+      const isPacked = request.headers['accept-encoding']?.includes('gzip');
+      response.writeHead(status, { ...headers, ...(isPacked && { 'content-encoding': 'gzip' }) });
+      response.end(isPacked ? gzipSync(body) : body);
+    },
     (response) => void response.writeHead(200, EVENTS).end(event(MODEL_ERROR)),
   );
   expect(await (await callModel('other-model')).text()).toBe(event(MODEL_ERROR));
