@@ -82,6 +82,7 @@ export function readResponseFrame(message: unknown): E2aResponseFrame | undefine
   const body = fieldsOf(frame.body);
   const payload = fieldsOf(body.payload);
   const data = isFields(body.delta) ? body.delta : payload;
+  const eventType = textOf(body.event_type) ?? textOf(payload.event_type);
   const failed = frame.status === 'failed' || frame.response_kind === 'e2a.error' || 'code' in body;
   const reason = failed || frame.is_final === true ? readFailure(body, payload) : undefined;
   return {
@@ -90,10 +91,11 @@ export function readResponseFrame(message: unknown): E2aResponseFrame | undefine
     sequence: numberOf(frame.sequence),
     isFinal: frame.is_final === true,
     status: textOf(frame.status),
-    eventType: textOf(body.event_type) ?? textOf(payload.event_type),
+    eventType,
     member: teamMember(body, data),
     data,
-    result: fieldsOf(body.result),
+    // A stream's last frame may carry the result like an event.
+    result: isFields(body.result) || !eventType ? fieldsOf(body.result) : { ...data, event_type: eventType },
     ...(failed && { failure: reason }),
     ...(reason && { reason }),
   };
@@ -111,13 +113,19 @@ function teamMember(body: Fields, data: Fields): string | undefined {
 function readFailure(body: Fields, payload: Fields): AgentFailure {
   const details = fieldsOf(body.details);
   return {
-    message: textOf(body.message) ?? textOf(details.error) ?? textOf(payload.error) ?? textOf(payload.error_message),
+    message:
+      textOf(body.message) ?? errorText(details.error) ?? errorText(payload.error) ?? textOf(payload.error_message),
     code: textOf(details.code) ?? textOf(payload.code),
     numericCode: idOf(numberOf(details.code) ?? numberOf(payload.code) ?? numberOf(body.code)),
     frameCode: textOf(body.code),
     detail: textOf(details.message) ?? textOf(payload.message) ?? textOf(body.message),
     status: numberOf(details.status),
   };
+}
+
+/** An error is a text, or a record with a message. */
+export function errorText(error: unknown): string | undefined {
+  return textOf(error) ?? textOf(fieldsOf(error).message);
 }
 
 /** Returns the result of a plain request, or throws its failure. */
@@ -130,7 +138,7 @@ export function unwrapResult(frame: E2aResponseFrame): Fields {
 
 /** Some methods report failure through a `success` flag in their result instead of an error frame. */
 export function requireSuccess({ success, error }: Fields): void {
-  if (success === false) throw new FrameworkError(textOf(error) ?? 'RPC 失败', 'RPC_FAILED');
+  if (success === false) throw new FrameworkError(errorText(error) ?? 'RPC 失败', 'RPC_FAILED');
 }
 
 function numberOf(value: unknown): number | undefined {

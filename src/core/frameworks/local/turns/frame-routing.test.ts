@@ -205,6 +205,22 @@ test('an expert that joins an ordinary turn stays out of its answer', async () =
   expect(events).toMatchObject([{ type: 'delta', text: '回答' }]);
 });
 
+test.each<[string, Fields[], Fields]>([
+  ['an event', [{ body: { event_type: 'chat.final', delta: { content: '好' } } }, { is_final: true, body: {} }], {}],
+  ['the last frame itself', [{ is_final: true, body: { payload: { ...ANSWER } } }], {}],
+  [
+    'an error record',
+    [{ is_final: true, body: { result: { event_type: 'chat.error', error: { message: '坏' } } } }],
+    { type: 'error', error: '坏' },
+  ],
+])('a result that arrives as %s ends the turn with it', async (_form, frames, end) => {
+  const request = await start();
+  for (const frame of frames) agent.send(request, frame);
+  await arrived();
+  const done = { type: 'done', message: { blocks: [{ type: 'text', text: '好' }] } };
+  expect(events).toMatchObject([end.type ? end : done]);
+});
+
 test('a deletion also stops a turn that the gateway runs', async () => {
   agent.responses['session.delete'] = { success: true };
   await framework.connect();

@@ -3,7 +3,7 @@ import type { ResourceCall } from '#shared/chat/events';
 import { type Fields, idOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import { extractCompactStats, extractHistoryToolBlocks } from '../history/history-blocks.ts';
 import { diskFullText } from '../link/disk-full.ts';
-import type { AgentFailure, E2aResponseFrame } from '../link/frames.ts';
+import { type AgentFailure, type E2aResponseFrame, errorText } from '../link/frames.ts';
 import { extractBlocks, extractText } from '../records/records.ts';
 import type { TurnContent, TurnError } from './turn.ts';
 
@@ -87,7 +87,7 @@ export function parseStreamOutcome(result: Fields): StreamOutcome | undefined {
 }
 
 export function reportedError(data: Fields): TurnError {
-  return turnError(textOf(data.error) ?? textOf(data.error_message), idOf(data.code), textOf(data.message));
+  return turnError(errorText(data.error) ?? textOf(data.error_message), idOf(data.code), textOf(data.message));
 }
 
 export function failureEnd({

@@ -66,7 +66,8 @@ export class ContentEmitter {
   /** Emits the files after moderation, which may finish after the turn has ended. */
   async #deliverFiles(to: Audience, frame: E2aResponseFrame): Promise<void> {
     const { conversationId, runId } = to;
-    const delivered = extractHistoryFileBlocks({ ...frame.data, event_type: frame.eventType });
+    const { data, eventType } = frame;
+    const delivered = extractHistoryFileBlocks({ ...data, payload: data.payload ?? data, event_type: eventType });
     const checked = this.#deps.files.check(delivered, { conversationId, runId });
     this.#deps.reports.addFiles(conversationId, checked);
     const moderated = (await checked).map(({ block }) => block);

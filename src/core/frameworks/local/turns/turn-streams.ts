@@ -9,6 +9,8 @@ export interface TurnStream {
   /** The id under which the agent sent this stream's events, once it has sent any. */
   respondsUnder?: string;
   hasText?: boolean;
+  /** An event that had the answer, for a final frame that has none. */
+  answer?: E2aResponseFrame;
   /** A final frame that arrived while a later stream was live. */
   heldFinal?: E2aResponseFrame;
 }
@@ -54,9 +56,10 @@ export class TurnStreams {
   }
 
   /** Takes a final frame. Returns the live stream's final frame, or undefined while the turn's result is outstanding. */
-  finish(frame: E2aResponseFrame, hasOutcome: (frame: E2aResponseFrame) => boolean): E2aResponseFrame | undefined {
-    const stream = this.find(frame.requestId);
+  finish(last: E2aResponseFrame, hasOutcome: (frame: E2aResponseFrame) => boolean): E2aResponseFrame | undefined {
+    const stream = this.find(last.requestId);
     if (!stream?.isOpen) return undefined;
+    const frame = stream.answer && !hasOutcome(last) ? { ...last, result: stream.answer.result } : last;
     // Under the interrupt id, a bare final frame may only close the question while the resumption goes on.
     const carriesStream = stream.respondsUnder === frame.requestId || hasOutcome(frame);
     if (frame.requestId !== stream.requestId && !carriesStream) return undefined;

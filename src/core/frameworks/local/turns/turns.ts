@@ -241,6 +241,7 @@ export class ChatTurns {
       const warning = turn.reportedError.error;
       return this.#emit(turn, { type: 'status', text: '模型调用失败，正在自动重试', warning }, frame.sequence);
     }
+    if (frame.eventType === 'chat.final' && !frame.member && stream) stream.answer = frame;
     const to = audienceOf(turn);
     if (this.#content.emitLasting(to, frame)) return;
     this.#content.emitStreamed(to, frame, (content) => {
