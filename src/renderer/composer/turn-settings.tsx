@@ -1,11 +1,11 @@
 import { Cloud, Folder } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { Conversation } from '#shared/chat/chat';
-import { envOfConversation } from '#shared/chat/conversation-ids';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { useAppStore } from '../store/index.ts';
 import { pickerSelection } from '../store/models.ts';
 import { conversationWorkspaceLabel, groupOf } from '../store/sidebar-groups.ts';
+import { isComposerInCloud } from '../store/uploads.ts';
 import { EnvSelect } from './env-select.tsx';
 import { LocalChrome } from './local-chrome.tsx';
 import { ModelSelect } from './model-select.tsx';
@@ -27,7 +27,8 @@ export function TurnSettings({ conversationId }: { conversationId: string | unde
   const setModel = useAppStore((state) => state.setModel);
   const refreshModels = useAppStore((state) => state.refreshModels);
   const { environment, switching, changeEnvironment } = useEnvironmentChoice();
-  const isLocal = (conversation ? envOfConversation(conversation) : environment) === '本地';
+  const isInCloud = useAppStore((state) => isComposerInCloud(state, conversationId));
+  const isLocal = conversationId ? !isInCloud : environment === '本地';
 
   const row = useRef<HTMLDivElement>(null);
   const [isCompact, setCompact] = useState(false);

@@ -40,7 +40,8 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
     const { plannedEnvironment, pendingEnvironment = plannedEnvironment, enterEnvironment } = get();
     // The core creates the conversation in whichever environment it has reached.
     if (pendingEnvironment) await enterEnvironment(pendingEnvironment);
-    const group = get().environment;
+    // The agent may still be starting. What the user does meanwhile, such as opening another task, changes the state.
+    const { environment: group, permissionProfile, model } = get();
     const chosenId = group === '本地' ? (options.workspaceId ?? (await chosenWorkspaceId())) : undefined;
     const ownFolder = group === '本地' && !chosenId ? await zarn.workspaces.createDefault() : undefined;
     const workspaceId = chosenId ?? ownFolder?.id;
@@ -56,7 +57,7 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
     timing.markSendTiming('conversation-created');
 
     const { id } = created;
-    const { permissionProfile, model, workspaces, recentWorkspaceIds, stagedConversationIds } = get();
+    const { workspaces, recentWorkspaceIds, stagedConversationIds } = get();
     const binding = { workspaceId, permissionProfile, model };
     bindings().bind(id, binding);
     stagedConversations().set(id, {

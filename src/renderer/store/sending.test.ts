@@ -135,6 +135,22 @@ describe('a turn', () => {
     expect(state().permissionProfile).toBe('full_access');
   });
 
+  it('keeps its files and model if the user opens a cloud task while the agent is starting', async () => {
+    const { core, state } = await openWindow();
+    core.models = [{ id: 'large', label: '大' }];
+    const cloudTask = core.addConversation('云端的任务');
+    cloudTask.group = '云端';
+    await Promise.all([state().refreshModels(), state().refreshConversations()]);
+    state().setModel('large');
+    core.onCreate = async () => void (await state().openConversation(cloudTask.id));
+    const id = await state().newConversation('看文件');
+    expect(state().environment).toBe('云端');
+    const files = [{ name: '甲.txt', path: '/甲.txt' }];
+    await state().dispatchComposerEntry({ id: 'first', conversationId: id, createdAt: 1, text: '看文件', files });
+    expect(core.lastTurn(id).text).toContain('"path":"/甲.txt"');
+    expect(core.lastTurn(id).options.model).toBe('large');
+  });
+
   it('ends from history when its terminal event is lost', async () => {
     const { core, state, id } = await openTask();
     await state().sendMessage('写一首诗');

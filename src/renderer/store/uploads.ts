@@ -73,8 +73,9 @@ export function isComposerInCloud(
   { conversations, environment }: AppState,
   conversationId: string | undefined,
 ): boolean {
-  const conversation = conversationId && conversations.find(({ id }) => id === conversationId);
-  return (conversation ? envOfConversation(conversation) : environment) === '云端';
+  if (!conversationId) return environment === '云端';
+  // A new conversation isn't listed yet, and the user may have left its environment.
+  return envOfConversation(conversations.find(({ id }) => id === conversationId) ?? { id: conversationId }) === '云端';
 }
 
 export function areUploadsSettled(files: NamedPath[], states: UploadStates): boolean {
