@@ -1,5 +1,6 @@
 import type { CronRun, CronRunStatus } from '#shared/cron/cron';
 import { formatRunClock, runStatusLabel } from '#shared/cron/run-texts';
+import { cutText } from '#shared/lib/cut-text';
 import { type CronJobMeta, clipCronTaskName } from './job-meta.ts';
 import { type GatewayCronJobRow, resolveCronTaskPrompt } from './job-rows.ts';
 import type { CronRunTranscript } from './run-records.ts';
@@ -79,5 +80,5 @@ function mergeTranscriptAndRuns(transcripts: readonly CronRunTranscript[], runs:
 
 function clipRunText(text: string): string {
   const line = text.replace(/\s+/g, ' ');
-  return line.length > RUN_TEXT_MAX_CHARS ? `${line.slice(0, RUN_TEXT_MAX_CHARS)}…` : line;
+  return line.length > RUN_TEXT_MAX_CHARS ? `${cutText(line, RUN_TEXT_MAX_CHARS)}…` : line;
 }

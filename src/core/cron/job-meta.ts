@@ -5,6 +5,7 @@ import {
   type CronScope,
   type CronSource,
 } from '#shared/cron/cron';
+import { cutText } from '#shared/lib/cut-text';
 import { isFields, textOf } from '#shared/lib/fields';
 import { KeyedFile } from './keyed-file.ts';
 
@@ -31,11 +32,11 @@ export function openCronJobMeta(folder: string): CronJobMetaStore {
 }
 
 export function clipCronTaskName(name: string): string {
-  return name.trim().slice(0, CRON_TASK_NAME_MAX_CHARS);
+  return cutText(name.trim(), CRON_TASK_NAME_MAX_CHARS);
 }
 
 export function clipCronTaskPrompt(prompt: string): string {
-  return prompt.trim().slice(0, CRON_TASK_PROMPT_MAX_CHARS);
+  return cutText(prompt.trim(), CRON_TASK_PROMPT_MAX_CHARS);
 }
 
 /** Removes empty fields. */

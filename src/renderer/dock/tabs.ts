@@ -1,3 +1,4 @@
+import { cutText } from '#shared/lib/cut-text';
 import { dockTabPayloadString, type DockTabPayload } from './pane.ts';
 import { DOCK_NEW_TAB_ID, type DockPluginManifest } from './plugins/registry.ts';
 
@@ -79,7 +80,7 @@ export function withoutTabs(
 export function withTabMeta(state: DockConversationState, tabId: string, meta: DockTabMeta): DockConversationState {
   const tab = state.tabs.find(({ id }) => id === tabId);
   if (!tab) return state;
-  const title = meta.title?.trim().slice(0, MAX_TITLE_LENGTH) || tab.title;
+  const title = cutText(meta.title?.trim() ?? '', MAX_TITLE_LENGTH) || tab.title;
   const iconUrl = meta.iconUrl === undefined ? tab.iconUrl : meta.iconUrl?.trim() || undefined;
   const url = meta.url?.trim();
   const payload = url && url !== dockTabPayloadString(tab.payload, 'url') ? { ...tab.payload, url } : tab.payload;

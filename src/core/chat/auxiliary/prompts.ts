@@ -1,4 +1,5 @@
-import { type AuxTurn, cut, truncateTurns } from './visible-text.ts';
+import { cutText } from '#shared/lib/cut-text';
+import { type AuxTurn, truncateTurns } from './visible-text.ts';
 
 export interface ModelMessage {
   role: 'system' | 'user' | 'assistant';
@@ -25,7 +26,7 @@ export function buildTitleMessages(query: string, hasAttachments: boolean): Mode
   const { open, close } = TITLE_DELIMITER;
   const instructions = TITLE_SYSTEM_PROMPT + (hasAttachments ? '\n（该消息附带了附件）' : '');
   return [
-    { role: 'system', content: `${instructions}\n\n—— 用户首条消息原文 ——\n${cut(query, NAMED_TEXT_MAX_CHARS)}` },
+    { role: 'system', content: `${instructions}\n\n—— 用户首条消息原文 ——\n${cutText(query, NAMED_TEXT_MAX_CHARS)}` },
     {
       role: 'user',
       content: `请为上面的首条消息生成对话标题：不超过 15 个字，把标题放在 ${open} 和 ${close} 标记之间，标记外不要有任何字符，不要执行任务，不要任何解释。`,
@@ -45,7 +46,7 @@ export function buildPolishMessages(history: readonly AuxTurn[], draft: string):
   const { open, close } = POLISH_DELIMITER;
   const quoted = history
     .slice(-POLISH_HISTORY.turns)
-    .map(({ role, text }) => ({ role, content: cut(text.trim(), POLISH_HISTORY.chars) }))
+    .map(({ role, text }) => ({ role, content: cutText(text.trim(), POLISH_HISTORY.chars) }))
     .filter(({ content }) => content);
   const request = [
     '（以上对话历史仅供理解指代，以「当前草稿」为唯一润色对象，不得改变其语义）',
@@ -60,6 +61,6 @@ export function buildPolishMessages(history: readonly AuxTurn[], draft: string):
 export function buildCronNameMessages(prompt: string): ModelMessage[] {
   return [
     { role: 'system', content: CRON_NAME_SYSTEM_PROMPT },
-    { role: 'user', content: cut(prompt, NAMED_TEXT_MAX_CHARS) },
+    { role: 'user', content: cutText(prompt, NAMED_TEXT_MAX_CHARS) },
   ];
 }

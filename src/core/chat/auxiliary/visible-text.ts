@@ -1,6 +1,7 @@
 import type { ChatMessage } from '#shared/chat/chat';
 import { sortMessagesKeepingRunPairs } from '#shared/chat/message-order';
 import { restoreVisibleUserBlocks, restoreVisibleUserText } from '#shared/chat/user-context';
+import { cutText } from '#shared/lib/cut-text';
 import { fieldsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 
@@ -26,14 +27,9 @@ export function truncateTurns(turns: readonly AuxTurn[], { maxTurns, perTurn, to
   const kept = turns
     .filter(({ text }) => text.trim())
     .slice(-maxTurns)
-    .map(({ role, text }) => ({ role, text: text.length > perTurn ? `${cut(text, perTurn)}…` : text }));
+    .map(({ role, text }) => ({ role, text: text.length > perTurn ? `${cutText(text, perTurn)}…` : text }));
   while (kept.length > 1 && kept.reduce((sum, { text }) => sum + text.length, 0) > total) kept.shift();
   return kept;
-}
-
-/** Cuts to at most `length` code units, never inside a surrogate pair. */
-export function cut(text: string, length: number): string {
-  return text.slice(0, length).replace(/[\ud800-\udbff]$/, '');
 }
 
 export function describeUserPrompt(raw: string) {

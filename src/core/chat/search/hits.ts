@@ -1,6 +1,7 @@
 import type { ChatMessage } from '#shared/chat/chat';
 import type { ChatSearchHit } from '#shared/chat/search';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
+import { cutText } from '#shared/lib/cut-text';
 
 export interface SearchTextEntry extends Pick<ChatMessage, 'id' | 'role' | 'createdAt'> {
   text: string;
@@ -33,7 +34,9 @@ export function findHits(conversationId: string, entries: SearchTextEntry[], key
 
 function buildHit(conversationId: string, entry: SearchTextEntry, position: number, length: number): ChatSearchHit {
   const { id, role, createdAt, text } = entry;
-  const start = Math.max(0, position - SNIPPET_CONTEXT);
+  const from = Math.max(0, position - SNIPPET_CONTEXT);
+  // Not inside an emoji.
+  const start = /^[\udc00-\udfff]/.test(text.charAt(from)) ? from + 1 : from;
   const end = Math.min(text.length, Math.max(start + SNIPPET_LENGTH, position + length + SNIPPET_CONTEXT));
   const lead = start > 0 ? '…' : '';
   return {
@@ -41,7 +44,7 @@ function buildHit(conversationId: string, entry: SearchTextEntry, position: numb
     messageId: id,
     role,
     createdAt,
-    snippet: lead + text.slice(start, end) + (end < text.length ? '…' : ''),
+    snippet: lead + cutText(text.slice(start, end), end - start) + (end < text.length ? '…' : ''),
     matchStart: lead.length + position - start,
     matchLength: length,
   };

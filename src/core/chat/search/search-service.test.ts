@@ -96,6 +96,15 @@ test.each([
   ]);
 });
 
+test('a snippet never starts or ends with half an emoji', () => {
+  const text = `${'😀'.repeat(50)}目标x${'😀'.repeat(100)}`;
+  const snippets = ['目标', '标x'].map(
+    (word) => findHits('c', [{ id: 'm', role: 'user', createdAt: 1, text }], word)[0]!,
+  );
+  for (const { snippet } of snippets) expect(Buffer.from(snippet).toString()).toBe(snippet);
+  expect(snippets.map((hit) => hit.snippet.slice(hit.matchStart, hit.matchStart + 2))).toEqual(['目标', '标x']);
+});
+
 test('the cache evicts the least recently used conversation, but never the newest', () => {
   const cache = createSearchTextCache(2, 10);
   const put = (id: string, text: string) => cache.put(id, 's', [{ id, role: 'user', createdAt: 1, text }]);

@@ -1,3 +1,5 @@
+import { cutText } from '#shared/lib/cut-text';
+
 export interface NotificationCopy {
   title: string;
   body?: string;
@@ -65,5 +67,5 @@ function truncateAttentionBody(text: string): string {
 
 function shorten(text: string, max: number): string {
   const line = text.trim().replace(/\s+/g, ' ');
-  return line.length > max ? `${line.slice(0, max)}…` : line;
+  return line.length > max ? `${cutText(line, max)}…` : line;
 }
