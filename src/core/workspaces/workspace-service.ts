@@ -74,6 +74,8 @@ export class WorkspaceService implements UserArea {
   #baseDir: string;
   /** What to tell the user about a corrupt registry. */
   #damage: string | undefined;
+  /** The registry as last read, and the version of its file. */
+  #loaded: { version: string; workspaces: Workspace[] } | undefined;
 
   constructor(deps: WorkspaceServiceDeps) {
     this.#deps = deps;
@@ -97,6 +99,7 @@ export class WorkspaceService implements UserArea {
   #setBaseDir(dir: string): void {
     this.#baseDir = dir;
     this.#damage = undefined;
+    this.#loaded = undefined;
     this.#defaultRoot.setRegistryDir(dir);
   }
 
@@ -289,6 +292,10 @@ export class WorkspaceService implements UserArea {
 
   async #load(baseDir: string): Promise<Workspace[]> {
     const file = this.#registryFile(baseDir);
+    const found = await stat(file, { bigint: true }).catch(() => undefined);
+    // Every task without a workspace adds an entry, so after a year the file takes long to parse.
+    const version = found && `${file} ${found.ino} ${found.size} ${found.mtimeNs}`;
+    if (version && this.#loaded?.version === version) return [...this.#loaded.workspaces];
     const text = await readTextFile(file);
     if (text === undefined) return [];
     const stored = parseJson(text);
@@ -305,7 +312,9 @@ export class WorkspaceService implements UserArea {
       return [];
     }
     if (!Array.isArray(stored)) return [];
-    return stored.filter(isWorkspaceRecord).map(hydrateWorkspaceRecord);
+    const workspaces = stored.filter(isWorkspaceRecord).map(hydrateWorkspaceRecord);
+    if (version) this.#loaded = { version, workspaces };
+    return [...workspaces];
   }
 
   async #save(baseDir: string, workspaces: Workspace[]): Promise<void> {

@@ -113,6 +113,15 @@ test('overlapping starts open one connection, whose frames describe this compute
   expect([sent('init').length, cloud.clients.size]).toEqual([1, 1]);
 });
 
+test('frames name only the newest of the folders that tasks got by themselves', async () => {
+  const folders = Array.from({ length: 500 }, (_, index) => ({ name: '默认', path: `/t${index}`, kind: 'default' }));
+  const workspaceListProvider = async () => [...folders, { name: '项目', path: '/p' }];
+  const { start, sent } = await setUp({ workspaceListProvider });
+  await start();
+  const named = sent('init')[0]!.devuSpaces as { path: string }[];
+  expect([named.length, named[0]!.path, named.at(-1)!.path]).toEqual([21, '/t0', '/p']);
+});
+
 test('a turn that a killed run left open ends on the phone at the next start', async () => {
   const recordResponse = vi.fn();
   const listUnfinished = () => [{ sessionId: '1700000000000', taskId: 'left' }];

@@ -20,6 +20,8 @@ import type { RelayWorkspace } from './queries.ts';
 const HEARTBEAT_MS = 20_000;
 const CHANNEL_MISSING_INTERVAL_MS = 60_000;
 const MAX_TASKS = 1000;
+/** Every task without a workspace has a folder of its own. After a year, all of them would add 400 KB to each frame. */
+const TASK_FOLDERS_SENT = 20;
 const CHANNEL_LOST_NOTICE = '电脑上的本地服务已断开，这次任务没有完成，请重试。';
 
 export interface CloudWsRelayDeps
@@ -139,7 +141,10 @@ export class CloudWsRelay {
 
   async #listWorkspaces(): Promise<RelayWorkspace[]> {
     const workspaces = await this.#deps.workspaceListProvider();
-    this.#workspaces = workspaces.map(({ name, path }) => ({ name, path }));
+    let left = TASK_FOLDERS_SENT;
+    this.#workspaces = workspaces
+      .filter(({ kind }) => kind !== 'default' || left-- > 0)
+      .map(({ name, path }) => ({ name, path }));
     return workspaces;
   }
 
