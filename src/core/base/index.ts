@@ -17,7 +17,14 @@ export { readJsonFile } from './files/json-file.ts';
 
 export { applyAccessZoneToUrl } from './network/access-zones.ts';
 export { isConnectError } from './network/connect-error.ts';
-export { HttpStatusError, httpRequest, openRequest, type HttpResponse, type RequestOptions } from './network/http.ts';
+export {
+  HttpStatusError,
+  decodedBody,
+  httpRequest,
+  openRequest,
+  type HttpResponse,
+  type RequestOptions,
+} from './network/http.ts';
 export { directRoutes, type NetworkRoutes } from './network/routes.ts';
 export { mergeSystemCAIntoDefaultTrust, tlsOptions } from './network/trust.ts';
 export type { ServiceAddresses, ZoneAddresses } from './service-addresses.ts';

@@ -1,5 +1,5 @@
 import { Readable } from 'node:stream';
-import { type NetworkRoutes, openRequest } from '#core/base';
+import { type NetworkRoutes, decodedBody, openRequest } from '#core/base';
 import type { Fetcher } from './collaborators.ts';
 
 const STATUSES_WITHOUT_BODY = [204, 205, 304];
@@ -26,7 +26,10 @@ export function routedFetch(routes: Pick<NetworkRoutes, 'requestWithProxyFallbac
     ]);
     const hasBody = !STATUSES_WITHOUT_BODY.includes(status);
     if (!hasBody) message.resume();
-    const response = new Response(hasBody ? (Readable.toWeb(message) as ReadableStream) : null, { status, headers });
+    const response = new Response(hasBody ? (Readable.toWeb(decodedBody(message)) as ReadableStream) : null, {
+      status,
+      headers,
+    });
     return Object.defineProperty(response, 'url', { value: request.url });
   };
 }

@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
+import { deflateSync, gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createPlatform } from '#shell';
 import { type Authority, openAuthority } from '../../../../dev/cloud/authority.ts';
@@ -21,6 +22,12 @@ const servers: Server[] = [];
 
 const resets: string[] = [];
 let resetStream: () => void;
+
+const COMPRESSORS = new Map<string, (text: string) => Buffer | undefined>([
+  ['gzip', gzipSync],
+  ['deflate', deflateSync],
+  ['x-gzip', () => undefined],
+]);
 
 const handler: RequestListener = (request, response) => {
   if (request.url === '/never') return;
@@ -38,6 +45,15 @@ const handler: RequestListener = (request, response) => {
   if (request.url === '/slow') {
     for (const ms of [200, 400, 600, 800, 1000]) setTimeout(() => response.write('.'), ms);
     return void setTimeout(() => response.end(), 1200);
+  }
+  if (request.url === '/moved') {
+    response.writeHead(302, { location: Buffer.from('/技能%20包.zip?a=1').toString('latin1') });
+    return void response.end();
+  }
+  const compress = COMPRESSORS.get(request.url!.slice(1));
+  if (compress) {
+    response.writeHead(200, { 'content-encoding': request.url!.slice(1) });
+    return void response.end(compress('你好'));
   }
   response.writeHead(418, { 'x-method': request.method });
   request.pipe(response);
@@ -64,6 +80,16 @@ afterAll(() => {
 test('returns a complete response whatever its status', async () => {
   const response = await httpRequest(plain, { method: 'POST', body: '你好' });
   expect(response).toMatchObject({ status: 418, text: '你好', headers: { 'x-method': 'POST' } });
+});
+
+test('reads a response that is compressed without having been asked for', async () => {
+  const texts = [...COMPRESSORS.keys()].map(async (encoding) => (await httpRequest(`${plain}/${encoding}`)).text);
+  expect(await Promise.all(texts)).toEqual(['你好', '你好', '']);
+});
+
+test('a redirect to an address with Chinese letters can be followed', async () => {
+  const { headers } = await httpRequest(`${plain}/moved`);
+  expect(new URL(headers.location!, plain).href).toBe(`${plain}/${encodeURIComponent('技能 包')}.zip?a=1`);
 });
 
 test('rejects on a truncated response, a timeout and cancellation', async () => {

@@ -6,9 +6,10 @@ import {
   type IncomingMessage,
 } from 'node:http';
 import { request as httpsRequestOf } from 'node:https';
-import { Readable } from 'node:stream';
+import { Readable, pipeline as connect } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
+import { constants, createUnzip } from 'node:zlib';
 import { ZarnError, errorCode } from '#shared/lib/errors';
 import { tlsOptions } from './trust.ts';
 
@@ -54,7 +55,7 @@ export async function httpRequest(url: string, options: HttpOptions = {}): Promi
   try {
     const response = await openRequest(new URL(url), { ...options, signal });
     if (idleMs) response.on('data', () => timer.refresh());
-    return { status: response.statusCode ?? 0, headers: response.headers, text: await text(response) };
+    return { status: response.statusCode ?? 0, headers: response.headers, text: await text(decodedBody(response)) };
   } catch (error) {
     const isTimedOut = timeout.signal.aborted && signal.reason === timeout.signal.reason;
     if (isTimedOut && options.timeoutText) throw new ZarnError(options.timeoutText, 'TIMEOUT', { cause: error });
@@ -63,6 +64,14 @@ export async function httpRequest(url: string, options: HttpOptions = {}): Promi
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** A server may compress a response without having been asked to. */
+export function decodedBody(response: IncomingMessage): Readable {
+  const encoding = response.headers['content-encoding']?.toLowerCase() ?? '';
+  if (!['gzip', 'x-gzip', 'deflate'].includes(encoding)) return response;
+  // The flush mode accepts an empty body.
+  return connect(response, createUnzip({ finishFlush: constants.Z_SYNC_FLUSH }), () => undefined);
 }
 
 export interface RequestOptions extends Omit<HttpOptions, 'timeoutMs' | 'idleMs' | 'timeoutText' | 'body'> {
@@ -74,10 +83,19 @@ export interface RequestOptions extends Omit<HttpOptions, 'timeoutMs' | 'idleMs'
 export function openRequest(url: URL, options: RequestOptions): Promise<IncomingMessage> {
   const { method = 'GET', headers, body, agent, signal } = options;
   return new Promise((resolve, reject) => {
+    const accept = (response: IncomingMessage) => {
+      // A redirect's address may hold letters that are not encoded. Node reads each of their bytes as a character.
+      const encoded = response.headers.location?.replace(
+        /[\u0080-\u00FF]/g,
+        (byte) => `%${byte.charCodeAt(0).toString(16).toUpperCase()}`,
+      );
+      if (encoded) response.headers.location = encoded;
+      resolve(response);
+    };
     const request =
       url.protocol === 'https:'
-        ? httpsRequestOf(url, { method, headers, signal, agent, ...tlsOptions() }, resolve)
-        : httpRequestOf(url, { method, headers, signal, agent }, resolve);
+        ? httpsRequestOf(url, { method, headers, signal, agent, ...tlsOptions() }, accept)
+        : httpRequestOf(url, { method, headers, signal, agent }, accept);
     let hasResponse = false;
     request.once('response', () => (hasResponse = true));
     request.on('error', (error) => {

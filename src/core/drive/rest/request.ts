@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs';
 import type { Agent } from 'node:http';
 import { Readable } from 'node:stream';
-import { type Log, isConnectError, openRequest } from '#core/base';
+import { type Log, decodedBody, isConnectError, openRequest } from '#core/base';
 import { ZarnError } from '#shared/lib/errors';
 
 const READ_BYTES = 1024 * 1024;
@@ -75,7 +75,7 @@ export async function sendOnce(spec: DriveRequestSpec, agent?: Agent): Promise<D
     });
     const chunks: Buffer[] = [];
     let size = 0;
-    for await (const chunk of response as AsyncIterable<Buffer>) {
+    for await (const chunk of decodedBody(response) as AsyncIterable<Buffer>) {
       idle.refresh();
       size += chunk.length;
       if (limit && size > limit.bytes) throw new ZarnError(limit.text, 'TOO_LARGE');
