@@ -17,7 +17,7 @@ export async function readBody(response: Response, options: ReadOptions): Promis
     fail('RESPONSE_TOO_LARGE');
   }
   const texts = readTexts(response.body ?? fail('INVALID_SERVER_RESPONSE'), options);
-  if (response.headers.get('content-type')?.split(';')[0]!.trim() === 'text/event-stream') {
+  if (response.headers.get('content-type')?.split(';')[0]!.trim().toLowerCase() === 'text/event-stream') {
     return findMessage(texts, options.id);
   }
   let document = '';
@@ -59,9 +59,12 @@ async function findMessage(texts: AsyncIterable<string>, id: number | undefined)
     for (const line of lines.map((raw) => raw.replace(/\r$/, ''))) {
       if (line.startsWith('data:')) data.push(line.replace(/^data: ?/, ''));
       if (line !== '' || data.length === 0) continue;
-      const message = parseMessage(data.join('\n'));
-      if (isFields(message) && message.id === id) return message;
+      const event = data.join('\n');
       data = [];
+      // Some servers keep the connection open with empty events.
+      if (event === '') continue;
+      const message = parseMessage(event);
+      if (isFields(message) && message.id === id) return message;
     }
   }
   return fail('INVALID_SERVER_RESPONSE');

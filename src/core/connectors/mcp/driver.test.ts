@@ -12,7 +12,7 @@ function events(text: string, ends = true): Reply {
         if (ends) controller.close();
       },
     });
-    return new Response(body, { headers: { 'Content-Type': 'text/event-stream; charset=utf-8' } });
+    return new Response(body, { headers: { 'Content-Type': 'Text/Event-Stream; charset=utf-8' } });
   };
 }
 const message =
@@ -63,7 +63,7 @@ test('a token with Chinese letters is reported as wrong, not as a network failur
 test('an event stream is read up to the response, across any chunk boundary', async () => {
   const { driver, replies } = scriptedServer();
   const response = 'data: {"jsonrpc":"2.0","id":ID,\r\ndata:"result":{"content":[{"type":"文字"}]}}\r\n\r\n';
-  replies['tools/call'] = events(`: hello\n\ndata: {"method":"ping","id":99}\n\n${response}`, false);
+  replies['tools/call'] = events(`: hello\n\nid: 1\ndata:\n\ndata: {"method":"ping","id":99}\n\n${response}`, false);
   expect(await driver.callTool('echo', {})).toEqual({ content: [{ type: '文字' }] });
 });
 
