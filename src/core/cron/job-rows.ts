@@ -40,11 +40,16 @@ export interface GatewayCronJobRow extends Record<string, unknown> {
 
 export type CronJobPatch = Partial<Omit<GatewayCronJobRow, 'id'>>;
 
+const TEXT_FIELDS = ['name', 'description', 'cron_expr', 'timezone', 'targets', 'last_session_id'] as const;
+
 /** Returns the rows that have an id. The gateway may count its jobs instead of naming them. */
 export function gatewayCronJobRows(values: unknown): GatewayCronJobRow[] {
   return itemsOf(values).flatMap((row) => {
     const id = idOf(row.id);
-    return id ? [{ ...withoutNulls(row), id }] : [];
+    // The agent creates jobs too, and may name one with a number.
+    const odd = TEXT_FIELDS.filter((field) => field in row && typeof row[field] !== 'string');
+    const texts = Object.fromEntries(odd.map((field) => [field, idOf(row[field])]));
+    return id ? [{ ...withoutNulls(row), ...texts, id }] : [];
   });
 }
 

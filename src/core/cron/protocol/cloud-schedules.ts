@@ -67,7 +67,7 @@ function formatCloudAtIso(instant: number): string {
 /** A time without an offset is in the cloud's zone. */
 function parseCloudAtIso(value: unknown): number | undefined {
   const text = textOf(value) ?? '';
-  const instant = Date.parse(/T[\d:.]+$/.test(text) ? `${text}+08:00` : text);
+  const instant = Date.parse(/[T ][\d:.]+$/.test(text) ? `${text}+08:00` : text);
   return Number.isNaN(instant) ? undefined : instant;
 }
 

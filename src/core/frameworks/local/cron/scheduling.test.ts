@@ -290,11 +290,14 @@ test('a job with a number as its id is found, and keeps the number in the table'
   expect(JSON.parse(await readFile(deps.cronJobsPath, 'utf8'))).toMatchObject({ jobs: [{ id: 7, name: '新' }] });
 });
 
-test('a job whose missing values are null is listed', async () => {
+test.each([
+  [null, { name: 'j', prompt: '' }],
+  [2026, { name: '2026', prompt: '2026' }],
+])('a job whose texts are %j is listed', async (value, task) => {
   scheduling = new Scheduling({ ...deps, createCronRpc: undefined });
-  const job = { id: 'j', name: null, description: null, cron_expr: null, timezone: null, targets: null };
-  await writeFile(deps.cronJobsPath, JSON.stringify({ jobs: [job] }));
-  expect(await scheduling.facet.list()).toMatchObject([{ name: 'j', prompt: '', schedule: { expr: '0 9 * * *' } }]);
+  const texts = { name: value, description: value, timezone: value, targets: value };
+  await writeFile(deps.cronJobsPath, JSON.stringify({ jobs: [{ id: 'j', cron_expr: null, ...texts }] }));
+  expect(await scheduling.facet.list()).toMatchObject([{ ...task, schedule: { expr: '0 9 * * *' } }]);
 });
 
 test('a run that the desktop fired and lost track of is closed', async () => {

@@ -60,7 +60,10 @@ export class GatewayCronJobRpc implements CronJobRpc {
   /** Returns the runs of all jobs. */
   async listRuns(): Promise<CronRun[]> {
     const { runs } = await this.#requestWithRetry('cron.run.list');
-    return itemsOf(runs).map((run) => ({ ...withoutNulls(run), taskId: idOf(run.taskId) ?? '' }) as CronRun);
+    return itemsOf(runs).map((run) => {
+      const texts = { id: idOf(run.id) ?? '', taskId: idOf(run.taskId) ?? '', taskName: idOf(run.taskName) };
+      return { ...withoutNulls(run), ...texts } as CronRun;
+    });
   }
 
   /** Calls any other gateway method. */
@@ -146,8 +149,8 @@ export function parseGatewayCronPush({ event, payload }: GatewayEvent): GatewayC
   if (!jobId) return undefined;
   return {
     jobId,
-    jobName: textOf(cron.job_name),
-    runId: textOf(cron.run_id) ?? jobId,
+    jobName: idOf(cron.job_name),
+    runId: idOf(cron.run_id) ?? jobId,
     sessionId: textOf(cron.exec_session_id) ?? textOf(payload.session_id),
     content: textOf(payload.content) ?? '',
     isPlaceholder: cron.is_placeholder === true,
