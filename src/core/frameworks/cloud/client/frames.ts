@@ -118,3 +118,12 @@ export function extractGatewayErrorMessage(source: Fields): string | undefined {
   if (!code || code === '0' || code.toUpperCase() === 'SUCCESS') return undefined;
   return textOf(source.errorMessage ?? source.message) ?? `云端服务错误（errorCode=${code}）`;
 }
+
+/** Also finds an error status that stands where the JSON-RPC response should be. */
+export function gatewayErrorOf(frame: AgentResponseFrame): string | undefined {
+  const content = rpcContentOf(frame);
+  return (
+    extractGatewayErrorMessage(frame) ??
+    (content && !hasRpcBody(content) ? extractGatewayErrorMessage(content) : undefined)
+  );
+}

@@ -29,6 +29,7 @@ function cloudThatSends(...replies: Fields[][]) {
 test.each<[string, Fields[]]>([
   ['云端服务错误（errorCode=500）', [{ errorCode: 500 }]],
   ['没有权限', [answer({ action: 'remove', ans: { error: '没有权限' } })]],
+  ['没有云电脑', [{ error: { code: -32000, message: '没有云电脑' } }]],
   ['云端定时任务 remove 失败', [answer({ action: 'remove', status: false, ans: { error: ' ' } })]],
   ['云端定时任务删除失败: j', [{ id: 'other', errorCode: 500 }, answer({ action: 'remove', ans: { removed: false } })]],
 ])('fails with %s', async (message, frames) => {

@@ -5,7 +5,7 @@ import { type Fields, fieldsOf, isFields, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { FrameworkError } from '../../errors.ts';
 import type { CloudChatClient } from '../client/client.ts';
-import { buildCloudChatFrame, extractGatewayErrorMessage } from '../client/frames.ts';
+import { buildCloudChatFrame, gatewayErrorOf, isRpcError, replyLayers, rpcContentOf } from '../client/frames.ts';
 
 const QUERY_TIMEOUT_MS = 15_000;
 const MAX_ANSWER_DEPTH = 8;
@@ -47,7 +47,8 @@ export class CloudCronQuery {
     let stopListening = () => {};
     const answer = new Promise<Fields>((resolve, reject) => {
       stopListening = client.on('cloudMessage', (frame) => {
-        const outcome = taskIdOf(frame) === id ? readAnswer(frame, action) : undefined;
+        const isOwn = replyLayers(frame).some((layer) => layer.id === id || layer.taskId === id);
+        const outcome = isOwn ? readAnswer(frame, action) : undefined;
         if (typeof outcome === 'string') reject(new FrameworkError(outcome, 'CRON_QUERY_FAILED'));
         else if (outcome) resolve(outcome);
       });
@@ -70,17 +71,15 @@ export class CloudCronQuery {
   }
 }
 
-function taskIdOf({ id, msgDetail }: Fields): unknown {
-  return typeof id === 'string' || typeof msgDetail !== 'string' ? id : fieldsOf(parseJson(msgDetail)).id;
-}
-
 /** Returns the payload, the text of a failure, or undefined if the frame doesn't answer the action. */
 function readAnswer(frame: Fields, action: CronQueryAction): Fields | string | undefined {
-  const frameError = extractGatewayErrorMessage(frame);
+  const frameError = gatewayErrorOf(frame);
   if (frameError) return frameError;
+  const failure = `云端定时任务 ${action} 失败`;
   const payload = extractCronQueryPayloads(frame).find((each) => each.action === action);
-  if (!payload) return undefined;
-  return textOf(fieldsOf(payload.ans).error) ?? (payload.status === false ? `云端定时任务 ${action} 失败` : payload);
+  if (payload) return textOf(fieldsOf(payload.ans).error) ?? (payload.status === false ? failure : payload);
+  const rpcError = rpcContentOf(frame)?.error;
+  return isRpcError(rpcError) ? (textOf(rpcError.message) ?? failure) : undefined;
 }
 
 /** The cloud wraps an answer in varying layers, some of them as JSON text. */

@@ -4,7 +4,7 @@ import { type Fields, fieldsOf, firstText, idOf, isFields, itemsOf } from '#shar
 import {
   type AgentResponseFrame,
   cloudInboundTaskId,
-  extractGatewayErrorMessage,
+  gatewayErrorOf,
   hasRpcBody,
   isRpcError,
   rpcContentOf,
@@ -41,9 +41,7 @@ export class ReplyMapping {
     const conversationId = (sessionId && store.findBySessionId(sessionId)?.id) || named?.conversationId;
     const task = turns.of(conversationId);
 
-    const errorMessage =
-      extractGatewayErrorMessage(frame) ??
-      (content && !hasRpcBody(content) ? extractGatewayErrorMessage(content) : undefined);
+    const errorMessage = gatewayErrorOf(frame);
     if (errorMessage && task) return turns.fail(task, CLOUD_TASK_GATEWAY_FAILED_TEXT, { errorMessage });
 
     if (!content || !hasRpcBody(content)) {
