@@ -4,7 +4,7 @@ import { beforeAll, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { audit } from '../support/audit.ts';
 import { fakeProgram, page, programsDir, setUpJourney } from '../support/journey.ts';
-import { approve, startTask } from '../support/person.ts';
+import { approve, ask, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
 import {
   cloud,
@@ -44,6 +44,15 @@ test('a topic joins the workspace that the phone names', async () => {
   await desktopSays('已完成');
   const { conversations } = await page.evaluate(() => zarn.chat.listConversations());
   expect(conversations).toMatchObject([{ title: '在项目里做', workspaceId: id }]);
+});
+
+test('a question asked here finds the files that a phone turn has written', async () => {
+  const phone = await openPhone();
+  await startOnPhone(phone, '写文件 手机要的.md');
+  await approve(page);
+  await desktopSays('已完成');
+  await ask(page, '列出文件');
+  await page.getByTestId('chat-answer').filter({ hasText: '文件夹里有' }).filter({ hasText: '手机要的.md' }).waitFor();
 });
 
 test("the phone's cancellation of a desktop turn's card stops the turn", async () => {

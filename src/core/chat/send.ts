@@ -49,7 +49,10 @@ export function createSend(deps: SendDeps) {
     const interactionId = control.requestId;
     const mode = framework.id === 'cloud' ? 'cloud' : 'local';
 
-    const projectDir = await workspaces.resolveProjectDir(options.workspaceId, options.projectDir);
+    // A task of the phone may have a folder that is no workspace. Its files are there, so it keeps that folder here.
+    const projectDir =
+      (await workspaces.resolveProjectDir(options.workspaceId, options.projectDir)) ??
+      (await frameworks.resolveConversationProjectDir(conversationId));
     send.check();
 
     const sessionId = mode === 'cloud' ? frameworks.cloudSessionIdForConversation(conversationId) : undefined;
