@@ -75,14 +75,14 @@ test('a turn streams text, steps and references in all reply shapes, and is stor
 
   const reference = (url: string) => ({ card: { params: { title: '来源', link: { webLink: { url } } } } });
   const items = ['https://a.test/X', 'https://a.test/x', 'javascript:alert(1)'].map(reference);
-  const restated = (value: string) => artifact('t', [text(value)], { append: false });
+  const restated = (...values: string[]) => artifact('t', values.map(text), { append: false });
   cloud.send(
     artifact('t', [{ kind: 'reasoningText', reasoningText: '想' }]),
     wrapped(artifact('t', [step({ toolName: 'search', eventType: 'tool_call', arguments: { q: 1 } })]), sessionId),
     wrapped(
       wrapped(artifact('t', [step({ toolName: 'search', eventType: 'tool_result', success: false, result: '无' })])),
     ),
-    ...['甲', '甲乙', '甲乙', '丙'].map(restated),
+    ...[['甲'], ['甲', '乙'], ['甲乙'], ['丙']].map((values) => restated(...values)),
     artifact('t', [text('丁'), { kind: 'data', data: { reference: { items } } }]),
     { isFinal: true },
   );

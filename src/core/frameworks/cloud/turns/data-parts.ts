@@ -1,5 +1,5 @@
 import type { ReferenceItem } from '#shared/chat/chat';
-import { fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, firstText, itemsOf, textOf } from '#shared/lib/fields';
 import { limitDepth } from '#shared/lib/json';
 import { STEP_INFO_NAME, STEP_INFO_NAMESPACE } from '#shared/mirror/wire';
 import { isHttpUrl } from '../store/file-locality.ts';
@@ -16,6 +16,18 @@ export interface StepInfoCommand {
 /** The service may put a marker of its state before the answer, such as "[status:working]". */
 export function stripCloudStatusPrefix(text: string): string {
   return text.replace(/^\[status:\w+\] ?/, '');
+}
+
+/** A reply that restates a text may have it in several parts. Returns the parts with each text in one piece. */
+export function joinTextParts(parts: Fields[]): Fields[] {
+  const joined: Fields[] = [];
+  for (const part of parts) {
+    const field = part.kind === 'text' || part.kind === 'reasoningText' ? part.kind : undefined;
+    const first = field && joined.find(({ kind }) => kind === field);
+    if (first) first[field] = (firstText(first[field]) ?? '') + (firstText(part[field]) ?? '');
+    else joined.push({ ...part });
+  }
+  return joined;
 }
 
 export function extractReferenceItems(data: unknown): ReferenceItem[] {

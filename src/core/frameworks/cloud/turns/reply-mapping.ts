@@ -14,6 +14,7 @@ import {
   type StepInfoCommand,
   extractReferenceItems,
   extractStepInfoCommands,
+  joinTextParts,
   stepInfoToolOutput,
   stripCloudStatusPrefix,
 } from './data-parts.ts';
@@ -71,8 +72,9 @@ export class ReplyMapping {
       store.touch(conversationId);
       // The text of a repeated final update would be appended twice.
       const skipsText = task.finalized && result.final === true;
-      for (const part of itemsOf(result.artifact.parts))
-        this.#handlePart(task, part, result.append === true, skipsText);
+      const append = result.append === true;
+      const parts = itemsOf(result.artifact.parts);
+      for (const part of append ? parts : joinTextParts(parts)) this.#handlePart(task, part, append, skipsText);
       if (result.final === true || frame.isFinal === true) void turns.finalize(task);
     }
   }
