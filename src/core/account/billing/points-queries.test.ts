@@ -25,11 +25,11 @@ test('reads packages and premium membership from every supported response shape'
   const membership = { skuGroupName: '专业', skuGroupId: ' ' };
   const tamselPremiumPrivilege = { membership, aiPoints: { totalPoints: '9' } };
   const privileges = [{ privilegeDetail: 3 }, 4];
-  const reply = { code: '0', data: { code: 'success', privileges, tamselPremiumPrivilege } };
+  const reply = { code: '0', data: { code: 'success', privilegeList: null, privileges, tamselPremiumPrivilege } };
   expect(parseSkuInfoResponse(reply)).toEqual({
     points: 3,
     privilegeList: [{ privilegeDetail: 3 }],
-    tamselPremium: { membershipName: '专业' },
+    tamselPremium: { membershipName: '专业', totalPoints: 9 },
   });
   expect(parseSkuInfoResponse({ privilegeList: 'none', privileges: [{}] }).privilegeList).toEqual([]);
   expect(() => parseSkuInfoResponse({ code: '0', result: { code: 401, desc: '过期' } })).toThrow(
@@ -39,9 +39,9 @@ test('reads packages and premium membership from every supported response shape'
 
 test('reads a page of records', () => {
   const records = [{ change: -6, bizTitle: '任务', createTime: 5 }, 'broken'];
-  expect(parseOrderOperateResponse({ data: { records } })).toEqual({
+  expect(parseOrderOperateResponse({ data: { records, total: '35' } })).toEqual({
     records: [{ change: '-6', bizTitle: '任务' }],
-    total: 1,
+    total: 35,
     currentPage: 1,
     pageSize: 1,
   });

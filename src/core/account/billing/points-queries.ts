@@ -120,7 +120,7 @@ export function parseSkuInfoResponse(reply: Fields): SkuInfoResult {
   const { errorCode, code, errorMessage: text, desc, message } = record;
   failOnBusinessError('errorCode', [errorCode, code], [text, desc, message, '积分查询失败']);
 
-  const packages = record.privilegeList === undefined ? record.privileges : record.privilegeList;
+  const packages = record.privilegeList ?? record.privileges;
   const premium = record.tamselPremiumPrivilege;
   const { hasAvailableResource, occupyResource } = record;
   return {
@@ -138,7 +138,7 @@ function parseTamselPremiumPrivilege(premium: Fields): TamselPremiumInfo {
     hasEverPaidTamselMember: booleanIn(fieldsOf(membership).hasEverPaidTamselMember),
     membershipSkuGroupId: textOf(fieldsOf(membership).skuGroupId),
     membershipName: textOf(fieldsOf(membership).skuGroupName),
-    totalPoints: numberIn(fieldsOf(aiPoints).totalPoints),
+    totalPoints: parseNumber(fieldsOf(aiPoints).totalPoints),
     subscriptionSkuGroupName: textOf(fieldsOf(subscription).skuGroupName),
     subscriptionSkuName: textOf(fieldsOf(subscription).skuName),
     subscriptionExpireTime: textOf(fieldsOf(subscription).expireTime),
@@ -154,9 +154,9 @@ export function parseOrderOperateResponse(reply: Fields): OrderRecordsPage {
   const records = itemsOf(page.records).map(parseOrderRecord);
   return {
     records,
-    total: numberIn(page.total) ?? records.length,
-    currentPage: numberIn(page.currentPage) ?? 1,
-    pageSize: numberIn(page.pageSize) ?? records.length,
+    total: parseNumber(page.total) ?? records.length,
+    currentPage: parseNumber(page.currentPage) ?? 1,
+    pageSize: parseNumber(page.pageSize) ?? records.length,
   };
 }
 
@@ -217,10 +217,6 @@ function failOnBusinessError(label: string, codes: unknown[], texts: unknown[]):
 
 function booleanIn(value: unknown): boolean | undefined {
   return typeof value === 'boolean' ? value : undefined;
-}
-
-function numberIn(value: unknown): number | undefined {
-  return typeof value === 'number' && Number.isFinite(value) ? value : undefined;
 }
 
 function withoutUndefined<T extends object>(record: T): T {
