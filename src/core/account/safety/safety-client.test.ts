@@ -95,6 +95,7 @@ test.each<[FileToCheck['kind'], object, boolean]>([
   ['image', { result: [{}], ...rejected }, true],
   ['video', { resultCode: 1, ...rejected }, false],
   ['video', { resultCode: '0', result: [rejected] }, true],
+  ['video', { resultCode: null, ...rejected }, true],
   ['file', { result: [rejected] }, false],
   ['file', rejected, true],
 ])('for a file of kind %s, %j means rejected: %s', async (kind, data, isRejected) => {

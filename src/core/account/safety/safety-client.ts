@@ -170,7 +170,7 @@ export function riskLogContext({
 function extractFileSecurityResult(kind: RiskFileKind, data: Fields): string | undefined {
   const own = textOf(data.securityResult);
   if (kind === 'audio' || kind === 'file') return own;
-  const isUnfinished = kind === 'video' && data.resultCode !== undefined && String(data.resultCode) !== '0';
+  const isUnfinished = kind === 'video' && String(data.resultCode ?? '0') !== '0';
   if (isUnfinished) return undefined;
   const results = Array.isArray(data.result)
     ? data.result.flatMap((entry) => (isFields(entry) ? (textOf(entry.securityResult) ?? []) : []))
