@@ -1,4 +1,5 @@
 import { type HttpResponse, type Log, type NetworkRoutes, httpRequest } from '#core/base';
+import { idOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { maskSecretsInText } from '#shared/lib/secret-text';
 import type { AccountServices } from './services.ts';
@@ -92,10 +93,10 @@ export function parseObject(text: string): Record<string, unknown> | undefined {
 
 export function readTokens(response: Record<string, unknown>): IssuedTokens {
   const text = (name: string) => (typeof response[name] === 'string' ? response[name] : '');
-  const seconds = response.expires_in;
+  const seconds = Number(idOf(response.expires_in));
   return {
     accessToken: text('access_token'),
-    expiresIn: typeof seconds === 'number' && Number.isFinite(seconds) ? seconds : DEFAULT_LIFETIME_SECONDS,
+    expiresIn: Number.isFinite(seconds) ? seconds : DEFAULT_LIFETIME_SECONDS,
     scope: text('scope'),
     tokenType: text('token_type'),
     idToken: text('id_token'),

@@ -86,6 +86,7 @@ test.each([
     '{"error":"e","error_description":"why","sub_error":7}',
     { ok: false, error: 'e', errorDescription: 'why sub_error=7' },
   ],
+  ['{"access_token":"a","expires_in":"600"}', expect.objectContaining({ expiresIn: 600 })],
   ['{"access_token":"a","error":""}', expect.objectContaining({ ok: true, accessToken: 'a', expiresIn: 3600 })],
 ])('parses the refresh response %s', (body, expected) => {
   expect(parseRefreshTokenResponse(body)).toEqual(expected);
