@@ -41,6 +41,7 @@ test('removes what an interrupted download left, but not a running one or an ins
 
 test.each([
   ['https://x/a/', `attachment; filename*=UTF-8''%E6%9B%B4%E6%96%B0.exe`, '更新.exe'],
+  ['https://x/a/', `attachment; filename*=utf-8'zh-CN'%E6%9B%B4%E6%96%B0.exe`, '更新.exe'],
   ['https://x/a/', undefined, 'update.exe'],
   ['https://x/100%.exe', 'inline', '100%.exe'],
   ['https://x/y', 'attachment; filename="a:b?.exe"', 'a_b_.exe'],

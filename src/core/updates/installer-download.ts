@@ -134,7 +134,7 @@ function watchIdle(timeoutMs: number) {
 
 /** Derives a file name from the response that is valid on all platforms. */
 export function safeDownloadName(url: URL, disposition = ''): string {
-  const [, given] = /filename\*?\s*=\s*(?:UTF-8''|["']?)([^"';]+)/i.exec(disposition) ?? [];
+  const [, given] = /filename\*?\s*=\s*(?:UTF-8'[\w-]*'|["']?)([^"';]+)/i.exec(disposition) ?? [];
   const name = decode(given ?? (url.pathname.split('/').at(-1) || 'update.exe')).replaceAll(
     /[<>:"/\\|?*\u0000-\u001f]/g,
     '_',
