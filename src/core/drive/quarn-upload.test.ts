@@ -49,11 +49,33 @@ test('accepts a non-JSON response but rejects a late or oversized one', async ()
   server.close();
 });
 
+const account = { getUid: () => 'uid', getDeviceId: async () => 'device', invalidate: async () => {} };
+
+test('a rejected credential is replaced', async () => {
+  const server = createServer((request, response) => {
+    const { url, headers } = request.resume();
+    const origin = `http://${headers.host}`;
+    response.statusCode = url !== '/put' && headers.businesscredential !== 'new' ? 401 : 200;
+    response.end(JSON.stringify({ uploadUrl: `${origin}/put`, fileId: '1', fileUrl: `${origin}/1` }));
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  let credential = 'old';
+  const deps = {
+    account: { ...account, ensure: async () => credential, invalidate: async () => void (credential = 'new') },
+    routes: directRoutes,
+    uploadBase: () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    log: { info() {}, error() {}, writeAudit() {}, warn() {} },
+  };
+  expect(await uploadFileToQuarn(file, deps)).toMatchObject({ ok: true, fileId: '1' });
+  server.closeAllConnections();
+  server.close();
+});
+
 test('returns a readable error and retries once over another route', async () => {
   const said: string[] = [];
   const log = { info() {}, error() {}, writeAudit() {}, warn: (text: string) => void said.push(text) };
   const deps = {
-    account: { ensure: async () => 'credential', getUid: () => 'uid', getDeviceId: async () => 'device' },
+    account: { ...account, ensure: async () => 'credential' },
     routes: { ...directRoutes, requestWithProxyFallback: <T>(_: string, run: () => Promise<T>) => run().catch(run) },
     uploadBase: () => 'http://127.0.0.1:1/quarn',
     log,

@@ -2,14 +2,14 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { type MarketAccount, buildMarketHeaders, callWithMarketAuth } from '#core/account';
+import { type CredentialLocker, type MarketAccount, buildMarketHeaders, callWithMarketAuth } from '#core/account';
 import { type Log, type NetworkRoutes, formatError } from '#core/base';
 import type { CloudUploadResult } from '#shared/files/files';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { type AgentOptions, type UploadResponse, jsonRequest, streamPut } from './upload-requests.ts';
 
 export interface QuarnUploadDeps {
-  account: MarketAccount;
+  account: MarketAccount & Pick<CredentialLocker, 'invalidate'>;
   routes: NetworkRoutes;
   /** Returns the current base URL of the upload service. */
   uploadBase(): string;
@@ -53,13 +53,19 @@ async function upload(localPath: string, deps: QuarnUploadDeps, options: UrlExpi
   const { sha256Hex, size } = await hashFile(localPath, MAX_UPLOAD_BYTES).catch((error: NodeJS.ErrnoException) => {
     throw error.code ? new Error('无法读取该文件', { cause: error }) : error;
   });
-  const headers = await callWithMarketAuth(deps.account, async (auth) => buildMarketHeaders(auth));
+  const authorize = () => callWithMarketAuth(deps.account, async (auth) => buildMarketHeaders(auth));
+  let headers = await authorize();
   const base = deps.uploadBase().replace(/\/+$/, '');
 
   const callService = async (step: string, body: object) => {
     const url = `${base}/${step}`;
     const post = (agent: AgentOptions) => jsonRequest(url, 'POST', body, headers, agent, deadline);
-    const response = await withUploadFallbacks(post, url, deps);
+    let response = await withUploadFallbacks(post, url, deps);
+    if (response.status === 401) {
+      await deps.account.invalidate();
+      headers = await authorize();
+      response = await withUploadFallbacks(post, url, deps);
+    }
     requireSuccess(step, response, deps.log);
     return Object(response.data) as Record<string, unknown>;
   };
