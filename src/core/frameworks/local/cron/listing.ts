@@ -34,11 +34,11 @@ export function applyCronFireTimestamps(
 
 /** Whether the row is a session that a task left empty, because its runs are shown in another conversation. */
 export function isOrphanCronSourceRow(
-  { session_id: id, last_user_message_at: askedAt = 0 }: AgentSessionRow,
+  { session_id: id, last_user_message_at: askedAt }: AgentSessionRow,
   jobs: readonly GatewayCronJobRow[],
   sidebarSessions: SidebarSessions,
 ): boolean {
-  if (askedAt > 0) return false;
+  if (toMillis(askedAt)) return false;
   const job = jobs.find((each) => textOf(each.session_id) === id || textOf(each.last_session_id) === id);
   const canonical = job && sidebarSessions.get(job.id.trim());
   return !!canonical && canonical !== id;

@@ -18,11 +18,11 @@ const STRING_FIELDS = [
   'last_expert_id',
   'team_name',
 ] as const;
-const NUMBER_FIELDS = ['created_at', 'updated_at', 'last_message_at', 'last_user_message_at'] as const;
+const TIME_FIELDS = ['created_at', 'updated_at', 'last_message_at', 'last_user_message_at'] as const;
 
 /** The agent's metadata for a session (a conversation), from its list or from disk. */
 export type AgentSessionRow = { session_id: string } & { [K in (typeof STRING_FIELDS)[number]]?: string } & {
-  [K in (typeof NUMBER_FIELDS)[number]]?: number;
+  [K in (typeof TIME_FIELDS)[number]]?: number | string;
 };
 
 const PREVIEW_LENGTH = 100;
@@ -38,13 +38,13 @@ export function rowFromMetadata(fallbackId: string, metadata: Record<string, unk
   if (!id || isInternalDovrinSessionId(id)) return undefined;
   const known = [
     ...STRING_FIELDS.filter((field) => typeof metadata[field] === 'string'),
-    ...NUMBER_FIELDS.filter((field) => Number.isFinite(metadata[field])),
+    ...TIME_FIELDS.filter((field) => toMillis(metadata[field]) !== undefined),
   ];
   return { session_id: id, ...Object.fromEntries(known.map((field) => [field, metadata[field]])) };
 }
 
 export function mapSessionRow(row: AgentSessionRow): Conversation {
-  const title = restoreVisibleUserText(row.title ?? row.label ?? '').trim();
+  const title = restoreVisibleUserText(row.title || row.label || '').trim();
   const lastText = restoreVisibleUserText(row.last_message_text ?? '').trim();
   const createdAt = toMillis(row.created_at) ?? 0;
   const changes = [row.last_message_at, row.last_user_message_at, row.updated_at].map((time) => toMillis(time) ?? 0);

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { openCronSessionBindings } from '#core/cron';
 import { startAgentFixture, type AgentFixture } from '../testing/agent-fixture.ts';
 import { fetchAllSessionListRows } from './sessions-list.ts';
-import { mapSessionRow, type AgentSessionRow } from './sessions-rows.ts';
+import { mapSessionRow, rowFromMetadata, type AgentSessionRow } from './sessions-rows.ts';
 import { LocalSessions, type LocalSessionsDeps } from './sessions.ts';
 
 let agent: AgentFixture;
@@ -155,9 +155,10 @@ describe('a session row', () => {
       { created_at: 20, updated_at: 10 },
       { createdAt: 20_000, updatedAt: 20_000 },
     ],
+    ['a written date', { created_at: '2026-01-01T00:00:00Z' }, { createdAt: Date.UTC(2026, 0) }],
     ['a former team without an expert', { expert_type: 'team' }, { wasTeam: true }],
     ['a single expert', { expert_id: 'e', expert_type: 'x' }, { expertId: 'e', expertType: 'agent' }],
   ])('shows %s', (_case, row, expected) => {
-    expect(mapSessionRow({ session_id: 's', ...row })).toMatchObject(expected);
+    expect(mapSessionRow(rowFromMetadata('s', row)!)).toMatchObject(expected);
   });
 });
