@@ -57,6 +57,8 @@ export class ScheduledRuns {
   readonly #live = new Map<string, LiveRun>();
   /** The files that each unfinished run has delivered, for its report. */
   readonly #files = new Recent<Promise<CheckedFile[]>[]>();
+  /** The contents of the ends that were handled, by run id. */
+  readonly #ended = new Recent<string>();
   /** Processes pushes in arrival order. */
   readonly #pushQueue = new SerialQueue();
 
@@ -121,6 +123,10 @@ export class ScheduledRuns {
     if (signal.aborted) return;
     const { runId, startedAt } = await this.#identify(push);
     if (signal.aborted) return;
+    // A run may be pushed again for each conversation that receives its result.
+    const ended = this.#ended.get(runId);
+    if (ended !== undefined && (push.isPlaceholder || (isEnd && ended === content))) return;
+    if (isEnd) this.#ended.set(runId, content);
     const sessionId = push.sessionId ?? this.#live.get(runId)?.conversationId;
     // The run failed before it had a conversation, so it only appears in the run list.
     if (!sessionId || isInternalDovrinSessionId(sessionId)) return onChange();

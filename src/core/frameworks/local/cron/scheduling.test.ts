@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type CronJobPatch, type GatewayCronJobRow, openCronSessionBindings } from '#core/cron';
 import type { ChatMessage } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
@@ -180,6 +180,19 @@ test('a run fails even if the gateway gives neither a reason nor the conversatio
   await ended().toBe(1);
   expect(events).toContainEqual({ type: 'error', conversationId: 's1', runId: 'r1', error: '执行未正常结束' });
   expect(scheduling.facet.openTurns()).toEqual([]);
+});
+
+test('a run that is pushed twice is shown and reported once', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  const report = vi.spyOn(deps.reports, 'reportGatewayCronToCloud');
+  push(id, 'r1', 'begins');
+  push(id, 'r1', 'success', '好');
+  push(id, 'r1', 'begins');
+  push(id, 'r1', 'success', '好');
+  push(id, 'r2', 'success', '好');
+  await ended().toBe(2);
+  expect(scheduling.facet.openTurns()).toEqual([]);
+  await expect.poll(() => report.mock.calls.map(([run]) => run.runId)).toEqual(['r1', 'r2']);
 });
 
 test('a run whose start and id were not pushed is found in the list of runs', async () => {
