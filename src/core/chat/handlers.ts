@@ -48,9 +48,10 @@ export function createChatHandlers(deps: SendDeps): Omit<AreaHandlers<'chat'>, S
       chatOf(conversationId).getMessages(conversationId, limit, { teamTimeline: view?.teamTimeline, strict: true }),
     getHistoryPage: (conversationId, { cursor, limit, teamTimeline }) =>
       chatOf(conversationId).getHistoryPage(conversationId, { cursor, limit, teamTimeline, strict: true }),
-    async createConversation(title, workspaceId, devuMode, expertId) {
+    async createConversation(title, workspaceId, devuMode, expertId, expertType) {
       const projectDir = await workspaces.resolveProjectDir(workspaceId);
-      return frameworks.active().chat.createConversation({ title, workspaceId, projectDir, devuMode, expertId });
+      const expert = { expertId, expertType };
+      return frameworks.active().chat.createConversation({ title, workspaceId, projectDir, devuMode, ...expert });
     },
     renameConversation: (conversationId, title) => chatOf(conversationId).renameConversation(conversationId, title),
     deleteConversation: (conversationId) => chatOf(conversationId).deleteConversation(conversationId),

@@ -15,6 +15,7 @@ import type { FrameworkEvent, WorkspaceDiffWatch } from '#shared/chat/events';
 import type { PermissionProfile } from '#shared/chat/permission';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import type { CronRun, CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
+import type { ExpertType } from '#shared/skills/experts';
 
 /** Receives a framework's events, so the framework doesn't depend on its listeners. */
 export interface FrameworkEventSink {
@@ -34,6 +35,7 @@ export interface NewConversation {
   projectDir?: string;
   devuMode: DevuMode;
   expertId?: string;
+  expertType?: ExpertType;
 }
 
 export interface WorkspaceDiffRequest {

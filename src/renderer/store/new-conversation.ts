@@ -48,7 +48,7 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
     const title = initialTaskTitle(text);
     let created: Conversation;
     try {
-      created = await zarn.chat.createConversation(title, workspaceId, devuMode, expertId);
+      created = await zarn.chat.createConversation(title, workspaceId, devuMode, expertId, expertType);
       signal.throwIfAborted();
     } catch (error) {
       removeOwnFolder(context, ownFolder);

@@ -21,6 +21,7 @@ import type {
   ChatSearchWarmResult,
 } from '../chat/search.ts';
 import type { TopicSyncPush } from '../chat/topic-sync.ts';
+import type { ExpertType } from '../skills/experts.ts';
 import { operation, push } from './define.ts';
 import type { FolderOwner } from './files.ts';
 
@@ -43,6 +44,7 @@ export const chat = {
         workspaceId: string | undefined,
         devuMode: DevuMode,
         expertId?: string,
+        expertType?: ExpertType,
       ) => Promise<Conversation>
     >(),
   renameConversation: operation<(conversationId: string, title: string, workspaceId?: string) => Promise<void>>(),

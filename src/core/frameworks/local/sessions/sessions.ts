@@ -90,11 +90,12 @@ export class LocalSessions {
   }
 
   async create(
-    { title = DEFAULT_TITLE, workspaceId, devuMode, expertId }: NewConversation,
+    { title = DEFAULT_TITLE, workspaceId, devuMode, expertId, expertType }: NewConversation,
     cronId?: string,
   ): Promise<Conversation> {
     const id = await this.#createDesktopSession(title, devuMode, expertId, cronId);
     this.#devuModes.set(id, devuMode);
+    if (expertId) this.#loadedExperts.set(id, { type: expertType });
     if (workspaceId) await this.bindWorkspace(id, workspaceId);
     const now = Date.now();
     return {

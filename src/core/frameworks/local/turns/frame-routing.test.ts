@@ -109,6 +109,12 @@ test('a team takes the next turn even if the agent has not saved it in the sessi
   expect((await start('r2')).params).toMatchObject({ mode: 'agent' });
 });
 
+test('a task that is created with a team runs its first turn as one, even if the agent saves the session later', async () => {
+  agent.responses['session.create'] = { session_id: 'c1' };
+  await framework.chat.createConversation({ devuMode: 'devu', expertId: 'e1', expertType: 'team' });
+  expect((await start('r1')).params).toMatchObject({ mode: 'team' });
+});
+
 describe('a frame under another request id', () => {
   test.each<[string, Fields]>([
     ['frame', { session_id: 'c1', body: { event_type: 'chat.ask_user_question', delta: question() } }],
@@ -203,6 +209,22 @@ test('an expert that joins an ordinary turn stays out of its answer', async () =
   event('r1', 'chat.delta', { text: '回答' });
   await arrived();
   expect(events).toMatchObject([{ type: 'delta', text: '回答' }]);
+});
+
+test('results without an id end the latest call of their tool', async () => {
+  await start();
+  const call = (name: string, tool_call_id?: string) => event('r1', 'chat.tool_call', { name, tool_call_id });
+  const result = (tool_name: string) => event('r1', 'chat.tool_result', { tool_name, result: '好' });
+  call('read', 'a');
+  call('write');
+  result('read');
+  result('write');
+  call('write');
+  result('write');
+  await arrived();
+  const ids = events.map((each) => (each.type === 'tool' ? each.toolCallId : each.type));
+  expect(ids).toEqual(['a', ids[1], 'a', ids[1], ids[4], ids[4]]);
+  expect(new Set(ids).size).toBe(3);
 });
 
 test.each<[string, Fields[], Fields]>([
