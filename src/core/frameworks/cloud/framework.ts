@@ -12,6 +12,7 @@ import { CloudConnectionError } from './client/connect.ts';
 import { buildCloudChatFrame } from './client/frames.ts';
 import type { CloudFileModerator } from './files/moderated-download.ts';
 import type { CloudStore } from './store/cloud-store.ts';
+import { withTimesInOrder } from './store/synced-turns.ts';
 import { isMainTopic, newCloudSessionId } from './store/topic-rows.ts';
 import { CloudActiveTask } from './turns/active-task.ts';
 import { ReplyMapping } from './turns/reply-mapping.ts';
@@ -224,7 +225,7 @@ export class CloudFramework implements AgentFramework {
     } catch {
       // The stored messages are shown, and the next read tries again.
     }
-    const messages = this.#options.store.getMessages(conversationId);
+    const messages = withTimesInOrder(this.#options.store.getMessages(conversationId));
     // A window that opens during the answer has missed its beginning.
     const answer = this.#turns.of(conversationId)?.answerSoFar();
     const isStored = messages.some(

@@ -3,11 +3,13 @@ import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { SyncInteractionRow } from '#core/reports';
 import type { ChatBlock } from '#shared/chat/chat';
+import { sortMessagesKeepingRunPairs } from '#shared/chat/message-order';
 import { messagePlainText } from '#shared/chat/turn-deletion';
 import { temporaryFolder } from '../testing/scripted-cloud.ts';
 import { CloudStore, type CloudStoreDeps } from './cloud-store.ts';
 import { parseInteractionTs } from './interaction-time.ts';
 import { CLOUD_STORE_FILE } from './store-file.ts';
+import { withTimesInOrder } from './synced-turns.ts';
 
 async function setUp(deps?: CloudStoreDeps) {
   const root = await temporaryFolder();
@@ -138,6 +140,20 @@ test("the cloud's copy of a turn from this computer is not shown beside it", asy
   store.applySyncedInteraction(topic, turn(1));
   store.appendAssistantMessage(id, '答1', [], [], [], syncId(1), 't:assistant');
   expect(store.getMessages(id)).toMatchObject([{ id: 't:user' }, { id: 't:assistant', seq: 1 }]);
+});
+
+test('turns are in the order of the cloud, even if the clocks of the devices differ', async () => {
+  const { store, id, topic, texts } = await setUp();
+  store.appendUserMessage(id, '电脑', [], { syncInteractionId: syncId(9), messageId: 't:user' });
+  store.appendAssistantMessage(id, '答1', [], [], [], syncId(9), 't:assistant');
+  store.applySyncedInteraction(topic, turn(2));
+  const own = { ...turn(1), sync_interaction_id: syncId(9) };
+  store.applyQueryConversations(topic, [turn(2), own], [], { replace: true });
+  const order = ['电脑', '答1', '问2', '答2'];
+  expect(texts()).toEqual(order);
+  // The window sorts by time.
+  const shown = sortMessagesKeepingRunPairs(withTimesInOrder(store.getMessages(id)));
+  expect(shown.map(messagePlainText)).toEqual(order);
 });
 
 test('a turn that was cut short by the end of the core counts as unfinished until the cloud has its end', async () => {

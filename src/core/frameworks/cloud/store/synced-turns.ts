@@ -86,7 +86,9 @@ export function mergeSyncedTurn(list: readonly ChatMessage[], turn: SyncedTurn):
     if (isSecondOfTurn) return false;
     return other.seq !== undefined && row.seq !== undefined ? other.seq > row.seq : other.createdAt > createdAt;
   };
-  const place = stored[0] ? list.indexOf(stored[0]) : others.findIndex(isLater);
+  // Without its number, a turn of this computer was placed by the time of a clock that may be wrong.
+  const isPlaced = stored[0] && (stored[0].seq !== undefined || row.seq === undefined);
+  const place = isPlaced ? list.indexOf(stored[0]!) : others.findIndex(isLater);
   return others.toSpliced(place < 0 ? others.length : place, 0, ...merged);
 }
 
@@ -178,6 +180,22 @@ function mergeFiles(storedBlocks: ChatBlock[], incoming: FileBlock[]): FileBlock
     else if (isOutdated) files[index] = file;
   }
   return files;
+}
+
+/**
+ * Turns asked on devices whose clocks differ may have times that contradict the order of the list. Such a turn is moved
+ * behind the question before it, because the window sorts by time.
+ */
+export function withTimesInOrder(list: readonly ChatMessage[]): ChatMessage[] {
+  let latest = -Infinity;
+  let shift = 0;
+  return list.map((message) => {
+    if (message.role === 'user') {
+      shift = Math.max(0, latest + 1 - message.createdAt);
+      latest = message.createdAt + shift;
+    }
+    return shift > 0 ? { ...message, createdAt: message.createdAt + shift } : message;
+  });
 }
 
 /** After a full reload: keeps the turns that the cloud returned, and newer ones that it hasn't recorded yet. */
