@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { rm } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
 import type { AddressInfo, Server } from 'node:net';
+import { delay } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
 
 export function sendJson(response: ServerResponse, status: number, body: object): void {
@@ -20,8 +21,11 @@ export function portOf(server: Server): number {
   return (server.address() as AddressInfo).port;
 }
 
+const PIPE_WAITS_MS = [50, 100, 200, 400, 800, 1600];
+
 /** Listens on the pipe, or else on a loopback port, by default a free one. */
 export async function listen(server: Server, pipePath?: string, port = 0): Promise<void> {
+  if (pipePath?.startsWith('\\\\.\\pipe\\')) return listenOnNamedPipe(server, pipePath);
   const start = () => once(pipePath ? server.listen(pipePath) : server.listen(port, '127.0.0.1'), 'listening');
   try {
     await start();
@@ -31,4 +35,18 @@ export async function listen(server: Server, pipePath?: string, port = 0): Promi
     await rm(pipePath);
     await start();
   }
+}
+
+/** Windows frees the name of a closed pipe only when its last client has closed its end as well. */
+async function listenOnNamedPipe(server: Server, pipePath: string): Promise<void> {
+  for (const waitMs of PIPE_WAITS_MS) {
+    try {
+      await once(server.listen(pipePath), 'listening');
+      return;
+    } catch (error) {
+      if (errorCode(error) !== 'EADDRINUSE') throw error;
+      await delay(waitMs);
+    }
+  }
+  await once(server.listen(pipePath), 'listening');
 }
