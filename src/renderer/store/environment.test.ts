@@ -4,6 +4,7 @@ import { CLOUD_MAIN_TOPIC_ID } from '#shared/chat/conversation-ids';
 import type { CronTask } from '#shared/cron/cron';
 import { buildSidebarGroups } from './sidebar-groups.ts';
 import { openTask, openWindow } from './testing/open-window.ts';
+import { ScriptedCore } from './testing/scripted-core.ts';
 
 async function openWithCloud() {
   const window = await openTask();
@@ -61,6 +62,14 @@ it('tells the other devices only about a permission change that was made here', 
   state().setPermissionProfile('full_access', id);
   state().setPermissionProfile('default', id);
   expect(core.topicProfiles).toEqual(['default']);
+});
+
+it('takes over the permissions that were chosen on the phone while the window was closed', async () => {
+  const core = new ScriptedCore();
+  const { id } = core.addConversation('手机的任务');
+  core.permissionLimits[id] = 'full_access';
+  const { state } = await openWindow(core);
+  expect(state().conversations).toMatchObject([{ id, permissionProfile: 'full_access' }]);
 });
 
 it('reports a failed switch and still opens the conversation', async () => {

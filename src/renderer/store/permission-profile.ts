@@ -1,4 +1,4 @@
-import { DEFAULT_SESSION_PERMISSION, type PermissionProfile, strictestProfile } from '#shared/chat/permission';
+import { DEFAULT_SESSION_PERMISSION, type PermissionProfile } from '#shared/chat/permission';
 import type { StoreContext } from './context.ts';
 
 export interface PermissionProfileSlice {
@@ -6,7 +6,10 @@ export interface PermissionProfileSlice {
   permissionProfile: PermissionProfile;
   /** `fromRemote` marks a change made on the phone, which is not sent back to it. */
   setPermissionProfile(profile: PermissionProfile, conversationId?: string, options?: { fromRemote?: boolean }): void;
-  /** Takes back access that the user withdrew just before the browser crashed. Runs once per user; never rejects. */
+  /**
+   * Takes over the last choices from the core. The page misses those made on the phone while it is closed, and loses its
+   * own if the browser crashes. Runs once per user; never rejects.
+   */
   restorePermissionProfiles(): Promise<void>;
 }
 
@@ -18,10 +21,9 @@ export function createPermissionProfileSlice(context: StoreContext): PermissionP
     // The core enforces the limits anyway, so a failure affects only what is shown.
     const limits = await zarn.permissions.listLimits().catch(() => ({}));
     if (signal.aborted) return;
-    for (const [conversationId, limit] of Object.entries(limits)) {
-      const shown = bindings().of(conversationId).permissionProfile;
-      if (shown && strictestProfile([shown, limit]) !== shown)
-        bindConversation(conversationId, { permissionProfile: limit });
+    for (const [conversationId, permissionProfile] of Object.entries(limits)) {
+      const { permissionProfile: shown = DEFAULT_SESSION_PERMISSION } = bindings().of(conversationId);
+      if (permissionProfile !== shown) bindConversation(conversationId, { permissionProfile });
     }
   });
 

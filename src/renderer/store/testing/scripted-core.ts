@@ -2,6 +2,7 @@ import type { FrameworkId, ModelOption } from '#shared/agent/runtime';
 import { IPC } from '#shared/bridge/contract';
 import type { ChatMessage, ChatSendOptions, Conversation, Environment } from '#shared/chat/chat';
 import { type ChatStreamEvent, isTerminalEvent } from '#shared/chat/events';
+import type { PermissionProfile } from '#shared/chat/permission';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
 import type { CronTask } from '#shared/cron/cron';
@@ -89,6 +90,7 @@ export class ScriptedCore {
   readEnvironments: Environment[] = ['本地'];
   activeFramework: FrameworkId = 'rezuvevoviz';
   readonly topicProfiles: string[] = [];
+  readonly permissionLimits: Record<string, PermissionProfile> = {};
   readonly cronTasks: CronTask[] = [];
 
   /** Hooks that let a test delay a call, fail it, or emit events before it resolves. */
@@ -185,7 +187,7 @@ export class ScriptedCore {
       },
     },
     log: { write: () => {} },
-    permissions: { listLimits: () => ({}), setLimit: () => {} },
+    permissions: { listLimits: () => this.permissionLimits, setLimit: () => {} },
     experts: {
       list: () => this.experts,
       load: async (_id, expertId) => {
