@@ -1,8 +1,10 @@
+import { randomUUID } from 'node:crypto';
 import { RUNTIME_LEADER_MEMBER_IDS } from '#shared/skills/experts';
 import type { FrameworkEventSink } from '../../contract.ts';
 import { mapTeamPayloadToEvent } from '../experts/team.ts';
 import { extractHistoryFileBlocks } from '../history/history-blocks.ts';
 import type { E2aResponseFrame } from '../link/frames.ts';
+import { Recent } from '../link/recent.ts';
 import type { LocalReports } from '../reports/local-reports.ts';
 import type { FileModerator } from './file-moderator.ts';
 import { streamContent } from './stream-content.ts';
@@ -24,6 +26,8 @@ export interface ContentDeps {
 /** Emits the visible content of the agent's frames. */
 export class ContentEmitter {
   readonly #deps: ContentDeps;
+  /** The tool calls of each run, by id: the tool's name until there is a result. */
+  readonly #calls = new Recent<Map<string, string | undefined>>();
 
   constructor(deps: ContentDeps) {
     this.#deps = deps;
@@ -50,7 +54,8 @@ export class ContentEmitter {
   /** Emits text and tool calls. A team member's are not part of the leader's answer. */
   emitStreamed(to: Audience, frame: E2aResponseFrame, onContent?: (content: TurnContent) => void): void {
     const member = teamMemberTag(frame);
-    for (const content of streamContent(frame)) {
+    for (const streamed of streamContent(frame)) {
+      const content = this.#withCallId(to.runId, streamed);
       if (!member || content.type === 'tool') onContent?.(content);
       if (content.type === 'tool') this.#deps.reports.noteTool(to, content);
       if (!member) this.emit(to, content, frame.sequence);
@@ -61,6 +66,20 @@ export class ContentEmitter {
         this.#deps.sink.onEvent({ type: 'team', event: { kind: 'member-tool', ...origin, ...call } });
       }
     }
+  }
+
+  /** The agent need not name its calls. A result without an id belongs to the latest open call of its tool. */
+  #withCallId(runId: string, content: TurnContent): TurnContent {
+    if (content.type !== 'tool') return content;
+    const { toolName, toolCallId } = content;
+    const calls = this.#calls.get(runId) ?? new Map<string, string | undefined>();
+    this.#calls.set(runId, calls);
+    const isStart = content.phase === 'start';
+    const isNamed = toolCallId !== toolName;
+    const latest = isStart ? undefined : [...calls].findLast(([, name]) => name === toolName)?.[0];
+    const id = calls.has(toolCallId) ? toolCallId : (latest ?? (isStart && !isNamed ? randomUUID() : toolCallId));
+    calls.set(id, isStart ? toolName : undefined);
+    return { ...content, toolCallId: id };
   }
 
   /** Emits the files after moderation, which may finish after the turn has ended. */
