@@ -102,8 +102,8 @@ test.each<[FileToCheck['kind'], object, boolean]>([
   responseBody = JSON.stringify({ retCode: '0', data });
   const file = { kind, name: `${'长'.repeat(200)}.x`, url: 'https://files/1', source: 'user' };
   expect((await client.moderateFile(file, call)).rejected).toBe(isRejected);
-  expect(JSON.stringify(received[0]!.body)).toContain('https://files/1');
-  expect(/长+/.exec(JSON.stringify(received[0]!.body))![0]).toHaveLength(kind === 'file' ? 64 : 128);
+  expect(JSON.stringify(received.at(-1)!.body)).toContain('https://files/1');
+  expect(/长+/.exec(JSON.stringify(received.at(-1)!.body))![0]).toHaveLength(kind === 'file' ? 64 : 128);
 });
 
 test('detects the file kind and audio encoding', async () => {
