@@ -65,6 +65,15 @@ test('lets a turn run when the start report fails, and still reports its end', a
   expect(reported()).toEqual(['FAILED i1']);
 });
 
+test('a turn that fails for want of points updates the balance', async () => {
+  await billing.startInteraction('c', '总结', { interactionId: 'i1' });
+  await billing.refresh();
+  expect(billing.getSnapshot().points).toBe(100);
+  fixture.cloud.control.points = 0;
+  await billing.endInteraction('c', 'FAILED', 'i1');
+  await vi.waitFor(() => expect(billing.getSnapshot().points).toBe(0));
+});
+
 test('a turn does not wait long for a credential that the cloud is slow to issue', async () => {
   vi.spyOn(account.locker, 'ensure').mockReturnValue(new Promise(() => {}));
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

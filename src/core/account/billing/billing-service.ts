@@ -186,6 +186,9 @@ export class BillingService extends PointsAccount implements UserArea {
         const syncInteractionId = alias ?? this.#findSyncId(conversationId, interactionId);
         const cost = { conversationId, interactionId, ...(syncInteractionId && { syncInteractionId }), consumedPoints };
         if (!user.scope.signal.aborted) this.emitExternalRoundCost({ ...cost, at: Date.now() });
+      } else if (!user.scope.signal.aborted) {
+        // A failed turn has consumed points too, perhaps the last ones.
+        void this.refresh();
       }
       audit('success', { details: { status } });
     } catch (error) {
