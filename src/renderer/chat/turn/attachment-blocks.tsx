@@ -52,7 +52,10 @@ export function TurnReferences({ turn, run }: AttachmentBlocksProps) {
   if (references.length === 0) return null;
   return (
     <details className={styles.references} data-testid="chat-references">
-      <summary>{`参考来源（${references.length}）`}</summary>
+      <summary>
+        {`参考来源（${references.length}）`}
+        <ChevronRight />
+      </summary>
       <ol>
         {references.map(({ url, title, source }) => (
           <li key={url}>

@@ -45,8 +45,7 @@ export function TurnHeadline({
       onClick={onToggle}
     >
       {isActive && (hasPendingHitlConfirmation(run) ? <Hand /> : <Spinner />)}
-      <span>{text}</span>
-      {stepCount > 0 && <span>· {stepCount} 步</span>}
+      <span>{stepCount > 0 ? `${text} · ${stepCount} 步` : text}</span>
       {isProcessOpen !== undefined && <ChevronRight className={styles.chevron} />}
     </button>
   );

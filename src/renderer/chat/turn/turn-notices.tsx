@@ -1,4 +1,4 @@
-import { CircleAlert, ShieldAlert } from 'lucide-react';
+import { ChevronRight, CircleAlert, ShieldAlert } from 'lucide-react';
 import { type MouseEvent, use } from 'react';
 import { MEMBERSHIP_REQUIRED_MESSAGE } from '#shared/account/billing';
 import { UNKNOWN_FAILURE_TEXT } from '#shared/chat/answer-parts';
@@ -56,7 +56,10 @@ export function ChatErrorNotice({ error, details = error, variant = 'error', act
         {nextStep && <p className={styles.hint}>{nextStep}</p>}
         {details && !friendly.includes(details) && (
           <details>
-            <summary>详情</summary>
+            <summary>
+              详情
+              <ChevronRight />
+            </summary>
             <pre>{details}</pre>
           </details>
         )}

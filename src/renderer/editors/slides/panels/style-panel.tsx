@@ -9,6 +9,7 @@ import { type BoxFormat, boxFormatOf, uniformContent } from '../text/rich-text.t
 import { useEditor, useEditorState } from '../view/context.ts';
 import { AlignButtons, Buttons, ColorField, FillField, FontField, Note, NumberField } from './fields.tsx';
 import { PicturePanel } from './picture-panel.tsx';
+import styles from './panels.module.css';
 
 const SYMBOLS = '• · ★ ☆ ● ○ ■ □ ▲ ◆ ✓ ✗ → ← ↑ ↓ ± × ÷ ≈ ≠ ≤ ≥ ∞ ° ℃ ‰ ¥ € © ® ™ ① ② ③ ④ ⑤ α β π'.split(' ');
 const EMPHASES = [
@@ -146,12 +147,12 @@ export function SymbolPanel({ selection: [box] }: { selection: EditorElement[] }
     } else editor.updateSlideEditorElementTextAt(editor.state.slideIndex, box!.id, elementText(box!) + symbol);
   }
   return (
-    <Buttons>
+    <div className={styles.symbols}>
       {SYMBOLS.map((symbol) => (
         <Button key={symbol} small onMouseDown={(event) => event.preventDefault()} onClick={() => insert(symbol)}>
           {symbol}
         </Button>
       ))}
-    </Buttons>
+    </div>
   );
 }
