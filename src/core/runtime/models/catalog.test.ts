@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -63,6 +63,11 @@ test.each([
   const catalogs = await open();
   expect(catalogs.getModelCatalog()).toEqual(expected);
   expect(modelName).toBe(expected.defaultModel);
+});
+
+test('a file that cannot be read does not keep the user from signing in', async () => {
+  await mkdir(file);
+  expect((await open()).getModelCatalog()).toEqual(BUILTIN);
 });
 
 test("another user's custom service keeps its model, because it doesn't know the automatic one", async () => {

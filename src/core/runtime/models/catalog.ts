@@ -53,7 +53,10 @@ export class ModelCatalogs implements UserArea {
 
   async enter(user: UserScope): Promise<void> {
     const file = join(user.root, 'models.json');
-    const stored = (await readJsonFile(file, parseCatalog)) ?? BUILTIN_CATALOG;
+    const saved = await readJsonFile(file, parseCatalog).catch((error: unknown) =>
+      this.#deps.log.warn(`读取 models 配置失败（${file}）: ${formatError(error)}`),
+    );
+    const stored = saved ?? BUILTIN_CATALOG;
     // All users of this computer share a custom service, which another user may have set up. It has no automatic model.
     const usable = this.#deps.settings.getCustomModel() ?? DEFAULT_MODEL_NAME;
     const lacksUsable = stored.defaultModel === DEFAULT_MODEL_NAME && usable !== DEFAULT_MODEL_NAME;

@@ -106,7 +106,10 @@ test('ignores invalid values in a legacy file', async () => {
   expect((await open()).getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'm', customHeaders: '' });
 });
 
-test('defaults to the gateway of the current zone, also when the file is corrupt', async () => {
+test('defaults to the gateway of the current zone, also when the file is corrupt or unreadable', async () => {
+  await mkdir(file);
+  expect((await open()).getModelProxyConfig().apiBase).toBe(GATEWAY);
+  await rm(file, { recursive: true });
   await writeFile(file, '{"apiBase":');
   const settings = await open();
   expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'Auto-Model' });

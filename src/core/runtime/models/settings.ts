@@ -64,13 +64,16 @@ export class ModelProxySettings {
   }
 
   async load(): Promise<void> {
-    const { secrets } = this.#deps;
+    const { secrets, log } = this.#deps;
     let hasProxyKey = false;
     const parse = (value: unknown) => {
       hasProxyKey = isFields(value) && 'proxyKey' in value;
       return parseStored(value);
     };
-    const file = (await readJsonFile(this.#file, parse)) ?? EMPTY;
+    const stored = await readJsonFile(this.#file, parse).catch((error: unknown) =>
+      log.warn(`读取 model-proxy 配置失败: ${formatError(error)}`),
+    );
+    const file = stored ?? EMPTY;
     const apiKey = (await secrets.get(SERVICE, 'apiKey')) ?? '';
     const customHeaders = (await secrets.get(SERVICE, 'customHeaders')) ?? '';
     this.#stored = { ...file, apiKey, customHeaders };

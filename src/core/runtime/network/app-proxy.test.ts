@@ -199,9 +199,12 @@ test("passes the proxy settings to the agent's processes", async () => {
   });
 });
 
-test('falls back to auto mode when the settings file is corrupt', async () => {
+test('falls back to auto mode when the settings file is corrupt or unreadable', async () => {
+  const file = join(dataDir, 'app-proxy.json');
   for (const text of ['{"mode":"manual","manual":{"host":"a","port":0}}', '{', '{"mode":"other"}']) {
-    await writeFile(join(dataDir, 'app-proxy.json'), text);
+    await writeFile(file, text);
     expect(await (await open()).getAppProxyConfig()).toEqual({ mode: 'auto' });
   }
+  await mkdir(file);
+  expect(await (await open()).getAppProxyConfig()).toEqual({ mode: 'auto' });
 });

@@ -57,7 +57,11 @@ export class AppProxy implements NetworkRoutes {
 
   /** Doesn't wait for the password, because the secure store can be slow. */
   async load(): Promise<void> {
-    this.#settings = (await readJsonFile(this.#file, parseSettings)) ?? { mode: 'auto' };
+    try {
+      this.#settings = (await readJsonFile(this.#file, parseSettings)) ?? this.#settings;
+    } catch (error) {
+      this.#deps.log.warn(`读取 app-proxy 配置失败: ${formatError(error)}`);
+    }
     if (this.#settings.mode === 'manual' && this.#settings.manual.username) this.#passwordLoaded = this.#readPassword();
   }
 
