@@ -5,6 +5,7 @@ import { Button } from '../ui/button.tsx';
 import { CloseButton } from '../ui/close-button.tsx';
 import { ModalShell } from '../ui/modal-shell.tsx';
 import { OrderRecordList } from './order-record-row.tsx';
+import { joinRecordPages } from './record-pages.ts';
 import styles from './order-records.module.css';
 
 const PAGE_SIZE = 50;
@@ -13,9 +14,10 @@ const PAGE_SIZE = 50;
 export function OrderRecordsModal({ source, onClose }: { source: string; onClose(): void }) {
   const [pages, setPages] = useState<OrderRecordsPage[]>([]);
   const [status, setStatus] = useState<'loading' | 'loaded' | 'failed'>('loading');
-  const records = pages.flatMap((page) => page.records);
+  const records = joinRecordPages(pages);
   const total = pages.at(-1)?.total ?? 0;
-  const hasMore = total > records.length;
+  const received = pages.reduce((sum, page) => sum + page.records.length, 0);
+  const hasMore = total > received && pages.at(-1)?.records.length !== 0;
   const loading = status === 'loading';
 
   function loadNextPage() {
