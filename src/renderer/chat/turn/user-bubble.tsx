@@ -1,5 +1,5 @@
 import { FileText, Sparkles } from 'lucide-react';
-import { memo, type ReactNode } from 'react';
+import { memo, type ReactNode, useSyncExternalStore } from 'react';
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { textFromMessage } from '../../chat-model/messages.ts';
@@ -35,12 +35,25 @@ export const UserBubble = memo(function UserBubble({ message }: { message: ChatM
         )}
       </div>
       <div className={styles.actions}>
-        <time>{formatMessageStamp(message.createdAt)}</time>
+        <Stamp time={message.createdAt} />
         <CopyButton text={textFromMessage(message)} iconOnly />
       </div>
     </div>
   );
 });
+
+/** "今天" must not stay when the window is open overnight. */
+function Stamp({ time }: { time: number }) {
+  const today = useSyncExternalStore(checkEveryMinute, startOfToday);
+  return <time>{formatMessageStamp(time, today)}</time>;
+}
+
+const startOfToday = () => new Date().setHours(0, 0, 0, 0);
+
+function checkEveryMinute(check: () => void): () => void {
+  const timer = setInterval(check, 60_000);
+  return () => clearInterval(timer);
+}
 
 function renderBlock(block: ChatBlock, index: number): ReactNode {
   switch (block.type) {
