@@ -29,6 +29,10 @@ export class CloudFolders {
     return folder;
   }
 
+  async list(): Promise<string[]> {
+    return [...(await this.#read()).values()];
+  }
+
   /** Folders are named by timestamp. If a name is taken, tries the next second. */
   async #findFree(root: string, taken: string[]): Promise<string> {
     const now = Date.now();

@@ -126,6 +126,14 @@ test('reuses the folder of a scheduled task and gives each cloud conversation it
   await expect(workspaces.ensureCloudDefaultTaskDir(' ')).rejects.toThrow('缺少云端会话标识');
 });
 
+test("deletes the folders of the user's tasks that have no workspace, and nothing else", async () => {
+  const task = await workspaces.createDefaultTaskWorkspace();
+  const phoneTask = await workspaces.ensureCloudDefaultTaskDir('phone');
+  const named = await workspaces.create('季度报告');
+  await workspaces.clearDefaultWorkspaces(join(home, 'data'));
+  expect(await Promise.all([task.hostPath, phoneTask, named.hostPath].map(exists))).toEqual([false, false, true]);
+});
+
 test('removes the folder of a scheduled task only if it is empty', async () => {
   const { id, hostPath } = await workspaces.ensureCronWorkspace(Date.now());
   await writeFile(join(hostPath, 'report.md'), 'x');

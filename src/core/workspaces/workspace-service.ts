@@ -253,13 +253,14 @@ export class WorkspaceService implements UserArea {
   /** Removes the auto-created task folders when a user deletes their local data. */
   async clearDefaultWorkspaces(baseDir: string): Promise<void> {
     const known = await this.#load(baseDir);
-    const defaults = known.filter((workspace) => workspace.kind === 'default');
-    if (defaults.length === 0) return;
-    await this.#save(
-      baseDir,
-      known.filter((workspace) => workspace.kind !== 'default'),
-    );
-    for (const workspace of defaults) await this.#deleteFolder(workspace.hostPath);
+    const kept = known.filter((workspace) => workspace.kind !== 'default');
+    if (kept.length < known.length) await this.#save(baseDir, kept);
+    // A task that was started on the phone has such a folder too, but no workspace.
+    const phoneFolders = await new CloudFolders(baseDir, this.#folders).list().catch(() => []);
+    const folders = [...known.map(({ hostPath }) => hostPath), ...phoneFolders];
+    for (const folder of folders) {
+      if (!kept.some(({ hostPath }) => this.#folders.same(hostPath, folder))) await this.#deleteFolder(folder);
+    }
   }
 
   async #checkChosenFolder(folder: string): Promise<'user-registered'> {
