@@ -1,9 +1,9 @@
-import { readFile, rm } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { LinkedFiles } from '../previews/linked-files.ts';
 import { audit } from '../support/audit.ts';
-import { page, restartApp, setUpJourney } from '../support/journey.ts';
+import { computer, control, page, restartApp, setUpJourney, startApp } from '../support/journey.ts';
 import { approve, ask } from '../support/person.ts';
 import { DOCK_CLI, dockCli, dockTabId, skillEnvironment } from '../tools/skill-client.ts';
 import { locked, numbered, paragraph, partOf, richDocument, table, textBox, textOf, wordPane } from './word-files.ts';
@@ -18,7 +18,14 @@ const saveState = (text: string) => wordPane(page).getByTestId('editor-save-stat
 const onDisk = (name: string) => readFile(join(files.folder, name));
 const question = () => page.getByRole('dialog', { name: '保存修改？' });
 
-setUpJourney();
+const installDir = () => join(computer.dir, 'installed');
+
+setUpJourney({
+  async prepare() {
+    await mkdir(installDir());
+    return { ZARN_INSTALL_DIR: installDir(), TMPDIR: computer.dir, TEMP: computer.dir };
+  },
+});
 beforeAll(async () => {
   await page.getByRole('button', { name: '设置', exact: true }).click();
   await button('工作区插件').click();
@@ -314,4 +321,20 @@ test('two tabs work at once, and closing a tab or the window asks about changes'
   await question().getByRole('button', { name: '保存', exact: true }).click();
   await closed;
   expect(textOf(await onDisk('甲.docx'))).toBe('甲方1');
+});
+
+test.runIf(process.platform === 'linux')('installing an update asks about changes', async () => {
+  await startApp();
+  files = await LinkedFiles.start(page);
+  await files.open('更新前.docx', richDocument(paragraph('更新')));
+  await append('更新', '前');
+  control.updateVersion = '99.1.0';
+  await page.evaluate('zarn.app.checkUpdate().then(() => zarn.app.installUpdate())');
+  await page.getByRole('button', { name: '新版本 v99.1.0' }).click();
+  await page.getByRole('dialog', { name: '发现新版本 v99.1.0' }).getByRole('button', { name: '立马重启' }).click();
+  await question().getByText('「更新前.docx」有未保存的修改').waitFor();
+  await expect(readFile(join(installDir(), 'installed.txt'))).rejects.toThrow();
+  await question().getByRole('button', { name: '保存', exact: true }).click();
+  await expect.poll(() => readFile(join(installDir(), 'installed.txt'), 'utf8').catch(() => '')).toContain('99.1.0');
+  expect(textOf(await onDisk('更新前.docx'))).toBe('更新前');
 });

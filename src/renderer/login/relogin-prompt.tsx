@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect } from 'react';
 import { createPortal } from 'react-dom';
 import { zarn } from '../bridge/zarn.ts';
+import { useUnsavedFirst } from '../dock/view/use-unsaved-first.tsx';
 import { useAuthStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { useAction } from '../ui/use-action.ts';
@@ -13,16 +14,18 @@ export function ReloginPrompt() {
   const logout = useAuthStore((state) => state.logout);
   const login = useAction();
   const quit = useAction();
+  const { askUnsaved, unsavedModal } = useUnsavedFirst();
   const error = login.error || quit.error;
   // Signing in again starts with a logout, which clears `reloginRequired`, so stay open while busy or failed.
   if (!reloginRequired && !login.busy && !error) return null;
 
   const isBusy = login.busy || quit.busy;
   const logInAgain = () =>
-    login.run(async () => {
+    void login.run(async () => {
       await logout();
       await signIn();
     }, '登录失败，请重试');
+  const quitApp = () => void quit.run(() => zarn.app.quit(), '退出失败');
 
   return (
     <Blocking>
@@ -38,13 +41,14 @@ export function ReloginPrompt() {
         </p>
       )}
       <div className={styles.buttons}>
-        <Button disabled={isBusy} onClick={() => void quit.run(() => zarn.app.quit(), '退出失败')}>
+        <Button disabled={isBusy} onClick={() => askUnsaved(quitApp)}>
           {quit.busy ? '正在退出…' : '退出应用'}
         </Button>
-        <Button kind="primary" disabled={isBusy} onClick={() => void logInAgain()} autoFocus>
+        <Button kind="primary" disabled={isBusy} onClick={() => askUnsaved(logInAgain)} autoFocus>
           {login.busy ? '正在拉起登录…' : '重新登录'}
         </Button>
       </div>
+      {unsavedModal}
     </Blocking>
   );
 }

@@ -14,8 +14,8 @@ interface Question {
 export function useConsent(question: Question) {
   const [answer, setAnswer] = useState<(isConfirmed: boolean) => void>();
 
-  async function askConsent(): Promise<boolean> {
-    if (!Object.values(useAppStore.getState().runs).some(isRunActive)) return true;
+  async function askConsent({ isOtherWorkRunning = false } = {}): Promise<boolean> {
+    if (!isOtherWorkRunning && !Object.values(useAppStore.getState().runs).some(isRunActive)) return true;
     const isConfirmed = await new Promise<boolean>((resolve) => setAnswer(() => resolve));
     setAnswer(undefined);
     return isConfirmed;

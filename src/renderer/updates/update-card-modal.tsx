@@ -2,7 +2,9 @@ import { useState } from 'react';
 import type { Result } from '#shared/bridge/app';
 import { UPDATE_ERROR_MESSAGES, type UpdateState } from '#shared/desktop/updates';
 import { zarn } from '../bridge/zarn.ts';
+import { useUnsavedFirst } from '../dock/view/use-unsaved-first.tsx';
 import { useConsent } from '../store/use-consent.tsx';
+import { useUploadTaskStore } from '../transfers/index.ts';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { useAction } from '../ui/use-action.ts';
@@ -28,6 +30,7 @@ export function UpdateCardModal({ state, onClose }: UpdateCardModalProps) {
   const [isLogOpen, setLogOpen] = useState(false);
   const { busy, error, run } = useAction();
   const { askConsent, consentModal } = useConsent(RESTART_QUESTION);
+  const { askUnsaved, unsavedModal } = useUnsavedFirst();
   const { status, currentVersion, changelog, installReady } = state;
   const isOffered = state.badge;
 
@@ -38,10 +41,16 @@ export function UpdateCardModal({ state, onClose }: UpdateCardModalProps) {
       if (!result.ok) throw new Error(result.error);
     });
 
-  async function act() {
+  function act(): void {
     if (!isOffered) perform(zarn.app.checkUpdate);
     else if (!installReady) proceed(zarn.app.installUpdate);
-    else if (await askConsent()) proceed(zarn.app.applyUpdate);
+    else void apply();
+  }
+
+  /** The installer ends the application, and the window can't ask then. */
+  async function apply(): Promise<void> {
+    const isOtherWorkRunning = useUploadTaskStore.getState().tasks.some(({ status }) => status === 'uploading');
+    if (await askConsent({ isOtherWorkRunning })) askUnsaved(() => proceed(zarn.app.applyUpdate));
   }
 
   function close() {
@@ -66,7 +75,7 @@ export function UpdateCardModal({ state, onClose }: UpdateCardModalProps) {
           <Button
             kind="primary"
             disabled={busy || status === 'downloading' || status === 'checking'}
-            onClick={() => void act()}
+            onClick={act}
             autoFocus
           >
             {status === 'checking' ? '正在检查…' : isOffered ? downloadLabel(state) : '重新检查'}
@@ -81,6 +90,7 @@ export function UpdateCardModal({ state, onClose }: UpdateCardModalProps) {
       {isOffered && changelog[0] && <ReleaseChanges release={changelog[0]} />}
       {isLogOpen && <UpdateLogModal changelog={changelog} onClose={() => setLogOpen(false)} />}
       {consentModal}
+      {unsavedModal}
     </MessageModal>
   );
 }
