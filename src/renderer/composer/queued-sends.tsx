@@ -35,9 +35,11 @@ export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
   const queueState = isRunning
     ? `${entries.length} 条消息将在本轮结束后依次发送`
     : '排队已暂停，可以立即发送或取回编辑';
+  const isUploading = entries.some(({ id, files = [] }) => id === preparingId && files.length > 0);
+  const preparingState = isUploading ? '附件上传完成后自动发送' : '准备好后自动发送';
   return (
     <section className={styles.queue} aria-label="排队的消息" data-testid="composer-queue">
-      <p className={styles.state}>{preparingId ? '附件上传完成后自动发送' : queueState}</p>
+      <p className={styles.state}>{preparingId ? preparingState : queueState}</p>
       <ul className={styles.entries}>
         {entries.map((entry, position) => (
           <li

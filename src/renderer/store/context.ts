@@ -33,6 +33,8 @@ export interface AppStoreDeps {
   teams(): TeamState;
   modelCatalog(): ModelCatalogState;
   getCurrentComposerConnectors(): PickedConnector[];
+  /** Undefined if the result of `getCurrentComposerConnectors` is complete already. */
+  awaitComposerConnectors(): Promise<void> | undefined;
 }
 
 export interface StateAccess {

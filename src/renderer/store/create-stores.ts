@@ -2,7 +2,7 @@ import type { ZarnApi } from '#shared/bridge/contract';
 import { createTurnOutcomeLedger } from '../chat-model/turn-outcomes.ts';
 import { type AppStore, CHAT_STORAGE_KEYS, createAppStore } from './app-store.ts';
 import { createConnectorDirectoryStore } from './connectors/directory-store.ts';
-import { createComposerConnectorsStore, usableConnectors } from './connectors/selection.ts';
+import { awaitConnectorStates, createComposerConnectorsStore, usableConnectors } from './connectors/selection.ts';
 import type { AppStoreDeps } from './context.ts';
 import { createExpertStore } from './experts/expert-store.ts';
 import { createHealthStore } from './health.ts';
@@ -44,6 +44,7 @@ export function createStores(
     modelCatalog: modelCatalogStore.getState,
     getCurrentComposerConnectors: () =>
       usableConnectors(composerConnectors.getState().selectedIds, connectorStore.getState()),
+    awaitComposerConnectors: () => awaitConnectorStates(composerConnectors.getState().selectedIds, connectorStore),
   });
   const { init, resetForUserSwitch, onConversationDeleted } = appStore.getState();
   onConversationDeleted((conversationId) => {

@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
+import type { ConnectorDefinition } from '#shared/connectors/connectors';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import { QUEUED_SENDS_MAX } from './queue.ts';
 import { openTask, openWindow } from './testing/open-window.ts';
@@ -161,4 +163,17 @@ it('gives the message back if a new task is stopped while its expert is loading'
   expect([await sending, onTurnRejected.mock.calls.length, core.turns]).toEqual([false, 1, []]);
   await settled();
   expect(core.conversations).toEqual([]);
+});
+
+it('waits after a start until it is known which of the selected connectors can be used', async () => {
+  const { core, storage, id, composerConnectors } = await openTask();
+  const [{ id: connector }] = CONNECTOR_CATALOG as [ConnectorDefinition];
+  composerConnectors().toggle(connector);
+  const { state, connectors } = await openWindow(core, storage);
+  state().enqueueQueuedSend({ id: 'first', conversationId: id, createdAt: 1, text: '一' });
+  await settled();
+  expect(core.turns).toEqual([]);
+  await Promise.all([connectors().refresh(), connectors().refreshInstalled()]);
+  await settled();
+  expect(core.lastTurn(id).options.connectors).toMatchObject([{ id: connector }]);
 });

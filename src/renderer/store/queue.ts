@@ -55,7 +55,7 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
   }
 
   /** Resolves to undefined if the conversation was stopped or deleted in the meantime, or its team or a drive file failed to load. */
-  async function prepare(entry: ComposerEntry) {
+  async function prepare(entry: ComposerEntry, connectorsKnown?: Promise<void>) {
     const { id, conversationId, files: attached = [], uploadStates = {} } = entry;
     const { signal } = user;
     const epoch = get().captureConversationSendEpoch(conversationId);
@@ -68,6 +68,7 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     if (!local.ok) set({ chatSendNotice: local.message, chatSendNoticeCode: undefined });
     const files = local.ok ? local.files : [];
     const states = await get().resolveUploads(files, uploadStates, conversationId);
+    await connectorsKnown;
     const loadsExpert =
       local.ok && isCurrent() && !uploadFailureNotice(files, states) && needsExpertPreparation(context, entry);
     const isReady = !loadsExpert || (await prepareExpert(context, entry, isCurrent));
@@ -79,10 +80,15 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
   /** `claim` runs right before the send and can still call it off. With nothing to upload, all of it runs at once. */
   async function dispatch(entry: ComposerEntry, hooks?: SendHooks, claim = () => true): Promise<boolean> {
     const { conversationId, files: attached = [], uploadStates = {} } = entry;
-    const mayBeOutdated = attached.length > 0 && isComposerInCloud(get(), conversationId);
+    const isInCloud = isComposerInCloud(get(), conversationId);
+    const mayBeOutdated = attached.length > 0 && isInCloud;
+    const connectorsKnown = isInCloud ? undefined : context.awaitComposerConnectors();
     const isPrepared =
-      areUploadsSettled(attached, uploadStates) && !mayBeOutdated && !needsExpertPreparation(context, entry);
-    const prepared = isPrepared ? { files: attached, states: uploadStates } : await prepare(entry);
+      areUploadsSettled(attached, uploadStates) &&
+      !mayBeOutdated &&
+      !connectorsKnown &&
+      !needsExpertPreparation(context, entry);
+    const prepared = isPrepared ? { files: attached, states: uploadStates } : await prepare(entry, connectorsKnown);
     if (!prepared) return false;
     const { files, states } = prepared;
     const notice = uploadFailureNotice(files, states);
@@ -90,7 +96,6 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     if (notice || !claim()) return false;
     const conversation = findConversation(conversationId);
     const expert = entry.pendingTeam ?? experts().byId(conversation?.expertId?.trim());
-    const isInCloud = isComposerInCloud(get(), conversationId);
     const connectors = isInCloud ? [] : context.getCurrentComposerConnectors();
     const sendContext = {
       ...sendContextOf({ ...entry, files }, states, isInCloud),

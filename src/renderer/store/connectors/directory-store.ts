@@ -22,6 +22,8 @@ export interface ConnectorDirectoryState {
   states: ConnectorStates;
   /** Why the last `refreshInstalled` failed. Empty if it didn't. */
   installedLoadError: string;
+  /** Whether any `refreshInstalled` has ended. */
+  installedLoaded: boolean;
   /** What runs for each connector. Shared, so that a sign-in can be cancelled from another page than it began on. */
   phase: Partial<Record<string, ConnectorPhase>>;
   /** The signed-in user's id. */
@@ -46,6 +48,7 @@ const EMPTY = {
   directoryError: '',
   states: {},
   installedLoadError: '',
+  installedLoaded: false,
   phase: {},
 };
 
@@ -121,7 +124,7 @@ export function createConnectorDirectoryStore(
         );
         if (number < own.newestListShown) return;
         own.newestListShown = number;
-        apply(change);
+        apply({ ...change, installedLoaded: true });
       },
       async prepareDefinition(id) {
         const { signal } = userSwitch.user;

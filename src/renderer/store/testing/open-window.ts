@@ -21,6 +21,8 @@ export async function openWindow(core = new ScriptedCore(), storage = createMemo
     toastStore,
     turnOutcomes,
     userSwitch,
+    connectorStore,
+    composerConnectors,
   } = createStores(createBridgeClient(core.zarn), storage, createMemoryStorage());
   await userSwitch.init();
   const toast = () => toastStore.getState().toast;
@@ -35,6 +37,8 @@ export async function openWindow(core = new ScriptedCore(), storage = createMemo
     state: store.getState,
     experts: expertStore.getState,
     teams: teamStore.getState,
+    connectors: connectorStore.getState,
+    composerConnectors: composerConnectors.getState,
   };
 }
 

@@ -5,6 +5,7 @@ import { type ChatStreamEvent, isTerminalEvent } from '#shared/chat/events';
 import type { PermissionProfile } from '#shared/chat/permission';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
+import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
 import type { CronTask } from '#shared/cron/cron';
 import type { Workspace } from '#shared/files/workspace';
 import { errorMessage } from '#shared/lib/errors';
@@ -157,6 +158,13 @@ export class ScriptedCore {
         for (const { id } of items) this.#take(this.conversations, id);
         return { deletedIds: items.map(({ id }) => id), failed: [] };
       },
+    },
+    connectors: {
+      definitions: () => [...CONNECTOR_CATALOG],
+      loadDirectory: () => {
+        throw new Error('目录不可用');
+      },
+      list: () => CONNECTOR_CATALOG.map(({ id }) => ({ id, installed: true, bound: true })),
     },
     cron: {
       list: () => this.cronTasks,
