@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -47,6 +47,13 @@ test('sign-in enables the channel unless the user has disabled it', async () => 
   expect(channel.getPelvoChannel()).toEqual({ enabled: false, uid: '43' });
   await channel.setPelvoChannel({ enabled: true, uid: '43' });
   expect(await readStored()).toEqual({ enabled: true });
+});
+
+test('a user can sign in while the settings file can be neither read nor written', async () => {
+  await mkdir(join(dataDir, 'cloud-relay.json/in the way'), { recursive: true });
+  channel = await open();
+  await channel.signIn('42');
+  expect(channel.getPelvoChannel()).toEqual({ enabled: false, uid: '42' });
 });
 
 test('keeps credentials out of the file, and sign-out clears only the uid', async () => {

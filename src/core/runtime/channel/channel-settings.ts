@@ -144,7 +144,8 @@ export class ChannelSettings {
   /** Stores the user's uid and enables the phone channel, unless they disabled it. */
   async signIn(uid: string): Promise<void> {
     await this.setLoginUid(uid);
-    await this.ensurePelvoChannelEnabled(uid);
+    // The failure is logged. It concerns only the phone, so it must not keep the user from signing in.
+    await this.ensurePelvoChannelEnabled(uid).catch(() => false);
   }
 
   setLoginUid(uid: string): Promise<void> {
