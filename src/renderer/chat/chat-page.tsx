@@ -91,12 +91,14 @@ interface MessagesProps {
 
 function Messages({ conversationId, turns, isOpening }: MessagesProps) {
   const isSyncing = useAppStore((state) => conversationId in state.historySyncing);
+  // Its first question appears once its files and its expert are ready.
+  const isNew = useAppStore((state) => conversationId in state.stagedConversationIds);
   const isRead = useAppStore((state) => state.historyPaging[conversationId]?.initialized);
   const openConversation = useAppStore((state) => state.openConversation);
 
   if (turns.length > 0)
     return <TurnList conversationId={conversationId} turns={turns} isSyncing={isOpening || isSyncing} />;
-  if (isOpening || isSyncing) {
+  if (isOpening || isSyncing || isNew) {
     return (
       <div className={`${styles.state} ${styles.loading}`} role="status" data-testid="chat-loading">
         <Spinner /> 正在加载对话

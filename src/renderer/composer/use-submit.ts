@@ -53,9 +53,15 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
   async function startTask(written: ComposerDraft): Promise<void> {
     const draft = areUploadsSettled(filesOf(written), written.uploadStates) ? written : await awaitUploads(written);
     if (!draft || refuseFailedUpload(draft)) return;
+    const sent = draftOf(undefined);
     const id = await startConversation(draft);
     const clear = () => useAppStore.getState().clearComposerAfterSend(composerDraftKey(undefined));
-    if (!editor.current) return clear();
+    if (!editor.current) {
+      // The agent may have been starting, and the user may have come back to write the next task.
+      const { text, chips } = draftOf(undefined);
+      if (text === sent.text && chips === sent.chips) clear();
+      return;
+    }
     editor.current.holdWhile(clear);
     void navigate(`/chat/${id}`);
   }
