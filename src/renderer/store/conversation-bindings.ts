@@ -54,8 +54,9 @@ export class ConversationBindings {
     return [...this.#bindings].filter(([, binding]) => matches(binding)).map(([id]) => id);
   }
 
-  unbind(conversationId: string): void {
-    if (this.#bindings.delete(conversationId)) this.#save();
+  unbind(conversationIds: readonly string[]): void {
+    const known = conversationIds.filter((id) => this.#bindings.delete(id));
+    if (known.length > 0) this.#save();
   }
 
   #save(): void {

@@ -122,3 +122,15 @@ it('hides a deleted task even while the core still lists it', async () => {
   expect(state().activeConversationId).toBeUndefined();
   expect(await state().openConversation(id)).toBe(false);
 });
+
+it('deletes many tasks in one change of the list', async () => {
+  const { core, state, store } = await openTask();
+  const ids = Array.from({ length: 500 }, (_, index) => `old-${index}`);
+  core.conversations.push(...ids.map((id) => ({ id, title: id, group: '本地' as const, createdAt: 1, updatedAt: 1 })));
+  await state().refreshConversations();
+  let changes = 0;
+  store.subscribe(() => (changes += 1));
+  await state().deleteConversations(ids);
+  expect(state().conversations).toHaveLength(1);
+  expect(changes).toBeLessThan(5);
+});

@@ -189,26 +189,35 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     if (items.length === 0) return { deletedIds: [], failed: refused };
     for (const { id } of items) get().invalidateConversationSend(id);
     const result = await zarn.chat.deleteConversations(items);
-    for (const id of result.deletedIds) applyDeletedConversationLocal(id);
+    removeDeleted(result.deletedIds);
     return { ...result, failed: [...refused, ...result.failed] };
   }
 
-  function applyDeletedConversationLocal(conversationId: string): void {
-    get().invalidateConversationSend(conversationId);
-    deletedIds().add(conversationId);
-    stagedConversations().delete(conversationId);
-    set(({ stagedConversationIds }) => ({ stagedConversationIds: without(stagedConversationIds, conversationId) }));
-    bindings().unbind(conversationId);
-    turnOutcomes.clearConversationRunOutcomes(conversationId);
-    for (const listener of deletionListeners) listener(conversationId);
-    clearActiveConversation(conversationId);
-    set(({ conversations, messages, runs, historyPaging, queuedSends, composerDrafts }) => ({
-      conversations: conversations.filter((row) => row.id !== conversationId),
-      messages: without(messages, conversationId),
-      runs: without(runs, conversationId),
-      historyPaging: without(historyPaging, conversationId),
-      queuedSends: without(queuedSends, conversationId),
-      composerDrafts: without(composerDrafts, conversationId),
+  const applyDeletedConversationLocal = (conversationId: string): void => removeDeleted([conversationId]);
+
+  /** Changes the list once for all of them. Thousands of single changes would block the window for a minute. */
+  function removeDeleted(ids: readonly string[]): void {
+    for (const id of ids) {
+      get().invalidateConversationSend(id);
+      deletedIds().add(id);
+      stagedConversations().delete(id);
+      turnOutcomes.clearConversationRunOutcomes(id);
+    }
+    bindings().unbind(ids);
+    for (const id of ids) {
+      for (const listener of deletionListeners) listener(id);
+      clearActiveConversation(id);
+    }
+    const deleted = new Set(ids);
+    const rest = <T>(record: Record<string, T>) => ids.reduce((left, id) => without(left, id), record);
+    set((state) => ({
+      conversations: state.conversations.filter((row) => !deleted.has(row.id)),
+      stagedConversationIds: rest(state.stagedConversationIds),
+      messages: rest(state.messages),
+      runs: rest(state.runs),
+      historyPaging: rest(state.historyPaging),
+      queuedSends: rest(state.queuedSends),
+      composerDrafts: rest(state.composerDrafts),
     }));
     saveUnsentTexts();
   }

@@ -203,7 +203,8 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     isConversationSendCurrent: (conversationId, epoch) => epochOf(conversationId) === epoch,
     invalidateConversationSend(conversationId) {
       sendEpochs.set(conversationId, epochOf(conversationId) + 1);
-      set(({ preparingSends }) => ({ preparingSends: without(preparingSends, conversationId) }));
+      const { preparingSends } = get();
+      if (conversationId in preparingSends) set({ preparingSends: without(preparingSends, conversationId) });
     },
     takeUiSendRun: (conversationId) => uiSendRuns().delete(conversationId),
     sendMessage,
