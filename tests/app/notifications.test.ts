@@ -106,6 +106,27 @@ test.runIf(process.platform === 'linux')('a notification opens the closed window
   expect(page.url()).toBe(task);
 });
 
+test.runIf(process.platform === 'linux')(
+  'a task that ended while the window was closed is marked as unread',
+  async () => {
+    await startTask(page, '迟答 5 没人看见');
+    await headline(page).filter({ hasText: '正在思考' }).waitFor();
+    await page.getByRole('button', { name: '新建任务' }).click();
+    const finished = () => shownBy('notify-send', '任务已完成');
+    const earlier = (await finished()).length;
+    await page.close();
+    await computer.forgetWindow();
+    await vi.waitUntil(async () => (await finished()).length > earlier, 30_000);
+    const [tray] = await shownBy('yad');
+    await tray!.choose('tray');
+    await attachToWindow();
+    const task = page.getByRole('listitem').filter({ hasText: '没人看见' });
+    await task.getByRole('img', { name: '未读' }).waitFor();
+    await task.getByRole('link').click();
+    await task.getByRole('img', { name: '未读' }).waitFor({ state: 'detached' });
+  },
+);
+
 test.runIf(process.platform === 'linux')('the tray icon restores the window and quits the app', async () => {
   const [tray] = await shownBy('yad');
   await minimize();

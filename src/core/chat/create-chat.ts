@@ -11,7 +11,10 @@ import { type PhoneTurns, withPhoneTurns } from './phone-turns.ts';
 import { createSearch } from './search/create-search.ts';
 import type { SendDeps } from './send.ts';
 
-interface ChatDeps extends Omit<SendDeps & EventSinkDeps, 'sends' | 'openTurns' | 'setTrace' | 'clearTrace' | 'aux'> {
+interface ChatDeps extends Omit<
+  SendDeps & EventSinkDeps,
+  'sends' | 'openTurns' | 'endedUnseen' | 'setTrace' | 'clearTrace' | 'aux'
+> {
   modelProxy: Runtime['modelProxy'];
   rejectionStamp(): string | undefined;
   /** Available once all features are created. */
@@ -27,6 +30,7 @@ export function createChat(deps: ChatDeps) {
     aux: auxiliary.service,
     sends: new PendingChatSends(),
     openTurns: new Map<string, OpenTurn>(),
+    endedUnseen: new Map<string, boolean>(),
     setTrace: (conversationId: string, runId: string) =>
       modelProxy.setTraceId(conversationId, billingTraceId(conversationId, runId)),
     clearTrace: (conversationId: string, runId?: string) =>

@@ -24,6 +24,8 @@ export interface EventSinkDeps {
   broadcast: Broadcast;
   clearTrace(conversationId: string, runId?: string): void;
   openTurns: Map<string, OpenTurn>;
+  /** By conversation id: whether the last turn that ended without a window failed. */
+  endedUnseen: Map<string, boolean>;
   runLocks: Pick<WorkspaceRunLocks, 'releaseWorkspaceRunLock'>;
   artifacts: Pick<ConversationArtifactService, 'noteLiveFileBlock' | 'noteTurnEnd' | 'invalidate'>;
   /** 0 while the application runs in the tray. */
@@ -116,6 +118,9 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
       const release = (allowed: boolean) => {
         if (!allowed) return;
         broadcast(IPC.chat.stream, event);
+        if (deps.windowCount() === 0 && event.type !== 'aborted') {
+          deps.endedUnseen.set(event.conversationId, event.type === 'error');
+        }
         if (event.type === 'done') void notifications.maybeNotifyTaskComplete(event.conversationId);
       };
       if (moderation.gateTerminalEvent(endedTurn(event), release)) release(true);

@@ -2,15 +2,19 @@ import type { UserArea } from '#core/base';
 import { requireWorkspaceRoot } from '#core/files';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import type { FolderOwner } from '#shared/bridge/files';
+import type { EventSinkDeps } from './event-sink.ts';
 import type { SearchOperation } from './search/create-search.ts';
 import { type SendDeps, createSend } from './send.ts';
+
+type ChatHandlersDeps = SendDeps & Pick<EventSinkDeps, 'endedUnseen'>;
 
 /** Cancels the user's pending sends on sign-out, even those whose checks are still running. */
 export function createTurnsArea({
   sends,
   openTurns,
+  endedUnseen,
   clearTrace,
-}: Pick<SendDeps, 'sends' | 'openTurns' | 'clearTrace'>): UserArea {
+}: Pick<ChatHandlersDeps, 'sends' | 'openTurns' | 'endedUnseen' | 'clearTrace'>): UserArea {
   return {
     async enter() {},
     async leave() {
@@ -18,12 +22,13 @@ export function createTurnsArea({
       // The next user's model calls must not be billed to these turns.
       for (const { conversationId, runId } of openTurns.values()) clearTrace(conversationId, runId);
       openTurns.clear();
+      endedUnseen.clear();
     },
   };
 }
 
-export function createChatHandlers(deps: SendDeps): Omit<AreaHandlers<'chat'>, SearchOperation> {
-  const { frameworks, sends, openTurns, workspaces } = deps;
+export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'chat'>, SearchOperation> {
+  const { frameworks, sends, openTurns, endedUnseen, workspaces } = deps;
   const chatOf = (conversationId: string) => frameworks.chatForConversation(conversationId);
   const localChat = () => frameworks.getDovrinFramework().chat;
 
@@ -42,7 +47,13 @@ export function createChatHandlers(deps: SendDeps): Omit<AreaHandlers<'chat'>, S
       if (!hasPendingSend) toAbort.push(frameworks.conversationFramework(conversationId).framework);
       for (const framework of toAbort) await framework.chat.abort(conversationId);
     },
-    listConversations: () => frameworks.readConversationListing(),
+    async listConversations() {
+      const listing = await frameworks.readConversationListing();
+      if (endedUnseen.size === 0) return listing;
+      const ended = [...endedUnseen].map(([conversationId, hasFailed]) => ({ conversationId, hasFailed }));
+      endedUnseen.clear();
+      return { ...listing, endedUnseen: ended };
+    },
     // Strict, because the window would take a partial history for the whole one.
     getMessages: (conversationId, limit, _workspaceId, view) =>
       chatOf(conversationId).getMessages(conversationId, limit, { teamTimeline: view?.teamTimeline, strict: true }),

@@ -48,6 +48,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
   };
   const turns = {
     openTurns: new Map<string, OpenTurn>(),
+    endedUnseen: new Map<string, boolean>(),
     broadcast: (_channel: string, payload: unknown) => void shown.push(payload),
     log,
     billing,

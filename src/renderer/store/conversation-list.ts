@@ -11,6 +11,7 @@ import {
   isCronTaskConversation,
   isRecentlyActive,
   keepUnchangedRows,
+  markOfEnd,
   mergeConversationsByEnv,
 } from './conversation-rows.ts';
 
@@ -80,6 +81,9 @@ export function createConversationListSlice(context: StoreContext): Conversation
     bindings().bindAll([
       ...merged.map((row) => [row.id, bindingChanges(row, isRemoved)] as const),
       ...takeCronUnreadIds(merged, previous).map((id) => [id, { unread: true }] as const),
+      ...(listing.endedUnseen ?? [])
+        .filter(({ conversationId }) => conversationId !== get().activeConversationId)
+        .map(({ conversationId, hasFailed }) => [conversationId, markOfEnd(hasFailed)] as const),
     ]);
     const rows = merged.map((row) => {
       const bound = withBinding(row, bindings().of(row.id));

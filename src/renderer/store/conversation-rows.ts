@@ -109,6 +109,11 @@ export function collectCronUnreadIds(
   return rows.filter((row) => hasChanged(row) && isCronTaskConversation(row, workspaces)).map(({ id }) => id);
 }
 
+/** The mark of a task whose turn ended while the user was elsewhere. */
+export function markOfEnd(hasFailed: boolean): Pick<Conversation, 'failed' | 'unread'> {
+  return hasFailed ? { failed: true } : { failed: undefined, unread: true };
+}
+
 const ATTACHMENT_TITLE_LABELS: [RegExp, string][] = [
   [/\.pdf$/i, 'PDF'],
   [/\.(?:docx?|txt|md|rtf)$/i, '文档'],

@@ -210,6 +210,13 @@ export interface ConversationListing {
   conversations: Conversation[];
   /** The environments whose lists are complete. Rows of any other environment may be missing. */
   readEnvironments: Environment[];
+  /** The conversations whose turns ended while there was no window. Listed only once. */
+  endedUnseen?: EndedUnseen[];
+}
+
+export interface EndedUnseen {
+  conversationId: string;
+  hasFailed: boolean;
 }
 
 export interface HistoryView {
