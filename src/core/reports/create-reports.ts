@@ -1,6 +1,7 @@
-import type { Feature } from '#core/base';
+import type { Feature, UserScope } from '#core/base';
 import type { RoundCostPush } from '#shared/account/billing';
 import { ConversationReportClient, type ConversationReportClientDeps } from './report-client.ts';
+import { UnfinishedTurns } from './turns/unfinished-turns.ts';
 
 export interface ReportsDeps extends ConversationReportClientDeps {
   billing: {
@@ -16,12 +17,22 @@ export function createReports({ billing, ...deps }: ReportsDeps) {
   });
   billing.setRoundSyncIdResolver((conversationId, runId) => client.syncInteractionIdForSource(conversationId, runId));
   const unsubscribe = billing.onRoundCost((cost) => void client.sendConsumedPoints(cost));
-  const stop = async () => {
+  let unfinished: UnfinishedTurns | undefined;
+
+  async function enter({ uid, root }: UserScope): Promise<void> {
+    unfinished = new UnfinishedTurns(root, deps.log);
+    await unfinished.load();
+    client.setUser(uid, unfinished);
+  }
+  async function stop(): Promise<void> {
     await client.waitForFinalFrames();
     client.setUser(undefined);
-  };
+    await unfinished?.close();
+  }
+
   const feature = {
-    userAreas: [{ enter: async ({ uid }) => client.setUser(uid), leave: stop }],
+    userAreas: [{ enter, leave: stop }],
+    onSignIn: () => client.reportInterruptedTurns(),
     onSignOut: () => client.reset(),
     dispose() {
       unsubscribe();

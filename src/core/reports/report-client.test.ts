@@ -1,6 +1,9 @@
 import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
 import type { AddressInfo } from 'node:net';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { directRoutes, isConnectError } from '#core/base';
 import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
@@ -8,6 +11,7 @@ import { extractDisplayStreamingSlice } from './interactions/directives.ts';
 import { extractSyncTopicFileBlocks } from './interactions/files.ts';
 import { readInteractionFields } from './interactions/rows.ts';
 import { ConversationReportClient, type ConversationReportClientDeps } from './report-client.ts';
+import { UnfinishedTurns } from './turns/unfinished-turns.ts';
 
 const TURN = { conversationId: 'c1', interactionId: 'r1', query: '你好', sandboxType: 'local' } as const;
 
@@ -86,6 +90,45 @@ describe('a turn', () => {
       { isFinal: true, status: 3, stepInfo: '任务已停止', streamingText: '第一段，第二段' },
     ]);
     expect(lines.join()).not.toContain('secret');
+  });
+
+  test('is ended by the next run if this one could not report its end', async () => {
+    const root = await mkdtemp(join(tmpdir(), 'reports-'));
+    onTestFinished(() => rm(root, { recursive: true, force: true }));
+    const enter = async () => {
+      const unfinished = new UnfinishedTurns(root, { warn: (line) => lines.push(line) });
+      await unfinished.load();
+      connect();
+      client.setUser('u1', unfinished);
+      client.reportInterruptedTurns();
+      return unfinished;
+    };
+    const killed = await enter();
+    client.beginTurn({ ...TURN, conversationId: 'reported' });
+    client.endTurn({ conversationId: 'reported', ok: true });
+    await closed();
+    isSilent = true;
+    client.beginTurn({ ...TURN, conversationId: 'ended' });
+    client.onDelta({ conversationId: 'ended', text: '完整的回答', replace: false });
+    client.endTurn({ conversationId: 'ended', ok: true });
+    client.beginTurn(TURN);
+    say('第一段');
+    client.updateTitle({ conversationId: 'c1', title: '新名称' });
+    await killed.close();
+    client.setUser(undefined);
+
+    [received.length, isSilent] = [0, false];
+    const next = await enter();
+    await closed();
+    const ends = snapshots().sort((a, b) => Number(a.status) - Number(b.status));
+    expect(ends).toMatchObject([
+      { isFinal: true, status: 0, streamingText: '完整的回答' },
+      { isFinal: true, status: 1, streamingText: expect.stringContaining('没有完成') },
+    ]);
+    expect(JSON.stringify(received)).toContain('"title":"新名称"');
+    await next.close();
+    await enter();
+    expect(client.activeReportConvIds()).toEqual([]);
   });
 
   test.each([

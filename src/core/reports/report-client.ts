@@ -16,9 +16,12 @@ import type {
   ReportStreamInput,
   ReportTurnInput,
 } from './turns/types.ts';
+import type { UnfinishedTurns } from './turns/unfinished-turns.ts';
 
 /** The longest that sign-out or quit waits for the final frames of the turns that it has stopped. */
 const FINAL_FRAMES_TIMEOUT_MS = 1_000;
+/** The answer that other devices show for a turn that ended with the application. */
+const INTERRUPTED_NOTICE = '电脑上的 PelvoDevu 已退出，这次任务没有完成，请重试。';
 
 export interface ConversationReportClientDeps extends ReportSocketsDeps, TurnReportOptions {
   /** Whether answers to cards are reported. Defaults to true. */
@@ -37,6 +40,7 @@ export class ConversationReportClient extends TopicRequests implements Conversat
   readonly #finishing = new Set<Promise<void>>();
   readonly #recent = new Map<string, RecentTurns>();
   #session: { uid: string; controller: AbortController } | undefined;
+  #unfinished: UnfinishedTurns | undefined;
   #onFinalReported: (conversationId: string) => void = () => {};
 
   constructor(deps: ConversationReportClientDeps) {
@@ -45,18 +49,19 @@ export class ConversationReportClient extends TopicRequests implements Conversat
   }
 
   /** Nothing is sent until an account is set. */
-  setUser(uid: string | undefined): void {
+  setUser(uid: string | undefined, unfinished?: UnfinishedTurns): void {
     for (const report of this.#open) report.close('reset');
     this.#recent.clear();
     this.#session?.controller.abort(new Error('账号已切换'));
     this.#session = uid === undefined ? undefined : { uid, controller: new AbortController() };
+    this.#unfinished = unfinished;
     // Every open socket listens to the signal.
     if (this.#session) setMaxListeners(0, this.#session.controller.signal);
   }
 
   /** Ends all reports and requests, and forgets every turn. */
   reset(): void {
-    this.setUser(this.#session?.uid);
+    this.setUser(this.#session?.uid, this.#unfinished);
   }
 
   async waitForFinalFrames(): Promise<void> {
@@ -71,9 +76,17 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     const id = input.conversationId.trim();
     if (!id || !this.#session) return undefined;
     const previous = this.#current.get(id);
-    if (!previous?.isFinalizing) previous?.close('new-turn');
+    if (previous && !previous.isFinalizing) {
+      previous.close('new-turn');
+      this.#unfinished?.delete(previous.turn.interactionId);
+    }
     const report = this.#createReport(id, state.createTurnState(input));
     this.#current.set(id, report);
+    // The cloud agent's turns don't end with this application.
+    if (input.sandboxType === 'local') {
+      const { interactionId: syncInteractionId, localCreatedAt } = report.turn;
+      this.#unfinished?.add({ ...input, syncInteractionId, localCreatedAt });
+    }
     void report.open('建链失败');
     return report.turn.interactionId;
   }
@@ -90,6 +103,12 @@ export class ConversationReportClient extends TopicRequests implements Conversat
       await report.finish({ ok: input.ok, aborted: false });
     };
     this.#track(report, send());
+  }
+
+  /** Ends the turns that an earlier run left open, because other devices would show them as running forever. */
+  reportInterruptedTurns(): void {
+    for (const turn of this.#unfinished?.takeInterrupted() ?? [])
+      this.reportFinalTurn({ ok: false, text: INTERRUPTED_NOTICE, ...turn });
   }
 
   onThinking({ conversationId, text, replace }: ReportStreamInput): void {
@@ -132,6 +151,7 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     if (!title) return;
     // The points of an ended turn are reported with a title too, which must not undo the rename.
     this.#recent.get(conversationId)?.rename(title);
+    this.#unfinished?.rename(conversationId, title);
     for (const report of this.#open) {
       if (report.conversationId !== conversationId || report.turn.title === title) continue;
       report.turn = { ...report.turn, title };
@@ -147,7 +167,9 @@ export class ConversationReportClient extends TopicRequests implements Conversat
 
   endTurn({ conversationId, ok, aborted = false }: InputOf<'endTurn'>): void {
     const report = this.#reportOf(conversationId);
-    if (report) this.#track(report, report.finish({ ok, aborted }));
+    if (!report) return;
+    this.#unfinished?.end(report.turn.interactionId, { ok: ok && !aborted, text: report.turn.output });
+    this.#track(report, report.finish({ ok, aborted }));
   }
 
   activeReportConvIds(): string[] {
@@ -211,7 +233,10 @@ export class ConversationReportClient extends TopicRequests implements Conversat
       ...this.#deps,
       sockets: this.sockets,
       user: this.user,
-      onFinalReported: () => this.#onFinalReported(conversationId),
+      onFinalReported: () => {
+        this.#unfinished?.delete(turn.interactionId);
+        this.#onFinalReported(conversationId);
+      },
       onClosed: () => {
         this.#open.delete(report);
         if (this.#current.get(conversationId) === report) this.#current.delete(conversationId);

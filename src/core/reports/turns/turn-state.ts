@@ -73,7 +73,7 @@ export function createTurnState(input: ReportTurnInput): ReportTurnState {
     thinking: '',
     output: '',
     streamingTextId: randomHex(),
-    localCreatedAt: Date.now(),
+    localCreatedAt: input.localCreatedAt ?? Date.now(),
     sandboxType: input.sandboxType,
     type: input.type ?? 'normal',
     workspace: textOf(input.workspace),

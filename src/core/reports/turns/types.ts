@@ -26,6 +26,8 @@ export interface ReportTurnInput {
   /** The topic to report under, if it is not the one derived from the conversation id. */
   reportConvId?: string;
   syncInteractionId?: string;
+  /** Defaults to now. */
+  localCreatedAt?: number;
   attachments?: Partial<ReportQueryAttachment>[];
 }
 

@@ -1,0 +1,80 @@
+import { join } from 'node:path';
+import { formatError, type Log, readJsonFile, writeFileAtomic } from '#core/base';
+import { isFields, itemsOf } from '#shared/lib/fields';
+import type { ReportFinalTurnInput, ReportTurnInput } from './types.ts';
+
+type Outcome = Pick<ReportFinalTurnInput, 'ok' | 'text'>;
+/** Has an outcome if the turn has ended, but the report of its end hasn't gone out. */
+type UnfinishedTurn = ReportTurnInput & { syncInteractionId: string } & Partial<Outcome>;
+
+/** One user's turns whose end the cloud doesn't know yet. The next run reports it if this one can't. */
+export class UnfinishedTurns {
+  readonly #path: string;
+  readonly #log: Pick<Log, 'warn'>;
+  readonly #turns = new Map<string, UnfinishedTurn>();
+  #interrupted: UnfinishedTurn[] = [];
+  #isClosed = false;
+  #lastWrite = Promise.resolve();
+
+  constructor(userRoot: string, log: Pick<Log, 'warn'>) {
+    this.#path = join(userRoot, 'unfinished-reports.json');
+    this.#log = log;
+  }
+
+  /** Never rejects. */
+  async load(): Promise<void> {
+    const parse = (value: unknown): object[] | undefined => (isFields(value) ? itemsOf(value.turns) : undefined);
+    const stored = await readJsonFile(this.#path, parse).catch((error: unknown) =>
+      this.#log.warn(`未结束的上报读取失败: ${formatError(error)}`),
+    );
+    this.#interrupted = (stored ?? []).filter(isTurn);
+    for (const turn of this.#interrupted) this.#turns.set(turn.syncInteractionId, turn);
+  }
+
+  /** Returns the turns of an earlier run, once. */
+  takeInterrupted(): UnfinishedTurn[] {
+    return this.#interrupted.splice(0);
+  }
+
+  add(turn: UnfinishedTurn): void {
+    this.#turns.set(turn.syncInteractionId, turn);
+    this.#save();
+  }
+
+  end(syncInteractionId: string, outcome: Outcome): void {
+    this.#change((turn) => turn.syncInteractionId === syncInteractionId, outcome);
+  }
+
+  /** A report carries the conversation's title, and an old one would undo the rename. */
+  rename(conversationId: string, title: string): void {
+    this.#change((turn) => turn.conversationId === conversationId, { title });
+  }
+
+  delete(syncInteractionId: string): void {
+    if (this.#turns.delete(syncInteractionId)) this.#save();
+  }
+
+  /** Waits for the last write and ignores later ones, because the user's folder may be deleted next. */
+  close(): Promise<void> {
+    this.#isClosed = true;
+    return this.#lastWrite;
+  }
+
+  #change(isAffected: (turn: UnfinishedTurn) => boolean, changes: Partial<UnfinishedTurn>): void {
+    const affected = [...this.#turns.values()].filter(isAffected);
+    for (const turn of affected) this.#turns.set(turn.syncInteractionId, { ...turn, ...changes });
+    if (affected.length > 0) this.#save();
+  }
+
+  #save(): void {
+    if (this.#isClosed) return;
+    this.#lastWrite = writeFileAtomic(this.#path, JSON.stringify({ turns: [...this.#turns.values()] })).catch(
+      (error: unknown) => this.#log.warn(`未结束的上报保存失败: ${formatError(error)}`),
+    );
+  }
+}
+
+function isTurn(value: object): value is UnfinishedTurn {
+  const { conversationId, interactionId, syncInteractionId, query } = value as Partial<UnfinishedTurn>;
+  return [conversationId, interactionId, syncInteractionId, query].every((text) => typeof text === 'string');
+}
