@@ -12,6 +12,8 @@ let agent: ScriptedAgent;
 let framework: RezuveVovizFramework;
 let events: FrameworkEvent[];
 let sessionsDir: string;
+/** The permission profiles that were applied. */
+let profiles: string[];
 
 const silent = () => undefined;
 const ANSWER = { event_type: 'chat.final', content: '好' };
@@ -19,13 +21,20 @@ const ANSWER = { event_type: 'chat.final', content: '好' };
 beforeEach(async () => {
   agent = new ScriptedAgent();
   events = [];
+  profiles = [];
   sessionsDir = await mkdtemp(join(tmpdir(), 'routing-'));
   framework = new RezuveVovizFramework({
     sink: { onEvent: (event) => event.type === 'conversation-changed' || events.push(event), onHealthChange: silent },
     log: { info: silent, warn: silent, error: silent, writeAudit: silent },
     getAgent: () => agent.getAgent(),
     startAgent: async () => undefined,
-    permissions: { begin: async () => false, end: async () => false },
+    permissions: {
+      async begin(_runId, profile) {
+        profiles.push(profile);
+        return false;
+      },
+      end: async () => false,
+    },
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir,
     scheduling: WITHOUT_GATEWAY,
@@ -96,6 +105,14 @@ describe('a resumption', () => {
     expect([first.params, (await approve()).params]).toMatchObject([expected, expected]);
     expect((await start('r2', { projectDir: '/p' })).params).not.toHaveProperty('trusted_dirs');
   });
+});
+
+test('after an answer to a late question, the agent goes on with the permissions of its turn', async () => {
+  await start('r1', { permissionProfile: 'auto_approve' });
+  final('r1', ANSWER);
+  event('r1', 'chat.ask_user_question', question());
+  await approve();
+  expect(profiles).toEqual(['auto_approve', 'auto_approve']);
 });
 
 test('a team takes the next turn even if the agent has not saved it in the session yet', async () => {

@@ -1,5 +1,6 @@
 import type { ReportTurnInput } from '#core/reports';
 import type { ChatStreamEvent } from '#shared/chat/events';
+import type { PermissionProfile } from '#shared/chat/permission';
 import type { Fields } from '#shared/lib/fields';
 import type { TurnStreams } from './turn-streams.ts';
 
@@ -11,6 +12,8 @@ export interface Turn {
   /** Parameters sent with every request of the turn: the conversation, its folder and the model. */
   readonly params: Fields;
   readonly metadata: Fields;
+  /** Absent for a turn that the agent started on its own in a conversation without an earlier one. */
+  permissionProfile?: PermissionProfile;
   /** Cancels the send. Undefined once the send is over, since an ended turn is remembered for a while. */
   cancellation?: AbortController;
   state: 'sending' | 'running' | 'ended';

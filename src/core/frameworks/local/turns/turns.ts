@@ -85,6 +85,7 @@ export class ChatTurns {
       { ...resolveModelParams(options.model, this.#deps.getModelCatalog()), ...directoryParams(options) },
       options.interactionId,
     );
+    turn.permissionProfile = options.permissionProfile;
     this.#turns.add(turn);
     const cancellation = new AbortController();
     turn.cancellation = cancellation;
@@ -209,6 +210,9 @@ export class ChatTurns {
     const resumption = { query: '', content: '', supports_user_interaction: true, request_id: interruptId };
     const params = { ...turn.params, ...resumption, ...answer };
     try {
+      // A turn without a report was adopted after the end of the user's own, whose profile no longer applies by then.
+      if (!turn.report && turn.permissionProfile)
+        await this.#deps.permissions.begin(turn.runId, turn.permissionProfile);
       await this.#deps.client.requestStream('chat.send', params, { requestId, metadata: turn.metadata });
     } catch (error) {
       turn.streams.withdraw(stream);
@@ -277,6 +281,7 @@ export class ChatTurns {
     const previous = this.#latest.get(conversationId);
     const runId = ended ? (textOf(frame.data.request_id) ?? randomUUID()) : frame.requestId;
     const turn = createTurn(conversationId, runId, previous?.params ?? modeParams({ hasTeam: false }));
+    turn.permissionProfile = previous?.permissionProfile;
     this.#turns.add(turn);
     this.#admit(turn, runId);
     if (!previous) {
