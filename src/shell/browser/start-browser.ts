@@ -48,15 +48,21 @@ function browserArguments({ profileDir, headless, proxy, args }: BrowserOptions,
     ...(isRoot ? ['--no-sandbox'] : []),
     ...(headless ? ['--headless=new'] : []),
     ...(proxy ? [`--proxy-server=${proxy.server}`, `--proxy-bypass-list=${proxy.bypassed.join(';')}`] : []),
-    ...disableFeature(args, 'msForceBrowserSignIn'),
+    ...disableFeatures(args),
   ];
 }
 
+const DISABLED_FEATURES = [
+  'msForceBrowserSignIn',
+  // On Windows it makes connections fail now and then with ERR_NO_BUFFER_SPACE.
+  'TcpPortRandomizationWin',
+].join(',');
+
 /** The browser reads only the last list of disabled features, so an existing list is extended. */
-function disableFeature(args: string[], feature: string): string[] {
+function disableFeatures(args: string[]): string[] {
   const flag = '--disable-features=';
-  if (!args.some((arg) => arg.startsWith(flag))) return [flag + feature, ...args];
-  return args.map((arg) => (arg.startsWith(flag) ? `${arg},${feature}` : arg));
+  if (!args.some((arg) => arg.startsWith(flag))) return [flag + DISABLED_FEATURES, ...args];
+  return args.map((arg) => (arg.startsWith(flag) ? `${arg},${DISABLED_FEATURES}` : arg));
 }
 
 export function startBrowser(platform: Platform, options: BrowserOptions): Browser {
