@@ -129,7 +129,7 @@ test('a queued entry comes back with its chips, in front of what was typed since
   await page.getByRole('menu').waitFor({ state: 'detached' });
   // The built-in skills are listed too.
   await page.keyboard.insertText('会议');
-  await page.getByRole('option', { name: 'write-a-skill' }).waitFor({ state: 'detached' });
+  await page.getByRole('option', { name: '编写技能' }).waitFor({ state: 'detached' });
   await press('Enter');
   await chip('会议纪要').waitFor();
   await press('Enter');

@@ -16,7 +16,7 @@ import { BatchBar } from './batch-bar.tsx';
 import { InstalledCard } from './installed-card.tsx';
 import { LocalInstallMenu } from './local-install-menu.tsx';
 import { firstExampleName } from './market-items.ts';
-import { buildMarketItemIndex, skillKey } from './market-snapshot.ts';
+import { buildMarketItemIndex, skillDisplayOf, skillKey } from './market-snapshot.ts';
 import { useSkillMarketStore } from './market-store.ts';
 import { SkillDetailModal, UninstallConfirmModal } from './skill-detail-modal.tsx';
 import { openSkillConversation, useInstalledSkills } from './use-installed-skills.ts';
@@ -148,6 +148,7 @@ function useSkillDisplay(): (skill: SkillRecord) => MarketSkill {
   }, []);
   return ({ id, name, slug = name, description, icon, source }) => {
     const listed = source === 'local' ? undefined : (index.get(skillKey(slug)) ?? index.get(skillKey(name)));
-    return listed ?? { id, slug, name, description, icon, category: '' };
+    const title = source === 'local' ? name : skillDisplayOf(name);
+    return listed ?? { id, slug, name: title, description, icon, category: '' };
   };
 }

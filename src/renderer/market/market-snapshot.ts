@@ -5,6 +5,14 @@ import { readStored, writeStored } from '../store/page-storage.ts';
 
 const MARKET_SNAPSHOT_KEY = 'zarn.market-snapshot';
 
+/** The agent knows the built-in skills by their slugs, and the market doesn't list them. */
+const BUILTIN_TITLES = new Map([
+  ['cloud-drive', '云空间'],
+  ['in-app-browser', '内置浏览器'],
+  ['workspace-dock', '工作区'],
+  ['write-a-skill', '编写技能'],
+]);
+
 /** Built on first use, so that the start doesn't parse the snapshot. */
 let snapshotIndex: Map<string, MarketSkill> | undefined;
 
@@ -39,7 +47,7 @@ function listedSkill(name: string): MarketSkill | undefined {
 
 /** The market's title for a skill, whose own name is often just a slug. */
 export function skillDisplayOf(name: string): string {
-  return listedSkill(name)?.name.trim() || name;
+  return listedSkill(name)?.name.trim() || BUILTIN_TITLES.get(name) || name;
 }
 
 /** The market's icon for a skill, which often has none of its own. */

@@ -14,6 +14,7 @@ export function MenuButton({ label, onOpen }: MenuButtonProps) {
     <button
       type="button"
       className={styles.button}
+      title={label}
       aria-label={label}
       onClick={(event) => {
         const { left, bottom } = event.currentTarget.getBoundingClientRect();

@@ -33,7 +33,7 @@ export function StepInfoCard({ status, tools, run, showInlineParam }: StepInfoCa
     <div className={styles.card} data-testid="chat-steps">
       <button type="button" className={styles.head} aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
         {icon}
-        <span>
+        <span className={styles.title} title={title}>
           <StreamText text={title} />
         </span>
         <span className={styles.count}>{`${tools.length} 步`}</span>
