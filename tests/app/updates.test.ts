@@ -16,6 +16,8 @@ setUpJourney({
 });
 
 const button = (name: string) => page.getByRole('button', { name });
+/** The first automatic check, 30 seconds after startup, turns the button's "重新下载" back into "下载更新". */
+const DOWNLOAD_AGAIN = /^(重新下载|下载更新)$/;
 const installed = () => readFile(join(installDir, 'installed.txt'), 'utf8').catch(() => '');
 const downloads = () => readdir(join(computer.dir, 'pelvodevu-update'));
 
@@ -36,7 +38,7 @@ test('an installer with a wrong checksum or served over plain HTTP is rejected',
   await card.getByText('安装包校验失败，请重试或改用完整安装包').waitFor();
   await audit('failed update');
   control.installerFault = 'unencrypted';
-  await card.getByRole('button', { name: '重新下载' }).click();
+  await card.getByRole('button', { name: DOWNLOAD_AGAIN }).click();
   await card.getByText('更新安装包下载失败，请稍后重试').waitFor();
   expect(await downloads()).toEqual([]);
 });
@@ -44,7 +46,7 @@ test('an installer with a wrong checksum or served over plain HTTP is rejected',
 test.runIf(process.platform === 'linux')('a valid installer is downloaded and run', async () => {
   control.installerFault = 'stalled';
   const card = page.getByRole('dialog', { name: `发现新版本 v${NEWER}` });
-  await card.getByRole('button', { name: '重新下载' }).click();
+  await card.getByRole('button', { name: DOWNLOAD_AGAIN }).click();
   await card.getByRole('button', { name: /下载中 \d+%/ }).waitFor();
   await card.getByRole('button', { name: '后台下载' }).click();
   await page.keyboard.press('Escape');
