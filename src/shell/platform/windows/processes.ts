@@ -68,7 +68,7 @@ export function processListScript(imageNames: string[]): string {
   const filter = imageNames.map((name) => `Name='${name.replaceAll("'", "''")}'`).join(' OR ');
   return (
     `Get-CimInstance Win32_Process -Filter ${psLiteral(filter)} | ` +
-    'Select-Object ProcessId,ParentProcessId,ExecutablePath,CommandLine | ConvertTo-Json -Compress'
+    'Select-Object ProcessId,ParentProcessId,CreationDate,ExecutablePath,CommandLine | ConvertTo-Json -Compress'
   );
 }
 
@@ -77,12 +77,18 @@ export function parseProcessList(output: string): ProcessEntry[] {
   const parsed: unknown = JSON.parse(output);
   // A single process is printed as an object instead of an array.
   const items = (Array.isArray(parsed) ? parsed : [parsed]) as (Record<string, unknown> | null)[];
+  // PowerShell prints a date as "/Date(MILLISECONDS)/".
+  const startOf = (item: Record<string, unknown> | null) => Number(/\d+/.exec(String(item?.CreationDate))?.[0]);
+  const starts = new Map(items.map((item) => [item?.ProcessId, startOf(item)]));
   return items.flatMap((item) => {
     if (typeof item?.ProcessId !== 'number') return [];
     const text = (value: unknown) => (typeof value === 'string' ? value : '');
+    const parent = typeof item.ParentProcessId === 'number' ? item.ParentProcessId : 0;
+    // An orphan keeps the id of its exited parent, which a later process may have been given.
+    const isReused = (starts.get(parent) ?? 0) > startOf(item);
     return {
       pid: item.ProcessId,
-      ppid: typeof item.ParentProcessId === 'number' ? item.ParentProcessId : 0,
+      ppid: isReused ? 0 : parent,
       exe: text(item.ExecutablePath),
       cmd: text(item.CommandLine),
     };

@@ -53,7 +53,7 @@ test('uses the system tar, and the sleep blocker exits when stdin closes', () =>
 test('builds the commands that list and kill processes', () => {
   expect(processListScript(['node.exe', "a'b.exe"])).toBe(
     "Get-CimInstance Win32_Process -Filter 'Name=''node.exe'' OR Name=''a''''b.exe''' | " +
-      'Select-Object ProcessId,ParentProcessId,ExecutablePath,CommandLine | ConvertTo-Json -Compress',
+      'Select-Object ProcessId,ParentProcessId,CreationDate,ExecutablePath,CommandLine | ConvertTo-Json -Compress',
   );
   expect(killTreeArgs(42)).toEqual(['/pid', '42', '/t', '/f']);
   expect(endOrphansScript(42, 1700000000000)).toBe(
@@ -72,6 +72,17 @@ test.each([
   ['[{"ProcessId":"7"},null,{"ProcessId":8}]', [{ pid: 8, ppid: 0, exe: '', cmd: '' }]],
 ])('parses the process list %j', (output, entries) => {
   expect(parseProcessList(output)).toEqual(entries);
+});
+
+test('a process is no child of a later one that was given the id of its exited parent', () => {
+  const started = (ProcessId: number, ParentProcessId: number, time: number) =>
+    `{"ProcessId":${ProcessId},"ParentProcessId":${ParentProcessId},"CreationDate":"\\/Date(${time})\\/"}`;
+  const output = `[${[started(4, 1, 1700000000500), started(8, 4, 1700000000400), started(12, 4, 1700000000600)]}]`;
+  expect(parseProcessList(output).map(({ pid, ppid }) => [pid, ppid])).toEqual([
+    [4, 1],
+    [8, 0],
+    [12, 4],
+  ]);
 });
 
 test('parses and expands registry values', () => {
