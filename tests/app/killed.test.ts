@@ -4,6 +4,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { createPlatform } from '#shell';
+import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
+import { isFinished } from '../../dev/cloud/topics/topic.ts';
 import { computer, fakeProgram, page, setUpJourney, startApp } from '../support/journey.ts';
 import { wordDocument } from '../support/office.ts';
 import { approve, headline, startTask } from '../support/person.ts';
@@ -23,6 +25,11 @@ setUpJourney({
 });
 
 const running = (text: string) => processesOf(computer.dir).filter(({ command }) => command.includes(text));
+/** The turns that other devices show as running. */
+const runningElsewhere = () =>
+  computer.development.cloud.topics
+    .list(ACCOUNTS[0].uid)
+    .flatMap(({ interactions }) => interactions.filter((turn) => !isFinished(turn)));
 const taskRow = (name: string) => page.getByRole('link', { name }).first();
 
 async function fire(name: string, prompt: string): Promise<void> {
@@ -67,6 +74,7 @@ test.runIf(process.platform === 'linux')('killing a busy app leaves no processes
   expect(await listArtifacts()).toMatchObject({ ok: true, indexing: { active: true } });
   await page.waitForTimeout(500);
 
+  await expect.poll(() => runningElsewhere().length, { timeout: 10_000 }).toBe(2);
   process.kill(computer.pid, 'SIGKILL');
   await expect.poll(() => processesOf(computer.dir), { timeout: 5000 }).toEqual([]);
   await startApp();
@@ -75,6 +83,7 @@ test.runIf(process.platform === 'linux')('killing a busy app leaves no processes
     await headline(page).filter({ hasText: '失败' }).waitFor();
   }
   expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
+  await expect.poll(runningElsewhere, { timeout: 20_000 }).toEqual([]);
   await expect.poll(listArtifacts).toMatchObject({ ok: true, indexing: { active: false } });
   expect(await computer.log()).not.toContain('产物索引重建');
   await startTask(page, '还在吗');
