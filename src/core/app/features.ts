@@ -167,6 +167,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     workspaces: files.workspaces,
     reports: reports.client,
     notifications,
+    noteUnread: (conversationId, unread) => chat.noteUnread(conversationId, unread),
   });
 
   const skills: Skills = createSkills({

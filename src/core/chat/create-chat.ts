@@ -2,7 +2,7 @@ import { billingTraceId } from '#core/account';
 import type { Feature } from '#core/base';
 import { PendingChatSends } from '#core/frameworks';
 import type { Runtime } from '#core/runtime';
-import type { OpenTurn } from '#shared/chat/chat';
+import type { MissedMark, OpenTurn } from '#shared/chat/chat';
 import { createAgentHandlers } from './agent/handlers.ts';
 import { createAuxiliary } from './auxiliary/create-auxiliary.ts';
 import { type EventSinkDeps, createEventSink } from './event-sink.ts';
@@ -13,7 +13,7 @@ import type { SendDeps } from './send.ts';
 
 interface ChatDeps extends Omit<
   SendDeps & EventSinkDeps,
-  'sends' | 'openTurns' | 'endedUnseen' | 'setTrace' | 'clearTrace' | 'aux'
+  'sends' | 'openTurns' | 'missedMarks' | 'setTrace' | 'clearTrace' | 'aux'
 > {
   modelProxy: Runtime['modelProxy'];
   rejectionStamp(): string | undefined;
@@ -30,7 +30,7 @@ export function createChat(deps: ChatDeps) {
     aux: auxiliary.service,
     sends: new PendingChatSends(),
     openTurns: new Map<string, OpenTurn>(),
-    endedUnseen: new Map<string, boolean>(),
+    missedMarks: new Map<string, MissedMark['mark']>(),
     setTrace: (conversationId: string, runId: string) =>
       modelProxy.setTraceId(conversationId, billingTraceId(conversationId, runId)),
     clearTrace: (conversationId: string, runId?: string) =>
@@ -71,5 +71,9 @@ export function createChat(deps: ChatDeps) {
     onEvent: createEventSink(turns),
     runningTurns,
     conversationsUsingTools,
+    /** Call when another device has answered or read a conversation. */
+    noteUnread(conversationId: string, unread: boolean): void {
+      if (deps.windowCount() === 0) turns.missedMarks.set(conversationId, unread ? 'unread' : 'read');
+    },
   };
 }

@@ -2,7 +2,7 @@ import type { Log } from '#core/base';
 import type { TaskNotifications } from '#core/desktop';
 import type { ConversationArtifactService, WorkspaceRunLocks } from '#core/workspaces';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
-import type { OpenTurn } from '#shared/chat/chat';
+import type { MissedMark, OpenTurn } from '#shared/chat/chat';
 import {
   type ChatStreamEvent,
   type EventOf,
@@ -24,8 +24,8 @@ export interface EventSinkDeps {
   broadcast: Broadcast;
   clearTrace(conversationId: string, runId?: string): void;
   openTurns: Map<string, OpenTurn>;
-  /** By conversation id: whether the last turn that ended without a window failed. */
-  endedUnseen: Map<string, boolean>;
+  /** By conversation id. */
+  missedMarks: Map<string, MissedMark['mark']>;
   runLocks: Pick<WorkspaceRunLocks, 'releaseWorkspaceRunLock'>;
   artifacts: Pick<ConversationArtifactService, 'noteLiveFileBlock' | 'noteTurnEnd' | 'invalidate'>;
   /** 0 while the application runs in the tray. */
@@ -119,7 +119,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
         if (!allowed) return;
         broadcast(IPC.chat.stream, event);
         if (deps.windowCount() === 0 && event.type !== 'aborted') {
-          deps.endedUnseen.set(event.conversationId, event.type === 'error');
+          deps.missedMarks.set(event.conversationId, event.type === 'error' ? 'failed' : 'unread');
         }
         if (event.type === 'done') void notifications.maybeNotifyTaskComplete(event.conversationId);
       };

@@ -6,15 +6,15 @@ import type { EventSinkDeps } from './event-sink.ts';
 import type { SearchOperation } from './search/create-search.ts';
 import { type SendDeps, createSend } from './send.ts';
 
-type ChatHandlersDeps = SendDeps & Pick<EventSinkDeps, 'endedUnseen'>;
+type ChatHandlersDeps = SendDeps & Pick<EventSinkDeps, 'missedMarks'>;
 
 /** Cancels the user's pending sends on sign-out, even those whose checks are still running. */
 export function createTurnsArea({
   sends,
   openTurns,
-  endedUnseen,
+  missedMarks,
   clearTrace,
-}: Pick<ChatHandlersDeps, 'sends' | 'openTurns' | 'endedUnseen' | 'clearTrace'>): UserArea {
+}: Pick<ChatHandlersDeps, 'sends' | 'openTurns' | 'missedMarks' | 'clearTrace'>): UserArea {
   return {
     async enter() {},
     async leave() {
@@ -22,13 +22,13 @@ export function createTurnsArea({
       // The next user's model calls must not be billed to these turns.
       for (const { conversationId, runId } of openTurns.values()) clearTrace(conversationId, runId);
       openTurns.clear();
-      endedUnseen.clear();
+      missedMarks.clear();
     },
   };
 }
 
 export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'chat'>, SearchOperation> {
-  const { frameworks, sends, openTurns, endedUnseen, workspaces } = deps;
+  const { frameworks, sends, openTurns, missedMarks, workspaces } = deps;
   const chatOf = (conversationId: string) => frameworks.chatForConversation(conversationId);
   const localChat = () => frameworks.getDovrinFramework().chat;
 
@@ -49,10 +49,10 @@ export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'c
     },
     async listConversations() {
       const listing = await frameworks.readConversationListing();
-      if (endedUnseen.size === 0) return listing;
-      const ended = [...endedUnseen].map(([conversationId, hasFailed]) => ({ conversationId, hasFailed }));
-      endedUnseen.clear();
-      return { ...listing, endedUnseen: ended };
+      if (missedMarks.size === 0) return listing;
+      const marks = [...missedMarks].map(([conversationId, mark]) => ({ conversationId, mark }));
+      missedMarks.clear();
+      return { ...listing, missedMarks: marks };
     },
     // Strict, because the window would take a partial history for the whole one.
     getMessages: (conversationId, limit, _workspaceId, view) =>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type AgentFramework, type FrameworkService, PendingChatSends } from '#core/frameworks';
 import { type WorkspaceService, WorkspaceRunLocks } from '#core/workspaces';
-import type { ChatSendOptions, OpenTurn } from '#shared/chat/chat';
+import type { ChatSendOptions, MissedMark, OpenTurn } from '#shared/chat/chat';
 import { createEventSink } from './event-sink.ts';
 import { createChatHandlers } from './handlers.ts';
 import type { TurnBilling, TurnModeration } from './turn-checks.ts';
@@ -48,7 +48,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
   };
   const turns = {
     openTurns: new Map<string, OpenTurn>(),
-    endedUnseen: new Map<string, boolean>(),
+    missedMarks: new Map<string, MissedMark['mark']>(),
     broadcast: (_channel: string, payload: unknown) => void shown.push(payload),
     log,
     billing,

@@ -9,6 +9,7 @@ import type { AppProxy, Runtime } from '#core/runtime';
 import { FolderRules, type WorkspaceService } from '#core/workspaces';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
 import { type EventOf, type FrameworkEvent, isTerminalEvent } from '#shared/chat/events';
+import { isLikelyPhoneNativeConvId } from '#shared/mirror/ids';
 import type { Platform } from '#shell';
 import { MobileChatStore } from './chat-store.ts';
 import { PhoneBinder } from './conversations/binder.ts';
@@ -26,6 +27,7 @@ export interface PhoneSessionDeps {
   log: Log;
   platform: Pick<Platform, 'machineId' | 'path'>;
   broadcast: Broadcast;
+  noteUnread(conversationId: string, unread: boolean): void;
   addresses(): Pick<ZoneAddresses, 'phoneRelay'>;
   account: Pick<CredentialLocker, 'ensure' | 'invalidate' | 'isReloginRequired'>;
   routes: Pick<AppProxy, 'resolveAppProxyAgent' | 'resolveFallbackAgent'>;
@@ -58,7 +60,12 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
   };
   const context = { log, signal, emit };
   const deviceInfo = () => getDeviceInfo(() => platform.machineId());
-  const folders = new TaskFolders(deps.workspaces, new FolderRules(platform.path));
+  const folderOf = async (convId: string) => {
+    // A topic that was begun on the phone has an allotted folder.
+    const match = isLikelyPhoneNativeConvId(convId) ? undefined : await topics.findConversationByRemoteConvId(convId);
+    return match && frameworks.resolveConversationProjectDir(match.conversation.id);
+  };
+  const folders = new TaskFolders(deps.workspaces, new FolderRules(platform.path), folderOf);
   const { topics, cloudFiles } = frameworks;
   const agent = frameworks.getDovrinFramework();
   const permissionOf = (id: string) => runtime.permissionLimits.list()[id];
@@ -114,7 +121,11 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
     deviceId: async () => (await deviceInfo()).deviceId,
     allowsMobileConnect,
     permissionOf,
-    push: (update) => deps.broadcast(IPC.chat.topicSync, update),
+    push(update) {
+      const { conversationId, unread } = update;
+      if (conversationId && unread !== undefined) deps.noteUnread(conversationId, unread);
+      deps.broadcast(IPC.chat.topicSync, update);
+    },
   });
   const relay = new CloudWsRelay({
     ...runtime.relayAccess,

@@ -6,12 +6,12 @@ import type { AppState } from './app-store.ts';
 import type { StoreContext } from './context.ts';
 import { type ConversationBinding, withBinding } from './conversation-bindings.ts';
 import {
+  MARK_CHANGES,
   collectCronUnreadIds,
   findMissingRows,
   isCronTaskConversation,
   isRecentlyActive,
   keepUnchangedRows,
-  markOfEnd,
   mergeConversationsByEnv,
 } from './conversation-rows.ts';
 
@@ -81,9 +81,9 @@ export function createConversationListSlice(context: StoreContext): Conversation
     bindings().bindAll([
       ...merged.map((row) => [row.id, bindingChanges(row, isRemoved)] as const),
       ...takeCronUnreadIds(merged, previous).map((id) => [id, { unread: true }] as const),
-      ...(listing.endedUnseen ?? [])
+      ...(listing.missedMarks ?? [])
         .filter(({ conversationId }) => conversationId !== get().activeConversationId)
-        .map(({ conversationId, hasFailed }) => [conversationId, markOfEnd(hasFailed)] as const),
+        .map(({ conversationId, mark }) => [conversationId, MARK_CHANGES[mark]] as const),
     ]);
     const rows = merged.map((row) => {
       const bound = withBinding(row, bindings().of(row.id));

@@ -1,5 +1,5 @@
 import { shallow } from 'zustand/shallow';
-import type { Conversation, ConversationListing } from '#shared/chat/chat';
+import type { Conversation, ConversationListing, MissedMark } from '#shared/chat/chat';
 import { envOfConversation, isPhoneTopicTitlePlaceholder } from '#shared/chat/conversation-ids';
 import { preferConversationTitle } from '#shared/chat/message-order';
 import type { Workspace } from '#shared/files/workspace';
@@ -109,10 +109,12 @@ export function collectCronUnreadIds(
   return rows.filter((row) => hasChanged(row) && isCronTaskConversation(row, workspaces)).map(({ id }) => id);
 }
 
-/** The mark of a task whose turn ended while the user was elsewhere. */
-export function markOfEnd(hasFailed: boolean): Pick<Conversation, 'failed' | 'unread'> {
-  return hasFailed ? { failed: true } : { failed: undefined, unread: true };
-}
+/** How a conversation's marks change if something happens to it while the user is elsewhere. */
+export const MARK_CHANGES: Record<MissedMark['mark'], Pick<Conversation, 'failed' | 'unread'>> = {
+  failed: { failed: true },
+  unread: { failed: undefined, unread: true },
+  read: { unread: undefined },
+};
 
 const ATTACHMENT_TITLE_LABELS: [RegExp, string][] = [
   [/\.pdf$/i, 'PDF'],

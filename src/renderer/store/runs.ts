@@ -8,7 +8,7 @@ import {
   type TerminalRunStatus,
 } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
-import { isTeamConversation, markOfEnd } from './conversation-rows.ts';
+import { MARK_CHANGES, isTeamConversation } from './conversation-rows.ts';
 import { without } from './records.ts';
 
 /** How often history is polled for a run that sends no events. */
@@ -55,7 +55,7 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
     // The turn has changed the task's time. Reading it now keeps the list from reordering at some later refresh.
     void get().refreshConversations();
     if (get().activeConversationId !== conversationId && status !== 'aborted') {
-      bindConversation(conversationId, markOfEnd(status === 'error'));
+      bindConversation(conversationId, MARK_CHANGES[status === 'error' ? 'failed' : 'unread']);
     }
     if (run.joinedMidway) void get().rereadConversationMessages(conversationId);
     get().onRunTerminal(conversationId, status);

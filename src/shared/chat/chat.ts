@@ -210,13 +210,14 @@ export interface ConversationListing {
   conversations: Conversation[];
   /** The environments whose lists are complete. Rows of any other environment may be missing. */
   readEnvironments: Environment[];
-  /** The conversations whose turns ended while there was no window. Listed only once. */
-  endedUnseen?: EndedUnseen[];
+  /** What happened to conversations while there was no window. Listed only once. */
+  missedMarks?: MissedMark[];
 }
 
-export interface EndedUnseen {
+export interface MissedMark {
   conversationId: string;
-  hasFailed: boolean;
+  /** "read" if the user has read the conversation on another device. */
+  mark: 'unread' | 'failed' | 'read';
 }
 
 export interface HistoryView {
