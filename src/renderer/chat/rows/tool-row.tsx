@@ -63,7 +63,11 @@ export const ToolRow = memo(function ToolRow({ tool, showInlineParam = true, isW
       title={parameter === tool.name ? undefined : parameter}
       note={
         <>
-          {showInlineParam && parameter && <code className={styles.parameter}>{parameter}</code>}
+          {showInlineParam && parameter && (
+            <code className={styles.parameter} title={parameter}>
+              {parameter}
+            </code>
+          )}
           {isWaiting ? <Hand className={styles.waiting} /> : <ToolStatusNote status={tool.status} />}
         </>
       }
