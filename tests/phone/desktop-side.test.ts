@@ -26,10 +26,9 @@ beforeAll(() => waitForChannel());
 const approvalCard = () => page.getByTestId('approval-card');
 
 /** Sends a prompt with parts that the phone page doesn't offer. */
-async function sendPrompt(parts: object[]): Promise<void> {
+async function sendPrompt(parts: object[], sessionId = String(Date.now())): Promise<void> {
   await expect.poll(() => cloud().peers.phoneCloud.size, WAIT).toBe(1);
-  const sessionId = String(Date.now());
-  const params = { id: `task-${sessionId}`, sessionId, message: { parts } };
+  const params = { id: `task-${Date.now()}`, sessionId, message: { parts } };
   for (const relay of cloud().peers.phoneCloud) relay.send({ jsonrpc: '2.0', method: 'message/stream', params });
 }
 
@@ -53,6 +52,18 @@ test('a question asked here finds the files that a phone turn has written', asyn
   await desktopSays('已完成');
   await ask(page, '列出文件');
   await page.getByTestId('chat-answer').filter({ hasText: '文件夹里有' }).filter({ hasText: '手机要的.md' }).waitFor();
+});
+
+test('a phone prompt that names no workspace runs in the folder of its task', async () => {
+  await startTask(page, '写文件 电脑写的.md');
+  await approve(page);
+  await desktopSays('已完成');
+  const parts = [
+    { kind: 'data', data: { variables: { clientVariables: { workspace: '' } } } },
+    { kind: 'text', text: '列出文件' },
+  ];
+  await sendPrompt(parts, page.url().split('/').at(-1));
+  await page.getByTestId('chat-answer').filter({ hasText: '文件夹里有' }).filter({ hasText: '电脑写的.md' }).waitFor();
 });
 
 test("the phone's cancellation of a desktop turn's card stops the turn", async () => {

@@ -7,12 +7,15 @@ type Workspaces = Pick<WorkspaceService, 'list' | 'ensureCloudDefaultTaskDir'>;
 export class TaskFolders {
   readonly #workspaces: Workspaces;
   readonly #rules: FolderRules;
+  /** Returns the folder of a task that was begun on this computer. */
+  readonly #folderOf: (conversationKey: string) => Promise<string | undefined>;
   #listed: string[] = [];
   readonly #allotted = new Set<string>();
 
-  constructor(workspaces: Workspaces, rules: FolderRules) {
+  constructor(workspaces: Workspaces, rules: FolderRules, folderOf: (key: string) => Promise<string | undefined>) {
     this.#workspaces = workspaces;
     this.#rules = rules;
+    this.#folderOf = folderOf;
   }
 
   async list(): Promise<RelayWorkspace[]> {
@@ -21,9 +24,10 @@ export class TaskFolders {
     return workspaces.map(({ name, hostPath, kind }) => ({ name, path: hostPath, kind }));
   }
 
-  /** Returns the default folder of a conversation that names no workspace. */
+  /** Returns the folder for a prompt that names no workspace. */
   async allot(conversationKey: string): Promise<string> {
-    const folder = await this.#workspaces.ensureCloudDefaultTaskDir(conversationKey);
+    const own = await this.#folderOf(conversationKey).catch(() => undefined);
+    const folder = own ?? (await this.#workspaces.ensureCloudDefaultTaskDir(conversationKey));
     this.#allotted.add(folder);
     return folder;
   }
