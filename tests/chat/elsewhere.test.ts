@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { page, setUpJourney } from '../support/journey.ts';
+import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
+import { createInteractionId } from '../../dev/cloud/topics/topic-store.ts';
+import { computer, page, setUpJourney } from '../support/journey.ts';
 import { headline, startTask } from '../support/person.ts';
 
 setUpJourney();
@@ -38,4 +40,33 @@ test('the open task closes once it has been deleted elsewhere', async () => {
   // A recent task survives two listings without it, and the end of each turn reads the list.
   for (let turn = 0; turn < 3; turn += 1) await sendFromElsewhere(other, '你好');
   await page.getByTestId('chat-page').waitFor({ state: 'detached' });
+});
+
+test('an answer that another device is still receiving has no actions yet', async () => {
+  const id = createInteractionId();
+  const report = (streamingText: string, isFinal: boolean) =>
+    computer.development.cloud.topics.record(
+      ACCOUNTS[0].uid,
+      { conv_id: 'conv-elsewhere', title: '另一台电脑的任务', sandboxtype: 'cloud' },
+      {
+        sync_interaction_id: id,
+        query: { content: '写一份总结' },
+        response: {
+          content: '',
+          directives: [
+            {
+              header: { namespace: 'UserInteraction', name: 'DisplayStreamingText' },
+              payload: { streamingText, contextText: streamingText, isFinal },
+            },
+          ],
+        },
+      },
+    );
+  report('第一段', false);
+  await page.getByRole('link', { name: '另一台电脑的任务' }).click();
+  await headline(page).filter({ hasText: '正在生成' }).waitFor();
+  const vote = page.getByRole('button', { name: '有帮助', exact: true });
+  expect(await vote.count()).toBe(0);
+  report('第一段和第二段', true);
+  await vote.waitFor();
 });

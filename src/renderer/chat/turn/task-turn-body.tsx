@@ -99,8 +99,8 @@ export function TaskTurnBody({
       {run?.askUser && <AskUserCard key={run.askUser.id} prompt={run.askUser} />}
       <TurnReferences turn={turn} run={run} />
       <AttachmentBlocks turn={turn} run={run} />
-      {!isActive && !handoffComplete && (
-        // The actions apply to the visible text only.
+      {!isActive && status !== 'running' && !handoffComplete && (
+        // The actions apply to the visible text only. Another device may still be writing the answer.
         <TurnFoot question={question} answer={texts.slice(isProcessOpen || team ? 0 : -1).join('\n\n')} />
       )}
     </>
