@@ -244,7 +244,11 @@ describe('topic requests', () => {
   test.each([
     [
       'to its end',
-      [{ items: [topic('a', 9), topic('b', 8)], has_more: true }, { items: [topic('a', 7), topic('b', 7, 'deleted')] }],
+      [
+        { items: [topic('a', 9), topic('b', 8)], has_more: true },
+        { items: [topic('a', 7), topic('b', 7, 'deleted')] },
+        { items: [topic('a', 9)], has_more: true },
+      ],
       true,
     ],
     [
@@ -272,6 +276,17 @@ describe('topic requests', () => {
       return { code: '0', data: { items: usedAt < Number(data.last_message_at) ? [topic('a', usedAt)] : [] } };
     };
     expect(await client.queryAllTopics()).toMatchObject({ items: [{ conv_id: 'a' }], complete: true });
+  });
+
+  test('the list has a topic that gets a message between two pages', async () => {
+    const pages = [
+      { items: [topic('a', 9)], has_more: true },
+      { items: [] },
+      { items: [topic('moved', 10), topic('a', 9)] },
+    ];
+    respond = () => ({ code: '0', data: pages[received.length - 1] });
+    const { items } = await client.queryAllTopics();
+    expect(items.map(({ conv_id }) => conv_id)).toEqual(['a', 'moved']);
   });
 
   test.each([

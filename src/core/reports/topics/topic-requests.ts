@@ -47,14 +47,18 @@ export abstract class TopicRequests implements TopicQueries {
     const { user } = this;
     const topics = new Map<string, TopicRow>();
     const softDeleted = new Set<string>();
-    let [cursor, hasMore, succeeded] = [Date.now() + CLOCK_MARGIN_MS, true, true];
-    for (let count = 0; hasMore && count < QUERY_MAX_PAGES; count += 1) {
-      const build: JsonRequest['build'] = (device) =>
-        frames.buildQueryTopicsFrame(device, { ...input, lastMessageAt: cursor });
+    const newest = Date.now() + CLOCK_MARGIN_MS;
+    const readPage = async (lastMessageAt: number) => {
+      const build: JsonRequest['build'] = (device) => frames.buildQueryTopicsFrame(device, { ...input, lastMessageAt });
       const page = responses.parseQueryTopicsResponse(await this.request(wire.QUERY_TOPICS_EVENT, build, user));
       if (!page) throw new Error('QueryTopics 响应无法解析');
       for (const id of page.soft_deleted_conv_ids) softDeleted.add(id);
       for (const row of page.items) if (!topics.has(row.conv_id)) topics.set(row.conv_id, row);
+      return page;
+    };
+    let [cursor, hasMore, succeeded, count] = [newest, true, true, 0];
+    for (; hasMore && count < QUERY_MAX_PAGES; count += 1) {
+      const page = await readPage(cursor);
       hasMore = page.has_more;
       succeeded &&= page.succeeded;
       const next = page.min_last_message_at ?? cursor;
@@ -65,6 +69,8 @@ export abstract class TopicRequests implements TopicQueries {
       }
       cursor = next;
     }
+    // A topic that got a message between two pages has moved to the first one.
+    if (!hasMore && count > 1) succeeded &&= (await readPage(newest)).succeeded;
     const items = [...topics.values()].filter((row) => !softDeleted.has(row.conv_id));
     this.log.info(
       `[query-topics] 完成 count=${items.length}${softDeleted.size > 0 ? ` soft_deleted=${softDeleted.size}` : ''}`,
