@@ -62,7 +62,9 @@ export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'c
     async createConversation(title, workspaceId, devuMode, expertId, expertType) {
       const projectDir = await workspaces.resolveProjectDir(workspaceId);
       const expert = { expertId, expertType };
-      return frameworks.active().chat.createConversation({ title, workspaceId, projectDir, devuMode, ...expert });
+      // Only local tasks have a workspace. The user may have opened a cloud task while its folder was being created.
+      const framework = workspaceId ? frameworks.getDovrinFramework() : frameworks.active();
+      return framework.chat.createConversation({ title, workspaceId, projectDir, devuMode, ...expert });
     },
     renameConversation: (conversationId, title) => chatOf(conversationId).renameConversation(conversationId, title),
     deleteConversation: (conversationId) => chatOf(conversationId).deleteConversation(conversationId),

@@ -69,6 +69,8 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     frameworks: {
       conversationFramework: () => ({ framework, mode: 'local' }),
       scheduledTurns: () => [],
+      getDovrinFramework: () => framework,
+      active: () => ({ id: 'cloud' }),
     } as unknown as FrameworkService,
     workspaces: { resolveProjectDir: async () => '/work' } as unknown as WorkspaceService,
     aux: { autoTitle: async () => {} },
@@ -79,6 +81,13 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
   const sink = createEventSink(turns);
   return { steps, shown, held, framework, chat, sink };
 }
+
+test('creates a task with a workspace on this computer, even if the cloud has just been opened', async () => {
+  const { framework, chat } = setUp();
+  const conversation = { id: 'c', title: '周报', createdAt: 1, updatedAt: 1 };
+  framework.chat.createConversation = async () => conversation;
+  expect(await chat.createConversation('周报', 'ws-1', 'devu')).toBe(conversation);
+});
 
 test('rolls back billing and the trace when the agent rejects a send', async () => {
   const { steps, framework, chat } = setUp();
