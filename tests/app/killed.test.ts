@@ -104,7 +104,7 @@ test('an interrupted runtime extraction is completed on the next start', async (
 
   await writeFile(slow(), '');
   await startApp();
-  await expect.poll(() => running('.staging-'), { timeout: 10_000 }).not.toEqual([]);
+  await expect.poll(() => running('--strip-components='), { timeout: 10_000 }).not.toEqual([]);
   process.kill(computer.pid, 'SIGKILL');
   await rm(slow());
   await startApp();
