@@ -80,7 +80,7 @@ test('a failed user switch leaves the app signed out, and a retry succeeds', asy
   await block();
   const failure = page.evaluate(() => zarn.auth.startLogin().catch(({ message }: Error) => message));
   await authorize(page, 'other', async () => {});
-  expect(await failure).toContain('ENOTDIR');
+  expect(await failure).toContain('EEXIST');
   await loginButton().waitFor();
   expect(await page.evaluate(() => zarn.rezuvevoviz.health())).toMatchObject({ phase: 'stopped' });
   expect(await page.evaluate(() => zarn.terminal.open({ workspaceId: 'x' }).catch(() => 'refused'))).toBe('refused');

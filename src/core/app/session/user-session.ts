@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import {
   type Log,
   type UserArea,
@@ -43,6 +43,8 @@ export class UserSessionCoordinator {
     return this.#switches.run(async () => {
       const key = uidToKey(uid);
       const root = userDataRoot(dataDir, key);
+      // Without the folder the user would be signed in to an empty account that saves nothing.
+      await mkdir(root, { recursive: true });
       await writeUserIdentity(root, uid.trim());
       if (this.#current?.user.key === key) return;
       this.#deps.invalidateSession?.();
