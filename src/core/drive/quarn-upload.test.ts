@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { directRoutes } from '#core/base';
 import { hashFile, resolveQuarnUrlExpireOptions, uploadFileToQuarn } from './quarn-upload.ts';
@@ -33,15 +34,17 @@ test.each([
   expect(resolveQuarnUrlExpireOptions(options, env)).toEqual({ needPreview, expireTimeSeconds });
 });
 
-test('accepts a non-JSON response but rejects a late or oversized one', async () => {
+test('reads a compressed response, accepts one that is not JSON, but rejects a late or oversized one', async () => {
   const server = createServer((request, response) => {
     if (request.url === '/page') response.end('<html>');
+    if (request.url === '/zipped') response.setHeader('content-encoding', 'gzip').end(gzipSync('{"fileId":"1"}'));
     if (request.url === '/endless') response.end(Buffer.alloc(2 * 1024 * 1024));
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const post = (path: string, ms: number) => jsonRequest(origin + path, 'POST', {}, {}, {}, Date.now() + ms);
   expect(await post('/page', 5000)).toMatchObject({ status: 200, bodyPreview: '<html>', data: undefined });
+  expect(await post('/zipped', 5000)).toMatchObject({ data: { fileId: '1' } });
   await expect(post('/endless', 5000)).rejects.toThrow('响应体过大');
   await expect(post('/silent', 50)).rejects.toThrow('上传超时');
   await expect(post('/page', 0)).rejects.toThrow('上传超时');

@@ -3,7 +3,7 @@ import { type Agent, type ClientRequest, type IncomingMessage, request as httpRe
 import { request as httpsRequest } from 'node:https';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { tlsOptions } from '#core/base';
+import { decodedBody, tlsOptions } from '#core/base';
 import { throwTimeout, withTimeout } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
 import { parseJson } from '#shared/lib/json';
@@ -45,7 +45,7 @@ export async function jsonRequest(
     );
     const chunks: Buffer[] = [];
     let size = 0;
-    for await (const chunk of response as AsyncIterable<Buffer>) {
+    for await (const chunk of decodedBody(response) as AsyncIterable<Buffer>) {
       size += chunk.length;
       if (size > MAX_RESPONSE_BYTES) throw new Error('响应体过大');
       chunks.push(chunk);

@@ -1,7 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import type { Agent } from 'node:http';
 import { Readable } from 'node:stream';
-import { type RequestOptions, openRequest } from '#core/base';
+import { type RequestOptions, decodedBody, openRequest } from '#core/base';
 import { withTimeout } from '#shared/lib/async';
 import { ZarnError, errorCode, errorMessage } from '#shared/lib/errors';
 import { type Fields, firstText, isFields } from '#shared/lib/fields';
@@ -115,7 +115,7 @@ async function post(
     const response = await openRequest(url, { method: 'POST', headers, body: content.body, agent, signal });
     const chunks: Buffer[] = [];
     let size = 0;
-    for await (const chunk of response as AsyncIterable<Buffer>) {
+    for await (const chunk of decodedBody(response) as AsyncIterable<Buffer>) {
       size += chunk.length;
       if (size > MAX_RESPONSE_BYTES) throw new Error('响应超过 8MB 上限');
       chunks.push(chunk);
