@@ -14,7 +14,7 @@ import { ConnectorDialogs, InstalledLoadError } from './connector-dialogs.tsx';
 import { useConnectors } from './use-connectors.ts';
 
 export function ConnectedConnectorsPage() {
-  const { directory, directoryError, refresh } = useConnectorDirectoryStore();
+  const { directory, directoryError, installedLoadError, refresh } = useConnectorDirectoryStore();
   const conn = useConnectors();
   const [detail, setDetail] = useState<ConnectorDefinition>();
   const navigate = useNavigate();
@@ -25,6 +25,7 @@ export function ConnectedConnectorsPage() {
   function content(): ReactNode {
     const awaitsDefinitions = conn.definitions.length === 0 && !directory && !directoryError;
     if (conn.loading || awaitsDefinitions) return <LoadingState text="正在获取连接器状态…" />;
+    if (connected.length === 0 && installedLoadError) return null;
     if (connected.length === 0) {
       return (
         <EmptyState

@@ -1,6 +1,6 @@
 import type { NavigateFunction } from 'react-router-dom';
 import type { ConnectorDefinition, ConnectorState } from '#shared/connectors/connectors';
-import { errorMessage } from '#shared/lib/errors';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import { zarn } from '../../bridge/zarn.ts';
 import { isConnectorBusy } from '../../store/connectors/directory-store.ts';
 import { getConnectorDirectoryGeneration, showToast, useConnectorDirectoryStore } from '../../store/index.ts';
@@ -52,7 +52,8 @@ export async function connectConnector({ id, name }: ConnectorDefinition, naviga
     const state = noAuth ? installed : await zarn.connectors.login(id);
     if (isCurrent()) storeState(state);
   } catch (error) {
-    if (isCurrent()) showToast(`「${name}」连接失败：${errorMessage(error)}`, 3000);
+    if (isCurrent() && errorCode(error) !== 'CONNECTOR_CANCELLED')
+      showToast(`「${name}」连接失败：${errorMessage(error)}`, 3000);
   } finally {
     if (isCurrent()) setPhase(id, 'idle');
   }
