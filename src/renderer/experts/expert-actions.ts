@@ -1,11 +1,11 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
 import { create } from 'zustand';
 import type { ExpertRecord } from '#shared/skills/experts';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { shouldConfirmExpertSwitch } from '../store/experts/expert-lists.ts';
-import { useAppStore, useExpertStore, userSwitch } from '../store/index.ts';
+import { showToast, useAppStore, useExpertStore, userSwitch } from '../store/index.ts';
 import { bindExpert, hasOwnText } from './bind-expert.ts';
 import { expertOpErrorText, installErrorText, loadErrorText, SUMMON_BUSY_TEXT } from './expert-errors.ts';
 
@@ -45,6 +45,11 @@ const useInstalling = create<ReadonlySet<string>>()(() => new Set());
 
 export function useInstallExpert(onError: OnError) {
   const installing = useInstalling();
+  const isPageOpen = useRef(false);
+  useEffect(() => {
+    isPageOpen.current = true;
+    return () => void (isPageOpen.current = false);
+  }, []);
 
   async function install(expert: ExpertRecord, place: { tab?: string; pos?: number }): Promise<boolean> {
     if (useInstalling.getState().has(expert.id)) return false;
@@ -60,7 +65,9 @@ export function useInstallExpert(onError: OnError) {
       void useExpertStore.getState().refresh();
       return true;
     } catch (error) {
-      onError(expert.id, installErrorText(error));
+      const text = installErrorText(error);
+      if (isPageOpen.current) onError(expert.id, text);
+      else if (!signal.aborted) showToast(`「${expert.displayName}」：${text}`, 6000);
       return false;
     } finally {
       useInstalling.setState((ids) => new Set([...ids].filter((id) => id !== expert.id)), true);
