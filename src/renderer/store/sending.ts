@@ -195,7 +195,11 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
 
   return {
     async reacquireFile(name) {
+      const id = get().activeConversationId ?? '';
+      const epoch = epochOf(id);
       if (await sendMessage(`请重新发送文件「${name}」`)) return;
+      // Either the send has shown its own reason, or the user has stopped it.
+      if (get().chatSendNotice || epochOf(id) !== epoch) return;
       set({ chatSendNotice: '重新获取文件失败，请稍后重试', chatSendNoticeCode: undefined });
     },
     clearChatSendNotice: () => set({ chatSendNotice: undefined, chatSendNoticeCode: undefined }),
