@@ -156,7 +156,12 @@ export function AutomationPage() {
         <TaskEditorModal
           task={dialog.task}
           scope={scope}
-          onClose={closeDialog}
+          listed={tasks}
+          onClose={() => {
+            closeDialog();
+            // A failed save may still have created the task.
+            relist();
+          }}
           onSaved={() => {
             closeDialog();
             // A search could hide the task that was just saved.

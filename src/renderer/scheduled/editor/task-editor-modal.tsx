@@ -17,6 +17,7 @@ import { MessageModal } from '../../ui/message-modal.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import { TextArea, TextField } from '../../ui/text-field.tsx';
 import { scheduleText } from '../describe-schedule.ts';
+import { taskCreator } from './create-task.ts';
 import { SuggestionChips, useNameSuggestions } from './name-suggestions.tsx';
 import { isOnceSchedulePastError, scheduleProblem, untouchedSchedule } from './schedule-checks.ts';
 import { ScheduleFields } from './schedule-fields.tsx';
@@ -36,11 +37,13 @@ interface TaskEditorProps {
   /** Omit it to create a task. */
   task?: CronTask;
   scope: CronScope;
+  /** The tasks of the scope, once they are known. */
+  listed?: readonly CronTask[];
   onSaved(): void;
   onClose(): void;
 }
 
-export function TaskEditorModal({ task, scope, onSaved, onClose }: TaskEditorProps) {
+export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskEditorProps) {
   const flavour = scope === 'cloud-pc' ? 'cloud' : 'local';
   const savedName = stripCronScheduleNameSuffix(task?.name ?? '');
   const [name, setName] = useState(savedName);
@@ -52,6 +55,7 @@ export function TaskEditorModal({ task, scope, onSaved, onClose }: TaskEditorPro
   const [error, setError] = useState('');
   const [saving, setSaving] = useState(false);
   const isSaving = useRef(false);
+  const [create] = useState(() => taskCreator(zarn.cron, listed));
   const { fetchNameSuggestions, ...suggestions } = useNameSuggestions(prompt);
   const id = useId();
   // The form can't hold every schedule, so it replaces the task's own only once the user has changed it.
@@ -86,7 +90,7 @@ export function TaskEditorModal({ task, scope, onSaved, onClose }: TaskEditorPro
 
   function save(texts: { name: string; prompt: string }, schedule: TaskSchedule): Promise<CronTask> {
     const { devuMode } = useAppStore.getState();
-    if (!task) return zarn.cron.create({ ...texts, schedule, enabled: true, scope, source: 'manual', devuMode });
+    if (!task) return create({ ...texts, schedule, enabled: true, scope, source: 'manual', devuMode });
     const sent = keptSchedule ? untouchedSchedule(keptSchedule, flavour) : schedule;
     return zarn.cron.update(task.id, { ...texts, ...(sent && { schedule: sent }) }, scope);
   }
