@@ -22,10 +22,11 @@ const ALIASES = {
 
 export function createWindowsTerminalTools(env: NodeJS.ProcessEnv): TerminalTools {
   return {
-    // Switch to the UTF-8 code page; otherwise programs write in the locale's encoding.
+    // Switch to the UTF-8 code page; otherwise programs write in the locale's encoding. The full path keeps cmd from
+    // running a "chcp" in the opened folder.
     resolveWorkspaceShell: () => ({
       program: env.ComSpec || systemPath(env, 'cmd.exe'),
-      args: ['/k', 'chcp 65001>nul'],
+      args: ['/k', `${systemPath(env, 'chcp.com')} 65001>nul`],
     }),
     readStoredPath: () => readWindowsPathFromRegistry(env),
     wellKnownToolDirs: wellKnownToolDirs(env, homedir()),

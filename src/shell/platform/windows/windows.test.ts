@@ -14,7 +14,7 @@ import { parseExportedText } from './registry-text.ts';
 import { expandVariables, parseRegistryValue } from './registry.ts';
 import { tarProgram } from './runtimes.ts';
 import { fileDialogScript, folderDialogScript, openPathScript, STAY_AWAKE_SCRIPT } from './scripts.ts';
-import { endChildrenScript, wellKnownToolDirs } from './terminal.ts';
+import { createWindowsTerminalTools, endChildrenScript, wellKnownToolDirs } from './terminal.ts';
 
 test('escapes all quote characters in PowerShell literals', () => {
   expect(psLiteral(`a'b‘c’d‚e‛f"$x`)).toBe(`'a''b‘‘c’’d‚‚e‛‛f"$x'`);
@@ -48,6 +48,13 @@ test.each([
 test('uses the system tar, and the sleep blocker exits when stdin closes', () => {
   expect(tarProgram({ SystemRoot: 'D:\\Windows' })).toBe('D:\\Windows\\System32\\tar.exe');
   expect(STAY_AWAKE_SCRIPT).toMatch(/SetThreadExecutionState\(\[uint32\]2147483649\); .*ReadToEnd\(\)$/);
+});
+
+test('a terminal runs no program of the folder it opens in', () => {
+  expect(createWindowsTerminalTools({ SystemRoot: 'D:\\Windows' }).resolveWorkspaceShell()).toEqual({
+    program: 'D:\\Windows\\System32\\cmd.exe',
+    args: ['/k', 'D:\\Windows\\System32\\chcp.com 65001>nul'],
+  });
 });
 
 test('builds the commands that list and kill processes', () => {
