@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { Log } from '#core/base';
-import { fieldsOf, firstText, itemsOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, firstText, itemsOf } from '#shared/lib/fields';
 import { SavedFile } from './saved-file.ts';
 
 const TITLE_LENGTH = 40;
@@ -29,6 +29,8 @@ export class MobileChatStore {
   readonly #messages = new Map<string, MobileMessage[]>();
   /** The answers of running turns. */
   readonly #pending = new Map<string, string>();
+  /** The frames that end a turn, by task id, until the cloud has read them. */
+  readonly #undelivered = new Map<string, Fields>();
   #saveTimer: NodeJS.Timeout | undefined;
 
   private constructor(file: SavedFile) {
@@ -37,12 +39,14 @@ export class MobileChatStore {
 
   static async open(baseDir: string, log: Pick<Log, 'warn'>): Promise<MobileChatStore> {
     const store = new MobileChatStore(new SavedFile(join(baseDir, 'mobile-chat.json'), log));
-    const { conversations, messages, pending } = await store.#file.read();
+    const { conversations, messages, pending, undelivered } = await store.#file.read();
     store.#conversations = itemsOf(conversations) as unknown as MobileConversation[];
     for (const [id, list] of Object.entries(fieldsOf(messages))) {
       store.#messages.set(id, itemsOf(list) as unknown as MobileMessage[]);
     }
     for (const [key, text] of Object.entries(fieldsOf(pending))) store.#pending.set(key, firstText(text) ?? '');
+    for (const [taskId, frame] of Object.entries(fieldsOf(undelivered)))
+      store.#undelivered.set(taskId, fieldsOf(frame));
     return store;
   }
 
@@ -72,6 +76,17 @@ export class MobileChatStore {
       const [sessionId = '', taskId = ''] = key.split('::');
       return { sessionId, taskId };
     });
+  }
+
+  listUndelivered(): [taskId: string, frame: Fields][] {
+    return [...this.#undelivered];
+  }
+
+  /** Without a frame, forgets the task's. */
+  keepUndelivered(taskId: string, frame?: Fields): void {
+    if (frame) this.#undelivered.set(taskId, frame);
+    else if (!this.#undelivered.delete(taskId)) return;
+    this.#save();
   }
 
   recordResponse(conversationId: string, taskId: string, text: string, append: boolean, final: boolean): void {
@@ -119,13 +134,14 @@ export class MobileChatStore {
   #serialize(): Iterable<string> {
     const conversations = indented(this.#conversations);
     const pending = indented(Object.fromEntries(this.#pending));
+    const undelivered = indented(Object.fromEntries(this.#undelivered));
     const lists = [...this.#messages];
     return (function* () {
       yield `{\n  "conversations": ${conversations},\n  "messages": {`;
       for (const [index, [id, list]] of lists.entries()) {
         yield `${index === 0 ? '' : ','}\n    ${JSON.stringify(id)}: ${indented(list, 4)}`;
       }
-      yield `\n  },\n  "pending": ${pending}\n}`;
+      yield `\n  },\n  "pending": ${pending},\n  "undelivered": ${undelivered}\n}`;
     })();
   }
 }

@@ -50,7 +50,13 @@ async function setUp(overrides: Partial<CloudWsRelayDeps> = {}, serverOptions: S
     log: { info: write, warn: write } as Log,
     localAuth: AUTH,
     pipePath,
-    mobileStore: { listUnfinished: () => [], recordQuery() {}, recordResponse() {} },
+    mobileStore: {
+      listUnfinished: () => [],
+      listUndelivered: () => [],
+      keepUndelivered() {},
+      recordQuery() {},
+      recordResponse() {},
+    },
     credentialProvider: async () => 'credential',
     deviceInfoProvider: async () => ({ hostname: 'host', deviceName: '书房', sandboxSystem: 'os', deviceId: 'pc' }),
     agentProvider: async () => undefined,
@@ -125,11 +131,43 @@ test('frames name only the newest of the folders that tasks got by themselves', 
 test('a turn that a killed run left open ends on the phone at the next start', async () => {
   const recordResponse = vi.fn();
   const listUnfinished = () => [{ sessionId: '1700000000000', taskId: 'left' }];
-  const { start, sent } = await setUp({ mobileStore: { listUnfinished, recordQuery() {}, recordResponse } });
+  const { start, sent } = await setUp({
+    mobileStore: { listUnfinished, listUndelivered: () => [], keepUndelivered() {}, recordQuery() {}, recordResponse },
+  });
   await start();
   await expect.poll(() => sent('agent_response'), WAIT).toMatchObject([{ sessionId: '1700000000000', taskId: 'left' }]);
   expect(String(sent('agent_response')[0]!.msgDetail)).toContain('这次任务没有完成');
   expect(recordResponse).toHaveBeenCalledWith('1700000000000', 'left', '', true, true);
+});
+
+test('the next run ends a turn whose end the cloud has missed, or that had no answer yet', async () => {
+  const dir = await mkdtemp(join(tmpdir(), 'relay-store-'));
+  const stores: MobileChatStore[] = [];
+  const open = async () => stores[stores.push(await MobileChatStore.open(dir, console)) - 1]!;
+  onTestFinished(async () => {
+    await Promise.all(stores.map((store) => store.close()));
+    await rm(dir, { recursive: true });
+  });
+  const first = await setUp({ mobileStore: await open() });
+  await first.start();
+  const { socket, frames } = await first.connect();
+  first.push(requestFrame('asked', [textPart('写周报')]));
+  await expect.poll(() => frames, WAIT).not.toEqual([]);
+  first.cloud.close();
+  for (const client of first.cloud.clients) client.terminate();
+  await expect.poll(() => first.lines.join(), WAIT).toContain('云端 WS 关闭');
+  socket.send(JSON.stringify(artifactFrame('ended', [textPart('写好了')], { final: true, lastChunk: true })));
+  await expect.poll(() => stores[0]!.listUndelivered(), WAIT).toHaveLength(1);
+  await stores[0]!.close();
+
+  const next = await setUp({ mobileStore: await open() });
+  await next.start();
+  await expect.poll(() => next.sent('agent_response'), WAIT).toHaveLength(2);
+  const detailOf = (taskId: string) =>
+    String(next.sent('agent_response').find((each) => each.taskId === taskId)?.msgDetail);
+  expect(detailOf('ended')).toContain('写好了');
+  expect(detailOf('asked')).toContain('没有完成');
+  await expect.poll(() => stores[1]!.listUndelivered(), WAIT).toEqual([]);
 });
 
 test.each([

@@ -29,7 +29,10 @@ export interface CloudWsRelayDeps
     CloudAccess,
     Pick<LocalServersDeps, 'localAuth' | 'pipePath'>,
     Pick<DownlinkDeps, 'mobileDefaultWorkspaceProvider' | 'cronQueryResponder' | 'prepareTurn' | 'onSyncTopicUpdate'> {
-  mobileStore: Pick<MobileChatStore, 'listUnfinished' | 'recordQuery' | 'recordResponse'>;
+  mobileStore: Pick<
+    MobileChatStore,
+    'keepUndelivered' | 'listUndelivered' | 'listUnfinished' | 'recordQuery' | 'recordResponse'
+  >;
   workspaceListProvider(): Promise<RelayWorkspace[]>;
   defaultWsUrlProvider(): string;
   onMobileDesktopMirror(signal: MobileMirrorSignal): void;
@@ -107,7 +110,7 @@ export class CloudWsRelay {
     const isSwitched = config.allowMobileConnect !== this.#config?.allowMobileConnect;
     const isFirst = !this.#config;
     this.#config = config;
-    if (isFirst) this.#endTurnsOfKilledRun();
+    if (isFirst) this.#endTurnsOfEarlierRun();
     if (isSwitched) this.#sendHeartbeat();
     await Promise.all([this.refreshWorkspacesCache(), this.listen(), this.#link.start()]);
   }
@@ -221,9 +224,16 @@ export class CloudWsRelay {
   }
 
   #deliverToCloud(taskId: string, frame: RelayFrame): void {
+    const { mobileStore } = this.#deps;
     this.#undelivered.set(taskId, frame);
+    // The application may end before the connection is back. A card is worthless then, but the phone waits for the end.
+    if (isEnd(frame)) mobileStore.keepUndelivered(taskId, fieldsOf(frame.value));
     if (!this.#cloudSend(frame)) return;
-    this.#link.confirmDelivery(() => this.#undelivered.get(taskId) === frame && this.#undelivered.delete(taskId));
+    this.#link.confirmDelivery(() => {
+      if (this.#undelivered.get(taskId) !== frame) return;
+      this.#undelivered.delete(taskId);
+      mobileStore.keepUndelivered(taskId);
+    });
   }
 
   #forwardPluginToCloud({ text, value }: RelayFrame): void {
@@ -274,8 +284,13 @@ export class CloudWsRelay {
   #forwardToPelvo(frame: RelayFrame): void {
     const { log, onChannelMissing } = this.#deps;
     const prompt = extractUserTaskFrameContext(fieldsOf(frame.value));
-    if (this.#local.sendToChannel(frame))
-      return void (prompt && this.#runningTasks.set(prompt.taskId, prompt.sessionId));
+    if (this.#local.sendToChannel(frame)) {
+      if (!prompt) return;
+      this.#runningTasks.set(prompt.taskId, prompt.sessionId);
+      // After a kill, the next run has to know about the turn, even if the agent hasn't answered yet.
+      if (prompt.sessionId) this.#deps.mobileStore.recordResponse(prompt.sessionId, prompt.taskId, '', true, false);
+      return;
+    }
 
     log.warn('[cloud-relay] 无已连接的 pelvo 渠道，下行消息未送达（dovrin gateway 渠道未连入本地中转）');
     if (prompt) this.#replyChannelOffline(prompt.taskId, prompt.sessionId);
@@ -291,7 +306,9 @@ export class CloudWsRelay {
     this.#runningTasks.clear();
   }
 
-  #endTurnsOfKilledRun(): void {
+  #endTurnsOfEarlierRun(): void {
+    for (const [taskId, value] of this.#deps.mobileStore.listUndelivered())
+      this.#deliverToCloud(taskId, { text: '', value });
     for (const { sessionId, taskId } of this.#deps.mobileStore.listUnfinished())
       this.#replyChannelOffline(taskId, sessionId, CHANNEL_LOST_NOTICE);
   }
@@ -321,4 +338,11 @@ export class CloudWsRelay {
       this.#deps.log.warn(`[cloud-relay] mobileDesktopMirror 推送失败: ${errorMessage(error)}`);
     }
   }
+}
+
+function isEnd({ value }: RelayFrame): boolean {
+  const fields = fieldsOf(value);
+  return extractOutboundAgentMirror(fields, resultOfAgentResponse(fields)).some(
+    ({ kind }) => kind === 'assistant-done',
+  );
 }
