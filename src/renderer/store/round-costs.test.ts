@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { IPC } from '#shared/bridge/contract';
-import { ROUND_COST_STORAGE_KEY } from './round-costs.ts';
+import { createRoundCostsSlice, readCostMap, ROUND_COST_STORAGE_KEY } from './round-costs.ts';
 import { openWindow } from './testing/open-window.ts';
 
 it('persists turn costs across a reload', async () => {
@@ -26,6 +26,16 @@ it('keeps the latest 2000 entries', async () => {
   core.push(IPC.billing.roundCost, { conversationId: 'c', interactionId: 'later', consumedPoints: 1, at: 1 });
   expect(Object.keys(state().roundCosts)).toHaveLength(2000);
   expect(state().roundCosts).not.toHaveProperty('c:run-0');
+});
+
+it('keeps the stored costs if another arrives before they have been read', () => {
+  const items = new Map([[ROUND_COST_STORAGE_KEY, '{"c:r":3}']]);
+  const storage = { getItem: (key: string) => items.get(key) ?? null, setItem: items.set.bind(items) };
+  let push = (_cost: object) => {};
+  const zarn = { billing: { onRoundCost: (listener: typeof push) => void (push = listener) } };
+  createRoundCostsSlice({ zarn, storage, get: () => ({ roundCosts: {} }), set() {} } as never);
+  push({ conversationId: 'c', interactionId: 's', consumedPoints: 5 });
+  expect(readCostMap(storage as never)).toEqual({ 'c:r': 3, 'c:s': 5 });
 });
 
 it.each([

@@ -19,7 +19,9 @@ export function createRoundCostsSlice({ zarn, storage, get, set }: StoreContext)
     const conversation = conversationId.trim();
     const runId = interactionId.trim();
     if (!conversation || !runId || !isPointsNumber(consumedPoints)) return;
-    const { roundCosts } = get();
+    // A cost can arrive before the stored ones have been read.
+    const shown = get().roundCosts;
+    const roundCosts = Object.keys(shown).length > 0 ? shown : readCostMap(storage);
     const keys = [runId, syncInteractionId.trim()].filter(Boolean).map((id) => roundCostKey(conversation, id));
     if (keys.every((key) => roundCosts[key] === consumedPoints)) return;
 
