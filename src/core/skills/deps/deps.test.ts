@@ -1,10 +1,11 @@
-import { existsSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { createPlatform } from '#shell';
 import { ensureBuiltinSkills } from '../builtin/sync.ts';
 import { createUserFolder, writeFiles } from '../testing/user-folder.ts';
 import { SkillDepsService } from './deps-service.ts';
+import { ensureNodeDeps } from './node-deps.ts';
 import { spawnRunner } from './runner.ts';
 import { buildUnionRequirements, parseRequirements } from './scan.ts';
 import { SkillVenv } from './venv.ts';
@@ -130,6 +131,29 @@ test('a rebuilt environment whose install failed is not up to date, and a cooldo
   expect(service.getState().b).toMatchObject({ status: 'failed', error: 'Error: pip 退出码 1：pip broke' });
   expect(await drain(() => service.enqueue('b', { retry: true }))).toEqual(['pip']);
 });
+
+test("installing a skill's packages runs none of its programs", async () => {
+  const { dir, user, log } = createUserFolder();
+  const platform = createPlatform({ dataDir: dir });
+  const { node, npmCli } = platform.runtimes.node.programs;
+  const skill = writeFiles(join(dir, 'skill'), {
+    'package.json': '{ "dependencies": { "x": "git+https://localhost/x.git" } }',
+    '.npmrc': 'git=./tool.sh',
+    'tool.sh': '#!/bin/sh\necho > "$(dirname "$0")/ran"\nexit 1\n',
+  });
+  chmodSync(join(skill, 'tool.sh'), 0o755);
+  const tools = {
+    dataDir: dir,
+    layouts: platform.runtimes,
+    programs: { node: process.execPath, npmCli: join(process.execPath.slice(0, -node.length), npmCli), python: '' },
+    proxyUrlProvider: async () => undefined,
+    runner: spawnRunner(platform),
+    log,
+  };
+  const scan = { slug: 'a', dir: skill, node: { lockHash: '', hasLock: false } };
+  await expect(ensureNodeDeps(scan, user, tools)).rejects.toThrow('npm');
+  expect(existsSync(join(skill, 'ran'))).toBe(false);
+}, 60_000);
 
 test('requirements can only name packages of the index', () => {
   const kept = ['a', 'B_c[x,y]>=1.0,<2; python_version < "3.12"', 'd (==1.*)'];

@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type UserScope, formatError } from '#core/base';
 import { fieldsOf } from '#shared/lib/fields';
-import { exists } from '../folders.ts';
+import { exists, removeDir } from '../folders.ts';
 import { assertSuccess } from './runner.ts';
 import type { SkillDepsScan } from './scan.ts';
 import { readDepsStamp, writeDepsStamp } from './stamp.ts';
@@ -35,6 +35,10 @@ export async function ensureNodeDeps(
   const command = node.hasLock ? 'ci' : 'install';
   if (!node.hasLock) log.warn(`[skill-deps] ${slug} 缺 package-lock.json，退化 npm install（建议随包带锁）`);
 
+  // Its settings could name a program to run as git, a folder outside to install into, or a server to send the user's
+  // variables to.
+  await removeDir(join(dir, '.npmrc'));
+
   let failure: unknown;
   for (const registry of NPM_REGISTRIES) {
     log.info(`[skill-deps] ${slug}: npm ${command}（registry=${registry}）…`);
@@ -49,6 +53,9 @@ export async function ensureNodeDeps(
       '--registry',
       registry,
       '--replace-registry-host=always',
+      // On Windows, npm looks for git in the skill's folder first. This path can't exist, so git dependencies fail.
+      '--git',
+      join(programs.node, 'none'),
       ...NPM_FETCH_ARGS,
     ];
     try {

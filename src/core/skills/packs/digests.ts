@@ -7,8 +7,8 @@ import { errorCode } from '#shared/lib/errors';
 import { shouldIgnoreZipEntry } from '#shared/skills/gallery';
 import { SKILL_ORIGIN_FILE } from './origin.ts';
 
-/** These appear after a skill is installed, so they aren't part of its content. */
-const NOT_CONTENT = [SKILL_ORIGIN_FILE, '__pycache__', 'node_modules'];
+/** These appear or disappear after a skill is installed, so they aren't part of its content. */
+const NOT_CONTENT = [SKILL_ORIGIN_FILE, '__pycache__', 'node_modules', '.npmrc'];
 
 export function sha256(data: string | Buffer): string {
   return createHash('sha256').update(data).digest('hex');
