@@ -3,6 +3,7 @@ import type { ApprovalRequest } from '#shared/chat/questions';
 import { classifyTool } from '../../chat-model/tool-presentation.ts';
 import { useAppStore } from '../../store/index.ts';
 import { ApprovalDetails } from './approval-details.tsx';
+import { showDirectionMarks } from './direction-marks.ts';
 import { HitlCard } from './hitl-card.tsx';
 import { HitlOption } from './hitl-option.tsx';
 import styles from './hitl-card.module.css';
@@ -37,7 +38,7 @@ export function ApprovalCard({ approval, dock }: { approval: ApprovalRequest; do
 
   return (
     <HitlCard
-      title={approvalCardTitle(presentation)}
+      title={showDirectionMarks(approvalCardTitle(presentation))}
       pager={
         progress &&
         progress.total > 1 && <span className={styles.pager}>{`${progress.completed + 1} / ${progress.total}`}</span>

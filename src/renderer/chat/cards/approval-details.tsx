@@ -1,6 +1,7 @@
 import { parseJson } from '#shared/lib/json';
 import { getToolPresentation, readableInput } from '../../chat-model/tool-presentation.ts';
 import { FoldedText } from '../../ui/folded-text.tsx';
+import { showDirectionMarks } from './direction-marks.ts';
 import styles from './hitl-card.module.css';
 
 interface ApprovalDetailsProps {
@@ -20,10 +21,12 @@ export function ApprovalDetails({ toolName, commandText }: ApprovalDetailsProps)
   const text = isOnlyCommand ? readableInput(target) : others ? readableInput(others) : commandText;
   return (
     <div className={styles.details} data-testid="approval-command">
-      {target !== undefined && !isOnlyCommand && <p className={styles.target}>{readableInput(target)}</p>}
+      {target !== undefined && !isOnlyCommand && (
+        <p className={styles.target}>{showDirectionMarks(readableInput(target))}</p>
+      )}
       {text && (
         <pre className={styles.command} tabIndex={0} aria-label="详情">
-          <FoldedText text={text} />
+          <FoldedText text={showDirectionMarks(text)} />
         </pre>
       )}
     </div>
