@@ -15,13 +15,13 @@ export function ApprovalDetails({ toolName, commandText }: ApprovalDetailsProps)
   const args = parseArguments(commandText);
   const presentation = args && getToolPresentation({ name: toolName, input: args });
   const target = presentation?.primary?.value;
+  const isCommand = presentation?.kind === 'command';
   // Show all other arguments too, since the user approves the whole call.
-  const others = args && Object.fromEntries(Object.entries(args).filter(([, value]) => value !== target));
-  const isOnlyCommand = presentation?.kind === 'command' && Object.keys(others!).length === 0;
-  const text = isOnlyCommand ? readableInput(target) : others ? readableInput(others) : commandText;
+  const others = args && Object.fromEntries(Object.entries(args).filter(([, value]) => isCommand || value !== target));
+  const text = others ? readableInput(others) : commandText;
   return (
     <div className={styles.details} data-testid="approval-command">
-      {target !== undefined && !isOnlyCommand && (
+      {target !== undefined && !isCommand && (
         <p className={styles.target}>{showDirectionMarks(readableInput(target))}</p>
       )}
       {text && (

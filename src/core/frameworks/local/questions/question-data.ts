@@ -88,10 +88,12 @@ function parseAskUserOptions(raw: unknown): AskUserOption[] {
 }
 
 export function toolCallPurpose(redactedArgs: unknown): ToolCallPurpose {
-  const args = fieldsOf(redactedArgs);
+  const { call_goal, callGoal, ...args } = fieldsOf(redactedArgs);
+  const command = textOf(args.command) ?? textOf(args.cmd) ?? textOf(args.script);
   return {
-    commandText: textOf(args.command) ?? textOf(args.cmd) ?? textOf(args.script),
-    callGoal: textOf(args.call_goal) ?? textOf(args.callGoal),
+    // The user approves the whole call, so other arguments are shown with the command.
+    commandText: command && Object.keys(args).length > 1 ? JSON.stringify(args) : command,
+    callGoal: textOf(call_goal) ?? textOf(callGoal),
   };
 }
 

@@ -283,6 +283,8 @@ test.each<[Fields, Fields]>([
   [{ header: '权限审批：write_file' }, { kind: 'plugin', toolName: 'write_file' }],
   [{ preview: 'call_goal: 看看 token=abc' }, { callGoal: '看看 token=***' }],
   [{ tool_args: '{"command":"ls","call_goal":"列出"}' }, { commandText: 'ls', callGoal: '列出' }],
+  [{ tool_args: { command: 'npm test', cwd: '/x' } }, { commandText: '{"command":"npm test","cwd":"/x"}' }],
+  [{ tool_args: { path: '/x', command: '保存' } }, { commandText: '{"path":"/x","command":"保存"}' }],
   [{ extra: { call_goal: '整理' } }, { callGoal: '整理' }],
 ])('the approval question %j is presented with %j', async (fields, presentation) => {
   await start();
