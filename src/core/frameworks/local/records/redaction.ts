@@ -6,16 +6,54 @@ const MARK = '***';
 const SECRET_NAME =
   '(?:api[ _-]?key|access[ _-]?token|token|password|passwd|authorization|cookie|secret(?:[_-]access)?(?:[_-]key)?)';
 const QUOTED = `"[^"]*"|'[^']*'`;
+/** A name and its value are on one line, since a shell runs the next one. */
+const BLANK = '[^\\S\\r\\n]';
 
-const BEARER = /\bBearer\s+[\w.~+/=-]+/gi;
-const ASSIGNMENT = new RegExp(`((?<![A-Za-z0-9])${SECRET_NAME}["']?\\s*[=:]\\s*)(?:${QUOTED}|[^\\s,;}&]+)`, 'gi');
-const OPTION = new RegExp(`(--(?:[a-z0-9]+[_-])*${SECRET_NAME}(?:=|\\s+))(?:${QUOTED}|\\S+)`, 'gi');
+const BEARER = new RegExp(`\\bBearer${BLANK}+[\\w.~+/=-]+`, 'gi');
+/** Not "TOKEN= value", where a shell runs the value. */
+const ASSIGNMENT = `((?<![A-Za-z0-9])${SECRET_NAME}["']?(?:=|${BLANK}+=${BLANK}*|${BLANK}*:${BLANK}*))(?:${QUOTED}|[^\\s,;}&|<>\`(]+)`;
+const OPTION = `(--(?:[a-z0-9]+[_-])*${SECRET_NAME}(?:=|${BLANK}+))(?:${QUOTED}|[^\\s;&|<>\`(]+)`;
+const NAMED_SECRET = new RegExp(`${ASSIGNMENT}|${OPTION}`, 'gi');
 /** Names in camel case, such as "secretKey", have no separators. */
 const SECRET_KEY = new RegExp(`${SECRET_NAME.replaceAll('[_-]', '[_-]?')}$`, 'i');
 
-/** Masks credentials in text from the agent. */
+/** What a shell acts on inside quotes. To the Windows command line, "'" is no quote. */
+const ACTIVE_IN_QUOTES: Record<string, RegExp> = { '"': /[`\r\n]|\$\(/, "'": /[`&|<>\r\n]|\$\(/ };
+const ACTIVE = /[\s;&|<>`(]/;
+
+/** Masks credentials in text from the agent, but nothing that a shell could run: the user approves what they see. */
 export function redactSensitiveToolText(text: string): string {
-  return text.replace(BEARER, `Bearer ${MARK}`).replace(ASSIGNMENT, `$1${MARK}`).replace(OPTION, `$1${MARK}`);
+  const masked = text.replace(BEARER, `Bearer ${MARK}`);
+  const isOutsideQuotes = quoteTracker(masked);
+  return masked.replace(NAMED_SECRET, (whole: string, assigned?: string, option?: string, offset = 0) => {
+    const name = assigned ?? option ?? '';
+    const value = whole.slice(name.length);
+    // The first quote of the value may be the end of an earlier one. Then the text up to the next quote isn't quoted.
+    const active = (isOutsideQuotes(offset + name.length) && ACTIVE_IN_QUOTES[value[0]!]) || ACTIVE;
+    if (active.test(value)) return name + redactSensitiveToolText(value);
+    // PowerShell runs an unquoted word that is assigned to a variable.
+    const isRun =
+      assigned && !/^["']/.test(value) && /\$[\w:.]*$/.test(masked.slice(Math.max(0, offset - 100), offset));
+    return isRun ? whole : name + MARK;
+  });
+}
+
+/**
+ * Returns a function that tells whether a position is outside quotes in every shell. Positions must ascend. After
+ * anything that shells read differently, the result is false.
+ */
+function quoteTracker(text: string): (position: number) => boolean {
+  let at = 0;
+  let isQuoted = false;
+  let isClear = true;
+  return (position) => {
+    for (; isClear && at < position; at += 1) {
+      if (text[at] === '"') isQuoted = !isQuoted;
+      else if (isQuoted ? /[`'\r\n]/.test(text[at]!) : text[at] === "'") isClear = false;
+      else if (/^(?:[\\^`]"|\$[({])/.test(text.slice(at, at + 2))) isClear = false;
+    }
+    return isClear && !isQuoted;
+  };
 }
 
 export function redactSensitiveToolArgs(value: unknown): unknown {
