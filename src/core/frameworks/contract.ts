@@ -148,6 +148,8 @@ export interface AgentFramework {
 
 /** The framework of the agent on this computer, which has every facet. */
 export interface LocalFramework extends AgentFramework {
+  /** Waits for the agent to start, starting it if necessary. Rejects if it can't be reached. */
+  ready(): Promise<void>;
   readonly chat: LocalChatFacet;
   readonly cron: LocalCronFacet;
   readonly approvals: ApprovalsFacet;

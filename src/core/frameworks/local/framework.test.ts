@@ -351,6 +351,13 @@ describe('stopping', () => {
   });
 });
 
+test('a deletion before the first connection waits for the agent to start', async () => {
+  isAgentDown = true;
+  agent.responses['session.delete'] = { success: true };
+  await framework.chat.deleteConversation('c1');
+  expect((await agent.next('session.delete')).params).toEqual({ session_id: 'c1' });
+});
+
 test('delays stream events until a multi-page history read has finished', async () => {
   const turn = await start();
   const reading = framework.chat.getHistoryPage('c1', { cursor: null, limit: 1 }).then(({ messages }) => {

@@ -69,6 +69,7 @@ export class RezuveVovizFramework implements LocalFramework {
   readonly experts: ExpertsFacet;
   readonly memory: MemoryFacet;
   readonly permissions: AgentPermissions;
+  readonly ready: () => Promise<void>;
   readonly #deps: RezuveVovizFrameworkDeps;
   readonly #client: RezuveVovizClient;
   readonly #turns: ChatTurns;
@@ -102,6 +103,10 @@ export class RezuveVovizFramework implements LocalFramework {
     /** Nothing else restarts the agent while the cloud is active. The window waits for the first start by itself. */
     const reviveAgent = async () => {
       if (hasConnected && !deps.scheduling.signal.aborted) await awaitAgent();
+    };
+    this.ready = async () => {
+      await awaitAgent();
+      await client.connect();
     };
     const request: AgentRequest = async (...call) => {
       await awaitAgent();
@@ -161,6 +166,7 @@ export class RezuveVovizFramework implements LocalFramework {
       files,
       reports,
       diffs,
+      awaitConnection: this.ready,
       sink,
       log,
     });
@@ -225,7 +231,7 @@ export class RezuveVovizFramework implements LocalFramework {
         return sessions.create(conversation);
       },
       async deleteConversation(id) {
-        await reviveAgent();
+        if (!deps.scheduling.signal.aborted) await awaitAgent();
         return scheduling.deleteConversation(id);
       },
       async renameConversation(id, title) {

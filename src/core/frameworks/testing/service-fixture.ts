@@ -54,6 +54,7 @@ export async function setUpService() {
   const history: ChatMessage[] = [];
   const events: FrameworkEvent[] = [];
   const local = fakeLocalChat(rows, history);
+  const ready = vi.fn<LocalFramework['ready']>(async () => undefined);
   const runtime = { probe: vi.fn(running), ensureRunning: vi.fn(running), acceptFrameworkHealth: silent };
   const service = new FrameworkService({
     registry: new FrameworkRegistry(),
@@ -62,7 +63,7 @@ export async function setUpService() {
     onEvent: (event) => void events.push(event),
     withholdRejected: (_id, messages) => messages,
     createLocalFramework: () =>
-      ({ id: 'rezuvevoviz', chat: local, connect: silent, disconnect: silent }) as unknown as LocalFramework,
+      ({ id: 'rezuvevoviz', chat: local, ready, connect: silent, disconnect: silent }) as unknown as LocalFramework,
     openCloudSide: cloudSideOpener({
       log,
       routes: directRoutes,
@@ -102,5 +103,5 @@ export async function setUpService() {
     await rm(dir, { recursive: true, force: true });
   });
   const confirmReport = (conversationId: string) => onFinalReported(conversationId);
-  return { service, runtime, local, rows, history, events, queries, switchUser, confirmReport };
+  return { service, runtime, local, ready, rows, history, events, queries, switchUser, confirmReport };
 }

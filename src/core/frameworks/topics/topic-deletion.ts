@@ -13,6 +13,7 @@ import {
 } from './scope.ts';
 
 const DELETE_FAILED = '删除失败，云端任务繁忙，请稍后重试。';
+const AGENT_NOT_READY = '本地智能体还没有启动，请稍后重试';
 const MAIN_TOPIC_UNDELETABLE = '主话题不可删除';
 /** The start of the topic id of a cloud conversation that was created on this computer. */
 const OWN_CLOUD_TOPIC_PREFIX = 'desktop-cloud-';
@@ -40,6 +41,16 @@ export function createTopicDeletion(scope: TopicScope, invalidateLookup: (convId
     if (completedRemoteDeletes.has(id)) return false;
     if (marks.isReported(convId) || scope.cloud.store.wasListed(convId)) return true;
     return mode === 'cloud' ? !convId.startsWith(OWN_CLOUD_TOPIC_PREFIX) : phoneTopicOf(phone(), id) !== undefined;
+  }
+
+  /** Checked before the cloud is asked, or the conversation would be gone on the other devices only. */
+  async function requireAgent(mode: ConversationMode): Promise<void> {
+    if (mode === 'local') {
+      await scope.local.ready().catch((cause: unknown) => {
+        throw new Error(AGENT_NOT_READY, { cause });
+      });
+    }
+    signal.throwIfAborted();
   }
 
   async function deleteTopicOnCloud({ id, mode, convId }: Target): Promise<void> {
@@ -95,6 +106,7 @@ export function createTopicDeletion(scope: TopicScope, invalidateLookup: (convId
     async deleteConversation(id: string): Promise<void> {
       const target = targetOf(id);
       if (isMainTopic(target)) throw new FrameworkError(MAIN_TOPIC_UNDELETABLE, 'CLOUD_MAIN_TOPIC_UNDELETABLE');
+      await requireAgent(target.mode);
       if (needsCloud(target)) await deleteTopicOnCloud(target);
       // The cloud may still have the start of a turn.
       else if (!completedRemoteDeletes.has(id)) deleteTopicOnCloud(target).catch(() => undefined);
@@ -106,8 +118,15 @@ export function createTopicDeletion(scope: TopicScope, invalidateLookup: (convId
       const targets = [...new Set(ids.map((id) => id.trim()).filter(Boolean))].map((id) => targetOf(id));
       for (const { id } of targets.filter(isMainTopic)) result.failed.push({ id, error: MAIN_TOPIC_UNDELETABLE });
       for (const mode of ['cloud', 'local'] as const) {
-        signal.throwIfAborted();
         const group = targets.filter((target) => target.mode === mode && !isMainTopic(target));
+        if (group.length === 0) continue;
+        try {
+          await requireAgent(mode);
+        } catch (error) {
+          signal.throwIfAborted();
+          result.failed.push(...group.map(({ id }) => ({ id, error: errorMessage(error) })));
+          continue;
+        }
         const request = deleteTopicsOnCloud(
           group.filter(({ id }) => !completedRemoteDeletes.has(id)),
           mode,

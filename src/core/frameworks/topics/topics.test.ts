@@ -138,6 +138,23 @@ test('a bulk deletion spares the main topic and what the cloud refuses', async (
   expect(stored()).toEqual(['main', 'b']);
 });
 
+test('nothing is deleted anywhere while the local agent cannot start', async () => {
+  const { service, queries, local, ready } = await setUpService();
+  const error = '本地智能体还没有启动，请稍后重试';
+  ready.mockRejectedValue(new Error('子进程不可用'));
+  await expect(service.chatForConversation('mine').deleteConversation('mine')).rejects.toThrow(error);
+  expect(await service.topics.deleteConversations(['mine', 'other'])).toEqual({
+    deletedIds: [],
+    failed: [
+      { id: 'mine', error },
+      { id: 'other', error },
+    ],
+  });
+  for (const call of [queries.deleteTopic, queries.deleteTopics, local.deleteConversation]) {
+    expect(call).not.toHaveBeenCalled();
+  }
+});
+
 test('a title is retried until it arrives, unless a newer one replaces it', async () => {
   const { service, queries } = await setUpService();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

@@ -70,6 +70,7 @@ beforeEach(async () => {
     },
     signal: new AbortController().signal,
     diffs: { receive: () => false, handleDisconnect: silent },
+    awaitConnection: async () => undefined,
     bindings,
     sendTurn: () => Promise.reject(new Error('The gateway runs the jobs')),
     sessions: {
@@ -247,6 +248,17 @@ test('removing a workspace detaches a job whose conversation is bound there, and
   await scheduling.forgetWorkspace('ws-other');
   await expect.poll(() => jobOf(id)).toMatchObject({ workspace_id: 'ws-again', delivery_session_id: '' });
   expect(deleted).toEqual(['s1', 's0']);
+});
+
+test("a removed workspace's conversations are deleted once the agent has started", async () => {
+  let start = () => {};
+  const started = new Promise<void>((resolve) => (start = resolve));
+  scheduling = new Scheduling({ ...deps, awaitConnection: () => started });
+  await bindings.change((all) => void all.set('s1', 'ws-other'));
+  await scheduling.forgetWorkspace('ws-other');
+  expect(deleted).toEqual([]);
+  start();
+  await expect.poll(() => deleted).toEqual(['s1']);
 });
 
 test('the list hides the empty source session of a task and dates its conversation by the last run', async () => {

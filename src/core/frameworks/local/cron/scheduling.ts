@@ -60,6 +60,8 @@ export interface SchedulingDeps extends SchedulingEnvironment {
   reports: Pick<LocalReports, 'reportGatewayCronToCloud'>;
   /** Shares the gateway connection and receives its diff events. */
   diffs: Pick<WorkspaceDiffs, 'receive' | 'handleDisconnect'>;
+  /** Resolves once the agent, which deletes the conversations, can be reached. */
+  awaitConnection(): Promise<void>;
   sink: FrameworkEventSink;
   log: Log;
 }
@@ -194,9 +196,12 @@ export class Scheduling {
 
   /** Detaches a removed workspace and deletes its conversations in the background. */
   async forgetWorkspace(workspaceId: string): Promise<void> {
-    const { log, sink } = this.#deps;
+    const { log, sink, signal } = this.#deps;
     const handoff = await detachWorkspaceForRemoval(this.#records, workspaceId);
     const cleanUp = async () => {
+      // The scheduled tasks can be detached even if the agent doesn't start.
+      await this.#deps.awaitConnection().catch(() => undefined);
+      if (signal.aborted) return;
       await cleanupWorkspaceRemoval(this.#records, handoff);
       if (handoff.sessionIds.length + handoff.jobIds.length === 0) return;
       sink.onEvent({ type: 'conversation-changed', markUnread: false });
