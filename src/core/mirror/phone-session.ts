@@ -34,7 +34,7 @@ export interface PhoneSessionDeps {
   runtime: Pick<Runtime, 'channel' | 'permissionLimits' | 'relayAccess' | 'service' | 'syncDovrinPelvo'>;
   frameworks: FrameworkService;
   workspaces: Pick<WorkspaceService, 'list' | 'ensureCloudDefaultTaskDir'>;
-  reports: ConversationReportSink & TopicQueries;
+  reports: ConversationReportSink & TopicQueries & { reportMissedEnds(): void };
   notifications: Pick<TaskNotifications, 'maybeNotifyMobileMessage'>;
 }
 
@@ -149,6 +149,7 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
       void mirror.enqueueMobileDesktopMirror(mirrored);
     },
     async onConnected(isFirst) {
+      reports.reportMissedEnds();
       // The first read of the topics may have failed while the network was down.
       if (isFirst) return void frameworks.prefetchCloudTopics();
       // First, because the cloud's titles replace those here.

@@ -165,6 +165,35 @@ describe('a turn', () => {
     await closed();
   });
 
+  test('whose end was given up during an outage is ended when the connection is back', async () => {
+    const root = await mkdtemp(join(tmpdir(), 'reports-'));
+    onTestFinished(() => rm(root, { recursive: true, force: true }));
+    const unfinished = new UnfinishedTurns(root, { warn: (line) => lines.push(line) });
+    connect({ finalRetryPausesMs: [5], handshakeTimeoutMs: 50 });
+    client.setUser('u1', unfinished);
+    client.beginTurn(TURN);
+    say('完整的回答');
+    await until(() => received.length === 1);
+    // The final frame goes into a connection that is already dead.
+    isSilent = true;
+    for (const socket of server.clients) socket.terminate();
+    client.endTurn({ conversationId: 'c1', ok: true });
+    await until(() => lines.filter((line) => line.includes('终帧未发')).length > 0);
+    await client.waitForFinalFrames();
+    client.beginTurn({ ...TURN, interactionId: 'r2' });
+    expect(unfinished.listEnded()).toHaveLength(1);
+    isSilent = false;
+    client.reportMissedEnds();
+    await until(() => unfinished.listEnded().length === 0);
+    expect(snapshots().at(-1)).toMatchObject({ isFinal: true, status: 0, streamingText: '完整的回答' });
+    // A quit waits until the service has read the end, or the next run would report it again.
+    client.endTurn({ conversationId: 'c1', ok: false, aborted: true });
+    await client.waitForFinalFrames();
+    expect(unfinished.listEnded()).toEqual([]);
+    await closed();
+    await unfinished.close();
+  });
+
   test('that waits for moderation still gets its final frame after the next one has begun', async () => {
     let release = () => {};
     connect({ waitForFinalModeration: () => new Promise((resolve) => (release = resolve)) });

@@ -37,7 +37,7 @@ export class ConversationReportClient extends TopicRequests implements Conversat
   readonly #current = new Map<string, TurnReport>();
   /** Also holds the reports of earlier turns that still owe their final frame. */
   readonly #open = new Set<TurnReport>();
-  readonly #finishing = new Set<Promise<void>>();
+  readonly #finishing = new Set<Promise<unknown>>();
   readonly #recent = new Map<string, RecentTurns>();
   #session: { uid: string; controller: AbortController } | undefined;
   #unfinished: UnfinishedTurns | undefined;
@@ -107,8 +107,20 @@ export class ConversationReportClient extends TopicRequests implements Conversat
 
   /** Ends the turns that an earlier run left open, because other devices would show them as running forever. */
   reportInterruptedTurns(): void {
-    for (const turn of this.#unfinished?.takeInterrupted() ?? [])
-      this.reportFinalTurn({ ok: false, text: INTERRUPTED_NOTICE, ...turn });
+    for (const turn of this.#unfinished?.takeInterrupted() ?? []) {
+      const { ok = false, text = INTERRUPTED_NOTICE } = turn;
+      this.#unfinished?.end(turn.syncInteractionId, { ok, text });
+      this.reportFinalTurn({ ...turn, ok, text });
+    }
+  }
+
+  /** Reports the ends that were given up during an outage. Call it when the connection is back. */
+  reportMissedEnds(): void {
+    for (const turn of this.#unfinished?.listEnded() ?? []) {
+      const report = [...this.#open].find((open) => open.turn.interactionId === turn.syncInteractionId);
+      if (report) this.#track(report, report.finishAgain());
+      else this.reportFinalTurn(turn);
+    }
   }
 
   onThinking({ conversationId, text, replace }: ReportStreamInput): void {
@@ -233,10 +245,8 @@ export class ConversationReportClient extends TopicRequests implements Conversat
       ...this.#deps,
       sockets: this.sockets,
       user: this.user,
-      onFinalReported: () => {
-        this.#unfinished?.delete(turn.interactionId);
-        this.#onFinalReported(conversationId);
-      },
+      onFinalReported: () => this.#onFinalReported(conversationId),
+      onDelivered: () => this.#unfinished?.delete(turn.interactionId),
       onClosed: () => {
         this.#open.delete(report);
         if (this.#current.get(conversationId) === report) this.#current.delete(conversationId);
@@ -247,9 +257,11 @@ export class ConversationReportClient extends TopicRequests implements Conversat
   }
 
   #track(report: TurnReport, finishing: Promise<void>): void {
-    this.#finishing.add(finishing);
-    void finishing.then(() => {
-      this.#finishing.delete(finishing);
+    // Otherwise the next run would report the end again, without the turn's files.
+    const delivered = finishing.then(() => report.delivery);
+    this.#finishing.add(delivered);
+    void delivered.then(() => {
+      this.#finishing.delete(delivered);
       // The final frame could not be sent, and nothing will reach this report again.
       if (report.isStreaming && this.#current.get(report.conversationId) !== report) report.close('final-unsent');
     });

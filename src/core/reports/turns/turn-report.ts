@@ -43,7 +43,10 @@ interface TurnReportDeps extends TurnReportOptions {
   sockets: ReportSockets;
   log: Pick<Log, 'info' | 'warn'>;
   user: ReportUser;
+  /** The final frame was written. */
   onFinalReported(): void;
+  /** The service has read the final frame. */
+  onDelivered(): void;
   onClosed(): void;
 }
 
@@ -56,6 +59,8 @@ export interface TurnOutcome {
 export class TurnReport {
   readonly conversationId: string;
   turn: ReportTurnState;
+  /** Settles once the service has read the final frame or the connection is lost. Undefined until it is written. */
+  delivery: Promise<unknown> | undefined;
   readonly #deps: TurnReportDeps;
   readonly #storm = new StormGuard();
   #socket: ReportSocket | undefined;
@@ -63,6 +68,7 @@ export class TurnReport {
   #failedOpenings = 0;
   #reconnectAt = 0;
   #outcome: TurnOutcome | undefined;
+  #givenUp: TurnOutcome | undefined;
   #phase: 'streaming' | 'final-sent' | 'closed' = 'streaming';
   /** How often the delivery of the final frame has failed. */
   #finalFailures = 0;
@@ -82,7 +88,7 @@ export class TurnReport {
 
   /** The turn has ended, but its final frame has not gone out yet. */
   get isFinalizing(): boolean {
-    return this.#outcome !== undefined && this.#phase === 'streaming';
+    return (this.#outcome ?? this.#givenUp) !== undefined && this.#phase === 'streaming';
   }
 
   get isStreaming(): boolean {
@@ -130,7 +136,14 @@ export class TurnReport {
     } catch (error) {
       this.#log('warn', '终帧收尾失败', formatError(error));
     }
-    if (this.#phase === 'streaming') this.#outcome = undefined;
+    if (this.#phase !== 'streaming') return;
+    this.#givenUp = merged;
+    this.#outcome = undefined;
+  }
+
+  /** Sends the final frame once more if it was given up. */
+  async finishAgain(): Promise<void> {
+    if (this.#givenUp && this.isStreaming) await this.finish(this.#givenUp);
   }
 
   close(reason: string): void {
@@ -286,7 +299,14 @@ export class TurnReport {
     const { finalAckTimeoutMs = REPORT_FINAL_ACK_TIMEOUT_MS, log } = this.#deps;
     // A service that doesn't acknowledge the frame still answers the ping behind it, unless the network is gone.
     let isAlive = false;
-    ws.once('pong', () => (isAlive = true));
+    const answered = new Promise<void>((resolve) => {
+      ws.once('pong', () => {
+        isAlive = true;
+        this.#deps.onDelivered();
+        resolve();
+      });
+    });
+    this.delivery = Promise.race([answered, acknowledged.then((hasArrived) => hasArrived && this.#deps.onDelivered())]);
     ws.ping();
     const hasArrived = await withTimeout(acknowledged, finalAckTimeoutMs, () => {
       if (this.#phase === 'closed') return true;

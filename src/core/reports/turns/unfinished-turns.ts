@@ -36,6 +36,10 @@ export class UnfinishedTurns {
     return this.#interrupted.splice(0);
   }
 
+  listEnded(): (UnfinishedTurn & Outcome)[] {
+    return [...this.#turns.values()].filter((turn): turn is UnfinishedTurn & Outcome => turn.ok !== undefined);
+  }
+
   add(turn: UnfinishedTurn): void {
     this.#turns.set(turn.syncInteractionId, turn);
     this.#save();
