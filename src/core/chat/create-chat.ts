@@ -30,7 +30,7 @@ export function createChat(deps: ChatDeps) {
     aux: auxiliary.service,
     sends: new PendingChatSends(),
     openTurns: new Map<string, OpenTurn>(),
-    missedMarks: new Map<string, MissedMark['mark']>(),
+    missedMarks: new Map<string, Omit<MissedMark, 'conversationId'>>(),
     setTrace: (conversationId: string, runId: string) =>
       modelProxy.setTraceId(conversationId, billingTraceId(conversationId, runId)),
     clearTrace: (conversationId: string, runId?: string) =>
@@ -73,7 +73,9 @@ export function createChat(deps: ChatDeps) {
     conversationsUsingTools,
     /** Call when another device has answered or read a conversation. */
     noteUnread(conversationId: string, unread: boolean): void {
-      if (deps.windowCount() === 0) turns.missedMarks.set(conversationId, unread ? 'unread' : 'read');
+      if (deps.windowCount() > 0) return;
+      const earlier = turns.missedMarks.get(conversationId);
+      turns.missedMarks.set(conversationId, { ...earlier, mark: unread ? 'unread' : 'read' });
     },
   };
 }

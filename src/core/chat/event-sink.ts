@@ -25,7 +25,7 @@ export interface EventSinkDeps {
   clearTrace(conversationId: string, runId?: string): void;
   openTurns: Map<string, OpenTurn>;
   /** By conversation id. */
-  missedMarks: Map<string, MissedMark['mark']>;
+  missedMarks: Map<string, Omit<MissedMark, 'conversationId'>>;
   runLocks: Pick<WorkspaceRunLocks, 'releaseWorkspaceRunLock'>;
   artifacts: Pick<ConversationArtifactService, 'noteLiveFileBlock' | 'noteTurnEnd' | 'invalidate'>;
   /** 0 while the application runs in the tray. */
@@ -74,6 +74,12 @@ function endedTurn(event: TerminalEvent): TurnRef {
   return { conversationId, runId: runId ?? (message && runKeyFromMessageId(message.id)) };
 }
 
+function markOfMissedEnd(event: TerminalEvent): Omit<MissedMark, 'conversationId'> {
+  if (event.type !== 'error') return { mark: 'unread' };
+  const { runId, error, errorCode } = event;
+  return { mark: 'failed', ...(runId && { failure: { runId, error, errorCode, at: Date.now() } }) };
+}
+
 /** Handles framework events: releases a turn's resources when it ends, and forwards events to the window. */
 export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) => void {
   const { log, billing, moderation, notifications, broadcast, clearTrace, openTurns, runLocks, artifacts } = deps;
@@ -119,7 +125,8 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
         if (!allowed) return;
         broadcast(IPC.chat.stream, event);
         if (deps.windowCount() === 0 && event.type !== 'aborted') {
-          deps.missedMarks.set(event.conversationId, event.type === 'error' ? 'failed' : 'unread');
+          const earlier = deps.missedMarks.get(event.conversationId);
+          deps.missedMarks.set(event.conversationId, { ...earlier, ...markOfMissedEnd(event) });
         }
         if (event.type === 'done') void notifications.maybeNotifyTaskComplete(event.conversationId);
       };

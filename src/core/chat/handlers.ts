@@ -50,7 +50,7 @@ export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'c
     async listConversations() {
       const listing = await frameworks.readConversationListing();
       if (missedMarks.size === 0) return listing;
-      const marks = [...missedMarks].map(([conversationId, mark]) => ({ conversationId, mark }));
+      const marks = [...missedMarks].map(([conversationId, mark]) => ({ conversationId, ...mark }));
       missedMarks.clear();
       return { ...listing, missedMarks: marks };
     },

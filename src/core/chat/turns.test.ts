@@ -42,13 +42,14 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     writeAudit: ({ event, result }: { event: string; result: string }) => void steps.push(`${event} ${result}`),
   };
   const held: string[] = [];
+  const windows = { count: 1 };
   const guard = {
     lock: async (folder: string) => held.push(folder) > 0,
     unlock: async (folder: string) => void held.splice(held.indexOf(folder), 1),
   };
   const turns = {
     openTurns: new Map<string, OpenTurn>(),
-    missedMarks: new Map<string, MissedMark['mark']>(),
+    missedMarks: new Map<string, Omit<MissedMark, 'conversationId'>>(),
     broadcast: (_channel: string, payload: unknown) => void shown.push(payload),
     log,
     billing,
@@ -62,13 +63,14 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     clearTrace: () => void steps.push('trace cleared'),
     runLocks: new WorkspaceRunLocks(guard, log),
     artifacts: { noteLiveFileBlock() {}, noteTurnEnd() {}, invalidate() {} },
-    windowCount: () => 1,
+    windowCount: () => windows.count,
   };
   const chat = createChatHandlers({
     ...turns,
     frameworks: {
       conversationFramework: () => ({ framework, mode: 'local' }),
       scheduledTurns: () => [],
+      readConversationListing: async () => ({ conversations: [], readEnvironments: ['本地'] }),
       getDovrinFramework: () => framework,
       active: () => ({ id: 'cloud' }),
     } as unknown as FrameworkService,
@@ -79,7 +81,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     waitForAgentRestart,
   });
   const sink = createEventSink(turns);
-  return { steps, shown, held, framework, chat, sink };
+  return { steps, shown, held, windows, framework, chat, sink };
 }
 
 test('creates a task with a workspace on this computer, even if the cloud has just been opened', async () => {
@@ -87,6 +89,18 @@ test('creates a task with a workspace on this computer, even if the cloud has ju
   const conversation = { id: 'c', title: '周报', createdAt: 1, updatedAt: 1 };
   framework.chat.createConversation = async () => conversation;
   expect(await chat.createConversation('周报', 'ws-1', 'devu')).toBe(conversation);
+});
+
+test('tells the next window why a turn failed without one', async () => {
+  const { windows, chat, sink } = setUp();
+  windows.count = 0;
+  sink({ type: 'error', conversationId: 'c', runId: 'r', error: '连接断开' });
+  sink({ type: 'done', conversationId: 'c', runId: 'later' });
+  const failure = { runId: 'r', error: '连接断开', at: expect.any(Number) };
+  expect(await chat.listConversations()).toMatchObject({
+    missedMarks: [{ conversationId: 'c', mark: 'unread', failure }],
+  });
+  expect(await chat.listConversations()).not.toHaveProperty('missedMarks');
 });
 
 test('rolls back billing and the trace when the agent rejects a send', async () => {

@@ -49,6 +49,15 @@ it('keeps the rows when a refresh fails or misses the local agent, and briefly k
   expect(state().conversations.map((row) => row.id)).toEqual([other.id]);
 });
 
+it('remembers why a turn failed while there was no window', async () => {
+  const { core, state, turnOutcomes, id } = await openTask();
+  const failure = { runId: 'r', error: '连接断开', at: Date.now() };
+  core.missedMarks = [{ conversationId: id, mark: 'failed', failure }];
+  await state().refreshConversations();
+  const rows = turnOutcomes.readConversationRunOutcomes(id);
+  expect(rows).toMatchObject([{ userMessageId: 'r:user', status: 'error', error: '连接断开' }]);
+});
+
 it('shows a new task once even if it is listed before its creation resolves', async () => {
   const { core, state } = await openWindow();
   core.onCreate = () => state().refreshConversations();

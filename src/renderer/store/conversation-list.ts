@@ -1,6 +1,8 @@
 import type { Conversation, ConversationListing } from '#shared/chat/chat';
 import { envOfConversation } from '#shared/chat/conversation-ids';
+import { RISK_REJECTED } from '#shared/chat/risk';
 import { errorMessage } from '#shared/lib/errors';
+import { userMessageIdForRunId } from '../chat-model/message-ids.ts';
 import { isRunActive } from '../chat-model/run.ts';
 import type { AppState } from './app-store.ts';
 import type { StoreContext } from './context.ts';
@@ -36,7 +38,8 @@ interface RefreshState {
 }
 
 export function createConversationListSlice(context: StoreContext): ConversationListSlice {
-  const { zarn, get, set, user, bindings, bindConversation, stagedConversations, deletedIds, warn } = context;
+  const { zarn, get, set, user, bindings, bindConversation, stagedConversations, deletedIds, turnOutcomes, warn } =
+    context;
   const refresh = user.own((): RefreshState => ({ isOutdated: false, fromCron: false, cronSessionIds: [] }));
   const missingRounds = user.own(() => new Map<string, number>());
   let lastWarning = { key: '', at: 0 };
@@ -85,6 +88,21 @@ export function createConversationListSlice(context: StoreContext): Conversation
         .filter(({ conversationId }) => conversationId !== get().activeConversationId)
         .map(({ conversationId, mark }) => [conversationId, MARK_CHANGES[mark]] as const),
     ]);
+    for (const { conversationId, failure } of listing.missedMarks ?? []) {
+      if (!failure) continue;
+      const { runId, error, errorCode, at } = failure;
+      turnOutcomes.recordTurnRunOutcome({
+        conversationId,
+        userMessageId: userMessageIdForRunId(runId),
+        userText: '',
+        status: 'error',
+        error,
+        riskRejected: errorCode === RISK_REJECTED || undefined,
+        userCreatedAt: at,
+        startedAt: at,
+        endedAt: at,
+      });
+    }
     const rows = merged.map((row) => {
       const bound = withBinding(row, bindings().of(row.id));
       return isRemoved(bound.workspaceId) ? { ...bound, workspaceId: undefined } : bound;

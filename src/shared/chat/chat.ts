@@ -218,6 +218,15 @@ export interface MissedMark {
   conversationId: string;
   /** "read" if the user has read the conversation on another device. */
   mark: 'unread' | 'failed' | 'read';
+  failure?: MissedFailure;
+}
+
+/** The agent need not store why a turn has failed, and the window wasn't there to remember it. */
+export interface MissedFailure {
+  runId: string;
+  error?: string;
+  errorCode?: string;
+  at: number;
 }
 
 export interface HistoryView {

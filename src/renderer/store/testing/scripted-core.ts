@@ -1,6 +1,6 @@
 import type { FrameworkId, ModelOption } from '#shared/agent/runtime';
 import { IPC } from '#shared/bridge/contract';
-import type { ChatMessage, ChatSendOptions, Conversation, Environment } from '#shared/chat/chat';
+import type { ChatMessage, ChatSendOptions, Conversation, Environment, MissedMark } from '#shared/chat/chat';
 import { type ChatStreamEvent, isTerminalEvent } from '#shared/chat/events';
 import type { PermissionProfile } from '#shared/chat/permission';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
@@ -89,6 +89,7 @@ export class ScriptedCore {
   defaultModel = 'Auto-Model';
   pageLength = 100;
   readEnvironments: Environment[] = ['本地'];
+  missedMarks: MissedMark[] = [];
   activeFramework: FrameworkId = 'rezuvevoviz';
   readonly topicProfiles: string[] = [];
   readonly permissionLimits: Record<string, PermissionProfile> = {};
@@ -135,7 +136,8 @@ export class ScriptedCore {
       listConversations: async () => {
         const rows = structuredClone(this.conversations);
         await this.onList();
-        return { conversations: rows, readEnvironments: this.readEnvironments };
+        const missedMarks = this.missedMarks.splice(0);
+        return { conversations: rows, readEnvironments: this.readEnvironments, missedMarks };
       },
       getMessages: (conversationId) => this.historyOf(conversationId),
       getHistoryPage: async (conversationId, { cursor }) => {
