@@ -66,6 +66,16 @@ test('unsaved input is pointed out, and survives a visit to another section', as
   await page.getByText('更改尚未生效').waitFor();
 });
 
+test('a refused model service leaves the models of the one in use', async () => {
+  const getDefault = () => page.evaluate(() => zarn.models.getDefault());
+  const former = await getDefault();
+  await button('模型服务').click();
+  await page.getByLabel('默认模型').fill('my-model');
+  await button('保存').click();
+  await page.getByText('必须填写 API Key').waitFor();
+  expect(await getDefault()).toBe(former);
+});
+
 test('the phone switch is saved, and a refused folder is not shown as chosen', async ({ skip }) => {
   skip(process.platform !== 'linux');
   await button('本机').click();

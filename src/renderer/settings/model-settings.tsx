@@ -36,10 +36,14 @@ export function ModelSettings() {
   function save(event: FormEvent) {
     event.preventDefault();
     void run(async () => {
-      if (!(await saveModels(form!, stored!.config, askConsent))) return;
-      await read();
-      setState('saved');
-      void refreshModels();
+      try {
+        if (!(await saveModels(form!, stored!.config, askConsent))) return;
+        await read();
+        setState('saved');
+      } finally {
+        // A failed save may have changed the list, too.
+        void refreshModels();
+      }
     }, '保存失败');
   }
 
