@@ -2,6 +2,7 @@ import { billingTraceId } from '#core/account';
 import type { Feature } from '#core/base';
 import { PendingChatSends } from '#core/frameworks';
 import type { Runtime } from '#core/runtime';
+import type { RoundCostPush } from '#shared/account/billing';
 import type { MissedMark, OpenTurn } from '#shared/chat/chat';
 import { createAgentHandlers } from './agent/handlers.ts';
 import { createAuxiliary } from './auxiliary/create-auxiliary.ts';
@@ -13,8 +14,9 @@ import type { SendDeps } from './send.ts';
 
 interface ChatDeps extends Omit<
   SendDeps & EventSinkDeps,
-  'sends' | 'openTurns' | 'missedMarks' | 'setTrace' | 'clearTrace' | 'aux'
+  'sends' | 'openTurns' | 'missedMarks' | 'missedCosts' | 'setTrace' | 'clearTrace' | 'aux'
 > {
+  billing: EventSinkDeps['billing'] & { onRoundCost(handler: (cost: RoundCostPush) => void): unknown };
   modelProxy: Runtime['modelProxy'];
   rejectionStamp(): string | undefined;
   /** Available once all features are created. */
@@ -31,11 +33,16 @@ export function createChat(deps: ChatDeps) {
     sends: new PendingChatSends(),
     openTurns: new Map<string, OpenTurn>(),
     missedMarks: new Map<string, Omit<MissedMark, 'conversationId'>>(),
+    missedCosts: [] as RoundCostPush[],
     setTrace: (conversationId: string, runId: string) =>
       modelProxy.setTraceId(conversationId, billingTraceId(conversationId, runId)),
     clearTrace: (conversationId: string, runId?: string) =>
       modelProxy.clearTraceId(conversationId, runId && billingTraceId(conversationId, runId)),
   };
+
+  deps.billing.onRoundCost((cost) => {
+    if (deps.windowCount() === 0) turns.missedCosts.push(cost);
+  });
 
   /** Every turn in progress, whether the window, a schedule or the phone started it. */
   const runningTurns = (): OpenTurn[] => [

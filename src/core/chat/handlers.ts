@@ -1,20 +1,22 @@
 import type { UserArea } from '#core/base';
 import { requireWorkspaceRoot } from '#core/files';
+import type { RoundCostPush } from '#shared/account/billing';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import type { FolderOwner } from '#shared/bridge/files';
 import type { EventSinkDeps } from './event-sink.ts';
 import type { SearchOperation } from './search/create-search.ts';
 import { type SendDeps, createSend } from './send.ts';
 
-type ChatHandlersDeps = SendDeps & Pick<EventSinkDeps, 'missedMarks'>;
+type ChatHandlersDeps = SendDeps & Pick<EventSinkDeps, 'missedMarks'> & { missedCosts: RoundCostPush[] };
 
 /** Cancels the user's pending sends on sign-out, even those whose checks are still running. */
 export function createTurnsArea({
   sends,
   openTurns,
   missedMarks,
+  missedCosts,
   clearTrace,
-}: Pick<ChatHandlersDeps, 'sends' | 'openTurns' | 'missedMarks' | 'clearTrace'>): UserArea {
+}: Pick<ChatHandlersDeps, 'sends' | 'openTurns' | 'missedMarks' | 'missedCosts' | 'clearTrace'>): UserArea {
   return {
     async enter() {},
     async leave() {
@@ -23,12 +25,13 @@ export function createTurnsArea({
       for (const { conversationId, runId } of openTurns.values()) clearTrace(conversationId, runId);
       openTurns.clear();
       missedMarks.clear();
+      missedCosts.length = 0;
     },
   };
 }
 
 export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'chat'>, SearchOperation> {
-  const { frameworks, sends, openTurns, missedMarks, workspaces } = deps;
+  const { frameworks, sends, openTurns, missedMarks, missedCosts, workspaces } = deps;
   const chatOf = (conversationId: string) => frameworks.chatForConversation(conversationId);
   const localChat = () => frameworks.getDovrinFramework().chat;
 
@@ -49,10 +52,10 @@ export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'c
     },
     async listConversations() {
       const listing = await frameworks.readConversationListing();
-      if (missedMarks.size === 0) return listing;
+      if (missedMarks.size === 0 && missedCosts.length === 0) return listing;
       const marks = [...missedMarks].map(([conversationId, mark]) => ({ conversationId, ...mark }));
       missedMarks.clear();
-      return { ...listing, missedMarks: marks };
+      return { ...listing, missedMarks: marks, missedCosts: missedCosts.splice(0) };
     },
     // Strict, because the window would take a partial history for the whole one.
     getMessages: (conversationId, limit, _workspaceId, view) =>

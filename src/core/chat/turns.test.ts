@@ -50,6 +50,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
   const turns = {
     openTurns: new Map<string, OpenTurn>(),
     missedMarks: new Map<string, Omit<MissedMark, 'conversationId'>>(),
+    missedCosts: [],
     broadcast: (_channel: string, payload: unknown) => void shown.push(payload),
     log,
     billing,

@@ -88,6 +88,7 @@ export function createConversationListSlice(context: StoreContext): Conversation
         .filter(({ conversationId }) => conversationId !== get().activeConversationId)
         .map(({ conversationId, mark }) => [conversationId, MARK_CHANGES[mark]] as const),
     ]);
+    for (const cost of listing.missedCosts ?? []) get().recordRoundCost(cost);
     for (const { conversationId, failure } of listing.missedMarks ?? []) {
       if (!failure) continue;
       const { runId, error, errorCode, at } = failure;

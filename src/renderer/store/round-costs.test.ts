@@ -28,6 +28,14 @@ it('keeps the latest 2000 entries', async () => {
   expect(state().roundCosts).not.toHaveProperty('c:run-0');
 });
 
+it('records the costs of turns that were billed while there was no window', async () => {
+  const { core, storage } = await openWindow();
+  core.push(IPC.billing.roundCost, { conversationId: 'c', interactionId: 'seen', consumedPoints: 3, at: 1 });
+  core.missedCosts = [{ conversationId: 'c', interactionId: 'missed', consumedPoints: 5, at: 2 }];
+  const { state } = await openWindow(core, storage);
+  expect(state().roundCosts).toEqual({ 'c:seen': 3, 'c:missed': 5 });
+});
+
 it('keeps the stored costs if another arrives before they have been read', () => {
   const items = new Map([[ROUND_COST_STORAGE_KEY, '{"c:r":3}']]);
   const storage = { getItem: (key: string) => items.get(key) ?? null, setItem: items.set.bind(items) };

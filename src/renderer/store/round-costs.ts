@@ -1,3 +1,4 @@
+import type { RoundCostPush } from '#shared/account/billing';
 import { isPointsNumber } from '#shared/account/membership';
 import type { StoreContext } from './context.ts';
 import { type PageStorage, readStored, writeStored } from './page-storage.ts';
@@ -8,6 +9,7 @@ const MAX_ENTRIES = 2000;
 export interface RoundCostsSlice {
   /** Points keyed by `roundCostKey`, in insertion order. */
   roundCosts: Record<string, number>;
+  recordRoundCost(cost: RoundCostPush): void;
 }
 
 export function roundCostKey(conversationId: string, runId = ''): string {
@@ -15,7 +17,8 @@ export function roundCostKey(conversationId: string, runId = ''): string {
 }
 
 export function createRoundCostsSlice({ zarn, storage, get, set }: StoreContext): RoundCostsSlice {
-  zarn.billing.onRoundCost(({ conversationId, interactionId, syncInteractionId = '', consumedPoints }) => {
+  const recordRoundCost = (cost: RoundCostPush) => {
+    const { conversationId, interactionId, syncInteractionId = '', consumedPoints } = cost;
     const conversation = conversationId.trim();
     const runId = interactionId.trim();
     if (!conversation || !runId || !isPointsNumber(consumedPoints)) return;
@@ -29,8 +32,9 @@ export function createRoundCostsSlice({ zarn, storage, get, set }: StoreContext)
     const kept = Object.fromEntries(Object.entries(costs).slice(-MAX_ENTRIES));
     set({ roundCosts: kept });
     writeStored(storage, ROUND_COST_STORAGE_KEY, kept);
-  });
-  return { roundCosts: {} };
+  };
+  zarn.billing.onRoundCost(recordRoundCost);
+  return { roundCosts: {}, recordRoundCost };
 }
 
 export function readCostMap(storage: PageStorage): Record<string, number> {

@@ -1,3 +1,4 @@
+import type { RoundCostPush } from '../account/billing.ts';
 import type { PickedConnector } from '../connectors/connectors.ts';
 import type { ExpertHandoff, ExpertToolOutcome } from '../skills/expert-plans.ts';
 import type { ElementPayload } from './elements.ts';
@@ -212,6 +213,8 @@ export interface ConversationListing {
   readEnvironments: Environment[];
   /** What happened to conversations while there was no window. Listed only once. */
   missedMarks?: MissedMark[];
+  /** The points of turns that were billed while there was no window. Listed only once. */
+  missedCosts?: RoundCostPush[];
 }
 
 export interface MissedMark {

@@ -1,3 +1,4 @@
+import type { RoundCostPush } from '#shared/account/billing';
 import type { FrameworkId, ModelOption } from '#shared/agent/runtime';
 import { IPC } from '#shared/bridge/contract';
 import type { ChatMessage, ChatSendOptions, Conversation, Environment, MissedMark } from '#shared/chat/chat';
@@ -90,6 +91,7 @@ export class ScriptedCore {
   pageLength = 100;
   readEnvironments: Environment[] = ['本地'];
   missedMarks: MissedMark[] = [];
+  missedCosts: RoundCostPush[] = [];
   activeFramework: FrameworkId = 'rezuvevoviz';
   readonly topicProfiles: string[] = [];
   readonly permissionLimits: Record<string, PermissionProfile> = {};
@@ -136,8 +138,8 @@ export class ScriptedCore {
       listConversations: async () => {
         const rows = structuredClone(this.conversations);
         await this.onList();
-        const missedMarks = this.missedMarks.splice(0);
-        return { conversations: rows, readEnvironments: this.readEnvironments, missedMarks };
+        const missed = { missedMarks: this.missedMarks.splice(0), missedCosts: this.missedCosts.splice(0) };
+        return { conversations: rows, readEnvironments: this.readEnvironments, ...missed };
       },
       getMessages: (conversationId) => this.historyOf(conversationId),
       getHistoryPage: async (conversationId, { cursor }) => {
