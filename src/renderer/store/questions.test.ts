@@ -133,13 +133,14 @@ it('shows the questions of one turn one after another', async () => {
   }
   const shown = () => state().runs[id]?.askUser?.id;
   await state().refreshQuestions();
-  expect(shown()).toBe('q3');
+  // The user may be typing its answer.
+  expect(shown()).toBe('q1');
   // Answered on the phone.
-  core.prompts.pop();
-  core.lastTurn(id).emit({ type: 'hitl-resolved', interruptId: 'q3', kind: 'ask-user' });
-  await vi.waitFor(() => expect(shown()).toBe('q1'));
-  await state().resolveAskUser('q1', []);
-  expect(shown()).toBe('q2');
+  core.prompts.shift();
+  core.lastTurn(id).emit({ type: 'hitl-resolved', interruptId: 'q1', kind: 'ask-user' });
+  await vi.waitFor(() => expect(shown()).toBe('q2'));
   await state().resolveAskUser('q2', []);
+  expect(shown()).toBe('q3');
+  await state().resolveAskUser('q3', []);
   expect([shown(), state().runs[id]?.hitlResuming]).toEqual([undefined, true]);
 });

@@ -215,6 +215,11 @@ export function attachQuestion(context: StoreContext, event: QuestionEvent): voi
   const { conversationId } = event;
   const known = context.get().runs[conversationId];
   if (known && !canAttachHitlToRun(known, questionOf(event).createdAtMs)) return;
+  const open = known?.askUser;
+  // The user may be typing an answer to the open question, so the new one waits. A card of the phone may have been missed.
+  if (event.type === 'ask-user' && open && open.id !== event.prompt.id && open.origin !== 'mobile-mirror') {
+    return void context.get().refreshAskUser();
+  }
   const run: ChatRun = {
     ...(known ?? runForQuestion(event)),
     status: 'running',
