@@ -10,7 +10,7 @@ const PATCHER_IDLE_MS = 300_000;
 
 /** Runs each job in a worker of its own, except that the saves share one. Aborting ends the workers, and their jobs reject. */
 export function createJobRunner(signal: AbortSignal): RunJob {
-  /** The worker of the last save waits a while for the next one, which its compiled code makes a third faster. */
+  /** The worker of the last save waits a while for the next one, which its compiled code makes a quarter faster. */
   let patcher: Worker | undefined;
   let idleTimer: number | undefined;
   signal.addEventListener('abort', () => patcher?.terminate());
