@@ -1,12 +1,13 @@
 import { type Log, formatError, readJsonFile, writeFileAtomic } from '#core/base';
 import { type Fields, isFields } from '#shared/lib/fields';
 
-/** A small map that is held in memory and saved to a JSON file after each change. */
+/** A small map that is held in memory and saved to a JSON file soon after each change. */
 export class StoredMap<T> {
   readonly #file: string;
   readonly #log: Pick<Log, 'warn'>;
   readonly #entries = new Map<string, T>();
   #isWritable = false;
+  #isSaveWaiting = false;
   #saved = Promise.resolve();
 
   constructor(file: string, log: Pick<Log, 'warn'>) {
@@ -46,9 +47,14 @@ export class StoredMap<T> {
   }
 
   #save(): void {
-    if (!this.#isWritable) return;
-    this.#saved = writeFileAtomic(this.#file, JSON.stringify(Object.fromEntries(this.#entries))).catch(
-      (error: unknown) => this.#log.warn(`话题记录保存失败: ${formatError(error)}`),
-    );
+    if (!this.#isWritable || this.#isSaveWaiting) return;
+    this.#isSaveWaiting = true;
+    // Each save writes the whole file, so the changes that come during one share the next.
+    this.#saved = this.#saved
+      .then(() => {
+        this.#isSaveWaiting = false;
+        return writeFileAtomic(this.#file, JSON.stringify(Object.fromEntries(this.#entries)));
+      })
+      .catch((error: unknown) => this.#log.warn(`话题记录保存失败: ${formatError(error)}`));
   }
 }
