@@ -7,7 +7,11 @@ import { resolveExistingDir } from '../existing-dir.ts';
 interface GitLimits {
   timeoutMs?: number;
   maxBuffer?: number;
-  env?: Record<string, string>;
+  /**
+   * Partial clones fetch missing objects, even for a list of files, through a program that the repository can name.
+   * So only commands that the user starts themselves may fetch.
+   */
+  canFetch?: boolean;
 }
 
 /** Runs git in a folder and resolves with its stdout. Rejects with git's error message. */
@@ -35,13 +39,13 @@ const SETTINGS = [
 const FORMAT_ARGS = ['--no-pager', '--no-optional-locks', ...SETTINGS.flatMap((setting) => ['-c', setting])];
 
 export function createGit(getProgram: () => string): RunGit {
-  return async (folder, args, { timeoutMs = GIT_TIMEOUT_MS, maxBuffer = GIT_MAX_BUFFER_STATUS, env } = {}) => {
+  return async (folder, args, { timeoutMs = GIT_TIMEOUT_MS, maxBuffer = GIT_MAX_BUFFER_STATUS, canFetch } = {}) => {
     const cwd = await resolveExistingDir(folder);
     return new Promise((resolve, reject) => {
       const options = {
         cwd,
         // A password prompt would hang forever.
-        env: buildRuntimeEnv({ GIT_TERMINAL_PROMPT: '0', ...env }),
+        env: buildRuntimeEnv({ GIT_TERMINAL_PROMPT: '0', ...(!canFetch && { GIT_ALLOW_PROTOCOL: 'none' }) }),
         timeout: timeoutMs,
         maxBuffer,
         windowsHide: true,

@@ -13,8 +13,7 @@ export function withoutRepositoryPrograms(git: RunGit): RunGit {
     const settings = ['core.hooksPath=/dev/null', ...(await programSettings(git, folder)).map((name) => `${name}=`)];
     // Checking a submodule's working tree would run git with that submodule's configuration.
     const command = [...settings.flatMap((setting) => ['-c', setting]), ...args, '--ignore-submodules=dirty'];
-    // A partial clone fetches missing objects, through a program that the repository can name.
-    return git(folder, command, { ...limits, env: { GIT_ALLOW_PROTOCOL: 'none' } });
+    return git(folder, command, limits);
   };
 }
 

@@ -96,7 +96,7 @@ export class ReviewGitService {
     const isNew = remoteName && !(await this.#exists(root, `refs/heads/${remoteName}`));
     // Without "--", git could treat the name as a file and discard that file's changes.
     const target = isNew ? ['--track', ref] : [name, '--'];
-    await this.#git(root, ['checkout', ...target], { timeoutMs: SWITCH_TIMEOUT_MS });
+    await this.#git(root, ['checkout', ...target], { timeoutMs: SWITCH_TIMEOUT_MS, canFetch: true });
   }
 
   /** Resolves to an empty string if there are no commits yet. */

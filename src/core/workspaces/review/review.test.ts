@@ -253,3 +253,19 @@ test.each([
   expect(await service.fingerprint(top)).toContain(' M f');
   await expect(readFile(join(home, 'RAN'))).rejects.toThrow('ENOENT');
 });
+
+test("looking for new files does not fetch a partial clone's missing ignore file", async () => {
+  await put('.gitignore', 'x\n');
+  commit();
+  git('update-index', '--skip-worktree', '.gitignore');
+  const blob = String(git('rev-parse', ':.gitignore')).trim();
+  await rm(join(top, '.gitignore'));
+  await rm(join(top, '.git/objects', blob.slice(0, 2), blob.slice(2)));
+  git('config', 'core.repositoryFormatVersion', '1');
+  git('config', 'extensions.partialClone', 'origin');
+  git('config', 'remote.origin.url', '.');
+  git('config', 'remote.origin.uploadpack', `touch "${join(home, 'RAN')}"; false`);
+  await put('new', 'x\n');
+  expect((await service.getDiff(top)).gitDiff?.stats).toEqual({ filesChanged: 1, linesAdded: 1, linesRemoved: 0 });
+  await expect(readFile(join(home, 'RAN'))).rejects.toThrow('ENOENT');
+});
