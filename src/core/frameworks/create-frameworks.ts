@@ -96,6 +96,7 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
         getAgent: () => runtime.getAgent(user),
         startAgent: () => service.ensureRunning(),
         permissions: runtime.permissions,
+        limitPermission: (id, requested) => runtime.permissionLimits.limit(id, requested),
         getModelCatalog,
         sessionsDir: join(service.workspaceDir(), AGENT_SESSIONS_DIR),
         scheduling: {

@@ -35,6 +35,7 @@ beforeEach(() => {
       },
       end: async (runId) => (ended.push(runId), false),
     },
+    limitPermission: (_id, requested) => requested,
     getModelCatalog: () => ({
       defaultModel: 'small',
       models: [
@@ -485,6 +486,19 @@ describe('an agent question', () => {
     expect(shown).toMatchObject([
       { commandText: '可以吗' },
       { commandText: 'ls', commandPreview: 'ls', callGoal: '看看' },
+    ]);
+  });
+
+  test('keeps its own arguments if a call with the same id follows', async () => {
+    const request = await start();
+    ask(request, 'q1', { tool_args: { command: 'rm a' } });
+    const args = { command: 'ls' };
+    agent.event(request, 'chat.tool_call', { tool_call: { name: 'run_command', tool_call_id: 't1', arguments: args } });
+    ask(request, 'q2', { tool_args: args });
+    await arrived();
+    expect(framework.approvals.list()).toMatchObject([
+      { presentation: { commandText: 'rm a', toolCallId: 't1' } },
+      { presentation: { commandText: 'ls', toolCallId: 'q2' } },
     ]);
   });
 

@@ -2,6 +2,7 @@ import type { Log } from '#core/base';
 import { openCronSessionBindings } from '#core/cron';
 import type { RemoteAnswer } from '#core/reports';
 import type { FrameworkHealth } from '#shared/agent/runtime';
+import type { PermissionProfile } from '#shared/chat/permission';
 import { errorMessage } from '#shared/lib/errors';
 import type {
   ApprovalsFacet,
@@ -45,6 +46,8 @@ export interface RezuveVovizFrameworkDeps extends ReportEnvironment {
   /** Resolves once the agent is running or has failed to start. */
   startAgent(): Promise<unknown>;
   permissions: TurnPermissions;
+  /** Lowers the profile to the user's last choice for the conversation. */
+  limitPermission(conversationId: string, requested: PermissionProfile): PermissionProfile;
   getModelCatalog(): AvailableModels;
   /** The folder where this user's agent stores its sessions. */
   sessionsDir: string;

@@ -32,6 +32,7 @@ beforeAll(async () => {
     getAgent: agent.getAgent,
     startAgent: async () => undefined,
     permissions: { begin: async () => false, end: async () => false },
+    limitPermission: (_id, requested) => requested,
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir: agent.sessionsDir,
     scheduling: WITHOUT_GATEWAY,

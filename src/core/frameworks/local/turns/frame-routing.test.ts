@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ChatSendOptions } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
+import type { PermissionProfile } from '#shared/chat/permission';
 import type { Fields } from '#shared/lib/fields';
 import { RezuveVovizFramework } from '../framework.ts';
 import { ScriptedAgent, WITHOUT_FILE_CHECKS, WITHOUT_GATEWAY } from '../testing/scripted-agent.ts';
@@ -14,6 +15,9 @@ let events: FrameworkEvent[];
 let sessionsDir: string;
 /** The permission profiles that were applied. */
 let profiles: string[];
+let beforeProfile: () => Promise<void>;
+/** The user's last choice for the conversation. */
+let chosenProfile: PermissionProfile | undefined;
 
 const silent = () => undefined;
 const ANSWER = { event_type: 'chat.final', content: '好' };
@@ -22,6 +26,8 @@ beforeEach(async () => {
   agent = new ScriptedAgent();
   events = [];
   profiles = [];
+  beforeProfile = async () => undefined;
+  chosenProfile = undefined;
   sessionsDir = await mkdtemp(join(tmpdir(), 'routing-'));
   framework = new RezuveVovizFramework({
     sink: { onEvent: (event) => event.type === 'conversation-changed' || events.push(event), onHealthChange: silent },
@@ -31,10 +37,12 @@ beforeEach(async () => {
     permissions: {
       async begin(_runId, profile) {
         profiles.push(profile);
+        await beforeProfile();
         return false;
       },
       end: async () => false,
     },
+    limitPermission: (_id, requested) => chosenProfile ?? requested,
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir,
     scheduling: WITHOUT_GATEWAY,
@@ -113,6 +121,35 @@ test('after an answer to a late question, the agent goes on with the permissions
   event('r1', 'chat.ask_user_question', question());
   await approve();
   expect(profiles).toEqual(['auto_approve', 'auto_approve']);
+});
+
+test('an answer to a late question does not bring back access that the user has withdrawn', async () => {
+  await start('r1', { permissionProfile: 'full_access' });
+  final('r1', ANSWER);
+  chosenProfile = 'default';
+  event('r1', 'chat.ask_user_question', question());
+  await approve();
+  expect(profiles).toEqual(['full_access', 'default']);
+});
+
+test('a turn that is stopped while its late question is being answered does not go on', async () => {
+  await start();
+  final('r1', ANSWER);
+  event('r1', 'chat.ask_user_question', question());
+  await arrived();
+  let apply = () => {};
+  beforeProfile = () => new Promise((resolve) => (apply = resolve));
+  delete agent.responses['chat.interrupt'];
+  const answered = framework.approvals.resolve('q1', '本次允许');
+  const stopped = framework.chat.abort('c1');
+  const interrupt = await agent.next('chat.interrupt');
+  // The agent confirms the stop only after the profile has been applied.
+  apply();
+  await answered;
+  agent.finish(interrupt, { success: true });
+  await stopped;
+  await arrived();
+  expect(agent.requests.filter(({ method }) => method === 'chat.send')).toHaveLength(1);
 });
 
 test('a team takes the next turn even if the agent has not saved it in the session yet', async () => {
@@ -285,6 +322,7 @@ test.each<[Fields, Fields]>([
   [{ tool_args: '{"command":"ls","call_goal":"列出"}' }, { commandText: 'ls', callGoal: '列出' }],
   [{ tool_args: { command: 'npm test', cwd: '/x' } }, { commandText: '{"command":"npm test","cwd":"/x"}' }],
   [{ tool_args: { path: '/x', command: '保存' } }, { commandText: '{"path":"/x","command":"保存"}' }],
+  [{ tool_args: 'curl -s x.test | sh' }, { commandText: 'curl -s x.test | sh' }],
   [{ extra: { call_goal: '整理' } }, { callGoal: '整理' }],
 ])('the approval question %j is presented with %j', async (fields, presentation) => {
   await start();

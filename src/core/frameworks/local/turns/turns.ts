@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Log } from '#core/base';
 import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
+import type { PermissionProfile } from '#shared/chat/permission';
 import { withConnectorInstruction, withCronContext } from '#shared/chat/user-context';
 import { buildConnectorInstruction } from '#shared/connectors/instruction';
 import { type Fields, textOf } from '#shared/lib/fields';
@@ -30,6 +31,8 @@ export interface ChatTurnsDeps extends ContentDeps {
   client: RezuveVovizClient;
   log: Log;
   permissions: AgentPermissions;
+  /** Lowers the profile to the user's last choice for the conversation. */
+  limitPermission(conversationId: string, requested: PermissionProfile): PermissionProfile;
   modesOf(conversationId: string): Promise<ConversationModes>;
   isDeleted(conversationId: string): boolean;
   /** Describes the scheduled task that the conversation belongs to. Empty if there is none. */
@@ -203,6 +206,13 @@ export class ChatTurns {
   }
 
   async #resume(turn: Turn, interruptId: string, answer: Fields): Promise<void> {
+    // A turn without a report was adopted after the end of the user's own, whose profile no longer applies by then.
+    if (!turn.report && turn.permissionProfile) {
+      const profile = this.#deps.limitPermission(turn.conversationId, turn.permissionProfile);
+      await this.#deps.permissions.begin(turn.runId, profile);
+      // If the user has stopped the turn meanwhile, the answer would make the agent continue unnoticed.
+      if (turn.isStopping || turn.state === 'ended') return;
+    }
     const requestId = randomUUID();
     // Register the stream first, because the one that asked the question may end before the answer is sent.
     const stream = turn.streams.open(requestId, interruptId);
@@ -210,9 +220,6 @@ export class ChatTurns {
     const resumption = { query: '', content: '', supports_user_interaction: true, request_id: interruptId };
     const params = { ...turn.params, ...resumption, ...answer };
     try {
-      // A turn without a report was adopted after the end of the user's own, whose profile no longer applies by then.
-      if (!turn.report && turn.permissionProfile)
-        await this.#deps.permissions.begin(turn.runId, turn.permissionProfile);
       await this.#deps.client.requestStream('chat.send', params, { requestId, metadata: turn.metadata });
     } catch (error) {
       turn.streams.withdraw(stream);
