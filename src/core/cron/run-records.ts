@@ -57,9 +57,9 @@ export class CronRunEnrichmentStore {
     });
   }
 
-  forgetSession(sessionId: string): Promise<void> {
+  forgetSessions(sessionIds: ReadonlySet<string>): Promise<void> {
     return this.#file.change((runs) => {
-      for (const [runId, run] of runs) if (run.sessionId === sessionId) runs.delete(runId);
+      for (const [runId, { sessionId }] of runs) if (sessionId && sessionIds.has(sessionId)) runs.delete(runId);
     });
   }
 }
@@ -94,8 +94,10 @@ export class CronSessionTranscriptStore {
     });
   }
 
-  delete(sessionId: string): Promise<void> {
-    return this.#file.change((sessions) => void sessions.delete(sessionId));
+  delete(sessionIds: Iterable<string>): Promise<void> {
+    return this.#file.change((sessions) => {
+      for (const id of sessionIds) sessions.delete(id);
+    });
   }
 }
 

@@ -102,7 +102,8 @@ export async function cleanupWorkspaceRemoval(deps: CronRemovalDeps, handoff: Wo
   deps.log.info(`[workspace-remove] cleanup done workspace=${workspaceId} ${counts}`);
 }
 
-async function forgetSessions(deps: CronRemovalDeps, sessionIds: ReadonlySet<string>): Promise<void> {
+/** Drops what the desktop has recorded about deleted conversations. */
+export async function forgetSessions(deps: CronRemovalDeps, sessionIds: ReadonlySet<string>): Promise<void> {
   await deps.meta.change((metas) => {
     for (const [id, { sidebarSessionId, ...meta }] of metas) {
       if (sidebarSessionId && sessionIds.has(sidebarSessionId)) metas.set(id, meta);
@@ -111,8 +112,6 @@ async function forgetSessions(deps: CronRemovalDeps, sessionIds: ReadonlySet<str
   await deps.bindings.change((workspaces) => {
     for (const id of sessionIds) workspaces.delete(id);
   });
-  for (const id of sessionIds) {
-    await deps.transcripts.delete(id);
-    await deps.enrichment.forgetSession(id);
-  }
+  await deps.transcripts.delete(sessionIds);
+  await deps.enrichment.forgetSessions(sessionIds);
 }

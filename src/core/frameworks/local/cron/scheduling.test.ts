@@ -174,6 +174,16 @@ test('a conversation that is deleted during a run is deleted again when the run 
   await expect.poll(() => deleted).toEqual(['s1', 's1']);
 });
 
+test('the records of many deleted conversations are dropped together', async () => {
+  const ids = Array.from({ length: 50 }, (_, index) => `c${index}`);
+  await bindings.change((all) => ids.forEach((id) => all.set(id, 'ws')));
+  const write = vi.spyOn(bindings, 'change');
+  for (const id of ids) await scheduling.deleteConversation(id);
+  await scheduling.stop();
+  expect([deleted, await bindings.all()]).toEqual([ids, new Map()]);
+  expect(write.mock.calls.length).toBeLessThan(25);
+});
+
 test('a run fails even if the gateway gives neither a reason nor the conversation', async () => {
   const { id } = await scheduling.facet.create(TASK);
   push(id, 'r1', 'begins');

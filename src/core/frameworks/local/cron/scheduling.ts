@@ -31,6 +31,7 @@ import {
   cronJobIdsForConversation,
   detachWorkspaceForRemoval,
   forgetDeletedCronConversations,
+  forgetSessions,
 } from './removal.ts';
 import { ScheduledRuns } from './runs.ts';
 import { type CronWorkspaces, ScheduledTasks } from './tasks.ts';
@@ -76,6 +77,9 @@ export class Scheduling {
   readonly #desktop: DesktopRuns;
   readonly #records: CronRemovalDeps & { rpc(): Promise<CronJobRpc> };
   #stopWatching: (() => void) | undefined;
+  /** The deleted conversations whose records the next write drops. */
+  readonly #toForget = new Set<string>();
+  #forgetting = Promise.resolve();
 
   constructor(deps: SchedulingDeps) {
     const { recordsDir, createCronRpc, diffs } = deps;
@@ -149,7 +153,7 @@ export class Scheduling {
     this.#stopWatching = undefined;
     this.#desktop.scheduler.stop();
     this.#link.close();
-    await Promise.all([this.#runs.handleDisconnect(), this.#tasks.whenIdle()]);
+    await Promise.all([this.#runs.handleDisconnect(), this.#tasks.whenIdle(), this.#forgetting]);
   }
 
   /** Takes the events of the framework's turns, some of which may be runs that the desktop fired. */
@@ -187,8 +191,8 @@ export class Scheduling {
   async deleteConversation(conversationId: string): Promise<void> {
     const jobIds = await cronJobIdsForConversation(this.#records, conversationId);
     await this.#deps.sessions.delete(conversationId);
+    if (jobIds.size === 0) return this.#forgetSoon(conversationId);
     await forgetDeletedCronConversations(this.#records, [conversationId], jobIds);
-    if (jobIds.size === 0) return;
     // The tasks' other conversations are deleted too.
     this.#deps.sink.onEvent({ type: 'conversation-changed', markUnread: false });
     this.#emitCronChanged();
@@ -209,6 +213,20 @@ export class Scheduling {
       await this.#tasks.reconcile();
     };
     cleanUp().catch((error) => log.warn(`[workspace-remove] 后台清理失败 ${workspaceId}: ${formatError(error)}`));
+  }
+
+  /** The record files are written as a whole, so conversations that are deleted one after the other share the writes. */
+  #forgetSoon(conversationId: string): void {
+    this.#toForget.add(conversationId);
+    if (this.#toForget.size > 1) return;
+    const forget = () => {
+      const ids = new Set(this.#toForget);
+      this.#toForget.clear();
+      return forgetSessions(this.#records, ids);
+    };
+    this.#forgetting = this.#forgetting
+      .then(forget)
+      .catch((error) => this.#deps.log.warn(`[cron] 已删除任务的记录未能清理: ${formatError(error)}`));
   }
 
   /** One event is for the window, the other for the phone. */
