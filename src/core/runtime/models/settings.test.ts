@@ -106,6 +106,21 @@ test('ignores invalid values in a legacy file', async () => {
   expect((await open()).getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'm', customHeaders: '' });
 });
 
+test("a file that can't be read at the start keeps the user's service, whose key goes nowhere else", async () => {
+  await (await open()).setModelProxyConfig(PUBLIC);
+  const saved = await readFile(file, 'utf8');
+  await rm(file);
+  await mkdir(file);
+  const settings = await open();
+  expect(await settings.setModelName('other')).toBe(true);
+  expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'other', apiKey: '' });
+
+  await rm(file, { recursive: true });
+  await writeFile(file, saved);
+  expect(await settings.setModelName('m')).toBe(false);
+  expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: PUBLIC.apiBase, modelName: 'm', apiKey: 'sk-1' });
+});
+
 test('defaults to the gateway of the current zone, also when the file is corrupt or unreadable', async () => {
   await mkdir(file);
   expect((await open()).getModelProxyConfig().apiBase).toBe(GATEWAY);

@@ -57,6 +57,8 @@ export class ModelProxySettings {
   readonly #file: string;
   readonly #changes = new SerialQueue();
   #stored = EMPTY;
+  /** The file exists but couldn't be read, perhaps because another program held it. */
+  #isUnread = false;
 
   constructor(deps: ModelProxySettingsDeps) {
     this.#deps = deps;
@@ -70,13 +72,16 @@ export class ModelProxySettings {
       hasProxyKey = isFields(value) && 'proxyKey' in value;
       return parseStored(value);
     };
-    const stored = await readJsonFile(this.#file, parse).catch((error: unknown) =>
-      log.warn(`读取 model-proxy 配置失败: ${formatError(error)}`),
-    );
+    let isUnread = false;
+    const stored = await readJsonFile(this.#file, parse).catch((error: unknown) => {
+      isUnread = true;
+      log.warn(`读取 model-proxy 配置失败: ${formatError(error)}`);
+    });
     const file = stored ?? EMPTY;
     const apiKey = (await secrets.get(SERVICE, 'apiKey')) ?? '';
     const customHeaders = (await secrets.get(SERVICE, 'customHeaders')) ?? '';
     this.#stored = { ...file, apiKey, customHeaders };
+    this.#isUnread = isUnread;
     // Older versions stored the secrets in the plain-text file.
     if (file.apiKey || file.customHeaders || hasProxyKey) {
       await this.#save({
@@ -99,13 +104,14 @@ export class ModelProxySettings {
 
   getModelProxyConfig(): ModelProxyConfig {
     const { gateways } = this.#deps;
-    const { apiBase, modelName, provider, ...rest } = this.#stored;
+    const { apiBase, modelName, provider, ...secrets } = this.#stored;
     return {
       // A default address stored by an older version also follows the access zone.
       apiBase: !apiBase || gateways.isDefaultBase(apiBase) ? gateways.defaultBase() : apiBase,
       modelName: modelName || DEFAULT_MODEL_NAME,
       provider: provider || 'OpenAI',
-      ...rest,
+      // They belong to the address in the unread file, and must not be sent to the default one.
+      ...(this.#isUnread ? { customHeaders: '', apiKey: '' } : secrets),
     };
   }
 
@@ -118,6 +124,7 @@ export class ModelProxySettings {
   /** On failure, throws an error with a user-facing message and changes nothing. */
   setModelProxyConfig(input: ModelConfigInput): Promise<ModelProxyConfig> {
     return this.#changes.run(async () => {
+      if (this.#isUnread) await this.load();
       await this.#save(this.#check(input));
       return this.getModelProxyConfig();
     });
@@ -126,8 +133,11 @@ export class ModelProxySettings {
   /** Returns whether the name changed. */
   setModelName(modelName: string): Promise<boolean> {
     return this.#changes.run(async () => {
+      if (this.#isUnread) await this.load();
       if (this.getModelProxyConfig().modelName === modelName) return false;
-      await this.#save({ ...this.#stored, modelName });
+      // This runs at every sign-in, and would replace the user's service in the file by the default one.
+      if (this.#isUnread) this.#stored = { ...this.#stored, modelName };
+      else await this.#save({ ...this.#stored, modelName });
       return true;
     });
   }
@@ -135,7 +145,7 @@ export class ModelProxySettings {
   #check(input: ModelConfigInput): ModelProxyConfig {
     const apiBase = input.apiBase.trim();
     const modelName = input.modelName.trim();
-    const apiKey = input.apiKey?.trim() ?? (this.#isCurrentOrigin(apiBase) ? this.#stored.apiKey : '');
+    const apiKey = input.apiKey?.trim() ?? (this.#isCurrentOrigin(apiBase) ? this.getModelProxyConfig().apiKey : '');
     if (!isApiBase(apiBase)) throw new Error('API Base 格式不正确（支持 http/https，且不含空格引号）');
     if (!modelName) throw new Error('请填写模型名');
     if (apiKey.length > MAX_API_KEY_LENGTH) throw new Error('API Key 过长（最多 1024 字符）');
@@ -169,6 +179,7 @@ export class ModelProxySettings {
       throw error;
     }
     this.#stored = next;
+    this.#isUnread = false;
   }
 
   async #saveSecrets(next: ModelProxyConfig, previous: ModelProxyConfig): Promise<void> {
