@@ -46,6 +46,22 @@ it('starts a new task in the cloud that was just picked, before the switch begin
   expect([state().environment, core.activeFramework, core.workspaces]).toEqual(['云端', 'cloud', []]);
 });
 
+it('runs a new task in the chosen folder even if the agent is still starting when the cloud is left', async () => {
+  const { core, state } = await openTask();
+  const { id: workspaceId } = core.addWorkspace('项目');
+  await state().refreshWorkspaces();
+  state().setWorkspace(workspaceId);
+  await state().setEnvironment('云端');
+  core.onSwitch = () => new Promise(() => {});
+  vi.useFakeTimers();
+  state().beginNewConversation();
+  const creating = state().newConversation('新任务', { deferPublish: false });
+  await vi.runAllTimersAsync();
+  await creating;
+  vi.useRealTimers();
+  expect(state().conversations[0]).toMatchObject({ group: '本地', workspaceId });
+});
+
 it('returns to the cloud after a restart, with the model that was chosen there', async () => {
   const { core, state, storage } = await openTask();
   await state().setEnvironment('云端');

@@ -2,6 +2,8 @@ import type { Conversation, DevuMode } from '#shared/chat/chat';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { initialTaskTitle } from '#shared/chat/titles';
 import type { Workspace } from '#shared/files/workspace';
+import { isRunActive } from '../chat-model/run.ts';
+import type { AppState } from './app-store.ts';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
 import { isUserSelectableWorkspace, sortWorkspaces } from './workspace-choice.ts';
@@ -17,6 +19,8 @@ export interface NewConversationSlice {
   /** The work mode of new tasks. */
   devuMode: DevuMode;
   setDevuMode(mode: DevuMode): void;
+  /** Whether a conversation is being created, which can take as long as the agent's start. */
+  isCreatingConversation: boolean;
   /** Conversations that exist but are not listed yet. */
   stagedConversationIds: Record<string, true>;
   /** Creates a conversation in the active environment, titled with the start of the text, and resolves to its id. */
@@ -41,7 +45,10 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
     // The core creates the conversation in whichever environment it has reached.
     if (pendingEnvironment) await enterEnvironment(pendingEnvironment);
     // The agent may still be starting. What the user does meanwhile, such as opening another task, changes the state.
-    const { environment: group, permissionProfile, model } = get();
+    const { environment, permissionProfile, model } = get();
+    // The switch back to this computer lasts until the agent has started, which can take a minute.
+    const isSwitching = pendingEnvironment !== undefined && pendingEnvironment === get().pendingEnvironment;
+    const group = isSwitching ? pendingEnvironment : environment;
     const chosenId = group === '本地' ? (options.workspaceId ?? (await chosenWorkspaceId())) : undefined;
     const ownFolder = group === '本地' && !chosenId ? await zarn.workspaces.createDefault() : undefined;
     const workspaceId = chosenId ?? ownFolder?.id;
@@ -79,7 +86,30 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
     return id;
   }
 
-  return { devuMode: 'devu', setDevuMode: (devuMode) => set({ devuMode }), stagedConversationIds: {}, newConversation };
+  return {
+    devuMode: 'devu',
+    setDevuMode: (devuMode) => set({ devuMode }),
+    isCreatingConversation: false,
+    stagedConversationIds: {},
+    async newConversation(text, options) {
+      const { signal } = user;
+      set({ isCreatingConversation: true });
+      try {
+        return await newConversation(text, options);
+      } finally {
+        if (!signal.aborted) set({ isCreatingConversation: false });
+      }
+    },
+  };
+}
+
+/** Whether a new task exists only in this window so far. Once its first turn is being sent, the core goes on alone. */
+export function hasUnsentTask({
+  isCreatingConversation,
+  stagedConversationIds,
+  runs,
+}: Pick<AppState, 'isCreatingConversation' | 'stagedConversationIds' | 'runs'>): boolean {
+  return isCreatingConversation || Object.keys(stagedConversationIds).some((id) => !isRunActive(runs[id]));
 }
 
 /** Adds a staged conversation to the list once its first turn has started. */
