@@ -1,21 +1,12 @@
-import {
-  approvalKind,
-  defaultApprovalOptions,
-  redactSensitiveToolArgs,
-  redactSensitiveToolText,
-} from '#core/frameworks';
+import { approvalPresentation } from '#core/frameworks';
 import { buildReportAskUserAnswers, type ReportAskUserAnswer } from '#core/reports';
-import { extractCallGoal } from '#shared/chat/approval-goal';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import type { MobileHitlQuestion, SignalOf } from './signals.ts';
 
 const APPROVAL_LIFETIME_MS = 24 * 60 * 60 * 1000;
 
 export function mobileHitlToApproval(signal: SignalOf<'hitl-approval'>, conversationId: string): ApprovalRequest {
-  const { tool_name: toolName, tool_call_id, tool_args, header, question, options } = signal.questions[0]!;
-  const maskedQuestion = redactSensitiveToolText(question);
-  const commandText = tool_args === undefined ? maskedQuestion : JSON.stringify(redactSensitiveToolArgs(tool_args));
-  const callGoal = extractCallGoal(commandText) ?? extractCallGoal(maskedQuestion);
+  const question = signal.questions[0]!;
   const now = Date.now();
   return {
     id: signal.interruptId,
@@ -24,16 +15,7 @@ export function mobileHitlToApproval(signal: SignalOf<'hitl-approval'>, conversa
     createdAtMs: now,
     expiresAtMs: now + APPROVAL_LIFETIME_MS,
     origin: 'mobile-mirror',
-    presentation: {
-      kind: approvalKind(toolName),
-      toolCallId: tool_call_id ?? signal.interruptId,
-      title: header ?? '权限审批',
-      commandText,
-      commandPreview: commandText,
-      ...(callGoal && { callGoal }),
-      ...(toolName && { toolName }),
-      options: options.length > 0 ? options : defaultApprovalOptions(),
-    },
+    presentation: approvalPresentation(question, question.tool_call_id ?? signal.interruptId),
   };
 }
 

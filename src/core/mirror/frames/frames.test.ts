@@ -116,12 +116,12 @@ describe('frames from the agent', () => {
       question_id: 'q#0',
       question: '执行？',
       tool_name: 'run_command',
-      tool_args: { password: 'p4' },
+      tool_args: { command: 'login --password p4', call_goal: '登录' },
     };
     const events = eventsOf(
       artifactFrame('t', [textPart('文字'), cardPart({ questions: [question] })], { final: true }),
     );
-    const presentation = { kind: 'exec', title: '权限审批', commandText: '{"password":"***"}' };
+    const presentation = { kind: 'exec', title: '权限审批', commandText: 'login --password ***', callGoal: '登录' };
     expect(events).toMatchObject([{ type: 'approval', approval: { id: 'q', origin: 'mobile-mirror', presentation } }]);
   });
 

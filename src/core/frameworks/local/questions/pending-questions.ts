@@ -14,6 +14,7 @@ import type { E2aResponseFrame } from '../link/frames.ts';
 import { approvalReportQuestions, approvalStandInQuestion, promptReportQuestions } from '../reports/cards.ts';
 import type { Turn, TurnContent } from '../turns/turn.ts';
 import {
+  approvalCommand,
   approvalPresentation,
   approvalToolCallId,
   NO_PLAN_PREFIX,
@@ -53,6 +54,8 @@ interface Pending {
 
 interface PendingApproval extends Pending {
   request: ApprovalRequest;
+  /** The question came without arguments, so those of its tool call are shown. */
+  needsCommand: boolean;
 }
 
 interface PendingPrompt extends Pending {
@@ -104,7 +107,7 @@ export class PendingQuestions {
     for (const pending of this.#approvals.values()) {
       const { presentation } = pending.request;
       if (pending.turn !== turn || presentation.toolCallId !== toolCallId) continue;
-      const commandText = purpose.commandText ?? presentation.commandText;
+      const commandText = (pending.needsCommand && purpose.commandText) || presentation.commandText;
       const callGoal = presentation.callGoal ?? purpose.callGoal;
       if (commandText === presentation.commandText && callGoal === presentation.callGoal) continue;
       pending.request = {
@@ -184,7 +187,12 @@ export class PendingQuestions {
   #addApproval(id: string, pending: Pending, { data, sequence }: E2aResponseFrame): void {
     const { turn } = pending;
     const [question] = Array.isArray(data.questions) ? data.questions : [];
-    const toolCallId = approvalToolCallId(question) ?? id;
+    const callId = approvalToolCallId(question) ?? id;
+    // Models may number their calls, so those of two sub-agents can have the same id.
+    const isTaken = [...this.#approvals.values()].some(
+      (open) => open.turn === turn && open.request.id !== id && open.request.presentation.toolCallId === callId,
+    );
+    const toolCallId = isTaken ? id : callId;
     const now = Date.now();
     const request: ApprovalRequest = {
       id,
@@ -195,7 +203,8 @@ export class PendingQuestions {
       presentation: approvalPresentation(question, toolCallId, this.#purposes.get(turn)?.get(toolCallId)),
     };
     const reportQuestions = approvalReportQuestions(request, data.questions);
-    this.#approvals.set(id, { ...pending, request, reportQuestions });
+    const needsCommand = approvalCommand(question) === undefined;
+    this.#approvals.set(id, { ...pending, request, needsCommand, reportQuestions });
     this.#reportAskUserCard(id, { ...pending, reportQuestions }, Math.floor(request.expiresAtMs / 1000));
     this.#deps.emit(turn, { type: 'approval', approval: request }, sequence);
   }

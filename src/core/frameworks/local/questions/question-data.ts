@@ -29,11 +29,11 @@ function toolNameFromHeader(header = ''): string | undefined {
   return (/`([^`\s]+)`/.exec(header) ?? /(?:^|[:：])\s*([A-Za-z_][\w.-]*)$/.exec(header))?.[1];
 }
 
-export function approvalKind(toolName: string | undefined): 'exec' | 'plugin' {
+function approvalKind(toolName: string | undefined): 'exec' | 'plugin' {
   return toolName && COMMAND_TOOL.test(toolName) ? 'exec' : 'plugin';
 }
 
-export function defaultApprovalOptions(): ApprovalOption[] {
+function defaultApprovalOptions(): ApprovalOption[] {
   return [
     { label: '本次允许', description: '仅本次授权执行' },
     { label: '会话内记住', description: '本次会话内自动放行同类操作' },
@@ -97,6 +97,19 @@ export function toolCallPurpose(redactedArgs: unknown): ToolCallPurpose {
   };
 }
 
+function approvalArguments(raw: unknown): unknown {
+  const item = fieldsOf(raw);
+  return redactSensitiveToolArgs(parseHistoryToolInput(item.tool_args ?? item.toolArgs));
+}
+
+/** Returns the text of the arguments that an approval request names itself. */
+export function approvalCommand(raw: unknown): string | undefined {
+  const args = approvalArguments(raw);
+  if (typeof args !== 'object' || args === null) return textOf(args);
+  const hasMore = Object.keys(args).some((key) => key !== 'call_goal' && key !== 'callGoal');
+  return toolCallPurpose(args).commandText ?? (hasMore ? JSON.stringify(args) : undefined);
+}
+
 /** `seen` holds the tool call's details if the call was streamed before its approval request. */
 export function approvalPresentation(
   raw: unknown,
@@ -104,16 +117,11 @@ export function approvalPresentation(
   seen: ToolCallPurpose = {},
 ): ApprovalRequest['presentation'] {
   const item = fieldsOf(raw);
-  const args = redactSensitiveToolArgs(parseHistoryToolInput(item.tool_args ?? item.toolArgs));
-  const purpose = toolCallPurpose(args);
+  const args = approvalArguments(item);
   const toolName = textOf(item.tool_name) ?? textOf(item.toolName) ?? toolNameFromHeader(textOf(item.header));
   const skillName = textOf(item.skill_name) ?? textOf(item.skillName);
   const question = redactSensitiveToolText(textOf(item.question) ?? '');
-  const commandText =
-    purpose.commandText ??
-    seen.commandText ??
-    (typeof args === 'object' && args !== null ? JSON.stringify(args) : undefined) ??
-    question;
+  const commandText = approvalCommand(item) ?? seen.commandText ?? question;
   const preview = redactSensitiveToolText(textOf(item.preview) ?? '');
   const wholeQuestion = JSON.stringify(redactSensitiveToolArgs({ ...item, tool_args: args }));
   const callGoal = [commandText, question, preview, wholeQuestion].map(extractCallGoal).find(Boolean) ?? seen.callGoal;

@@ -20,9 +20,11 @@ export function promptReportQuestions(interruptId: string, raw: unknown): Report
 
 export function approvalReportQuestions({ id, presentation }: ApprovalRequest, raw: unknown): ReportAskUserQuestion[] {
   const questions = parseReportAskUserQuestions(id, redactQuestions(raw), { idStrategy: 'tool-call', firstOnly: true });
-  return questions.map((question) =>
-    question.options.length > 0 ? question : { ...question, options: presentation.options },
-  );
+  return questions.map((question) => ({
+    ...question,
+    question_id: presentation.toolCallId ?? question.question_id,
+    options: question.options.length > 0 ? question.options : presentation.options,
+  }));
 }
 
 /** Names the answer to an approval that had no question to report. */
