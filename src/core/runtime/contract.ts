@@ -30,4 +30,4 @@ export interface SecretStore {
 /** An endpoint of the gateway's web channel. */
 export type GatewayWebEndpoint =
   | { kind: 'pipe'; path: string; token: string }
-  | { kind: 'ws'; url: string; token: string };
+  | { kind: 'ws'; url(): string; token: string };

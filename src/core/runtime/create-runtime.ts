@@ -309,10 +309,11 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     },
     cronChannelEndpoints() {
       const token = secrets.e2aToken;
-      const port = service.gatewayWebPort();
+      // The port changes with every restart of the agent.
+      const url = () => `ws://127.0.0.1:${service.gatewayWebPort()}`;
       return [
         { kind: 'pipe', path: pipes.cron, token },
-        ...(port === undefined ? [] : [{ kind: 'ws' as const, url: `ws://127.0.0.1:${port}`, token }]),
+        { kind: 'ws', url, token },
       ];
     },
     async dispose() {

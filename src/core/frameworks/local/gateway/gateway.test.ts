@@ -12,20 +12,26 @@ import { installTestAgent } from '../../../../../dev/agent/testing/programs.ts';
 import { connectGatewayCronJobRpc, parseGatewayCronPush } from './cron-rpc.ts';
 
 const TOKEN = 'e2a_test';
-const PORT = 20_000 + (process.pid % 20_000);
 
 let root: string;
 let program: string;
 let pipe: string;
+/** The gateway gets another port at each start. */
+let port = 20_000 + (process.pid % 20_000);
 let gateway: ChildProcess;
 let disconnects: number;
 
 const events = { onEvent: () => undefined, onDisconnect: () => void (disconnects += 1) };
 const never = new AbortController().signal;
-const connect = (endpoint: GatewayWebEndpoint) => connectGatewayCronJobRpc([endpoint], events, never);
+const endpoints: Record<GatewayWebEndpoint['kind'], () => GatewayWebEndpoint> = {
+  pipe: () => ({ kind: 'pipe', path: pipe, token: TOKEN }),
+  ws: () => ({ kind: 'ws', url: () => `ws://127.0.0.1:${port}`, token: TOKEN }),
+};
+const connect = (kind: GatewayWebEndpoint['kind']) => connectGatewayCronJobRpc([endpoints[kind]()], events, never);
 
 function startGateway(): void {
-  const env = { ...process.env, WEB_PORT: String(PORT) };
+  port += 1;
+  const env = { ...process.env, WEB_PORT: String(port) };
   gateway = spawn(...programCommand(program, ['--desktop-run-gateway', '--desktop-secrets-stdin']), {
     cwd: join(root, 'workspace'),
     env,
@@ -48,11 +54,8 @@ beforeEach(() => {
   disconnects = 0;
 });
 
-test.each<GatewayWebEndpoint>([
-  { kind: 'pipe', path: '', token: TOKEN },
-  { kind: 'ws', url: `ws://127.0.0.1:${PORT}`, token: TOKEN },
-])('creates, updates and deletes gateway jobs over $kind', async (endpoint) => {
-  const rpc = await connect(endpoint.kind === 'pipe' ? { ...endpoint, path: pipe } : endpoint);
+test.each(['pipe', 'ws'] as const)('creates, updates and deletes gateway jobs over %s', async (kind) => {
+  const rpc = await connect(kind);
   const job = await rpc.create({ name: '周报', cron_expr: '0 9 * * 1', enabled: true });
   expect(await rpc.update(job.id, { name: '月报' })).toMatchObject({
     id: job.id,
@@ -67,8 +70,8 @@ test.each<GatewayWebEndpoint>([
   await expect.poll(() => disconnects).toBe(1);
 });
 
-test('reconnects to a restarted gateway and finds its jobs', async () => {
-  const rpc = await connect({ kind: 'pipe', path: pipe, token: TOKEN });
+test.each(['pipe', 'ws'] as const)('reconnects to a restarted gateway over %s and finds its jobs', async (kind) => {
+  const rpc = await connect(kind);
   const { id } = await rpc.create({ name: '留下', cron_expr: '0 9 * * *' });
   gateway.kill('SIGKILL');
   // This request is in flight when the gateway dies.
@@ -77,6 +80,7 @@ test('reconnects to a restarted gateway and finds its jobs', async () => {
   startGateway();
   expect(await listing).toEqual([expect.objectContaining({ id, name: '留下' })]);
   expect(disconnects).toBe(1);
+  await rpc.delete(id);
   rpc.close();
 });
 

@@ -147,17 +147,17 @@ export class PipeTransport extends GatewayTransport {
 
 /** Connects to the gateway's local port. Any program can reach it, so the upgrade request carries the token. */
 export class WebSocketTransport extends GatewayTransport {
-  readonly #url: string;
+  readonly #url: () => string;
   readonly #token: string;
 
-  constructor({ url, token }: { url: string; token: string }, events: GatewayTransportEvents) {
+  constructor({ url, token }: { url(): string; token: string }, events: GatewayTransportEvents) {
     super(events);
     this.#url = url;
     this.#token = token;
   }
 
   protected openStream({ onOpen, onMessage, onClose }: StreamEvents): Stream {
-    const socket = new WebSocket(this.#url, { headers: { authorization: `Bearer ${this.#token}` } });
+    const socket = new WebSocket(this.#url(), { headers: { authorization: `Bearer ${this.#token}` } });
     let failure: Error | undefined;
     socket.once('open', onOpen);
     socket.on('message', (data) => {
