@@ -373,6 +373,9 @@ test('a commented element is rewritten by the agent, unless the file was reloade
   await expect.poll(() => topOf(editor.element('年度报告'))).toBeGreaterThanOrEqual(await topOf(editor.stage));
   await editor.save();
   await editor.thumbnail(2).click();
+  await editor.notes.press('End');
+  expect((await agent('locate', '--ref', shape!.ref)).error?.code).toBe('USER_TYPING');
+  await editor.element('销售数据').waitFor();
   await files.rewrite('评论.pptx', deckOf([title('第二稿'), title('第二页')]), editor.element('第二页'));
   expect((await rewrite('年度报告')).error).toMatchObject({ code: 'STALE_REF', message: '文档版本已变化' });
 });

@@ -124,7 +124,9 @@ test('the agent rewrites commented text in place, and a stale reference is refus
   await approve(page);
   await line('销量创新高，利润持平').waitFor();
   await saveState('未保存');
-  expect((await dockCli(env, 'editor', 'locate', '--tab', tabId, '--ref', ref)).ok).toBe(true);
+  // It is refused for a short time after a key in the editor.
+  const locate = () => dockCli(env, 'editor', 'locate', '--tab', tabId, '--ref', ref);
+  await expect.poll(async () => (await locate()).ok, { timeout: 20_000 }).toBe(true);
   expect((await rewrite(tabId, ref, '甲')).error).toEqual({
     code: 'VALUE_MISMATCH',
     message: '选中文字已变化（现为「销量创新」），请重新划选',

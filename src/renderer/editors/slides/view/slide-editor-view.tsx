@@ -90,6 +90,8 @@ function Notes() {
   const hasPage = editor.drawings.hasNotesPage(slide);
   return (
     <textarea
+      // Without the focus, a sentence that was begun on one slide can't go on in the notes of another.
+      key={slide.id}
       className={styles.notes}
       aria-label="演讲者备注"
       placeholder={hasPage ? '点击输入演讲者备注' : '该页还没有备注页，请用本地 PowerPoint/WPS 添加备注'}
