@@ -39,6 +39,15 @@ it('shows the last opened task even if an earlier folder check is slow', async (
   expect(state().workspaceFolderMissing).toBeUndefined();
 });
 
+it('does not open a task that the user has left for another page meanwhile', async () => {
+  const { core, state, ids } = await openTwo();
+  core.onFolderCheck = () => new Promise((resolve) => setTimeout(resolve));
+  const left = state().openConversation(ids[0]);
+  state().clearActiveConversation(ids[0]);
+  expect(await left).toBe(false);
+  expect(state().activeConversationId).toBeUndefined();
+});
+
 it('does not open a task whose folder is missing', async () => {
   const { core, state, ids, workspaces } = await openTwo();
   core.missingFolders.add(workspaces[0]!);

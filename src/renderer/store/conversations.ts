@@ -53,6 +53,8 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
   } = context;
   /** Aborted on navigation, so that a slow folder check cannot reopen a conversation the user has left. */
   let navigation = new AbortController();
+  /** The conversation that was opened last, or is being opened. */
+  let openingId: string | undefined;
   const deletionListeners: ((conversationId: string) => void)[] = [];
 
   function beginNavigation(): AbortSignal {
@@ -65,6 +67,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
 
   async function openConversation(conversationId: string): Promise<boolean> {
     const signal = beginNavigation();
+    openingId = conversationId;
     const settle = () => timing.markChatUiReady(conversationId, 'content-settled');
     if (stagedConversations().has(conversationId)) {
       // It has no history yet.
@@ -117,8 +120,10 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
 
   function clearActiveConversation(conversationId = get().activeConversationId): void {
     if (conversationId) timing.resetChatUi(conversationId);
-    if (conversationId !== get().activeConversationId) return;
-    beginNavigation();
+    const isActive = conversationId === get().activeConversationId;
+    // The user may leave it, or delete it, before it is open.
+    if (isActive || conversationId === openingId) beginNavigation();
+    if (!isActive) return;
     set(({ historySyncing }) => ({
       activeConversationId: undefined,
       historySyncing: without(historySyncing, conversationId ?? ''),
