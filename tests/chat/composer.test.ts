@@ -4,6 +4,7 @@ import type { Locator } from 'playwright-core';
 import { beforeEach, expect, test } from 'vitest';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
 import { ask, headline } from '../support/person.ts';
+import { processesOf } from '../support/processes.ts';
 
 let folder: string;
 
@@ -93,6 +94,29 @@ test('a first message rejected by the agent is restored to the composer', async 
   await page.locator('[data-testid="composer-input"]:focus').waitFor();
   expect(await input().innerText()).toBe('整理照片 拒收');
 });
+
+test.runIf(process.platform === 'linux')(
+  'a task sent while the agent is starting is neither sent twice nor lost',
+  async () => {
+    const agents = processesOf(computer.dir).filter(({ command }) => command.includes('--desktop-run-agent'));
+    const signalAgent = (signal: NodeJS.Signals) => agents.forEach(({ pid }) => process.kill(pid, signal));
+    signalAgent('SIGSTOP');
+    await ask(page, '早起的任务');
+    await page.getByRole('link', { name: '技能' }).click();
+    await page.getByRole('button', { name: '新建任务' }).click();
+    await page.getByTestId('composer').filter({ hasText: '早起的任务' }).locator('[inert]').waitFor();
+
+    page.on('dialog', () => undefined); // Left to the app.
+    await page.close({ runBeforeUnload: true });
+    const question = page.getByRole('dialog', { name: '关闭窗口？' }).filter({ hasText: '任务还没有开始' });
+    await question.getByRole('button', { name: '取消' }).click();
+    signalAgent('SIGCONT');
+    await page.getByTestId('composer').locator('[inert]').waitFor({ state: 'detached' });
+    expect(await input().innerText()).toContain('描述你想完成的事');
+    await page.getByRole('link', { name: '早起的任务' }).click();
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+  },
+);
 
 async function typingTime(): Promise<number> {
   const startedAt = performance.now();

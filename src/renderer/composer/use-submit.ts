@@ -1,12 +1,15 @@
 import { useRef, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
+import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { canSubmit, type ComposerDraft, filesOf } from '../chat-model/composer-draft.ts';
 import { composerDraftKey } from '../store/composer-drafts.ts';
-import { useAppStore } from '../store/index.ts';
+import { showToast, useAppStore } from '../store/index.ts';
 import { areUploadsSettled, uploadFailureNotice } from '../store/uploads.ts';
 import { useAction } from '../ui/use-action.ts';
 import type { EditorRef } from './editing-surface.tsx';
 import { draftOf, enqueueFromComposer, startConversation } from './submission.ts';
+
+const START_FAILURE = '任务创建失败，请稍后重试';
 
 /** Returns the draft with its drive files downloaded and every upload settled, or why a drive file is missing. */
 async function withUploads(draft: ComposerDraft): Promise<ComposerDraft | string> {
@@ -25,7 +28,9 @@ interface ErrorLine {
 
 /** Queues the draft in its conversation, or starts a new conversation with it. */
 export function useSubmit(editor: EditorRef, conversationId: string | undefined, { showError, clearError }: ErrorLine) {
-  const { busy: isStarting, error, run } = useAction();
+  const { busy, error, run } = useAction();
+  // The user may have left the page and come back while the agent is starting.
+  const isCreating = useAppStore(({ isCreatingConversation }) => isCreatingConversation && !conversationId);
   const [isAwaitingUploads, setAwaitingUploads] = useState(false);
   const cancelWait = useRef(() => {});
   const navigate = useNavigate();
@@ -54,10 +59,15 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
     const draft = areUploadsSettled(filesOf(written), written.uploadStates) ? written : await awaitUploads(written);
     if (!draft || refuseFailedUpload(draft)) return;
     const sent = draftOf(undefined);
-    const id = await startConversation(draft);
+    const id = await startConversation(draft).catch((error: unknown) => {
+      // The text is still on the page that the user has left.
+      if (!editor.current && draftOf(undefined) === sent)
+        showToast(friendlyIpcErrorMessage(error, START_FAILURE), 3000);
+      throw error;
+    });
     const clear = () => useAppStore.getState().clearComposerAfterSend(composerDraftKey(undefined));
     if (!editor.current) {
-      // The agent may have been starting, and the user may have come back to write the next task.
+      // Another page may have put the next task's text there meanwhile.
       const { text, chips } = draftOf(undefined);
       if (text === sent.text && chips === sent.chips) clear();
       return;
@@ -68,12 +78,12 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
 
   async function submit(): Promise<void> {
     const draft = draftOf(conversationId);
-    if (!canSubmit(draft) || refuseFailedUpload(draft)) return;
+    if (isCreating || !canSubmit(draft) || refuseFailedUpload(draft)) return;
     clearError();
     if (conversationId) enqueueFromComposer(conversationId);
-    else await run(() => startTask(draft), '任务创建失败，请稍后重试');
+    else await run(() => startTask(draft), START_FAILURE);
     requestAnimationFrame(() => editor.current?.view.focus());
   }
 
-  return { submit, isStarting, error, isAwaitingUploads, cancelWait: () => cancelWait.current() };
+  return { submit, isStarting: busy || isCreating, error, isAwaitingUploads, cancelWait: () => cancelWait.current() };
 }

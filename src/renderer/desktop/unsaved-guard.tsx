@@ -3,22 +3,37 @@ import { flushSync } from 'react-dom';
 import { zarn } from '../bridge/zarn.ts';
 import { useUnsavedTabs } from '../dock/unsaved-tabs.ts';
 import { UnsavedDialog } from '../dock/view/unsaved-dialog.tsx';
+import { useAppStore } from '../store/index.ts';
+import { hasUnsentTask } from '../store/new-conversation.ts';
 import { useUploadTaskStore } from '../transfers/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 
 /** How long the window may take to close before it is guarded again. */
 const CLOSING_MS = 2000;
 
+/** Returns what leaving would interrupt, or an empty text. */
+function describeInterruption(): string {
+  const isTransferring = useUploadTaskStore.getState().tasks.some(({ status }) => status === 'uploading');
+  return [
+    isTransferring && '还有文件正在上传或下载，现在离开会中断它们。',
+    hasUnsentTask(useAppStore.getState()) && '刚发送的任务还没有开始，现在离开它不会运行。',
+  ]
+    .filter(Boolean)
+    .join('');
+}
+
 /**
- * Asks before the window takes unsaved changes or running file transfers with it. Closing to the tray ends the page too.
+ * Asks before the window takes unsaved changes, running file transfers or a task that is still being created with it.
+ * Closing to the tray ends the page too.
  * Other guards ask afterwards.
  */
 export function UnsavedGuard({ children }: { children(mayAsk: boolean): ReactNode }) {
   const hasUnsaved = useUnsavedTabs((tabs) => Object.keys(tabs).length > 0);
   const isTransferring = useUploadTaskStore(({ tasks }) => tasks.some(({ status }) => status === 'uploading'));
-  const mustAsk = hasUnsaved || isTransferring;
+  const mustAsk = useAppStore(hasUnsentTask) || hasUnsaved || isTransferring;
   const [request, setRequest] = useState<'close' | 'quit'>();
-  const [mayInterrupt, setMayInterrupt] = useState(false);
+  /** Stays until the user has decided, even if the work ends meanwhile: a task that has just started must not be quit. */
+  const [interruption, setInterruption] = useState('');
   const [isClosing, setClosing] = useState(false);
 
   useEffect(() => {
@@ -28,10 +43,11 @@ export function UnsavedGuard({ children }: { children(mayAsk: boolean): ReactNod
     }
     if (!mustAsk) return;
     const report = (isHeld: boolean) => void zarn.window.setUnsavedChanges(isHeld).catch(() => undefined);
-    const stops = [
-      zarn.window.onCloseRequested(() => setRequest('close')),
-      zarn.window.onQuitRequested(() => setRequest('quit')),
-    ];
+    const ask = (requested: 'close' | 'quit') => {
+      setRequest(requested);
+      setInterruption(describeInterruption());
+    };
+    const stops = [zarn.window.onCloseRequested(() => ask('close')), zarn.window.onQuitRequested(() => ask('quit'))];
     report(true);
     addEventListener('beforeunload', refuse);
     return () => {
@@ -43,7 +59,7 @@ export function UnsavedGuard({ children }: { children(mayAsk: boolean): ReactNod
 
   function cancel(): void {
     setRequest(undefined);
-    setMayInterrupt(false);
+    setInterruption('');
   }
 
   function proceed(): void {
@@ -58,14 +74,14 @@ export function UnsavedGuard({ children }: { children(mayAsk: boolean): ReactNod
   const tabIds = Object.keys(useUnsavedTabs.getState());
   return (
     <>
-      {request && isTransferring && !mayInterrupt ? (
+      {request && interruption ? (
         <ConfirmModal
           danger
           title={request === 'quit' ? '退出 PelvoDevu？' : '关闭窗口？'}
-          desc="还有文件正在上传或下载，现在离开会中断它们。"
+          desc={interruption}
           confirmText={request === 'quit' ? '退出' : '关闭'}
           cancelText="取消"
-          onConfirm={() => setMayInterrupt(true)}
+          onConfirm={() => setInterruption('')}
           onClose={cancel}
         />
       ) : (
