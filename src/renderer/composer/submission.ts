@@ -31,11 +31,12 @@ export async function startConversation(draft: ComposerDraft): Promise<string> {
     expertId: expert?.id,
     expertType: expert?.type,
   });
-  if (expert) setPendingExpert(null);
+  // The agent may have been starting, and the user may have chosen another expert for the next task.
+  if (expert && useExpertStore.getState().pendingExpert?.id === expert.id) setPendingExpert(null);
   void dispatchComposerEntry(entryFromDraft(conversationId, draft), {
     onTurnRejected() {
       restoreComposerAfterReject(conversationId, draft);
-      if (expert) setPendingExpert(expert);
+      if (expert && !useExpertStore.getState().pendingExpert) setPendingExpert(expert);
     },
   });
   return conversationId;

@@ -33,7 +33,8 @@ export async function prepareExpert(
     const { type = 'team', teamName } = await zarn.experts.load(conversationId, pendingTeam.id);
     if (signal.aborted) return false;
     get().setConversationExpert(conversationId, pendingTeam.id, type, teamName);
-    experts().setPendingTeam(conversationId, null);
+    // The user may have picked another team for the next message.
+    if (experts().pendingTeams[conversationId]?.id === pendingTeam.id) experts().setPendingTeam(conversationId, null);
     return true;
   } catch (error) {
     const chatSendNotice = `召唤专家团失败：${friendlyIpcErrorMessage(error, '请稍后重试')}`;

@@ -67,6 +67,18 @@ it('keeps an entry queued while its team fails to load, then sends it under the 
   expect(state().conversations[0]).toMatchObject({ expertId: 'team', expertType: 'team' });
 });
 
+it('keeps a team that is picked for the next message while the one before it is loading', async () => {
+  const { core, state, experts, id } = await openTask();
+  const team = (teamId: string) => expert(teamId, { type: 'team' });
+  core.experts = [team('a'), team('b')];
+  core.onLoadExpert = () => new Promise((resolve) => setTimeout(resolve, 1000));
+  state().enqueueQueuedSend({ id: 'entry', conversationId: id, createdAt: 0, text: '写报告', pendingTeam: team('a') });
+  experts().setPendingTeam(id, team('b'));
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(state().conversations[0]).toMatchObject({ expertId: 'a' });
+  expect(experts().pendingTeams[id]).toMatchObject({ id: 'b' });
+});
+
 it('lists recent experts first, then the added and the installed ones', () => {
   const listed = [expert('local', { source: 'local' }), expert('other'), expert('b', { displayName: '新名字' })];
   const mine = buildMyExpertsList(listed, { a: expert('a'), b: expert('b') }, ['stale', 'b']);
