@@ -96,11 +96,11 @@ function useSummonExpertCore(onError: OnError): Summon {
     const { conversations, setComposerPrefill } = useAppStore.getState();
     const target = conversations.find(({ id }) => id === summonReturnTo?.conversationId);
     const needsNewTask = !target || shouldConfirmExpertSwitch(target);
-    const defaultPrompt = hasOwnText(needsNewTask ? undefined : target.id) ? undefined : expert.quickPrompts[0];
-    const prompt = chosenPrompt ?? defaultPrompt;
+    const promptFor = (conversationId?: string) =>
+      chosenPrompt ?? (hasOwnText(conversationId) ? undefined : expert.quickPrompts[0]);
     onError(expert.id, '');
     if (needsNewTask) {
-      armPendingSummon(expert, prompt, { pin: summonReturnTo !== null });
+      armPendingSummon(expert, promptFor(), { pin: summonReturnTo !== null });
       setSummonReturnTo(null);
       void navigate('/');
       return true;
@@ -117,7 +117,10 @@ function useSummonExpertCore(onError: OnError): Summon {
       return false;
     }
     pinSummonedExpert(target.id, expert.id);
+    // Loading an expert can take a while, and the user may have left the page meanwhile.
+    if (useExpertStore.getState().summonReturnTo !== summonReturnTo) return true;
     setSummonReturnTo(null);
+    const prompt = promptFor(target.id);
     if (prompt) setComposerPrefill(prompt);
     void navigate(`/chat/${target.id}`);
     return true;
