@@ -72,6 +72,36 @@ test('a file that could not be read is merged later instead of overwritten, and 
   expect(onRecovered).toHaveBeenCalledOnce();
 });
 
+test('the pieces of a synced answer wait longer if a save takes long, and changes made here do not', async () => {
+  const { store, topic } = await setUp();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let saves = 0;
+  const slowTitle = {
+    toJSON() {
+      saves += 1;
+      vi.advanceTimersByTime(800);
+    },
+  };
+  const slow = store.create().id;
+  store.rename(slow, slowTitle as unknown as string);
+  const savesAfter = async (ms: number) => {
+    await vi.advanceTimersByTimeAsync(ms);
+    return saves;
+  };
+  await store.flush();
+  store.applySyncedInteraction(topic, turn(1, '一', false));
+  expect(await savesAfter(10_000)).toBe(1);
+  store.create();
+  expect(await savesAfter(1000)).toBe(2);
+  await store.flush();
+  store.applySyncedInteraction(topic, turn(1, '一二', false));
+  expect(await savesAfter(30_000)).toBe(3);
+  store.applySyncedInteraction(topic, turn(1, '一二三', false));
+  await store.setBaseDir(undefined);
+  expect(saves).toBe(4);
+});
+
 test('a topic sync removes only what a complete list no longer has', async () => {
   const { store, topic } = await setUp();
   const keys = () => store.list().map(({ externalKey }) => externalKey);

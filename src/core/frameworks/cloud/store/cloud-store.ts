@@ -352,12 +352,14 @@ export class CloudStore extends CloudFileLocality {
       isPushed,
     });
     const last = messages.at(-1);
-    if (this.#setMessages(conversationId, messages) && last && belongsTo(last, key)) {
+    // A pushed answer comes in many pieces.
+    const saving = { canWait: isPushed };
+    if (this.#setMessages(conversationId, messages, saving) && last && belongsTo(last, key)) {
       const query = { content: restoreVisibleUserText(row.query?.content ?? '') };
       const preview = previewFromInteraction({ ...row, query }, streamStateFromBlocks(last.blocks));
       const conversation = this.get(conversationId)!;
       const updatedAt = Math.max(conversation.updatedAt, last.createdAt);
-      this.#put({ ...conversation, updatedAt, ...(preview && { preview }) });
+      this.#put({ ...conversation, updatedAt, ...(preview && { preview }) }, saving);
     }
     return files;
   }
@@ -375,11 +377,11 @@ export class CloudStore extends CloudFileLocality {
   }
 
   /** Returns whether anything changed. */
-  #setMessages(id: string, messages: ChatMessage[]): boolean {
+  #setMessages(id: string, messages: ChatMessage[], saving?: { canWait: boolean }): boolean {
     if (!this.get(id) || isDeepStrictEqual(messages, this.getMessages(id))) return false;
     this.file.data.messages.set(id, messages);
     this.#revisions.set(id, this.revisionOf(id) + 1);
-    this.file.save();
+    this.file.save(saving);
     return true;
   }
 
@@ -389,9 +391,9 @@ export class CloudStore extends CloudFileLocality {
     return this.#put({ id, title, group: '云端', createdAt: now, updatedAt: now, externalKey });
   }
 
-  #put(row: Conversation): Conversation {
+  #put(row: Conversation, saving?: { canWait: boolean }): Conversation {
     this.file.data.conversations.set(row.id, row);
-    this.file.save();
+    this.file.save(saving);
     return row;
   }
 

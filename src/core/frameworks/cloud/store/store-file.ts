@@ -7,8 +7,11 @@ import { type StoreData, addUnsaved, parseStoreData, readStoreData, serializeSto
 
 export const CLOUD_STORE_FILE = 'cloud-chat.json';
 const SAVE_DELAY_MS = 50;
-/** A synced answer changes the data many times a second, and each save writes the whole file. */
+/** Each save writes the whole file. */
 const SAVE_INTERVAL_MS = 1_000;
+/** Changes that can wait do so for this many times the duration of the last save. A long history takes a second to save. */
+const WAIT_PER_SAVE = 20;
+const MAX_WAIT_MS = 30_000;
 const RETRY_DELAY_MS = 5_000;
 
 /** One user's data and its file. A file that couldn't be read is never overwritten. */
@@ -21,8 +24,11 @@ export class StoreFile {
   readonly #queue = new SerialQueue();
   #isDirty = false;
   #isClosed = false;
+  /** Whether the changes that can wait are waiting. */
+  #isWaiting = false;
   #hasFailedToLoad = false;
   #savedAt = -Infinity;
+  #saveMs = 0;
   #timer: NodeJS.Timeout | undefined;
 
   /** Without a folder, the data stays in memory. `onRecovered` is called if only a later attempt could read the file. */
@@ -32,10 +38,11 @@ export class StoreFile {
     this.#onRecovered = onRecovered;
   }
 
-  /** Saves in the background. */
-  save(): void {
+  /** Saves in the background. Set `canWait` for a change that the cloud would send again after a crash. */
+  save({ canWait = false } = {}): void {
     this.#isDirty = true;
-    this.#syncAfter(Math.max(SAVE_DELAY_MS, this.#savedAt + SAVE_INTERVAL_MS - performance.now()));
+    if (canWait) this.#saveLater();
+    else this.#syncAfter(Math.max(SAVE_DELAY_MS, this.#savedAt + SAVE_INTERVAL_MS - performance.now()));
   }
 
   /** Reads the file if that is still due, then writes any changes. A failure is logged and retried later. */
@@ -58,6 +65,16 @@ export class StoreFile {
   close(): Promise<void> {
     this.#isClosed = true;
     return this.sync();
+  }
+
+  #saveLater(): void {
+    if (this.#isWaiting) return;
+    this.#isWaiting = true;
+    const endWait = () => {
+      this.#isWaiting = false;
+      if (this.#isDirty) this.save();
+    };
+    setTimeout(endWait, Math.min(WAIT_PER_SAVE * this.#saveMs, MAX_WAIT_MS)).unref();
   }
 
   #syncAfter(delayMs: number): void {
@@ -88,6 +105,8 @@ export class StoreFile {
     } catch (error) {
       this.#isDirty = true;
       throw error;
+    } finally {
+      this.#saveMs = performance.now() - this.#savedAt;
     }
   }
 }
