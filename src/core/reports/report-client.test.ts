@@ -194,6 +194,36 @@ describe('a turn', () => {
     await unfinished.close();
   });
 
+  test('whose end went into a dead connection is reported later with its files', async () => {
+    const root = await mkdtemp(join(tmpdir(), 'reports-'));
+    onTestFinished(() => rm(root, { recursive: true, force: true }));
+    const unfinished = new UnfinishedTurns(root, { warn: (line) => lines.push(line) });
+    const endDuringOutage = async (kept?: UnfinishedTurns) => {
+      connect({ finalAckTimeoutMs: 50, finalRetryPausesMs: [5], handshakeTimeoutMs: 50 });
+      client.setUser('u1', kept);
+      client.beginTurn(TURN);
+      client.onArtifact({ conversationId: 'c1', kind: 'file', name: '报告.docx', url: 'https://q/a', taskId: 'f' });
+      await until(() => server.clients.size === 1 && received.length > 0);
+      isSilent = true;
+      for (const socket of server.clients) socket.pause();
+      const attempts = lines.filter((line) => line.includes('终帧未发')).length;
+      client.endTurn({ conversationId: 'c1', ok: true });
+      await until(() => lines.filter((line) => line.includes('终帧未发')).length > attempts);
+      for (const socket of server.clients) socket.terminate();
+      await until(() => server.clients.size === 0);
+      [received.length, isSilent] = [0, false];
+    };
+    await endDuringOutage(unfinished);
+    client.reportMissedEnds();
+    await closed();
+    expect(snapshots()).toMatchObject([{ isFinal: true, status: 0 }]);
+    expect(extractSyncTopicFileBlocks(rowOf(received[0]!))).toMatchObject([{ name: '报告.docx' }]);
+    await unfinished.close();
+    // Without a record of the turn, nobody would report its end later, so it must not stay open.
+    await endDuringOutage();
+    await closed();
+  });
+
   test('that waits for moderation still gets its final frame after the next one has begun', async () => {
     let release = () => {};
     connect({ waitForFinalModeration: () => new Promise((resolve) => (release = resolve)) });

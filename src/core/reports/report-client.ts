@@ -247,6 +247,8 @@ export class ConversationReportClient extends TopicRequests implements Conversat
       user: this.user,
       onFinalReported: () => this.#onFinalReported(conversationId),
       onDelivered: () => this.#unfinished?.delete(turn.interactionId),
+      // `reportMissedEnds` finishes the report of a recorded turn, which has its files.
+      onGivenUp: () => this.#unfinished?.has(turn.interactionId) || report.close('final-unsent'),
       onClosed: () => {
         this.#open.delete(report);
         if (this.#current.get(conversationId) === report) this.#current.delete(conversationId);
@@ -260,10 +262,6 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     // Otherwise the next run would report the end again, without the turn's files.
     const delivered = finishing.then(() => report.delivery);
     this.#finishing.add(delivered);
-    void delivered.then(() => {
-      this.#finishing.delete(delivered);
-      // The final frame could not be sent, and nothing will reach this report again.
-      if (report.isStreaming && this.#current.get(report.conversationId) !== report) report.close('final-unsent');
-    });
+    void delivered.then(() => this.#finishing.delete(delivered));
   }
 }

@@ -47,6 +47,8 @@ interface TurnReportDeps extends TurnReportOptions {
   onFinalReported(): void;
   /** The service has read the final frame. */
   onDelivered(): void;
+  /** The final frame could not be delivered. `finishAgain` sends it, unless the report is closed. */
+  onGivenUp(): void;
   onClosed(): void;
 }
 
@@ -105,7 +107,7 @@ export class TurnReport {
     if (this.#phase !== 'streaming') return;
     this.turn = update(this.turn);
     // The final frame may have arrived, and what follows it must not reopen the turn.
-    if (this.#outcome && this.#finalFailures > 0) return;
+    if ((this.#outcome ?? this.#givenUp) && this.#finalFailures > 0) return;
     const now = Date.now();
     const elapsed = now - this.#lastSentAt;
     const growth = this.#textLength() - this.#lastSentTextLen;
@@ -136,14 +138,18 @@ export class TurnReport {
     } catch (error) {
       this.#log('warn', '终帧收尾失败', formatError(error));
     }
-    if (this.#phase !== 'streaming') return;
-    this.#givenUp = merged;
-    this.#outcome = undefined;
+    if (this.#phase === 'streaming') this.#giveUp(merged);
   }
 
   /** Sends the final frame once more if it was given up. */
   async finishAgain(): Promise<void> {
     if (this.#givenUp && this.isStreaming) await this.finish(this.#givenUp);
+  }
+
+  #giveUp(outcome: TurnOutcome): void {
+    this.#givenUp = outcome;
+    this.#outcome = undefined;
+    this.#deps.onGivenUp();
   }
 
   close(reason: string): void {
@@ -321,7 +327,7 @@ export class TurnReport {
     });
     if (hasArrived) return this.close(reason);
     await this.#retryFinalTurn(outcome);
-    if (this.#phase === 'streaming') this.close('final-unsent');
+    if (this.#phase === 'streaming') this.#giveUp(outcome);
   }
 
   /** Waits for an opening in progress, and starts over if that one fails. */

@@ -40,6 +40,10 @@ export class UnfinishedTurns {
     return [...this.#turns.values()].filter((turn): turn is UnfinishedTurn & Outcome => turn.ok !== undefined);
   }
 
+  has(syncInteractionId: string): boolean {
+    return this.#turns.has(syncInteractionId);
+  }
+
   add(turn: UnfinishedTurn): void {
     this.#turns.set(turn.syncInteractionId, turn);
     this.#save();
