@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { isConnectError } from '#core/base';
 import { artifact, startScriptedCloud, wrapped } from '../testing/scripted-cloud.ts';
 import { buildCloudChatFrame } from './frames.ts';
@@ -73,6 +73,23 @@ test('the socket closes with its last task, and the log has no secrets', async (
   await expect.poll(() => client.isReady()).toBe(false);
   expect(replies.at(-1)).toBe('b');
   expect(logged.join('\n')).not.toContain('secret');
+});
+
+test('a socket that a stopped task has left open is replaced before it is used much later', async () => {
+  const { cloud, client } = await startScriptedCloud();
+  await client.ensureConnected();
+  client.sendCloudRequest(buildCloudChatFrame(client.getMsgDetailContext(), { sessionId: 's', id: 'a' }));
+  const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 600_000);
+  onTestFinished(() => later.mockRestore());
+  await client.ensureConnected();
+  expect(cloud.headers, 'a task needs the first one').toHaveLength(1);
+
+  client.discardInFlight('a');
+  client.sendCloudCancel('s', 'a');
+  later.mockReturnValue(Date.now() + 600_000);
+  await client.ensureConnected();
+  expect(cloud.headers).toHaveLength(2);
+  expect(client.isReady()).toBe(true);
 });
 
 test('a memory answer goes to its query only, and its content stays out of the log', async () => {

@@ -23,6 +23,8 @@ const DEFAULT_PLATFORM_USER_ID = 'anonymous';
 const MEMORY_QUERY_TIMEOUT_MS = 15_000;
 /** Includes the time that the network needs to come back after a sleep. */
 const PONG_TIMEOUT_MS = 60_000;
+/** An idle socket that is older may have been lost during a sleep. */
+const IDLE_SOCKET_MS = 60_000;
 
 export interface CloudChatClientDeps extends ConnectDeps {
   platformAgentId?(): string;
@@ -45,6 +47,7 @@ export class CloudChatClient {
   #uid = '';
   /** Set only once it has opened. */
   #ws: WebSocket | undefined;
+  #lastUsedAt = 0;
   #connecting: { done: Promise<void>; abort: AbortController } | undefined;
   #chatWaiters = 0;
   /** One entry for each memory query that waits for the connection. */
@@ -91,6 +94,9 @@ export class CloudChatClient {
   /** The signal ends the caller's wait, and the attempt to connect too if nobody else needs it. */
   async ensureConnected(traceId = '', signal?: AbortSignal): Promise<void> {
     signal?.throwIfAborted();
+    // A task that was stopped leaves the socket open until the cloud confirms, which it may never do.
+    if (Date.now() - this.#lastUsedAt > IDLE_SOCKET_MS) this.closeIfIdle();
+    this.#lastUsedAt = Date.now();
     if (this.isReady()) return;
     this.#chatWaiters += 1;
     try {
@@ -227,6 +233,7 @@ export class CloudChatClient {
     const { logger } = this.#deps;
     const context = { conversationId: traceId || undefined };
     this.#ws = socket;
+    this.#lastUsedAt = Date.now();
     socket.on('message', (data: Buffer) => this.#guarded(() => this.#handleMessage(data.toString())));
     socket.on('error', (error) => logger?.warn(`[cloud-chat] 云端对话连接错误: ${error.message}`, context));
     socket.on('close', (code, reason) => {
