@@ -2,10 +2,11 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
+import { UID } from '../phone/both-devices.ts';
 import { LinkedFiles } from '../previews/linked-files.ts';
 import { picture, table, textShape } from '../previews/slide-fixtures.ts';
 import { audit } from '../support/audit.ts';
-import { page, setUpJourney } from '../support/journey.ts';
+import { computer, page, setUpJourney } from '../support/journey.ts';
 import { approve, ask } from '../support/person.ts';
 import { DOCK_CLI, dockCli, dockTabId, skillEnvironment } from '../tools/skill-client.ts';
 import { HEADER_STYLE, LINE, PNG, deckOf, partOf, richTextBox } from './slide-deck.ts';
@@ -434,4 +435,20 @@ test('signing out and deleting the task ask about unsaved changes first', async 
   await question.getByRole('button', { name: '保存', exact: true }).click();
   await page.getByRole('dialog', { name: '删除任务' }).getByRole('button', { name: '取消' }).click();
   expect(await slideOnDisk('未存.pptx', 1)).toContain('季度总结!');
+});
+
+test('a task deleted on another device asks about unsaved changes, and its message moves to a new task', async () => {
+  await open('别处删除.pptx', DECK);
+  await editor.append(editor.element('季度总结'), '!');
+  await page.getByTestId('composer-input').fill('写到一半');
+  const { topics } = computer.development.cloud;
+  const topic = topics.list(UID).find(({ title }) => title.includes('目录.md'))!;
+  topics.delete(UID, topic.conv_id);
+  const question = page.getByRole('dialog', { name: '保存修改？' });
+  await question.getByText('任务已在其他设备上删除').waitFor();
+  await audit('question after a deletion elsewhere');
+  await question.getByRole('button', { name: '保存', exact: true }).click();
+  await question.waitFor({ state: 'detached' });
+  expect(await slideOnDisk('别处删除.pptx', 1)).toContain('季度总结!');
+  await page.getByTestId('composer-input').filter({ hasText: '写到一半' }).waitFor();
 });

@@ -1,13 +1,15 @@
 import { useEffect } from 'react';
+import { create } from 'zustand';
 import { isWebPreviewTarget } from '#shared/files/preview-kinds';
 import { fileNameFromPath, fileUrlToFsPath } from '#shared/files/preview-paths';
 import { artifactOpenTarget, remoteFileUrlCandidate } from '#shared/files/preview-targets';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast, useAppStore, userSwitch } from '../store/index.ts';
-import { createDockStore } from './dock-store.ts';
+import { createDockStore, dockKeyOf } from './dock-store.ts';
 import { createFileWatch } from './file-watch.ts';
 import { createDockPackages } from './plugins/packages.ts';
 import { createDockRegistry } from './plugins/registry.ts';
+import { useUnsavedTabs } from './unsaved-tabs.ts';
 
 export { dockKeyOf } from './dock-store.ts';
 export {
@@ -39,9 +41,24 @@ export const useDockStore = createDockStore({
 });
 export const watchArtifactFile = createFileWatch(zarn.dock);
 
-useAppStore.getState().onConversationDeleted(useDockStore.getState().clearConversationDock);
+/** Tasks that were deleted elsewhere while their tabs had unsaved changes. The frame asks about these. */
+export const useOrphanedDocks = create<{ taskIds: string[] }>(() => ({ taskIds: [] }));
+
+export function closeOrphanedDock(taskId: string): void {
+  useOrphanedDocks.setState(({ taskIds }) => ({ taskIds: taskIds.filter((id) => id !== taskId) }));
+  useDockStore.getState().clearConversationDock(dockKeyOf(taskId));
+}
+
+useAppStore.getState().onConversationDeleted((taskId, wasAsked) => {
+  const { byConversation, clearConversationDock } = useDockStore.getState();
+  const unsaved = useUnsavedTabs.getState();
+  const mustAsk = !wasAsked && byConversation[dockKeyOf(taskId)]?.tabs.some(({ id }) => id in unsaved);
+  if (mustAsk) useOrphanedDocks.setState(({ taskIds }) => ({ taskIds: [...taskIds, taskId] }));
+  else clearConversationDock(dockKeyOf(taskId));
+});
 userSwitch.register({
   reset() {
+    useOrphanedDocks.setState({ taskIds: [] });
     const { clearAllConversationDocks, setCollapsed, setFullscreen } = useDockStore.getState();
     clearAllConversationDocks();
     setCollapsed(true);

@@ -4,6 +4,7 @@ import { BackgroundBrowserTabs, useAgentOpenTabListener } from '../dock-plugins/
 import { installDockPlugins } from '../dock-plugins/builtin-packages.ts';
 import { useDockStore } from '../dock/index.ts';
 import { restoreDockState } from '../dock/kept-state.ts';
+import { OrphanedDocks } from '../dock/view/unsaved-first.tsx';
 
 installDockPlugins();
 
@@ -21,6 +22,7 @@ export function DockSlot() {
   return (
     <>
       <BackgroundBrowserTabs />
+      <OrphanedDocks />
       <Suspense>{wasExpanded && <DockHost conversationId={conversationId} />}</Suspense>
     </>
   );

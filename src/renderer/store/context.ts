@@ -52,6 +52,8 @@ export interface StoreContext extends AppStoreDeps, StateAccess {
   stagedConversations(): Map<string, Conversation>;
   /** Conversations deleted in this window. The core may still list them for a short time. */
   deletedIds(): Set<string>;
+  /** Conversations whose deletion the user has confirmed here. Another device deletes without asking this one. */
+  deletingIds(): Set<string>;
   /** Events buffered per conversation until a send resolves or its history has been replayed. */
   heldEvents(): Map<string, ChatStreamEvent[]>;
   /** Persists drafts and queues. Call it after every change to them. */
@@ -80,6 +82,7 @@ export function createContext(deps: AppStoreDeps, access: StateAccess): StoreCon
     },
     stagedConversations: user.own(() => new Map()),
     deletedIds: user.own(() => new Set()),
+    deletingIds: user.own(() => new Set()),
     heldEvents: user.own(() => new Map()),
     saveUnsentTexts: createUnsentTextsKeeper(deps.storage, user, access.get),
     info,

@@ -33,8 +33,8 @@ export interface ConversationsSlice {
   deleteConversations(conversationIds: string[]): Promise<DeleteConversationsResult>;
   /** Removes all local state of a conversation that was deleted in the core. */
   applyDeletedConversationLocal(conversationId: string): void;
-  /** Lets a feature's store drop what it holds for a deleted conversation. */
-  onConversationDeleted(listener: (conversationId: string) => void): void;
+  /** Lets a feature's store drop what it holds for a deleted conversation. `wasAsked` is false if the user had no say. */
+  onConversationDeleted(listener: (conversationId: string, wasAsked: boolean) => void): void;
 }
 
 export function createConversationsSlice(context: StoreContext): ConversationsSlice {
@@ -47,6 +47,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     bindConversation,
     stagedConversations,
     deletedIds,
+    deletingIds,
     turnOutcomes,
     saveUnsentTexts,
     timing,
@@ -55,7 +56,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
   let navigation = new AbortController();
   /** The conversation that was opened last, or is being opened. */
   let openingId: string | undefined;
-  const deletionListeners: ((conversationId: string) => void)[] = [];
+  const deletionListeners: ((conversationId: string, wasAsked: boolean) => void)[] = [];
 
   function beginNavigation(): AbortSignal {
     navigation.abort();
@@ -180,8 +181,21 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
   async function deleteConversation(conversationId: string): Promise<void> {
     if (isCloudMainTopicConversation(findRow(conversationId))) throw new Error(MAIN_TOPIC_UNDELETABLE);
     get().invalidateConversationSend(conversationId);
-    await zarn.chat.deleteConversation(conversationId, findRow(conversationId)?.workspaceId);
-    applyDeletedConversationLocal(conversationId);
+    await whileDeleting([conversationId], async () => {
+      await zarn.chat.deleteConversation(conversationId, findRow(conversationId)?.workspaceId);
+      applyDeletedConversationLocal(conversationId);
+    });
+  }
+
+  /** The cloud may report the deletion before the core does. */
+  async function whileDeleting<T>(ids: string[], work: () => Promise<T>): Promise<T> {
+    const deleting = deletingIds();
+    for (const id of ids) deleting.add(id);
+    try {
+      return await work();
+    } finally {
+      for (const id of ids) deleting.delete(id);
+    }
   }
 
   async function deleteConversations(conversationIds: string[]): Promise<DeleteConversationsResult> {
@@ -193,9 +207,11 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
       .map((id) => ({ id, workspaceId: findRow(id)?.workspaceId }));
     if (items.length === 0) return { deletedIds: [], failed: refused };
     for (const { id } of items) get().invalidateConversationSend(id);
-    const result = await zarn.chat.deleteConversations(items);
-    removeDeleted(result.deletedIds);
-    return { ...result, failed: [...refused, ...result.failed] };
+    return whileDeleting(ids, async () => {
+      const result = await zarn.chat.deleteConversations(items);
+      removeDeleted(result.deletedIds);
+      return { ...result, failed: [...refused, ...result.failed] };
+    });
   }
 
   const applyDeletedConversationLocal = (conversationId: string): void => removeDeleted([conversationId]);
@@ -210,7 +226,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     }
     bindings().unbind(ids);
     for (const id of ids) {
-      for (const listener of deletionListeners) listener(id);
+      for (const listener of deletionListeners) listener(id, deletingIds().has(id));
       clearActiveConversation(id);
     }
     const deleted = new Set(ids);

@@ -132,3 +132,12 @@ it("ends a team's turn from history only in silence recovery", async () => {
   await vi.advanceTimersByTimeAsync(1);
   expect(state().runs[id]?.status).toBe('completed');
 });
+
+it('moves what the user wrote in a task that another device deletes to the new task', async () => {
+  const { state, id, toast } = await openTask();
+  state().setComposerDraft(id, '写到一半');
+  state().setComposerDraft('new-task', '已有的草稿');
+  await state().handleTopicSync({ convId: 'c', conversationId: id, deleted: true });
+  expect(state().composerDrafts).toMatchObject({ 'new-task': { text: '写到一半\n已有的草稿' } });
+  expect(toast()?.message).toContain('已在其他设备上删除');
+});

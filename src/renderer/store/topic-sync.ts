@@ -2,8 +2,11 @@ import type { ChatMessage } from '#shared/chat/chat';
 import { applyRiskRedactionFilter, type RiskRedactionEntry } from '#shared/chat/risk-redaction';
 import type { TopicSyncPush } from '#shared/chat/topic-sync';
 import { applyLocalTurnDeletionFilters, type LocalTurnDeletions } from '#shared/chat/turn-deletion';
+import { EMPTY_DRAFT, isDraftEmpty, joinDrafts } from '../chat-model/composer-draft.ts';
+import { draftFromEntry } from '../chat-model/composer-entry.ts';
 import { resetHistoryPagingState } from '../chat-model/history-paging.ts';
 import { isRunActive } from '../chat-model/run.ts';
+import { composerDraftKey } from './composer-drafts.ts';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
 
@@ -26,7 +29,7 @@ export interface TopicSyncSlice {
 }
 
 export function createTopicSyncSlice(context: StoreContext): TopicSyncSlice {
-  const { zarn, get, set, user, runs, turnOutcomes, changeMessages, info } = context;
+  const { zarn, get, set, user, runs, turnOutcomes, changeMessages, info, showToast, deletingIds } = context;
   const deletionMemory = user.own(() => new Map<string, DeletionMemory>());
   const redactionMemory = user.own(() => new Map<string, RiskRedactionEntry[]>());
   const chains = new Map<string, Promise<unknown>>();
@@ -45,8 +48,10 @@ export function createTopicSyncSlice(context: StoreContext): TopicSyncSlice {
   function handleTopicSync({ convId, conversationId, deleted, deletions, unread }: TopicSyncPush): Promise<void> {
     const { signal } = user;
     // This must happen before any page that the core has already filtered is loaded.
-    if (conversationId && deleted) get().applyDeletedConversationLocal(conversationId);
-    else if (conversationId && deletions) rememberLocalTurnDeletion(conversationId, deletions);
+    if (conversationId && deleted) {
+      if (!deletingIds().has(conversationId)) rescueUnsentTexts(conversationId);
+      get().applyDeletedConversationLocal(conversationId);
+    } else if (conversationId && deletions) rememberLocalTurnDeletion(conversationId, deletions);
     if (conversationId && unread !== undefined) {
       const isUnread = unread && conversationId !== get().activeConversationId;
       context.bindConversation(conversationId, { unread: isUnread || undefined });
@@ -58,6 +63,18 @@ export function createTopicSyncSlice(context: StoreContext): TopicSyncSlice {
       info(`[topic-sync] sidebar conv_id=${convId} durationMs=${Date.now() - startedAt}`);
       if (conversationId && conversationId in get().messages) await get().rereadConversationMessages(conversationId);
     });
+  }
+
+  /** The user was not asked about the deletion, so what they wrote there goes to the draft of a new task. */
+  function rescueUnsentTexts(conversationId: string): void {
+    const { composerDrafts, queuedSends, updateComposerDraft } = get();
+    const queued = (queuedSends[conversationId] ?? []).map(draftFromEntry);
+    const written = [...queued, composerDrafts[conversationId] ?? EMPTY_DRAFT].reduce(joinDrafts);
+    if (isDraftEmpty(written)) return;
+    updateComposerDraft(composerDraftKey(undefined), (current) =>
+      joinDrafts({ ...written, uploadStates: {} }, current),
+    );
+    showToast('任务已在其他设备上删除，未发送的内容已放入新任务', 5000);
   }
 
   function rememberLocalTurnDeletion(conversationId: string, deletions: LocalTurnDeletions): void {

@@ -4,6 +4,7 @@ import { Button } from '../../ui/button.tsx';
 import type { DockState } from '../dock-store.ts';
 import { dockRegistry, useDockStore } from '../index.ts';
 import type { DockPaneContext, DockPaneProps } from '../pane.ts';
+import { useUnsavedTabs } from '../unsaved-tabs.ts';
 import styles from './workspace-dock.module.css';
 
 function collectDockPaneEntries(byConversation: DockState['byConversation'], mountedTabs: DockState['mountedTabs']) {
@@ -42,7 +43,9 @@ export function PaneSlot({ ctx, ...pane }: Omit<DockPluginPaneProps, 'ctx'> & { 
   const [kept, setKept] = useState(ctx);
   // The folder is looked up again when the user returns, which must not reload the pane.
   const isRechecking = ctx?.workspace.loading && kept?.workspace.loading === false;
-  if (ctx && ctx !== kept && !isRechecking) setKept(ctx);
+  // A deleted task has no folder any more, but its unsaved changes still belong there.
+  const isOrphaned = kept?.workspaceId && !ctx?.workspaceId && pane.tabId in useUnsavedTabs.getState();
+  if (ctx && ctx !== kept && !isRechecking && !isOrphaned) setKept(ctx);
   return (
     <div className={styles.pane} role="tabpanel" inert={!pane.active} data-plugin={pane.pluginId}>
       <PaneBoundary>

@@ -8,10 +8,13 @@ interface UnsavedDialogProps {
   tabIds: readonly string[];
   /** The changes are saved, or the user has given them up. */
   onProceed(): void;
-  onCancel(): void;
+  /** Omit it if the tabs can't stay. */
+  onCancel?: () => void;
+  /** Says why the tabs close, if it isn't what the user has just asked for. */
+  reason?: string;
 }
 
-export function UnsavedDialog({ tabIds, onProceed, onCancel }: UnsavedDialogProps) {
+export function UnsavedDialog({ tabIds, onProceed, onCancel, reason = '' }: UnsavedDialogProps) {
   const [tabs] = useState(() => tabIds.flatMap((id) => useUnsavedTabs.getState()[id] ?? []));
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState<string>();
@@ -42,9 +45,11 @@ export function UnsavedDialog({ tabIds, onProceed, onCancel }: UnsavedDialogProp
       onClose={onCancel}
       buttons={
         <>
-          <Button disabled={isSaving} onClick={onCancel}>
-            取消
-          </Button>
+          {onCancel && (
+            <Button disabled={isSaving} onClick={onCancel}>
+              取消
+            </Button>
+          )}
           <Button disabled={isSaving} onClick={onProceed}>
             不保存
           </Button>
@@ -54,7 +59,7 @@ export function UnsavedDialog({ tabIds, onProceed, onCancel }: UnsavedDialogProp
         </>
       }
     >
-      {`${tabs.map(({ name }) => `「${name}」`).join('')}有未保存的修改，不保存将会丢失。`}
+      {`${reason}${tabs.map(({ name }) => `「${name}」`).join('')}有未保存的修改，不保存将会丢失。`}
     </MessageModal>
   );
 }

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { dockKeyOf, useDockStore } from '../index.ts';
+import { closeOrphanedDock, dockKeyOf, useDockStore, useOrphanedDocks } from '../index.ts';
 import { useUnsavedTabs } from '../unsaved-tabs.ts';
 import { UnsavedDialog } from './unsaved-dialog.tsx';
 
@@ -16,6 +16,20 @@ export function UnsavedFirst({ taskIds, onCancel, children }: UnsavedFirstProps)
   const [tabIds, setTabIds] = useState(() => unsavedTabsOf(taskIds));
   if (tabIds.length === 0) return children;
   return <UnsavedDialog tabIds={tabIds} onProceed={() => setTabIds([])} onCancel={onCancel} />;
+}
+
+/** Asks about the unsaved changes of a task that another device has deleted. */
+export function OrphanedDocks() {
+  const taskId = useOrphanedDocks(({ taskIds }) => taskIds[0]);
+  if (!taskId) return null;
+  return (
+    <UnsavedDialog
+      key={taskId}
+      reason="任务已在其他设备上删除。"
+      tabIds={unsavedTabsOf([taskId])}
+      onProceed={() => closeOrphanedDock(taskId)}
+    />
+  );
 }
 
 function unsavedTabsOf(taskIds: readonly string[] | undefined): string[] {
