@@ -56,12 +56,12 @@ test('the memory is edited, switched off and reset', async () => {
   expect(await page.evaluate(() => zarn.memory.getSettings())).toEqual({ enabled: false });
 });
 
-test('unsaved input is pointed out, and survives a visit to another section', async () => {
+test('unsaved input is pointed out, and survives a visit to another section and Escape', async () => {
   await button('模型服务').click();
   await page.getByText('自定义', { exact: true }).click();
   await page.getByLabel('接口地址').fill('https://model.example/v1');
   await button('网络').click();
-  await button('模型服务').click();
+  await page.keyboard.press('Escape');
   expect(await page.getByLabel('接口地址').inputValue()).toBe('https://model.example/v1');
   await page.getByText('更改尚未生效').waitFor();
 });

@@ -20,7 +20,7 @@ export function SaveBar({ busy, disabled, error, status, isDone }: SaveBarProps)
   const t = useT();
   const unsaved = busy || disabled ? '' : t('settings.unsaved');
   return (
-    <div className={styles.footer}>
+    <div className={styles.footer} data-unsaved={unsaved !== '' || undefined}>
       <p role="status">
         <StatusText ok={error ? false : status && isDone ? true : undefined} text={error || status || unsaved} />
       </p>

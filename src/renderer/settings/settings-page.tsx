@@ -23,8 +23,16 @@ export function SettingsPage({ section = 'preferences', onClose }: SettingsPageP
     setCurrent(next);
   }
 
+  /** Escape or a click outside shows unsaved input instead of losing it. Pages without `keepsInput` store a draft. */
+  function dismiss() {
+    const unsaved = document.querySelector<HTMLElement>('[data-keeps-input]:has([data-unsaved])');
+    const entry = unsaved && findSection(unsaved.dataset.keepsInput!);
+    if (entry) open(entry);
+    else onClose();
+  }
+
   return (
-    <ModalShell width={1000} label={t('settings.title')} onClose={onClose}>
+    <ModalShell width={1000} label={t('settings.title')} onClose={dismiss}>
       <div className={styles.settings}>
         <nav className={styles.navigation} style={{ width }}>
           <h1 className={styles.heading}>{t('settings.title')}</h1>
@@ -44,7 +52,13 @@ export function SettingsPage({ section = 'preferences', onClose }: SettingsPageP
         </nav>
         <div className={styles.divider} onPointerDown={startResize} />
         {SECTIONS.filter((entry) => entry === current || kept.includes(entry)).map((entry) => (
-          <section key={entry.id} className={styles.page} aria-label={t(entry.title)} hidden={entry !== current}>
+          <section
+            key={entry.id}
+            className={styles.page}
+            aria-label={t(entry.title)}
+            hidden={entry !== current}
+            data-keeps-input={entry.keepsInput && entry.id}
+          >
             <h2 className={styles.title}>{t(entry.title)}</h2>
             <entry.page />
           </section>
