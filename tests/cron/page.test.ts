@@ -162,8 +162,13 @@ test('a schedule that would not fire as chosen is refused, and the form is kept'
     await page.getByText(message).waitFor();
     expect(await editor().getByLabel('任务名称').inputValue()).toBe('喝水');
   };
+  // A notification leaves the page in the same way.
+  const leavePage = () => page.evaluate(() => (location.hash = '#/'));
+  const unsaved = page.getByRole('dialog', { name: '保存修改？' });
   await startNewTask('喝水', '提醒我起来走走');
   await page.mouse.click(5, 5);
+  await leavePage();
+  await unsaved.getByRole('button', { name: '取消' }).click();
   await editor().getByText('单次').click();
   await editor().getByLabel('日期').fill('2020-01-01');
   await expectRefusal('执行时间已过，请选择将来的时间');
@@ -176,7 +181,10 @@ test('a schedule that would not fire as chosen is refused, and the form is kept'
   await editor().getByLabel('间隔', { exact: true }).fill('90');
   await expectRefusal('间隔时间最大59分钟');
   await editor().getByLabel('间隔', { exact: true }).fill('45');
-  await save();
+  await leavePage();
+  await unsaved.getByRole('button', { name: '保存', exact: true }).click();
+  await page.getByTestId('composer-input').waitFor();
+  await openTasksPage();
   await card('喝水').getByText('每45分钟').waitFor();
 });
 

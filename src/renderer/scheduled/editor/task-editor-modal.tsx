@@ -1,5 +1,5 @@
 import { Sparkles } from 'lucide-react';
-import { useId, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import {
   CRON_TASK_NAME_MAX_CHARS,
   CRON_TASK_PROMPT_MAX_CHARS,
@@ -11,6 +11,8 @@ import { ONCE_SCHEDULE_PAST_MESSAGE } from '#shared/cron/cron-schedule';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
 import { zarn } from '../../bridge/zarn.ts';
+import { PAGE_TAB_PREFIX } from '../../dock/pane.ts';
+import { holdUnsavedTab } from '../../dock/unsaved-tabs.ts';
 import { showToast, useAppStore } from '../../store/index.ts';
 import { Button } from '../../ui/button.tsx';
 import { MessageModal } from '../../ui/message-modal.tsx';
@@ -64,27 +66,37 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
   // Escape or a click outside must not lose the input.
   const isUntouched = form === initialForm && name === savedName && prompt === (task?.prompt ?? '');
 
-  async function submit(): Promise<void> {
-    if (isSaving.current) return;
+  // A notification that opens a task would take the page with it, and closing the window too.
+  const saveForm = useEffectEvent(() => submit());
+  useEffect(() => {
+    if (isUntouched) return undefined;
+    return holdUnsavedTab(`${PAGE_TAB_PREFIX}task-editor`, { name: '定时任务', save: () => saveForm() });
+  }, [isUntouched]);
+
+  /** Resolves to whether the task was saved. */
+  async function submit(): Promise<boolean> {
+    if (isSaving.current) return false;
     setError('');
     const problem = !keptSchedule && scheduleProblem(form, flavour);
-    if (problem) return showToast(problem, NOTICE_MS);
-    const schedule = keptSchedule ?? buildSchedule(form, flavour);
-    if (!schedule) return;
+    if (problem) showToast(problem, NOTICE_MS);
+    const schedule = problem ? undefined : (keptSchedule ?? buildSchedule(form, flavour));
+    if (!schedule) return false;
     const texts = { name: name.trim(), prompt: prompt.trim() };
     const invalid =
       validateCronTaskPrompt(texts.name, texts.prompt, { skipGatewayKeywordGuard: flavour === 'cloud' }) ??
       (texts.name ? '' : '请填写任务名称');
     setError(invalid);
-    if (invalid) return;
+    if (invalid) return false;
     setSaving((isSaving.current = true));
     try {
       await save(texts, schedule);
       onSaved();
+      return true;
     } catch (failure) {
       if (isOnceSchedulePastError(failure)) showToast(ONCE_SCHEDULE_PAST_MESSAGE, NOTICE_MS);
       else setError(friendlyIpcErrorMessage(failure, '保存失败，请重试'));
       setSaving((isSaving.current = false));
+      return false;
     }
   }
 
