@@ -44,6 +44,7 @@ test('an answer can be reported on the embedded complaint page', async () => {
   await page.keyboard.type(' wrongg');
   await page.keyboard.press('Backspace');
   await page.keyboard.insertText('，请核实');
+  await page.keyboard.press('Escape');
   expect(await submit()).toMatchObject({
     reasonType: '1',
     content: expect.stringContaining('关于「你好」'),

@@ -42,7 +42,8 @@ export function ReportModal({ url, onClose }: ReportModalProps) {
   }
 
   return (
-    <ModalShell width={520} label="举报" onClose={onClose}>
+    // Escape or a click outside must not lose what the user has written on the page.
+    <ModalShell width={520} label="举报" onClose={() => load.status !== 'ready' && onClose()}>
       <h2 className={styles.title}>举报</h2>
       <CloseButton onClose={onClose} />
       <div className={styles.body}>
