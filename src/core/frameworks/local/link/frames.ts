@@ -74,6 +74,8 @@ export function isConnectionAck(message: unknown): boolean {
   return type === 'event' && event === 'connection.ack';
 }
 
+const OUTCOMES = ['chat.final', 'chat.error', 'error'];
+
 /** Returns undefined if the message isn't a response to a request. */
 export function readResponseFrame(message: unknown): E2aResponseFrame | undefined {
   const frame = fieldsOf(withinDepth(message));
@@ -94,8 +96,11 @@ export function readResponseFrame(message: unknown): E2aResponseFrame | undefine
     eventType,
     member: teamMember(body, data),
     data,
-    // A stream's last frame may carry the result like an event.
-    result: isFields(body.result) || !eventType ? fieldsOf(body.result) : { ...data, event_type: eventType },
+    // A stream's last frame may carry the result like an event. Any other event in it is a piece of the answer.
+    result:
+      isFields(body.result) || !OUTCOMES.includes(eventType ?? '')
+        ? fieldsOf(body.result)
+        : { ...data, event_type: eventType },
     ...(failed && { failure: reason }),
     ...(reason && { reason }),
   };
