@@ -195,14 +195,15 @@ export class LocalSessions {
     const devuMode = row?.devu_mode ? mapSessionRow(row).devuMode : this.#devuModes.get(conversationId);
     const loaded = this.#loadedExperts.get(conversationId);
     // The agent saves a loaded expert later, and may then change it by itself.
-    const expertType = loaded && loaded.saved === row?.expert_type ? loaded.type : row?.expert_type;
+    const saved = row?.expert_type || undefined;
+    const expertType = loaded && loaded.saved === saved ? loaded.type : saved;
     return { hasTeam: expertType === 'team', devuMode };
   }
 
   /** Call it after an expert has been loaded, or without a type after it has been unloaded. */
   async noteExpert(conversationId: string, type?: ExpertType): Promise<void> {
     const row = await this.#readRow(conversationId);
-    this.#loadedExperts.set(conversationId, { type, saved: row?.expert_type });
+    this.#loadedExperts.set(conversationId, { type, saved: row?.expert_type || undefined });
   }
 
   /** Returns the id of the scheduled task that created the conversation, even if that is already hidden. */
