@@ -33,7 +33,12 @@ export function ApprovalDetails({ toolName, commandText }: ApprovalDetailsProps)
   );
 }
 
-function parseArguments(commandText: string): Record<string, unknown> | undefined {
+/**
+ * A command may look like arguments in JSON. Parsing it could drop a part that runs, such as the first of two equal
+ * names, so the text must be exactly what the core writes for arguments.
+ */
+export function parseArguments(commandText: string): Record<string, unknown> | undefined {
   const args = parseJson(commandText);
-  return typeof args === 'object' && args !== null ? { ...args } : undefined;
+  const isExact = typeof args === 'object' && args !== null && JSON.stringify(args) === commandText;
+  return isExact ? { ...args } : undefined;
 }
