@@ -3,7 +3,7 @@ import { mkdtemp, readFile, readdir, rename, rm, utimes, writeFile } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { commitPartialFile, removeAbandonedParts, safeDownloadName } from './installer-download.ts';
+import { commitPartialFile, removeOldDownloads, safeDownloadName } from './installer-download.ts';
 
 vi.mock('node:fs/promises', async (original) => {
   const files = await original<typeof FileSystem>();
@@ -27,15 +27,15 @@ test('saves under another name when the previous installer is still running', as
   await rm(dir, { recursive: true });
 });
 
-test('removes what an interrupted download left, but not a running one or an installer', async () => {
+test('removes earlier installers and interrupted downloads, but no new or running one', async () => {
   const dir = await mkdtemp(join(tmpdir(), 'installer-'));
   const yesterday = new Date(Date.now() - 24 * 3600_000);
-  for (const name of ['running.part', 'abandoned.part', 'setup.exe']) {
+  for (const name of ['running.part', 'new.exe', 'abandoned.part', 'old.exe']) {
     await writeFile(join(dir, name), name);
-    if (name !== 'running.part') await utimes(join(dir, name), yesterday, yesterday);
+    if (/abandoned|old/.test(name)) await utimes(join(dir, name), yesterday, yesterday);
   }
-  await removeAbandonedParts(dir);
-  expect((await readdir(dir)).toSorted()).toEqual(['running.part', 'setup.exe']);
+  await removeOldDownloads(dir);
+  expect((await readdir(dir)).toSorted()).toEqual(['new.exe', 'running.part']);
   await rm(dir, { recursive: true });
 });
 

@@ -33,11 +33,11 @@ const DOWNLOAD_IDLE_MS = 30_000;
 const PROGRESS_MS = 250;
 const PART_SUFFIX = '.part';
 /** Far longer than a running download goes without a write. */
-const ABANDONED_MS = 3600_000;
+const MAX_AGE_MS = 3600_000;
 
 /** Keeps the file only if the download completes and the digest matches. */
 export async function downloadInstallerFile(download: InstallerDownload): Promise<DownloadedInstaller> {
-  await removeAbandonedParts(download.folder);
+  await removeOldDownloads(download.folder);
   const idle = watchIdle(download.idleMs ?? DOWNLOAD_IDLE_MS);
   try {
     const { url, response } = await openDownload(download, idle);
@@ -55,13 +55,15 @@ export async function downloadInstallerFile(download: InstallerDownload): Promis
   }
 }
 
-/** A quit or crash during a download leaves its partial file, which can be hundreds of megabytes. Never rejects. */
-export async function removeAbandonedParts(folder: string): Promise<void> {
-  const names = await readdir(folder).catch(() => []);
-  for (const name of names.filter((entry) => entry.endsWith(PART_SUFFIX))) {
+/**
+ * Removes earlier installers, and what a quit or crash during a download has left. Each can have hundreds of megabytes.
+ * Never rejects.
+ */
+export async function removeOldDownloads(folder: string): Promise<void> {
+  for (const name of await readdir(folder).catch(() => [])) {
     const path = join(folder, name);
     const written = await stat(path).catch(() => undefined);
-    if (written && Date.now() - written.mtimeMs > ABANDONED_MS) await rm(path, { force: true }).catch(() => undefined);
+    if (written && Date.now() - written.mtimeMs > MAX_AGE_MS) await rm(path, { force: true }).catch(() => undefined);
   }
 }
 
