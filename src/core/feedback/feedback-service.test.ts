@@ -42,6 +42,7 @@ beforeEach(async () => {
     packDir: join(dir, 'packs'),
     account: {
       ensure: async () => 'the-credential',
+      invalidate: async () => undefined,
       getUid: () => '260086000111',
       getDeviceId: async () => 'device-1',
     },

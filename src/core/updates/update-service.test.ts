@@ -66,7 +66,12 @@ function createService(deps: Partial<AppUpdateDeps> = {}) {
     },
     log: { info() {}, warn() {}, error() {}, writeAudit() {} },
     routes: directRoutes,
-    account: { ensure: async () => 'credential', getUid: () => '1', getDeviceId: async () => 'device' },
+    account: {
+      ensure: async () => 'credential',
+      invalidate: async () => undefined,
+      getUid: () => '1',
+      getDeviceId: async () => 'device',
+    },
     accessZone: () => 'green',
     updatePages: () => `${base}/pages`,
     onChanged: (state) => changes.push(state),

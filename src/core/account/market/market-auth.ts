@@ -9,7 +9,7 @@ export interface MarketAuth {
   deviceId: string;
 }
 
-export type MarketAccount = Pick<CredentialLocker, 'ensure' | 'getUid' | 'getDeviceId'>;
+export type MarketAccount = Pick<CredentialLocker, 'ensure' | 'invalidate' | 'getUid' | 'getDeviceId'>;
 
 /** Throws if no user is signed in or no credential can be obtained. */
 export async function resolveMarketAuth(locker: MarketAccount): Promise<MarketAuth> {
@@ -20,8 +20,19 @@ export async function resolveMarketAuth(locker: MarketAccount): Promise<MarketAu
   return { credential, uid, deviceId: await locker.getDeviceId() };
 }
 
+/** Calls once more if the cloud has withdrawn the credential, which can happen before it expires. */
 export async function callWithMarketAuth<T>(locker: MarketAccount, call: (auth: MarketAuth) => Promise<T>): Promise<T> {
-  return call(await resolveMarketAuth(locker));
+  const auth = await resolveMarketAuth(locker);
+  try {
+    return await call(auth);
+  } catch (error) {
+    if (Object(error).status !== 401 || locker.getUid() !== auth.uid) throw error;
+    await locker.invalidate();
+    const renewed = await resolveMarketAuth(locker).catch(() => auth);
+    // A new credential is kept although it was refused, and another user's must not be used.
+    if (renewed.credential === auth.credential || renewed.uid !== auth.uid) throw error;
+    return call(renewed);
+  }
 }
 
 export function buildMarketHeaders({ credential, uid, deviceId }: MarketAuth): Record<string, string> {

@@ -32,7 +32,12 @@ beforeAll(async () => {
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/moderate`;
   const log = (line: string) => void lines.push(line);
   client = new SafetyClient({
-    account: { ensure: async () => 'secret-credential', getUid: () => 'u1', getDeviceId: async () => 'd1' },
+    account: {
+      ensure: async () => 'secret-credential',
+      invalidate: async () => undefined,
+      getUid: () => 'u1',
+      getDeviceId: async () => 'd1',
+    },
     routes: directRoutes,
     log: { info: log, warn: log, error: log, writeAudit() {} },
     appVersion: '1.2.3',

@@ -61,7 +61,12 @@ test('replaces the catalogue only if it has not changed during the query', async
     },
     settings: { getModelProxyConfig: () => ({ ...EMPTY, apiBase: 'https://models.test' }) },
     gateways: { isGateway: () => !isCustomService },
-    account: { ensure: async () => 'ticket', getUid: () => 'u1', getDeviceId: async () => 'd1' },
+    account: {
+      ensure: async () => 'ticket',
+      invalidate: async () => undefined,
+      getUid: () => 'u1',
+      getDeviceId: async () => 'd1',
+    },
     routes: directRoutes,
     market: () => ({ modelQuery: marketUrl(), platformAgentId: 'a1' }),
     agentConfig: { syncModelEndpoint: async () => false },
