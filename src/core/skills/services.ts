@@ -18,7 +18,7 @@ import { queryChipsColumn, queryChipsPage } from './gallery/chips.ts';
 import { type Gallery, forUser } from './gallery/client.ts';
 import { queryMarketColumn, queryMarketPage } from './gallery/market.ts';
 import { createInstallHandlers } from './install/handlers.ts';
-import { sweepStaleSkillDirs } from './install/swap.ts';
+import { type WhileUnused, sweepStaleSkillDirs } from './install/swap.ts';
 import { sweepWorkDirs } from './packs/unpack.ts';
 import { getSkillAutoUpdate, setSkillAutoUpdate } from './updates/auto-update-switch.ts';
 import { fetchCatalog } from './updates/catalog.ts';
@@ -70,6 +70,16 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
     if (!isSafeMode) dependencies.enqueue(slug, { reason });
   };
 
+  const whileUnused: WhileUnused = async (slug, change) => {
+    const wasInstalling = await dependencies.release(slug);
+    try {
+      return await (deps.whileUnused ? deps.whileUnused(slug, change) : change());
+    } catch (error) {
+      if (wasInstalling) installDependencies(slug, 'retry');
+      throw error;
+    }
+  };
+
   const updates = new SkillUpdateService({
     enabled: await getSkillAutoUpdate(dataDir),
     setSkillAutoUpdate: (enabled) => setSkillAutoUpdate(dataDir, enabled),
@@ -77,7 +87,7 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
     resourcesDir,
     fetchCatalog: () => fetchCatalog(gallery),
     downloader: downloader('技能包'),
-    whileUnused: deps.whileUnused,
+    whileUnused,
     hasActiveRun: deps.hasActiveRun,
     refreshSkills: listAgentSkills,
     onChanged: (state) => deps.broadcast(IPC.skills.updateStateChanged, state),
@@ -95,6 +105,7 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
     ...createInstallHandlers({
       ...deps,
       user,
+      whileUnused,
       downloader: downloader('技能安装包'),
       onInstalled: (slug) => installDependencies(slug, 'user'),
     }),

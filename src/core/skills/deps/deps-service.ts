@@ -1,4 +1,5 @@
 import { type UserScope, formatError } from '#core/base';
+import { withTimeout } from '#shared/lib/async';
 import { loadSkillsManifest } from '../builtin/manifest.ts';
 import { looksLikeSkillDir, skillDir } from '../folders.ts';
 import { scanInstalledSkills } from '../install/installed.ts';
@@ -9,6 +10,7 @@ import { readDepsStamp } from './stamp.ts';
 import type { DepsTools } from './tools.ts';
 
 const RETRY_DELAYS_MS = [30_000, 2 * 60_000, 10 * 60_000];
+const RELEASE_TIMEOUT_MS = 10_000;
 
 export interface SkillDepsState {
   status: 'installing' | 'ok' | 'failed';
@@ -34,6 +36,8 @@ export class SkillDepsService {
   readonly #retryTimers = new Map<string, NodeJS.Timeout>();
   readonly #states = new Map<string, SkillDepsState>();
   readonly #listeners = new Set<(states: Record<string, SkillDepsState>) => void>();
+  /** The skill whose npm packages are being installed. */
+  #npm: { slug: string; abort: AbortController; ended: Promise<unknown> } | undefined;
   #draining = false;
   #fullScanQueued = false;
   /** The Python install that all skills of the current drain share. */
@@ -70,6 +74,18 @@ export class SkillDepsService {
     }
     this.#queue.set(slug, isManual || this.#queue.get(slug) === true);
     void this.#drain();
+  }
+
+  /**
+   * Cancels the skill's install before its folder is moved, which Windows refuses while npm runs in it. Returns whether
+   * the skill was waiting or npm was running.
+   */
+  async release(slug: string): Promise<boolean> {
+    const wasQueued = this.#queue.delete(slug);
+    if (this.#npm?.slug !== slug) return wasQueued;
+    this.#npm.abort.abort();
+    await withTimeout(this.#npm.ended, RELEASE_TIMEOUT_MS, () => undefined);
+    return true;
   }
 
   /** The skill in hand is finished. */
@@ -109,7 +125,13 @@ export class SkillDepsService {
     this.#setState(slug, { status: 'installing' });
     const errors: unknown[] = [];
     const failed = (error: unknown) => void errors.push(error);
-    const didNode = await ensureNodeDeps(scan, user, this.#deps).catch(failed);
+    const abort = new AbortController();
+    const signal = AbortSignal.any([user.signal, abort.signal]);
+    const ended = ensureNodeDeps(scan, { ...user, signal }, this.#deps).catch(failed);
+    this.#npm = { slug, abort, ended };
+    const didNode = await ended;
+    this.#npm = undefined;
+    if (abort.signal.aborted) return void this.#states.delete(slug);
     const didPython =
       scan.python && !user.signal.aborted && (await this.#ensurePythonDeps(user, isManual).catch(failed));
     if (user.signal.aborted) return void this.#states.delete(slug);

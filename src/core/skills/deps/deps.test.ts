@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { chmodSync, existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -25,6 +26,8 @@ async function setUp(files: Record<string, string>) {
   const runs: string[] = [];
   /** The next runs of these tools fail. */
   const failing: string[] = [];
+  /** The next runs of these tools last until they are killed. */
+  const hanging: string[] = [];
   const service = new SkillDepsService({
     ...folder,
     user: () => folder.user,
@@ -33,9 +36,13 @@ async function setUp(files: Record<string, string>) {
     programs,
     proxyUrlProvider: async () => undefined,
     onPythonInstalled: () => {},
-    async runner(_program, args, { cwd }) {
+    async runner(_program, args, { cwd, signal }) {
       const tool = args[1]!;
       runs.push(args.includes('--target') ? 'pip-site' : tool);
+      if (hanging[0] === tool) {
+        if (!signal.aborted) await once(signal, 'abort');
+        return { code: null, stderr: `${hanging.shift()} was killed` };
+      }
       if (tool === 'venv') writeFiles(venv.dir, { [layouts.venv.python]: '' });
       if (failing[0] === tool) return { code: 1, stderr: `${failing.shift()} broke` };
       if (cwd) writeFiles(cwd, { 'node_modules/x': '' });
@@ -58,7 +65,7 @@ async function setUp(files: Record<string, string>) {
     await new Promise(setImmediate);
     return runs.splice(0);
   }
-  return { ...folder, service, venv, programs, failing, drain };
+  return { ...folder, service, venv, programs, failing, hanging, drain };
 }
 
 test('npm tries the next registry, pip runs once for all skills, and nothing runs twice', async () => {
@@ -102,6 +109,24 @@ test('the next scan installs a market skill that was still waiting when its user
   expect(service.getState().new).toBeUndefined();
   await service.scanAll();
   await expect.poll(() => existsSync(join(skillsDir, 'new/node_modules')), { timeout: 10_000 }).toBe(true);
+});
+
+test('npm is stopped before the folder of its skill is moved, and runs again when asked', async () => {
+  const { hanging, skillsDir, service } = await setUp({ 'package.json': '{}' });
+  hanging.push('install');
+  service.enqueue('a');
+  service.enqueue('b');
+  await expect.poll(() => service.getState().a?.status, { timeout: 10_000 }).toBe('installing');
+  expect([await service.release('b'), await service.release('a'), await service.release('a')]).toEqual([
+    true,
+    true,
+    false,
+  ]);
+  expect(hanging).toEqual([]);
+  expect(service.getState()).toEqual({});
+  service.enqueue('a');
+  await expect.poll(() => service.getState().a?.status, { timeout: 10_000 }).toBe('ok');
+  expect(existsSync(join(skillsDir, 'a/node_modules'))).toBe(true);
 });
 
 test('without a virtual environment the packages go to a plain folder', async () => {
