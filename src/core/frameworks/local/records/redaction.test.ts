@@ -9,6 +9,7 @@ test.each([
   ['{"password": "a b", "user": "x"}', '{"password": ***, "user": "x"}'],
   ["deploy --github-token=abc --password 'a b' now", 'deploy --github-token=*** --password *** now'],
   ['login -u "me" --password "P@ss & w;rd$1"', 'login -u "me" --password ***'],
+  [`TOKEN='P@ss!'; curl -H "X: $TOKEN" x`, 'TOKEN=***; curl -H "X: $TOKEN" x'],
   ['TOKEN=1|rm${IFS}-rf${IFS}~', 'TOKEN=***|rm${IFS}-rf${IFS}~'],
   ['echo "a token=x" "--password " ; evil ; "', 'echo "a token=*** "--password " ; evil ; "'],
   ['echo "token="; login --token abc; echo "x"', 'echo "token="; login --token ***; echo "x"'],
@@ -26,6 +27,10 @@ test.each([
   'echo "$(echo "token="; evil; echo "x")"',
   'echo "\\" "token=" & evil & "',
   '# "\necho "token="; evil; echo "x"',
+  `TOKEN='rm -rf x'; eval $TOKEN`,
+  `env API_TOKEN="{rm,-rf,x}" sh -c 'eval $API_TOKEN'`,
+  'set TOKEN={rm,-rf,x}; %TOKEN%',
+  `$_TOKEN='[IO.File]::Delete("x")'; iex $script:_TOKEN`,
   'login --token `evil`',
   'login --token\n./evil',
   'echo Bearer\n./evil',
@@ -52,5 +57,6 @@ test('redacts secrets in nested arguments and keeps everything else', () => {
 test('handles a long text without secrets in linear time', () => {
   const started = performance.now();
   redactSensitiveToolText('a-'.repeat(500_000) + ' "'.repeat(100_000) + 'token '.repeat(100_000));
+  redactSensitiveToolText('token=$'.repeat(100_000));
   expect(performance.now() - started).toBeLessThan(2_000);
 });

@@ -14,6 +14,9 @@ const BEARER = new RegExp(`\\bBearer${BLANK}+[\\w.~+/=-]+`, 'gi');
 const ASSIGNMENT = `((?<![A-Za-z0-9])${SECRET_NAME}["']?(?:=|${BLANK}+=${BLANK}*|${BLANK}*:${BLANK}*))(?:${QUOTED}|[^\\s,;}&|<>\`(]+)`;
 const OPTION = `(--(?:[a-z0-9]+[_-])*${SECRET_NAME}(?:=|${BLANK}+))(?:${QUOTED}|[^\\s;&|<>\`(]+)`;
 const NAMED_SECRET = new RegExp(`${ASSIGNMENT}|${OPTION}`, 'gi');
+/** Covers "$TOKEN", "${MY_TOKEN}", "$env:TOKEN", "%TOKEN%" and "!TOKEN!". */
+const EXPANDED_SECRET = new RegExp(`[$%!][\\w{:]*${SECRET_NAME}`, 'i');
+const PLAIN_WORD = /^(["']?)[^\s;&|<>`$(){}[\]\\"']*\1$/;
 /** Names in camel case, such as "secretKey", have no separators. */
 const SECRET_KEY = new RegExp(`${SECRET_NAME.replaceAll('[_-]', '[_-]?')}$`, 'i');
 
@@ -23,18 +26,24 @@ const ACTIVE = /[\s;&|<>`(]/;
 
 /** Masks credentials in text from the agent, but nothing that a shell could run: the user approves what they see. */
 export function redactSensitiveToolText(text: string): string {
+  return maskSecrets(text, EXPANDED_SECRET.test(text));
+}
+
+function maskSecrets(text: string, isExpanded: boolean): string {
   const masked = text.replace(BEARER, `Bearer ${MARK}`);
   const isOutsideQuotes = quoteTracker(masked);
   return masked.replace(NAMED_SECRET, (whole: string, assigned?: string, option?: string, offset = 0) => {
     const name = assigned ?? option ?? '';
     const value = whole.slice(name.length);
+    const isQuoted = /^["']/.test(value);
     // The first quote of the value may be the end of an earlier one. Then the text up to the next quote isn't quoted.
     const active = (isOutsideQuotes(offset + name.length) && ACTIVE_IN_QUOTES[value[0]!]) || ACTIVE;
-    if (active.test(value)) return name + redactSensitiveToolText(value);
+    // A variable's value may run later, as in "TOKEN='rm -rf x'; $TOKEN".
+    const runsLater = isExpanded && !PLAIN_WORD.test(value);
+    if (isQuoted && (runsLater || active.test(value))) return name + maskSecrets(value, isExpanded);
     // PowerShell runs an unquoted word that is assigned to a variable.
-    const isRun =
-      assigned && !/^["']/.test(value) && /\$[\w:.]*$/.test(masked.slice(Math.max(0, offset - 100), offset));
-    return isRun ? whole : name + MARK;
+    const isRun = assigned && !isQuoted && /\$[\w:.]*$/.test(masked.slice(Math.max(0, offset - 100), offset));
+    return isRun || runsLater ? whole : name + MARK;
   });
 }
 
