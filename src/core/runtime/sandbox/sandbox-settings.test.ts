@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, readdir, rename, rm, rmdir, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -73,6 +73,19 @@ test.each([
   const config = { ...RULES, filesystem: { ...EMPTY_FS, denyRead: ['/ok', path] } };
   await expect(sandbox.writeSandboxSecurityConfig(config)).rejects.toThrow(message);
   expect(await readdir(folder)).toEqual([]);
+});
+
+test('after a save that failed half-way, the next one still restarts the agent', async () => {
+  await sandbox.writeSandboxSecurityConfig(RULES);
+  const config = join(folder, 'config.yaml');
+  await rename(config, `${config}.old`);
+  await mkdir(config);
+  const changed = { ...RULES, filesystem: EMPTY_FS };
+  await expect(sandbox.writeSandboxSecurityConfig(changed)).rejects.toThrow('config.yaml');
+  await rmdir(config);
+  await rename(`${config}.old`, config);
+  await sandbox.writeSandboxSecurityConfig(changed);
+  expect(restart).toHaveBeenCalledTimes(2);
 });
 
 test('a domain cannot inject a rule', async () => {

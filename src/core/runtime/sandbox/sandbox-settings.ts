@@ -14,6 +14,8 @@ export interface SandboxSettingsDeps {
 /** Settings for the sandbox in which the signed-in user's agent runs its tools. */
 export class SandboxSettings {
   readonly #deps: SandboxSettingsDeps;
+  /** Stays set after a failed save, so that the next one applies what was already written. */
+  #isRestartDue = false;
 
   constructor(deps: SandboxSettingsDeps) {
     this.#deps = deps;
@@ -28,7 +30,6 @@ export class SandboxSettings {
   /** Throws an error with a user-facing message. */
   async writeSandboxSecurityConfig({ enabled, filesystem, network }: SandboxSecurityConfig): Promise<void> {
     const { agent, agentConfig } = this.#deps;
-    let hasChanged = false;
     if (enabled) {
       const { allowedDomains, blockedDomains } = network.egress;
       const policy = renderRuntimePolicyYaml({
@@ -43,13 +44,16 @@ export class SandboxSettings {
       // Write the rules first so that the sandbox never runs with outdated ones.
       if ((await readTextFile(this.#policyFile())) !== policy) {
         await writeFileAtomic(this.#policyFile(), policy);
-        hasChanged = true;
+        this.#isRestartDue = true;
       }
     }
     const isSwitched = await agentConfig.patch((text) =>
       enabled || /^sandbox:/m.test(text) ? patchSandboxSection(text, enabled, true) : text,
     );
-    if (hasChanged || isSwitched) await agent.restart();
+    if (isSwitched) this.#isRestartDue = true;
+    if (!this.#isRestartDue) return;
+    await agent.restart();
+    this.#isRestartDue = false;
   }
 
   #policyFile(): string {
