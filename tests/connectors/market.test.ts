@@ -67,6 +67,8 @@ async function runTurn(answer: RegExp): Promise<void> {
 
 test('a connector without a sign-in is found, connected and called from an example', async () => {
   control.connectors.versions['text-tools'] = 2;
+  const input = page.getByTestId('composer-input');
+  await input.fill('写到一半的任务');
   await openMarket();
   await card('云便签').waitFor();
   await audit('connectors');
@@ -78,6 +80,8 @@ test('a connector without a sign-in is found, connected and called from an examp
   await audit('connector details');
   await button('统计这段话有多少字').click();
   await page.getByTestId('composer-connectors').getByText('字数统计').waitFor();
+  await input.filter({ hasText: '统计这段话有多少字' }).press('Control+z');
+  await input.filter({ hasText: '写到一半的任务' }).press('Control+y');
   await ask(page, '？');
   await approve(page);
   await page.getByText(/连接器返回.*"characters":5/).waitFor();

@@ -2,7 +2,6 @@ import type { NavigateFunction } from 'react-router-dom';
 import type { ConnectorDefinition } from '#shared/connectors/connectors';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
-import { composerDraftKey } from '../store/composer-drafts.ts';
 import { type ConnectorPhase, isConnectorConnected } from '../store/connectors/directory-store.ts';
 import { getConnectorDirectoryGeneration, useAppStore, useComposerConnectors } from '../store/index.ts';
 import type { Connectors } from './use-connectors.ts';
@@ -42,10 +41,11 @@ export function tryConnectorExample(
     if (!progressText(conn.phase[id])) void enableAndConnect(id, conn);
     return;
   }
-  const { beginNewConversation, setComposerDraft } = useAppStore.getState();
+  const { beginNewConversation, setComposerPrefill } = useAppStore.getState();
   const { selectedIds, toggle } = useComposerConnectors.getState();
   beginNewConversation();
-  setComposerDraft(composerDraftKey(undefined), prompt);
+  // Unlike a changed draft, the composer can undo this, which brings back what the user had written.
+  setComposerPrefill(prompt);
   if (!selectedIds.includes(id)) toggle(id);
   close();
   void navigate('/');
