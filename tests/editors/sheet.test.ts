@@ -172,9 +172,16 @@ test("the agent's rewrite of a picked cell appears in place, and a stale referen
   await open('评论.xlsx', SALES);
   const tabId = await dockTabId(env, '评论.xlsx');
   const run = (...args: string[]) => dockCli(env, 'editor', ...args, '--tab', tabId);
-  await editor.pane.getByRole('button', { name: '评论' }).click();
-  await editor.canvas.click({ position: { x: 150, y: 90 } });
-  await page.getByRole('dialog', { name: '评论' }).waitFor();
+  const text = page.getByRole('textbox', { name: '修改意见' });
+  async function pickCell(y: number, expectedText: string) {
+    await editor.pane.getByRole('button', { name: '评论' }).click();
+    await editor.canvas.click({ position: { x: 150, y } });
+    await expect.poll(() => text.inputValue(), { timeout: 10_000 }).toBe(expectedText);
+  }
+  await pickCell(90, '');
+  await text.fill('写到一半');
+  await pickCell(50, '');
+  await pickCell(90, '写到一半');
   await audit('comment on a cell', GRID);
   const { ref, fields } = await comment(tabId);
   expect(fields).toEqual({ 工作表: '汇总', 单元格: 'B4', 行: 4, 列: 2, 当前值: '3405', 公式: '=SUM(B2:B3)' });

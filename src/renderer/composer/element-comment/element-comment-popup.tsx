@@ -5,7 +5,7 @@ import { MAX_DOCK_ELEMENT_COMMENT_LENGTH } from '#shared/chat/element-blocks';
 import { type DockElementContextPayload, dockElementContextKey } from '#shared/chat/elements';
 import { registerElementPayload } from '../../dock/index.ts';
 import { composerDraftKey } from '../../store/composer-drafts.ts';
-import { useAppStore } from '../../store/index.ts';
+import { useAppStore, userSwitch } from '../../store/index.ts';
 import { Button } from '../../ui/button.tsx';
 import { pageZoom } from '../../ui/page-zoom.ts';
 import { TextArea } from '../../ui/text-field.tsx';
@@ -26,6 +26,10 @@ const KIND_NAMES: Record<DockElementContextPayload['surfaceKind'], string> = {
 
 const close = () => useCommentRequest.setState({ request: undefined });
 
+/** What the user has typed, by element. It stays when another element or task takes the popup's place. */
+const drafts = new Map<string, string>();
+userSwitch.register({ reset: () => drafts.clear() });
+
 /** Shows the popup that `requestElementComment` asks for. */
 export function ElementCommentPopup({ conversationId }: { conversationId?: string }) {
   const request = useCommentRequest((state) => state.request);
@@ -36,7 +40,8 @@ export function ElementCommentPopup({ conversationId }: { conversationId?: strin
 }
 
 function CommentForm({ payload, anchor, conversationId }: CommentRequest & { conversationId?: string }) {
-  const [text, setText] = useState('');
+  const key = dockElementContextKey(payload);
+  const [text, setText] = useState(drafts.get(key) ?? '');
   const comment = text.trim();
   // A stray click must not throw away what the user has typed.
   const root = useClickOutside<HTMLDivElement>(!comment, close);
@@ -48,12 +53,22 @@ function CommentForm({ payload, anchor, conversationId }: CommentRequest & { con
     return () => cancelAnimationFrame(frame);
   }, [root, anchor]);
 
+  function change(typed: string): void {
+    setText(typed);
+    drafts.set(key, typed);
+  }
+
+  function dismiss(): void {
+    drafts.delete(key);
+    close();
+  }
+
   function submit(): void {
     const element = comment ? { ...payload, comment } : payload;
     // The write-back takes the picked text as the expected one if the agent gives none.
     registerElementPayload(element.tabId, element);
     useAppStore.getState().addComposerElement(composerDraftKey(conversationId), element);
-    close();
+    dismiss();
     // The user goes on with the message that the element has joined.
     focusComposer();
   }
@@ -62,7 +77,7 @@ function CommentForm({ payload, anchor, conversationId }: CommentRequest & { con
     // The editors' shortcuts listen on the document.
     event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Escape') close();
+    if (event.key === 'Escape') dismiss();
     if (event.key === 'Enter' && !event.shiftKey && event.target instanceof HTMLTextAreaElement) {
       event.preventDefault();
       submit();
@@ -76,7 +91,7 @@ function CommentForm({ payload, anchor, conversationId }: CommentRequest & { con
           {payload.label || payload.ref}
         </p>
         <span className={styles.badge}>{KIND_NAMES[payload.surfaceKind]}</span>
-        <button type="button" className={styles.close} aria-label="关闭" title="关闭" onClick={close}>
+        <button type="button" className={styles.close} aria-label="关闭" title="关闭" onClick={dismiss}>
           <X />
         </button>
       </div>
@@ -87,14 +102,14 @@ function CommentForm({ payload, anchor, conversationId }: CommentRequest & { con
         placeholder="输入修改意见"
         maxLength={MAX_DOCK_ELEMENT_COMMENT_LENGTH}
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => change(event.target.value)}
       />
       <p className={styles.hint}>Enter 添加，Shift+Enter 换行</p>
       <div className={styles.row}>
         <span className={styles.counter}>
           {text.length}/{MAX_DOCK_ELEMENT_COMMENT_LENGTH}
         </span>
-        <Button small onClick={close}>
+        <Button small onClick={dismiss}>
           取消
         </Button>
         <Button small kind="primary" onClick={submit}>
