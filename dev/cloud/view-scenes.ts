@@ -86,13 +86,13 @@ ${block('', '#!/bin/sh\necho "你好"')}
   },
   {
     trigger: '画图表',
-    shows: '把一张图存成文件，并放进回答',
+    shows: '在回答里放一张图，随后才把它存成文件',
     play({ results: [result] }) {
+      if (result !== undefined) return { text: '已存好。' };
       const path = '销量 图.svg';
-      if (result !== undefined) return { text: `图在这里：\n\n![销量图](${path})` };
       const content =
         '<svg xmlns="http://www.w3.org/2000/svg" width="320" height="120"><path d="M0 120L160 40 320 10V120z" fill="#3566e8"/></svg>';
-      return { tools: [{ name: 'write_file', args: { path, content } }] };
+      return { text: `图在这里：\n\n![销量图](${path})`, tools: [{ name: 'write_file', args: { path, content } }] };
     },
   },
   diagramScene('各种图', '下面四种图各一张', Object.values(DIAGRAMS)),

@@ -67,10 +67,11 @@ test('hostile SVG loses its active parts, from the agent and from the PlantUML s
   expect(await page.evaluate('window.__hostile')).toBeUndefined();
 });
 
-test('a picture in the folder of the task is shown in the answer', async () => {
+test("a picture in the task's folder is shown in the answer, even if it is written later", async () => {
   await startTask(page, '画图表');
+  await page.getByText('无法预览').waitFor();
   await approve(page);
-  const picture = page.getByTestId('chat-answer').getByRole('img', { name: '销量图' });
+  const picture = page.getByRole('img', { name: '销量图' });
   await expect.poll(() => picture.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBe(320);
 });
 

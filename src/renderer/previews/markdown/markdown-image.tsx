@@ -15,6 +15,8 @@ interface MarkdownImageProps {
   conversationId?: string;
   /** The path of the Markdown file. */
   basePath: string;
+  /** With a new value, a picture that couldn't be read is read again. */
+  attempt?: number;
 }
 
 function isDirectMarkdownImageSrc(src: string): boolean {
@@ -26,17 +28,21 @@ function decodeImage({ kind, content, mime }: PreviewContent) {
 }
 
 /** An image from the web, or a local one that is read through the core. */
-export function MarkdownImage({ src, alt, title, style, workspaceId, conversationId, basePath }: MarkdownImageProps) {
+export function MarkdownImage(props: MarkdownImageProps) {
+  const { src, alt, title, style, workspaceId, conversationId, basePath, attempt } = props;
   const isDirect = isDirectMarkdownImageSrc(src);
   const target = isDirect ? undefined : resolveMarkdownLinkPath(src, basePath);
-  const read = usePreviewRead({ path: target?.absolute ?? target?.relative, workspaceId, conversationId }, decodeImage);
+  const [reloadToken, setReloadToken] = useState(attempt);
+  const path = target?.absolute ?? target?.relative;
+  const read = usePreviewRead({ path, workspaceId, conversationId, reloadToken }, decodeImage);
+  if (read.status === 'unsupported' && reloadToken !== attempt) setReloadToken(attempt);
   const [brokenUrl, setBrokenUrl] = useState<string>();
   const url = useDisplayablePicture(read.status === 'ready' ? read.preview.url : isDirect ? src : '');
 
   if (read.status === 'loading' || url === undefined)
     return <span className={styles.pending} role="img" aria-label={alt || '图片加载中'} />;
   if (!url || url === brokenUrl) {
-    const name = src.startsWith('data:') ? '' : fileNameFromPath(target?.absolute ?? target?.relative ?? src);
+    const name = src.startsWith('data:') ? '' : fileNameFromPath(path ?? src);
     return (
       <span className={styles.missing} title={src}>
         🖼 {alt.trim() || name || '图片'}（无法预览）
