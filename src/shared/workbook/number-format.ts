@@ -78,12 +78,39 @@ export function safeNumberFormat(code: string, value: number, date1904: boolean)
   return text.replace(/\u0001[^\u0002]*\u0002(\d+)\u0002/g, (_, index: string) => numbers[Number(index)]!);
 }
 
-/** Spreadsheet programs show -2.5 without decimals as -3. The library rounds it up, to -2. */
+const SECTION = /(?:"[^"]*"|\\.|\[[^\]]*\]|[^;"\\[])+/g;
+const CONDITION = /\[(<>|<=?|>=?|=)(-?[\d.]+)\]/;
+/** Each takes the difference between the number and the limit. */
+const HOLDS: Record<string, (difference: number) => boolean> = {
+  '<': (difference) => difference < 0,
+  '<=': (difference) => difference <= 0,
+  '>': (difference) => difference > 0,
+  '>=': (difference) => difference >= 0,
+  '=': (difference) => difference === 0,
+  '<>': (difference) => difference !== 0,
+};
+
+/**
+ * Returns the section for a negative number if the number needs a sign of its own: the only section, or one that a
+ * condition selects, such as the second of `[>=10000]0.0,;0`. A section only for negative numbers has its own sign.
+ */
+function unsignedSection(format: string, value: number): string | undefined {
+  if (isDateFormat(format)) return undefined;
+  const sections = format.match(SECTION) ?? [];
+  const conditions = sections.slice(0, 2).map((section) => CONDITION.exec(section) ?? undefined);
+  if (!conditions.some(Boolean)) return format.includes(';') ? undefined : format;
+  const index = conditions.findIndex((condition) => condition && HOLDS[condition[1]!]!(value - Number(condition[2])));
+  const [, sign = '', limit = ''] = conditions[index] ?? [];
+  const isOnlyForNegative = (sign === '<' && Number(limit) <= 0) || (/^<?=$/.test(sign) && Number(limit) < 0);
+  return isOnlyForNegative ? undefined : sections[index < 0 ? (conditions[1] ? 2 : 1) : index];
+}
+
+/** The library rounds -2.5 up, to -2, and leaves out the sign in a format with conditions. */
 function formatSigned(format: string, value: number, date1904: boolean): string {
-  const hasOneSection = !/;|\[[<=>]/.test(format) && !isDateFormat(format);
-  if (value >= 0 || !hasOneSection) return formatNumber(format, value, date1904);
-  const text = formatNumber(format, -value, date1904);
-  return text === formatNumber(format, 0, date1904) ? text : `-${text}`;
+  const section = value < 0 ? unsignedSection(format, value)?.replace(CONDITION, '') : undefined;
+  if (!section) return formatNumber(format, value, date1904);
+  const text = formatNumber(section, -value, date1904);
+  return text === formatNumber(section, 0, date1904) ? text : `-${text}`;
 }
 
 function formatNumber(format: string, value: number, date1904: boolean): string {
