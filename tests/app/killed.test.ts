@@ -5,7 +5,8 @@ import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { createPlatform } from '#shell';
 import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
-import { isFinished } from '../../dev/cloud/topics/topic.ts';
+import { answerText, isFinished } from '../../dev/cloud/topics/topic.ts';
+import { chooseEnvironment, startCloudTask } from '../support/cloud-tasks.ts';
 import { computer, fakeProgram, page, setUpJourney, startApp } from '../support/journey.ts';
 import { wordDocument } from '../support/office.ts';
 import { approve, headline, startTask } from '../support/person.ts';
@@ -25,11 +26,10 @@ setUpJourney({
 });
 
 const running = (text: string) => processesOf(computer.dir).filter(({ command }) => command.includes(text));
+const reported = () =>
+  computer.development.cloud.topics.list(ACCOUNTS[0].uid).flatMap(({ interactions }) => interactions);
 /** The turns that other devices show as running. */
-const runningElsewhere = () =>
-  computer.development.cloud.topics
-    .list(ACCOUNTS[0].uid)
-    .flatMap(({ interactions }) => interactions.filter((turn) => !isFinished(turn)));
+const runningElsewhere = () => reported().filter((turn) => !isFinished(turn));
 const taskRow = (name: string) => page.getByRole('link', { name }).first();
 
 async function fire(name: string, prompt: string): Promise<void> {
@@ -61,6 +61,10 @@ test.runIf(process.platform === 'linux')('killing a busy app leaves no processes
     await zarn.terminal.write(terminal.id, 'sleep 4321\n');
     await zarn.review.watch({ workspaceId });
   }, folder);
+  await startCloudTask(page, '云端慢慢说');
+  await page.getByText('第 2 秒').waitFor();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await chooseEnvironment(page, '本地');
   await startTask(page, '写文件：半路.md');
   await page.getByTestId('approval-card').waitFor();
   await startTask(page, '运行 `sleep 4322`');
@@ -74,16 +78,18 @@ test.runIf(process.platform === 'linux')('killing a busy app leaves no processes
   expect(await listArtifacts()).toMatchObject({ ok: true, indexing: { active: true } });
   await page.waitForTimeout(500);
 
-  await expect.poll(() => runningElsewhere().length, { timeout: 10_000 }).toBe(2);
+  await expect.poll(() => runningElsewhere().length, { timeout: 10_000 }).toBe(3);
   process.kill(computer.pid, 'SIGKILL');
   await expect.poll(() => processesOf(computer.dir), { timeout: 5000 }).toEqual([]);
   await startApp();
-  for (const name of ['半路', 'sleep 4322', '日报']) {
+  for (const name of ['半路', 'sleep 4322', '日报', '云端慢慢说']) {
     await taskRow(name).click();
     await headline(page).filter({ hasText: '失败' }).waitFor();
   }
   expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
   await expect.poll(runningElsewhere, { timeout: 20_000 }).toEqual([]);
+  // Only the cloud has the half answer of its turn.
+  expect(reported().map(answerText)).toContainEqual(expect.stringMatching(/第 {2}2 秒[^]*没有完成/));
   await expect.poll(listArtifacts).toMatchObject({ ok: true, indexing: { active: false } });
   expect(await computer.log()).not.toContain('产物索引重建');
   await startTask(page, '还在吗');

@@ -22,7 +22,12 @@ let lines: string[];
 let respond: (frame: Fields, socket: WebSocket) => object | undefined;
 let isSilent: boolean;
 
-const locker = { ensure: async () => 'secret', getUid: () => 'u1', getDeviceId: async () => 'pc' };
+const locker = {
+  ensure: async () => 'secret',
+  invalidate: async () => undefined,
+  getUid: () => 'u1',
+  getDeviceId: async () => 'pc',
+};
 const until = (condition: () => unknown) => vi.waitUntil(condition, { timeout: 10_000, interval: 5 });
 const rowOf = (frame: Fields) =>
   readInteractionFields(itemsOf(itemsOf(fieldsOf(frame.data).conversations)[0]?.interactions)[0]!);
@@ -129,6 +134,49 @@ describe('a turn', () => {
     await next.close();
     await enter();
     expect(client.activeReportConvIds()).toEqual([]);
+  });
+
+  test('in the cloud keeps its half answer when the next run ends it, even if the first attempt fails', async () => {
+    const root = await mkdtemp(join(tmpdir(), 'reports-'));
+    onTestFinished(() => rm(root, { recursive: true, force: true }));
+    const enter = async () => {
+      const unfinished = new UnfinishedTurns(root, { warn: (line) => lines.push(line) });
+      await unfinished.load();
+      client.setUser('u1', unfinished);
+      return unfinished;
+    };
+    const killed = await enter();
+    client.beginTurn({ ...TURN, sandboxType: 'cloud', reportConvId: 'topic' });
+    client.onThinking({ conversationId: 'c1', text: '先想想', replace: false });
+    client.onArtifact({ conversationId: 'c1', kind: 'file', name: '报告.docx', url: 'https://q/a', taskId: 'f' });
+    say('说到一半');
+    await until(() => snapshots().at(-1)?.streamingText);
+    const items = itemsOf(itemsOf(fieldsOf(received.at(-1)!.data).conversations)[0]!.interactions);
+    await killed.close();
+
+    const next = await enter();
+    received.length = 0;
+    const acknowledge = respond;
+    respond = () => ({ code: '500' });
+    client.reportInterruptedTurns();
+    await until(() => lines.some((line) => line.includes('中断的云端轮次读取失败')));
+    respond = (frame, socket) =>
+      frame.event === 'QueryConversations'
+        ? { code: '0', data: { conv_id: 'topic', items } }
+        : acknowledge(frame, socket);
+    client.reportMissedEnds();
+    await until(() => next.listInterrupted().length === 0);
+    await closed();
+    // The queries are no snapshots.
+    received.splice(0, received.length - 1);
+    expect(snapshots()[0]).toMatchObject({
+      isFinal: true,
+      status: 1,
+      reasoningText: '先想想',
+      streamingText: expect.stringMatching(/^说到一半\n\n.*没有完成/),
+    });
+    expect(extractSyncTopicFileBlocks(rowOf(received[0]!))).toMatchObject([{ name: '报告.docx' }]);
+    await next.close();
   });
 
   test.each([

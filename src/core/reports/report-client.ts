@@ -3,11 +3,13 @@ import { formatError } from '#core/base';
 import type { RoundCostPush } from '#shared/account/billing';
 import { withTimeout } from '#shared/lib/async';
 import { REPORT_EVENT } from '#shared/mirror/ids';
+import { isInteractionEnded } from './interactions/directives.ts';
 import { parseConsumedPoints } from './interactions/rows.ts';
 import { ReportSockets, type ReportSocketsDeps, type ReportUser } from './socket/report-sockets.ts';
 import { REPORT_TAG, TopicRequests } from './topics/topic-requests.ts';
 import { RecentTurns } from './turns/recent-turns.ts';
 import { buildConsumedPointsReportFrame } from './turns/report-frames.ts';
+import { storedAnswerOf } from './turns/stored-answer.ts';
 import { TurnReport, type TurnReportOptions } from './turns/turn-report.ts';
 import * as state from './turns/turn-state.ts';
 import type {
@@ -16,7 +18,7 @@ import type {
   ReportStreamInput,
   ReportTurnInput,
 } from './turns/types.ts';
-import type { UnfinishedTurns } from './turns/unfinished-turns.ts';
+import type { UnfinishedTurn, UnfinishedTurns } from './turns/unfinished-turns.ts';
 
 /** The longest that sign-out or quit waits for the final frames of the turns that it has stopped. */
 const FINAL_FRAMES_TIMEOUT_MS = 1_000;
@@ -82,22 +84,20 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     }
     const report = this.#createReport(id, state.createTurnState(input));
     this.#current.set(id, report);
-    // The cloud agent's turns don't end with this application.
-    if (input.sandboxType === 'local') {
-      const { interactionId: syncInteractionId, localCreatedAt } = report.turn;
-      this.#unfinished?.add({ ...input, syncInteractionId, localCreatedAt });
-    }
+    const { interactionId: syncInteractionId, localCreatedAt } = report.turn;
+    this.#unfinished?.add({ ...input, syncInteractionId, localCreatedAt });
     void report.open('建链失败');
-    return report.turn.interactionId;
+    return syncInteractionId;
   }
 
   /** Leaves the conversation's own turn alone: a scheduled run can end while the user is chatting. */
   reportFinalTurn(input: ReportFinalTurnInput): void {
     const id = input.conversationId.trim();
     if (!id || !this.#session) return;
-    const artifacts = (input.artifacts ?? []).filter(({ name }) => name.trim());
-    const answered = state.applyOutput(state.createTurnState(input), input.text?.trim() ?? '', true);
-    const report = this.#createReport(id, artifacts.reduce(state.applyArtifact, answered));
+    const { text = '', thinking = '', references = [], artifacts = [] } = input;
+    const answered = state.applyOutput({ ...state.createTurnState(input), thinking }, text.trim(), true);
+    const turn = artifacts.filter(({ name }) => name.trim()).reduce(state.applyArtifact, answered);
+    const report = this.#createReport(id, state.applyReferences(turn, references));
     const send = async () => {
       await report.open('终帧建链失败');
       await report.finish({ ok: input.ok, aborted: false });
@@ -107,15 +107,44 @@ export class ConversationReportClient extends TopicRequests implements Conversat
 
   /** Ends the turns that an earlier run left open, because other devices would show them as running forever. */
   reportInterruptedTurns(): void {
-    for (const turn of this.#unfinished?.takeInterrupted() ?? []) {
-      const { ok = false, text = INTERRUPTED_NOTICE } = turn;
-      this.#unfinished?.end(turn.syncInteractionId, { ok, text });
-      this.reportFinalTurn({ ...turn, ok, text });
+    for (const turn of this.#unfinished?.listInterrupted() ?? []) {
+      if (turn.sandboxType === 'cloud') void this.#reportInterruptedCloudTurn(turn);
+      else this.#reportInterrupted(turn, { text: INTERRUPTED_NOTICE });
+    }
+  }
+
+  #reportInterrupted(turn: UnfinishedTurn, answer: Partial<ReportFinalTurnInput>): void {
+    const { ok = false, text = answer.text } = turn;
+    this.#unfinished?.end(turn.syncInteractionId, { ok, text });
+    this.reportFinalTurn({ ...turn, ...answer, ok, text });
+  }
+
+  /** Only the cloud has what the agent had answered, and the report of the end replaces it. Never rejects. */
+  async #reportInterruptedCloudTurn(interrupted: UnfinishedTurn): Promise<void> {
+    const unfinished = this.#unfinished!;
+    const { syncInteractionId: id, conversationId } = interrupted;
+    try {
+      const { convId } = state.createTurnState(interrupted);
+      const { items } = await this.queryAllConversations({ convId, sandboxType: 'cloud' });
+      // It may have been renamed or reported meanwhile.
+      const turn = unfinished.listInterrupted().find(({ syncInteractionId }) => syncInteractionId === id);
+      if (!turn || this.#unfinished !== unfinished) return;
+      const stored = items.find((row) => row.sync_interaction_id === id);
+      if (!stored || isInteractionEnded(stored)) return unfinished.delete(id);
+      const answer = storedAnswerOf(stored);
+      this.#reportInterrupted(turn, {
+        ...answer,
+        text: [answer.text, INTERRUPTED_NOTICE].filter(Boolean).join('\n\n'),
+      });
+    } catch (error) {
+      // `reportMissedEnds` tries again.
+      this.log.warn(`${REPORT_TAG} 中断的云端轮次读取失败 ${formatError(error)}`, { conversationId });
     }
   }
 
   /** Reports the ends that were given up during an outage. Call it when the connection is back. */
   reportMissedEnds(): void {
+    this.reportInterruptedTurns();
     for (const turn of this.#unfinished?.listEnded() ?? []) {
       const report = [...this.#open].find((open) => open.turn.interactionId === turn.syncInteractionId);
       if (report) this.#track(report, report.finishAgain());

@@ -44,6 +44,8 @@ export interface ReportArtifactInput {
 export interface ReportFinalTurnInput extends ReportTurnInput {
   ok: boolean;
   text?: string;
+  thinking?: string;
+  references?: ReportReference[];
   artifacts?: ReportArtifactInput[];
 }
 

@@ -5,14 +5,15 @@ import type { ReportFinalTurnInput, ReportTurnInput } from './types.ts';
 
 type Outcome = Pick<ReportFinalTurnInput, 'ok' | 'text'>;
 /** Has an outcome if the turn has ended, but the report of its end hasn't gone out. */
-type UnfinishedTurn = ReportTurnInput & { syncInteractionId: string } & Partial<Outcome>;
+export type UnfinishedTurn = ReportTurnInput & { syncInteractionId: string } & Partial<Outcome>;
 
 /** One user's turns whose end the cloud doesn't know yet. The next run reports it if this one can't. */
 export class UnfinishedTurns {
   readonly #path: string;
   readonly #log: Pick<Log, 'warn'>;
   readonly #turns = new Map<string, UnfinishedTurn>();
-  #interrupted: UnfinishedTurn[] = [];
+  /** The ids of the turns that an earlier run has left. */
+  readonly #interrupted = new Set<string>();
   #isClosed = false;
   #lastWrite = Promise.resolve();
 
@@ -27,17 +28,22 @@ export class UnfinishedTurns {
     const stored = await readJsonFile(this.#path, parse).catch((error: unknown) =>
       this.#log.warn(`未结束的上报读取失败: ${formatError(error)}`),
     );
-    this.#interrupted = (stored ?? []).filter(isTurn);
-    for (const turn of this.#interrupted) this.#turns.set(turn.syncInteractionId, turn);
+    for (const turn of (stored ?? []).filter(isTurn)) {
+      this.#turns.set(turn.syncInteractionId, turn);
+      this.#interrupted.add(turn.syncInteractionId);
+    }
   }
 
-  /** Returns the turns of an earlier run, once. */
-  takeInterrupted(): UnfinishedTurn[] {
-    return this.#interrupted.splice(0);
+  /** Returns the turns of an earlier run that this one hasn't ended yet. */
+  listInterrupted(): UnfinishedTurn[] {
+    return [...this.#turns.values()].filter((turn) => this.#interrupted.has(turn.syncInteractionId));
   }
 
   listEnded(): (UnfinishedTurn & Outcome)[] {
-    return [...this.#turns.values()].filter((turn): turn is UnfinishedTurn & Outcome => turn.ok !== undefined);
+    return [...this.#turns.values()].filter(
+      (turn): turn is UnfinishedTurn & Outcome =>
+        turn.ok !== undefined && !this.#interrupted.has(turn.syncInteractionId),
+    );
   }
 
   has(syncInteractionId: string): boolean {
@@ -50,6 +56,7 @@ export class UnfinishedTurns {
   }
 
   end(syncInteractionId: string, outcome: Outcome): void {
+    this.#interrupted.delete(syncInteractionId);
     this.#change((turn) => turn.syncInteractionId === syncInteractionId, outcome);
   }
 
