@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { IPC } from '#shared/bridge/contract';
 import type { ChatMessage } from '#shared/chat/chat';
 import { RISK_REJECTED } from '#shared/chat/risk';
+import { delay } from '#shared/lib/async';
 import { textFromMessage } from '../chat-model/messages.ts';
 import { RUN_SILENCE_RECOVERY_MS } from './runs.ts';
 import { STOP_CONFIRMATION_MS } from './stop-requests.ts';
@@ -140,4 +141,22 @@ it('moves what the user wrote in a task that another device deletes to the new t
   await state().handleTopicSync({ convId: 'c', conversationId: id, deleted: true });
   expect(state().composerDrafts).toMatchObject({ 'new-task': { text: '写到一半\n已有的草稿' } });
   expect(toast()?.message).toContain('已在其他设备上删除');
+});
+
+it('reads a long task list only now and then while an answer of another device arrives', async () => {
+  const { core, state, id, message, shown } = await openChat();
+  core.historyOf(id).push(message('s:user', '一'), message('s:assistant', ''));
+  let lists = 0;
+  core.onList = async () => {
+    lists += 1;
+    await delay(100);
+  };
+  for (let piece = 1; piece <= 30; piece += 1) {
+    core.historyOf(id)[1] = message('s:assistant', `第 ${piece} 段`);
+    void state().handleTopicSync({ convId: 't', conversationId: id });
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(lists).toBeLessThan(5);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(shown()).toEqual(['一', '第 30 段']);
 });

@@ -2,6 +2,7 @@ import type { ChatMessage } from '#shared/chat/chat';
 import { applyRiskRedactionFilter, type RiskRedactionEntry } from '#shared/chat/risk-redaction';
 import type { TopicSyncPush } from '#shared/chat/topic-sync';
 import { applyLocalTurnDeletionFilters, type LocalTurnDeletions } from '#shared/chat/turn-deletion';
+import { delay } from '#shared/lib/async';
 import { EMPTY_DRAFT, isDraftEmpty, joinDrafts } from '../chat-model/composer-draft.ts';
 import { draftFromEntry } from '../chat-model/composer-entry.ts';
 import { resetHistoryPagingState } from '../chat-model/history-paging.ts';
@@ -9,6 +10,16 @@ import { isRunActive } from '../chat-model/run.ts';
 import { composerDraftKey } from './composer-drafts.ts';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
+
+/** An answer of another device sends an update for each piece, and a refresh reads the whole task list. */
+const PAUSE_PER_REFRESH = 10;
+const MAX_PAUSE_MS = 2000;
+
+interface TopicRefresh {
+  nextAt: number;
+  /** Also shows the updates that arrive before it starts. */
+  waiting?: Promise<void>;
+}
 
 /** Texts are not kept: filtering by them a second time would remove the next turn with the same text. */
 interface DeletionMemory extends Omit<LocalTurnDeletions, 'deletedQueryTexts'> {
@@ -33,6 +44,7 @@ export function createTopicSyncSlice(context: StoreContext): TopicSyncSlice {
   const deletionMemory = user.own(() => new Map<string, DeletionMemory>());
   const redactionMemory = user.own(() => new Map<string, RiskRedactionEntry[]>());
   const chains = new Map<string, Promise<unknown>>();
+  const refreshes = user.own(() => new Map<string, TopicRefresh>());
 
   zarn.chat.onTopicSync((update) => void handleTopicSync(update));
 
@@ -56,13 +68,20 @@ export function createTopicSyncSlice(context: StoreContext): TopicSyncSlice {
       const isUnread = unread && conversationId !== get().activeConversationId;
       context.bindConversation(conversationId, { unread: isUnread || undefined });
     }
-    return enqueueTopicSync(convId, async () => {
+    const refresh: TopicRefresh = refreshes().get(convId) ?? { nextAt: 0 };
+    refreshes().set(convId, refresh);
+    return (refresh.waiting ??= enqueueTopicSync(convId, async () => {
+      const pauseMs = refresh.nextAt - performance.now();
+      if (pauseMs > 0) await delay(pauseMs);
+      refresh.waiting = undefined;
       if (signal.aborted) return;
-      const startedAt = Date.now();
+      const startedAt = performance.now();
       await get().refreshConversations();
-      info(`[topic-sync] sidebar conv_id=${convId} durationMs=${Date.now() - startedAt}`);
+      const durationMs = performance.now() - startedAt;
+      refresh.nextAt = performance.now() + Math.min(PAUSE_PER_REFRESH * durationMs, MAX_PAUSE_MS);
+      info(`[topic-sync] sidebar conv_id=${convId} durationMs=${Math.round(durationMs)}`);
       if (conversationId && conversationId in get().messages) await get().rereadConversationMessages(conversationId);
-    });
+    }));
   }
 
   /** The user was not asked about the deletion, so what they wrote there goes to the draft of a new task. */
