@@ -44,6 +44,15 @@ test('a corrupt file is moved aside and invalid records are normalized', async (
   expect([...(await openCronJobMeta(folder).all())]).toEqual([['a', { ...META, taskName: '周报' }]]);
 });
 
+test('records that are written in several pieces are all read back', async () => {
+  const open = () => new KeyedFile(metaFile(), { parse: String, member: 'texts' });
+  const texts = Array.from({ length: 5 }, (_, index) => [`"${index}"`, '长'.repeat(100_000)] as const);
+  await open().change((all) => texts.forEach(([id, text]) => all.set(id, text)));
+  expect([...(await open().all())]).toEqual(texts);
+  await open().change((all) => all.clear());
+  expect((await open().all()).size).toBe(0);
+});
+
 test('enriches runs with stored data, including data in the legacy file format', async () => {
   const run = { id: 'r1', taskId: 't', startedAt: 1, status: 'success' as const };
   await writeFile(join(folder, 'cron-run-enrichment.json'), JSON.stringify({ r1: { sessionId: 's1', updatedAt: 0 } }));

@@ -2,6 +2,8 @@ import { readJsonFile, writeFileAtomic } from '#core/base';
 import { SerialQueue } from '#shared/lib/async';
 import { isFields } from '#shared/lib/fields';
 
+const PIECE_LENGTH = 256 * 1024;
+
 export interface KeyedFileFormat<T> {
   /** Returns undefined for an invalid record. */
   parse(stored: unknown): T | undefined;
@@ -47,9 +49,7 @@ export class KeyedFile<T> {
       if (edited.size === before.size && [...edited].every(([id, record]) => before.get(id) === record)) return;
       const { member, prune } = this.#format;
       const after = new Map(prune ? prune([...edited]) : edited);
-      const records = Object.fromEntries(after);
-      const content = member ? { version: 1, [member]: records } : records;
-      await this.#io.writeFileAtomic(this.#path, JSON.stringify(content, null, 2));
+      await this.#io.writeFileAtomic(this.#path, serializeRecords(after, member));
       this.#records = after;
     });
   }
@@ -72,4 +72,18 @@ export class KeyedFile<T> {
       }),
     );
   }
+}
+
+/** Returns one JSON object in pieces: a year of scheduled runs would block the event loop. */
+function* serializeRecords(records: ReadonlyMap<string, unknown>, member: string | undefined): Iterable<string> {
+  let piece = member ? `{"version":1,${JSON.stringify(member)}:{` : '{';
+  let separator = '\n';
+  for (const [id, record] of records) {
+    piece += `${separator}${JSON.stringify(id)}: ${JSON.stringify(record)}`;
+    separator = ',\n';
+    if (piece.length < PIECE_LENGTH) continue;
+    yield piece;
+    piece = '';
+  }
+  yield `${piece}\n}${member ? '}' : ''}`;
 }
