@@ -1,5 +1,5 @@
 import type { Conversation, DevuMode } from '#shared/chat/chat';
-import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
+import { DEFAULT_SESSION_PERMISSION, strictestProfile } from '#shared/chat/permission';
 import { initialTaskTitle } from '#shared/chat/titles';
 import type { Workspace } from '#shared/files/workspace';
 import { isRunActive } from '../chat-model/run.ts';
@@ -45,7 +45,7 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
     // The core creates the conversation in whichever environment it has reached.
     if (pendingEnvironment) await enterEnvironment(pendingEnvironment);
     // The agent may still be starting. What the user does meanwhile, such as opening another task, changes the state.
-    const { environment, permissionProfile, model } = get();
+    const { environment, permissionProfile: chosenProfile, model } = get();
     // The switch back to this computer lasts until the agent has started, which can take a minute.
     const isSwitching = pendingEnvironment !== undefined && pendingEnvironment === get().pendingEnvironment;
     const group = isSwitching ? pendingEnvironment : environment;
@@ -65,6 +65,8 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
 
     const { id } = created;
     const { workspaces, recentWorkspaceIds, stagedConversationIds } = get();
+    // Access that the user has withdrawn meanwhile doesn't apply any more.
+    const permissionProfile = strictestProfile([chosenProfile, get().permissionProfile]);
     const binding = { workspaceId, permissionProfile, model };
     bindings().bind(id, binding);
     stagedConversations().set(id, {

@@ -135,6 +135,15 @@ describe('a turn', () => {
     expect(state().permissionProfile).toBe('full_access');
   });
 
+  it('has no access that the user withdraws while the agent is starting', async () => {
+    const { core, state } = await openWindow();
+    state().setPermissionProfile('full_access');
+    core.onCreate = async () => state().setPermissionProfile('default');
+    const id = await state().newConversation('看文件');
+    await state().sendMessage('看文件', {}, {}, id);
+    expect(core.lastTurn(id).options.permissionProfile).toBe('default');
+  });
+
   it('keeps its files and model if the user opens a cloud task while the agent is starting', async () => {
     const { core, state } = await openWindow();
     core.models = [{ id: 'large', label: '大' }];
