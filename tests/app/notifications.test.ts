@@ -61,6 +61,20 @@ function notification(text: string): Promise<Shown> {
   return vi.waitUntil(async () => (await shownBy('notify-send', text))[0], { timeout: 20_000, interval: 50 });
 }
 
+/** Starts a task and closes the window until the task has ended. Returns its address and the notifications so far. */
+async function runWithoutWindow(prompt: string) {
+  await startTask(page, `迟答 5 ${prompt}`);
+  await headline(page).filter({ hasText: '正在思考' }).waitFor();
+  const task = page.url();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  const finished = () => shownBy('notify-send', '任务已完成');
+  const earlier = (await finished()).length;
+  await page.close();
+  await computer.forgetWindow();
+  await vi.waitUntil(async () => (await finished()).length > earlier, 30_000);
+  return { task, notifications: await finished() };
+}
+
 test('a finished task notifies while the window is minimized, and a click opens the task', async ({ skip }) => {
   skip(process.platform !== 'linux');
   await startTask(page, '第一个任务');
@@ -90,17 +104,9 @@ test.runIf(process.platform === 'linux')('pending approvals and questions trigge
 });
 
 test.runIf(process.platform === 'linux')('a notification opens the closed window at its task', async () => {
-  await startTask(page, '迟答 5 关窗之后');
-  await headline(page).filter({ hasText: '正在思考' }).waitFor();
-  const task = page.url();
-  await page.getByRole('button', { name: '新建任务' }).click();
-  const finished = () => shownBy('notify-send', '任务已完成');
-  const earlier = (await finished()).length;
-  await page.close();
-  await computer.forgetWindow();
-  await vi.waitUntil(async () => (await finished()).length > earlier, 30_000);
+  const { task, notifications } = await runWithoutWindow('关窗之后');
   // The earlier ones have been clicked already and no longer listen.
-  for (const shown of await finished()) await shown.choose('default');
+  for (const shown of notifications) await shown.choose('default');
   await attachToWindow();
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   expect(page.url()).toBe(task);
@@ -109,14 +115,7 @@ test.runIf(process.platform === 'linux')('a notification opens the closed window
 test.runIf(process.platform === 'linux')(
   'a task that ended while the window was closed is marked as unread',
   async () => {
-    await startTask(page, '迟答 5 没人看见');
-    await headline(page).filter({ hasText: '正在思考' }).waitFor();
-    await page.getByRole('button', { name: '新建任务' }).click();
-    const finished = () => shownBy('notify-send', '任务已完成');
-    const earlier = (await finished()).length;
-    await page.close();
-    await computer.forgetWindow();
-    await vi.waitUntil(async () => (await finished()).length > earlier, 30_000);
+    await runWithoutWindow('没人看见');
     const [tray] = await shownBy('yad');
     await tray!.choose('tray');
     await attachToWindow();
