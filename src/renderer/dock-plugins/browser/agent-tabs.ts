@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { isAgentVisibleConversationKey } from '#shared/dock/commands';
 import { zarn } from '../../bridge/zarn.ts';
+import { isTypingInPane } from '../../dock/agent/typing.ts';
 import { dockKeyOf, dockPackages, dockTabPayloadString, useDockStore } from '../../dock/index.ts';
 
 /** Opens the tabs that the agent asks for. The dock expands only for the conversation on screen. */
@@ -8,7 +9,7 @@ export function useAgentOpenTabListener(shownConversationId: string | undefined)
   useEffect(
     () =>
       zarn.browser.onOpenTab(({ url, conversationId }) => {
-        const { setCollapsed, bumpAgentOpen, openBrowser } = useDockStore.getState();
+        const { byConversation, setActive, setCollapsed, bumpAgentOpen, openBrowser } = useDockStore.getState();
         const activeKey = dockKeyOf(shownConversationId);
         const key = conversationId.trim() || activeKey;
         if (key === activeKey) {
@@ -16,6 +17,8 @@ export function useAgentOpenTabListener(shownConversationId: string | undefined)
           bumpAgentOpen();
         }
         openBrowser(key, url);
+        // The agent doesn't need the tab in front.
+        if (key === activeKey && isTypingInPane()) setActive(key, byConversation[key]?.activeId ?? '');
       }),
     [shownConversationId],
   );

@@ -5,25 +5,15 @@ import { dockPackages, dockRegistry, useDockStore } from '../index.ts';
 import { type DockCommandDeps, DockRefusal } from './commands.ts';
 import { executeDockCommand } from './execute.ts';
 import { buildReport } from './report.ts';
+import { isTypingInPane, watchTyping } from './typing.ts';
 
 const REPORT_DELAY_MS = 150;
 /** Not an animation frame, which never comes while the window is minimised. */
 const RENDER_WAIT_MS = 50;
-/** After this long without a key, the user counts as having stopped typing. */
-const TYPING_PAUSE_MS = 5000;
-
-let lastKeyAt = -Infinity;
-
-function noteKey({ target }: KeyboardEvent): void {
-  if (!(target instanceof HTMLElement)) return;
-  // The sheet grid's editable elements can lie outside the application's root.
-  const isInPane = target.closest('[role="tabpanel"]') || (target.isContentEditable && !target.closest('#root'));
-  if (isInPane) lastKeyAt = performance.now();
-}
 
 /** Otherwise the rest of what the user is typing would land on another slide, cell or tab. */
 function refuseWhileTyping(): void {
-  if (performance.now() - lastKeyAt > TYPING_PAUSE_MS) return;
+  if (!isTypingInPane()) return;
   throw new DockRefusal('USER_TYPING', '用户正在编辑，界面没有跳转', '告诉用户改在哪里；必须打开页签时，稍后再试');
 }
 
@@ -54,7 +44,7 @@ export function installDockAgentBridge(): void {
   if (isInstalled) return;
   isInstalled = true;
   const ignore = () => undefined;
-  document.addEventListener('keydown', noteKey, true);
+  watchTyping();
   zarn.dock.onExecutePush((request) => {
     executeDockCommand(request, deps).then(zarn.dock.executeResult).catch(ignore);
   });
