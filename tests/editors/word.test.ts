@@ -1,11 +1,12 @@
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
+import { BrowserClient } from '../browser/browser-client.ts';
 import { LinkedFiles } from '../previews/linked-files.ts';
 import { audit } from '../support/audit.ts';
 import { computer, control, page, restartApp, setUpJourney, startApp } from '../support/journey.ts';
 import { approve, ask } from '../support/person.ts';
-import { DOCK_CLI, dockCli, dockTabId, skillEnvironment } from '../tools/skill-client.ts';
+import { DOCK_CLI, conversationOnScreen, dockCli, dockTabId, skillEnvironment } from '../tools/skill-client.ts';
 import { locked, numbered, paragraph, partOf, richDocument, table, textBox, textOf, wordPane } from './word-files.ts';
 
 let env: Record<string, string>;
@@ -136,6 +137,28 @@ test('the agent rewrites commented text in place, and a stale reference is refus
   await saveState('已保存');
   await files.rewrite('方案.docx', richDocument(paragraph('新版'), paragraph('销量很好')), line('新版'));
   expect((await rewrite(tabId, ref, '甲')).error).toMatchObject({ code: 'STALE_REF', message: '文档版本已变化' });
+});
+
+test('while the agent rewrites text, the user types on where they were', async () => {
+  await files.open('同写.docx', richDocument(paragraph('标题，副标题'), paragraph('第二段')));
+  const tabId = await dockTabId(env, '同写.docx');
+  await selectStart('标题', 2);
+  const { ref } = await comment(tabId);
+  await append('第二段', '甲');
+  expect((await rewrite(tabId, ref, '总结')).ok).toBe(true);
+  await page.keyboard.type('乙');
+  await line('第二段甲乙').waitFor();
+  // A web page that the agent opens stays behind, too.
+  await new BrowserClient(env, conversationOnScreen()).open(computer.development.cloud.phonePage);
+  await append('副标题', '丙');
+  expect(
+    (await dockCli(env, 'editor', 'setText', '--tab', tabId, '--ref', ref, '--text', '上\n下', '--expected', '总结'))
+      .ok,
+  ).toBe(true);
+  await page.keyboard.type('丁');
+  await line('下，副标题丙丁').waitFor();
+  await paneButton('保存').click();
+  await saveState('已保存');
 });
 
 test('text in a cell, a text box and the header is rewritten, but locked text is not', async () => {

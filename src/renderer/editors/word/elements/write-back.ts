@@ -1,7 +1,17 @@
 import type { DockEditCode, DockEditResult } from '../../../dock/model-providers.ts';
 import { parseEditorElementRef } from '../../references/element-refs.ts';
 import { normalizeForCompare, textMatches } from '../../references/text-match.ts';
-import { attempt, currentParagraphText, nodeIdOf, type ParagraphHint, type WordEngine } from './engine.ts';
+import {
+  attempt,
+  currentParagraphText,
+  nodeIdOf,
+  type ParagraphHint,
+  type WordEngine,
+  type WordScope,
+} from './engine.ts';
+
+type Surface = NonNullable<WordEngine['surface']>;
+type Selection = ReturnType<Surface['state']>['selection'];
 
 const HIGHLIGHT_MS = 1600;
 const NO_EFFECT = '写入未生效（文档可能只读或选区已变化）';
@@ -38,7 +48,7 @@ export function writeWordText(
     if (expected?.trim() && !textMatches(paragraph, expected)) {
       return refuse('VALUE_MISMATCH', `段落文本已变化${quote(paragraph)}，请重新拾取`);
     }
-    return nodeId ? replaceSelectionRange(engine, { ...hint, nodeId }, 0, paragraph.length, text) : NODE_GONE;
+    return nodeId ? replaceRange(engine, { ...hint, nodeId }, 0, paragraph.length, text) : NODE_GONE;
   }
 
   if (!expected?.trim()) return refuse('UNSUPPORTED', '划选文字改写需要 --expect 提供选中原文（尾块「文本」块）');
@@ -46,19 +56,61 @@ export function writeWordText(
   if (paragraph === undefined) return TEXT_GONE;
   const cut = paragraph.slice(target.start, target.end);
   if (!textMatches(cut, expected)) return refuse('VALUE_MISMATCH', `选中文字已变化${quote(cut)}，请重新划选`);
-  return replaceSelectionRange(engine, { ...hint, nodeId }, target.start, target.start + cut.length, text);
+  return replaceRange(engine, { ...hint, nodeId }, target.start, target.start + cut.length, text);
 }
 
-function replaceSelectionRange(
+/** Returns the user's caret to its place, or the rest of what they are typing would go into the new text. */
+function replaceRange(
   engine: WordEngine,
-  { nodeId, scope = { kind: 'body' } }: ParagraphHint,
+  paragraph: ParagraphHint,
   start: number,
   end: number,
   text: string,
 ): DockEditResult {
   const { surface } = engine;
   if (!surface) return refuse('UNSUPPORTED', '编辑器 surface 不可用，无法重设选区');
+  const scope = engine.getActiveScope();
+  const { selection } = surface.state();
+  const result = replaceThroughSelection(engine, surface, paragraph, start, end, text);
+  const written = surface.state().selection.head;
+  const kept = result.ok ? selectionAfterWrite(selection, paragraph.nodeId, start, end, written) : selection;
+  if (kept) {
+    enterScope(engine, scope);
+    attempt(() => surface.setSelection(kept));
+  }
+  return result;
+}
+
+/** `written` is the end of the new text. Returns undefined if the selection must not outlive the old text. */
+function selectionAfterWrite(
+  selection: Selection,
+  nodeId: string,
+  start: number,
+  end: number,
+  written: Selection['head'],
+): Selection | undefined {
+  const { anchor, head } = selection;
+  if (anchor.paragraphId !== nodeId && head.paragraphId !== nodeId) return selection;
+  const isCaret = anchor.paragraphId === head.paragraphId && anchor.offset === head.offset;
+  if (!isCaret || (head.offset > start && head.offset < end)) return undefined;
+  if (head.offset <= start) return selection;
+  const moved = { ...written, offset: written.offset + head.offset - end };
+  return { anchor: moved, head: moved };
+}
+
+function enterScope(engine: WordEngine, scope: WordScope): void {
   if (JSON.stringify(engine.getActiveScope()) !== JSON.stringify(scope)) attempt(() => engine.setActiveScope(scope));
+}
+
+function replaceThroughSelection(
+  engine: WordEngine,
+  surface: Surface,
+  { nodeId, scope = { kind: 'body' } }: ParagraphHint,
+  start: number,
+  end: number,
+  text: string,
+): DockEditResult {
+  enterScope(engine, scope);
   const permission = engine.can({ type: 'insertText', text });
   if (!permission.ok) return editorRefusal(permission, '写入被拒绝（文档可能只读或该位置不可编辑）');
 
