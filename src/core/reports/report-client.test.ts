@@ -242,6 +242,30 @@ describe('a turn', () => {
     await unfinished.close();
   });
 
+  test('that the cloud never heard of is not reported after its task was deleted', async () => {
+    const root = await mkdtemp(join(tmpdir(), 'reports-'));
+    onTestFinished(() => rm(root, { recursive: true, force: true }));
+    const unfinished = new UnfinishedTurns(root, { warn: (line) => lines.push(line) });
+    connect({ finalRetryPausesMs: [5], handshakeTimeoutMs: 50 });
+    client.setUser('u1', unfinished);
+    client.beginTurn({ ...TURN, conversationId: 'known' });
+    client.onDelta({ conversationId: 'known', text: '一', replace: false });
+    await until(() => received.length === 1);
+    isSilent = true;
+    for (const socket of server.clients) socket.terminate();
+    client.beginTurn(TURN);
+    for (const conversationId of ['c1', 'known']) {
+      client.endTurn({ conversationId, ok: false });
+      client.forgetUnsentTurns(conversationId);
+    }
+    isSilent = false;
+    client.reportMissedEnds();
+    await until(() => unfinished.listEnded().length === 0);
+    await closed();
+    expect(snapshots()).toMatchObject([{ streamingText: '一' }, { isFinal: true, streamingText: '一' }]);
+    await unfinished.close();
+  });
+
   test('whose end went into a dead connection is reported later with its files', async () => {
     const root = await mkdtemp(join(tmpdir(), 'reports-'));
     onTestFinished(() => rm(root, { recursive: true, force: true }));

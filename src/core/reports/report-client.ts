@@ -152,6 +152,15 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     }
   }
 
+  /** Call it after a conversation was deleted. A turn that the cloud has seen must still end there. */
+  forgetUnsentTurns(conversationId: string): void {
+    for (const report of this.#open) {
+      if (report.conversationId !== conversationId.trim() || report.turn.started) continue;
+      this.#unfinished?.delete(report.turn.interactionId);
+      report.close('deleted');
+    }
+  }
+
   onThinking({ conversationId, text, replace }: ReportStreamInput): void {
     this.#reportOf(conversationId)?.note((turn) => state.applyThinking(turn, text, replace), false);
   }

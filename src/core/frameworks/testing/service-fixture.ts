@@ -86,6 +86,7 @@ export async function setUpService() {
     latestInteractionId: () => undefined,
     isFormerTitle: () => false,
     updateTitle() {},
+    forgetUnsentTurns() {},
     setOnFinalReported: (listener: typeof onFinalReported) => void (onFinalReported = listener),
   } as unknown as ReportClient);
 

@@ -21,6 +21,7 @@ export interface PhoneTopics {
 export interface ReportClient extends ConversationReportSink, TopicQueries {
   /** The listener receives the id of a conversation whose turn has been reported to its end. */
   setOnFinalReported(listener: (conversationId: string) => void): void;
+  forgetUnsentTurns(conversationId: string): void;
 }
 
 /** One user's conversations, and the services that keep them in step with their cloud topics. */

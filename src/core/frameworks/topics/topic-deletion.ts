@@ -95,6 +95,8 @@ export function createTopicDeletion(scope: TopicScope, invalidateLookup: (convId
     completedRemoteDeletes.add(id);
     phone()?.cancelPhoneTitleRenameRetry(id);
     await chatOf(scope, mode).deleteConversation(id);
+    // Their reports, which may wait for the network, would bring the topic back on the other devices.
+    reports()?.forgetUnsentTurns(id);
     deletedTopics.add(convId);
     invalidateLookup(convId);
     tombstones.clearTopic(convId);
