@@ -59,9 +59,16 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
 
   test('the agent writes a file only if the user approves', async () => {
     await startTask(page, '写文件：已允许.md');
-    await page.getByTestId('approval-card').waitFor();
+    const card = page.getByTestId('approval-card');
+    await card.waitFor();
+    // A key that is still held down from before is no answer to this card.
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+    await page.keyboard.down('1');
+    await card.focus();
+    for (const end = Date.now() + 1_000; Date.now() < end;) await page.keyboard.down('1');
     expect((await writtenFiles()).has('已允许.md')).toBe(false);
-    await approve(page);
+    await page.keyboard.up('1');
+    await page.keyboard.press('1');
     await page.getByTestId('file-card').waitFor();
     expect((await writtenFiles()).get('已允许.md')).toContain('工作总结');
 

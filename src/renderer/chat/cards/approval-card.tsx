@@ -47,7 +47,7 @@ export function ApprovalCard({ approval, dock }: { approval: ApprovalRequest; do
       dock={dock}
       testId="approval-card"
     >
-      {commandText && <ApprovalDetails toolName={toolName} commandText={commandText} />}
+      {commandText && <ApprovalDetails key={id} toolName={toolName} commandText={commandText} />}
       {options.map(({ label, description = '' }, index) => (
         <HitlOption
           key={label}

@@ -68,6 +68,8 @@ export function HitlCard({
 /** Number keys choose an option; arrow keys move the focus between options. */
 function chooseByKey(event: KeyboardEvent<HTMLElement>): void {
   if (event.target instanceof HTMLInputElement || event.ctrlKey || event.altKey || event.metaKey) return;
+  // A key that is held down would also answer the next card.
+  if (event.repeat && /^(?:[1-9]|Enter)$/.test(event.key)) return event.preventDefault();
   const options = [...event.currentTarget.querySelectorAll<HTMLButtonElement>('[data-hitl-option]')];
   // In a text block, the arrow keys scroll instead.
   const step = event.target instanceof HTMLPreElement ? undefined : { ArrowDown: 1, ArrowUp: -1 }[event.key];
