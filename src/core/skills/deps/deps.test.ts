@@ -157,16 +157,14 @@ test('a rebuilt environment whose install failed is not up to date, and a cooldo
   expect(await drain(() => service.enqueue('b', { retry: true }))).toEqual(['pip']);
 });
 
-test("installing a skill's packages runs none of its programs", async () => {
+/** Runs the real npm in the folder "skill". */
+function installWithNpm(files: Record<string, string>) {
   const { dir, user, log } = createUserFolder();
   const platform = createPlatform({ dataDir: dir });
   const { node, npmCli } = platform.runtimes.node.programs;
-  const skill = writeFiles(join(dir, 'skill'), {
-    'package.json': '{ "dependencies": { "x": "git+https://localhost/x.git" } }',
-    '.npmrc': 'git=./tool.sh',
-    'tool.sh': '#!/bin/sh\necho > "$(dirname "$0")/ran"\nexit 1\n',
-  });
-  chmodSync(join(skill, 'tool.sh'), 0o755);
+  writeFiles(dir, files);
+  const skill = join(dir, 'skill');
+  if (files['skill/tool.sh']) chmodSync(join(skill, 'tool.sh'), 0o755);
   const tools = {
     dataDir: dir,
     layouts: platform.runtimes,
@@ -176,8 +174,27 @@ test("installing a skill's packages runs none of its programs", async () => {
     log,
   };
   const scan = { slug: 'a', dir: skill, node: { lockHash: '', hasLock: false } };
-  await expect(ensureNodeDeps(scan, user, tools)).rejects.toThrow('npm');
+  return { skill, installed: ensureNodeDeps(scan, user, tools) };
+}
+
+test("installing a skill's packages runs none of its programs", async () => {
+  const { skill, installed } = installWithNpm({
+    'skill/package.json': '{ "dependencies": { "x": "git+https://localhost/x.git" } }',
+    'skill/.npmrc': 'git=./tool.sh',
+    'skill/tool.sh': '#!/bin/sh\necho > "$(dirname "$0")/ran"\nexit 1\n',
+  });
+  await expect(installed).rejects.toThrow('npm');
   expect(existsSync(join(skill, 'ran'))).toBe(false);
+}, 60_000);
+
+test("a skill's packages are installed into its folder, even if a folder above has npm workspaces", async () => {
+  const { skill, installed } = installWithNpm({
+    'package.json': '{ "workspaces": ["skill"] }',
+    'skill/package.json': '{ "name": "a", "version": "1.0.0", "dependencies": { "x": "file:x" } }',
+    'skill/x/package.json': '{ "name": "x", "version": "1.0.0" }',
+  });
+  await installed;
+  expect(existsSync(join(skill, 'node_modules/x/package.json'))).toBe(true);
 }, 60_000);
 
 test('requirements can only name packages of the index', () => {

@@ -56,6 +56,8 @@ export async function ensureNodeDeps(
       // On Windows, npm looks for git in the skill's folder first. This path can't exist, so git dependencies fail.
       '--git',
       join(programs.node, 'none'),
+      // A "package.json" above that names the skills as workspaces would take over, with the settings beside it.
+      '--no-workspaces',
       ...NPM_FETCH_ARGS,
     ];
     try {
