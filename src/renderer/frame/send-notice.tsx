@@ -6,6 +6,7 @@ import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { NoticeModal } from '../ui/notice-modal.tsx';
+import { useTypedKeysIgnored } from '../ui/use-typed-keys-ignored.ts';
 
 /** Shows why a message could not be sent. */
 export function ChatSendNotice() {
@@ -13,6 +14,7 @@ export function ChatSendNotice() {
   const needsPoints = useAppStore((state) => state.chatSendNoticeCode === INSUFFICIENT_BALANCE_CODE);
   const clearChatSendNotice = useAppStore((state) => state.clearChatSendNotice);
   const isOpen = !!notice;
+  useTypedKeysIgnored(isOpen);
   // The message is back in the composer, where the user can change it.
   useEffect(() => (isOpen ? focusComposer : undefined), [isOpen]);
   if (!notice) return null;

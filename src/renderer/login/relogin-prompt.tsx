@@ -5,6 +5,7 @@ import { useUnsavedFirst } from '../dock/view/use-unsaved-first.tsx';
 import { useAuthStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { useAction } from '../ui/use-action.ts';
+import { useTypedKeysIgnored } from '../ui/use-typed-keys-ignored.ts';
 import { signIn } from './sign-in.ts';
 import styles from './relogin-prompt.module.css';
 
@@ -17,7 +18,9 @@ export function ReloginPrompt() {
   const { askUnsaved, unsavedModal } = useUnsavedFirst();
   const error = login.error || quit.error;
   // Signing in again starts with a logout, which clears `reloginRequired`, so stay open while busy or failed.
-  if (!reloginRequired && !login.busy && !error) return null;
+  const isOpen = reloginRequired || login.busy || !!error;
+  useTypedKeysIgnored(isOpen);
+  if (!isOpen) return null;
 
   const isBusy = login.busy || quit.busy;
   const logInAgain = () =>
