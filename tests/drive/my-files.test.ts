@@ -160,6 +160,7 @@ test('a file is copied through a temporary copy, and deleted', async () => {
   await page.getByRole('dialog').locator(':focus').waitFor();
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
   await button('旧稿.txt').waitFor({ state: 'detached' });
+  await page.getByRole('row').locator(':focus').waitFor();
 });
 
 test('a file is added to a task and sent once its local copy is there; a folder is refused', async () => {
