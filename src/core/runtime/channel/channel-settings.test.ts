@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, readdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -54,6 +54,29 @@ test('a user can sign in while the settings file can be neither read nor written
   channel = await open();
   await channel.signIn('42');
   expect(channel.getPelvoChannel()).toEqual({ enabled: false, uid: '42' });
+});
+
+test("a file that can't be read at the start keeps the user's choices", async () => {
+  await channel.setAllowMobileConnect(false);
+  await channel.setPelvoChannel({ enabled: false, uid: '42' });
+  const [file, held] = ['cloud-relay.json', 'held.json'].map((name) => join(dataDir, name)) as [string, string];
+  await rename(file, held);
+  // A link to itself can be replaced, but not read.
+  await symlink(file, file);
+  channel = await open();
+  await channel.signIn('42');
+  await expect(channel.setDeviceName('书房')).rejects.toThrow('暂时无法读取');
+  expect(channel.getPelvoChannel().enabled).toBe(false);
+
+  await rename(held, file);
+  await channel.signIn('42');
+  await channel.setDeviceName('书房');
+  expect(await readStored()).toEqual({
+    enabled: false,
+    channelDisabledByUser: true,
+    allowMobileConnect: false,
+    deviceName: '书房',
+  });
 });
 
 test('keeps credentials out of the file, and sign-out clears only the uid', async () => {

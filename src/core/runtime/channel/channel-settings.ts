@@ -39,6 +39,7 @@ export class ChannelSettings {
   /** Serializes changes so that they don't overwrite each other. */
   readonly #changes = new SerialQueue();
   #settings: RelaySettings = { enabled: false };
+  #isRead = false;
   #secret: PhoneSecret = {};
   readonly #listeners: (() => void)[] = [];
 
@@ -60,6 +61,7 @@ export class ChannelSettings {
         return parseRelaySettings(value, defaultAddresses);
       };
       this.#settings = (await readJsonFile(this.#file, parse)) ?? this.#settings;
+      this.#isRead = true;
       // Older versions stored the secrets in the plain-text file.
       if (plain.uid || plain.apiKey || hasLocalAuth) {
         await this.#persistSecret(stored ?? plain);
@@ -100,12 +102,12 @@ export class ChannelSettings {
 
   /** Keeps the current upload URL and API key if omitted. Throws an error with a user-facing message. */
   setPelvoChannel(channel: PelvoChannel): Promise<void> {
-    return this.#changes.run(() => this.#changePelvoChannel(channel));
+    return this.#changeSettings(() => this.#changePelvoChannel(channel));
   }
 
   /** Enables the channel on sign-in unless the user disabled it. Returns whether this call enabled it. */
   ensurePelvoChannelEnabled(uid: string): Promise<boolean> {
-    return this.#changes.run(async () => {
+    return this.#changeSettings(async () => {
       const { enabled, channelDisabledByUser, wsUrl } = this.#settings;
       const known = uid.trim() || this.#secret.uid;
       if (enabled || channelDisabledByUser || !known) return false;
@@ -190,7 +192,16 @@ export class ChannelSettings {
   }
 
   #change(changes: Partial<RelaySettings>): Promise<void> {
-    return this.#changes.run(() => this.#write(changes));
+    return this.#changeSettings(() => this.#write(changes));
+  }
+
+  /** Another program may have held the file at the start. A change must not replace what the user has chosen in it. */
+  #changeSettings<T>(change: () => Promise<T>): Promise<T> {
+    return this.#changes.run(async () => {
+      if (!this.#isRead) await this.load();
+      if (!this.#isRead) throw new Error('设置文件暂时无法读取，请稍后重试');
+      return change();
+    });
   }
 
   async #write(changes: Partial<RelaySettings>): Promise<void> {
