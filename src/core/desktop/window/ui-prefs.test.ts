@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -53,7 +53,16 @@ test.each([
   expect(isWindowState(value)).toBe(expected);
 });
 
-test('an unreadable file reads as no preferences', async () => {
-  await mkdir(join(dataDir, 'ui-prefs.json'));
-  expect(await new UiPrefs(dataDir).getWindowState()).toBeUndefined();
+test('an unreadable file reads as no preferences, but not as consent, and is not replaced', async () => {
+  const [file, held] = ['ui-prefs.json', 'held.json'].map((name) => join(dataDir, name)) as [string, string];
+  const prefs = new UiPrefs(dataDir);
+  await prefs.setTelemetryEnabled(false);
+  await rename(file, held);
+  // A link to itself can be replaced, but not read.
+  await symlink(file, file);
+  expect(await prefs.getWindowState()).toBeUndefined();
+  expect(await prefs.getTelemetryEnabled()).toBe(false);
+  await expect(prefs.setLastDirectory('/tmp')).rejects.toThrow('ELOOP');
+  await rename(held, file);
+  expect(await prefs.getTelemetryEnabled()).toBe(false);
 });

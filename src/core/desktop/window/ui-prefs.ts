@@ -49,7 +49,9 @@ export class UiPrefs {
   }
 
   async getTelemetryEnabled(): Promise<boolean> {
-    return (await this.#read()).telemetryEnabled ?? true;
+    // While the user's choice can't be read, it may be "off".
+    const { telemetryEnabled = true } = await this.#load().catch(() => ({ telemetryEnabled: false }));
+    return telemetryEnabled;
   }
 
   async setTelemetryEnabled(telemetryEnabled: boolean): Promise<void> {
@@ -57,13 +59,18 @@ export class UiPrefs {
   }
 
   /** An unreadable file counts as empty, since preferences must never keep the window from opening. */
-  async #read(): Promise<UiPrefsFile> {
-    return (await readJsonFile(this.#file, parsePrefs).catch(() => undefined)) ?? {};
+  #read(): Promise<UiPrefsFile> {
+    return this.#load().catch(() => ({}));
+  }
+
+  async #load(): Promise<UiPrefsFile> {
+    return (await readJsonFile(this.#file, parsePrefs)) ?? {};
   }
 
   #merge(change: UiPrefsFile): Promise<void> {
     return this.#writes.run(async () => {
-      const prefs = { ...(await this.#read()), ...change };
+      // Rejects if the file can't be read, because the write would lose the other preferences.
+      const prefs = { ...(await this.#load()), ...change };
       await writeFileAtomic(this.#file, JSON.stringify(prefs, null, 2));
     });
   }
