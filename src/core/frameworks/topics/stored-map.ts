@@ -31,6 +31,10 @@ export class StoredMap<T> {
     return this.#entries.get(key);
   }
 
+  entries(): [string, T][] {
+    return [...this.#entries];
+  }
+
   set(key: string, value: T): void {
     this.#entries.set(key, value);
     this.#save();

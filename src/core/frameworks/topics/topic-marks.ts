@@ -2,18 +2,25 @@ import { join } from 'node:path';
 import type { Log } from '#core/base';
 import { StoredMap } from './stored-map.ts';
 
-/** Remembers which topics the cloud is known to have, and how far the user has read them. */
+interface TopicMark {
+  isReported?: boolean;
+  readSeq?: number;
+  unsentTitle?: string;
+}
+
+/** Remembers which topics the cloud is known to have, how far the user has read them, and titles that it lacks. */
 export class TopicMarks {
-  readonly #topics: StoredMap<{ isReported?: boolean; readSeq?: number }>;
+  readonly #topics: StoredMap<TopicMark>;
 
   constructor(userRoot: string, log: Pick<Log, 'warn'>) {
     this.#topics = new StoredMap(join(userRoot, 'topic-marks.json'), log);
   }
 
   load(): Promise<void> {
-    return this.#topics.load(({ isReported, readSeq }) => ({
+    return this.#topics.load(({ isReported, readSeq, unsentTitle }) => ({
       isReported: isReported === true,
       ...(typeof readSeq === 'number' && { readSeq }),
+      ...(typeof unsentTitle === 'string' && { unsentTitle }),
     }));
   }
 
@@ -33,6 +40,17 @@ export class TopicMarks {
   setReadSeq(convId: string, readSeq: number): void {
     const mark = this.#topics.get(convId);
     if (readSeq > (mark?.readSeq ?? -Infinity)) this.#topics.set(convId, { ...mark, readSeq });
+  }
+
+  /** Returns pairs of topic id and title. */
+  unsentTitles(): [string, string][] {
+    return this.#topics.entries().flatMap(([convId, { unsentTitle }]) => (unsentTitle ? [[convId, unsentTitle]] : []));
+  }
+
+  /** Pass undefined once the cloud has the title. */
+  setUnsentTitle(convId: string, unsentTitle: string | undefined): void {
+    const { unsentTitle: before, ...mark } = this.#topics.get(convId) ?? {};
+    if (before !== unsentTitle) this.#topics.set(convId, { ...mark, ...(unsentTitle && { unsentTitle }) });
   }
 
   clearTopic(convId: string): void {

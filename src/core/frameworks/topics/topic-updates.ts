@@ -12,9 +12,15 @@ const ECHO_MS = 10_000;
 
 /** Keeps the title and the permission profile of a conversation the same on all devices. */
 export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId: string) => void) {
-  const { signal, log, deletedTopics, reports } = scope;
+  const { signal, log, cloud, marks, deletedTopics, reports } = scope;
   /** The newest title of each conversation until the cloud has it. A retry of an older one would bring that back. */
   const unsentTitles = new Map<string, { title: string; mode: ConversationMode }>();
+  // An earlier run couldn't send these, and the cloud's next list would replace them.
+  for (const [convId, title] of marks.unsentTitles()) {
+    const row = cloud.store.findByConvId(convId);
+    if (row) unsentTitles.set(row.id, { title, mode: 'cloud' });
+    else marks.setUnsentTitle(convId, undefined);
+  }
   /** When each permission mode was last sent, by topic and mode. */
   const sentModes = new Map<string, number>();
 
@@ -30,6 +36,7 @@ export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId:
     if (!client || !title || !convId) return;
     const push = { title, mode };
     unsentTitles.set(id, push);
+    if (mode === 'cloud') marks.setUnsentTitle(convId, title);
     const attempts = retryDelaysMs.length + 1;
     for (
       let attempt = 1;
@@ -40,7 +47,7 @@ export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId:
         const reply = await client.updateTopicTitle({ convId, title, sandboxType: mode });
         const retried = attempt > 1 ? `（第 ${attempt} 次尝试后成功）` : '';
         log.info(`[update-topic-title] 已同步 conv_id=${reply.conv_id} title=${reply.title}${retried}`);
-        if (unsentTitles.get(id) === push) unsentTitles.delete(id);
+        if (unsentTitles.get(id) === push) forgetUnsentTitle(id, convId);
       } catch (error) {
         const waitMs = retryDelaysMs[attempt - 1];
         const outcome = waitMs ? `失败，${waitMs}ms 后重试（${attempt}/${attempts}）` : '最终失败 ';
@@ -49,6 +56,11 @@ export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId:
         await delay(waitMs, signal).catch(() => undefined);
       }
     }
+  }
+
+  function forgetUnsentTitle(id: string, convId: string): void {
+    unsentTitles.delete(id);
+    marks.setUnsentTitle(convId, undefined);
   }
 
   return {
@@ -63,7 +75,7 @@ export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId:
       void pushUpdateTopicTitle(id, title, mode);
     },
 
-    /** Sends the titles that were given while the cloud couldn't be reached. Never rejects. */
+    /** Sends the titles that were given while the cloud couldn't be reached, also in an earlier run. Never rejects. */
     async pushUnsentTitles(): Promise<void> {
       const pushes = [...unsentTitles].map(([id, { title, mode }]) =>
         pushUpdateTopicTitle(id, title, mode, [TITLE_RETRY_DELAYS_MS[0]!]),
@@ -74,9 +86,10 @@ export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId:
     /** Applies a title that came from the cloud, without sending it back. */
     async renameConversationFromRemoteSync(mode: ConversationMode, { id }: Conversation, title: string): Promise<void> {
       if (!title.trim()) return;
-      unsentTitles.delete(id);
+      const convId = resolveRemoteTopicConvId(scope, id, mode);
+      forgetUnsentTitle(id, convId);
       await chatOf(scope, mode).renameConversation(id, title.trim());
-      invalidateLookup(resolveRemoteTopicConvId(scope, id, mode));
+      invalidateLookup(convId);
     },
 
     /** Never rejects. */

@@ -179,6 +179,31 @@ test('a title that the cloud could not take is sent once the connection is back'
   expect(queries.updateTopicTitle.mock.calls).toMatchObject([[{ title: '新' }]]);
 });
 
+test('a cloud task that was renamed offline keeps its new title after a restart', async () => {
+  const { service, queries, switchUser } = await setUpService();
+  const listed = (title: string) => ({ items: [{ conv_id: 'topic', title }], complete: true });
+  queries.queryAllTopics.mockResolvedValue(listed('旧'));
+  await service.prefetchCloudTopics();
+  const titles = () =>
+    service
+      .getCloudStore()
+      .list()
+      .map(({ id, title }) => ({ id, title }));
+  const { id } = titles()[0]!;
+  queries.updateTopicTitle.mockRejectedValueOnce(new Error('offline'));
+  await service.topics.renameConversation(id, '新');
+  await switchUser('other');
+  queries.updateTopicTitle.mockImplementation(async ({ convId, title }) => {
+    queries.queryAllTopics.mockResolvedValue(listed(title));
+    return { conv_id: convId, title };
+  });
+  await switchUser('first');
+  await service.prefetchCloudTopics();
+  expect(titles()).toEqual([{ id, title: '新' }]);
+  await service.topics.pushUnsentTitles();
+  expect(queries.updateTopicTitle).toHaveBeenCalledTimes(2);
+});
+
 test('a title from another device ends the retries of an older one', async () => {
   const { service, queries } = await setUpService();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
