@@ -252,6 +252,18 @@ test('a file that changed on disk gives a conflict, which the user settles', asy
   await line('别人的').waitFor();
 });
 
+test('a reload after a change on disk stays where the user was reading', async () => {
+  const report = (version: string) => richDocument(...Array.from({ length: 200 }, () => paragraph(version)));
+  await files.open('长文.docx', report('初稿'));
+  const scroller = wordPane(page).locator('.docx-editor__scroll-container');
+  const scrollTop = () => scroller.evaluate((element) => element.scrollTop);
+  const scroll = () => scroller.evaluate((element) => element.scrollTo(0, 1500));
+  // The pages grow while they are laid out.
+  await expect.poll(() => scroll().then(scrollTop)).toBe(1500);
+  await files.rewrite('长文.docx', report('终稿'), line('终稿'));
+  await expect.poll(scrollTop).toBe(1500);
+});
+
 test('opening the file again under another spelling keeps its changes', async () => {
   // On Windows, both names are the same file.
   await files.write('重开.DOCX', richDocument(paragraph('原文')));

@@ -1,5 +1,5 @@
 import { MessageSquareText as CommentIcon } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import type { DockPaneProps } from '../../dock/index.ts';
 import { EDITOR_ELEMENT_PICK_ENABLED } from '../../previews/pick/pick-buttons.tsx';
 import { Button } from '../../ui/button.tsx';
@@ -18,6 +18,7 @@ export function WordEditorPane(props: DockPaneProps) {
   const { loadedBuffer, loadCount } = tab.state;
   const prepared = useMemo(() => loadedBuffer && prepareDocument(new Uint8Array(loadedBuffer)), [loadedBuffer]);
   const [canvas, setCanvas] = useState<HTMLDivElement | null>(null);
+  const scrollPlace = useRef(0);
   const [remounts, setRemounts] = useState(0);
   const mountKey = `${loadCount}:${remounts}`;
   const [mounted, setMounted] = useState<{ key: string; engine: WordEngine }>();
@@ -59,6 +60,7 @@ export function WordEditorPane(props: DockPaneProps) {
             key={mountKey}
             bytes={prepared}
             canvas={canvas}
+            scrollRef={scrollPlace}
             active={props.active}
             onReady={(ready) => setMounted({ key: mountKey, engine: ready })}
             onEdit={tab.markDirty}

@@ -1,6 +1,6 @@
 import zhCN from '@docx-editor.dev/i18n/zh-CN';
 import { DocxEditor, LocaleProvider, useDocxEditor, useEditorState } from '@docx-editor.dev/react';
-import { useEffect, useMemo, useState } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { usePreferencesStore } from '../../../preferences/preferences.ts';
 import { PreviewMessage } from '../../../previews/preview-message.tsx';
 import { showToast } from '../../../store/index.ts';
@@ -10,6 +10,7 @@ import { holdElementIds } from './element-ids.ts';
 import { FormatBar } from './format-bar.tsx';
 import { MenuButton } from './menu-button.tsx';
 import { watchRefusedInput } from './refused-input.ts';
+import { readScrollPlace, returnToScrollPlace } from './scroll-place.ts';
 import { loadSystemFontFamilies } from './system-fonts.ts';
 import '@docx-editor.dev/core/styles/editor.css';
 import './word-editor.css';
@@ -25,15 +26,27 @@ interface ChromeProps {
 
 interface WordCanvasProps extends ChromeProps {
   bytes: Uint8Array;
+  /** Where the previous editor of the document was scrolled to. */
+  scrollRef: RefObject<number>;
   onReady(engine: WordEngine): void;
   onEdit(): void;
 }
 
-export function WordCanvas({ bytes, onReady, onEdit, ...chrome }: WordCanvasProps) {
+export function WordCanvas({ bytes, scrollRef, onReady, onEdit, ...chrome }: WordCanvasProps) {
+  const { canvas } = chrome;
   const theme = usePreferencesStore((state) => state.theme);
   const [families, setFamilies] = useState<string[]>();
   const fonts = useMemo(() => families && { supportedFamilies: families }, [families]);
   const loadFonts = () => void loadSystemFontFamilies().then((found) => found.length > 0 && setFamilies(found));
+  // This cleanup runs while the pages are still there.
+  useLayoutEffect(() => () => void (scrollRef.current = readScrollPlace(canvas)), [canvas, scrollRef]);
+
+  function handleReady(editor: WordEngine): void {
+    returnToScrollPlace(canvas, scrollRef.current);
+    scrollRef.current = 0;
+    onReady(editor);
+  }
+
   return (
     <LocaleProvider i18n={zhCN}>
       <DocxEditor.Root
@@ -43,7 +56,7 @@ export function WordCanvas({ bytes, onReady, onEdit, ...chrome }: WordCanvasProp
         colorMode={theme}
         fonts={fonts}
         popups={{ contextMenu: false }}
-        onReady={(editor) => onReady(editor as WordEngine)}
+        onReady={(editor) => handleReady(editor as WordEngine)}
         onChange={({ source }) => source !== 'load' && onEdit()}
       >
         <Chrome {...chrome} isDark={theme === 'dark'} onNeedFonts={loadFonts} />
