@@ -102,11 +102,14 @@ test("a phone turn doesn't inherit the full access of the desktop's last turn", 
 test("the phone answers a desktop turn's questions", async () => {
   const phone = await openPhone();
   await startTask(page, '电脑提问');
+  await page.getByTestId('ask-user-card').getByLabel('自定义回答').fill('正在写');
   await phone.getByRole('button', { name: '电脑提问' }).click();
   await phone.getByLabel('表格').check();
   await phone.getByLabel('其他回答').last().fill('周五之前');
   await phoneButton(phone, '提交').click();
   await page.getByTestId('chat-answer').filter({ hasText: '表格' }).filter({ hasText: '周五之前' }).waitFor();
+  await page.keyboard.type('的话');
+  expect(await page.getByTestId('composer-input').innerText()).toBe('正在写的话');
 });
 
 test("a phone turn's card survives a reload and a failed answer", async () => {

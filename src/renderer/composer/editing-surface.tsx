@@ -13,6 +13,16 @@ export function focusComposer(): void {
   openEditor?.view.focus();
 }
 
+/** Adds a text that was being typed in a field that has gone, so that the user's next keys complete it. */
+export function continueInComposer(text: string): void {
+  const view = openEditor?.view;
+  if (!view) return;
+  const { length } = view.state.doc;
+  const insert = length > 0 ? `\n${text}` : text;
+  view.dispatch({ changes: { from: length, insert }, selection: { anchor: length + insert.length } });
+  view.focus();
+}
+
 /** Returns the focus to the text after a choice in one of the composer's menus, unless the choice has opened a dialog. */
 export function focusAfterMenu(closedBy: string): boolean | HTMLElement {
   if (document.querySelector('[role="dialog"]')) return false;

@@ -1,8 +1,9 @@
 import { ChevronLeft, ChevronRight, MessageCircleQuestionMark } from 'lucide-react';
-import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { type FormEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { AskUserOption, AskUserQuestion } from '#shared/chat/questions';
 import { expertNoPlanAction, expertQuestionDisplay } from '../../chat-model/expert-questions.ts';
 import type { RunAskUser } from '../../chat-model/run.ts';
+import { continueInComposer } from '../../composer/editing-surface.tsx';
 import { useAppStore } from '../../store/index.ts';
 import { Button } from '../../ui/button.tsx';
 import {
@@ -34,6 +35,15 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
   const [current, setCurrent] = useState(progressOf.get(questions)?.current ?? 0);
   useEffect(() => void progressOf.set(questions, { drafts, current }), [questions, drafts, current]);
   const input = useRef<HTMLInputElement>(null);
+
+  // The question may be answered on another device, or its turn may end, while the user is typing here.
+  useLayoutEffect(() => {
+    const field = input.current!;
+    return () => {
+      const isOpen = Object.values(useAppStore.getState().runs).some(({ askUser }) => askUser?.id === id);
+      if (!isOpen && document.activeElement === field && field.value.trim()) continueInComposer(field.value);
+    };
+  }, [id]);
 
   const question = questions[current]!;
   const draft = drafts[current] ?? EMPTY_DRAFT;
