@@ -3,6 +3,8 @@ import { serialToUtcDate } from '#shared/workbook/dates';
 
 const DATE = /^(?:(\d{4})年)?(\d{1,2})月(?:(\d{1,2})日)?/;
 const PROBE = 1e8;
+/** What stands before and after a number. */
+const UNITS = /^[^\d(.-]+|[^\d).%]+$/g;
 
 export interface TypedCell {
   format: string;
@@ -35,13 +37,27 @@ export function parseTypedNumber(typed: string, { format, value, dateSystem }: T
   }
   // With a condition, the unit tells how large the number is.
   if (!hasFormat || /\[[<>=]/.test(format)) return undefined;
-  const withoutUnits = (shown: string) =>
-    shown.replace(/^[^\d(.-]+|[^\d).%]+$/g, (unit) => (format.includes(unit.trim()) || /[¥￥]/.test(unit) ? '' : unit));
-  const number = parse(withoutUnits(text));
-  const isDate = numfmt.isDateFormat(format);
-  if (!number || number.isDate !== isDate) return undefined;
-  if (isDate) return { v: number.v };
-  // A format can show 123000 as "12.3万".
-  const scale = PROBE / (parse(withoutUnits(numfmt.format(format, PROBE)))?.v ?? PROBE);
+  if (numfmt.isDateFormat(format)) {
+    const number = parse(text);
+    return number?.isDate ? { v: number.v } : undefined;
+  }
+  const shown = showProbe(format);
+  if (!shown) return undefined;
+  // Only the whole unit counts: "500元" is not 500 in units of "万元".
+  const units = [...(shown.match(UNITS) ?? []), '¥', '￥'].map((unit) => unit.trim());
+  const number = parse(text.replace(UNITS, (unit) => (units.includes(unit.trim()) ? '' : unit)));
+  if (!number || number.isDate) return undefined;
+  // A format can show 123000 as "12.3万". Without the unit, a number means what it says.
+  const hasUnit = /[^\d).%]$/.test(text);
+  const scale = hasUnit ? PROBE / (parse(shown.replace(UNITS, ''))?.v ?? PROBE) : 1;
   return { v: number.v * scale };
+}
+
+/** Returns undefined for a format that the grid doesn't understand. */
+function showProbe(format: string): string | undefined {
+  try {
+    return numfmt.format(format, PROBE);
+  } catch {
+    return undefined;
+  }
 }
