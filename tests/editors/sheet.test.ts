@@ -23,7 +23,12 @@ const SALES = xlsxOf([
       ['地区', '销售额'],
       ['华东', 2140],
       ['华南', 1265],
-      ['合计', '<c><f>SUM(B2:B3)</f><v>3405</v></c>', '<c><f>[1]去年!B4</f><v>3000</v></c>'],
+      [
+        '合计',
+        '<c><f>SUM(B2:B3)</f><v>3405</v></c>',
+        '<c><f>[1]去年!B4</f><v>3000</v></c>',
+        '<c><f>IFERROR(TAX(B4),0)</f><v>68</v></c>',
+      ],
     ],
     comments: '<comments><author>小林</author><comment ref="A2" authorId="0"><t>含上海</t></comment></comments>',
     charts: [chartOf('barChart', '各地区销售额', seriesOf('汇总!B1', '汇总!A2:A3', '汇总!B2:B3'))],
@@ -135,8 +140,8 @@ test("formulas that name a table or a whole column follow a change, and stay the
   const rows = [
     ['品名', '数量', '单价', '金额', formula('SUM(T[金额])', 80), '笔', 10],
     [...line('笔', 10, 2), formula('G1*2', 20), '纸', 20],
-    // The grid computes a list for a name that stands for several cells.
-    [...line('纸', 20, 3), formula('单价表*2', 40)],
+    // In place of one value, a name for several cells means the one in its own row.
+    [...line('纸', 20, 3), formula('单价表*2', 40), '', formula('G1+10', 20)],
   ];
   const columns = rows[0]!.slice(0, 4).map((name) => `<tableColumn name="${name}"/>`);
   const source = xlsxOf([{ rows }], {
@@ -159,7 +164,7 @@ test("formulas that name a table or a whole column follow a change, and stay the
     60,
     260,
     200,
-    40,
+    220,
     undefined,
     20,
   ]);
@@ -276,6 +281,7 @@ test('inserting a row asks what may be lost, and the export keeps formulas and c
   const cell = await cellsOnDisk('结构.xlsx');
   expect(cell('B5')).toMatchObject({ formula: 'SUM(B2:B4)', value: 3410 });
   expect(cell('C5')).toMatchObject({ formula: undefined, value: 3000 });
+  expect(cell('D5'), 'calls a function of a macro').toMatchObject({ formula: 'IFERROR(TAX(B5),0)', value: 68 });
   expect((await parseWorkbookCharts((await onDisk('结构.xlsx')).buffer)).get('汇总')).toHaveLength(1);
 });
 

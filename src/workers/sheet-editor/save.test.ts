@@ -229,6 +229,16 @@ test.each([
   expect(toStoredFormula(marked)).toBe(stored);
 });
 
+test('so does a name that stands for a range', () => {
+  const ranges = new Map([
+    ['单价', 'S1!$A$2:$A$9'],
+    ['税率', ''],
+  ]);
+  expect(markOwnRows('IF(单价>0,单价*税率,SUM(单价))&"单价"&单价.旧', ranges)).toBe(
+    'IF(@S1!$A$2:$A$9>0,@S1!$A$2:$A$9*税率,SUM(单价))&"单价"&单价.旧',
+  );
+});
+
 test.each([
   ['SUMIF(A1:F10,"a,b",B1)', 'SUMIF(A1:F10,"a,b",B1:G10)'],
   [`AVERAGEIF('表 1'!A:A,">"&TODAY(),'表 1'!$C$1)`, `AVERAGEIF('表 1'!A:A,">"&TODAY(),'表 1'!$C:$C)`],

@@ -11,21 +11,29 @@ const ONE_VALUE = new Set(
 const CORNER = String.raw`\$?[A-Z]{1,3}(?:\$?\d+)?`;
 const SHEET = String.raw`(?:'(?:[^']|'')*'|[\p{L}\d_.]+)`;
 const RANGE = String.raw`(?:${SHEET}!)?${CORNER}:${CORNER}(?![\p{L}\d_.(!:])`;
+const NAME = String.raw`[\p{L}_][\p{L}\d_.]*(?![\p{L}\d_.(!:[])`;
 const CALLS_AND_RANGES = new RegExp(
-  String.raw`"[^"]*"|\{[^}]*\}|\[[^\]]*\]|(?<![\p{L}\d_.!:'$\]])(${RANGE})|(?<![\p{L}\d_.])([\p{L}\d_.]*)\(|[,)]|'[^']*'`,
+  String.raw`"[^"]*"|\{[^}]*\}|\[[^\]]*\]|(?<![\p{L}\d_.!:'$\]])(?:(${RANGE})|(${NAME}))|(?<![\p{L}\d_.])([\p{L}\d_.]*)\(|[,)]|'[^']*'`,
   'gu',
 );
+const FIXED_CORNER = String.raw`\$[A-Z]{1,3}(?:\$\d+)?`;
+const FIXED_RANGE = new RegExp(`^(?:${SHEET}!)?${FIXED_CORNER}:${FIXED_CORNER}$`, 'u');
+
+/** Whether the formula of a name stands for the same cells everywhere. */
+export const isFixedRange = (formula: string) => FIXED_RANGE.test(formula);
 
 /**
  * In a file, an ordinary formula that has a range in place of a single value means the cell in its own row or column.
- * The grid would compute a list, unless the range is marked with "@".
+ * The grid would compute a list, unless the range is marked with "@". It knows no "@" before a name, so the name gives
+ * way to its range. `namedRanges` are by name, in lower case.
  */
-export function markOwnRows(formula: string): string {
+export function markOwnRows(formula: string, namedRanges?: ReadonlyMap<string, string>): string {
   const calls: { name: string; argument: number }[] = [];
   const isOneValue = ({ name, argument }: (typeof calls)[number]) =>
     !name || ONE_VALUE.has(name) || ONE_VALUE.has(`${name}.${argument}`);
-  return formula.replace(CALLS_AND_RANGES, (token, range?: string, call?: string) => {
-    if (range) return calls.every(isOneValue) ? `@${token}` : token;
+  return formula.replace(CALLS_AND_RANGES, (token, range?: string, name?: string, call?: string) => {
+    const cells = range ?? (name && namedRanges?.get(name.toLowerCase()));
+    if (cells) return calls.every(isOneValue) ? `@${cells}` : token;
     if (call !== undefined) calls.push({ name: call.toUpperCase(), argument: 0 });
     else if (token === ')') calls.pop();
     else if (token === ',' && calls.length > 0) calls.at(-1)!.argument += 1;

@@ -19,7 +19,7 @@ import { parseThemePalette } from '#shared/workbook/theme';
 import { toGridFormula } from '../formula-text.ts';
 import { WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
 import { GridStyles } from './grid-styles.ts';
-import { completeSumRanges, markOwnRows } from './implied-ranges.ts';
+import { completeSumRanges, isFixedRange, markOwnRows } from './implied-ranges.ts';
 import { type Tables, readTables, toCellReferences } from './table-references.ts';
 
 const DEFAULT_ROW_POINTS = 15;
@@ -36,9 +36,11 @@ export async function importXlsxToGridSheets(
   const styles = new GridStyles(palette);
   const targets = file.sheetTargets();
   const tables = readTables(file);
-  const sheets = source.worksheets.map((sheet) =>
-    convertSheet(sheet, file.read(targets.get(sheet.name)?.target ?? '') ?? '', styles, tables),
-  );
+  const names = readDefinedNames(file, tables);
+  const sheets = source.worksheets.map((sheet) => {
+    const xml = file.read(targets.get(sheet.name)?.target ?? '') ?? '';
+    return convertSheet(sheet, xml, styles, tables, rangesByName(names, sheet.name));
+  });
   const artifacts = parseWorkbookArtifacts(file.original, undefined, undefined, palette);
   const shown = [sheets[source.activeTab], ...sheets].find((sheet) => sheet && !sheet.hidden) ?? sheets[0]!;
   return {
@@ -46,7 +48,10 @@ export async function importXlsxToGridSheets(
       sheets,
       styles: styles.styles,
       defaultStyle: { ff: source.defaultFont.name, fs: source.defaultFont.size },
-      names: readDefinedNames(file, sheets, tables),
+      names: names.flatMap(({ name, formula, scope }): DefinedName[] => {
+        const sheetId = scope && sheets.find((sheet) => sheet.name === scope)?.id;
+        return scope && !sheetId ? [] : [{ name, formula, sheetId }];
+      }),
       date1904: source.date1904,
       activeSheetId: shown.id,
     },
@@ -54,7 +59,13 @@ export async function importXlsxToGridSheets(
   };
 }
 
-function convertSheet(source: Worksheet, xml: string, styles: GridStyles, tables: Tables): GridSheet {
+function convertSheet(
+  source: Worksheet,
+  xml: string,
+  styles: GridStyles,
+  tables: Tables,
+  namedRanges: ReadonlyMap<string, string>,
+): GridSheet {
   const head = xml.slice(0, xml.indexOf('<sheetData'));
   const pane = findElement(head, 'pane')?.xml;
   const frozen = (name: string) =>
@@ -93,7 +104,7 @@ function convertSheet(source: Worksheet, xml: string, styles: GridStyles, tables
     const row: GridSheet['cellData'][number] = (sheet.cellData[index - 1] = {});
     for (const cell of cells) {
       const formula = cell.formula && completeSumRanges(toGridFormula(toCellReferences(cell.formula, tables, cell)));
-      const f = formula && !cell.isArrayFormula ? markOwnRows(formula) : formula;
+      const f = formula && !cell.isArrayFormula ? markOwnRows(formula, namedRanges) : formula;
       row[cell.column - 1] = {
         ...convertValue(cell.value ?? cell.fallback),
         f,
@@ -119,13 +130,26 @@ function convertValue(value: CellValue | undefined): GridCell {
   return { v: value, t: value.trim() && Number.isFinite(Number(value)) ? CELL_TYPE.forcedText : CELL_TYPE.text };
 }
 
+interface NamedFormula {
+  name: string;
+  formula: string;
+  /** The sheet whose formulas know the name. Undefined for the whole workbook. */
+  scope?: string;
+}
+
 /** Print areas and the like are stored as built-in names, which no formula needs. */
-function readDefinedNames(file: WorkbookPackage, sheets: GridSheet[], tables: Tables): DefinedName[] {
+function readDefinedNames(file: WorkbookPackage, tables: Tables): NamedFormula[] {
   const tabs = [...file.sheetTargets().keys()];
   return [...findElements(file.read(WORKBOOK_PART) ?? '', 'definedName')].flatMap(({ xml }) => {
-    const [name, scope] = [attributeOf(xml, 'name'), attributeOf(xml, 'localSheetId')];
-    const sheetId = scope && sheets.find((sheet) => sheet.name === tabs[Number(scope)])?.id;
+    const [name, index] = [attributeOf(xml, 'name'), attributeOf(xml, 'localSheetId')];
+    const scope = index && tabs[Number(index)];
     const formula = toGridFormula(toCellReferences(decodeXmlText(contentOf(xml)), tables)).slice(1);
-    return name && formula && !name.startsWith('_xl') && (!scope || sheetId) ? { name, formula, sheetId } : [];
+    return name && formula && !name.startsWith('_xl') && (!index || scope) ? { name, formula, scope } : [];
   });
+}
+
+/** Returns the cells that the names stand for in a sheet, by name in lower case. Other names have an empty text. */
+function rangesByName(names: NamedFormula[], sheetName: string): Map<string, string> {
+  const inScope = [undefined, sheetName].flatMap((wanted) => names.filter(({ scope }) => scope === wanted));
+  return new Map(inScope.map(({ name, formula }) => [name.toLowerCase(), isFixedRange(formula) ? formula : '']));
 }
