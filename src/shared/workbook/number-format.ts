@@ -100,6 +100,9 @@ function unsignedSection(format: string, value: number): string | undefined {
   const conditions = sections.slice(0, 2).map((section) => CONDITION.exec(section) ?? undefined);
   if (!conditions.some(Boolean)) return format.includes(';') ? undefined : format;
   const index = conditions.findIndex((condition) => condition && HOLDS[condition[1]!]!(value - Number(condition[2])));
+  // Only negative numbers are left for the section after one like `[>0]0`.
+  if (index < 0 && !conditions[1] && /^>=?$/.test(conditions[0]![1]!) && Number(conditions[0]![2]) === 0)
+    return undefined;
   const [, sign = '', limit = ''] = conditions[index] ?? [];
   const isOnlyForNegative = (sign === '<' && Number(limit) <= 0) || (/^<?=$/.test(sign) && Number(limit) < 0);
   return isOnlyForNegative ? undefined : sections[index < 0 ? (conditions[1] ? 2 : 1) : index];
