@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { deeplyNestedFrame } from '../../dev/cloud/socket-endpoint.ts';
 import { computer, control, page, setUpJourney } from '../support/journey.ts';
-import { signIn } from '../support/person.ts';
+import { signIn, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
 import { processesOf } from '../support/processes.ts';
 import {
@@ -52,6 +52,19 @@ test('a turn that ends while the relay is cut, and its next handshake silent, st
   await desktopSays('已停止');
   await expect.poll(relays, WAIT).toHaveLength(1);
   await phoneSays(phone, '已停止');
+});
+
+test("the phone's approval of a desktop turn counts even if the computer was offline", async () => {
+  const phone = await openPhone();
+  await startTask(page, '写文件：离线.md');
+  await phone.getByRole('button', { name: '写文件：离线' }).click();
+  await phoneButton(phone, '本次允许').waitFor();
+  Object.assign(control.phoneCloud, { handshake: 'close' });
+  relays()[0]!.cut();
+  await phoneButton(phone, '本次允许').click();
+  await phoneButton(phone, '本次允许').waitFor({ state: 'detached' });
+  Object.assign(control.phoneCloud, { handshake: 'accept' });
+  await Promise.all([desktopSays('已完成'), phoneSays(phone, '已完成')]);
 });
 
 test.runIf(process.platform === 'linux')('a turn ends on both devices when the gateway dies', async () => {

@@ -4,7 +4,7 @@ import { formatError, getDeviceInfo, type Log, type UserScope, type ZoneAddresse
 import { cronQueryResponder } from '#core/cron';
 import type { TaskNotifications } from '#core/desktop';
 import type { FrameworkService } from '#core/frameworks';
-import type { ConversationReportSink, TopicQueries } from '#core/reports';
+import type { ConversationReportSink, ReportCatchUp, TopicQueries } from '#core/reports';
 import type { AppProxy, Runtime } from '#core/runtime';
 import { FolderRules, type WorkspaceService } from '#core/workspaces';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
@@ -34,7 +34,7 @@ export interface PhoneSessionDeps {
   runtime: Pick<Runtime, 'channel' | 'permissionLimits' | 'relayAccess' | 'service' | 'syncDovrinPelvo'>;
   frameworks: FrameworkService;
   workspaces: Pick<WorkspaceService, 'list' | 'ensureCloudDefaultTaskDir'>;
-  reports: ConversationReportSink & TopicQueries & { reportMissedEnds(): void };
+  reports: ConversationReportSink & TopicQueries & ReportCatchUp;
   notifications: Pick<TaskNotifications, 'maybeNotifyMobileMessage'>;
 }
 
@@ -150,6 +150,7 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
     },
     async onConnected(isFirst) {
       reports.reportMissedEnds();
+      void updates.applyMissedAnswers();
       // The first read of the topics may have failed while the network was down.
       if (isFirst) return void frameworks.prefetchCloudTopics();
       // First, because the cloud's titles replace those here.

@@ -14,6 +14,7 @@ import { TurnReport, type TurnReportOptions } from './turns/turn-report.ts';
 import * as state from './turns/turn-state.ts';
 import type {
   ConversationReportSink,
+  ReportCatchUp,
   ReportFinalTurnInput,
   ReportStreamInput,
   ReportTurnInput,
@@ -33,7 +34,7 @@ export interface ConversationReportClientDeps extends ReportSocketsDeps, TurnRep
 type InputOf<K extends keyof ConversationReportSink> = Parameters<ConversationReportSink[K]>[0];
 
 /** Reports every turn to the cloud, which shows it on the user's other devices, and runs the topic requests. */
-export class ConversationReportClient extends TopicRequests implements ConversationReportSink {
+export class ConversationReportClient extends TopicRequests implements ConversationReportSink, ReportCatchUp {
   readonly #deps: ConversationReportClientDeps;
   /** The report that receives a conversation's stream, by conversation id. */
   readonly #current = new Map<string, TurnReport>();
@@ -142,7 +143,6 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     }
   }
 
-  /** Reports the ends that were given up during an outage. Call it when the connection is back. */
   reportMissedEnds(): void {
     this.reportInterruptedTurns();
     for (const turn of this.#unfinished?.listEnded() ?? []) {
@@ -224,6 +224,12 @@ export class ConversationReportClient extends TopicRequests implements Conversat
 
   activeReportConvIds(): string[] {
     return [...new Set([...this.#open].map(({ turn }) => turn.convId))];
+  }
+
+  listWaitingTurns(): ReturnType<ReportCatchUp['listWaitingTurns']> {
+    return [...this.#open]
+      .filter(({ isStreaming, turn }) => isStreaming && turn.askUserCards.length > 0)
+      .map(({ turn }) => ({ convId: turn.convId, syncInteractionId: turn.interactionId }));
   }
 
   latestInteractionId(conversationId: string): string | undefined {

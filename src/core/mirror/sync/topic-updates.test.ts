@@ -13,6 +13,12 @@ function setUp(conversation?: object) {
     applyRemoteInvokeRsp: vi.fn(async (..._args: unknown[]) => true),
     chat: { getMessages: async (): Promise<object[]> => [] },
   };
+  const reports = {
+    latestInteractionId: () => 'turn',
+    isFormerTitle: (_id: string, title: string) => title === '旧名',
+    listWaitingTurns: () => [{ convId: 'c', syncInteractionId: 'turn' }],
+    queryAllConversations: vi.fn(async (): Promise<object> => ({ items: [] })),
+  };
   const updates = new TopicUpdates({
     uid: 'u1',
     log: console,
@@ -20,13 +26,13 @@ function setUp(conversation?: object) {
     push() {},
     topics,
     agent,
-    reports: { latestInteractionId: () => 'turn', isFormerTitle: (_id: string, title: string) => title === '旧名' },
+    reports,
     isBinding: () => false,
     deviceId: async () => 'pc',
     allowsMobileConnect: () => true,
     permissionOf: () => undefined,
   } as unknown as TopicUpdatesDeps);
-  return { topics, agent, apply: updates.onSyncTopicUpdate.bind(updates) };
+  return { topics, agent, reports, updates, apply: updates.onSyncTopicUpdate.bind(updates) };
 }
 
 const answer = (device: string, id: string) => ({
@@ -44,6 +50,15 @@ test('each answer of a turn is applied once, whatever was answered before it', a
   }
   const applied = agent.applyRemoteInvokeRsp.mock.calls.map(([, given]) => given);
   expect(applied).toMatchObject(['first', 'second', 'third'].map((id) => ({ answers: [{ question_id: id }] })));
+});
+
+test('an answer given while this computer was offline is applied once the connection is back', async () => {
+  const { agent, reports, updates } = setUp({ id: 'c', title: '周报' });
+  const interaction = { sync_interaction_id: 'turn', response: { directives: [answer('phone', 'first')] } };
+  reports.queryAllConversations.mockResolvedValue({ items: [{ sync_interaction_id: 'other' }, interaction] });
+  await updates.applyMissedAnswers();
+  await updates.onSyncTopicUpdate({ conv_id: 'c', topic_summary: { title: '' }, interaction });
+  expect(agent.applyRemoteInvokeRsp.mock.calls).toMatchObject([['c', { answers: [{ question_id: 'first' }] }, 'pc']]);
 });
 
 test("a turn's update with an old title doesn't undo a rename, but the phone can", async () => {

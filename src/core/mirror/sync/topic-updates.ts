@@ -5,6 +5,7 @@ import {
   extractSyncTopicInvokeRsp,
   hasWholeAnswer,
   type RemoteAnswer,
+  type ReportCatchUp,
   type SyncInteractionRow,
   type TopicQueries,
 } from '#core/reports';
@@ -38,7 +39,8 @@ export interface TopicUpdatesDeps extends MirrorContext {
   tombstones: ReturnType<FrameworkService['getSyncTopicTombstone']>;
   agent: ReturnType<FrameworkService['getDovrinFramework']>;
   reports: Pick<ConversationReportSink, 'latestInteractionId' | 'isFormerTitle'> &
-    Pick<TopicQueries, 'queryAllConversations'>;
+    Pick<TopicQueries, 'queryAllConversations'> &
+    Pick<ReportCatchUp, 'listWaitingTurns'>;
   cards: Pick<OpenCards, 'applyMobileHitlRemoteRsp'>;
   /** Whether the mirror is still looking for the topic's session. */
   isBinding(convId: string): boolean;
@@ -82,8 +84,24 @@ export class TopicUpdates {
     await this.#queue.run(update.conv_id, () => this.#attempt(update, () => this.#apply(update)));
   }
 
+  /** Call when the connection is back: cards may have been answered on another device meanwhile. Never rejects. */
+  async applyMissedAnswers(): Promise<void> {
+    const { reports, topics } = this.#deps;
+    const apply = async (convId: string, syncInteractionId: string) => {
+      const { items } = await reports.queryAllConversations({ convId, sandboxType: 'local' });
+      const turn = items.find((row) => row.sync_interaction_id === syncInteractionId);
+      const match = turn && (await topics.findConversationByRemoteConvId(convId));
+      if (match?.mode === 'local') await this.#applyAnswers(match.conversation.id, turn!);
+    };
+    const waiting = reports.listWaitingTurns().map(({ convId, syncInteractionId }) => {
+      const step = () => this.#attempt({ conv_id: convId }, () => apply(convId, syncInteractionId));
+      return this.#queue.run(convId, step);
+    });
+    await Promise.all(waiting);
+  }
+
   /** A step that fails doesn't keep the others from being applied. */
-  async #attempt<T>({ conv_id }: SyncTopicUpdate, step: () => Promise<T>): Promise<T | undefined> {
+  async #attempt<T>({ conv_id }: Pick<SyncTopicUpdate, 'conv_id'>, step: () => Promise<T>): Promise<T | undefined> {
     const { log, signal } = this.#deps;
     try {
       return signal.aborted ? undefined : await step();
@@ -172,14 +190,18 @@ export class TopicUpdates {
       emit({ type: 'permission-profile', conversationId: conversation.id, permissionProfile: mode });
     }
     if (!interaction) return undefined;
+    await this.#applyAnswers(conversation.id, interaction);
+    await this.#showForeignTurn(conversation, interaction);
+    return undefined;
+  }
+
+  async #applyAnswers(conversationId: string, interaction: SyncInteractionRow): Promise<void> {
     for (const answer of extractSyncTopicInvokeRsp(interaction)) {
       const key = JSON.stringify([interaction.sync_interaction_id, answer]);
       const isSeen = this.#seenAnswers.has(key);
       this.#seenAnswers.set(key, true);
-      if (!isSeen) await this.#applyAnswer(conversation.id, answer);
+      if (!isSeen) await this.#applyAnswer(conversationId, answer);
     }
-    await this.#showForeignTurn(conversation, interaction);
-    return undefined;
   }
 
   async #applyAnswer(conversationId: string, answer: RemoteAnswer): Promise<void> {

@@ -84,6 +84,14 @@ export interface AskUserResponseInput {
 
 type Of<T> = T & { conversationId: string };
 
+/** What an outage may have kept from either side. */
+export interface ReportCatchUp {
+  /** Reports the ends that were given up during an outage. Call it when the connection is back. */
+  reportMissedEnds(): void;
+  /** Returns the running turns with an open card, which may have been answered on another device. */
+  listWaitingTurns(): { convId: string; syncInteractionId: string }[];
+}
+
 /** What the frameworks report a turn to. Every operation returns at once and never throws. */
 export interface ConversationReportSink {
   /** Returns the turn's sync interaction id. */
