@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { Environment } from '#shared/chat/chat';
+import { newTaskEnvironment } from '../store/environment.ts';
 import { useAppStore } from '../store/index.ts';
 
 /** A little longer than the local controls take to fold away. */
@@ -7,7 +8,7 @@ const CLOUD_SWITCH_DELAY_MS = 240;
 
 /** The environment that the composer shows: the user's pick until its switch has ended, and the store's otherwise. */
 export function useEnvironmentChoice() {
-  const active = useAppStore((state) => state.environment);
+  const active = useAppStore(newTaskEnvironment);
   const switching = useAppStore((state) => state.environmentSwitching);
   const planned = useAppStore((state) => state.plannedEnvironment);
   const [picked, setPicked] = useState<Environment>();

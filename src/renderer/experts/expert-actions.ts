@@ -4,6 +4,7 @@ import { create } from 'zustand';
 import type { ExpertRecord } from '#shared/skills/experts';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
+import { newTaskEnvironment } from '../store/environment.ts';
 import { shouldConfirmExpertSwitch } from '../store/experts/expert-lists.ts';
 import { showToast, useAppStore, useExpertStore, userSwitch } from '../store/index.ts';
 import { bindExpert, hasOwnText } from './bind-expert.ts';
@@ -83,7 +84,7 @@ type Summon = (expert: ExpertRecord, prompt?: string) => Promise<boolean>;
 export function useSummonExpert(onError: OnError): Summon {
   const summon = useSummonExpertCore(onError);
   return async (expert, prompt) => {
-    if (useAppStore.getState().environment !== '云端') return summon(expert, prompt);
+    if (newTaskEnvironment(useAppStore.getState()) !== '云端') return summon(expert, prompt);
     useExpertStore.getState().setCloudSwitchRequest({ expert, prompt, resume: () => void summon(expert, prompt) });
     return false;
   };

@@ -1,13 +1,14 @@
 import { useEffect, useState } from 'react';
 import type { RuntimeHealth } from '#shared/agent/runtime';
 import { zarn } from '../bridge/zarn.ts';
+import { newTaskEnvironment } from '../store/environment.ts';
 import { useAppStore, useHealthStore } from '../store/index.ts';
 import { failureText, isRepairable, isStartingUp, startupText } from './health-texts.ts';
 import styles from './health-banner.module.css';
 
 /** Shows why the agent of the chosen environment is not ready. */
 export function HealthBanner() {
-  const isCloudPending = useAppStore((state) => state.environment === '云端' && !state.cloudState?.ready);
+  const isCloudPending = useAppStore((state) => newTaskEnvironment(state) === '云端' && !state.cloudState?.ready);
   return isCloudPending ? <CloudBanner /> : <LocalBanner />;
 }
 
@@ -27,7 +28,7 @@ function CloudBanner() {
 function LocalBanner() {
   const health = useHealthStore((state) => state.health);
   // Tasks in the cloud don't need the local agent.
-  const isInCloud = useAppStore((state) => state.environment === '云端');
+  const isInCloud = useAppStore((state) => newTaskEnvironment(state) === '云端');
   const isRunning = isInCloud || health?.phase === 'running';
   // Keep the last text during the closing animation.
   const [shown, setShown] = useState(isRunning ? undefined : health);

@@ -1,6 +1,7 @@
 import { Suspense } from 'react';
 import { ChatInput } from '../composer/chat-input.tsx';
 import { MembershipEntry } from '../membership/membership-entry.tsx';
+import { newTaskEnvironment } from '../store/environment.ts';
 import { useAppStore } from '../store/index.ts';
 import { lazyPage } from '../ui/lazy-page.ts';
 import { MODES } from './modes.ts';
@@ -10,7 +11,7 @@ const [QuickActionRail] = lazyPage(async () => (await import('./quick-action-rai
 
 export function HomePage() {
   const { title, icon: Icon } = MODES[useAppStore((state) => state.devuMode)];
-  const place = useAppStore((state) => (state.environment === '云端' ? '云端' : '你选择的文件夹里'));
+  const place = useAppStore((state) => (newTaskEnvironment(state) === '云端' ? '云端' : '你选择的文件夹里'));
   return (
     <div className={styles.page} data-testid="home-page">
       <MembershipEntry />

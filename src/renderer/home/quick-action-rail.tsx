@@ -4,6 +4,7 @@ import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { focusComposer } from '../composer/editing-surface.tsx';
 import { composerDraftKey } from '../store/composer-drafts.ts';
+import { newTaskEnvironment } from '../store/environment.ts';
 import { useAppStore } from '../store/index.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { useSideScroll } from '../ui/use-side-scroll.ts';
@@ -38,7 +39,7 @@ const webIcon = (icon = '') => (/^https?:\/\//i.test(icon) ? icon : undefined);
 /** The categories of the current mode or, once one is chosen, its prompts. The choice is the composer's category chip. */
 export function QuickActionRail() {
   const payload = usePayload();
-  const environment = useAppStore((state) => state.environment);
+  const environment = useAppStore(newTaskEnvironment);
   const mode = useAppStore((state) => state.devuMode);
   const chosen = useAppStore(
     (state) => state.composerDrafts[DRAFT_KEY]?.chips.find(({ kind }) => kind === 'category')?.name,

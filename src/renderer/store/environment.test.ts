@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { IPC } from '#shared/bridge/contract';
 import { CLOUD_MAIN_TOPIC_ID } from '#shared/chat/conversation-ids';
 import type { CronTask } from '#shared/cron/cron';
+import { newTaskEnvironment } from './environment.ts';
 import { buildSidebarGroups } from './sidebar-groups.ts';
 import { openTask, openWindow } from './testing/open-window.ts';
 import { ScriptedCore } from './testing/scripted-core.ts';
@@ -55,6 +56,7 @@ it('runs a new task in the chosen folder even if the agent is still starting whe
   core.onSwitch = () => new Promise(() => {});
   vi.useFakeTimers();
   state().beginNewConversation();
+  expect(newTaskEnvironment(state())).toBe('本地');
   const creating = state().newConversation('新任务', { deferPublish: false });
   await vi.runAllTimersAsync();
   await creating;

@@ -44,6 +44,14 @@ export interface EnvironmentSlice {
   refreshModelConfigured(): Promise<boolean>;
 }
 
+/** Where a new task would run. A switch back to this computer lasts until the agent has started. */
+export function newTaskEnvironment({
+  environment,
+  pendingEnvironment = environment,
+}: Pick<EnvironmentSlice, 'environment' | 'pendingEnvironment'>): Environment {
+  return pendingEnvironment;
+}
+
 export function createEnvironmentSlice({ zarn, storage, get, set, user, showToast }: StoreContext): EnvironmentSlice {
   let lastSwitch = Promise.resolve();
 

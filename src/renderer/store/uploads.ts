@@ -4,6 +4,7 @@ import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { type ComposerUploadState, fileKey, type UploadStates } from '../chat-model/composer-draft.ts';
 import type { AppState } from './app-store.ts';
 import type { StoreContext } from './context.ts';
+import { newTaskEnvironment } from './environment.ts';
 
 const FILE_RISK_REJECT_TEXT = '文件包含不合规内容';
 
@@ -69,13 +70,11 @@ export function createUploadsSlice({ zarn, get, user }: StoreContext): UploadsSl
   };
 }
 
-export function isComposerInCloud(
-  { conversations, environment }: AppState,
-  conversationId: string | undefined,
-): boolean {
-  if (!conversationId) return environment === '云端';
+export function isComposerInCloud(state: AppState, conversationId: string | undefined): boolean {
+  if (!conversationId) return newTaskEnvironment(state) === '云端';
   // A new conversation isn't listed yet, and the user may have left its environment.
-  return envOfConversation(conversations.find(({ id }) => id === conversationId) ?? { id: conversationId }) === '云端';
+  const row = state.conversations.find(({ id }) => id === conversationId);
+  return envOfConversation(row ?? { id: conversationId }) === '云端';
 }
 
 export function areUploadsSettled(files: NamedPath[], states: UploadStates): boolean {
