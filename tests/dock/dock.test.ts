@@ -69,6 +69,12 @@ test.runIf(process.platform === 'linux')('a terminal runs in the workspace and e
   expect(await pane().getByText('30 120').count()).toBe(0);
   await audit('terminal');
 
+  // On returning to the task, the user writes a message and not a command.
+  await button('新建任务').click();
+  await openTask();
+  await pane().getByText('done2').waitFor();
+  await page.locator('[data-testid="composer-input"]:focus').waitFor();
+
   const pid = Number(await readFile(join(dirname(file), 'pid'), 'utf8'));
   await button('关闭 终端').click();
   const current = dock().getByRole('tab', { selected: true });

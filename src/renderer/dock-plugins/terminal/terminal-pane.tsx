@@ -53,7 +53,10 @@ export function TerminalPane({ active, ctx: { workspaceId, conversationId } }: D
   }, []);
 
   useEffect(() => {
-    if (active) terminal.current?.focus();
+    // A task that opens with a terminal in front, or the agent, may show it while the user is writing a message, which
+    // the shell would run.
+    const isTypingElsewhere = document.activeElement?.matches('input, textarea, [contenteditable="true"]');
+    if (active && !isTypingElsewhere) terminal.current?.focus();
   }, [active]);
 
   return (
