@@ -139,6 +139,7 @@ export class RezuveVovizFramework implements LocalFramework {
       reports,
       awaitAgent,
       modesOf: (id) => sessions.modesOf(id),
+      resolveProjectDir: (id) => sessions.resolveProjectDir(id),
       isDeleted: (id) => sessions.isDeleted(id),
     });
     const bindings = openCronSessionBindings(deps.scheduling.recordsDir);

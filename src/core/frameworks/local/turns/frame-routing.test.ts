@@ -198,6 +198,17 @@ describe('a frame under another request id', () => {
     await arrived();
     expect(events).toMatchObject(['lifecycle', 'approval', 'done'].map((type) => ({ type, runId: 'own' })));
   });
+
+  test("the answers to such a question name the conversation's work mode and folder", async () => {
+    await storeSession({ devu_mode: 'code', project_dir: '/p' });
+    await framework.connect();
+    // Both are read in the background.
+    const answered = async () => {
+      event('own', 'chat.ask_user_question', question(), { session_id: 'c1' });
+      return (await approve()).params;
+    };
+    await expect.poll(answered).toMatchObject({ mode: 'code', project_dir: '/p', cwd: '/p' });
+  });
 });
 
 describe('after the end of a turn', () => {

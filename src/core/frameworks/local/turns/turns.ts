@@ -34,6 +34,7 @@ export interface ChatTurnsDeps extends ContentDeps {
   /** Lowers the profile to the user's last choice for the conversation. */
   limitPermission(conversationId: string, requested: PermissionProfile): PermissionProfile;
   modesOf(conversationId: string): Promise<ConversationModes>;
+  resolveProjectDir(conversationId: string): Promise<string | undefined>;
   isDeleted(conversationId: string): boolean;
   /** Describes the scheduled task that the conversation belongs to. Empty if there is none. */
   followupContext(conversationId: string): Promise<string>;
@@ -292,8 +293,15 @@ export class ChatTurns {
     this.#turns.add(turn);
     this.#admit(turn, runId);
     if (!previous) {
-      const adopt = (modes: ConversationModes) => Object.assign(turn.params, modeParams(modes));
-      this.#deps.modesOf(conversationId).then(adopt, () => {});
+      const { modesOf, resolveProjectDir } = this.#deps;
+      const adopt = (params: Promise<Fields>) =>
+        params.then((fields) => Object.assign(turn.params, fields)).catch(() => {});
+      void adopt(modesOf(conversationId).then(modeParams));
+      void adopt(
+        resolveProjectDir(conversationId).then((projectDir) =>
+          directoryParams({ projectDir, permissionProfile: 'default' }),
+        ),
+      );
     }
     this.#emit(turn, { type: 'lifecycle', phase: 'started', startedAt: Date.now() });
     this.questions.ingestAskUserQuestion(turn, frame);
