@@ -58,20 +58,18 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
   async function startTask(written: ComposerDraft): Promise<void> {
     const draft = areUploadsSettled(filesOf(written), written.uploadStates) ? written : await awaitUploads(written);
     if (!draft || refuseFailedUpload(draft)) return;
-    const sent = draftOf(undefined);
+    // Another page may put the next task's text there, and a task that is refused gets its text back.
+    const isUnchanged = () => {
+      const { text, chips } = draftOf(undefined);
+      return text === written.text && chips === written.chips;
+    };
     const id = await startConversation(draft).catch((error: unknown) => {
       // The text is still on the page that the user has left.
-      if (!editor.current && draftOf(undefined) === sent)
-        showToast(friendlyIpcErrorMessage(error, START_FAILURE), 3000);
+      if (!editor.current && isUnchanged()) showToast(friendlyIpcErrorMessage(error, START_FAILURE), 3000);
       throw error;
     });
-    const clear = () => useAppStore.getState().clearComposerAfterSend(composerDraftKey(undefined));
-    if (!editor.current) {
-      // Another page may have put the next task's text there meanwhile.
-      const { text, chips } = draftOf(undefined);
-      if (text === sent.text && chips === sent.chips) clear();
-      return;
-    }
+    const clear = () => isUnchanged() && useAppStore.getState().clearComposerAfterSend(composerDraftKey(undefined));
+    if (!editor.current) return void clear();
     editor.current.holdWhile(clear);
     void navigate(`/chat/${id}`);
   }
