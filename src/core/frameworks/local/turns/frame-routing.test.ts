@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { ConversationReportSink } from '#core/reports';
 import type { ChatSendOptions } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
 import type { PermissionProfile } from '#shared/chat/permission';
@@ -18,6 +19,7 @@ let profiles: string[];
 let beforeProfile: () => Promise<void>;
 /** The user's last choice for the conversation. */
 let chosenProfile: PermissionProfile | undefined;
+let reportSink: Partial<ConversationReportSink> | undefined;
 
 const silent = () => undefined;
 const ANSWER = { event_type: 'chat.final', content: '好' };
@@ -28,6 +30,7 @@ beforeEach(async () => {
   profiles = [];
   beforeProfile = async () => undefined;
   chosenProfile = undefined;
+  reportSink = undefined;
   sessionsDir = await mkdtemp(join(tmpdir(), 'routing-'));
   framework = new RezuveVovizFramework({
     sink: { onEvent: (event) => event.type === 'conversation-changed' || events.push(event), onHealthChange: silent },
@@ -45,6 +48,7 @@ beforeEach(async () => {
     limitPermission: (_id, requested) => chosenProfile ?? requested,
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir,
+    reportSink: () => reportSink as ConversationReportSink,
     scheduling: WITHOUT_GATEWAY,
     fileChecks: { ...WITHOUT_FILE_CHECKS, safety: { ...WITHOUT_FILE_CHECKS.safety, checkFile: async () => 'reject' } },
   });
@@ -165,6 +169,7 @@ test('a team takes the next turn even if the agent has not saved it in the sessi
 
 test('a task that is created with a team runs its first turn as one, even if the agent saves the session later', async () => {
   agent.responses['session.create'] = { session_id: 'c1' };
+  await storeSession({ expert_type: '' });
   await framework.chat.createConversation({ devuMode: 'devu', expertId: 'e1', expertType: 'team' });
   expect((await start('r1')).params).toMatchObject({ mode: 'team' });
 });
@@ -306,6 +311,26 @@ test.each<[string, Fields[], Fields]>([
   await arrived();
   const done = { type: 'done', message: { blocks: [{ type: 'text', text: '好' }] } };
   expect(events).toMatchObject([end.type ? end : done]);
+});
+
+test('an error after the answer ends the turn, although the last frame has neither', async () => {
+  const request = await start();
+  event('r1', 'chat.final', { content: '好' });
+  event('r1', 'chat.error', { error: '坏' });
+  agent.send(request, { is_final: true, body: {} });
+  await arrived();
+  expect(events.at(-1)).toMatchObject({ type: 'error', error: '坏' });
+});
+
+test('a last frame with a piece of the text does not replace the reported answer', async () => {
+  const onDelta = vi.fn<ConversationReportSink['onDelta']>();
+  reportSink = { beginTurn: () => 's1', onDelta, endTurn: () => {} };
+  const request = await start();
+  event('r1', 'chat.delta', { content: '全文' });
+  agent.send(request, { is_final: true, body: { event_type: 'chat.delta', delta: { content: '。' } } });
+  await arrived();
+  expect(events.at(-1)).toMatchObject({ type: 'done' });
+  expect(onDelta.mock.calls).toEqual([[{ conversationId: 'c1', text: '全文', replace: false }]]);
 });
 
 test('a deletion also stops a turn that the gateway runs', async () => {

@@ -250,6 +250,7 @@ export class ChatTurns {
       // In a team, another member may recover from the error.
       if (isTeam(turn)) return;
       turn.reportedError = reportedError(frame.data);
+      if (stream) stream.answer = undefined;
       const warning = turn.reportedError.error;
       return this.#emit(turn, { type: 'status', text: '模型调用失败，正在自动重试', warning }, frame.sequence);
     }
