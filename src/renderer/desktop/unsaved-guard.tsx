@@ -16,7 +16,7 @@ function describeInterruption(): string {
   const isTransferring = useUploadTaskStore.getState().tasks.some(({ status }) => status === 'uploading');
   return [
     isTransferring && '还有文件正在上传或下载，现在离开会中断它们。',
-    hasUnsentTask(useAppStore.getState()) && '刚发送的任务还没有开始，现在离开它不会运行。',
+    hasUnsentTask(useAppStore.getState()) && '刚发送的任务还没有开始，现在离开会取消它。',
   ]
     .filter(Boolean)
     .join('');
