@@ -151,6 +151,7 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
     async onConnected(isFirst) {
       reports.reportMissedEnds();
       void updates.applyMissedAnswers();
+      void topics.pushUnsentReads();
       // The first read of the topics may have failed while the network was down.
       if (isFirst) return void frameworks.prefetchCloudTopics();
       // First, because the cloud's titles replace those here.

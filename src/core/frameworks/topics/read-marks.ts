@@ -1,4 +1,4 @@
-import { formatError } from '#core/base';
+import { formatError, isConnectError } from '#core/base';
 import type { ChatMessage } from '#shared/chat/chat';
 import { type ConversationMode, type TopicScope, modeOf, resolveRemoteTopicConvId } from './scope.ts';
 
@@ -10,9 +10,18 @@ function furthestMessage(messages: readonly ChatMessage[]): ChatMessage | undefi
   return numbered.length > 0 ? numbered.reduce((best, next) => (next.seq! >= best.seq! ? next : best)) : undefined;
 }
 
+interface ReadMark {
+  id: string;
+  convId: string;
+  mode: ConversationMode;
+  position: { syncInteractionId: string; seq?: number };
+}
+
 /** Tells the user's other devices how far a topic has been read. */
 export function createReadMarks(scope: TopicScope) {
   const { signal, log, local, cloud, marks, reports } = scope;
+  /** What was read while the cloud couldn't be reached, by topic. */
+  const unsent = new Map<string, ReadMark>();
 
   function setTopicReadSeq(mode: ConversationMode, convId: string, seq: number): void {
     if (mode === 'cloud') cloud.store.setReadSeq(convId, seq);
@@ -43,11 +52,16 @@ export function createReadMarks(scope: TopicScope) {
     const mode = modeOf(scope, id);
     const convId = resolveRemoteTopicConvId(scope, id, mode);
     if (!convId) return undefined;
-    const client = reports();
-    if (!client) return void log.warn(`[topic-read] 不可用 conversationId=${id} conv_id=${convId}`);
+    if (!reports()) return void log.warn(`[topic-read] 不可用 conversationId=${id} conv_id=${convId}`);
+    const position = await readPosition(id, mode, convId);
+    return signal.aborted ? undefined : send({ id, convId, mode, position });
+  }
+
+  async function send(mark: ReadMark): Promise<{ convId: string; seq?: number } | undefined> {
+    const { id, convId, mode, position } = mark;
+    const client = reports()!;
+    unsent.delete(convId);
     try {
-      const position = await readPosition(id, mode, convId);
-      if (signal.aborted) return undefined;
       const reply = await client.topicRead({ convId, ...position, sandboxType: mode });
       if (signal.aborted) return undefined;
       const seq = Number.isFinite(reply.seq) ? reply.seq : position.seq;
@@ -58,9 +72,20 @@ export function createReadMarks(scope: TopicScope) {
       );
       return { convId: reply.conv_id, ...(seq !== undefined && { seq }) };
     } catch (error) {
+      // Without a position, it would later mark newer turns as read too.
+      const hasPosition = position.syncInteractionId !== '' || position.seq !== undefined;
+      if (isConnectError(error) && hasPosition) unsent.set(convId, mark);
       return void log.warn(`[topic-read] 失败 conversationId=${id} conv_id=${convId}: ${formatError(error)}`);
     }
   }
 
-  return { markTopicRead, setTopicReadSeq };
+  /** Sends what was read while the cloud couldn't be reached. Never rejects. */
+  async function pushUnsentReads(): Promise<void> {
+    for (const mark of unsent.values()) {
+      await send(mark);
+      if (signal.aborted || unsent.has(mark.convId)) return;
+    }
+  }
+
+  return { markTopicRead, setTopicReadSeq, pushUnsentReads };
 }

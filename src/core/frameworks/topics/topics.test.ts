@@ -87,6 +87,21 @@ test('history loads share a query, report costs, and replace nothing when they e
   expect(reportedId()).toBe('own');
 });
 
+test('what was read while the cloud was out of reach is marked there later, but no newer turn', async () => {
+  const { service, queries, idOf } = await withTopics('a');
+  const ask = (id: string) =>
+    service.getCloudStore().appendUserMessage(idOf('a'), id, [], { syncInteractionId: id, messageId: `${id}:user` });
+  ask('read');
+  queries.topicRead.mockRejectedValue(Object.assign(new Error('offline'), { code: 'ETIMEDOUT' }));
+  await service.topics.markTopicRead(idOf('a'));
+  await service.topics.pushUnsentReads();
+  ask('unread');
+  queries.topicRead.mockReset().mockResolvedValue({ conv_id: 'a' });
+  await service.topics.pushUnsentReads();
+  await service.topics.pushUnsentReads();
+  expect(queries.topicRead.mock.calls).toMatchObject([[{ convId: 'a', syncInteractionId: 'read' }]]);
+});
+
 test('after a lost connection, the topics and opened histories that changed meanwhile are read again', async () => {
   const { service, queries, events, idOf, stored } = await withTopics('a', 'b');
   queries.queryAllConversations.mockResolvedValue(historyPage([turn(1)]));
