@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createEditorDocument, SaveRefusal } from './editor-document.ts';
 
 const bytes = (text: string) => new TextEncoder().encode(text);
@@ -65,6 +65,17 @@ test('text that is being typed is unsaved until it is cancelled, also when a sav
   document.markDirty();
   document.setTyping(false);
   expect(document.getState().dirty).toBe(true);
+});
+
+test('a change on disk during typing is shown if the text is cancelled', async () => {
+  const { disk, document } = await open();
+  await document.save(() => bytes('a'));
+  document.setTyping(true);
+  Object.assign(disk, { text: 'theirs', mtimeMs: 5 });
+  await document.refresh();
+  expect(document.getState().loadCount).toBe(1);
+  document.setTyping(false);
+  await vi.waitFor(() => expect(document.getState()).toMatchObject({ loadCount: 2, dirty: false }));
 });
 
 test('a change on disk neither replaces unsaved changes nor is overwritten unasked', async () => {

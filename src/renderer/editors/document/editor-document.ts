@@ -48,6 +48,8 @@ export function createEditorDocument(file: EditorFile) {
   /** The change count of the version that the file holds. */
   let savedChangeCount = 0;
   let isTyping = false;
+  /** The file has changed on disk while there was something to save. */
+  let isOutdated = false;
   let mayOverwrite = false;
 
   const isDirty = () => isTyping || changeCount !== savedChangeCount;
@@ -62,7 +64,8 @@ export function createEditorDocument(file: EditorFile) {
       else if (discardsChanges) setState({ error: result.error });
       return;
     }
-    if (!discardsChanges && (dirty || result.mtimeMs === mtimeMs)) return;
+    isOutdated = !discardsChanges && dirty && result.mtimeMs !== mtimeMs;
+    if (isOutdated || (!discardsChanges && result.mtimeMs === mtimeMs)) return;
     mtimeMs = result.mtimeMs;
     savedChangeCount = changeCount;
     isTyping = false;
@@ -118,11 +121,13 @@ export function createEditorDocument(file: EditorFile) {
     }
   }
 
+  /** Reads the file, unless it is unchanged or that would lose changes. */
+  const refresh = () => queue.run(() => load(false));
+
   return {
     store,
     getState,
-    /** Reads the file, unless it is unchanged or that would lose changes. */
-    refresh: () => queue.run(() => load(false)),
+    refresh,
     /** Reads the file and discards all changes. */
     reload: () => queue.run(() => load(true)),
     markDirty(): void {
@@ -133,6 +138,7 @@ export function createEditorDocument(file: EditorFile) {
     setTyping(value: boolean): void {
       isTyping = value;
       if (getState().dirty !== isDirty()) setState({ dirty: isDirty() });
+      if (isOutdated && !isDirty()) void refresh();
     },
     /** Resolves to whether the file holds the document. An unchanged one is not written again. */
     save: (producer: SaveProducer, { backup = false } = {}) => queue.run(() => save(producer, backup)),
