@@ -152,8 +152,8 @@ test("formulas that name a table or a whole column follow a change, and stay the
     },
   });
   await open('公式.xlsx', source);
-  // Adds up more cells than it names.
-  await editor.type('I1', '=SUMIF(A2:A3,"纸",G1)');
+  // Adds up more cells than it names, and compares a blank one.
+  await editor.type('I1', '=SUMIF(A2:A3,"纸",G1)+IF(""=H1,1000,0)');
   await editor.type('G1', '100');
   await save();
   const cell = await cellsOnDisk('公式.xlsx');
@@ -166,7 +166,7 @@ test("formulas that name a table or a whole column follow a change, and stay the
     200,
     220,
     undefined,
-    20,
+    1020,
   ]);
   const xml = readArchiveText(openWorkbookArchive(await onDisk('公式.xlsx')), 'xl/worksheets/sheet0.xml')!;
   const formulas = (text: string) => text.match(/<f[ >].*?<\/f>/g)!.filter((found) => !found.includes('SUMIF'));
@@ -211,8 +211,11 @@ test("the agent's rewrite of a picked cell appears in place, and a stale referen
   expect((await cellsOnDisk('评论.xlsx'))('B4')).toMatchObject({ value: '0042', formula: undefined });
   expect((await cellsOnDisk('评论.xlsx', 1))('AZ900')?.value).toBe(7);
 
-  await files.rewrite('评论.xlsx', xlsxOf([{ name: '新表' }]), editor.pane.getByText('新表'));
+  const newer = xlsxOf([{ name: '新表' }, { name: '明细' }]);
+  await files.rewrite('评论.xlsx', newer, editor.pane.getByText('新表'));
   await editor.ready();
+  // The selected cell.
+  await expect.poll(() => editor.nameBox.inputValue()).toBe('AZ900');
   expect((await rewrite('0042')).error).toMatchObject({ code: 'STALE_REF', message: '文档版本已变化' });
 });
 

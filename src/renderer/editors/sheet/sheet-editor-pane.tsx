@@ -9,7 +9,7 @@ import { PreviewMessage } from '../../previews/preview-message.tsx';
 import { showToast } from '../../store/index.ts';
 import { EditorFrame, SaveRefusal, useEditorDocument } from '../document/index.ts';
 import { useEditorElementPick } from '../references/index.ts';
-import { buildSheetPickPayload } from './cell-access.ts';
+import { buildSheetPickPayload, type SheetSelectionSnapshot } from './cell-access.ts';
 import { type OpenWorkbook, openWorkbook } from './open-workbook.ts';
 import { SaveQuestionModal } from './save-question-modal.tsx';
 import { useSheetProvider } from './use-sheet-provider.ts';
@@ -35,6 +35,8 @@ export function SheetEditorPane(props: DockPaneProps) {
   const [saves] = useState(() => new SerialQueue());
   /** Where the user last picked or right-clicked. */
   const point = useRef(anchorFromPoint(0, 0));
+  /** The selected cell of the grid that a reload replaces. */
+  const lastPlace = useRef<SheetSelectionSnapshot>(undefined);
 
   const pick = useEditorElementPick({
     surfaceKind: 'xlsx',
@@ -87,8 +89,14 @@ export function SheetEditorPane(props: DockPaneProps) {
           run.signal.addEventListener('abort', () => resolve(false));
         }).finally(() => setAsked(undefined)),
     };
+    let grid: OpenWorkbook['grid'] | undefined;
     openWorkbook(container, new Uint8Array(loadedBuffer), hooks, run.signal).then(
-      (result) => run.signal.aborted || setOpened({ buffer: loadedBuffer, workbook: result }),
+      (result) => {
+        if (run.signal.aborted) return;
+        ({ grid } = result);
+        void returnToPlace(grid, lastPlace.current, run.signal);
+        setOpened({ buffer: loadedBuffer, workbook: result });
+      },
       (error: unknown) => {
         if (run.signal.aborted) return;
         console.error('[sheet-editor] 表格初始化失败:', errorMessage(error));
@@ -99,7 +107,10 @@ export function SheetEditorPane(props: DockPaneProps) {
         });
       },
     );
-    return () => run.abort();
+    return () => {
+      lastPlace.current = grid?.readSelection() ?? lastPlace.current;
+      run.abort();
+    };
   }, [container, loadedBuffer, markDirty, setTyping, commentable]);
 
   async function handleSave(): Promise<boolean> {
@@ -140,4 +151,16 @@ export function SheetEditorPane(props: DockPaneProps) {
       {asked && <SaveQuestionModal question={asked.question} onAnswer={asked.resolve} />}
     </EditorFrame>
   );
+}
+
+/** A reload must not take the user back to the first sheet. */
+async function returnToPlace(
+  grid: OpenWorkbook['grid'],
+  place: SheetSelectionSnapshot | undefined,
+  signal: AbortSignal,
+): Promise<void> {
+  if (!place) return;
+  await grid.rendered;
+  const order = grid.sheetNames().indexOf(place.sheetName);
+  if (!signal.aborted && order >= 0) grid.reveal({ ...place, order });
 }
