@@ -98,9 +98,20 @@ test('a finished task notifies while the window is minimized, and a click opens 
 test.runIf(process.platform === 'linux')('pending approvals and questions trigger notifications', async () => {
   await minimize();
   await startTask(page, '写文件：周报.md');
-  expect((await notification('任务等待你的授权')).text).toContain('权限审批：写入 周报.md');
+  const approval = await notification('任务等待你的授权');
+  expect(approval.text).toContain('权限审批：写入 周报.md');
+  const task = page.url();
   await startTask(page, '提问');
   expect((await notification('任务等待你的回答')).text).toContain('结果用什么格式？');
+
+  await page.getByRole('button', { name: '设置' }).click();
+  await page.getByRole('button', { name: '模型服务' }).click();
+  await page.getByText('自定义', { exact: true }).click();
+  await page.getByLabel('接口地址').fill('https://model.example/v1');
+  await approval.choose('default');
+  await page.waitForURL(task);
+  expect(await page.getByLabel('接口地址').inputValue(), 'half-filled form').toBe('https://model.example/v1');
+  await page.getByRole('button', { name: '关闭', exact: true }).click();
 });
 
 test.runIf(process.platform === 'linux')('a notification opens the closed window at its task', async () => {

@@ -28,7 +28,8 @@ export function AppFrame() {
   useEffect(
     () =>
       zarn.chat.onOpenRequested((conversationId) => {
-        setSettingsOpen(false);
+        // A half-filled form stays open in front of the task.
+        if (!document.querySelector('[data-unsaved]')) setSettingsOpen(false);
         void navigate(`/chat/${conversationId}`);
       }),
     [navigate],
