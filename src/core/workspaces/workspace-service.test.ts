@@ -134,6 +134,19 @@ test("deletes the folders of the user's tasks that have no workspace, and nothin
   expect(await Promise.all([task.hostPath, phoneTask, named.hostPath].map(exists))).toEqual([false, false, true]);
 });
 
+test("keeps a task's folder in which the user has made a folder a workspace of its own", async () => {
+  const [first, second] = [await workspaces.create('甲'), await workspaces.createDefaultTaskWorkspace()];
+  const projects = [first, second].map(({ hostPath }) => join(hostPath, '项目'));
+  for (const [index, project] of projects.entries()) {
+    await mkdir(project);
+    await workspaces.create(`项目${index}`, project);
+  }
+  await workspaces.remove(first.id);
+  await workspaces.clearDefaultWorkspaces(join(home, 'data'));
+  expect((await workspaces.list()).map(({ hostPath }) => hostPath).sort()).toEqual(projects.toSorted());
+  expect(await Promise.all(projects.map(exists))).toEqual([true, true]);
+});
+
 test('removes the folder of a scheduled task only if it is empty', async () => {
   const { id, hostPath } = await workspaces.ensureCronWorkspace(Date.now());
   await writeFile(join(hostPath, 'report.md'), 'x');

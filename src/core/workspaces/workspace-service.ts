@@ -247,6 +247,7 @@ export class WorkspaceService implements UserArea {
       this.#deps.log.info(`[workspace] 移除登记但保留磁盘目录（用户登记的既有目录）: ${removed.hostPath}`);
       return;
     }
+    if (this.#holdsWorkspace(removed.hostPath, await this.#load(baseDir))) return;
     await withTimeout(this.#deleteFolder(removed.hostPath), REMOVE_WAIT_MS, () => undefined);
   }
 
@@ -258,9 +259,14 @@ export class WorkspaceService implements UserArea {
     // A task that was started on the phone has such a folder too, but no workspace.
     const phoneFolders = await new CloudFolders(baseDir, this.#folders).list().catch(() => []);
     const folders = [...known.map(({ hostPath }) => hostPath), ...phoneFolders];
-    for (const folder of folders) {
-      if (!kept.some(({ hostPath }) => this.#folders.same(hostPath, folder))) await this.#deleteFolder(folder);
-    }
+    for (const folder of folders) if (!this.#holdsWorkspace(folder, kept)) await this.#deleteFolder(folder);
+  }
+
+  /** Whether the folder is or contains a workspace, perhaps a project that the user has gone on with separately. */
+  #holdsWorkspace(folder: string, workspaces: Workspace[]): boolean {
+    return workspaces.some(
+      ({ hostPath }) => this.#folders.same(hostPath, folder) || this.#folders.isInside(hostPath, folder),
+    );
   }
 
   async #checkChosenFolder(folder: string): Promise<'user-registered'> {
