@@ -81,18 +81,21 @@ export function useInstallExpert(onError: OnError) {
 /** Resolves to false if the summon failed or waits for the switch to the local environment. */
 type Summon = (expert: ExpertRecord, prompt?: string) => Promise<boolean>;
 
-export function useSummonExpert(onError: OnError): Summon {
-  const summon = useSummonExpertCore(onError);
-  return async (expert, prompt) => {
+export function useSummonExpert(onError: OnError) {
+  const { summon, loadingId } = useSummonExpertCore(onError);
+  const request: Summon = async (expert, prompt) => {
     if (newTaskEnvironment(useAppStore.getState()) !== '云端') return summon(expert, prompt);
     useExpertStore.getState().setCloudSwitchRequest({ expert, prompt, resume: () => void summon(expert, prompt) });
     return false;
   };
+  return { summon: request, loadingId };
 }
 
-function useSummonExpertCore(onError: OnError): Summon {
+function useSummonExpertCore(onError: OnError) {
   const navigate = useNavigate();
-  return async (expert, chosenPrompt) => {
+  /** The expert who is being loaded into a task. If the agent is starting, that can take a minute. */
+  const [loadingId, setLoadingId] = useState<string>();
+  const summon: Summon = async (expert, chosenPrompt) => {
     const { summonReturnTo, setSummonReturnTo, armPendingSummon, pinSummonedExpert } = useExpertStore.getState();
     const { conversations, setComposerPrefill } = useAppStore.getState();
     const target = conversations.find(({ id }) => id === summonReturnTo?.conversationId);
@@ -107,6 +110,7 @@ function useSummonExpertCore(onError: OnError): Summon {
       return true;
     }
 
+    setLoadingId(expert.id);
     try {
       await bindExpert(target.id, expert);
     } catch (error) {
@@ -116,6 +120,8 @@ function useSummonExpertCore(onError: OnError): Summon {
         isTeam ? expertOpErrorText(error, '召唤专家团失败', { BUSY: SUMMON_BUSY_TEXT }) : loadErrorText(error),
       );
       return false;
+    } finally {
+      setLoadingId(undefined);
     }
     pinSummonedExpert(target.id, expert.id);
     // Loading an expert can take a while, and the user may have left the page meanwhile.
@@ -126,4 +132,5 @@ function useSummonExpertCore(onError: OnError): Summon {
     void navigate(`/chat/${target.id}`);
     return true;
   };
+  return { summon, loadingId };
 }

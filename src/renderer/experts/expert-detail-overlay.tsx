@@ -39,7 +39,7 @@ interface ExpertDetailProps {
 function ExpertDetail({ expert, memberInfos = [], onClose }: ExpertDetailProps) {
   const { id, displayName, profession, description, quickPrompts, members = [], available } = expert;
   const [errors, onError] = useExpertErrors();
-  const summon = useSummonExpert(onError);
+  const { summon } = useSummonExpert(onError);
   const { busy, run } = useAction();
   useOverlayPage(ORVASH_PAGE.expertDetail);
 

@@ -49,7 +49,7 @@ export function ExpertsPage({ initialDetailId, onCloseDetail }: { initialDetailI
   const [detailId, setDetailId] = useState(initialDetailId);
   const [errors, onError] = useExpertErrors();
   const { install, installing } = useInstallExpert(onError);
-  const summon = useSummonExpert(onError);
+  const { summon, loadingId } = useSummonExpert(onError);
   const navigate = useNavigate();
   useExpertCatalogRefresh();
 
@@ -82,7 +82,7 @@ export function ExpertsPage({ initialDetailId, onCloseDetail }: { initialDetailI
           <ExpertCard
             expert={expert}
             added={isAdded(expert)}
-            busy={installing.has(expert.id)}
+            busy={installing.has(expert.id) || expert.id === loadingId}
             error={errors[expert.id]}
             onStart={() => start(expert, pos)}
             onOpen={() => setDetailId(expert.id)}

@@ -19,7 +19,7 @@ export function InstalledExpertsPage() {
   const mine = buildMyExpertsList(experts, summonedExperts, recentExpertIds);
   const [detailId, setDetailId] = useState<string>();
   const [errors, onError] = useExpertErrors();
-  const summon = useSummonExpert(onError);
+  const { summon, loadingId } = useSummonExpert(onError);
   const navigate = useNavigate();
   const toCenter = () => void navigate('/experts');
   useExpertCatalogRefresh();
@@ -67,6 +67,7 @@ export function InstalledExpertsPage() {
             <ExpertCard
               expert={expert}
               added
+              busy={expert.id === loadingId}
               error={errors[expert.id]}
               onStart={() => start(expert, pos)}
               onRemove={() => remove(expert, pos)}
