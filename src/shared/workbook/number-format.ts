@@ -127,6 +127,10 @@ function formatNumber(format: string, value: number, date1904: boolean): string 
   return (
     attempt(format) ??
     attempt(quoteLiterals(format)) ??
+    // The library knows no thousands separator beside optional decimals, as in "#,##0.##".
+    attempt(quoteLiterals(format.replaceAll('#,##0.', '0.')))?.replace(/\d+(?=\.)/, (digits) =>
+      digits.replace(/\B(?=(?:\d{3})+$)/g, ','),
+    ) ??
     (isDateFormat(format)
       ? serialToUtcDate(value, date1904).toLocaleString(undefined, { timeZone: 'UTC' })
       : String(value))
