@@ -1,9 +1,17 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, readdir, rename, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { attachToWindow, computer, fakeProgram, page, programsDir, setUpJourney } from '../support/journey.ts';
+import {
+  attachToWindow,
+  computer,
+  fakeProgram,
+  page,
+  programsDir,
+  setUpJourney,
+  startApp,
+} from '../support/journey.ts';
 import { headline, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
@@ -59,6 +67,12 @@ async function shownBy(tool: 'notify-send' | 'yad', text = ''): Promise<Shown[]>
 
 function notification(text: string): Promise<Shown> {
   return vi.waitUntil(async () => (await shownBy('notify-send', text))[0], { timeout: 20_000, interval: 50 });
+}
+
+async function quitFromTray(): Promise<void> {
+  const [tray] = await shownBy('yad');
+  await tray!.choose('menu 1');
+  await expect.poll(() => existsSync(`/proc/${computer.pid}`), { timeout: 10_000 }).toBe(false);
 }
 
 /** Starts a task and closes the window until the task has ended. Returns its address and the notifications so far. */
@@ -124,12 +138,14 @@ test.runIf(process.platform === 'linux')('a notification opens the closed window
 });
 
 test.runIf(process.platform === 'linux')(
-  'a task that ended while the window was closed is marked as unread',
+  'a task that ended while the window was closed is marked as unread, even after a restart',
   async () => {
     await runWithoutWindow('没人看见');
-    const [tray] = await shownBy('yad');
-    await tray!.choose('tray');
-    await attachToWindow();
+    await quitFromTray();
+    // The next start shows an icon of its own.
+    await rm(join(programsDir(), 'shown'), { recursive: true });
+    await mkdir(join(programsDir(), 'shown'));
+    await startApp();
     const task = page.getByRole('listitem').filter({ hasText: '没人看见' });
     await task.getByRole('img', { name: '未读' }).waitFor();
     await task.getByRole('link').click();
@@ -143,6 +159,5 @@ test.runIf(process.platform === 'linux')('the tray icon restores the window and 
   await tray!.choose('tray');
   await expect.poll(windowState).toBe('normal');
 
-  await tray!.choose('menu 1');
-  await expect.poll(() => existsSync(`/proc/${computer.pid}`), { timeout: 10_000 }).toBe(false);
+  await quitFromTray();
 });

@@ -3,11 +3,12 @@ import type { Feature } from '#core/base';
 import { PendingChatSends } from '#core/frameworks';
 import type { Runtime } from '#core/runtime';
 import type { RoundCostPush } from '#shared/account/billing';
-import type { MissedMark, OpenTurn } from '#shared/chat/chat';
+import type { OpenTurn } from '#shared/chat/chat';
 import { createAgentHandlers } from './agent/handlers.ts';
 import { createAuxiliary } from './auxiliary/create-auxiliary.ts';
 import { type EventSinkDeps, createEventSink } from './event-sink.ts';
 import { createChatHandlers, createTurnsArea } from './handlers.ts';
+import { MissedMarks } from './missed-marks.ts';
 import { type PhoneTurns, withPhoneTurns } from './phone-turns.ts';
 import { createSearch } from './search/create-search.ts';
 import type { SendDeps } from './send.ts';
@@ -32,7 +33,7 @@ export function createChat(deps: ChatDeps) {
     aux: auxiliary.service,
     sends: new PendingChatSends(),
     openTurns: new Map<string, OpenTurn>(),
-    missedMarks: new Map<string, Omit<MissedMark, 'conversationId'>>(),
+    missedMarks: new MissedMarks(deps.log),
     missedCosts: [] as RoundCostPush[],
     setTrace: (conversationId: string, runId: string) =>
       modelProxy.setTraceId(conversationId, billingTraceId(conversationId, runId)),
@@ -71,7 +72,7 @@ export function createChat(deps: ChatDeps) {
       aux: auxiliary.handlers,
       ...createAgentHandlers(deps),
     }),
-    userAreas: [createTurnsArea(turns), auxiliary.userArea, search.userArea],
+    userAreas: [createTurnsArea(turns), turns.missedMarks, auxiliary.userArea, search.userArea],
   } satisfies Feature;
   return {
     ...feature,

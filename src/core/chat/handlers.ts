@@ -13,10 +13,9 @@ type ChatHandlersDeps = SendDeps & Pick<EventSinkDeps, 'missedMarks'> & { missed
 export function createTurnsArea({
   sends,
   openTurns,
-  missedMarks,
   missedCosts,
   clearTrace,
-}: Pick<ChatHandlersDeps, 'sends' | 'openTurns' | 'missedMarks' | 'missedCosts' | 'clearTrace'>): UserArea {
+}: Pick<ChatHandlersDeps, 'sends' | 'openTurns' | 'missedCosts' | 'clearTrace'>): UserArea {
   return {
     async enter() {},
     async leave() {
@@ -24,7 +23,6 @@ export function createTurnsArea({
       // The next user's model calls must not be billed to these turns.
       for (const { conversationId, runId } of openTurns.values()) clearTrace(conversationId, runId);
       openTurns.clear();
-      missedMarks.clear();
       missedCosts.length = 0;
     },
   };
