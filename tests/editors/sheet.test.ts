@@ -211,11 +211,14 @@ test("the agent's rewrite of a picked cell appears in place, and a stale referen
   expect((await cellsOnDisk('评论.xlsx'))('B4')).toMatchObject({ value: '0042', formula: undefined });
   expect((await cellsOnDisk('评论.xlsx', 1))('AZ900')?.value).toBe(7);
 
-  const newer = xlsxOf([{ name: '新表' }, { name: '明细' }]);
-  await files.rewrite('评论.xlsx', newer, editor.pane.getByText('新表'));
+  const long = { name: '明细', rows: [...Array<[]>(900).fill([]), Array<number>(40).fill(1)] };
+  await files.rewrite('评论.xlsx', xlsxOf([{ name: '新表' }, long]), editor.pane.getByText('新表'));
   await editor.ready();
   // The selected cell.
   await expect.poll(() => editor.nameBox.inputValue()).toBe('AZ900');
+  await files.rewrite('评论.xlsx', xlsxOf([{ name: '短表' }, { name: '明细' }]), editor.pane.getByText('短表'));
+  await editor.ready();
+  await expect.poll(() => editor.nameBox.inputValue()).toBe('A1');
   expect((await rewrite('0042')).error).toMatchObject({ code: 'STALE_REF', message: '文档版本已变化' });
 });
 

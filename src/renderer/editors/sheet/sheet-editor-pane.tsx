@@ -93,8 +93,8 @@ export function SheetEditorPane(props: DockPaneProps) {
     openWorkbook(container, new Uint8Array(loadedBuffer), hooks, run.signal).then(
       (result) => {
         if (run.signal.aborted) return;
-        ({ grid } = result);
-        void returnToPlace(grid, lastPlace.current, run.signal);
+        // Until then, another reload has to return to the same place.
+        void returnToPlace(result.grid, lastPlace.current, run.signal).then(() => ({ grid } = result));
         setOpened({ buffer: loadedBuffer, workbook: result });
       },
       (error: unknown) => {
@@ -161,6 +161,7 @@ async function returnToPlace(
 ): Promise<void> {
   if (!place) return;
   await grid.rendered;
-  const order = grid.sheetNames().indexOf(place.sheetName);
-  if (!signal.aborted && order >= 0) grid.reveal({ ...place, order });
+  const target = { ...place, order: grid.sheetNames().indexOf(place.sheetName) };
+  // A sheet that has become much shorter would look empty there.
+  if (!signal.aborted && target.order >= 0 && grid.isNearContent(target)) grid.reveal(target);
 }

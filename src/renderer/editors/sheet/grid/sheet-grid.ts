@@ -124,6 +124,12 @@ export class SheetGrid implements CellGrid {
     cell.setValue({ ...content, v: number.v, t: CELL_TYPE.number, ...style });
   }
 
+  /** Whether the cell is used or near a used one. */
+  isNearContent({ order, row, column }: SheetCellTarget): boolean {
+    const sheet = this.#parts.workbook.getSheets()[order]!;
+    return row < sheet.getMaxRows() && column < sheet.getMaxColumns();
+  }
+
   reveal(target: SheetCellTarget): boolean {
     const { workbook } = this.#parts;
     const sheet = workbook.getSheets()[target.order]!;
