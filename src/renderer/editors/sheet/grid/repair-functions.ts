@@ -2,6 +2,7 @@ import {
   type ArrayValueObject,
   type BaseFunction,
   type BaseReferenceObject,
+  type BaseValueObject,
   IFunctionService,
 } from '@univerjs/preset-sheets-core';
 import type { Injector } from '@univerjs/presets';
@@ -18,7 +19,28 @@ export function repairFunctions(services: Injector): void {
     }
   };
   wrap('SUMIF AVERAGEIF', withOwnSumRange);
+  repairBlankComparison(functions.getExecutor('COMPARE') as unknown as Comparison);
   wrap('ABS EXP LN LOG10 MOD POWER ROUND ROUNDDOWN ROUNDUP SQRT', withTextsAsNumbers);
+}
+
+interface Comparison {
+  setCompareType(operator: string): void;
+  calculate: Calculate;
+}
+
+/** For a blank A1, the grid knows that `A1=""`, but not that `""=A1`. */
+function repairBlankComparison(comparison: Comparison): void {
+  const setCompareType = comparison.setCompareType.bind(comparison);
+  const calculate = comparison.calculate.bind(comparison);
+  let isSymmetric = false;
+  comparison.setCompareType = (operator) => {
+    isSymmetric = operator === '=' || operator === '<>';
+    setCompareType(operator);
+  };
+  comparison.calculate = (left, right) => {
+    const isEmptyText = left!.isString() && (left as BaseValueObject).getValue() === '';
+    return isSymmetric && isEmptyText ? calculate(right!, left!) : calculate(left!, right!);
+  };
 }
 
 /**
