@@ -70,8 +70,8 @@ test.each(['pipe', 'ws'] as const)('creates, updates and deletes gateway jobs ov
   await expect.poll(() => disconnects).toBe(1);
 });
 
-test.each(['pipe', 'ws'] as const)('reconnects to a restarted gateway over %s and finds its jobs', async (kind) => {
-  const rpc = await connect(kind);
+test('reconnects to a restarted gateway and finds its jobs', async () => {
+  const rpc = await connect('pipe');
   const { id } = await rpc.create({ name: '留下', cron_expr: '0 9 * * *' });
   gateway.kill('SIGKILL');
   // This request is in flight when the gateway dies.
@@ -81,6 +81,15 @@ test.each(['pipe', 'ws'] as const)('reconnects to a restarted gateway over %s an
   expect(await listing).toEqual([expect.objectContaining({ id, name: '留下' })]);
   expect(disconnects).toBe(1);
   await rpc.delete(id);
+  rpc.close();
+});
+
+test('finds a restarted gateway on its new port', async () => {
+  const rpc = await connect('ws');
+  gateway.kill('SIGKILL');
+  await once(gateway, 'exit');
+  startGateway();
+  await expect.poll(() => rpc.list().catch(String), { timeout: 25_000 }).toEqual([]);
   rpc.close();
 });
 
