@@ -260,7 +260,8 @@ test('a reload after a change on disk stays where the user was reading', async (
   const scroll = () => scroller.evaluate((element) => element.scrollTo(0, 1500));
   // The pages grow while they are laid out.
   await expect.poll(() => scroll().then(scrollTop)).toBe(1500);
-  await files.rewrite('长文.docx', report('终稿'), line('终稿'));
+  // The agent may write the file again before the editor is back there.
+  for (const version of ['二稿', '终稿']) await files.rewrite('长文.docx', report(version), line(version));
   await expect.poll(scrollTop).toBe(1500);
 });
 

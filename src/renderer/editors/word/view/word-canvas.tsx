@@ -1,6 +1,6 @@
 import zhCN from '@docx-editor.dev/i18n/zh-CN';
 import { DocxEditor, LocaleProvider, useDocxEditor, useEditorState } from '@docx-editor.dev/react';
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { usePreferencesStore } from '../../../preferences/preferences.ts';
 import { PreviewMessage } from '../../../previews/preview-message.tsx';
 import { showToast } from '../../../store/index.ts';
@@ -38,13 +38,26 @@ export function WordCanvas({ bytes, scrollRef, onReady, onEdit, ...chrome }: Wor
   const [families, setFamilies] = useState<string[]>();
   const fonts = useMemo(() => families && { supportedFamilies: families }, [families]);
   const loadFonts = () => void loadSystemFontFamilies().then((found) => found.length > 0 && setFamilies(found));
+  const [unmounted] = useState(() => new AbortController());
+  const isPlaced = useRef(false);
+
   // This cleanup runs while the pages are still there.
-  useLayoutEffect(() => () => void (scrollRef.current = readScrollPlace(canvas)), [canvas, scrollRef]);
+  useLayoutEffect(
+    () => () => {
+      unmounted.abort();
+      if (isPlaced.current) scrollRef.current = readScrollPlace(canvas);
+    },
+    [canvas, scrollRef, unmounted],
+  );
 
   function handleReady(editor: WordEngine): void {
-    returnToScrollPlace(canvas, scrollRef.current);
-    scrollRef.current = 0;
     onReady(editor);
+    if (isPlaced.current) return;
+    // Until then, another reload has to return to the same place.
+    returnToScrollPlace(canvas, scrollRef.current, unmounted.signal).then(
+      () => (isPlaced.current = true),
+      () => undefined,
+    );
   }
 
   return (
