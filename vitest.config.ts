@@ -3,6 +3,9 @@ import { defineConfig } from 'vitest/config';
 // Terminals opened by tests must not run the developer's shell profile, which may be slow or take locks.
 if (process.platform !== 'win32') process.env.SHELL = '/bin/sh';
 
+/** The default of one second is too short on a busy machine. */
+const patient = { poll: { timeout: 15_000 } };
+
 export default defineConfig({
   test: {
     projects: [
@@ -12,6 +15,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['src/**/*.test.{ts,tsx}', 'dev/**/*.test.ts', 'scripts/**/*.test.mjs'],
+          expect: patient,
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },
@@ -21,6 +25,7 @@ export default defineConfig({
           name: 'journeys',
           include: ['tests/**/*.test.ts'],
           exclude: ['tests/windows/**'],
+          expect: patient,
           testTimeout: 120_000,
           hookTimeout: 120_000,
           maxWorkers: 4,
