@@ -15,17 +15,14 @@ export function BranchMenu({ branches: { current, local, remote }, disabled, onS
       {name}
     </MenuItem>
   );
+  // A new repository has no branch until its first commit.
+  if (local.length + remote.length === 0) return null;
   return (
     <Menu
       trigger={
-        <button
-          type="button"
-          className={styles.branch}
-          title="切换分支"
-          disabled={disabled || local.length + remote.length === 0}
-        >
+        <button type="button" className={styles.branch} title="切换分支" disabled={disabled}>
           <GitBranch className={styles.glyph} />
-          <span>{current}</span>
+          <span>{current || '切换分支'}</span>
           <ChevronDown className={styles.chevron} />
         </button>
       }
