@@ -7,6 +7,10 @@ import { docxOf, pdfOf } from './pane-fixtures.ts';
 
 let files: LinkedFiles;
 
+const review = () => page.getByTestId('code-review');
+const git = (...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=小林', '-c', 'user.email=lin@example.com', ...args], { cwd: files.folder });
+
 setUpJourney();
 beforeAll(async () => {
   await page.evaluate(() => localStorage.setItem('zarn.dockPluginEnabled', '["pdf","word","excel","git"]'));
@@ -40,16 +44,17 @@ test('the Excel plug-in shows a long CSV file as a table', async () => {
 });
 
 test('the code review pane follows the changes and asks the agent for a review', async () => {
-  const git = (...args: string[]) =>
-    execFileSync('git', ['-c', 'user.name=小林', '-c', 'user.email=lin@example.com', ...args], { cwd: files.folder });
   const source = Array.from({ length: 120 }, (_, index) => `const line${index + 1} = ${index};`).join('\n');
-  const pane = page.getByTestId('code-review');
+  const pane = review();
   await page.getByRole('button', { name: '新建标签页' }).click();
   await page.getByRole('button', { name: '代码审查' }).click();
   await pane.getByText('不是 git 仓库').waitFor();
 
   await files.write('src/main.js', source);
   git('init', '--quiet', '--initial-branch=main');
+  await pane.getByRole('button', { name: '刷新' }).click();
+  await pane.getByTitle('src/main.js').getByText('新增').waitFor();
+  expect(await pane.getByTitle('切换分支').count()).toBe(0);
   git('add', '.');
   git('commit', '--quiet', '-m', '初稿');
   git('branch', 'next');
@@ -73,4 +78,32 @@ test('the code review pane follows the changes and asks the agent for a review',
 
   await pane.getByRole('button', { name: '开始审查' }).click();
   await page.getByTestId('chat-page').getByText('变更文件：a.txt、main.js').first().waitFor();
+});
+
+test('the code review pane lists every kind of change, and a branch switch that would lose one is refused', async () => {
+  const pane = review();
+  await files.write('计划/旧 名称.md', '一\n二\n三\n四\n');
+  await files.write('废弃 说明.txt', '甲\n乙\n');
+  git('add', '.');
+  git('commit', '--quiet', '-m', '第二稿');
+  await pane.getByText('没有未提交的变更').waitFor();
+
+  git('mv', '计划/旧 名称.md', '计划/新 名称.md');
+  git('rm', '--quiet', '废弃 说明.txt');
+  await files.write('计划/新 名称.md', '一\n二\n三\n四\n五\n');
+  await files.write('新 文件.txt', '新\n');
+  await files.write('a.txt', '改过\n');
+  const rows = pane.getByRole('group', { name: '变更文件' }).getByRole('button');
+  await expect
+    .poll(async () => (await rows.allTextContents()).sort())
+    .toEqual(['a.txt+1-1', '废弃 说明.txt删除+0-2', '新 名称.md计划+1-0', '新 文件.txt新增+1-0']);
+  await pane.getByText('4 个文件+3-3').waitFor();
+  await pane.getByTitle('废弃 说明.txt').click();
+  await pane.locator('[data-tone="del"]').filter({ hasText: '乙' }).waitFor();
+
+  await pane.getByTitle('切换分支').click();
+  await page.getByRole('menuitem', { name: 'main' }).click();
+  await page.getByText('无法切换分支，请先提交或还原未提交的变更').waitFor();
+  expect(await pane.getByTitle('切换分支').textContent()).toBe('next');
+  expect(await rows.count()).toBe(4);
 });
