@@ -18,6 +18,12 @@ const createTask = (name: string, prompt: string, schedule: TaskSchedule = { kin
 const listTasks = () => page.evaluate(() => zarn.cron.list());
 const taskRow = (name: string) => page.getByRole('link', { name, exact: true });
 
+/** Tasks that are created in the same second share a folder. */
+async function taskFolders(): Promise<string[]> {
+  const names = await readdir(join(computer.dataDir, 'Documents/PelvoDevu工作空间'));
+  return names.filter((name) => name.startsWith('定时任务-')).toSorted();
+}
+
 /** Returns the user's files whose path or content contains the text. */
 async function tracesOf(text: string): Promise<string[]> {
   const roots = [join(computer.dataDir, 'pelvoDevuDebug/users'), join(computer.dataDir, 'Documents')];
@@ -72,6 +78,8 @@ test('a run is shown live, and later runs use the same conversation', async () =
 
 test('a removed task leaves only its meta and folder behind, even if the gateway crashes', async ({ skip }) => {
   skip(process.platform !== 'linux');
+  const folders = await taskFolders();
+  expect(folders).not.toEqual([]);
   const [task] = await listTasks();
   expect(task).toMatchObject({ name: '整点提醒', schedule: { kind: 'interval', everyMs: 3_600_000 } });
   await killGateway();
@@ -90,8 +98,7 @@ test('a removed task leaves only its meta and folder behind, even if the gateway
       .poll(() => tracesOf(trace), { timeout: 8000 })
       .toEqual([expect.stringMatching(/cron-job-meta\.json$/)]);
   }
-  const folders = await readdir(join(computer.dataDir, 'Documents/PelvoDevu工作空间'));
-  expect(folders.filter((name) => name.startsWith('定时任务-'))).toHaveLength(2);
+  expect(await taskFolders()).toEqual(folders);
 });
 
 test('a file delivered by a task is moderated, and a rejected one cannot be opened', async () => {

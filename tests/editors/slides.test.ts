@@ -368,7 +368,8 @@ test('a commented element is rewritten by the agent, unless the file was reloade
   await editor.state.getByText('未保存').waitFor();
   for (let step = 0; step < 3; step += 1) await editor.button('放大').click();
   await editor.stage.evaluate((stage) => stage.scrollTo(0, stage.scrollHeight));
-  await agent('locate', '--ref', shape!.ref);
+  // Refused as long as the comment counts as being typed.
+  await expect.poll(async () => (await agent('locate', '--ref', shape!.ref)).error).toBeUndefined();
   await editor.element('年度报告').waitFor();
   const topOf = async (part: Locator) => Math.round((await part.boundingBox())!.y);
   await expect.poll(() => topOf(editor.element('年度报告'))).toBeGreaterThanOrEqual(await topOf(editor.stage));
