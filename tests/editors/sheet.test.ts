@@ -204,7 +204,9 @@ test("the agent's rewrite of a picked cell appears in place, and a stale referen
   await editor.state('未保存').waitFor();
   expect(await rewrite('待定')).toMatchObject({ ok: true });
   expect(await run('setCell', '--sheet', '明细', '--a1', 'AZ900', '--value', '7')).toMatchObject({ ok: true });
-  expect(await run('locate', '--ref', ref.replace(/:s:.*/, ':s:明细!AZ900'))).toMatchObject({ ok: true });
+  // Refused as long as the comment counts as being typed.
+  const locate = () => run('locate', '--ref', ref.replace(/:s:.*/, ':s:明细!AZ900'));
+  await expect.poll(locate).toMatchObject({ ok: true });
   await expect.poll(() => editor.nameBox.inputValue()).toBe('AZ900');
   await button('保存').click();
   await editor.state('已保存').waitFor();
