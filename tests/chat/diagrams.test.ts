@@ -84,7 +84,11 @@ test('selected formulas are copied as TeX', async () => {
   await expect.poll(copied).toMatch(/用时记为 \$t_i\$，.*\n\s*\$\$T = \(1 \+ r\)\\sum_\{i=1\}\^\{n\} t_i\$\$\n/s);
 
   await page.evaluate(() => navigator.clipboard.writeText(''));
-  await page.getByTestId('chat-answer').locator('.katex').first().click({ button: 'right' });
+  const formula = page.getByTestId('chat-answer').locator('.katex').first();
+  await formula.scrollIntoViewIfNeeded();
+  // The event of this scroll comes with the next frame, and would close the menu.
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+  await formula.click({ button: 'right' });
   await page.getByRole('menuitem', { name: '复制' }).click();
   await expect.poll(copied).toContain('用时记为 $t_i$，');
 });
