@@ -91,7 +91,13 @@ await computer.closeWindow(page);
 const rows: Row[] = [];
 for (const name of names.length > 0 ? names : Object.keys(MEASURES)) {
   console.log(`Measuring ${name}…`);
-  rows.push(...(await MEASURES[name]!(computer)));
+  try {
+    rows.push(...(await MEASURES[name]!(computer)));
+  } catch (error) {
+    // The other figures took many minutes.
+    console.error(error);
+    process.exitCode = 1;
+  }
 }
 console.log(`\n${formatTable(rows)}`);
 process.exit();
