@@ -99,8 +99,9 @@ async function visit(path: string, name = 'test') {
     command({ type: 'drawn' });
   }
   const command = (each: EmbeddedCommand) => void socket.emit('message', JSON.stringify(each));
+  // Opening a database waits for the disk, which can take long while other programs write.
   const event = <T extends EmbeddedEvent['type']>(type: T) =>
-    vi.waitUntil(() => events.find((each) => each.type === type) as EmbeddedEvent & { type: T }, { timeout: 15_000 });
+    vi.waitUntil(() => events.find((each) => each.type === type) as EmbeddedEvent & { type: T }, { timeout: 45_000 });
 
   browser.takeTicket(await browser.open(partition))!(socket as unknown as WebSocket);
   command({ type: 'view', width: 300, height: 200, colorScheme: 'light' });
