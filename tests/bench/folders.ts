@@ -39,6 +39,8 @@ export async function measureFolders(computer: TestComputer): Promise<Row[]> {
     if (run === 0) continue;
     [listFloors, lists, searchFloors, searches].forEach((series, index) => series.push(times[index]!));
   }
+  // Otherwise the tasks of the following benchmarks would be created in it.
+  await page.evaluate('zarn.workspaces.remove(window.workspaceId)');
   await close();
   return [
     {
