@@ -65,9 +65,16 @@ test.each([
   expect(modelName).toBe(expected.defaultModel);
 });
 
-test('a file that cannot be read does not keep the user from signing in', async () => {
+test('a file that cannot be read at sign-in keeps its chosen model', async () => {
   await mkdir(file);
-  expect((await open()).getModelCatalog()).toEqual(BUILTIN);
+  const catalogs = await open();
+  expect(catalogs.getModelCatalog()).toEqual(BUILTIN);
+
+  // The program that held the file has released it.
+  await rm(file, { recursive: true });
+  await writeFile(file, JSON.stringify({ models: [named('a'), named('b')], defaultModel: 'b' }));
+  await catalogs.applyRemoteModelCatalog([named('a'), named('b')]);
+  expect(catalogs.getModelCatalog().defaultModel).toBe('b');
 });
 
 test("another user's custom service keeps its model, because it doesn't know the automatic one", async () => {

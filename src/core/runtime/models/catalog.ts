@@ -46,6 +46,8 @@ export class ModelCatalogs implements UserArea {
   readonly #changes = new SerialQueue();
   #file: string | undefined;
   #catalog = BUILTIN_CATALOG;
+  /** Set if the file couldn't be read at sign-in, for example because another program held it. */
+  #isUnread = false;
 
   constructor(deps: ModelCatalogsDeps) {
     this.#deps = deps;
@@ -53,14 +55,12 @@ export class ModelCatalogs implements UserArea {
 
   async enter(user: UserScope): Promise<void> {
     const file = join(user.root, 'models.json');
-    const saved = await readJsonFile(file, parseCatalog).catch((error: unknown) =>
-      this.#deps.log.warn(`读取 models 配置失败（${file}）: ${formatError(error)}`),
-    );
-    const stored = saved ?? BUILTIN_CATALOG;
-    // All users of this computer share a custom service, which another user may have set up. It has no automatic model.
-    const usable = this.#deps.settings.getCustomModel() ?? DEFAULT_MODEL_NAME;
-    const lacksUsable = stored.defaultModel === DEFAULT_MODEL_NAME && usable !== DEFAULT_MODEL_NAME;
-    this.#catalog = lacksUsable ? catalogOf(usable) : stored;
+    this.#isUnread = false;
+    const saved = await readJsonFile(file, parseCatalog).catch((error: unknown) => {
+      this.#deps.log.warn(`读取 models 配置失败（${file}）: ${formatError(error)}`);
+      this.#isUnread = true;
+    });
+    this.#catalog = this.#usableCatalog(saved ?? BUILTIN_CATALOG);
     this.#file = file;
     await this.#reconcileModelProxyToCatalog();
   }
@@ -118,6 +118,13 @@ export class ModelCatalogs implements UserArea {
     });
   }
 
+  /** All users of this computer share a custom service, which another user may have set up. It has no automatic model. */
+  #usableCatalog(stored: ModelCatalog): ModelCatalog {
+    const usable = this.#deps.settings.getCustomModel() ?? DEFAULT_MODEL_NAME;
+    const lacksUsable = stored.defaultModel === DEFAULT_MODEL_NAME && usable !== DEFAULT_MODEL_NAME;
+    return lacksUsable ? catalogOf(usable) : stored;
+  }
+
   #isUsable(entry: ModelCatalogEntry): boolean {
     try {
       validateModelValue(entry.value);
@@ -132,9 +139,12 @@ export class ModelCatalogs implements UserArea {
     const file = this.#file;
     return this.#changes.run(async () => {
       if (!file || this.#file !== file) throw new Error('用户已退出，模型目录未保存');
-      const catalog = next(this.#catalog);
+      // Otherwise the change would replace the user's chosen model.
+      const saved = this.#isUnread ? await readJsonFile(file, parseCatalog) : undefined;
+      const catalog = next(saved ? this.#usableCatalog(saved) : this.#catalog);
       await this.#write(file, catalog);
       if (this.#file !== file) return catalog;
+      this.#isUnread = false;
       this.#catalog = catalog.models.length > 0 ? catalog : BUILTIN_CATALOG;
       if (catalog.defaultModel) await this.#deps.settings.setModelName(catalog.defaultModel);
       return catalog;
