@@ -128,6 +128,24 @@ test('system jobs are hidden and cannot be modified', async () => {
   await expect(scheduling.facet.annotate('own', { scope: 'my-pc', source: 'chat' })).rejects.toThrow('任务不存在: own');
 });
 
+test('a one-time task whose minute passes while it is being created runs at once', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 4, 6, 7, 59, 50) });
+  const { ensureCronWorkspace } = deps.workspaces;
+  deps.workspaces.ensureCronWorkspace = (createdAt) => {
+    vi.setSystemTime(new Date(2026, 4, 6, 8, 1, 30));
+    return ensureCronWorkspace(createdAt);
+  };
+  try {
+    const create = (runAt: number) => scheduling.facet.create({ ...TASK, schedule: { kind: 'once', runAt } });
+    await create(Date.now());
+    expect([...jobs.values()]).toMatchObject([{ cron_expr: '1 8 6 5 *', delete_after_run: true }]);
+    await expect(create(Date.now() - 60_000)).rejects.toMatchObject({ code: 'ONCE_SCHEDULE_PAST' });
+    expect(jobs.size).toBe(1);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test('an expired task cannot be switched on', async () => {
   jobs.set('missed', { id: 'missed', cron_expr: '0 9 5 7 *', delete_after_run: true, expired: true });
   await expect(scheduling.facet.update('missed', { enabled: true })).rejects.toThrow('执行时间已过');

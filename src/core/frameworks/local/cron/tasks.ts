@@ -47,6 +47,16 @@ export interface ScheduledTasksDeps {
   fireCronJob(job: GatewayCronJobRow): Promise<void>;
 }
 
+/** How long the gateway may take to receive a new job. */
+const DELIVERY_MS = 2000;
+
+/** A one-time task whose minute passed while the gateway started runs at once. The gateway would run it next year. */
+function withTimeAhead(input: CronTaskInput): CronTaskInput {
+  const { schedule } = input;
+  if (schedule.kind !== 'once') return input;
+  return { ...input, schedule: { kind: 'once', runAt: Math.max(schedule.runAt, Date.now() + DELIVERY_MS) } };
+}
+
 /** The user's scheduled tasks: gateway jobs combined with their desktop-side meta. */
 export class ScheduledTasks {
   readonly #deps: ScheduledTasksDeps;
@@ -67,13 +77,14 @@ export class ScheduledTasks {
   }
 
   async create(input: CronTaskInput): Promise<CronTask> {
-    const params = toCronJobCreateParams(input);
+    // Refuses an unusable schedule before anything is created.
+    toCronJobCreateParams(input);
     const rpc = await this.#deps.rpc();
     // Create the folder first, because the job may be due immediately.
     const folder = await this.#ensureFolder(Date.now());
     let created: GatewayCronJobRow;
     try {
-      created = await rpc.create({ ...params, ...folder });
+      created = await rpc.create({ ...toCronJobCreateParams(withTimeAhead(input)), ...folder });
     } catch (error) {
       if (folder) await this.#releaseFolder(folder.workspace_id);
       throw error;
