@@ -1,14 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { CronRun } from '#shared/cron/cron';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
 import type { AgentLink } from './agent-link.ts';
 import { JobTable, type Job } from './job-table.ts';
-import { readPermissions } from './settings.ts';
 
 const TICK_MS = 200;
-/** About as long as a real model takes to call its first tool. */
-const MODEL_LATENCY_MS = 2000;
 
 export interface SchedulerOptions {
   workspace: string;
@@ -90,7 +86,6 @@ export class Scheduler {
     try {
       sessionId ||= await this.#openSession(job);
       push('chat.final', { content: '' }, true);
-      await this.#waitForFullAccess();
       content = await this.#ask(job, run.id, sessionId, (files) => push('chat.file', { files }));
       run.status = 'success';
     } catch (error) {
@@ -101,15 +96,6 @@ export class Scheduler {
     // If the job was deleted meanwhile, its runs are no longer in the table and aren't saved.
     this.#table.save();
     push('chat.final', { content });
-  }
-
-  /** The desktop app grants it once it knows of the run. The simulated model could call a tool before that. */
-  async #waitForFullAccess(): Promise<void> {
-    const hasFullAccess = () => {
-      const { run, write } = readPermissions(this.#options.workspace);
-      return run === 'allow' && write === 'allow';
-    };
-    for (const start = Date.now(); !hasFullAccess() && Date.now() - start < MODEL_LATENCY_MS;) await sleep(20);
   }
 
   async #openSession(job: Job): Promise<string> {
