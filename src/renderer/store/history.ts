@@ -13,7 +13,7 @@ import { baseMessageId } from '../chat-model/message-ids.ts';
 import { mergeConversationMessages, settleRun, withRunAnswer } from '../chat-model/message-list.ts';
 import { artifactFileLabels } from '../chat-model/messages.ts';
 import { reconcileRunWithHistory, rebuildJoinedRun } from '../chat-model/run-history.ts';
-import { isRunActive } from '../chat-model/run.ts';
+import { type ChatRun, isRunActive } from '../chat-model/run.ts';
 import { syncedTurnRenamer } from '../chat-model/synced-turns.ts';
 import type { StoreContext } from './context.ts';
 import { isTeamConversation } from './conversation-rows.ts';
@@ -21,6 +21,10 @@ import { isTeamConversation } from './conversation-rows.ts';
 const HEAD_PAGE_RECORDS = 100;
 const OLDER_PAGE_RECORDS = 200;
 const HISTORY_BATCH_MAX_PAGES = 10;
+const QUESTION_RETRY_MS = 1000;
+/** After that, the run's silence recovery reads the history. */
+const QUESTION_WAIT_MS = 20_000;
+const CLOCK_SLACK_MS = 2000;
 
 export interface HistorySlice {
   /** The loaded messages of each conversation, oldest first. */
@@ -40,6 +44,8 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
   const { zarn, get, set, user, runs, bindings, deletedIds, heldEvents, findConversation, changeMessages, warn, info } =
     context;
   const refreshes = user.own(() => new Map<string, Promise<void>>());
+  /** The conversations whose running turn has no question yet. */
+  const questionWaits = user.own(() => new Set<string>());
 
   /** Reads older pages until the batch contains a user message, so that no answer appears without its question. */
   async function readHistoryBatch(
@@ -142,6 +148,19 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     const run = rebuildJoinedRun(get().runs[conversationId], messages);
     const reconciled = reconcileRunWithHistory(run, messages, { allowFinalize, backfillOutput: !isTeam });
     runs.change(conversationId, settleRun(reconciled, messages));
+    if (lacksQuestion(run, messages)) rereadForQuestion(conversationId);
+  }
+
+  /** A scheduled run is announced before the agent has stored its question, and may then be silent for long. */
+  function rereadForQuestion(conversationId: string): void {
+    const { signal } = user;
+    const waits = questionWaits();
+    if (waits.has(conversationId)) return;
+    waits.add(conversationId);
+    setTimeout(() => {
+      waits.delete(conversationId);
+      if (!signal.aborted) void refreshConversationMessages(conversationId);
+    }, QUESTION_RETRY_MS);
   }
 
   /** Helps to find out where a file got lost between the stream and history. */
@@ -223,4 +242,12 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     loadOlderMessages,
     ensureFullConversationMessages,
   };
+}
+
+function lacksQuestion(run: ChatRun | undefined, messages: readonly ChatMessage[]): boolean {
+  if (!isRunActive(run) || !run.joinedMidway || Date.now() - run.startedAt > QUESTION_WAIT_MS) return false;
+  const { userMessageId, startedAt } = run;
+  return !messages.some(
+    ({ id, role, createdAt }) => id === userMessageId || (role === 'user' && createdAt > startedAt - CLOCK_SLACK_MS),
+  );
 }

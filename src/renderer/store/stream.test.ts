@@ -57,6 +57,24 @@ it('shows a file that arrives after a scheduled run has ended', async () => {
   expect(state().messages[id]).toContainEqual(expect.objectContaining(answer));
 });
 
+it('shows the question of a silent scheduled run as soon as the agent has stored it', async () => {
+  const { core, state, id } = await openTask();
+  const turn = new ScriptedTurn(core, 'scheduled', id, '写简报', { permissionProfile: 'full_access' });
+  const stored = core.historyOf(id).splice(-2);
+  turn.emit({ type: 'lifecycle', phase: 'started', startedAt: Date.now() });
+  await state().refreshConversationMessages(id);
+  const question = expect.objectContaining({ id: 'scheduled:user' });
+  expect(state().messages[id] ?? []).not.toContainEqual(question);
+
+  core.historyOf(id).push(...stored);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(state().messages[id]).toContainEqual(question);
+  const read = vi.fn();
+  core.onReadHistory = read;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(read).not.toHaveBeenCalled();
+});
+
 it('shows the answer of a phone turn that ends beside a turn of this window', async () => {
   const { core, state, id } = await openTask();
   await state().sendMessage('一');
