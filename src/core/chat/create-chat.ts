@@ -81,9 +81,7 @@ export function createChat(deps: ChatDeps) {
     conversationsUsingTools,
     /** Call when another device has answered or read a conversation. */
     noteUnread(conversationId: string, unread: boolean): void {
-      if (deps.windowCount() > 0) return;
-      const earlier = turns.missedMarks.get(conversationId);
-      turns.missedMarks.set(conversationId, { ...earlier, mark: unread ? 'unread' : 'read' });
+      if (deps.windowCount() === 0) turns.missedMarks.add(conversationId, { mark: unread ? 'unread' : 'read' });
     },
   };
 }

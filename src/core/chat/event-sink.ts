@@ -11,6 +11,7 @@ import {
   isTerminalEvent,
 } from '#shared/chat/events';
 import { runKeyFromMessageId } from '#shared/chat/message-order';
+import type { MissedMarks } from './missed-marks.ts';
 import type { TurnBilling, TurnModeration, TurnRef } from './turn-checks.ts';
 
 export interface EventSinkDeps {
@@ -24,8 +25,7 @@ export interface EventSinkDeps {
   broadcast: Broadcast;
   clearTrace(conversationId: string, runId?: string): void;
   openTurns: Map<string, OpenTurn>;
-  /** By conversation id. */
-  missedMarks: Map<string, Omit<MissedMark, 'conversationId'>>;
+  missedMarks: Pick<MissedMarks, 'add' | 'take'>;
   runLocks: Pick<WorkspaceRunLocks, 'releaseWorkspaceRunLock'>;
   artifacts: Pick<ConversationArtifactService, 'noteLiveFileBlock' | 'noteTurnEnd' | 'invalidate'>;
   /** 0 while the application runs in the tray. */
@@ -125,8 +125,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
         if (!allowed) return;
         broadcast(IPC.chat.stream, event);
         if (deps.windowCount() === 0 && event.type !== 'aborted') {
-          const earlier = deps.missedMarks.get(event.conversationId);
-          deps.missedMarks.set(event.conversationId, { ...earlier, ...markOfMissedEnd(event) });
+          deps.missedMarks.add(event.conversationId, markOfMissedEnd(event));
         }
         if (event.type === 'done') void notifications.maybeNotifyTaskComplete(event.conversationId);
       };

@@ -50,9 +50,8 @@ export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'c
     },
     async listConversations() {
       const listing = await frameworks.readConversationListing();
-      if (missedMarks.size === 0 && missedCosts.length === 0) return listing;
-      const marks = [...missedMarks].map(([conversationId, mark]) => ({ conversationId, ...mark }));
-      missedMarks.clear();
+      const marks = missedMarks.take();
+      if (marks.length === 0 && missedCosts.length === 0) return listing;
       return { ...listing, missedMarks: marks, missedCosts: missedCosts.splice(0) };
     },
     // Strict, because the window would take a partial history for the whole one.

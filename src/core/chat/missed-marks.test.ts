@@ -10,18 +10,18 @@ test('marks outlive a quit, and are gone once a window has them', async () => {
   const user = { uid: 'u', key: 'u', root, signal: new AbortController().signal };
   const marks = new MissedMarks({ warn: () => undefined });
   await marks.enter(user);
-  marks.set('c', { mark: 'failed', failure: { runId: 'r', at: 1 } });
-  marks.set('d', { mark: 'unread' });
+  marks.add('c', { mark: 'failed', failure: { runId: 'r', at: 1 } });
+  marks.add('c', { mark: 'read' });
+  marks.add('d', { mark: 'unread' });
   await marks.leave();
-  expect(marks.size).toBe(0);
+  expect(marks.take()).toEqual([]);
 
   await marks.enter(user);
-  expect([...marks]).toEqual([
-    ['c', { mark: 'failed', failure: { runId: 'r', at: 1 } }],
-    ['d', { mark: 'unread' }],
+  expect(marks.take()).toEqual([
+    { conversationId: 'c', mark: 'read', failure: { runId: 'r', at: 1 } },
+    { conversationId: 'd', mark: 'unread' },
   ]);
-  marks.clear();
   await marks.leave();
   await marks.enter(user);
-  expect(marks.size).toBe(0);
+  expect(marks.take()).toEqual([]);
 });

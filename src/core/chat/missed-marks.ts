@@ -1,59 +1,44 @@
 import { join } from 'node:path';
-import { type Log, type UserArea, type UserScope, formatError, readJsonFile, writeFileAtomic } from '#core/base';
+import { type Log, StateFile, type UserArea, type UserScope, recordsFormat } from '#core/base';
 import type { MissedMark } from '#shared/chat/chat';
 import { isFields } from '#shared/lib/fields';
 
 type Mark = Omit<MissedMark, 'conversationId'>;
 
-/**
- * What happened to conversations while there was no window, by conversation id. It is stored, because the computer may
- * be switched off before there is one.
- */
-export class MissedMarks extends Map<string, Mark> implements UserArea {
+const FORMAT = recordsFormat({ parse: (value) => (isFields(value) ? (value as unknown as Mark) : undefined) });
+
+/** What happened to conversations while there was no window. The computer may be switched off before there is one. */
+export class MissedMarks implements UserArea {
   readonly #log: Pick<Log, 'warn'>;
-  #file: string | undefined;
-  #saved = Promise.resolve();
+  #file: StateFile<ReadonlyMap<string, Mark>> | undefined;
 
   constructor(log: Pick<Log, 'warn'>) {
-    super();
     this.#log = log;
   }
 
   async enter({ root }: UserScope): Promise<void> {
-    super.clear();
-    const file = join(root, 'missed-marks.json');
-    try {
-      const stored = await readJsonFile(file, (value) => (isFields(value) ? value : undefined));
-      for (const [id, mark] of Object.entries(stored ?? {})) if (isFields(mark)) super.set(id, mark as unknown as Mark);
-    } catch (error) {
-      this.#log.warn(`未读标记读取失败: ${formatError(error)}`);
-    }
-    this.#file = file;
+    const texts = { readFailure: '未读标记读取失败', writeFailure: '未读标记保存失败' };
+    this.#file = new StateFile(join(root, 'missed-marks.json'), FORMAT, { log: this.#log, ...texts });
+    await this.#file.open();
   }
 
   async leave(): Promise<void> {
-    this.#file = undefined;
-    super.clear();
-    await this.#saved;
-  }
-
-  override set(conversationId: string, mark: Mark): this {
-    super.set(conversationId, mark);
-    this.#save();
-    return this;
-  }
-
-  override clear(): void {
-    super.clear();
-    this.#save();
-  }
-
-  #save(): void {
     const file = this.#file;
-    if (!file) return;
-    const text = JSON.stringify(Object.fromEntries(this));
-    this.#saved = this.#saved
-      .then(() => writeFileAtomic(file, text))
-      .catch((error: unknown) => this.#log.warn(`未读标记保存失败: ${formatError(error)}`));
+    this.#file = undefined;
+    await file?.close();
+  }
+
+  /** Adds to what is known of the conversation. */
+  add(conversationId: string, mark: Mark): void {
+    this.#file?.note((marks) => new Map(marks).set(conversationId, { ...marks.get(conversationId), ...mark }));
+  }
+
+  /** Returns the marks and forgets them. */
+  take(): MissedMark[] {
+    const taken = this.#file?.state;
+    if (!taken?.size) return [];
+    // Others may turn up if the file couldn't be read until now.
+    this.#file?.note((marks) => new Map([...marks].filter(([id]) => !taken.has(id))));
+    return [...taken].map(([conversationId, mark]) => ({ conversationId, ...mark }));
   }
 }

@@ -43,13 +43,18 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
   };
   const held: string[] = [];
   const windows = { count: 1 };
+  const marks: MissedMark[] = [];
   const guard = {
     lock: async (folder: string) => held.push(folder) > 0,
     unlock: async (folder: string) => void held.splice(held.indexOf(folder), 1),
   };
   const turns = {
     openTurns: new Map<string, OpenTurn>(),
-    missedMarks: new Map<string, Omit<MissedMark, 'conversationId'>>(),
+    missedMarks: {
+      add: (conversationId: string, mark: Omit<MissedMark, 'conversationId'>) =>
+        void marks.push({ conversationId, ...mark }),
+      take: () => marks.splice(0),
+    },
     missedCosts: [],
     broadcast: (_channel: string, payload: unknown) => void shown.push(payload),
     log,
@@ -99,7 +104,10 @@ test('tells the next window why a turn failed without one', async () => {
   sink({ type: 'done', conversationId: 'c', runId: 'later' });
   const failure = { runId: 'r', error: '连接断开', at: expect.any(Number) };
   expect(await chat.listConversations()).toMatchObject({
-    missedMarks: [{ conversationId: 'c', mark: 'unread', failure }],
+    missedMarks: [
+      { conversationId: 'c', mark: 'failed', failure },
+      { conversationId: 'c', mark: 'unread' },
+    ],
   });
   expect(await chat.listConversations()).not.toHaveProperty('missedMarks');
 });

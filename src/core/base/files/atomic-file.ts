@@ -9,7 +9,7 @@ import { retryBusy } from './busy.ts';
 const writers = new Map<string, { queue: SerialQueue; waiting: number }>();
 
 /** An iterable is read piece by piece between the writes, so a large file doesn't block the event loop. */
-type FileContent = string | Uint8Array | Iterable<string>;
+export type FileContent = string | Uint8Array | Iterable<string>;
 
 interface WriteOptions {
   mode?: number;

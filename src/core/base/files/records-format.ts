@@ -1,0 +1,44 @@
+import { isFields } from '#shared/lib/fields';
+import type { StateFormat } from './state-file.ts';
+
+const PIECE_LENGTH = 256 * 1024;
+
+export interface RecordsFormat<T> {
+  /** Returns undefined for an invalid record, which is left out. */
+  parse(stored: unknown): T | undefined;
+  /** The property that holds the records. Omit it to store them at the top level. */
+  member?: string;
+}
+
+/** The format of a state file with records by id. */
+export function recordsFormat<T>({ parse, member }: RecordsFormat<T>): StateFormat<ReadonlyMap<string, T>> {
+  return {
+    initial: () => new Map(),
+    parse(json) {
+      if (!isFields(json)) return undefined;
+      const stored = member && member in json ? json[member] : json;
+      if (!isFields(stored)) return undefined;
+      const records = new Map<string, T>();
+      for (const [id, each] of Object.entries(stored)) {
+        const record = parse(each);
+        if (record !== undefined) records.set(id, record);
+      }
+      return records;
+    },
+    serialize: (records) => serializeRecords(records, member),
+  };
+}
+
+/** Returns one JSON object in pieces: a year of scheduled runs would block the event loop. */
+function* serializeRecords(records: ReadonlyMap<string, unknown>, member: string | undefined): Iterable<string> {
+  let piece = member ? `{"version":1,${JSON.stringify(member)}:{` : '{';
+  let separator = '\n';
+  for (const [id, record] of records) {
+    piece += `${separator}${JSON.stringify(id)}: ${JSON.stringify(record)}`;
+    separator = ',\n';
+    if (piece.length < PIECE_LENGTH) continue;
+    yield piece;
+    piece = '';
+  }
+  yield `${piece}\n}${member ? '}' : ''}`;
+}
