@@ -1,12 +1,10 @@
-import type { CronScope, CronTask } from '#shared/cron/cron';
+import { type CronScope, type CronTask, TASK_CLOCK_SLACK_MS } from '#shared/cron/cron';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { withTimeout } from '#shared/lib/async';
 import { type CronOp, type CronOpItem, type FinishedCronOp, scanCronOps } from './cron-ops.ts';
 import type { Runs } from './exe-time.ts';
 
 const LIST_BUDGET_MS = 3000;
-/** Tolerated difference between the renderer's and the scheduler's timestamps. */
-const CLOCK_SLACK_MS = 5000;
 
 export interface CronOpReport {
   op: CronOp;
@@ -70,7 +68,7 @@ function findTask({ op, item, failed, startedAt }: FinishedCronOp, before: CronT
 function findCreatedTask(after: CronTask[], before: CronTask[], startedAt: number, name: string) {
   const known = new Set(before.map(({ id }) => id));
   const created = after
-    .filter(({ id, createdAt }) => !known.has(id) && createdAt >= startedAt - CLOCK_SLACK_MS)
+    .filter(({ id, createdAt }) => !known.has(id) && createdAt >= startedAt - TASK_CLOCK_SLACK_MS)
     .sort((a, b) => b.createdAt - a.createdAt);
   return created.find((task) => hasName(task, name) || task.id === name) ?? created[0];
 }

@@ -8,8 +8,8 @@ import { endedRun, isRunActive, newRun, runWaitsForUser, type ChatRun } from './
 
 export const RUN_STREAM_FRESH_MS = 15_000;
 
-/** Tolerated difference between the renderer's and the agent's timestamps. */
-const CLOCK_SLACK_MS = 2000;
+/** How much earlier than its run a message may seem to be, because the agent's timestamps differ from the window's. */
+export const MESSAGE_CLOCK_SLACK_MS = 2000;
 
 /** Whether the run received an event recently. Uses the absolute difference in case the clock was set back. */
 export function isStreamFresh(run: ChatRun, now = Date.now()): boolean {
@@ -95,7 +95,7 @@ export function reconcileRunWithHistory<R extends ChatRun | undefined>(
       !message.historyError &&
       !message.historyWarning &&
       !message.historyOpen &&
-      message.createdAt >= run.startedAt - CLOCK_SLACK_MS &&
+      message.createdAt >= run.startedAt - MESSAGE_CLOCK_SLACK_MS &&
       messageHasVisibleBlocks(message),
   );
   return unnamed ? finalizeRunFromHistory(run, unnamed, backfillOutput) : run;

@@ -1,12 +1,10 @@
-import type { CronScope, CronTask } from '#shared/cron/cron';
+import { type CronScope, type CronTask, TASK_CLOCK_SLACK_MS } from '#shared/cron/cron';
 import { SerialQueue } from '#shared/lib/async';
 import type { StoreContext } from './context.ts';
 import { type PageStorage, readStored, writeStored } from './page-storage.ts';
 
 const CRON_CHAT_CAPTURE_KEY = 'zarn.cron-chat-capture';
 const CAPTURE_TTL_MS = 30 * 60_000;
-/** Tolerated difference between the renderer's and the agent's timestamps. */
-const CLOCK_SLACK_MS = 5000;
 
 const CRON_CHAT_INPUT_PREFIX = '创建定时任务：';
 
@@ -71,6 +69,6 @@ function readCronChatCapture(storage: PageStorage): CronChatCapture | undefined 
 
 function findNewCronIdsForCapture({ baselineIds, startedAt }: CronChatCapture, tasks: readonly CronTask[]): string[] {
   // A creation time of 0 means that the agent didn't record one.
-  const isRecent = ({ createdAt }: CronTask) => !createdAt || createdAt >= startedAt - CLOCK_SLACK_MS;
+  const isRecent = ({ createdAt }: CronTask) => !createdAt || createdAt >= startedAt - TASK_CLOCK_SLACK_MS;
   return tasks.filter((task) => !baselineIds.includes(task.id) && isRecent(task)).map(({ id }) => id);
 }

@@ -12,7 +12,7 @@ import {
 import { baseMessageId } from '../chat-model/message-ids.ts';
 import { mergeConversationMessages, settleRun, withRunAnswer } from '../chat-model/message-list.ts';
 import { artifactFileLabels } from '../chat-model/messages.ts';
-import { reconcileRunWithHistory, rebuildJoinedRun } from '../chat-model/run-history.ts';
+import { MESSAGE_CLOCK_SLACK_MS, reconcileRunWithHistory, rebuildJoinedRun } from '../chat-model/run-history.ts';
 import { type ChatRun, isRunActive } from '../chat-model/run.ts';
 import { syncedTurnRenamer } from '../chat-model/synced-turns.ts';
 import type { StoreContext } from './context.ts';
@@ -24,7 +24,6 @@ const HISTORY_BATCH_MAX_PAGES = 10;
 const QUESTION_RETRY_MS = 1000;
 /** After that, the run's silence recovery reads the history. */
 const QUESTION_WAIT_MS = 20_000;
-const CLOCK_SLACK_MS = 2000;
 
 export interface HistorySlice {
   /** The loaded messages of each conversation, oldest first. */
@@ -248,6 +247,7 @@ function lacksQuestion(run: ChatRun | undefined, messages: readonly ChatMessage[
   if (!isRunActive(run) || !run.joinedMidway || Date.now() - run.startedAt > QUESTION_WAIT_MS) return false;
   const { userMessageId, startedAt } = run;
   return !messages.some(
-    ({ id, role, createdAt }) => id === userMessageId || (role === 'user' && createdAt > startedAt - CLOCK_SLACK_MS),
+    ({ id, role, createdAt }) =>
+      id === userMessageId || (role === 'user' && createdAt > startedAt - MESSAGE_CLOCK_SLACK_MS),
   );
 }

@@ -2,6 +2,8 @@ import type { DevuMode } from '../chat/chat.ts';
 
 export const CRON_TASK_NAME_MAX_CHARS = 60;
 export const CRON_TASK_PROMPT_MAX_CHARS = 10_000;
+/** How much earlier than the request for it a task may seem to be created, because the clocks differ. */
+export const TASK_CLOCK_SLACK_MS = 5000;
 
 /** Where a task runs: on this computer or on the user's computer in the cloud. */
 export type CronScope = 'my-pc' | 'cloud-pc';
