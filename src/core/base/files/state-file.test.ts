@@ -59,7 +59,7 @@ test('what was noted while the file could not be read is added to its content la
   expect(warnings).toEqual([expect.stringMatching(/^读不了: .*in use/)]);
   file.note(set('new', 2));
   expect(file.state).toEqual({ new: 2 });
-  await expect(file.change(set('refused', 3))).rejects.toThrow('in use');
+  await expect(file.change(set('refused', 3))).rejects.toThrow('文件暂时无法读取，可能正被其他程序占用，请稍后重试');
   isHeld = false;
   await vi.waitFor(async () => expect(await stored()).toEqual({ old: 1, new: 2 }));
   expect(file.state).toEqual({ old: 1, new: 2 });
@@ -69,21 +69,28 @@ test('a change that cannot be written is undone, and a note is written later', a
   await file.change(set('a', 1));
   isHeld = true;
   file.note(set('b', 2));
-  await expect(file.change(set('a', 9))).rejects.toThrow('in use');
+  await expect(file.change(set('a', 9))).rejects.toThrow('文件暂时无法写入');
   expect(file.state).toEqual({ a: 1, b: 2 });
-  await expect(file.flush()).rejects.toThrow('in use');
+  await expect(file.flush()).rejects.toThrow('文件暂时无法写入');
   isHeld = false;
   await vi.waitFor(async () => expect(await stored()).toEqual({ a: 1, b: 2 }));
 });
 
-test('notes that are made while a change is being written are kept', async () => {
-  const changed = file.change((state) => {
-    queueMicrotask(() => file.note(set('noted', 2)));
+test('notes that are made while a change is under way are kept', async () => {
+  await file.change(async (state) => {
+    file.note(set('noted', 2));
+    await fs.stat(dir);
     return { ...state, changed: 1 };
   });
-  await changed;
+  expect(file.state).toEqual({ changed: 1, noted: 2 });
   await file.close();
   expect(await stored()).toEqual({ changed: 1, noted: 2 });
+});
+
+test('changes through several instances, each for one operation, are all kept', async () => {
+  const keys = ['a', 'b', 'c', 'd'];
+  await Promise.all(keys.map((key) => open().change(set(key, 1))));
+  expect(Object.keys(await stored())).toEqual(keys);
 });
 
 test.each([

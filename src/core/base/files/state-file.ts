@@ -1,11 +1,13 @@
-import { SerialQueue } from '#shared/lib/async';
-import { errorCode } from '#shared/lib/errors';
+import { KeyedQueue } from '#shared/lib/async';
+import { ZarnError, errorCode, failureText } from '#shared/lib/errors';
 import type { Log } from '../log/logger.ts';
 import { formatError } from '../log/masks.ts';
 import { type FileContent, setAside, writeFileAtomic } from './atomic-file.ts';
 import { readJsonFile } from './json-file.ts';
 
 const RETRY_MS = 5_000;
+/** By path, so that a function may open a file for a single operation. */
+const operations = new KeyedQueue();
 
 export interface StateFormat<T> {
   /** Returns the state for a missing or damaged file. */
@@ -18,7 +20,7 @@ export interface StateFormat<T> {
 
 export interface StateFileOptions {
   log?: Pick<Log, 'warn'>;
-  /** What the log says before the error if the file can't be read or a note can't be written. */
+  /** What the log says before the error if the file can't be read or written. */
   readFailure?: string;
   writeFailure?: string;
   /** Called if the file couldn't be read at first and now could. */
@@ -37,15 +39,14 @@ export class StateFile<T> {
   readonly #path: string;
   readonly #format: StateFormat<T>;
   readonly #options: StateFileOptions;
-  readonly #queue = new SerialQueue();
   #state: T;
-  /** The notes that were made before the file could be read. Undefined once it has been. */
-  #unread: StateEdit<T>[] | undefined = [];
+  #isRead = false;
   #hasFailedToRead = false;
-  /** The state has notes that aren't on disk. */
-  #isDirty = false;
+  /** The notes that aren't on disk. They are applied again to what is read or changed meanwhile. */
+  #notes: StateEdit<T>[] = [];
   #isClosed = false;
   #timer: { at: number; stop(): void } | undefined;
+  #loggedFailure = '';
 
   constructor(path: string, format: StateFormat<T>, options: StateFileOptions = {}) {
     this.#path = path;
@@ -60,36 +61,34 @@ export class StateFile<T> {
   }
 
   get isRead(): boolean {
-    return this.#unread === undefined;
+    return this.#isRead;
   }
 
-  /** Reads the file, now or as soon as that is possible. Never rejects. */
-  async open(): Promise<void> {
-    await this.#writeNotes();
+  /** Reads the file if that hasn't been tried yet, and returns what is known. A failure is retried in the background. */
+  async open(): Promise<T> {
+    if (!this.#isRead && !this.#hasFailedToRead) await this.flush().catch(() => undefined);
+    return this.#state;
   }
 
   /** Returns the current state. Rejects if the file can't be read. */
   read(): Promise<T> {
-    return this.#queue.run(async () => {
+    return this.#run(async () => {
       await this.#load();
       return this.#state;
     });
   }
 
   /**
-   * For a change whose result a person waits for. Resolves with the new state once it is on disk. Rejects, and changes
-   * nothing, if the file can't be read or written.
+   * For a change whose result a person waits for. Resolves with the new state once it is on disk. If the file can't be
+   * read or written, nothing changes, and the error has a text for the user.
    */
-  change(edit: StateEdit<T>): Promise<T> {
-    return this.#queue.run(async () => {
+  change(edit: (state: T) => T | Promise<T>): Promise<T> {
+    return this.#run(async () => {
       if (this.#isClosed) throw new Error('用户已退出，更改未保存');
       await this.#load();
-      const before = this.#state;
-      const after = edit(before);
-      if (after === before) return before;
-      await this.#write(after);
-      // Notes may have been made during the write.
-      this.#state = this.#state === before ? after : edit(this.#state);
+      const [before, noted] = [this.#state, this.#notes.length];
+      const after = await edit(before);
+      if (after !== before) await this.#write(after, noted);
       return this.#state;
     });
   }
@@ -99,46 +98,42 @@ export class StateFile<T> {
     if (this.#isClosed) return;
     const before = this.#state;
     this.#state = edit(before);
-    this.#unread?.push(edit);
-    if (this.#unread === undefined && this.#state === before) return;
-    this.#isDirty = true;
+    if (this.#isRead && this.#state === before) return;
+    this.#notes.push(edit);
     this.#writeAfter(delayMs);
   }
 
   /** Writes the notes that aren't on disk yet. Rejects if that fails, in which case they are tried again later. */
-  flush(): Promise<void> {
+  async flush(): Promise<void> {
     this.#stopTimer();
-    return this.#queue.run(async () => {
-      try {
+    try {
+      await this.#run(async () => {
         await this.#load();
-        if (this.#isDirty) await this.#write(this.#state);
-      } catch (error) {
-        this.#writeAfter(this.#options.retryMs ?? RETRY_MS);
-        throw error;
-      }
-    });
+        if (this.#notes.length > 0) await this.#write(this.#state, this.#notes.length);
+      });
+    } catch (error) {
+      this.#writeAfter(this.#options.retryMs ?? RETRY_MS);
+      throw error;
+    }
   }
 
   /** Writes what is left, and ignores later changes, because the user's folder may be deleted next. Never rejects. */
   async close(): Promise<void> {
     this.#isClosed = true;
     this.#stopTimer();
-    if (this.#isDirty) await this.#writeNotes();
-    else await this.#queue.run(async () => {});
+    if (this.#notes.length > 0) await this.flush().catch(() => undefined);
+    else await this.#run(async () => {});
   }
 
-  #writeNotes(): Promise<void> {
-    return this.flush().catch((error: unknown) => {
-      const { log, readFailure = '读取失败', writeFailure = '写入失败' } = this.#options;
-      log?.warn(`${this.isRead ? writeFailure : readFailure}: ${formatError(error)}`);
-    });
+  #run<R>(operation: () => Promise<R>): Promise<R> {
+    return operations.run(this.#path, operation);
   }
 
   #writeAfter(delayMs: number): void {
     const at = performance.now() + delayMs;
     if (this.#isClosed || (this.#timer && this.#timer.at <= at)) return;
     this.#stopTimer();
-    const timer = setTimeout(() => void this.#writeNotes(), delayMs).unref();
+    const timer = setTimeout(() => void this.flush().catch(() => undefined), delayMs).unref();
     this.#timer = { at, stop: () => clearTimeout(timer) };
   }
 
@@ -148,16 +143,17 @@ export class StateFile<T> {
   }
 
   async #load(): Promise<void> {
-    if (this.#unread === undefined) return;
-    let stored: T | undefined;
+    if (this.#isRead) return;
+    let stored: T;
     try {
-      stored = await this.#read();
+      stored = (await this.#read()) ?? this.#format.initial();
     } catch (error) {
       this.#hasFailedToRead = true;
-      throw error;
+      throw this.#failure('文件暂时无法读取，可能正被其他程序占用，请稍后重试', this.#options.readFailure, error);
     }
-    this.#state = this.#unread.reduce((state, edit) => edit(state), stored ?? this.#format.initial());
-    this.#unread = undefined;
+    this.#isRead = true;
+    this.#state = replay(this.#notes, stored);
+    if (this.#state === stored) this.#notes = [];
     if (this.#hasFailedToRead && !this.#isClosed) this.#options.onRecovered?.();
   }
 
@@ -173,17 +169,34 @@ export class StateFile<T> {
     }
   }
 
-  async #write(state: T): Promise<void> {
+  /** Writes a state that includes the given number of notes. */
+  async #write(state: T, noted: number): Promise<void> {
     const { serialize = indentedJson } = this.#format;
-    const wasDirty = this.#isDirty;
-    this.#isDirty = false;
     try {
       await writeFileAtomic(this.#path, serialize(state));
     } catch (error) {
-      this.#isDirty ||= wasDirty;
-      throw error;
+      throw this.#failure('文件暂时无法写入，可能正被其他程序占用，请稍后重试', this.#options.writeFailure, error);
     }
+    this.#loggedFailure = '';
+    this.#notes.splice(0, noted);
+    this.#state = replay(this.#notes, state);
   }
+
+  /** Logs the cause, but not again at each retry. */
+  #failure(text: string, logged: string | undefined, cause: unknown): Error {
+    const code = errorCode(cause) ?? '';
+    const failure = `${text}${code}`;
+    if (failure !== this.#loggedFailure) this.#options.log?.warn(`${logged ?? text}: ${formatError(cause)}`);
+    this.#loggedFailure = failure;
+    const isDiskFailure = ['ENOSPC', 'EROFS'].includes(code);
+    return isDiskFailure
+      ? new ZarnError(failureText(cause), code, { cause })
+      : new ZarnError(text, 'FILE_IN_USE', { cause });
+  }
+}
+
+function replay<T>(notes: StateEdit<T>[], state: T): T {
+  return notes.reduce((current, edit) => edit(current), state);
 }
 
 function indentedJson(state: unknown): string {
