@@ -13,7 +13,7 @@ import { readInteractionFields } from './interactions/rows.ts';
 import { ConversationReportClient, type ConversationReportClientDeps } from './report-client.ts';
 import { UnfinishedTurns } from './turns/unfinished-turns.ts';
 
-const TURN = { conversationId: 'c1', interactionId: 'r1', query: '你好', sandboxType: 'local' } as const;
+const TURN = { conversationId: 'c1', runId: 'r1', query: '你好', sandboxType: 'local' } as const;
 
 let server: WebSocketServer;
 let client: ConversationReportClient;
@@ -32,7 +32,7 @@ const until = (condition: () => unknown) => vi.waitUntil(condition, { timeout: 1
 const rowOf = (frame: Fields) =>
   readInteractionFields(itemsOf(itemsOf(fieldsOf(frame.data).conversations)[0]?.interactions)[0]!);
 const snapshots = () => received.map(rowOf).map((row) => ({ ...row, ...extractDisplayStreamingSlice(row) }));
-const say = (text: string) => client.onDelta({ conversationId: 'c1', text, replace: false });
+const say = (text: string, runId = 'r1') => client.onDelta({ conversationId: 'c1', runId, text, replace: false });
 const closed = () => until(() => client.activeReportConvIds().length === 0 && server.clients.size === 0);
 
 function connect(deps: Partial<ConversationReportClientDeps> = {}): void {
@@ -85,8 +85,8 @@ describe('a turn', () => {
     await until(() => lines.some((line) => line.includes('挂起 turn')));
     say('，第二段');
     await until(() => received.length === 2);
-    client.endTurn({ conversationId: 'c1', ok: true });
-    client.endTurn({ conversationId: 'c1', ok: false, aborted: true });
+    client.endTurn({ conversationId: 'c1', runId: 'r1', ok: true });
+    client.endTurn({ conversationId: 'c1', runId: 'r1', ok: false, aborted: true });
     await closed();
     say('迟到');
     expect(snapshots()).toMatchObject([
@@ -110,12 +110,12 @@ describe('a turn', () => {
     };
     const killed = await enter();
     client.beginTurn({ ...TURN, conversationId: 'reported' });
-    client.endTurn({ conversationId: 'reported', ok: true });
+    client.endTurn({ conversationId: 'reported', runId: 'r1', ok: true });
     await closed();
     isSilent = true;
     client.beginTurn({ ...TURN, conversationId: 'ended' });
-    client.onDelta({ conversationId: 'ended', text: '完整的回答', replace: false });
-    client.endTurn({ conversationId: 'ended', ok: true });
+    client.onDelta({ conversationId: 'ended', runId: 'r1', text: '完整的回答', replace: false });
+    client.endTurn({ conversationId: 'ended', runId: 'r1', ok: true });
     client.beginTurn(TURN);
     say('第一段');
     client.updateTitle({ conversationId: 'c1', title: '新名称' });
@@ -147,8 +147,15 @@ describe('a turn', () => {
     };
     const killed = await enter();
     client.beginTurn({ ...TURN, sandboxType: 'cloud', reportConvId: 'topic' });
-    client.onThinking({ conversationId: 'c1', text: '先想想', replace: false });
-    client.onArtifact({ conversationId: 'c1', kind: 'file', name: '报告.docx', url: 'https://q/a', taskId: 'f' });
+    client.onThinking({ conversationId: 'c1', runId: 'r1', text: '先想想', replace: false });
+    client.onArtifact({
+      conversationId: 'c1',
+      runId: 'r1',
+      kind: 'file',
+      name: '报告.docx',
+      url: 'https://q/a',
+      taskId: 'f',
+    });
     say('说到一半');
     await until(() => snapshots().at(-1)?.streamingText);
     const items = itemsOf(itemsOf(fieldsOf(received.at(-1)!.data).conversations)[0]!.interactions);
@@ -206,7 +213,7 @@ describe('a turn', () => {
     say('完整的');
     await until(() => lost);
     say('回答');
-    client.endTurn({ conversationId: 'c1', ok: true });
+    client.endTurn({ conversationId: 'c1', runId: 'r1', ok: true });
     await until(() => snapshots().some(({ isFinal }) => isFinal));
     expect(snapshots().at(-1)).toMatchObject({ isFinal: true, streamingText: '完整的回答' });
     lost?.terminate();
@@ -225,17 +232,17 @@ describe('a turn', () => {
     // The final frame goes into a connection that is already dead.
     isSilent = true;
     for (const socket of server.clients) socket.terminate();
-    client.endTurn({ conversationId: 'c1', ok: true });
+    client.endTurn({ conversationId: 'c1', runId: 'r1', ok: true });
     await until(() => lines.filter((line) => line.includes('终帧未发')).length > 0);
     await client.waitForFinalFrames();
-    client.beginTurn({ ...TURN, interactionId: 'r2' });
+    client.beginTurn({ ...TURN, runId: 'r2' });
     expect(unfinished.listEnded()).toHaveLength(1);
     isSilent = false;
     client.reportMissedEnds();
     await until(() => unfinished.listEnded().length === 0);
     expect(snapshots().at(-1)).toMatchObject({ isFinal: true, status: 0, streamingText: '完整的回答' });
     // A quit waits until the service has read the end, or the next run would report it again.
-    client.endTurn({ conversationId: 'c1', ok: false, aborted: true });
+    client.endTurn({ conversationId: 'c1', runId: 'r2', ok: false, aborted: true });
     await client.waitForFinalFrames();
     expect(unfinished.listEnded()).toEqual([]);
     await closed();
@@ -249,13 +256,13 @@ describe('a turn', () => {
     connect({ finalRetryPausesMs: [5], handshakeTimeoutMs: 50 });
     client.setUser('u1', unfinished);
     client.beginTurn({ ...TURN, conversationId: 'known' });
-    client.onDelta({ conversationId: 'known', text: '一', replace: false });
+    client.onDelta({ conversationId: 'known', runId: 'r1', text: '一', replace: false });
     await until(() => received.length === 1);
     isSilent = true;
     for (const socket of server.clients) socket.terminate();
     client.beginTurn(TURN);
     for (const conversationId of ['c1', 'known']) {
-      client.endTurn({ conversationId, ok: false });
+      client.endTurn({ conversationId, runId: 'r1', ok: false });
       client.forgetUnsentTurns(conversationId);
     }
     isSilent = false;
@@ -274,12 +281,19 @@ describe('a turn', () => {
       connect({ finalAckTimeoutMs: 50, finalRetryPausesMs: [5], handshakeTimeoutMs: 50 });
       client.setUser('u1', kept);
       client.beginTurn(TURN);
-      client.onArtifact({ conversationId: 'c1', kind: 'file', name: '报告.docx', url: 'https://q/a', taskId: 'f' });
+      client.onArtifact({
+        conversationId: 'c1',
+        runId: 'r1',
+        kind: 'file',
+        name: '报告.docx',
+        url: 'https://q/a',
+        taskId: 'f',
+      });
       await until(() => server.clients.size === 1 && received.length > 0);
       isSilent = true;
       for (const socket of server.clients) socket.pause();
       const attempts = lines.filter((line) => line.includes('终帧未发')).length;
-      client.endTurn({ conversationId: 'c1', ok: true });
+      client.endTurn({ conversationId: 'c1', runId: 'r1', ok: true });
       await until(() => lines.filter((line) => line.includes('终帧未发')).length > attempts);
       for (const socket of server.clients) socket.terminate();
       await until(() => server.clients.size === 0);
@@ -301,9 +315,9 @@ describe('a turn', () => {
     connect({ waitForFinalModeration: () => new Promise((resolve) => (release = resolve)) });
     const first = client.beginTurn(TURN);
     say('完整的回答');
-    client.endTurn({ conversationId: 'c1', ok: true });
-    client.beginTurn({ ...TURN, interactionId: 'r2' });
-    say('下一轮');
+    client.endTurn({ conversationId: 'c1', runId: 'r1', ok: true });
+    client.beginTurn({ ...TURN, runId: 'r2' });
+    say('下一轮', 'r2');
     release();
     await until(() => snapshots().some(({ isFinal }) => isFinal));
     expect(snapshots().filter(({ isFinal }) => isFinal)).toMatchObject([
@@ -330,7 +344,7 @@ describe('a turn', () => {
     say('等一下');
     await until(() => lines.some((line) => line.includes('保活停止')));
     expect(received.length).toBeGreaterThan(1);
-    client.endTurn({ conversationId: 'c1', ok: true });
+    client.endTurn({ conversationId: 'c1', runId: 'r1', ok: true });
     await closed();
     expect(lines.join()).toContain('reason=final-ack-timeout');
   });
@@ -343,7 +357,7 @@ describe('a turn', () => {
       await new Promise(setImmediate);
     }
     const questions = [{ question_id: 'q', question: '继续吗', multi_select: false, options: [] }];
-    client.onAskUser({ conversationId: 'c1', interruptId: 'i', source: 'ask_user_interrupt', questions });
+    client.onAskUser({ conversationId: 'c1', runId: 'r1', interruptId: 'i', source: 'ask_user_interrupt', questions });
     await until(() => JSON.stringify(received.at(-1) ?? '').includes('继续吗'));
     expect(received.length).toBeLessThan(40);
   });

@@ -15,6 +15,7 @@ import * as state from './turns/turn-state.ts';
 import type {
   ConversationReportSink,
   ReportCatchUp,
+  ReportedTurn,
   ReportFinalTurnInput,
   ReportStreamInput,
   ReportTurnInput,
@@ -161,28 +162,28 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     }
   }
 
-  onThinking({ conversationId, text, replace }: ReportStreamInput): void {
-    this.#reportOf(conversationId)?.note((turn) => state.applyThinking(turn, text, replace), false);
+  onThinking({ text, replace, ...named }: ReportStreamInput): void {
+    this.#reportOf(named)?.note((turn) => state.applyThinking(turn, text, replace), false);
   }
 
-  onDelta({ conversationId, text, replace }: ReportStreamInput): void {
-    this.#reportOf(conversationId)?.note((turn) => state.applyOutput(turn, text, replace), false);
+  onDelta({ text, replace, ...named }: ReportStreamInput): void {
+    this.#reportOf(named)?.note((turn) => state.applyOutput(turn, text, replace), false);
   }
 
   onArtifact(input: InputOf<'onArtifact'>): void {
-    this.#reportOf(input.conversationId)?.note((turn) => state.applyArtifact(turn, input), true);
+    this.#reportOf(input)?.note((turn) => state.applyArtifact(turn, input), true);
   }
 
-  onReference({ conversationId, items }: InputOf<'onReference'>): void {
-    this.#reportOf(conversationId)?.note((turn) => state.applyReferences(turn, items), false);
+  onReference({ items, ...named }: InputOf<'onReference'>): void {
+    this.#reportOf(named)?.note((turn) => state.applyReferences(turn, items), false);
   }
 
   onAskUser(input: InputOf<'onAskUser'>): void {
-    this.#reportOf(input.conversationId)?.note((turn) => state.applyAskUserCard(turn, input), true);
+    this.#reportOf(input)?.note((turn) => state.applyAskUserCard(turn, input), true);
   }
 
-  clearAskUser({ conversationId, interruptId }: InputOf<'clearAskUser'>): void {
-    this.#reportOf(conversationId)?.note((turn) => state.removeAskUserCard(turn, interruptId), true);
+  clearAskUser({ interruptId, ...named }: InputOf<'clearAskUser'>): void {
+    this.#reportOf(named)?.note((turn) => state.removeAskUserCard(turn, interruptId), true);
   }
 
   onAskUserResponse(input: InputOf<'onAskUserResponse'>): void {
@@ -193,7 +194,7 @@ export class ConversationReportClient extends TopicRequests implements Conversat
       );
       return this.clearAskUser(input);
     }
-    this.#reportOf(input.conversationId)?.note((turn) => state.applyAskUserResponse(turn, input), true);
+    this.#reportOf(input)?.note((turn) => state.applyAskUserResponse(turn, input), true);
   }
 
   updateTitle(input: InputOf<'updateTitle'>): void {
@@ -215,8 +216,8 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     return this.#recent.get(conversationId.trim())?.isFormerTitle(title) ?? false;
   }
 
-  endTurn({ conversationId, ok, aborted = false }: InputOf<'endTurn'>): void {
-    const report = this.#reportOf(conversationId);
+  endTurn({ ok, aborted = false, ...named }: InputOf<'endTurn'>): void {
+    const report = this.#reportOf(named);
     if (!report) return;
     this.#unfinished?.end(report.turn.interactionId, { ok: ok && !aborted, text: report.turn.output });
     this.#track(report, report.finish({ ok, aborted }));
@@ -238,11 +239,11 @@ export class ConversationReportClient extends TopicRequests implements Conversat
 
   rememberLatestInteractionId(input: InputOf<'rememberLatestInteractionId'>): void {
     const [id, syncId] = [input.conversationId.trim(), input.syncInteractionId.trim()];
-    if (id && syncId) this.#recentOf(id).rememberSyncId(syncId, input.sourceInteractionId);
+    if (id && syncId) this.#recentOf(id).rememberSyncId(syncId, input.runId);
   }
 
-  syncInteractionIdForSource(conversationId: string, sourceInteractionId: string): string | undefined {
-    return this.#recent.get(conversationId.trim())?.syncIds.get(sourceInteractionId.trim());
+  syncInteractionIdForSource(conversationId: string, runId: string): string | undefined {
+    return this.#recent.get(conversationId.trim())?.syncIds.get(runId.trim());
   }
 
   /** Adds the cost to a local turn that was reported. Never rejects. */
@@ -273,8 +274,9 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     return { uid: this.#session.uid, signal: this.#session.controller.signal };
   }
 
-  #reportOf(conversationId: string): TurnReport | undefined {
-    return this.#current.get(conversationId.trim());
+  #reportOf({ conversationId, runId }: ReportedTurn): TurnReport | undefined {
+    const report = this.#current.get(conversationId.trim());
+    return report?.turn.runId === runId ? report : undefined;
   }
 
   #recentOf(conversationId: string): RecentTurns {

@@ -243,10 +243,10 @@ export class RiskControlService implements UserArea {
   async waitForReportFinal(report: {
     conversationId: string;
     syncInteractionId: string;
-    sourceInteractionId?: string;
+    runId?: string;
   }): Promise<void> {
     const run = this.#reports.get(report.conversationId);
-    const isOwn = run?.syncInteractionId === report.syncInteractionId || run?.runId === report.sourceInteractionId;
+    const isOwn = run?.syncInteractionId === report.syncInteractionId || run?.runId === report.runId;
     if (!run || !isOwn) return;
     run.moderation.finalize();
     await run.moderation.drain();

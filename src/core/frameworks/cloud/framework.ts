@@ -177,14 +177,14 @@ export class CloudFramework implements AgentFramework {
   }
 
   /** Returns the turn's sync interaction id, if it is reported. */
-  #beginReport(conversation: Conversation, interactionId: string, query: string, uploaded: ChatAttachment[]) {
+  #beginReport(conversation: Conversation, runId: string, query: string, uploaded: ChatAttachment[]) {
     const { reportSink } = this.#options;
     const attachments = uploaded.map(({ fileId = '', name, uri = '' }) => {
       return { fileId: fileId.trim(), fileName: name, fileUrl: uri.trim(), fileType: '' };
     });
     const syncInteractionId = reportSink?.beginTurn({
       conversationId: conversation.id,
-      interactionId,
+      runId,
       query,
       title: resolveConversationReportTitle(conversation.title, query),
       sandboxType: 'cloud',

@@ -77,7 +77,7 @@ export class MirroredTurns {
     this.#ended.delete(taskId);
     this.#open.set(taskId, { conversationId, runId: taskId, startedAt: Date.now(), text });
     if (syncInteractionId) {
-      reports.rememberLatestInteractionId({ conversationId, syncInteractionId, sourceInteractionId: taskId });
+      reports.rememberLatestInteractionId({ conversationId, syncInteractionId, runId: taskId });
     }
 
     const files = withSavedCopies(this.#deps.files, signal.files ?? [], workspacePath);

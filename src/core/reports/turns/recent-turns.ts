@@ -7,26 +7,26 @@ const ECHO_MS = 10_000;
 /** The ids of a conversation's latest turns, and its former titles. */
 export class RecentTurns {
   latestInteractionId: string | undefined;
-  /** Sync interaction ids by the framework's own id of the turn. */
+  /** Sync interaction ids by run id. */
   readonly syncIds = new Map<string, string>();
   /** Oldest first. */
   #snapshots: ReportTurnSnapshot[] = [];
   /** When a rename replaced each title. */
   readonly #formerTitles = new Map<string, number>();
 
-  rememberSyncId(syncInteractionId: string, sourceInteractionId = ''): void {
+  rememberSyncId(syncInteractionId: string, runId: string): void {
     this.latestInteractionId = syncInteractionId;
-    if (sourceInteractionId.trim()) this.syncIds.set(sourceInteractionId.trim(), syncInteractionId);
+    if (runId.trim()) this.syncIds.set(runId.trim(), syncInteractionId);
     if (this.syncIds.size > MAX_REMEMBERED_TURN_SYNC_IDS) this.syncIds.delete(this.syncIds.keys().next().value!);
   }
 
   rememberReportTurn(turn: ReportTurnState): void {
-    const { convId, interactionId, sourceInteractionId, title, sandboxType, type } = turn;
+    const { convId, interactionId, runId, title, sandboxType, type } = turn;
     const local = { workspace: turn.workspace, workspaceName: turn.workspaceName, permissionMode: turn.permissionMode };
-    const snapshot = { convId, interactionId, sourceInteractionId, title, sandboxType, type, ...local };
+    const snapshot = { convId, interactionId, runId, title, sandboxType, type, ...local };
     const others = this.#snapshots.filter((known) => known.interactionId !== interactionId);
     this.#snapshots = [...others, snapshot].slice(-MAX_REMEMBERED_TURN_SYNC_IDS);
-    this.rememberSyncId(interactionId, sourceInteractionId);
+    this.rememberSyncId(interactionId, runId);
   }
 
   rename(title: string): void {
@@ -41,10 +41,10 @@ export class RecentTurns {
     return Date.now() - (this.#formerTitles.get(title) ?? -Infinity) < ECHO_MS;
   }
 
-  findReportTurn(sourceInteractionId: string, syncInteractionId?: string): ReportTurnSnapshot | undefined {
-    const source = sourceInteractionId.trim();
+  findReportTurn(runId: string, syncInteractionId?: string): ReportTurnSnapshot | undefined {
+    const source = runId.trim();
     return (
-      this.#snapshots.findLast((turn) => source && turn.sourceInteractionId === source) ??
+      this.#snapshots.findLast((turn) => source && turn.runId === source) ??
       this.#snapshots.findLast((turn) => turn.interactionId === syncInteractionId?.trim())
     );
   }

@@ -27,11 +27,7 @@ const CONNECTION_CUT = 1006;
 export interface TurnReportOptions {
   /** The turns that content safety rejected. */
   riskRejectProvider?(): readonly RiskRedactionEntry[];
-  waitForFinalModeration?(turn: {
-    conversationId: string;
-    sourceInteractionId: string;
-    syncInteractionId: string;
-  }): Promise<void>;
+  waitForFinalModeration?(turn: { conversationId: string; runId: string; syncInteractionId: string }): Promise<void>;
   finalAckTimeoutMs?: number;
   keepaliveIntervalMs?: number;
   keepaliveMaxMs?: number;
@@ -131,9 +127,9 @@ export class TurnReport {
     }
     const merged = (this.#outcome = { ...outcome });
     const { conversationId } = this;
-    const { sourceInteractionId, interactionId: syncInteractionId } = this.turn;
+    const { runId, interactionId: syncInteractionId } = this.turn;
     try {
-      await this.#deps.waitForFinalModeration?.({ conversationId, sourceInteractionId, syncInteractionId });
+      await this.#deps.waitForFinalModeration?.({ conversationId, runId, syncInteractionId });
       await this.#sendFinalTurn(merged);
     } catch (error) {
       this.#log('warn', '终帧收尾失败', formatError(error));
@@ -202,7 +198,7 @@ export class TurnReport {
     this.#lastSentTextLen = this.#textLength();
     try {
       const text = JSON.stringify(buildReportConversationsFrame(turn, device, options));
-      const context = { conversationId: this.conversationId, requestId: turn.sourceInteractionId };
+      const context = { conversationId: this.conversationId, requestId: turn.runId };
       this.#storm.count(await this.#deps.sockets.sendWsUtf8(ws, text, REPORT_TAG, context), Date.now());
       return true;
     } catch (error) {
@@ -231,12 +227,12 @@ export class TurnReport {
   }
 
   #rejection(): RiskRedactionEntry | undefined {
-    const { interactionId, sourceInteractionId } = this.turn;
+    const { interactionId, runId } = this.turn;
     return this.#deps
       .riskRejectProvider?.()
       .find(
         ({ syncInteractionId, requestId, taskId }) =>
-          syncInteractionId === interactionId || [requestId, taskId].includes(sourceInteractionId),
+          syncInteractionId === interactionId || [requestId, taskId].includes(runId),
       );
   }
 

@@ -11,7 +11,7 @@ const questions = [{ question_id: 'q', question: '继续？', multi_select: fals
 const idsOf = (items: { interruptId: string }[]) => items.map(({ interruptId }) => interruptId);
 
 test('drops the named cards and answers, and keeps the state if none matches', () => {
-  let turn = createTurnState({ conversationId: 'c', interactionId: 'i', query: '问', sandboxType: 'local' });
+  let turn = createTurnState({ conversationId: 'c', runId: 'i', query: '问', sandboxType: 'local' });
   for (const interruptId of ['a', 'b', 'c']) turn = applyAskUserCard(turn, { interruptId, source: 's', questions });
   for (const interruptId of ['x', 'y'])
     turn = applyAskUserResponse(turn, { interruptId, userCancel: true, answers: [] });

@@ -24,7 +24,7 @@ export interface ReportTurnSnapshot {
   convId: string;
   /** The sync interaction id. */
   interactionId: string;
-  sourceInteractionId: string;
+  runId: string;
   title: string;
   sandboxType: 'local' | 'cloud';
   type: 'normal' | 'scheduled';
@@ -66,7 +66,7 @@ export function createTurnState(input: ReportTurnInput): ReportTurnState {
   return defined({
     convId,
     interactionId: textOf(input.syncInteractionId) ?? createSyncInteractionId(),
-    sourceInteractionId: input.interactionId,
+    runId: input.runId,
     title: textOf(title ? sanitizeReportQuery(title) : query) ?? convId,
     query,
     queryAttachments: normalizeQueryAttachments(input.attachments),

@@ -12,10 +12,13 @@ export interface ReportQueryAttachment {
 
 export type ReportReference = ReferenceItem;
 
-export interface ReportTurnInput {
+/** Names a turn of this computer. */
+export interface ReportedTurn {
   conversationId: string;
-  /** The framework's own id of the turn: a cloud task id or a local run id. */
-  interactionId: string;
+  runId: string;
+}
+
+export interface ReportTurnInput extends ReportedTurn {
   query: string;
   title?: string;
   sandboxType: 'local' | 'cloud';
@@ -49,8 +52,7 @@ export interface ReportFinalTurnInput extends ReportTurnInput {
   artifacts?: ReportArtifactInput[];
 }
 
-export interface ReportStreamInput {
-  conversationId: string;
+export interface ReportStreamInput extends ReportedTurn {
   text: string;
   /** The text is the whole text so far. Otherwise it is appended. */
   replace: boolean;
@@ -82,7 +84,7 @@ export interface AskUserResponseInput {
   askUserId?: string;
 }
 
-type Of<T> = T & { conversationId: string };
+type OfTurn<T> = T & ReportedTurn;
 
 /** What an outage may have kept from either side. */
 export interface ReportCatchUp {
@@ -92,26 +94,29 @@ export interface ReportCatchUp {
   listWaitingTurns(): { convId: string; syncInteractionId: string }[];
 }
 
-/** What the frameworks report a turn to. Every operation returns at once and never throws. */
+/**
+ * What the frameworks report a turn to. Every operation returns at once and never throws. What names a turn that was
+ * never begun, or whose end has been reported, is ignored.
+ */
 export interface ConversationReportSink {
   /** Returns the turn's sync interaction id. */
   beginTurn(input: ReportTurnInput): string | undefined;
   onThinking(input: ReportStreamInput): void;
   onDelta(input: ReportStreamInput): void;
-  onArtifact(input: Of<ReportArtifactInput>): void;
-  onReference(input: Of<{ items: ReportReference[] }>): void;
-  onAskUser(input: Of<AskUserCardInput>): void;
-  clearAskUser(input: Of<{ interruptId: string }>): void;
-  onAskUserResponse(input: Of<AskUserResponseInput>): void;
-  updateTitle(input: Of<{ title: string }>): void;
+  onArtifact(input: OfTurn<ReportArtifactInput>): void;
+  onReference(input: OfTurn<{ items: ReportReference[] }>): void;
+  onAskUser(input: OfTurn<AskUserCardInput>): void;
+  clearAskUser(input: OfTurn<{ interruptId: string }>): void;
+  onAskUserResponse(input: OfTurn<AskUserResponseInput>): void;
+  updateTitle(input: { conversationId: string; title: string }): void;
   /** Whether the title was replaced just now. The cloud repeats what is reported, so it may still name the old one. */
   isFormerTitle(conversationId: string, title: string): boolean;
-  endTurn(input: Of<{ ok: boolean; aborted?: boolean }>): void;
+  endTurn(input: OfTurn<{ ok: boolean; aborted?: boolean }>): void;
   /** Reports a turn that has already ended, in one message. */
   reportFinalTurn(input: ReportFinalTurnInput): void;
   /** The topics with an unfinished report, which the cloud may not list yet. */
   activeReportConvIds(): string[];
   latestInteractionId(conversationId: string): string | undefined;
-  rememberLatestInteractionId(input: Of<{ syncInteractionId: string; sourceInteractionId?: string }>): void;
-  syncInteractionIdForSource(conversationId: string, sourceInteractionId: string): string | undefined;
+  rememberLatestInteractionId(input: OfTurn<{ syncInteractionId: string }>): void;
+  syncInteractionIdForSource(conversationId: string, runId: string): string | undefined;
 }

@@ -6,6 +6,7 @@ import type { ReportFinalTurnInput, ReportTurnInput } from './types.ts';
 type Outcome = Pick<ReportFinalTurnInput, 'ok' | 'text'>;
 /** Has an outcome if the turn has ended, but the report of its end hasn't gone out. */
 export type UnfinishedTurn = ReportTurnInput & { syncInteractionId: string } & Partial<Outcome>;
+type StoredTurn = Omit<UnfinishedTurn, 'runId'> & { interactionId: string };
 
 /** One user's turns whose end the cloud doesn't know yet. The next run reports it if this one can't. */
 export class UnfinishedTurns {
@@ -28,7 +29,8 @@ export class UnfinishedTurns {
     const stored = await readJsonFile(this.#path, parse).catch((error: unknown) =>
       this.#log.warn(`未结束的上报读取失败: ${formatError(error)}`),
     );
-    for (const turn of (stored ?? []).filter(isTurn)) {
+    for (const { interactionId: runId, ...rest } of (stored ?? []).filter(isTurn)) {
+      const turn = { ...rest, runId };
       this.#turns.set(turn.syncInteractionId, turn);
       this.#interrupted.add(turn.syncInteractionId);
     }
@@ -83,13 +85,17 @@ export class UnfinishedTurns {
 
   #save(): void {
     if (this.#isClosed) return;
-    this.#lastWrite = writeFileAtomic(this.#path, JSON.stringify({ turns: [...this.#turns.values()] })).catch(
-      (error: unknown) => this.#log.warn(`未结束的上报保存失败: ${formatError(error)}`),
+    const turns = [...this.#turns.values()].map(({ runId, ...turn }): StoredTurn => ({
+      ...turn,
+      interactionId: runId,
+    }));
+    this.#lastWrite = writeFileAtomic(this.#path, JSON.stringify({ turns })).catch((error: unknown) =>
+      this.#log.warn(`未结束的上报保存失败: ${formatError(error)}`),
     );
   }
 }
 
-function isTurn(value: object): value is UnfinishedTurn {
-  const { conversationId, interactionId, syncInteractionId, query } = value as Partial<UnfinishedTurn>;
+function isTurn(value: object): value is StoredTurn {
+  const { conversationId, interactionId, syncInteractionId, query } = value as Partial<StoredTurn>;
   return [conversationId, interactionId, syncInteractionId, query].every((text) => typeof text === 'string');
 }

@@ -44,6 +44,7 @@ export function handleFilePart(deps: ReplyFileDeps, task: CloudActiveTask, file:
 
   deps.report()?.onArtifact({
     conversationId,
+    runId: taskId,
     kind: isReportImageArtifact(name, mimeType) ? 'image' : 'file',
     name,
     url,

@@ -57,8 +57,7 @@ export class ReplyMapping {
     const { error } = content;
     const result = fieldsOf(content.result);
     if (isRpcError(error)) {
-      if (task) turns.forget(task);
-      report()?.endTurn({ conversationId, ok: false });
+      if (task && turns.forget(task)) report()?.endTurn({ conversationId, runId: task.taskId, ok: false });
       const text = firstText(error.message) ?? idOf(error.code) ?? CLOUD_TASK_GATEWAY_FAILED_TEXT;
       emit({ type: 'error', conversationId, error: text });
     } else if (result.kind === 'status-update') {
@@ -100,7 +99,7 @@ export class ReplyMapping {
     task.reasoning = whole;
     const change = replace ? { text: delta } : { delta };
     if (delta) this.#deps.emit({ type: 'thinking', conversationId, ...change, replace, coalesce: true });
-    this.#deps.report()?.onThinking({ conversationId, text: whole, replace: true });
+    this.#deps.report()?.onThinking({ conversationId, runId: task.taskId, text: whole, replace: true });
   }
 
   #handleText(task: CloudActiveTask, text: string, append: boolean): void {
@@ -110,7 +109,7 @@ export class ReplyMapping {
       task.text = whole;
       if (delta) this.#deps.emit({ type: 'delta', conversationId, text: delta, replace, coalesce: true });
     }
-    this.#deps.report()?.onDelta({ conversationId, text: task.text, replace: true });
+    this.#deps.report()?.onDelta({ conversationId, runId: task.taskId, text: task.text, replace: true });
   }
 
   #handleDataPart(task: CloudActiveTask, data: unknown): void {
@@ -121,7 +120,7 @@ export class ReplyMapping {
     if (items.length > 0) {
       task.references.push(...items);
       this.#deps.emit({ type: 'reference', conversationId, runId: task.taskId, items });
-      this.#deps.report()?.onReference({ conversationId, items });
+      this.#deps.report()?.onReference({ conversationId, runId: task.taskId, items });
     }
     for (const command of extractStepInfoCommands(data)) {
       if (!isTodoToolName(command.toolName)) this.#handleStepInfoCommand(task, command);

@@ -83,7 +83,7 @@ export class RunningTurns {
     if (!this.forget(task)) return;
     const { conversationId, sessionId, taskId } = task;
     this.#deps.conn.sendCloudCancel(sessionId, taskId);
-    this.#deps.report()?.endTurn({ conversationId, ok: false, aborted: true });
+    this.#deps.report()?.endTurn({ conversationId, runId: taskId, ok: false, aborted: true });
     this.#deps.emit({ type: 'aborted', conversationId, runId: taskId });
   }
 
@@ -95,7 +95,7 @@ export class RunningTurns {
     const { conversationId, sessionId, taskId } = task;
     const { cancel, errorMessage } = options;
     if (cancel) this.#deps.conn.sendCloudCancel(sessionId, taskId);
-    this.#deps.report()?.endTurn({ conversationId, ok: false });
+    this.#deps.report()?.endTurn({ conversationId, runId: taskId, ok: false });
     this.#deps.emit({ type: 'error', conversationId, runId: taskId, error, ...(errorMessage && { errorMessage }) });
   }
 
@@ -118,7 +118,7 @@ export class RunningTurns {
       syncInteractionId,
       `${taskId}:assistant`,
     );
-    this.#deps.report()?.endTurn({ conversationId, ok: true });
+    this.#deps.report()?.endTurn({ conversationId, runId: taskId, ok: true });
     this.#deps.emit({ type: 'done', conversationId, message });
   }
 

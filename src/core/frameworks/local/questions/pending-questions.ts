@@ -148,7 +148,7 @@ export class PendingQuestions {
         announce(interruptId, pending);
         this.#prompts.delete(interruptId);
         this.#approvals.delete(interruptId);
-        this.#deps.reportSink(pending.turn)?.clearAskUser({ conversationId, interruptId });
+        this.#deps.reportSink(pending.turn)?.clearAskUser({ conversationId, runId: pending.turn.runId, interruptId });
       }
       if (open.length > 0) await this.#deps.abort(conversationId);
       return open.length > 0;
@@ -176,7 +176,7 @@ export class PendingQuestions {
       for (const [interruptId, { turn: owner }] of pending) {
         if (owner !== turn) continue;
         pending.delete(interruptId);
-        const card = { conversationId: turn.conversationId, interruptId };
+        const card = { conversationId: turn.conversationId, runId: turn.runId, interruptId };
         const sink = this.#deps.reportSink(turn);
         if (turn.isStopping) sink?.onAskUserResponse({ ...card, userCancel: true, answers: [] });
         else sink?.clearAskUser(card);
@@ -231,14 +231,13 @@ export class PendingQuestions {
     expiresAt?: number,
   ): void {
     if (questions.length === 0) return;
-    this.#deps
-      .reportSink(turn)
-      ?.onAskUser({ conversationId: turn.conversationId, interruptId, source, questions, expiresAt });
+    const { conversationId, runId } = turn;
+    this.#deps.reportSink(turn)?.onAskUser({ conversationId, runId, interruptId, source, questions, expiresAt });
   }
 
   #reportAskUserResponse(interruptId: string, pending: Pending | PendingApproval, given: Answer[]): void {
     const { turn, reportQuestions } = pending;
-    const card = { conversationId: turn.conversationId, interruptId };
+    const card = { conversationId: turn.conversationId, runId: turn.runId, interruptId };
     const sink = this.#deps.reportSink(turn);
     if (pending.isFromPhone) return sink?.clearAskUser(card);
     const needsStandIn = reportQuestions.length === 0 && 'request' in pending;

@@ -12,7 +12,7 @@ const silent = () => undefined;
 function setUp() {
   const calls: string[] = [];
   const sink: Partial<ConversationReportSink> = {
-    beginTurn: ({ interactionId }) => void calls.push(`begin ${interactionId}`),
+    beginTurn: ({ runId }) => void calls.push(`begin ${runId}`),
     onArtifact: ({ name }) => calls.push(name),
     endTurn: () => calls.push('end'),
   };
@@ -23,8 +23,7 @@ function setUp() {
     reportSink: () => sink as ConversationReportSink,
     files: { check: async (files) => files.map((block) => ({ block, target: { reportUrl: 'https://q/f' } })) },
   });
-  const begin = (interactionId: string) =>
-    reports.begin({ conversationId: 'c1', interactionId, query: '', sandboxType: 'local' });
+  const begin = (runId: string) => reports.begin({ conversationId: 'c1', runId, query: '', sandboxType: 'local' });
   const sendFile = (isError?: true) => {
     const call = { type: 'tool', toolName: 'send_file_to_user', toolCallId: 't' } as const;
     reports.noteTool(TURN, { ...call, phase: 'start', input: { paths: [PATH] } });

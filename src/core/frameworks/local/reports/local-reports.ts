@@ -68,13 +68,13 @@ export class LocalReports {
     ]);
     const title = resolveConversationReportTitle(ownTitle, query);
     const permissionMode = permissionProfileToTopicPropertyMode(options.permissionProfile);
-    return { conversationId, interactionId: runId, query, title, sandboxType: 'local', permissionMode, ...workspace };
+    return { conversationId, runId, query, title, sandboxType: 'local', permissionMode, ...workspace };
   }
 
   /** Returns the turn's sync interaction id. */
   begin(input: ReportTurnInput): string | undefined {
     this.#endNow(input.conversationId);
-    this.#turns.set(input.conversationId, { runId: input.interactionId, sendFilePaths: new Map() });
+    this.#turns.set(input.conversationId, { runId: input.runId, sendFilePaths: new Map() });
     return this.#deps.reportSink?.()?.beginTurn(input);
   }
 
@@ -84,17 +84,18 @@ export class LocalReports {
   }
 
   addText(turn: TurnRef, text: string, replace: boolean): void {
-    if (text) this.sinkFor(turn)?.onDelta({ conversationId: turn.conversationId, text, replace });
+    if (text) this.sinkFor(turn)?.onDelta({ conversationId: turn.conversationId, runId: turn.runId, text, replace });
   }
 
   /** Reports the files that pass moderation. The turn's report stays open until they are checked. */
   addFiles(conversationId: string, checked: Promise<CheckedFile[]>): void {
     this.#artifacts.enqueueArtifactReport(conversationId, async () => {
       const files = await checked;
-      const sink = this.#turns.has(conversationId) && this.#deps.reportSink?.();
+      const turn = this.#turns.get(conversationId);
+      const sink = turn && this.#deps.reportSink?.();
       if (!sink) return;
       for (const artifact of this.#artifacts.claim(conversationId, files))
-        sink.onArtifact({ conversationId, ...artifact });
+        sink.onArtifact({ conversationId, runId: turn.runId, ...artifact });
     });
   }
 
@@ -151,7 +152,7 @@ export class LocalReports {
       const artifacts = this.#artifacts.claim(conversationId, files, runId);
       if (files.length > 0)
         log.info(`[conv-report] cron 产物准备 ${names} files=${files.length} reported=${artifacts.length}`);
-      const turn = { conversationId, interactionId: runId, query: prompt || (title ?? ''), title, ...workspace };
+      const turn = { conversationId, runId, query: prompt || (title ?? ''), title, ...workspace };
       const kind = { sandboxType: 'local', type: 'scheduled', permissionMode: 'full_access' } as const;
       sink.reportFinalTurn({ ...turn, ...kind, ok, text: content, artifacts });
     } catch (error) {
@@ -160,10 +161,10 @@ export class LocalReports {
   }
 
   #endNow(conversationId: string): void {
-    const end = this.#turns.get(conversationId)?.end;
-    if (!end) return;
+    const { runId, end } = this.#turns.get(conversationId) ?? {};
+    if (!runId || !end) return;
     this.#turns.delete(conversationId);
-    this.#deps.reportSink?.()?.endTurn({ conversationId, ok: end === 'done', aborted: end === 'aborted' });
+    this.#deps.reportSink?.()?.endTurn({ conversationId, runId, ok: end === 'done', aborted: end === 'aborted' });
   }
 
   async #resolveReportWorkspaceFields(workspaceId?: string, projectDir?: string) {

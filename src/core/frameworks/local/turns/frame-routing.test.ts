@@ -330,7 +330,7 @@ test('a last frame with a piece of the text does not replace the reported answer
   agent.send(request, { is_final: true, body: { event_type: 'chat.delta', delta: { content: '。' } } });
   await arrived();
   expect(events.at(-1)).toMatchObject({ type: 'done' });
-  expect(onDelta.mock.calls).toEqual([[{ conversationId: 'c1', text: '全文', replace: false }]]);
+  expect(onDelta.mock.calls).toMatchObject([[{ runId: 'r1', text: '全文', replace: false }]]);
 });
 
 test('a deletion also stops a turn that the gateway runs', async () => {
