@@ -64,6 +64,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     abortRun: (conversationId) => frameworks.service.chatForConversation(conversationId).abort(conversationId),
     redactPersistedCloud: ({ conversationId, remind }): void =>
       frameworks.service.redactPersistedCloud(conversationId, remind),
+    rereadConversation: (conversationId) => broadcast(IPC.chat.topicSync, { convId: conversationId, conversationId }),
   });
 
   const runtime = await createRuntime({

@@ -1,6 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { holdFile } from '#core/base/testing';
 import { ACCOUNTS } from '../../../../dev/cloud/accounts.ts';
 import { BILLING_PATHS } from '../../../../dev/cloud/billing.ts';
 import { type TestAccount, readLogs, setUpCloud, browserUser } from '../testing/account.ts';
@@ -37,7 +38,7 @@ const costs = () =>
 test('reports the start and end of a turn once under one trace id, and emits its cost', async () => {
   const query = '<zarn_context>{"timestamp":"now"}</zarn_context>\n\n总结';
   await billing.startInteraction('c', query, { interactionId: 'i1' });
-  expect(await openInFile()).toEqual(['i1']);
+  await expect.poll(openInFile).toEqual(['i1']);
   billing.rememberRoundAlias('c', 'i1', 'shown-as');
   await Promise.all([billing.endInteraction('c', 'FINISH', 'i1'), billing.endInteraction('c', 'FINISH', 'i1')]);
   const [begin, end, ...more] = fixture.cloud.control.taskReports;
@@ -45,7 +46,7 @@ test('reports the start and end of a turn once under one trace id, and emits its
   expect(end).toMatchObject({ status: 'FINISH', sessionId: 'c', interactionId: 'i1', traceId: begin!.traceId });
   expect(more).toEqual([]);
   expect(costs()).toMatchObject([{ interactionId: 'i1', consumedPoints: 6, syncInteractionId: 'shown-as' }]);
-  expect(await openInFile()).toEqual([]);
+  await expect.poll(openInFile).toEqual([]);
 });
 
 test('rejects a turn without balance and leaves nothing open', async () => {
@@ -81,7 +82,7 @@ test('a turn does not wait long for a credential that the cloud is slow to issue
   const started = billing.startInteraction('c', '总结', { interactionId: 'i1' });
   await vi.advanceTimersByTimeAsync(10_000);
   await expect(started).resolves.toEqual({ interactionId: 'i1' });
-  expect(await openInFile()).toEqual(['i1']);
+  await expect.poll(openInFile).toEqual(['i1']);
 });
 
 test('retries a report when the service is overloaded', async () => {
@@ -95,7 +96,7 @@ test('a late end of a stopped turn leaves the next turn open', async () => {
   await billing.startInteraction('c', '一', { interactionId: 'i1' });
   await billing.startInteraction('c', '二', { interactionId: 'i2' });
   await billing.endInteraction('c', 'FAILED', 'i1');
-  expect(await openInFile()).toEqual(['i2']);
+  await expect.poll(openInFile).toEqual(['i2']);
   await billing.endInteraction('c', 'FINISH', 'i2');
   await vi.waitFor(() => expect(reported().sort()).toEqual(['FAILED i1', 'FINISH i2', 'NEW', 'NEW']));
 });
@@ -119,11 +120,27 @@ test('reports turns left open by a crash once, keeps those that fail and leaves 
   fixture.cloud.control.failNext[BILLING_PATHS.taskStatus] = 503;
   await Promise.all([billing.recoverInflight(), billing.recoverInflight()]);
   expect(reported()).toEqual(['NEW', 'FAILED b']);
-  expect(await openInFile()).toEqual(['a', 'live']);
+  await expect.poll(openInFile).toEqual(['a', 'live']);
   await billing.recoverInflight();
   await billing.recoverInflight();
   expect(reported()).toEqual(['NEW', 'FAILED b', 'FAILED a']);
-  expect(await openInFile()).toEqual(['live']);
+  await expect.poll(openInFile).toEqual(['live']);
+});
+
+test('turns left open by a crash are reported once their file can be read', async () => {
+  const left = { conversationId: 'a', interactionId: 'left', startedAt: Date.now() };
+  await writeFile(inflightFile(), JSON.stringify({ interactions: [left] }));
+  const release = holdFile(inflightFile());
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await enter();
+  await billing.recoverInflight();
+  await billing.startInteraction('c', '一', { interactionId: 'live' });
+  expect(reported()).toEqual(['NEW']);
+  release();
+  await vi.advanceTimersByTimeAsync(5_000);
+  await expect.poll(reported).toEqual(['NEW', 'FAILED left']);
+  await expect.poll(openInFile).toEqual(['live']);
 });
 
 test('tolerates a damaged file of open turns', async () => {
@@ -131,7 +148,7 @@ test('tolerates a damaged file of open turns', async () => {
   await enter();
   await billing.recoverInflight();
   await billing.startInteraction('c', '一', { interactionId: 'i1' });
-  expect(await openInFile()).toEqual(['i1']);
+  await expect.poll(openInFile).toEqual(['i1']);
 });
 
 test('never reports a turn under another account, and keeps it until its own account returns', async () => {

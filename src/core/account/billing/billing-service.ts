@@ -49,7 +49,7 @@ export class BillingService extends PointsAccount implements UserArea {
   #user: BilledUser | undefined;
 
   async enter(scope: UserScope): Promise<void> {
-    const interactions = new OpenInteractions(scope.root, this.deps.log);
+    const interactions = new OpenInteractions(scope.root, this.deps.log, () => void this.recoverInflight());
     await interactions.load();
     this.#user = { scope, interactions, isRecovering: false };
   }
@@ -69,6 +69,7 @@ export class BillingService extends PointsAccount implements UserArea {
   async dispose(): Promise<void> {
     if (this.#pendingEndReports.size > 0)
       await withTimeout(Promise.all(this.#pendingEndReports), END_REPORTS_TIMEOUT_MS, () => undefined);
+    await this.#user?.interactions.close();
   }
 
   get activeCount(): number {
@@ -116,7 +117,7 @@ export class BillingService extends PointsAccount implements UserArea {
       void this.refresh();
       throw new InsufficientBalanceError(reply.data);
     }
-    if (user) await this.#register(user, interaction);
+    if (user) this.#register(user, interaction);
     if (reply) audit('success', { details: { kind } });
     return { interactionId };
   }
@@ -156,15 +157,15 @@ export class BillingService extends PointsAccount implements UserArea {
         () => false,
       );
       if (user.scope.signal.aborted) return;
-      if (isReported || isOld) await user.interactions.remove(interaction);
+      if (isReported || isOld) user.interactions.remove(interaction);
     }
     user.isRecovering = false;
   }
 
-  async #register(user: BilledUser, interaction: BillingInteraction): Promise<void> {
-    if (user.scope.signal.aborted) return this.#end(user, interaction, 'FAILED');
+  #register(user: BilledUser, interaction: BillingInteraction): void {
+    if (user.scope.signal.aborted) return void this.#end(user, interaction, 'FAILED');
     const stopped = user.interactions.of(interaction.conversationId);
-    await user.interactions.add(interaction);
+    user.interactions.add(interaction);
     // The previous turn's end event hasn't arrived yet and will no longer match, so end that turn here.
     if (stopped) void this.#end(user, stopped, 'FAILED');
   }
@@ -179,7 +180,7 @@ export class BillingService extends PointsAccount implements UserArea {
     const { conversationId, interactionId } = interaction;
     const audit = this.#auditOf('billing.end', interaction);
     const alias = this.#takeAlias(conversationId, interactionId);
-    await user.interactions.remove(interaction);
+    user.interactions.remove(interaction);
     try {
       const { consumedPoints } = await this.#report(user, interaction, status);
       if (status === 'FINISH' && typeof consumedPoints === 'number' && Number.isFinite(consumedPoints)) {

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
-import { type Log, formatError, readTextFile, writeFileAtomic } from '#core/base';
+import { type Log, StateFile } from '#core/base';
+import { isFields } from '#shared/lib/fields';
 
 export type RequestSource = 'pelvoDevu' | 'openzarn';
 
@@ -13,33 +14,44 @@ export interface BillingInteraction {
   startedAt: number;
 }
 
+const FORMAT = {
+  initial: (): readonly BillingInteraction[] => [],
+  parse: (json: unknown) => (isFields(json) ? parseInteractions(json.interactions) : undefined),
+  serialize: (interactions: readonly BillingInteraction[]) => JSON.stringify({ interactions }, null, 2),
+};
+
 /** One user's open turns, at most one per conversation. Saved to a file to survive a crash. */
 export class OpenInteractions {
-  readonly #file: string;
-  readonly #log: Pick<Log, 'warn'>;
+  /** Also has the turns that a previous run left open. */
+  readonly #file: StateFile<readonly BillingInteraction[]>;
   readonly #open = new Map<string, BillingInteraction>();
-  /** Turns that a previous run left open. */
-  #orphaned: BillingInteraction[] = [];
 
-  constructor(userRoot: string, log: Pick<Log, 'warn'>) {
-    this.#file = join(userRoot, 'billing-inflight.json');
-    this.#log = log;
+  /** `onRecovered` is called if the file could be read only some time after `load`. */
+  constructor(userRoot: string, log: Pick<Log, 'warn'>, onRecovered: () => void) {
+    this.#file = new StateFile(join(userRoot, 'billing-inflight.json'), FORMAT, {
+      log,
+      readFailure: '[billing] inflight 读取失败（按无残留处理）',
+      writeFailure: '[billing] inflight 落盘失败',
+      onRecovered,
+    });
   }
 
-  async load(): Promise<void> {
-    try {
-      this.#orphaned = parseInteractions((await readTextFile(this.#file)) ?? '{}');
-    } catch (error) {
-      this.#log.warn(`[billing] inflight 读取失败（按无残留处理）: ${formatError(error)}`);
-    }
+  load(): Promise<void> {
+    return this.#file.open();
+  }
+
+  close(): Promise<void> {
+    return this.#file.close();
   }
 
   get size(): number {
     return this.#open.size;
   }
 
+  /** The turns that a previous run left open. */
   get orphaned(): readonly BillingInteraction[] {
-    return this.#orphaned;
+    const open = new Set(this.#open.values());
+    return this.#file.state.filter((interaction) => !open.has(interaction));
   }
 
   of(conversationId: string): BillingInteraction | undefined {
@@ -50,31 +62,20 @@ export class OpenInteractions {
     return [...this.#open.values()].find((interaction) => interaction.interactionId === interactionId);
   }
 
-  add(interaction: BillingInteraction): Promise<void> {
+  add(interaction: BillingInteraction): void {
     this.#open.set(interaction.conversationId, interaction);
-    return this.#save();
+    this.#file.note((interactions) => [...interactions, interaction]);
   }
 
-  remove(interaction: BillingInteraction): Promise<void> {
+  remove(interaction: BillingInteraction): void {
     if (this.of(interaction.conversationId) === interaction) this.#open.delete(interaction.conversationId);
-    this.#orphaned = this.#orphaned.filter((entry) => entry !== interaction);
-    return this.#save();
-  }
-
-  async #save(): Promise<void> {
-    const interactions = [...this.#orphaned, ...this.#open.values()];
-    try {
-      await writeFileAtomic(this.#file, JSON.stringify({ interactions }, null, 2));
-    } catch (error) {
-      this.#log.warn(`[billing] inflight 落盘失败: ${formatError(error)}`);
-    }
+    this.#file.note((interactions) => interactions.filter((other) => other !== interaction));
   }
 }
 
-function parseInteractions(text: string): BillingInteraction[] {
-  const { interactions } = Object(JSON.parse(text)) as { interactions?: unknown };
-  if (!Array.isArray(interactions)) return [];
-  return (interactions as (Partial<BillingInteraction> | null)[])
+function parseInteractions(stored: unknown): BillingInteraction[] {
+  if (!Array.isArray(stored)) return [];
+  return (stored as (Partial<BillingInteraction> | null)[])
     .filter((entry) => typeof entry?.conversationId === 'string' && typeof entry.interactionId === 'string')
     .map((entry) => ({ ...(entry as BillingInteraction), requestFrom: entry?.requestFrom || 'pelvoDevu' }));
 }

@@ -22,6 +22,7 @@ test('checks agent actions on behalf of the signed-in user', async () => {
     emitLiveness() {},
     emitRiskEvent() {},
     abortRun: async () => {},
+    rereadConversation() {},
   });
   let id = 0;
   const decide = async (command: string, more: object = {}) => {

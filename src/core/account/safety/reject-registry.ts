@@ -1,5 +1,6 @@
 import { join, posix, win32 } from 'node:path';
-import { type Log, formatError, readJsonFile, writeFileAtomic } from '#core/base';
+import { type Log, StateFile } from '#core/base';
+import { isFields } from '#shared/lib/fields';
 
 /** A turn whose answer or question was rejected. */
 export interface RiskRejectEntry {
@@ -59,66 +60,57 @@ const FILES: RegistryKind<FileRejectEntry> = {
   keyOf: ({ path }) => path,
 };
 
-/** One user's rejected content, newest first. Every change is saved immediately. */
+/** One user's rejected content, newest first. */
 export class RejectRegistry<E> {
-  readonly #path: string;
   readonly #kind: RegistryKind<E>;
-  readonly #log: Log;
-  #entries: readonly E[] = [];
-  #lastWrite: Promise<void> = Promise.resolve();
+  readonly #file: StateFile<readonly E[]>;
 
-  private constructor(root: string, kind: RegistryKind<E>, log: Log) {
-    this.#path = join(root, kind.file);
+  private constructor(root: string, kind: RegistryKind<E>, log: Log, onRecovered?: () => void) {
     this.#kind = kind;
-    this.#log = log;
+    this.#file = new StateFile(join(root, kind.file), formatOf(kind), {
+      log,
+      onRecovered,
+      readFailure: `[risk-control] ${kind.label}读取失败（按空处理）`,
+      writeFailure: `[risk-control] ${kind.label}落盘失败`,
+    });
   }
 
-  /** Loads both registries from the user's root folder. An unreadable registry starts empty. */
-  static async load(root: string, log: Log) {
-    const turns = new RejectRegistry(root, TURNS, log);
+  /**
+   * Loads both registries from the user's root folder. One that can't be read yet starts empty. `onTurnsRecovered` is
+   * called if only a later attempt could read the turns.
+   */
+  static async load(root: string, log: Log, onTurnsRecovered: () => void) {
+    const turns = new RejectRegistry(root, TURNS, log, onTurnsRecovered);
     const files = new RejectRegistry(root, FILES, log);
-    await Promise.all([turns.#load(), files.#load()]);
+    await Promise.all([turns.#file.open(), files.#file.open()]);
     return { turns, files };
   }
 
   list(): readonly E[] {
-    return this.#entries;
+    return this.#file.state;
   }
 
   add(entry: E): void {
     const { keyOf, maxEntries } = this.#kind;
     const key = keyOf(entry);
     if (!key) return;
-    this.#entries = [entry, ...this.#entries.filter((known) => keyOf(known) !== key)].slice(0, maxEntries);
-    this.#lastWrite = this.#write();
+    this.#file.note((entries) => [entry, ...entries.filter((known) => keyOf(known) !== key)].slice(0, maxEntries));
   }
 
-  /** Resolves once all entries added so far have been written. */
-  saved(): Promise<void> {
-    return this.#lastWrite;
+  close(): Promise<void> {
+    return this.#file.close();
   }
+}
 
-  /** Never throws. If the write fails, the entries stay in memory. */
-  async #write(): Promise<void> {
-    try {
-      await writeFileAtomic(this.#path, JSON.stringify({ version: VERSION, entries: this.#entries }, null, 2));
-    } catch (error) {
-      this.#log.warn(`[risk-control] ${this.#kind.label}落盘失败: ${formatError(error)}`);
-    }
-  }
-
-  async #load(): Promise<void> {
-    const { isEntry, maxEntries, label } = this.#kind;
-    try {
-      this.#entries =
-        (await readJsonFile(this.#path, (value) => {
-          const entries = (value as { entries?: unknown } | null)?.entries;
-          return Array.isArray(entries) ? entries.filter(isEntry).slice(0, maxEntries) : undefined;
-        })) ?? [];
-    } catch (error) {
-      this.#log.warn(`[risk-control] ${label}读取失败（按空处理）: ${formatError(error)}`);
-    }
-  }
+function formatOf<E>({ isEntry, maxEntries }: RegistryKind<E>) {
+  return {
+    initial: (): readonly E[] => [],
+    parse(json: unknown) {
+      const entries = isFields(json) ? json.entries : undefined;
+      return Array.isArray(entries) ? entries.filter(isEntry).slice(0, maxEntries) : undefined;
+    },
+    serialize: (entries: readonly E[]) => JSON.stringify({ version: VERSION, entries }, null, 2),
+  };
 }
 
 /** Maps equivalent spellings of a local path or URL to the same key. */

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { UserScope } from '#core/base';
+import { holdFile } from '#core/base/testing';
 import type { ChatMessage } from '#shared/chat/chat';
 import { DEFAULT_RISK_REMIND } from '#shared/chat/risk';
 import type { TextToCheck } from './request-bodies.ts';
@@ -17,6 +18,7 @@ let events: RiskEvent[];
 let pings: string[];
 let stopped: string[];
 let redacted: string[];
+let reread: string[];
 let risk: RiskControlService;
 
 const user = (name: string): UserScope => {
@@ -37,12 +39,13 @@ function createRiskControl(enabled = true): RiskControlService {
     emitRiskEvent: (event) => events.push(event),
     abortRun: async (conversationId) => void stopped.push(conversationId),
     redactPersistedCloud: ({ conversationId }) => void redacted.push(conversationId),
+    rereadConversation: (conversationId) => void reread.push(conversationId),
   });
 }
 
 beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), 'risk-'));
-  [checked, files, events, pings, stopped, redacted] = [[], [], [], [], [], []];
+  [checked, files, events, pings, stopped, redacted, reread] = [[], [], [], [], [], [], []];
   moderate = async ({ answerText = '', questionText = '' }) =>
     (answerText + questionText).includes('坏') ? { securityResult: 'REJECT' } : {};
   risk = createRiskControl();
@@ -204,6 +207,24 @@ test('remembers a rejected file and marks it in messages', async () => {
     isError: true,
     fileError: 'risk-rejected',
   });
+});
+
+test('answers that were rejected in an earlier run are withheld once the registry can be read', async () => {
+  await expect(ask('坏')).rejects.toThrow();
+  begin('r1');
+  risk.observeStreamText(turn('r1'), '坏'.repeat(600));
+  await settled();
+  await risk.leave();
+  const release = holdFile(join(root, 'one/risk-rejects.json'));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  await risk.enter(user('one'));
+  const stored = [answer('r1', '坏')];
+  expect(risk.withholdRejected('c', stored)).toEqual(stored);
+  release();
+  await vi.advanceTimersByTimeAsync(5_000);
+  await expect.poll(() => reread).toEqual(['c']);
+  expect(redacted).toEqual(['c']);
+  expect(risk.withholdRejected('c', stored)).toMatchObject([{ riskRejected: true }]);
 });
 
 test('keeps the valid entries of a partly damaged registry file', async () => {

@@ -75,6 +75,8 @@ export interface RiskControlDeps {
   abortRun(conversationId: string): Promise<void>;
   /** Replaces a cloud answer that was already stored with the reminder. */
   redactPersistedCloud?(turn: { conversationId: string; remind: string }): void;
+  /** Makes the window read a conversation's answers again, which it may have shown before they were withheld. */
+  rereadConversation(conversationId: string): void;
 }
 
 class RiskRejectError extends ZarnError {
@@ -100,14 +102,14 @@ export class RiskControlService implements UserArea {
   }
 
   async enter(user: UserScope): Promise<void> {
-    this.#rejections = await RejectRegistry.load(user.root, this.#deps.log);
+    this.#rejections = await RejectRegistry.load(user.root, this.#deps.log, () => this.#withholdLate());
   }
 
   async leave(): Promise<void> {
     const rejections = this.#rejections;
     this.#rejections = undefined;
     for (const table of [this.#runs, this.#reports, this.#sequence, this.#interactionIds]) table.clear();
-    await Promise.all([rejections?.turns.saved(), rejections?.files.saved()]);
+    await Promise.all([rejections?.turns.close(), rejections?.files.close()]);
   }
 
   /** Throws if the question is rejected, with the reminder as the message. */
@@ -326,6 +328,15 @@ export class RiskControlService implements UserArea {
 
   #isRecorded(runId: string): boolean {
     return this.#rejections?.turns.list().some(({ requestId }) => requestId === runId) ?? false;
+  }
+
+  /** Until the registry could be read, the answers that it names were stored and shown like any other. */
+  #withholdLate(): void {
+    const { redactPersistedCloud, rereadConversation } = this.#deps;
+    for (const conversationId of new Set(this.listRejectEntries().map((entry) => entry.conversationId))) {
+      redactPersistedCloud?.({ conversationId, remind: '' });
+      rereadConversation(conversationId);
+    }
   }
 
   #forgetReport(run: RiskRun): void {
