@@ -20,7 +20,7 @@ export function createReports({ billing, ...deps }: ReportsDeps) {
   let unfinished: UnfinishedTurns | undefined;
 
   async function enter({ uid, root }: UserScope): Promise<void> {
-    unfinished = new UnfinishedTurns(root, deps.log);
+    unfinished = new UnfinishedTurns(root, deps.log, () => client.reportInterruptedTurns());
     await unfinished.load();
     client.setUser(uid, unfinished);
   }

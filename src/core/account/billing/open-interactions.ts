@@ -36,8 +36,8 @@ export class OpenInteractions {
     });
   }
 
-  load(): Promise<void> {
-    return this.#file.open();
+  async load(): Promise<void> {
+    await this.#file.open();
   }
 
   close(): Promise<void> {

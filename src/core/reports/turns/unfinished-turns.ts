@@ -1,64 +1,66 @@
 import { join } from 'node:path';
-import { formatError, type Log, readJsonFile, writeFileAtomic } from '#core/base';
+import { type Log, StateFile } from '#core/base';
 import { isFields, itemsOf } from '#shared/lib/fields';
 import type { ReportFinalTurnInput, ReportTurnInput } from './types.ts';
 
 type Outcome = Pick<ReportFinalTurnInput, 'ok' | 'text'>;
 /** Has an outcome if the turn has ended, but the report of its end hasn't gone out. */
 export type UnfinishedTurn = ReportTurnInput & { syncInteractionId: string } & Partial<Outcome>;
+
 type StoredTurn = Omit<UnfinishedTurn, 'runId'> & { interactionId: string };
+
+const FORMAT = {
+  initial: (): readonly UnfinishedTurn[] => [],
+  parse(json: unknown): UnfinishedTurn[] | undefined {
+    if (!isFields(json)) return undefined;
+    const stored: object[] = itemsOf(json.turns);
+    return stored.filter(isTurn).map(({ interactionId: runId, ...turn }) => ({ ...turn, runId }));
+  },
+  serialize(turns: readonly UnfinishedTurn[]): string {
+    const stored = turns.map(({ runId, ...turn }): StoredTurn => ({ ...turn, interactionId: runId }));
+    return JSON.stringify({ turns: stored });
+  },
+};
 
 /** One user's turns whose end the cloud doesn't know yet. The next run reports it if this one can't. */
 export class UnfinishedTurns {
-  readonly #path: string;
-  readonly #log: Pick<Log, 'warn'>;
-  readonly #turns = new Map<string, UnfinishedTurn>();
-  /** The ids of the turns that an earlier run has left. */
-  readonly #interrupted = new Set<string>();
-  #isClosed = false;
-  #lastWrite = Promise.resolve();
+  readonly #file: StateFile<readonly UnfinishedTurn[]>;
+  /** The ids of the turns that this run has begun or ended. An earlier run has left the others. */
+  readonly #own = new Set<string>();
 
-  constructor(userRoot: string, log: Pick<Log, 'warn'>) {
-    this.#path = join(userRoot, 'unfinished-reports.json');
-    this.#log = log;
+  /** `onRecovered` is called if the file could be read only some time after `load`. */
+  constructor(userRoot: string, log: Pick<Log, 'warn'>, onRecovered?: () => void) {
+    const texts = { readFailure: '未结束的上报读取失败', writeFailure: '未结束的上报保存失败' };
+    this.#file = new StateFile(join(userRoot, 'unfinished-reports.json'), FORMAT, { log, onRecovered, ...texts });
   }
 
   /** Never rejects. */
   async load(): Promise<void> {
-    const parse = (value: unknown): object[] | undefined => (isFields(value) ? itemsOf(value.turns) : undefined);
-    const stored = await readJsonFile(this.#path, parse).catch((error: unknown) =>
-      this.#log.warn(`未结束的上报读取失败: ${formatError(error)}`),
-    );
-    for (const { interactionId: runId, ...rest } of (stored ?? []).filter(isTurn)) {
-      const turn = { ...rest, runId };
-      this.#turns.set(turn.syncInteractionId, turn);
-      this.#interrupted.add(turn.syncInteractionId);
-    }
+    await this.#file.open();
   }
 
   /** Returns the turns of an earlier run that this one hasn't ended yet. */
   listInterrupted(): UnfinishedTurn[] {
-    return [...this.#turns.values()].filter((turn) => this.#interrupted.has(turn.syncInteractionId));
+    return this.#file.state.filter((turn) => !this.#own.has(turn.syncInteractionId));
   }
 
   listEnded(): (UnfinishedTurn & Outcome)[] {
-    return [...this.#turns.values()].filter(
-      (turn): turn is UnfinishedTurn & Outcome =>
-        turn.ok !== undefined && !this.#interrupted.has(turn.syncInteractionId),
+    return this.#file.state.filter(
+      (turn): turn is UnfinishedTurn & Outcome => turn.ok !== undefined && this.#own.has(turn.syncInteractionId),
     );
   }
 
   has(syncInteractionId: string): boolean {
-    return this.#turns.has(syncInteractionId);
+    return this.#file.state.some((turn) => turn.syncInteractionId === syncInteractionId);
   }
 
   add(turn: UnfinishedTurn): void {
-    this.#turns.set(turn.syncInteractionId, turn);
-    this.#save();
+    this.#own.add(turn.syncInteractionId);
+    this.#file.note((turns) => [...without(turns, turn.syncInteractionId), turn]);
   }
 
   end(syncInteractionId: string, outcome: Outcome): void {
-    this.#interrupted.delete(syncInteractionId);
+    this.#own.add(syncInteractionId);
     this.#change((turn) => turn.syncInteractionId === syncInteractionId, outcome);
   }
 
@@ -68,31 +70,24 @@ export class UnfinishedTurns {
   }
 
   delete(syncInteractionId: string): void {
-    if (this.#turns.delete(syncInteractionId)) this.#save();
+    this.#file.note((turns) => without(turns, syncInteractionId));
   }
 
-  /** Waits for the last write and ignores later ones, because the user's folder may be deleted next. */
   close(): Promise<void> {
-    this.#isClosed = true;
-    return this.#lastWrite;
+    return this.#file.close();
   }
 
   #change(isAffected: (turn: UnfinishedTurn) => boolean, changes: Partial<UnfinishedTurn>): void {
-    const affected = [...this.#turns.values()].filter(isAffected);
-    for (const turn of affected) this.#turns.set(turn.syncInteractionId, { ...turn, ...changes });
-    if (affected.length > 0) this.#save();
-  }
-
-  #save(): void {
-    if (this.#isClosed) return;
-    const turns = [...this.#turns.values()].map(({ runId, ...turn }): StoredTurn => ({
-      ...turn,
-      interactionId: runId,
-    }));
-    this.#lastWrite = writeFileAtomic(this.#path, JSON.stringify({ turns })).catch((error: unknown) =>
-      this.#log.warn(`未结束的上报保存失败: ${formatError(error)}`),
+    this.#file.note((turns) =>
+      turns.some(isAffected) ? turns.map((turn) => (isAffected(turn) ? { ...turn, ...changes } : turn)) : turns,
     );
   }
+}
+
+/** Returns the same list if the turn isn't in it. */
+function without(turns: readonly UnfinishedTurn[], syncInteractionId: string): readonly UnfinishedTurn[] {
+  const others = turns.filter((turn) => turn.syncInteractionId !== syncInteractionId);
+  return others.length < turns.length ? others : turns;
 }
 
 function isTurn(value: object): value is StoredTurn {
