@@ -39,14 +39,17 @@ function Notice({ state, isOpen, onOpen }: { state: UpdateState; isOpen: boolean
         新版本 v{state.availableVersion}
         <small>{downloadLabel(state)}</small>
       </button>
-      <button
-        type="button"
-        className={styles.close}
-        aria-label="以后再说"
-        onClick={() => void zarn.app.dismissUpdate()}
-      >
-        <X />
-      </button>
+      {/* During a download, the next progress report would show the notice again. */}
+      {state.status !== 'downloading' && (
+        <button
+          type="button"
+          className={styles.close}
+          aria-label="以后再说"
+          onClick={() => void zarn.app.dismissUpdate()}
+        >
+          <X />
+        </button>
+      )}
     </div>
   );
 }
