@@ -87,11 +87,15 @@ function createUpdateService({ tickets, control }: ServiceDeps<UpdateControl>): 
   };
 }
 
-/** A shell script that writes its version and arguments to "installed.txt", padded to `INSTALLER_BYTES`. */
+/**
+ * A shell script that writes its version and arguments to "installed.txt" and then runs until a file "cancelled" is put
+ * beside it, like an installer whose dialog is open. Padded to `INSTALLER_BYTES`.
+ */
 function buildInstaller(version: string): Buffer {
   const script = `#!/bin/sh
 for argument; do case "$argument" in /INSTDIR=*) folder="\${argument#/INSTDIR=}" ;; esac; done
 printf '%s\\n' 'PelvoDevu ${version}' "$@" > "$folder/installed.txt"
+while [ -d "$folder" ] && [ ! -e "$folder/cancelled" ]; do sleep 0.1; done
 exit 0
 `;
   const installer = Buffer.alloc(INSTALLER_BYTES, '\n');

@@ -81,8 +81,11 @@ export interface Platform {
   /** Returns the system's proxy for the URL, or undefined for a direct connection. */
   systemProxy(url: string): Promise<string | undefined>;
 
-  /** Resolves once the installer has started. It runs detached, elevated if necessary. */
-  launchInstaller(launch: InstallerLaunch): Promise<void>;
+  /**
+   * Starts the installer detached, elevated if necessary. Resolves with its process id, or undefined if the system
+   * doesn't tell it.
+   */
+  launchInstaller(launch: InstallerLaunch): Promise<number | undefined>;
 
   readonly autoLaunch: AutoLaunch;
 

@@ -1,4 +1,4 @@
-import { mkdir, readFile, readdir } from 'node:fs/promises';
+import { mkdir, readFile, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { audit } from '../support/audit.ts';
@@ -63,4 +63,10 @@ test.runIf(process.platform === 'linux')('a valid installer is downloaded and ru
   await card.getByRole('button', { name: '立马重启' }).click();
   await page.getByText(`正在安装更新 ${NEWER}`).waitFor();
   await expect.poll(installed).toBe(`PelvoDevu ${NEWER}\n/UPDATE\n/KIND=full\n/INSTDIR=${installDir}\n`);
+});
+
+test.runIf(process.platform === 'linux')('an update whose installer the user cancels is offered again', async () => {
+  await writeFile(join(installDir, 'cancelled'), '');
+  await page.getByRole('dialog', { name: '正在安装更新' }).waitFor({ state: 'detached' });
+  await page.getByRole('dialog', { name: '发现新版本' }).getByRole('button', { name: '立马重启' }).waitFor();
 });

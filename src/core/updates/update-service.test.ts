@@ -49,6 +49,7 @@ beforeEach(async () => {
   changes = [];
 });
 afterEach(async () => {
+  vi.useRealTimers();
   vi.unstubAllEnvs();
   server.closeAllConnections();
   server.close();
@@ -62,6 +63,7 @@ function createService(deps: Partial<AppUpdateDeps> = {}) {
     feedUrl: `${base}/feed`,
     platform: {
       launchInstaller: async (launch) => void launches.push(launch),
+      isAlive: () => true,
       openPath: async (path) => void launches.push({ shown: path }),
     },
     log: { info() {}, warn() {}, error() {}, writeAudit() {} },
@@ -114,9 +116,43 @@ test('launches only a verified installer, and only once for concurrent calls', a
   expect(await updates.apply()).toEqual({ ok: false, error: '正在安装更新' });
 });
 
+test('a check during a download leaves the download on display', async () => {
+  const updates = createService();
+  await updates.check(false);
+  let finish = () => {};
+  handlers['/files/setup.exe'] = (_, response) => {
+    response.write(INSTALLER.slice(0, 5));
+    finish = () => response.end(INSTALLER.slice(5));
+  };
+  const installed = updates.install();
+  await vi.waitFor(() => expect(updates.getState()).toMatchObject({ status: 'downloading', downloadBytes: 5 }));
+  expect(await updates.check(true)).toMatchObject({ status: 'downloading', notice: 'available', downloadBytes: 5 });
+  finish();
+  expect(await installed).toEqual({ ok: true });
+});
+
+test('an installer that exits without ending the application can be launched again', async () => {
+  const isAlive = vi.fn(() => true);
+  const launchInstaller = vi.fn(async () => 42);
+  const updates = createService({ platform: { launchInstaller, isAlive, openPath: async () => {} } });
+  await updates.check(false);
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  await updates.apply();
+  vi.advanceTimersByTime(60_000);
+  expect(isAlive).toHaveBeenCalledWith(42);
+  expect(updates.getState()).toMatchObject({ status: 'installing' });
+
+  isAlive.mockReturnValue(false);
+  vi.advanceTimersByTime(1000);
+  expect(updates.getState()).toMatchObject({ status: 'available', notice: 'available', installReady: true });
+  expect(await updates.apply()).toEqual({ ok: true });
+  expect(launchInstaller).toHaveBeenCalledTimes(2);
+  updates.dispose();
+});
+
 test('a failed installer launch can be retried', async () => {
   const launchInstaller = vi.fn().mockRejectedValueOnce(new Error('INSTALL_LAUNCH_ERROR:1223'));
-  const updates = createService({ platform: { launchInstaller, openPath: async () => {} } });
+  const updates = createService({ platform: { launchInstaller, isAlive: () => true, openPath: async () => {} } });
   await updates.check(false);
   expect(await updates.apply()).toEqual({ ok: false, error: '已取消系统授权，安装未开始' });
   expect(updates.getState()).toMatchObject({ status: 'available', installReady: true });

@@ -6,21 +6,16 @@ import { callWithMarketAuth, type MarketAccount } from '#core/account';
 import { applyAccessZoneToUrl, formatError, type Log, type NetworkRoutes } from '#core/base';
 import type { AccessZone } from '#shared/account/account';
 import type { Result } from '#shared/bridge/app';
-import type { UpdateState } from '#shared/desktop/updates';
+import type { InstallKind, UpdateState } from '#shared/desktop/updates';
+import { singleFlight } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { formatInstallerLaunchError, formatUpdateOperationError } from './failure-texts.ts';
-import {
-  isRemoteNewer,
-  isUpdateForced,
-  parseUpdateFeed,
-  pickUpdateArtifact,
-  type UpdateArtifact,
-  type UpdateFeed,
-} from './feed.ts';
-import { downloadInstallerFile, hashInstallerFile } from './installer-download.ts';
+import { isRemoteNewer, parseUpdateFeed, pickUpdateArtifact, type UpdateArtifact, type UpdateFeed } from './feed.ts';
+import { type DownloadedInstaller, downloadInstallerFile, hashInstallerFile } from './installer-download.ts';
 import { NoUpdateFeedError, queryUpdateFeedLocatorUrl } from './locator.ts';
 import { fetchJson, type UpdateRoute } from './requests.ts';
+import { findingOf, type State, toUpdateState } from './state.ts';
 
 export interface AppUpdateDeps {
   appVersion: string;
@@ -28,7 +23,7 @@ export interface AppUpdateDeps {
   installDir?: string;
   /** Feed URL override from the environment. */
   feedUrl?: string;
-  platform: Pick<Platform, 'launchInstaller' | 'openPath'>;
+  platform: Pick<Platform, 'launchInstaller' | 'isAlive' | 'openPath'>;
   log: Log;
   routes: NetworkRoutes;
   account: MarketAccount;
@@ -40,36 +35,27 @@ export interface AppUpdateDeps {
 
 const UPDATE_CHECK_INITIAL_DELAY_MS = 30_000;
 const UPDATE_CHECK_INTERVAL_MS = 6 * 3600_000;
+const INSTALLER_POLL_MS = 1000;
 
-/** Checks for newer releases, downloads their installers and launches them. */
+/** A verified installer and the release that it installs. */
+type Ready = Pick<Extract<State, { type: 'ready' }>, 'feed' | 'installer'>;
+
+/** Checks for newer releases, downloads their installers and launches them. `State` shows the order of the steps. */
 export class AppUpdateService {
   readonly #deps: AppUpdateDeps;
-  #state: UpdateState;
-  #feed: UpdateFeed | undefined;
-  #artifact: UpdateArtifact | undefined;
-  /** Path of the downloaded and verified installer. */
-  #installer: string | undefined;
-
-  #check: Promise<UpdateState> | undefined;
-  /** Whether the user requested the running check. */
-  #isManual = false;
-  /** Whether the running check is the first since startup or sign-in. */
-  #isFirst = false;
-  #isDownloading = false;
-  /** Stays set after a successful launch, because the installer quits this application. */
-  #isLaunching = false;
+  #state: State = { type: 'up-to-date', notice: 'none' };
 
   #firstCheck: NodeJS.Timeout | undefined;
   #laterChecks: NodeJS.Timeout | undefined;
+  #installerWatch: NodeJS.Timeout | undefined;
 
   constructor(deps: AppUpdateDeps) {
     this.#deps = deps;
-    this.#state = { status: 'up-to-date', notice: 'none', badge: false, ...this.#versions(), changelog: [] };
   }
 
   start(initialDelayMs = UPDATE_CHECK_INITIAL_DELAY_MS, intervalMs = UPDATE_CHECK_INTERVAL_MS): void {
     this.dispose();
-    this.#firstCheck = setTimeout(() => this.#checkFirst(), initialDelayMs);
+    this.#firstCheck = setTimeout(() => void this.#requestCheck({ isFirst: true }), initialDelayMs);
     this.#laterChecks = setInterval(() => void this.check(false), intervalMs);
     const [seconds, hours] = [Math.round(initialDelayMs / 1000), Math.round(intervalMs / 3600_000)];
     this.#deps.log.info(`[update] 已安排检查：${seconds}s 后首次，之后每 ${hours} 小时`);
@@ -78,80 +64,91 @@ export class AppUpdateService {
   dispose(): void {
     clearTimeout(this.#firstCheck);
     clearInterval(this.#laterChecks);
+    clearInterval(this.#installerWatch);
   }
 
   checkOnLogin(): void {
     clearTimeout(this.#firstCheck);
     this.#deps.log.info('[update] 登录后检查更新');
-    this.#checkFirst();
-  }
-
-  #checkFirst(): void {
-    this.#isFirst = true;
-    void this.check(false);
+    void this.#requestCheck({ isFirst: true });
   }
 
   getState(): UpdateState {
-    return structuredClone(this.#state);
+    return structuredClone(toUpdateState(this.#state, this.#deps.appVersion));
   }
 
   /** Hides the notice but keeps the badge. */
   dismiss(): UpdateState {
-    return this.#change({ notice: 'none' });
+    return this.#enter({ ...this.#state, notice: 'none' });
   }
 
-  /** Resolves with the state after the check. Concurrent callers share one check. Never rejects. */
+  /**
+   * Resolves with the state after the check. Concurrent callers share one check. While an installer is downloaded or
+   * runs, it resolves at once with the present state. Never rejects.
+   */
   check(isManual: boolean): Promise<UpdateState> {
-    if (this.#isLaunching) return Promise.resolve(this.getState());
-    if (isManual) {
-      this.#isManual = true;
-      this.#change({ status: 'checking', notice: 'none', error: undefined });
-    }
-    this.#check ??= this.#runCheck().finally(() => {
-      this.#check = undefined;
-    });
-    return this.#check;
+    return this.#requestCheck({ isManual });
   }
 
-  async #runCheck(): Promise<UpdateState> {
-    const { log, routes, appVersion: version } = this.#deps;
-    this.#change({ status: 'checking', error: undefined });
-    try {
-      const url = await this.#resolveFeedUrl();
-      if (!url) {
-        log.info('[update] 云端清单地址不可用，视为已是最新版本');
-        this.#feed = undefined;
-        return this.#setUpToDate(this.#takeTriggers().isManual, { ...this.#versions(), changelog: [] });
-      }
-      log.info(`[update] 拉取清单${this.#isManual ? '（手动）' : ''} url=${url}`);
-      const feed = parseUpdateFeed(await routes.requestUpdateCdn(url, (agent) => fetchJson(url, this.#route(agent))));
-      this.#feed = feed;
-      const { isManual, isFirst } = this.#takeTriggers();
-      const isNewer = isRemoteNewer(version, feed);
-      log.info(`[update] 当前=${version} 远端=${feed.version} ${isNewer ? '有更新' : '已是最新'}`);
+  /** `isFirst` marks the first check since startup or sign-in. */
+  #requestCheck({ isManual = false, isFirst = false }): Promise<UpdateState> {
+    const state = this.#state;
+    const last = findingOf(state);
+    if (!last) return Promise.resolve(this.getState());
+    const joined = state.type === 'checking' ? state : undefined;
+    this.#enter({
+      type: 'checking',
+      last,
+      isManual: isManual || joined?.isManual === true,
+      isFirst: isFirst || joined?.isFirst === true,
+      notice: isManual ? 'none' : state.notice,
+    });
+    return this.#runCheck();
+  }
 
-      const { notes, changelog } = feed;
-      const found = { ...this.#versions(feed.version), notes, changelog };
-      if (!isNewer) return this.#setUpToDate(isManual, found);
-      this.#artifact = pickUpdateArtifact(version, feed);
-      return this.#replace({
-        status: 'available',
-        notice: isManual || isFirst || this.#state.notice === 'available' ? 'available' : 'none',
-        badge: true,
-        ...found,
-        installReady: this.#installer !== undefined,
-        ...(isUpdateForced(version, feed) && { forced: true }),
-        ...(this.#artifact && { installKind: this.#artifact.kind }),
-      });
-    } catch (error) {
-      const { isManual } = this.#takeTriggers();
-      log.warn(`[update] 检查失败: ${describeFailure(error)}`);
-      return this.#change({
-        status: 'error',
-        notice: !isManual && this.#state.notice === 'available' ? 'available' : 'none',
-        error: formatUpdateOperationError(describeFailure(error), 'check'),
-      });
+  readonly #runCheck = singleFlight(async () => {
+    const { log, appVersion } = this.#deps;
+    let feed: UpdateFeed | undefined;
+    let error: string | undefined;
+    try {
+      feed = await this.#fetchFeed();
+    } catch (failure) {
+      const text = describeFailure(failure);
+      log.warn(`[update] 检查失败: ${text}`);
+      error = formatUpdateOperationError(text, 'check');
     }
+
+    const check = this.#state;
+    // The user has started a download meanwhile. It continues with the release that it was started for.
+    if (check.type !== 'checking') return this.getState();
+    const { last, isManual, isFirst } = check;
+    const notice = check.notice === 'available' ? 'available' : 'none';
+    if (error) return this.#enter({ type: 'check-failed', last, error, notice });
+    if (!feed || !isRemoteNewer(appVersion, feed)) {
+      return this.#enter({ type: 'up-to-date', feed, notice: isManual ? 'upToDate' : 'none' });
+    }
+    const found = { feed, notice: isManual || isFirst ? 'available' : notice } as const;
+    if (last.type === 'ready') return this.#enter({ type: 'ready', installer: last.installer, ...found });
+    return this.#enter({ type: 'available', ...found });
+  });
+
+  get #isCheckManual(): boolean {
+    return this.#state.type === 'checking' && this.#state.isManual;
+  }
+
+  /** Returns undefined if the cloud offers no feed. */
+  async #fetchFeed(): Promise<UpdateFeed | undefined> {
+    const { log, routes, appVersion } = this.#deps;
+    const url = await this.#resolveFeedUrl();
+    if (!url) {
+      log.info('[update] 云端清单地址不可用，视为已是最新版本');
+      return undefined;
+    }
+    log.info(`[update] 拉取清单${this.#isCheckManual ? '（手动）' : ''} url=${url}`);
+    const feed = parseUpdateFeed(await routes.requestUpdateCdn(url, (agent) => fetchJson(url, this.#route(agent))));
+    const result = isRemoteNewer(appVersion, feed) ? '有更新' : '已是最新';
+    log.info(`[update] 当前=${appVersion} 远端=${feed.version} ${result}`);
+    return feed;
   }
 
   async #resolveFeedUrl(): Promise<string | undefined> {
@@ -170,110 +167,68 @@ export class AppUpdateService {
       return applyAccessZoneToUrl(address, accessZone());
     } catch (error) {
       // A manual check must report the failure instead of claiming that the app is up to date.
-      if (this.#isManual && !(error instanceof NoUpdateFeedError)) throw error;
+      if (this.#isCheckManual && !(error instanceof NoUpdateFeedError)) throw error;
       log.warn(`[update] 云端清单地址查询失败（${describeFailure(error)}），视为已是最新版本`);
       return undefined;
     }
   }
 
-  #setUpToDate(
-    isManual: boolean,
-    found: Pick<UpdateState, 'currentVersion' | 'availableVersion' | 'notes' | 'changelog'>,
-  ): UpdateState {
-    this.#artifact = undefined;
-    this.#installer = undefined;
-    return this.#replace({ status: 'up-to-date', notice: isManual ? 'upToDate' : 'none', badge: false, ...found });
-  }
-
-  /** Returns what triggered the current check, and resets the flags for the next one. */
-  #takeTriggers() {
-    const triggers = { isManual: this.#isManual, isFirst: this.#isFirst };
-    this.#isManual = false;
-    this.#isFirst = false;
-    return triggers;
-  }
-
   /** Downloads and verifies the installer without launching it. */
   install(): Promise<Result> {
-    return this.#withInstaller(async (path) => {
-      this.#setInstallReady();
-      if (!this.#deps.installDir) await this.#reveal(path);
+    return this.#withInstaller(async ({ installer }) => {
+      if (!this.#deps.installDir) await this.#reveal(installer.path);
+      return { ok: true };
     });
   }
 
   /** Launches the installer, downloading it first if needed. */
   apply(): Promise<Result> {
-    const { installDir, platform, log } = this.#deps;
-    return this.#withInstaller(async (path, { kind }) => {
-      if (!installDir) {
-        this.#setInstallReady();
-        return this.#reveal(path);
-      }
-      this.#isLaunching = true;
-      this.#change({
-        status: 'installing',
-        notice: 'available',
-        installKind: kind,
-        installReady: true,
-        error: undefined,
-      });
-      await platform.launchInstaller({ path, installDir, kind });
-      log.info(`[update] 已拉起安装器 ${path} kind=${kind} INSTDIR=${installDir}`);
-    });
+    const { installDir } = this.#deps;
+    if (!installDir) return this.install();
+    return this.#withInstaller((ready, { kind }) => this.#launch(ready, installDir, kind));
   }
 
-  async #withInstaller(proceed: (path: string, artifact: UpdateArtifact) => Promise<void>): Promise<Result> {
-    const { appVersion: version, log } = this.#deps;
-    const feed = this.#feed;
-    if (this.#isDownloading) return { ok: false, error: '正在下载更新' };
-    if (this.#isLaunching) return { ok: false, error: '正在安装更新' };
+  async #withInstaller(proceed: (ready: Ready, artifact: UpdateArtifact) => Promise<Result>): Promise<Result> {
+    const { appVersion, log } = this.#deps;
+    const found = findingOf(this.#state);
+    if (!found) return { ok: false, error: this.#state.type === 'installing' ? '正在安装更新' : '正在下载更新' };
+    const { feed } = found;
     if (!feed) return { ok: false, error: '尚未完成更新检查' };
-    const artifact = this.#artifact ?? pickUpdateArtifact(version, feed);
+    const artifact = pickUpdateArtifact(appVersion, feed);
     if (!artifact) return { ok: false, error: '清单未提供安装包地址' };
 
-    const { kind } = artifact;
+    let installer: DownloadedInstaller | undefined;
     try {
-      this.#isDownloading = true;
-      const path = await this.#ensureInstallerFile(artifact).finally(() => {
-        this.#isDownloading = false;
-      });
-      await proceed(path, artifact);
-      return { ok: true };
+      if (found.type === 'ready') installer = await this.#verify(found, artifact);
+      installer ??= await this.#download(feed, artifact);
     } catch (failure) {
       const text = describeFailure(failure);
-      const error = this.#isLaunching ? formatInstallerLaunchError(text) : formatUpdateOperationError(text, 'download');
-      if (this.#isLaunching) {
-        log.warn(
-          `[update] 安装失败: ${text} kind=${kind} from=${version} to=${feed.version} installer=${this.#installer}`,
-        );
-      } else {
-        log.warn(`[update] 下载失败: ${text}`);
-      }
-      this.#isLaunching = false;
-      const installReady = this.#installer !== undefined;
-      this.#change({ status: 'available', notice: 'available', badge: true, installKind: kind, installReady, error });
+      log.warn(`[update] 下载失败: ${text}`);
+      const error = formatUpdateOperationError(text, 'download');
+      this.#enter({ type: 'available', notice: 'available', feed, error });
       return { ok: false, error };
     }
+    this.#enter({ type: 'ready', notice: 'available', feed, installer });
+    return proceed({ feed, installer }, artifact);
   }
 
-  #setInstallReady(): void {
-    this.#change({ status: 'available', notice: 'available', badge: true, installReady: true, error: undefined });
+  /** Returns the installer if its file still matches the digest. It may have been modified or deleted. */
+  async #verify({ feed, installer }: Ready, { sha256 }: UpdateArtifact): Promise<DownloadedInstaller | undefined> {
+    this.#enter({ type: 'verifying', notice: this.#state.notice, feed, installer });
+    try {
+      if ((await hashInstallerFile(installer.path)) === sha256) return installer;
+      await rm(installer.path, { force: true });
+    } catch {
+      // An unreadable installer is downloaded again.
+    }
+    return undefined;
   }
 
-  /** Opens the installer's folder. */
-  async #reveal(path: string): Promise<void> {
-    await this.#deps.platform.openPath(dirname(path)).catch((error: unknown) => {
-      this.#deps.log.warn(`[update] 无法打开安装包所在文件夹: ${formatError(error)}`);
-    });
-  }
-
-  async #ensureInstallerFile({ kind, url, sha256, size }: UpdateArtifact): Promise<string> {
+  async #download(feed: UpdateFeed, { kind, url, sha256, size }: UpdateArtifact): Promise<DownloadedInstaller> {
     const { accessZone, log, routes } = this.#deps;
-    const cached = await this.#verifyCachedInstaller(sha256);
-    if (cached) return cached;
-
-    const progress = { status: 'downloading', notice: 'available', installKind: kind, installReady: false } as const;
-    this.#change({ ...progress, badge: true, downloadBytes: 0, downloadTotal: size, error: undefined });
+    const showProgress = (received: number, total = size) =>
+      void this.#enter({ type: 'downloading', notice: 'available', feed, received, total });
+    showProgress(0);
     const folder = join(tmpdir(), 'pelvodevu-update');
     await mkdir(folder, { recursive: true, mode: 0o700 });
     const address = applyAccessZoneToUrl(url, accessZone());
@@ -284,42 +239,53 @@ export class AppUpdateService {
         folder,
         expectedSha256: sha256,
         route: this.#route(agent),
-        onProgress: (downloadBytes, total = this.#state.downloadTotal) =>
-          this.#change({ ...progress, downloadBytes, downloadTotal: total }),
+        onProgress: showProgress,
       }),
     );
     log.info(`[update] 已下载 ${file.path} sha256=${file.sha256} ${file.size} bytes`);
-    this.#installer = file.path;
-    return file.path;
+    return file;
   }
 
-  /** Returns the cached installer if it still matches the digest. It may have been modified or deleted. */
-  async #verifyCachedInstaller(sha256: string): Promise<string | undefined> {
-    const path = this.#installer;
-    this.#installer = undefined;
-    if (!path) return undefined;
+  async #launch(ready: Ready, installDir: string, kind: InstallKind): Promise<Result> {
+    const { platform, log, appVersion } = this.#deps;
+    const { path } = ready.installer;
+    this.#enter({ type: 'installing', notice: 'available', ...ready });
     try {
-      if ((await hashInstallerFile(path)) === sha256) this.#installer = path;
-      else await rm(path, { force: true });
-    } catch {
-      // An unreadable installer is downloaded again.
+      const pid = await platform.launchInstaller({ path, installDir, kind });
+      log.info(`[update] 已拉起安装器 ${path} kind=${kind} INSTDIR=${installDir}`);
+      if (pid) this.#watchInstaller(pid, ready);
+      return { ok: true };
+    } catch (failure) {
+      const text = describeFailure(failure);
+      log.warn(`[update] 安装失败: ${text} kind=${kind} from=${appVersion} to=${ready.feed.version} installer=${path}`);
+      const error = formatInstallerLaunchError(text);
+      this.#enter({ type: 'ready', notice: 'available', ...ready, error });
+      return { ok: false, error };
     }
-    return this.#installer;
+  }
+
+  /** An installer that succeeds ends this application. If it exits first, the user has cancelled it or it has failed. */
+  #watchInstaller(pid: number, ready: Ready): void {
+    this.#installerWatch = setInterval(() => {
+      if (this.#deps.platform.isAlive(pid)) return;
+      clearInterval(this.#installerWatch);
+      this.#deps.log.warn('[update] 安装器已退出，应用仍在运行');
+      this.#enter({ type: 'ready', notice: 'available', ...ready });
+    }, INSTALLER_POLL_MS);
+  }
+
+  /** Opens the installer's folder. */
+  async #reveal(path: string): Promise<void> {
+    await this.#deps.platform.openPath(dirname(path)).catch((error: unknown) => {
+      this.#deps.log.warn(`[update] 无法打开安装包所在文件夹: ${formatError(error)}`);
+    });
   }
 
   #route(agent: Agent | undefined): UpdateRoute {
     return { agent, allowsHttp: Boolean(this.#deps.feedUrl) || this.#deps.accessZone() !== 'prod' };
   }
 
-  #versions(availableVersion = this.#deps.appVersion) {
-    return { currentVersion: this.#deps.appVersion, availableVersion };
-  }
-
-  #change(changes: Partial<UpdateState>): UpdateState {
-    return this.#replace({ ...this.#state, ...changes });
-  }
-
-  #replace(state: UpdateState): UpdateState {
+  #enter(state: State): UpdateState {
     this.#state = state;
     this.#deps.onChanged(this.getState());
     return this.getState();

@@ -3,7 +3,7 @@ import { MessageModal } from '../ui/message-modal.tsx';
 import { installProgress } from './update-progress.ts';
 import styles from './installing-progress-modal.module.css';
 
-/** Stays open until the installer quits the application or fails to start. */
+/** Stays open until the installer ends the application, fails to start or is cancelled. */
 export function InstallingProgressModal({ version }: { version?: string }) {
   const [percent, setPercent] = useState(() => installProgress(0));
 

@@ -9,10 +9,10 @@ import { quoteArgument } from './command-line.ts';
 import { encodedPowershellArgs, psLiteral } from './powershell.ts';
 
 /** Starts the installer detached and elevated. Waits for the elevation prompt without a timeout. */
-export async function launchInstaller(launch: InstallerLaunch): Promise<void> {
+export async function launchInstaller(launch: InstallerLaunch): Promise<number | undefined> {
   const script = buildElevatedInstallerScript(launch.path, installerSpawnArgs(launch));
   const { code: exitCode, stdout, stderr } = await runTool('powershell.exe', encodedPowershellArgs(script));
-  if (exitCode === 0) return;
+  if (exitCode === 0) return Number(stdout) || undefined;
   const diagnostic = parseInstallerLaunchDiagnostic(stdout);
   const reason = diagnostic
     ? LAUNCH_ERROR_MARKER + JSON.stringify(diagnostic)
@@ -21,7 +21,10 @@ export async function launchInstaller(launch: InstallerLaunch): Promise<void> {
   throw new Error(`${reason}\n${JSON.stringify({ exitCode, filePath, installDir, kind })}`);
 }
 
-/** Retries on errors 32 and 33 (sharing and lock violations), since a virus scanner may briefly lock the file. */
+/**
+ * Prints the installer's process id. Retries on errors 32 and 33 (sharing and lock violations), since a virus scanner may
+ * briefly lock the file.
+ */
 export function buildElevatedInstallerScript(path: string, args: string[]): string {
   return `
 $ErrorActionPreference='Stop'
@@ -34,7 +37,8 @@ for($attempt=1;;$attempt++){
     $start.Arguments=${psLiteral(args.map(quoteArgument).join(' '))}
     $start.UseShellExecute=$true
     $start.Verb='runas'
-    [void][Diagnostics.Process]::Start($start)
+    $installer=[Diagnostics.Process]::Start($start)
+    try{[Console]::WriteLine($installer.Id)}catch{}
     exit 0
   }catch{
     $failure=$_.Exception
