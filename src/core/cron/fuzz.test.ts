@@ -4,7 +4,7 @@ import { itemsOf } from '#shared/lib/fields';
 import { fuzz } from '#shared/testing/fuzz';
 import { mutatedJson, mutatedText } from '#shared/testing/mutate';
 import { flattenQueryTimeListAns, mapCloudCronJob, mapCloudCronRun } from './protocol/cloud-records.ts';
-import { cronExprToSchedule, parseCronExprToTaskSchedule, toGatewayFiveFieldCron } from './schedules.ts';
+import { cronExprToSchedule, toGatewayFiveFieldCron } from './schedules.ts';
 
 const NOW = Date.UTC(2026, 0, 1);
 
@@ -16,7 +16,6 @@ fuzz(
     cronMatchesMinute(expression, NOW, 'Europe/Berlin');
     toGatewayFiveFieldCron(expression);
     cronExprToSchedule({ expression });
-    parseCronExprToTaskSchedule({ expression });
   },
 );
 

@@ -1,5 +1,4 @@
 import type { CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
-import { DAY_MS } from '#shared/cron/cron-expression';
 import { idOf, itemsOf, textOf, withoutNulls } from '#shared/lib/fields';
 import { type CronJobMeta, NEW_JOB_META, clipCronTaskName, clipCronTaskPrompt, compactMeta } from './job-meta.ts';
 import { cronExprToSchedule, scheduleToCronExpr, toGatewayFiveFieldCron } from './schedules.ts';
@@ -11,6 +10,7 @@ const CRON_MODE_AGENT = 'agent';
 
 /** 31 February: the gateway stores a job with this expression but never fires it. */
 const DESKTOP_PARKED_CRON_EXPR = '59 23 31 2 *';
+const DEFAULT_EXPRESSION = '0 9 * * *';
 
 /** A job as stored by the gateway, which may add other fields. Times are in seconds. */
 export interface GatewayCronJobRow extends Record<string, unknown> {
@@ -92,12 +92,11 @@ export function mapGatewayCronJob(row: GatewayCronJobRow, meta: CronJobMeta = in
     name: clipCronTaskName(row.name ?? '') || row.id,
     prompt: resolveCronTaskPrompt(row, meta),
     schedule: cronExprToSchedule({
-      expression: resolveDesktopCronExpr(row, meta),
+      expression: resolveDesktopCronExpr(row, meta) || DEFAULT_EXPRESSION,
       timezone: row.timezone,
       deleteAfterRun: row.delete_after_run === true,
-      // A missed run lies within the last year, however recently the job was changed.
-      writtenAt: row.expired === true ? Date.now() - 364 * DAY_MS : updatedAt,
-      nameHint: `${row.name} ${row.description}`,
+      changedAt: updatedAt,
+      expired: row.expired === true,
     }),
     enabled: row.enabled !== false && row.expired !== true,
     createdAt,

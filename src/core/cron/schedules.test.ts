@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { TaskSchedule } from '#shared/cron/cron';
 import { localTimeZone } from '#shared/cron/cron-expression';
+import { mapGatewayCronJob } from './job-rows.ts';
 import { type StoredSchedule, cronExprToSchedule, scheduleToCronExpr, toGatewayFiveFieldCron } from './schedules.ts';
 
 const MINUTE = 60_000;
@@ -24,13 +25,13 @@ describe('a schedule survives the round trip through the gateway format', () => 
     const stored = scheduleToCronExpr(schedule, NOW);
     expect(stored.cron_expr).toBe(expression);
     const { cron_expr, delete_after_run: deleteAfterRun, ...rest } = stored;
-    expect(cronExprToSchedule({ expression: cron_expr, deleteAfterRun, ...rest, writtenAt: NOW })).toEqual(schedule);
+    expect(cronExprToSchedule({ expression: cron_expr, deleteAfterRun, ...rest, changedAt: NOW })).toEqual(schedule);
   });
 });
 
 test.each<[string, TaskSchedule]>([
   ['间隔时间最大59分钟', { kind: 'interval', everyMs: 90 * MINUTE }],
-  ['间隔时间最大23小时', { kind: 'interval', everyMs: 24 * HOUR }],
+  ['间隔时间最大23小时', { kind: 'interval', everyMs: 48 * HOUR }],
   ['执行时间已过', { kind: 'once', runAt: NOW - HOUR }],
   ['请选择在一年以内', { kind: 'once', runAt: new Date(2027, 7, 1).getTime() }],
   ['一次性任务时间无效', { kind: 'once', runAt: NaN }],
@@ -39,17 +40,13 @@ test.each<[string, TaskSchedule]>([
 });
 
 test.each<[Partial<StoredSchedule> & { expression: string }, TaskSchedule]>([
-  [{ expression: '' }, { kind: 'cron', expr: '0 9 * * *', timezone }],
+  [{ expression: '' }, { kind: 'cron', expr: '', timezone }],
   [{ expression: '0 30 8 5 6 ? 2026' }, { kind: 'once', runAt: new Date(2026, 5, 5, 8, 30).getTime() }],
   [{ expression: '0 */15 * * * ? *' }, { kind: 'interval', everyMs: 15 * MINUTE }],
   [{ expression: '0 */3 * * 2-4' }, { kind: 'interval', everyMs: 3 * HOUR, weekdays: [2, 3, 4] }],
   [{ expression: '0 * * * MON-FRI' }, { kind: 'interval', everyMs: HOUR, weekdays: [1, 2, 3, 4, 5] }],
   [{ expression: '*/10 * * * 0,7' }, { kind: 'interval', everyMs: 10 * MINUTE, weekdays: [0] }],
   [{ expression: '0 0 */3 * *' }, { kind: 'cron', expr: '0 0 */3 * *', timezone }],
-  [
-    { expression: '0 0 */3 * *', nameHint: '每3小时喝水' },
-    { kind: 'interval', everyMs: 3 * HOUR },
-  ],
   [{ expression: '0 * * * SAT-SUN' }, { kind: 'interval', everyMs: HOUR, weekdays: [0, 6] }],
   [{ expression: '*/30 * * * 5L' }, { kind: 'cron', expr: '*/30 * * * 5L', timezone }],
   [
@@ -62,7 +59,15 @@ test.each<[Partial<StoredSchedule> & { expression: string }, TaskSchedule]>([
     { kind: 'once', runAt: new Date(2026, 6, 5, 9).getTime() },
   ],
 ])('parses %o as %o', (stored, schedule) => {
-  expect(cronExprToSchedule({ writtenAt: NOW, ...stored })).toEqual(schedule);
+  expect(cronExprToSchedule({ changedAt: NOW, ...stored })).toEqual(schedule);
+});
+
+test('every 24 hours is every day at midnight', () => {
+  expect(scheduleToCronExpr({ kind: 'interval', everyMs: 24 * HOUR }).cron_expr).toBe('0 0 * * *');
+});
+
+test('a job without an expression shows a daily schedule', () => {
+  expect(mapGatewayCronJob({ id: 'j' }).schedule).toEqual({ kind: 'cron', expr: '0 9 * * *', timezone });
 });
 
 test.each([

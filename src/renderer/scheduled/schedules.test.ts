@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CronTask, TaskSchedule } from '#shared/cron/cron';
-import { describeCron, describeSchedule } from './describe-schedule.ts';
+import { describeSchedule } from './describe-schedule.ts';
 import {
   type ScheduleForm,
   buildSchedule,
@@ -19,17 +19,19 @@ const cron = (expr: string): TaskSchedule => ({ kind: 'cron', expr, timezone: 'U
 test.each([
   ['0 0 9 ? * MON-FRI', '每个工作日 09:00'],
   ['0 9 * * 0, 3', '每周三、周日 09:00'],
-  ['* * * * *', '每分钟'],
+  ['* * * * *', '每1分钟'],
   ['*/15 9-18 * * *', '每天 9点-18点 每15分钟'],
   ['*/15 9,14 * * 6', '每周六 9、14点 每15分钟'],
   ['0 */2 * * *', '每2小时'],
-  ['0 */2 * * 1-5', undefined],
+  ['0 */2 * * 1,5', '每周一、周五 每2小时'],
+  ['15 */2 * * *', '每2小时'],
+  ['*/90 * * * *', '每1小时'],
   ['0 9 15 * *', '每月15日 09:00'],
-  ['0 9 * 3 *', undefined],
-  ['0 9 * * 5L', undefined],
+  ['0 9 * 3 *', ''],
+  ['0 0 */3 * *', ''],
   ['0 30 8 5 6 ? 2031', '一次性 · 2031年6月5日 08:30'],
 ])('describes %s as %s', (expression, text) => {
-  expect(describeCron(expression)).toBe(text);
+  expect(describeSchedule(cron(expression))).toBe(text);
 });
 
 test.each([

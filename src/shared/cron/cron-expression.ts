@@ -15,6 +15,7 @@ export interface ParsedCronExpr {
 }
 
 export const MINUTE_MS = 60_000;
+export const HOUR_MS = 60 * MINUTE_MS;
 const DAY_MINUTES = 24 * 60;
 export const DAY_MS = DAY_MINUTES * MINUTE_MS;
 /** Long enough to reach the next 29 February. */
@@ -82,7 +83,7 @@ export function parseField(text: string, min: number, max: number): Set<number> 
     const [range = '', stepText] = part.split('/');
     const [start = '', end = start] = range === '*' || range === '?' ? [String(min), String(max)] : range.split('-');
     const [from, to, step] = [Number(start), Number(end), Number(stepText || 1)];
-    if (![from, to, step].every(Number.isFinite) || step < 1) continue;
+    if (![from, to, step].every(Number.isInteger) || step < 1) continue;
     for (let value = from; value <= Math.min(to, max); value += step) if (value >= min) values.add(value);
   }
   return values;

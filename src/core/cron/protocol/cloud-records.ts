@@ -27,8 +27,7 @@ export function mapCloudCronJob(row: Fields): CronTask | undefined {
     schedule: cloudScheduleToTaskSchedule(fieldsOf(row.schedule), {
       deleteAfterRun: row.deleteAfterRun === true,
       nextRunAtMs: nextRunAt,
-      writtenAt: createdAt > 0 ? createdAt : undefined,
-      nameHint: name,
+      changedAt: createdAt > 0 ? createdAt : undefined,
     }),
     enabled: row.enabled !== false,
     createdAt,

@@ -1,14 +1,14 @@
 import type { TaskSchedule } from '#shared/cron/cron';
-import { cronFields } from '#shared/cron/cron-expression';
-import { intervalScheduleToCloudExpr, isEveryDayOfWeek, parseCloudIntervalExpr } from '#shared/cron/cron-schedule';
 import {
   CLOUD_EVERYDAY_NAME_SUFFIX,
   CLOUD_INTERVAL_NAME_SUFFIX,
   CLOUD_ONETIME_NAME_SUFFIX,
   stripCronScheduleNameSuffix,
 } from '#shared/cron/job-names';
+import { fiveFields, isAllWeekdays, readCron } from '#shared/cron/read-cron';
+import { intervalExpression } from '#shared/cron/write-cron';
 import { type Fields, idOf, textOf } from '#shared/lib/fields';
-import { type StoredSchedule, parseCronExprToTaskSchedule } from '../schedules.ts';
+import { type StoredSchedule, cronExprToSchedule } from '../schedules.ts';
 
 /** Always at UTC+08:00, the offset with which the cloud's times are written. */
 const DEFAULT_CLOUD_CRON_TIMEZONE = 'Asia/Shanghai';
@@ -27,7 +27,7 @@ export function scheduleToCloudCron(schedule: TaskSchedule): CloudCronSchedule {
     case 'cron':
       return { kind: 'cron', expr: rewriteCloudDailyDow(schedule.expr), tz: schedule.timezone.trim() || tz };
     case 'interval':
-      return { kind: 'cron', expr: intervalScheduleToCloudExpr(schedule), tz };
+      return { kind: 'cron', expr: intervalExpression(schedule), tz };
     case 'once':
       return { kind: 'at', at: formatCloudAtIso(schedule.runAt), expr: '', tz };
   }
@@ -47,8 +47,7 @@ export function cloudScheduleToTaskSchedule(
   }
   const runAt = kind === 'at' ? (parseCloudAtIso(schedule.at) ?? hints.nextRunAtMs) : undefined;
   if (runAt !== undefined) return { kind: 'once', runAt };
-  const expression = textOf(schedule.expr) ?? '';
-  return parseCloudIntervalExpr(expression) ?? parseCronExprToTaskSchedule({ ...hints, expression, timezone });
+  return cronExprToSchedule({ ...hints, expression: textOf(schedule.expr) ?? '', timezone });
 }
 
 export function cloudJobNameForSchedule(name: string, schedule: TaskSchedule): string {
@@ -72,11 +71,11 @@ function parseCloudAtIso(value: unknown): number | undefined {
 }
 
 function isCloudEverydayClockCron(expression: string): boolean {
-  const dow = /^\d{1,2} \d{1,2} \* \* (\S+)$/.exec(cronFields(expression).join(' '))?.[1];
-  return dow !== undefined && isEveryDayOfWeek(dow);
+  const reading = readCron(expression);
+  return reading.kind === 'weekly' && isAllWeekdays(reading.weekdays);
 }
 
 function rewriteCloudDailyDow(expression: string): string {
-  if (!isCloudEverydayClockCron(expression)) return expression.trim();
-  return cronFields(expression).with(4, CLOUD_CRON_EVERY_DOW).join(' ');
+  const fields = isCloudEverydayClockCron(expression) ? fiveFields(expression) : undefined;
+  return fields?.with(4, CLOUD_CRON_EVERY_DOW).join(' ') ?? expression.trim();
 }

@@ -1,8 +1,6 @@
 import type { CronRun, CronRunStatus, CronTask, TaskSchedule } from '#shared/cron/cron';
-import { localTimeZone } from '#shared/cron/cron-expression';
-import { intervalScheduleToCloudExpr } from '#shared/cron/cron-schedule';
 import type { Fields } from '#shared/lib/fields';
-import { computeNextRunAtMs } from '../schedules.ts';
+import { computeNextRunAtMs, scheduleToCronExpr } from '../schedules.ts';
 import { type CloudCronSchedule, scheduleToCloudCron } from './cloud-schedules.ts';
 
 // The records in which the phone receives this computer's tasks.
@@ -14,8 +12,7 @@ const PROTOCOL_RUN_STATUS: Record<CronRunStatus, string> = {
   pending: 'skipped',
 };
 
-export function toProtocolJob(task: CronTask, extras: { lastRun?: CronRun; nextRunAtMs?: number | null } = {}) {
-  const { lastRun, nextRunAtMs = computeNextRunAtMs(task) ?? null } = extras;
+export function toProtocolJob(task: CronTask, lastRun?: CronRun) {
   const lastStatus = lastRun ? PROTOCOL_RUN_STATUS[lastRun.status] : null;
   return {
     id: task.id,
@@ -29,7 +26,7 @@ export function toProtocolJob(task: CronTask, extras: { lastRun?: CronRun; nextR
     payload: { kind: 'agentTurn', message: task.prompt },
     delivery: { mode: 'announce', channel: 'last' },
     state: {
-      nextRunAtMs,
+      nextRunAtMs: computeNextRunAtMs(task) ?? null,
       lastRunAtMs: lastRun?.startedAt ?? null,
       lastRunStatus: lastStatus,
       lastStatus,
@@ -81,8 +78,9 @@ function numParam(value: unknown, fallback: number): number {
 
 function toProtocolSchedule(schedule: TaskSchedule): CloudCronSchedule {
   if (schedule.kind === 'once') return scheduleToCloudCron(schedule);
-  if (schedule.kind === 'cron') return { kind: 'cron', expr: schedule.expr, tz: schedule.timezone };
   // The form "every" has no place for weekdays or hours.
-  if (!schedule.weekdays && !schedule.windowStart) return { kind: 'every', everyMs: schedule.everyMs };
-  return { kind: 'cron', expr: intervalScheduleToCloudExpr(schedule), tz: localTimeZone() };
+  const isPlainInterval = schedule.kind === 'interval' && !schedule.weekdays && !schedule.windowStart;
+  if (isPlainInterval) return { kind: 'every', everyMs: schedule.everyMs };
+  const { cron_expr: expr, timezone: tz } = scheduleToCronExpr(schedule);
+  return { kind: 'cron', expr, tz };
 }

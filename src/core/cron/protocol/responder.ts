@@ -1,16 +1,7 @@
-import type {
-  CronRun,
-  CronTask,
-  CronTaskInput,
-  CronTaskPatch,
-  IntervalSchedule,
-  TaskSchedule,
-} from '#shared/cron/cron';
+import type { CronRun, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
 import { localTimeZone, zonedDate } from '#shared/cron/cron-expression';
-import { intervalScheduleToCloudExpr } from '#shared/cron/cron-schedule';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { type Fields, fieldsOf, isFields, textOf } from '#shared/lib/fields';
-import { computeNextRunAtMs } from '../schedules.ts';
 import { cloudScheduleToTaskSchedule } from './cloud-schedules.ts';
 import { CRON_QUERY_HEADER, type CronQueryRequest } from './queries.ts';
 import { paginate, toProtocolJob, toProtocolRunEntry } from './records.ts';
@@ -51,10 +42,10 @@ async function answer(tasks: QueriedTasks, { action, jobId, params = {} }: CronQ
     case 'add': {
       const { name, prompt, schedule, enabled } = readJobFields(fieldsOf(params.job));
       if (!name || !prompt || !schedule) throw new Error('任务名称、内容和执行频率不能为空');
-      return toPhoneJob(await tasks.create({ name, prompt, schedule, enabled }));
+      return toProtocolJob(await tasks.create({ name, prompt, schedule, enabled }));
     }
     case 'update':
-      return toPhoneJob(await tasks.update(requireId(), readJobFields(fieldsOf(params.patch))));
+      return toProtocolJob(await tasks.update(requireId(), readJobFields(fieldsOf(params.patch))));
     case 'remove':
       await tasks.remove(requireId());
       return { ok: true, removed: true };
@@ -86,7 +77,7 @@ async function listJobs(tasks: QueriedTasks, params: Fields): Promise<object> {
     .filter(({ enabled }) => wanted !== (enabled ? 'disabled' : 'enabled'))
     .filter(({ name, prompt }) => `${name}\n${prompt}`.toLowerCase().includes(search));
   const rows = matching.map((task) =>
-    toPhoneJob(
+    toProtocolJob(
       task,
       runs.find(({ taskId }) => taskId === task.id),
     ),
@@ -97,22 +88,6 @@ async function listJobs(tasks: QueriedTasks, params: Fields): Promise<object> {
   }
   const { page: jobs, ...paging } = paginate(rows, params);
   return { jobs, ...paging };
-}
-
-/** An interval counts from the full hour or from midnight, because the gateway runs it as a cron expression. */
-function toPhoneJob(task: CronTask, lastRun?: CronRun) {
-  const { schedule } = task;
-  const fired = schedule.kind === 'interval' ? { ...task, schedule: firedSchedule(schedule) } : task;
-  return toProtocolJob(task, { lastRun, nextRunAtMs: computeNextRunAtMs(fired) ?? null });
-}
-
-function firedSchedule(schedule: IntervalSchedule): TaskSchedule {
-  try {
-    return { kind: 'cron', expr: intervalScheduleToCloudExpr(schedule), timezone: localTimeZone() };
-  } catch {
-    // Read from an expression that can't be written back.
-    return schedule;
-  }
 }
 
 function readJobFields(job: Fields): CronTaskPatch {

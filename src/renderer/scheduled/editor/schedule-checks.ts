@@ -1,5 +1,5 @@
 import type { TaskSchedule } from '#shared/cron/cron';
-import { ONCE_SCHEDULE_PAST_CODE, ONCE_SCHEDULE_PAST_MESSAGE, fixedDateExpression } from '#shared/cron/cron-schedule';
+import { ONCE_SCHEDULE_PAST_CODE, ONCE_SCHEDULE_PAST_MESSAGE, fixedDateExpression } from '#shared/cron/write-cron';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import {
   type Flavour,

@@ -1,18 +1,8 @@
 import { CRON_TASK_PROMPT_MAX_CHARS, type IntervalSchedule, type TaskSchedule } from '#shared/cron/cron';
-import { MINUTE_MS, localTimeZone } from '#shared/cron/cron-expression';
-import {
-  ALL_WEEKDAYS,
-  HOUR_MS,
-  INTERVAL_HOURS_MAX,
-  INTERVAL_MINUTES_MAX,
-  cloudDowToWeekdays,
-  hourRangeFromWindow,
-  isAllWeekdays,
-  parseCloudIntervalExpr,
-  weekdayListToCloudDow,
-} from '#shared/cron/cron-schedule';
+import { HOUR_MS, MINUTE_MS, localTimeZone } from '#shared/cron/cron-expression';
+import { ALL_WEEKDAYS, isAllWeekdays, readSchedule } from '#shared/cron/read-cron';
 import { clockText, twoDigits } from '#shared/cron/run-texts';
-import { isClockNumber, toFiveFieldCron } from '../describe-schedule.ts';
+import { INTERVAL_HOURS_MAX, INTERVAL_MINUTES_MAX, hourRangeFromWindow, weekdayField } from '#shared/cron/write-cron';
 
 /** Only a cloud task can limit an interval to some hours of the day. */
 export type Flavour = 'local' | 'cloud';
@@ -51,7 +41,7 @@ export function buildSchedule(form: ScheduleForm, flavour: Flavour = 'local'): T
   const clock = `${time.minute} ${time.hour}`;
   if (form.kind === 'weekly') return cron(`${clock} * * ${form.weekday}`);
   if (form.kind === 'monthly') return cron(`${clock} ${Math.min(31, Math.max(1, form.day))} * *`);
-  return form.weekdays?.length === 0 ? undefined : cron(`${clock} * * ${weekdayListToCloudDow(form.weekdays)}`);
+  return form.weekdays?.length === 0 ? undefined : cron(`${clock} * * ${weekdayField(form.weekdays)}`);
 }
 
 function intervalFromForm(form: IntervalForm, flavour: Flavour): IntervalSchedule | undefined {
@@ -84,16 +74,17 @@ export function isShownByForm(schedule: TaskSchedule, flavour: Flavour): boolean
 }
 
 function readForm(schedule: TaskSchedule, flavour: Flavour): ScheduleForm | undefined {
-  if (schedule.kind === 'once') return { kind: 'once', at: toLocalInputValue(schedule.runAt) };
-  if (schedule.kind === 'interval') return intervalToForm(schedule, flavour);
-  const fields = toFiveFieldCron(schedule.expr);
-  if (!fields) return undefined;
-  const interval = parseCloudIntervalExpr(fields.join(' '));
-  if (interval) return intervalToForm(interval, flavour);
-  const [minute, hour, day, month, dow] = fields;
-  const weekdays = cloudDowToWeekdays(dow);
-  const isDaily = isClockNumber(minute) && isClockNumber(hour) && day === '*' && month === '*';
-  return isDaily && weekdays ? { kind: 'daily', time: clockText(hour, minute), weekdays } : undefined;
+  const reading = readSchedule(schedule);
+  switch (reading.kind) {
+    case 'once':
+      return { kind: 'once', at: toLocalInputValue(reading.runAt) };
+    case 'interval':
+      return intervalToForm(reading, flavour);
+    case 'weekly':
+      return { kind: 'daily', time: clockText(reading.hour, reading.minute), weekdays: reading.weekdays };
+    default:
+      return undefined;
+  }
 }
 
 function intervalToForm(

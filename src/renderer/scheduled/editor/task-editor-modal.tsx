@@ -7,8 +7,8 @@ import {
   type CronTask,
   type TaskSchedule,
 } from '#shared/cron/cron';
-import { ONCE_SCHEDULE_PAST_MESSAGE } from '#shared/cron/cron-schedule';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
+import { ONCE_SCHEDULE_PAST_MESSAGE } from '#shared/cron/write-cron';
 import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
 import { zarn } from '../../bridge/zarn.ts';
 import { PAGE_TAB_PREFIX } from '../../dock/pane.ts';

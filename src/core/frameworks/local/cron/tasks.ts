@@ -17,7 +17,7 @@ import {
   toCronJobPatch,
 } from '#core/cron';
 import type { CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
-import { ONCE_SCHEDULE_PAST_CODE, ONCE_SCHEDULE_PAST_MESSAGE } from '#shared/cron/cron-schedule';
+import { ONCE_SCHEDULE_PAST_CODE, ONCE_SCHEDULE_PAST_MESSAGE } from '#shared/cron/write-cron';
 import type { Workspace } from '#shared/files/workspace';
 import { SerialQueue } from '#shared/lib/async';
 import { ZarnError, errorMessage } from '#shared/lib/errors';

@@ -1,0 +1,152 @@
+import {
+  DAY_MS,
+  HOUR_MS,
+  MINUTE_MS,
+  cronFields,
+  isKnownTimeZone,
+  localTimeZone,
+  parseField,
+  zonedDate,
+  zonedInstant,
+} from './cron-expression.ts';
+import type { IntervalSchedule, TaskSchedule } from './cron.ts';
+import { clockText } from './run-texts.ts';
+
+/** What the gateway does with a schedule. Clock times are in the schedule's zone, weekdays go from 0 (Sunday) to 6. */
+export type ScheduleReading =
+  | { kind: 'once'; runAt: number }
+  | IntervalSchedule
+  /** An interval that `IntervalSchedule` can't hold: only in the listed hours, or not at the full hour. */
+  | { kind: 'odd-interval'; everyMs: number; weekdays: number[]; hours?: number[] }
+  | { kind: 'weekly'; weekdays: number[]; hour: number; minute: number }
+  | { kind: 'monthly'; day: number; hour: number; minute: number }
+  | { kind: 'other' };
+
+/** What is known about the job that has the expression. */
+export interface CronJobFacts {
+  timezone?: string;
+  deleteAfterRun?: boolean;
+  changedAt?: number;
+  /** The gateway missed the job's only run. */
+  expired?: boolean;
+}
+
+interface Field {
+  isAny: boolean;
+  /** Ascending. */
+  values: number[];
+  // The only value. A step beyond the range, as in "*/90", leaves one too.
+  value?: number;
+  /** Set for several values that are written as a range, such as "9-18/2". */
+  range?: { from: number; to: number; step: number };
+}
+
+interface FixedDate {
+  /** Few expressions have one. */
+  year?: number;
+  month: number;
+  day: number;
+  hour: number;
+  minute: number;
+}
+
+export const ALL_WEEKDAYS = [0, 1, 2, 3, 4, 5, 6];
+const YEARS_TO_LEAP_DAY = 4;
+
+export function readSchedule(schedule: TaskSchedule): ScheduleReading {
+  return schedule.kind === 'cron' ? readCron(schedule.expr, schedule) : schedule;
+}
+
+export function readCron(expression: string, job: CronJobFacts = {}): ScheduleReading {
+  const [minuteText, hourText, dayText, monthText, dowText] = fiveFields(expression) ?? [];
+  const minute = readField(minuteText, 0, 59);
+  const hour = readField(hourText, 0, 23);
+  const day = readField(dayText, 1, 31);
+  const month = readField(monthText, 1, 12);
+  const dow = readField(dowText, 0, 7);
+  if (!minute || !hour || !day || !month || !dow) return { kind: 'other' };
+
+  const time =
+    minute.value !== undefined && hour.value !== undefined ? { hour: hour.value, minute: minute.value } : undefined;
+  // A one-time job may also name the weekday of its date.
+  const isAnyWeekday = dow.isAny || (job.deleteAfterRun === true && dow.value !== undefined);
+  if (time && day.value && month.value && isAnyWeekday) {
+    const year = Number(cronFields(expression)[6]) || undefined;
+    const runAt = dateRunAt({ year, month: month.value, day: day.value, ...time }, job);
+    return runAt === undefined ? { kind: 'other' } : { kind: 'once', runAt };
+  }
+  if (!month.isAny) return { kind: 'other' };
+  if (time && day.value && dow.isAny) return { kind: 'monthly', day: day.value, ...time };
+  if (!day.isAny) return { kind: 'other' };
+  const weekdays = ALL_WEEKDAYS.filter((each) => dow.values.some((value) => value % 7 === each));
+  return time ? { kind: 'weekly', weekdays, ...time } : readInterval(minute, hour, weekdays);
+}
+
+/** Returns the fields that the gateway reads. It has no seconds, no years and no "?". */
+export function fiveFields(expression: string): string[] | undefined {
+  const fields = cronFields(expression);
+  if (fields.length < 5 || fields.length > 7) return undefined;
+  const five = fields.length === 5 ? fields : fields.slice(1, 6);
+  return five.map((field) => (field === '?' ? '*' : field));
+}
+
+export function isAllWeekdays(weekdays: readonly number[]): boolean {
+  return new Set(weekdays).size === ALL_WEEKDAYS.length;
+}
+
+/** Returns undefined if any part of the field names no value. */
+function readField(text = '', min: number, max: number): Field | undefined {
+  const parts = text.split(',').map((part) => parseField(part, min, max));
+  if (parts.some((part) => part.size === 0)) return undefined;
+  const values = [...new Set(parts.flatMap((part) => [...part]))].sort((a, b) => a - b);
+  const [from = NaN, second] = values;
+  if (second === undefined) return { isAny: false, values, value: from };
+  const [isRange, end = max] = /^(?:\*|\d+-(\d+))(?:\/\d+)?$/.exec(text) ?? [];
+  const range = isRange ? { from, to: Math.min(Number(end), max), step: second - from } : undefined;
+  return { isAny: text === '*', values, range };
+}
+
+function readInterval(minute: Field, hour: Field, weekdays: number[]): ScheduleReading {
+  const isWholeDay = hour.range?.from === 0 && hour.range.to === 23;
+  const window = isWholeDay ? undefined : hour.range;
+  const interval = (everyMs: number): IntervalSchedule => ({
+    kind: 'interval',
+    everyMs,
+    ...(!isAllWeekdays(weekdays) && { weekdays }),
+    ...(window && { windowStart: clockText(window.from, 0), windowEnd: clockText(window.to, 0) }),
+  });
+  if (minute.range?.from === 0 && minute.range.to === 59) {
+    const everyMs = minute.range.step * MINUTE_MS;
+    const isOneSpan = hour.range?.step === 1;
+    return isOneSpan ? interval(everyMs) : { kind: 'odd-interval', everyMs, weekdays, hours: hour.values };
+  }
+  if (minute.value === undefined || !hour.range) return { kind: 'other' };
+  const everyMs = hour.range.step * HOUR_MS;
+  if (minute.value === 0) return interval(everyMs);
+  return isWholeDay ? { kind: 'odd-interval', everyMs, weekdays } : { kind: 'other' };
+}
+
+/** Returns when a one-time job runs or ran, or undefined if its date doesn't exist. */
+function dateRunAt({ year: knownYear, ...date }: FixedDate, job: CronJobFacts): number | undefined {
+  const zone = job.timezone && isKnownTimeZone(job.timezone) ? job.timezone : localTimeZone();
+  const runIn = (year: number) => {
+    const exists = new Date(Date.UTC(year, date.month - 1, date.day)).getUTCDate() === date.day;
+    return exists ? zonedInstant({ year, ...date }, zone) : undefined;
+  };
+  if (knownYear) return runIn(knownYear);
+
+  // The gateway stores no year. An expired job has missed the last such date; any other is due on the next one.
+  const [start, direction] = job.expired ? [Date.now(), -1] : [earliestRun(job), 1];
+  const { year } = zonedDate(start, zone);
+  for (let distance = 0; distance <= YEARS_TO_LEAP_DAY; distance += 1) {
+    const runAt = runIn(year + distance * direction);
+    if (runAt !== undefined && (runAt - start) * direction > 0) return runAt;
+  }
+  return undefined;
+}
+
+/** Goes back one day, because the gateway also changes a job's timestamp while the job runs. */
+function earliestRun({ changedAt = Date.now() }: CronJobFacts): number {
+  // A peer's time can be too large for a date.
+  return (Math.abs(changedAt) < 1e15 ? changedAt : Date.now()) - DAY_MS;
+}
