@@ -1,51 +1,54 @@
 import { join } from 'node:path';
-import type { Log } from '#core/base';
+import { type Log, StateFile, recordsFormat } from '#core/base';
 import type { LocalTurnDeletions } from '#shared/chat/turn-deletion';
-import { textsOf } from '#shared/lib/fields';
-import { StoredMap } from './stored-map.ts';
+import { isFields, textsOf } from '#shared/lib/fields';
 
-/** The turns of local conversations that were deleted on another device. The agent's history still has them. */
-export class SyncTopicTombstone {
-  readonly #topics: StoredMap<LocalTurnDeletions>;
-  #stamp = 0;
-
-  constructor(userRoot: string, log: Pick<Log, 'warn'>) {
-    this.#topics = new StoredMap(join(userRoot, 'sync-topic-tombstones.json'), log);
-  }
-
-  load(): Promise<void> {
-    return this.#topics.load((stored) => ({
+const FORMAT = recordsFormat({
+  parse(stored): LocalTurnDeletions | undefined {
+    if (!isFields(stored)) return undefined;
+    return {
       deletedInteractionIds: textsOf(stored.deletedInteractionIds),
       deletedQueryTexts: textsOf(stored.deletedQueryTexts),
       ...(Array.isArray(stored.remainingQueryTexts) && { remainingQueryTexts: textsOf(stored.remainingQueryTexts) }),
       ...(typeof stored.remainingSyncedAt === 'number' && { remainingSyncedAt: stored.remainingSyncedAt }),
-    }));
+    };
+  },
+});
+
+/** The turns of local conversations that were deleted on another device. The agent's history still has them. */
+export class SyncTopicTombstone {
+  readonly #file: StateFile<ReadonlyMap<string, LocalTurnDeletions>>;
+  #stamp = 0;
+
+  constructor(userRoot: string, log: Pick<Log, 'warn'>) {
+    this.#file = new StateFile(join(userRoot, 'sync-topic-tombstones.json'), FORMAT, {
+      log,
+      readFailure: '话题记录读取失败',
+      writeFailure: '话题记录保存失败',
+      onRecovered: () => void (this.#stamp += 1),
+    });
+  }
+
+  async load(): Promise<void> {
+    await this.#file.open();
   }
 
   deletionsOf(convId: string): LocalTurnDeletions | undefined {
-    return this.#topics.get(convId);
+    return this.#file.state.get(convId);
   }
 
   /** Adds the deleted ids and texts. Remaining texts replace the earlier ones. */
   record(convId: string, deletions: LocalTurnDeletions): void {
-    const earlier = this.#topics.get(convId) ?? {};
-    const both = (field: 'deletedInteractionIds' | 'deletedQueryTexts') => [
-      ...(earlier[field] ?? []),
-      ...(deletions[field] ?? []),
-    ];
-    const { remainingQueryTexts, remainingSyncedAt } = deletions.remainingQueryTexts ? deletions : earlier;
     this.#stamp += 1;
-    this.#topics.set(convId, {
-      deletedInteractionIds: [...new Set(both('deletedInteractionIds'))],
-      deletedQueryTexts: both('deletedQueryTexts'),
-      remainingQueryTexts,
-      remainingSyncedAt,
-    });
+    this.#file.note((topics) => new Map(topics).set(convId, withDeletions(topics.get(convId) ?? {}, deletions)));
   }
 
   clearTopic(convId: string): void {
-    if (this.#topics.get(convId)) this.#stamp += 1;
-    this.#topics.delete(convId);
+    if (this.deletionsOf(convId)) this.#stamp += 1;
+    this.#file.note((topics) => {
+      const others = new Map(topics);
+      return others.delete(convId) ? others : topics;
+    });
   }
 
   /** Changes whenever a topic's record does. */
@@ -54,6 +57,20 @@ export class SyncTopicTombstone {
   }
 
   close(): Promise<void> {
-    return this.#topics.close();
+    return this.#file.close();
   }
+}
+
+function withDeletions(earlier: LocalTurnDeletions, deletions: LocalTurnDeletions): LocalTurnDeletions {
+  const both = (field: 'deletedInteractionIds' | 'deletedQueryTexts') => [
+    ...(earlier[field] ?? []),
+    ...(deletions[field] ?? []),
+  ];
+  const { remainingQueryTexts, remainingSyncedAt } = deletions.remainingQueryTexts ? deletions : earlier;
+  return {
+    deletedInteractionIds: [...new Set(both('deletedInteractionIds'))],
+    deletedQueryTexts: both('deletedQueryTexts'),
+    remainingQueryTexts,
+    remainingSyncedAt,
+  };
 }

@@ -15,12 +15,6 @@ export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId:
   const { signal, log, cloud, marks, deletedTopics, reports } = scope;
   /** The newest title of each conversation until the cloud has it. A retry of an older one would bring that back. */
   const unsentTitles = new Map<string, { title: string; mode: ConversationMode }>();
-  // An earlier run couldn't send these, and the cloud's next list would replace them.
-  for (const [convId, title] of marks.unsentTitles()) {
-    const row = cloud.store.findByConvId(convId);
-    if (row) unsentTitles.set(row.id, { title, mode: 'cloud' });
-    else marks.setUnsentTitle(convId, undefined);
-  }
   /** When each permission mode was last sent, by topic and mode. */
   const sentModes = new Map<string, number>();
 
@@ -63,6 +57,15 @@ export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId:
     marks.setUnsentTitle(convId, undefined);
   }
 
+  /** An earlier run couldn't send these, and the cloud's next list would replace them. */
+  function addTitlesOfEarlierRun(): void {
+    for (const [convId, title] of marks.unsentTitles()) {
+      const row = cloud.store.findByConvId(convId);
+      if (row && !unsentTitles.has(row.id)) unsentTitles.set(row.id, { title, mode: 'cloud' });
+      if (!row && cloud.store.isLoaded) marks.setUnsentTitle(convId, undefined);
+    }
+  }
+
   return {
     async renameConversation(id: string, title: string): Promise<void> {
       const mode = modeOf(scope, id);
@@ -77,6 +80,7 @@ export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId:
 
     /** Sends the titles that were given while the cloud couldn't be reached, also in an earlier run. Never rejects. */
     async pushUnsentTitles(): Promise<void> {
+      addTitlesOfEarlierRun();
       const pushes = [...unsentTitles].map(([id, { title, mode }]) =>
         pushUpdateTopicTitle(id, title, mode, [TITLE_RETRY_DELAYS_MS[0]!]),
       );
