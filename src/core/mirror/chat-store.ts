@@ -1,7 +1,6 @@
 import { join } from 'node:path';
-import type { Log } from '#core/base';
-import { type Fields, fieldsOf, firstText, itemsOf } from '#shared/lib/fields';
-import { SavedFile } from './saved-file.ts';
+import { type Log, StateFile } from '#core/base';
+import { type Fields, fieldsOf, firstText, isFields, itemsOf } from '#shared/lib/fields';
 
 const TITLE_LENGTH = 40;
 /** Each save writes the whole file, which grows with every conversation. */
@@ -22,128 +21,155 @@ interface MobileMessage {
   createdAt: number;
 }
 
+/** It is replaced, never changed, so it can be written while new messages arrive. */
+interface MobileChat {
+  conversations: readonly MobileConversation[];
+  messages: ReadonlyMap<string, readonly MobileMessage[]>;
+  /** The answers of running turns, by conversation and task id. */
+  pending: ReadonlyMap<string, string>;
+  /** The frames that end a turn, by task id, until the cloud has read them. */
+  undelivered: ReadonlyMap<string, Fields>;
+}
+
+const FORMAT = {
+  initial: (): MobileChat => ({ conversations: [], messages: new Map(), pending: new Map(), undelivered: new Map() }),
+  parse: (json: unknown) => (isFields(json) ? parseChat(json) : undefined),
+  serialize: serializeChat,
+};
+
 /** A plain record of one user's phone conversations, as they passed the relay. */
 export class MobileChatStore {
-  readonly #file: SavedFile;
-  #conversations: MobileConversation[] = [];
-  readonly #messages = new Map<string, MobileMessage[]>();
-  /** The answers of running turns. */
-  readonly #pending = new Map<string, string>();
-  /** The frames that end a turn, by task id, until the cloud has read them. */
-  readonly #undelivered = new Map<string, Fields>();
-  #saveTimer: NodeJS.Timeout | undefined;
+  readonly #file: StateFile<MobileChat>;
 
-  private constructor(file: SavedFile) {
+  private constructor(file: StateFile<MobileChat>) {
     this.#file = file;
   }
 
-  static async open(baseDir: string, log: Pick<Log, 'warn'>): Promise<MobileChatStore> {
-    const store = new MobileChatStore(new SavedFile(join(baseDir, 'mobile-chat.json'), log));
-    const { conversations, messages, pending, undelivered } = await store.#file.read();
-    store.#conversations = itemsOf(conversations) as unknown as MobileConversation[];
-    for (const [id, list] of Object.entries(fieldsOf(messages))) {
-      store.#messages.set(id, itemsOf(list) as unknown as MobileMessage[]);
-    }
-    for (const [key, text] of Object.entries(fieldsOf(pending))) store.#pending.set(key, firstText(text) ?? '');
-    for (const [taskId, frame] of Object.entries(fieldsOf(undelivered)))
-      store.#undelivered.set(taskId, fieldsOf(frame));
-    return store;
+  /** `onRecovered` is called if the file could be read only some time later. */
+  static async open(baseDir: string, log: Pick<Log, 'warn'>, onRecovered?: () => void): Promise<MobileChatStore> {
+    const file = new StateFile(join(baseDir, 'mobile-chat.json'), FORMAT, {
+      log,
+      readFailure: '[mobileMirror] 手机会话记录读取失败',
+      writeFailure: '[mobileMirror] 手机会话记录写入失败',
+      onRecovered,
+    });
+    await file.open();
+    return new MobileChatStore(file);
   }
 
   /** Most recently updated first. */
   list(): MobileConversation[] {
-    return this.#conversations.toSorted((a, b) => b.updatedAt - a.updatedAt);
+    return this.#file.state.conversations.toSorted((a, b) => b.updatedAt - a.updatedAt);
   }
 
-  getMessages(conversationId: string): MobileMessage[] {
-    return this.#messages.get(conversationId) ?? [];
+  getMessages(conversationId: string): readonly MobileMessage[] {
+    return this.#file.state.messages.get(conversationId) ?? [];
   }
 
   recordQuery(conversationId: string, rawText: string): void {
     const text = rawText.trim();
     if (!conversationId || !text) return;
-    const [title, now] = [text.slice(0, TITLE_LENGTH), Date.now()];
-    const known = this.#touch(conversationId);
-    if (known) known.title ||= title;
-    else this.#conversations.push({ id: conversationId, title, createdAt: now, updatedAt: now });
-    this.#addMessage(conversationId, 'user', text);
-    this.#save();
+    const message = { ...newMessage(conversationId, 'user'), text };
+    this.#file.note((chat) => {
+      const conversations = withQuery(chat.conversations, message);
+      return withMessage({ ...chat, conversations }, message);
+    });
   }
 
   /** Returns the turns that a killed run left unfinished. */
   listUnfinished(): { sessionId: string; taskId: string }[] {
-    return [...this.#pending.keys()].map((key) => {
+    return [...this.#file.state.pending.keys()].map((key) => {
       const [sessionId = '', taskId = ''] = key.split('::');
       return { sessionId, taskId };
     });
   }
 
   listUndelivered(): [taskId: string, frame: Fields][] {
-    return [...this.#undelivered];
+    return [...this.#file.state.undelivered];
   }
 
   /** Without a frame, forgets the task's. */
   keepUndelivered(taskId: string, frame?: Fields): void {
-    if (frame) this.#undelivered.set(taskId, frame);
-    else if (!this.#undelivered.delete(taskId)) return;
-    this.#save();
+    this.#file.note((chat) => {
+      const undelivered = new Map(chat.undelivered);
+      if (frame) undelivered.set(taskId, frame);
+      else if (!undelivered.delete(taskId)) return chat;
+      return { ...chat, undelivered };
+    });
   }
 
   recordResponse(conversationId: string, taskId: string, text: string, append: boolean, final: boolean): void {
     if (!conversationId || !taskId) return;
     const key = `${conversationId}::${taskId}`;
-    const answer = (append ? (this.#pending.get(key) ?? '') : '') + text;
-    this.#touch(conversationId);
-    if (!final) {
-      const isNew = !this.#pending.has(key);
-      this.#pending.set(key, answer);
-      // After a kill, the next run has to know about the turn.
-      if (isNew) return this.#save();
-      this.#saveTimer ??= setTimeout(() => this.#save(), STREAMING_SAVE_MS);
-      return;
-    }
-    this.#pending.delete(key);
-    if (answer.trim()) this.#addMessage(conversationId, 'assistant', answer.trim());
-    this.#save();
+    const message = newMessage(conversationId, 'assistant');
+    // After a kill, the next run has to know about the turn.
+    const canWait = !final && this.#file.state.pending.has(key);
+    this.#file.note(
+      (chat) => {
+        const answer = (append ? (chat.pending.get(key) ?? '') : '') + text;
+        const pending = new Map(chat.pending).set(key, answer);
+        if (final) pending.delete(key);
+        const conversations = touched(chat.conversations, conversationId, message.createdAt);
+        const next = { ...chat, conversations, pending };
+        return final ? withMessage(next, { ...message, text: answer.trim() }) : next;
+      },
+      canWait ? STREAMING_SAVE_MS : 0,
+    );
   }
 
   close(): Promise<void> {
-    if (this.#saveTimer) this.#save();
     return this.#file.close();
   }
+}
+function newMessage(sessionId: string, role: MobileMessage['role']): MobileMessage {
+  const createdAt = Date.now();
+  const id = `mobile-${createdAt}-${Math.random().toString(36).slice(2, 6).padEnd(4, '0')}`;
+  return { id, sessionId, role, text: '', createdAt };
+}
 
-  #touch(conversationId: string): MobileConversation | undefined {
-    const conversation = this.#conversations.findLast(({ id }) => id === conversationId);
-    if (conversation) conversation.updatedAt = Date.now();
-    return conversation;
-  }
+/** Leaves out a blank message. */
+function withMessage(chat: MobileChat, message: MobileMessage): MobileChat {
+  if (!message.text) return chat;
+  const list = [...(chat.messages.get(message.sessionId) ?? []), message];
+  return { ...chat, messages: new Map(chat.messages).set(message.sessionId, list) };
+}
 
-  #addMessage(sessionId: string, role: MobileMessage['role'], text: string): void {
-    const createdAt = Date.now();
-    const id = `mobile-${createdAt}-${Math.random().toString(36).slice(2, 6).padEnd(4, '0')}`;
-    this.#messages.set(sessionId, [...this.getMessages(sessionId), { id, sessionId, role, text, createdAt }]);
-  }
+type Conversations = MobileChat['conversations'];
 
-  #save(): void {
-    clearTimeout(this.#saveTimer);
-    this.#saveTimer = undefined;
-    this.#file.write(this.#serialize());
-  }
+function touched(conversations: Conversations, id: string, updatedAt: number): Conversations {
+  return conversations.map((conversation) => (conversation.id === id ? { ...conversation, updatedAt } : conversation));
+}
 
-  /** Message lists are replaced, never changed, so they can be written while new messages arrive. */
-  #serialize(): Iterable<string> {
-    const conversations = indented(this.#conversations);
-    const pending = indented(Object.fromEntries(this.#pending));
-    const undelivered = indented(Object.fromEntries(this.#undelivered));
-    const lists = [...this.#messages];
-    return (function* () {
-      yield `{\n  "conversations": ${conversations},\n  "messages": {`;
-      for (const [index, [id, list]] of lists.entries()) {
-        yield `${index === 0 ? '' : ','}\n    ${JSON.stringify(id)}: ${indented(list, 4)}`;
-      }
-      yield `\n  },\n  "pending": ${pending},\n  "undelivered": ${undelivered}\n}`;
-    })();
+function withQuery(conversations: Conversations, { sessionId: id, text, createdAt }: MobileMessage): Conversations {
+  const title = text.slice(0, TITLE_LENGTH);
+  if (!conversations.some((conversation) => conversation.id === id))
+    return [...conversations, { id, title, createdAt, updatedAt: createdAt }];
+  return touched(conversations, id, createdAt).map((conversation) =>
+    conversation.id === id && !conversation.title ? { ...conversation, title } : conversation,
+  );
+}
+
+function parseChat({ conversations, messages, pending, undelivered }: Fields): MobileChat {
+  const mapOf = <T>(value: unknown, parse: (each: unknown) => T) =>
+    new Map(Object.entries(fieldsOf(value)).map(([key, each]) => [key, parse(each)]));
+  return {
+    conversations: itemsOf(conversations) as unknown as MobileConversation[],
+    messages: mapOf(messages, (list) => itemsOf(list) as unknown as MobileMessage[]),
+    pending: mapOf(pending, (text) => firstText(text) ?? ''),
+    undelivered: mapOf(undelivered, fieldsOf),
+  };
+}
+
+/** Returns the conversations in pieces, because the file grows with each of them. */
+function* serializeChat({ conversations, messages, pending, undelivered }: MobileChat): Iterable<string> {
+  yield `{\n  "conversations": ${indented(conversations)},\n  "messages": {`;
+  let separator = '';
+  for (const [id, list] of messages) {
+    yield `${separator}\n    ${JSON.stringify(id)}: ${indented(list, 4)}`;
+    separator = ',';
   }
+  yield `\n  },\n  "pending": ${indented(Object.fromEntries(pending))}`;
+  yield `,\n  "undelivered": ${indented(Object.fromEntries(undelivered))}\n}`;
 }
 
 function indented(value: object, spaces = 2): string {

@@ -43,7 +43,7 @@ export type PhoneSession = Awaited<ReturnType<typeof openPhoneSession>>;
 /** Builds the relay and the mirror of one user. Nothing in them outlives that user. */
 export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, sessionMap: PhonePelvoSessionMap) {
   const { log, platform, account, routes, runtime, frameworks, reports } = deps;
-  const mobileStore = await MobileChatStore.open(user.root, log);
+  const mobileStore = await MobileChatStore.open(user.root, log, () => relay.endTurnsOfEarlierRun());
   const closed = new AbortController();
   const signal = AbortSignal.any([user.signal, closed.signal]);
   const emit = (event: FrameworkEvent) => {

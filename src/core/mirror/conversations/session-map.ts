@@ -1,8 +1,7 @@
 import { join } from 'node:path';
-import type { Log } from '#core/base';
-import { fieldsOf, textOf } from '#shared/lib/fields';
+import { type Log, StateFile } from '#core/base';
+import { fieldsOf, isFields, textOf } from '#shared/lib/fields';
 import { isPhoneTopicTitlePlaceholder } from '#shared/mirror/ids';
-import { SavedFile } from '../saved-file.ts';
 
 interface PhonePelvoBinding {
   phoneConvId: string;
@@ -12,56 +11,74 @@ interface PhonePelvoBinding {
   boundAt: number;
 }
 
+/** By the phone's id of the topic. */
+type Bindings = ReadonlyMap<string, PhonePelvoBinding>;
+
+const FORMAT = {
+  initial: (): Bindings => new Map(),
+  parse: (json: unknown) => (isFields(json) ? parseBindings(json.bindings) : undefined),
+  serialize: (bindings: Bindings) => JSON.stringify({ bindings: Object.fromEntries(bindings) }, null, 2),
+};
+
 /** Which local session runs which topic of the phone, for one user. Each of the two is in at most one pair. */
 export class PhonePelvoSessionMap {
-  readonly #file: SavedFile;
-  readonly #bindings = new Map<string, PhonePelvoBinding>();
+  readonly #file: StateFile<Bindings>;
 
-  private constructor(file: SavedFile) {
+  private constructor(file: StateFile<Bindings>) {
     this.#file = file;
   }
 
   static async open(baseDir: string, log: Pick<Log, 'warn'>): Promise<PhonePelvoSessionMap> {
-    const map = new PhonePelvoSessionMap(new SavedFile(join(baseDir, 'phone-pelvo-sessions.json'), log));
-    for (const [phoneConvId, stored] of Object.entries(fieldsOf((await map.#file.read()).bindings))) {
-      const { localSessionId: id, title, boundAt } = fieldsOf(stored);
-      const localSessionId = textOf(id);
-      if (!localSessionId) continue;
-      map.#bindings.set(phoneConvId, { phoneConvId, localSessionId, title: textOf(title), boundAt: Number(boundAt) });
-    }
-    return map;
+    const file = new StateFile(join(baseDir, 'phone-pelvo-sessions.json'), FORMAT, {
+      log,
+      readFailure: '[mobileMirror] 手机话题绑定读取失败',
+      writeFailure: '[mobileMirror] 手机话题绑定写入失败',
+    });
+    await file.open();
+    return new PhonePelvoSessionMap(file);
   }
 
   getByPhoneConvId(phoneConvId: string): Readonly<PhonePelvoBinding> | undefined {
-    return this.#bindings.get(phoneConvId.trim());
+    return this.#file.state.get(phoneConvId.trim());
   }
 
   getByLocalSessionId(localSessionId: string): Readonly<PhonePelvoBinding> | undefined {
     const id = localSessionId.trim();
-    return [...this.#bindings.values()].find((binding) => binding.localSessionId === id);
+    return [...this.#file.state.values()].find((binding) => binding.localSessionId === id);
   }
 
   /** A title replaces only a placeholder. */
   bind(phoneId: string, sessionId: string, givenTitle = ''): void {
     const [phoneConvId, localSessionId] = [phoneId.trim(), sessionId.trim()];
     if (!phoneConvId || !localSessionId) throw new Error('phoneConvId / localSessionId required');
-    const old = this.#bindings.get(phoneConvId)?.title ?? '';
-    const title = (isPhoneTopicTitlePlaceholder(old, localSessionId) && givenTitle.trim()) || old || undefined;
-    const previous = this.getByLocalSessionId(localSessionId);
-    if (previous) this.#bindings.delete(previous.phoneConvId);
-    this.#bindings.set(phoneConvId, { phoneConvId, localSessionId, title, boundAt: Date.now() });
-    this.#save();
+    const boundAt = Date.now();
+    this.#file.note((bindings) => {
+      const old = bindings.get(phoneConvId)?.title ?? '';
+      const title = (isPhoneTopicTitlePlaceholder(old, localSessionId) && givenTitle.trim()) || old || undefined;
+      const others = [...bindings].filter(([, binding]) => binding.localSessionId !== localSessionId);
+      return new Map(others).set(phoneConvId, { phoneConvId, localSessionId, title, boundAt });
+    });
   }
 
   unbindPhone(phoneConvId: string): void {
-    if (this.#bindings.delete(phoneConvId.trim())) this.#save();
+    this.#file.note((bindings) => {
+      const others = new Map(bindings);
+      return others.delete(phoneConvId.trim()) ? others : bindings;
+    });
   }
 
   close(): Promise<void> {
     return this.#file.close();
   }
+}
 
-  #save(): void {
-    this.#file.write(JSON.stringify({ bindings: Object.fromEntries(this.#bindings) }, null, 2));
+function parseBindings(stored: unknown): Bindings {
+  const bindings = new Map<string, PhonePelvoBinding>();
+  for (const [phoneConvId, binding] of Object.entries(fieldsOf(stored))) {
+    const { localSessionId: id, title, boundAt } = fieldsOf(binding);
+    const localSessionId = textOf(id);
+    if (!localSessionId) continue;
+    bindings.set(phoneConvId, { phoneConvId, localSessionId, title: textOf(title), boundAt: Number(boundAt) });
   }
+  return bindings;
 }

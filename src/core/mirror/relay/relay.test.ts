@@ -1,6 +1,6 @@
 import { createHmac, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { Agent } from 'node:https';
 import { type AddressInfo, createConnection } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type ServerOptions, WebSocket, WebSocketServer } from 'ws';
 import type { Log } from '#core/base';
+import { holdFile } from '#core/base/testing';
 import type { Fields } from '#shared/lib/fields';
 import { encodeFrame } from '#shared/lib/frame-codec';
 import { MobileChatStore } from '../chat-store.ts';
@@ -138,6 +139,28 @@ test('a turn that a killed run left open ends on the phone at the next start', a
   await expect.poll(() => sent('agent_response'), WAIT).toMatchObject([{ sessionId: '1700000000000', taskId: 'left' }]);
   expect(String(sent('agent_response')[0]!.msgDetail)).toContain('这次任务没有完成');
   expect(recordResponse).toHaveBeenCalledWith('1700000000000', 'left', '', true, true);
+});
+
+test('a turn that a killed run left open also ends if the record of it can be read only later', async () => {
+  const dir = await mkdtemp(join(tmpdir(), 'relay-store-'));
+  const path = join(dir, 'mobile-chat.json');
+  await writeFile(path, JSON.stringify({ pending: { [`${TOPIC}::left`]: '前半' } }));
+  const release = holdFile(path);
+  const onRecovered = vi.fn(() => relay.endTurnsOfEarlierRun());
+  const mobileStore = await MobileChatStore.open(dir, console, onRecovered);
+  onTestFinished(async () => {
+    await mobileStore.close();
+    await rm(dir, { recursive: true });
+  });
+  const { relay, start, connect, push, sent } = await setUp({ mobileStore });
+  await start();
+  await connect();
+  release();
+  // The next change reads the file again.
+  push(requestFrame('running', [textPart('写周报')]));
+  await expect.poll(() => onRecovered.mock.calls, WAIT).toHaveLength(1);
+  await expect.poll(() => sent('agent_response'), WAIT).toMatchObject([{ sessionId: TOPIC, taskId: 'left' }]);
+  await expect.poll(() => mobileStore.listUnfinished()).toEqual([{ sessionId: TOPIC, taskId: 'running' }]);
 });
 
 test('the next run ends a turn whose end the cloud has missed, or that had no answer yet', async () => {

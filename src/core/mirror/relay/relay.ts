@@ -110,7 +110,7 @@ export class CloudWsRelay {
     const isSwitched = config.allowMobileConnect !== this.#config?.allowMobileConnect;
     const isFirst = !this.#config;
     this.#config = config;
-    if (isFirst) this.#endTurnsOfEarlierRun();
+    if (isFirst) this.endTurnsOfEarlierRun();
     if (isSwitched) this.#sendHeartbeat();
     await Promise.all([this.refreshWorkspacesCache(), this.listen(), this.#link.start()]);
   }
@@ -122,6 +122,18 @@ export class CloudWsRelay {
     this.#taskConversations.clear();
     this.#link.stop();
     this.#local.stop();
+  }
+
+  /** The start does this too. Call it if the record of the turns could only be read later. */
+  endTurnsOfEarlierRun(): void {
+    if (!this.#config) return;
+    const { mobileStore } = this.#deps;
+    for (const [taskId, value] of mobileStore.listUndelivered())
+      if (!this.#undelivered.has(taskId)) this.#deliverToCloud(taskId, { text: '', value });
+    const running = new Set(Array.from(this.#runningTasks.keys(), originTaskIdFromMobileHitlTaskId));
+    for (const { sessionId, taskId } of mobileStore.listUnfinished())
+      if (!running.has(originTaskIdFromMobileHitlTaskId(taskId)))
+        this.#replyChannelOffline(taskId, sessionId, CHANNEL_LOST_NOTICE);
   }
 
   /** Keeps the old list if the new one can't be read. */
@@ -304,13 +316,6 @@ export class CloudWsRelay {
     for (const [taskId, sessionId] of this.#runningTasks)
       this.#replyChannelOffline(taskId, sessionId, CHANNEL_LOST_NOTICE);
     this.#runningTasks.clear();
-  }
-
-  #endTurnsOfEarlierRun(): void {
-    for (const [taskId, value] of this.#deps.mobileStore.listUndelivered())
-      this.#deliverToCloud(taskId, { text: '', value });
-    for (const { sessionId, taskId } of this.#deps.mobileStore.listUnfinished())
-      this.#replyChannelOffline(taskId, sessionId, CHANNEL_LOST_NOTICE);
   }
 
   #replyChannelOffline(taskId: string, sessionId: string | undefined, notice?: string): void {
