@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { type Log, StateFile, recordsFormat } from '#core/base';
 import {
   CRON_TASK_NAME_MAX_CHARS,
   CRON_TASK_PROMPT_MAX_CHARS,
@@ -7,7 +8,6 @@ import {
 } from '#shared/cron/cron';
 import { cutText } from '#shared/lib/cut-text';
 import { isFields, textOf } from '#shared/lib/fields';
-import { KeyedFile } from './keyed-file.ts';
 
 /** Desktop-side data for a gateway job. It outlives the job, so past runs keep the task's name. */
 export interface CronJobMeta {
@@ -25,10 +25,11 @@ export interface CronJobMeta {
 export const NEW_JOB_META: CronJobMeta = { scope: 'my-pc', source: 'manual' };
 
 /** Keyed by job id. */
-export type CronJobMetaStore = KeyedFile<CronJobMeta>;
+export type CronJobMetaStore = StateFile<ReadonlyMap<string, CronJobMeta>>;
 
-export function openCronJobMeta(folder: string): CronJobMetaStore {
-  return new KeyedFile(join(folder, 'cron-job-meta.json'), { parse: normalizeCronJobMeta });
+export function openCronJobMeta(folder: string, log: Pick<Log, 'warn'>, onRecovered?: () => void): CronJobMetaStore {
+  const format = recordsFormat({ parse: normalizeCronJobMeta });
+  return new StateFile(join(folder, 'cron-job-meta.json'), format, { log, onRecovered });
 }
 
 export function clipCronTaskName(name: string): string {

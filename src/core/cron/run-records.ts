@@ -1,8 +1,8 @@
 import { join } from 'node:path';
+import { type Log, StateFile, editRecords, recordsFormat } from '#core/base';
 import type { CronRun } from '#shared/cron/cron';
 import { DAY_MS } from '#shared/cron/cron-expression';
 import { isFields, textOf } from '#shared/lib/fields';
-import { KeyedFile } from './keyed-file.ts';
 
 /** Longer than the gateway keeps a run. */
 const RETENTION_MS = 400 * DAY_MS;
@@ -30,74 +30,86 @@ export interface CronRunTranscript {
 
 /** Keyed by run id. */
 export class CronRunEnrichmentStore {
-  readonly #file: KeyedFile<CronRunEnrichment>;
+  readonly #file: StateFile<ReadonlyMap<string, CronRunEnrichment>>;
 
-  constructor(folder: string) {
-    this.#file = new KeyedFile(join(folder, 'cron-run-enrichment.json'), {
-      member: 'runs',
-      parse: parseEnrichment,
-      prune: newestEnrichments,
-    });
+  constructor(folder: string, log: Pick<Log, 'warn'>) {
+    const format = recordsFormat({ member: 'runs', parse: parseEnrichment });
+    this.#file = new StateFile(join(folder, 'cron-run-enrichment.json'), format, { log });
   }
 
-  patch(runId: string, patch: Omit<CronRunEnrichment, 'updatedAt'>): Promise<void> {
+  patch(runId: string, patch: Omit<CronRunEnrichment, 'updatedAt'>): void {
     const known = Object.entries(patch).filter(([, value]) => value !== undefined && value !== '');
-    return this.#file.change((runs) => {
+    const updatedAt = Date.now();
+    this.#file.note((runs) => {
       const before = runs.get(runId);
-      if (known.every(([field, value]) => before?.[field as keyof CronRunEnrichment] === value)) return;
-      runs.set(runId, { ...before, ...Object.fromEntries(known), updatedAt: Date.now() });
+      if (known.every(([field, value]) => before?.[field as keyof CronRunEnrichment] === value)) return runs;
+      return newestEnrichments(new Map(runs).set(runId, { ...before, ...Object.fromEntries(known), updatedAt }));
     });
   }
 
   async enrich(runs: readonly CronRun[]): Promise<CronRun[]> {
-    const entries = await this.#file.all();
+    const entries = await this.#file.open();
     return runs.map((run) => {
       const { updatedAt: _, ...known } = entries.get(run.id) ?? { updatedAt: 0 };
       return { ...run, ...known };
     });
   }
 
-  forgetSessions(sessionIds: ReadonlySet<string>): Promise<void> {
-    return this.#file.change((runs) => {
-      for (const [runId, { sessionId }] of runs) if (sessionId && sessionIds.has(sessionId)) runs.delete(runId);
-    });
+  forgetSessions(sessionIds: ReadonlySet<string>): void {
+    this.#file.note(
+      editRecords((runs) => {
+        for (const [runId, { sessionId }] of runs) if (sessionId && sessionIds.has(sessionId)) runs.delete(runId);
+      }),
+    );
+  }
+
+  close(): Promise<void> {
+    return this.#file.close();
   }
 }
 
 /** Keyed by conversation id; runs are sorted oldest first. */
 export class CronSessionTranscriptStore {
-  readonly #file: KeyedFile<{ runs: CronRunTranscript[] }>;
+  readonly #file: StateFile<ReadonlyMap<string, { runs: CronRunTranscript[] }>>;
 
-  constructor(folder: string) {
-    this.#file = new KeyedFile(join(folder, 'cron-transcripts.json'), { parse: parseTranscripts });
+  constructor(folder: string, log: Pick<Log, 'warn'>) {
+    this.#file = new StateFile(join(folder, 'cron-transcripts.json'), recordsFormat({ parse: parseTranscripts }), {
+      log,
+    });
   }
 
   async list(sessionId: string): Promise<CronRunTranscript[]> {
-    return (await this.#file.get(sessionId))?.runs ?? [];
+    return (await this.#file.open()).get(sessionId)?.runs ?? [];
   }
 
   /** Maps run ids to their conversations. The first conversation that has a run wins. */
   async runSessionIdMap(): Promise<Map<string, string>> {
-    const sessions = [...(await this.#file.all())].reverse();
+    const sessions = [...(await this.#file.open())].reverse();
     return new Map(sessions.flatMap(([sessionId, { runs }]) => runs.map(({ runId }) => [runId, sessionId] as const)));
   }
 
   /** Omitted or empty fields keep their stored values. */
-  upsert(sessionId: string, run: CronRunTranscript): Promise<void> {
-    return this.#file.change((sessions) => {
+  upsert(sessionId: string, run: CronRunTranscript): void {
+    this.#file.note((sessions) => {
       const runs = sessions.get(sessionId)?.runs ?? [];
       const before = runs.find(({ runId }) => runId === run.runId);
       const given = Object.fromEntries(Object.entries(run).filter(([, value]) => value));
       const merged = [...runs.filter((each) => each !== before), { ...before, ...given } as CronRunTranscript];
       merged.sort((a, b) => a.startedAt - b.startedAt);
-      sessions.set(sessionId, { runs: merged.slice(-MAX_RUNS_PER_SESSION) });
+      return new Map(sessions).set(sessionId, { runs: merged.slice(-MAX_RUNS_PER_SESSION) });
     });
   }
 
-  delete(sessionIds: Iterable<string>): Promise<void> {
-    return this.#file.change((sessions) => {
-      for (const id of sessionIds) sessions.delete(id);
-    });
+  delete(sessionIds: Iterable<string>): void {
+    this.#file.note(
+      editRecords((sessions) => {
+        for (const id of sessionIds) sessions.delete(id);
+      }),
+    );
+  }
+
+  close(): Promise<void> {
+    return this.#file.close();
   }
 }
 
@@ -113,12 +125,13 @@ function parseEnrichment(stored: unknown): CronRunEnrichment | undefined {
   };
 }
 
-function newestEnrichments(runs: [string, CronRunEnrichment][]): [string, CronRunEnrichment][] {
+function newestEnrichments(runs: ReadonlyMap<string, CronRunEnrichment>): ReadonlyMap<string, CronRunEnrichment> {
   const floor = Date.now() - RETENTION_MS;
-  return runs
+  const kept = [...runs]
     .filter(([, { updatedAt }]) => updatedAt === 0 || updatedAt >= floor)
     .sort(([, a], [, b]) => b.updatedAt - a.updatedAt)
     .slice(0, MAX_ENTRIES);
+  return new Map(kept);
 }
 
 /** Also accepts the legacy format, which stored a single run instead of a list. */

@@ -1,5 +1,5 @@
 import { isFields } from '#shared/lib/fields';
-import type { StateFormat } from './state-file.ts';
+import type { StateEdit, StateFormat } from './state-file.ts';
 
 const PIECE_LENGTH = 256 * 1024;
 
@@ -26,6 +26,16 @@ export function recordsFormat<T>({ parse, member }: RecordsFormat<T>): StateForm
       return records;
     },
     serialize: (records) => serializeRecords(records, member),
+  };
+}
+
+/** Makes an edit of a state file from a function that changes a copy of its records in place. */
+export function editRecords<T>(edit: (records: Map<string, T>) => void): StateEdit<ReadonlyMap<string, T>> {
+  return (records) => {
+    const edited = new Map(records);
+    edit(edited);
+    const isSame = edited.size === records.size && [...edited].every(([id, record]) => records.get(id) === record);
+    return isSame ? records : edited;
   };
 }
 

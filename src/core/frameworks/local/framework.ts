@@ -1,5 +1,5 @@
 import type { Log } from '#core/base';
-import { openCronSessionBindings } from '#core/cron';
+import { type CronSessionBindingStore, openCronSessionBindings } from '#core/cron';
 import type { RemoteAnswer } from '#core/reports';
 import type { FrameworkHealth } from '#shared/agent/runtime';
 import type { PermissionProfile } from '#shared/chat/permission';
@@ -79,6 +79,7 @@ export class RezuveVovizFramework implements LocalFramework {
   readonly #reports: LocalReports;
   readonly #sessions: LocalSessions;
   readonly #scheduling: Scheduling;
+  readonly #bindings: CronSessionBindingStore;
 
   constructor(deps: RezuveVovizFrameworkDeps) {
     const { sink, log } = deps;
@@ -142,7 +143,9 @@ export class RezuveVovizFramework implements LocalFramework {
       resolveProjectDir: (id) => sessions.resolveProjectDir(id),
       isDeleted: (id) => sessions.isDeleted(id),
     });
-    const bindings = openCronSessionBindings(deps.scheduling.recordsDir);
+    const bindings = openCronSessionBindings(deps.scheduling.recordsDir, log, () =>
+      sink.onEvent({ type: 'conversation-changed', markUnread: false }),
+    );
     const sessions = new LocalSessions({
       client,
       sessionsDir: deps.sessionsDir,
@@ -180,6 +183,7 @@ export class RezuveVovizFramework implements LocalFramework {
     this.permissions = permissions;
     this.#reports = reports;
     this.#scheduling = scheduling;
+    this.#bindings = bindings;
     this.cron = scheduling.facet;
     this.skills = new AgentSkills(request, deps.builtinSkillSlugs);
     this.experts = new AgentExperts(request, (id, type) => sessions.noteExpert(id, type));
@@ -263,6 +267,7 @@ export class RezuveVovizFramework implements LocalFramework {
     await this.#turns.endAll();
     this.#client.disconnect();
     await schedulingStopped;
+    await this.#bindings.close();
   }
 
   async health(): Promise<FrameworkHealth> {

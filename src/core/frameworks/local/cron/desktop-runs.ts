@@ -79,7 +79,7 @@ export class DesktopRuns {
   /** Resolves once the agent has accepted the run. */
   async fireCronJob(job: GatewayCronJobRow): Promise<void> {
     const { runs, onChange } = this.#deps;
-    const meta = (await this.#deps.meta.get(job.id)) ?? NEW_JOB_META;
+    const meta = (await this.#deps.meta.open()).get(job.id) ?? NEW_JOB_META;
     const taskName = job.name?.trim() || meta.taskName || '定时任务';
     const run: CronRun = {
       id: randomUUID(),
@@ -90,16 +90,21 @@ export class DesktopRuns {
       status: 'running',
     };
     await this.#closeRunning(({ taskId }) => taskId === job.id, '被后续执行打断');
-    await runs.append(run);
+    runs.append(run);
     try {
       await this.#start(await this.#deps.bindCronJobWorkspace(job), run, meta);
     } catch (error) {
       this.#tracked.delete(turnIdOf(run));
-      await runs.patch(run.id, { status: 'failed', finishedAt: Date.now(), summary: errorMessage(error) });
+      runs.patch(run.id, { status: 'failed', finishedAt: Date.now(), summary: errorMessage(error) });
       throw error;
     } finally {
       onChange();
     }
+  }
+
+  close(): Promise<void> {
+    this.scheduler.stop();
+    return this.#deps.runs.close();
   }
 
   /** Follows the events of the framework's turns. */
@@ -120,10 +125,10 @@ export class DesktopRuns {
     const { workspace_id: workspaceId, project_dir: projectDir } = job;
     const userPrompt = resolveCronTaskPrompt(job, meta) || `执行定时任务：${run.taskName}`;
     const sessionId = await this.#resolveCronSessionId(job, run);
-    await runs.patch(runId, { sessionId });
-    await enrichment.patch(runId, { sessionId });
-    await transcripts.upsert(sessionId, { runId, taskId, userPrompt, startedAt });
-    if (workspaceId) await bindings.change((workspaces) => void workspaces.set(sessionId, workspaceId));
+    runs.patch(runId, { sessionId });
+    enrichment.patch(runId, { sessionId });
+    transcripts.upsert(sessionId, { runId, taskId, userPrompt, startedAt });
+    if (workspaceId) bindings.note((workspaces) => new Map(workspaces).set(sessionId, workspaceId));
     sink.onEvent({ type: 'conversation-changed', conversationId: sessionId, markUnread: false, cron: true });
 
     const interactionId = turnIdOf(run);
@@ -153,10 +158,10 @@ export class DesktopRuns {
     const { runs, transcripts, sessions, sink, rpc, removeJob, onChange } = this.#deps;
     const { id: runId, taskId, sessionId, startedAt } = run;
     const [summary, finishedAt, isDone] = [summaryOf(end, text), Date.now(), end.type === 'done'];
-    await runs.patch(runId, { status: isDone ? 'success' : 'failed', finishedAt, summary });
+    runs.patch(runId, { status: isDone ? 'success' : 'failed', finishedAt, summary });
     if (!sessions.isDeleted(sessionId)) {
       const answer = { assistantText: summary, finishedAt, ...(!isDone && { failed: true as const }) };
-      await transcripts.upsert(sessionId, { runId, taskId, userPrompt, startedAt, ...answer });
+      transcripts.upsert(sessionId, { runId, taskId, userPrompt, startedAt, ...answer });
       sink.onEvent({ type: 'conversation-changed', conversationId: sessionId, cron: true });
     }
     onChange();
@@ -175,7 +180,7 @@ export class DesktopRuns {
     const { meta, sessions } = this.#deps;
     const isUsable = async (id: string) =>
       !isInternalDovrinSessionId(id) && !sessions.isDeleted(id) && !(await sessions.isPhoneTopic(id, job.id));
-    const linked = (await meta.get(job.id))?.sidebarSessionId;
+    const linked = (await meta.open()).get(job.id)?.sidebarSessionId;
     if (linked && (await isUsable(linked))) return linked;
     const last = job.last_session_id;
     const devuMode = job.devu_mode === 'code' || job.devu_mode === 'design' ? job.devu_mode : 'devu';
@@ -183,7 +188,7 @@ export class DesktopRuns {
       last && (await isUsable(last)) && (await this.#stillExists(last))
         ? last
         : (await sessions.create({ title, devuMode }, job.id)).id;
-    await meta.change((metas) => void metas.set(job.id, { ...(metas.get(job.id) ?? NEW_JOB_META), sidebarSessionId }));
+    meta.note((metas) => new Map(metas).set(job.id, { ...(metas.get(job.id) ?? NEW_JOB_META), sidebarSessionId }));
     return sidebarSessionId;
   }
 
@@ -197,10 +202,10 @@ export class DesktopRuns {
     const { jobs, meta: metas } = this.#deps;
     const schedulable: GatewayCronJobRow[] = [];
     for (const stored of await jobs.list()) {
-      const { row, meta, changed } = claimDesktopCronJob(stored, await metas.get(stored.id));
+      const { row, meta, changed } = claimDesktopCronJob(stored, (await metas.read()).get(stored.id));
       if (changed) {
         // The meta comes first: once the row is parked, only the meta has the real expression.
-        await metas.change((all) => void all.set(row.id, meta));
+        await metas.change((all) => new Map(all).set(row.id, meta));
         await jobs.upsert(row);
       }
       schedulable.push({ ...row, cron_expr: resolveDesktopCronExpr(row, meta) });
@@ -209,16 +214,13 @@ export class DesktopRuns {
   }
 
   async #closeRunning(shouldClose: (run: CronRun) => boolean, summary: string): Promise<void> {
-    let hasChanged = false;
-    await this.#deps.runs.change((runs) =>
-      runs.map((run) => {
-        if (run.status !== 'running' || !shouldClose(run)) return run;
-        hasChanged = true;
-        this.#tracked.delete(turnIdOf(run));
-        return { ...run, status: 'failed', finishedAt: Date.now(), summary: run.summary || summary };
-      }),
-    );
-    if (hasChanged) this.#deps.onChange();
+    const { runs, onChange } = this.#deps;
+    const left = (await runs.all()).filter((run) => run.status === 'running' && shouldClose(run));
+    for (const run of left) {
+      this.#tracked.delete(turnIdOf(run));
+      runs.patch(run.id, { status: 'failed', finishedAt: Date.now(), summary: run.summary || summary });
+    }
+    if (left.length > 0) onChange();
   }
 
   #isTracked(run: CronRun): boolean {

@@ -18,7 +18,8 @@ interface FollowupDeps {
 
 /** Returns an empty string unless the conversation shows the runs of a task. */
 export async function buildCronFollowupContextForSession(deps: FollowupDeps, conversationId: string): Promise<string> {
-  const [jobId, meta] = [...(await deps.meta.all())].find(([, each]) => each.sidebarSessionId === conversationId) ?? [];
+  const [jobId, meta] =
+    [...(await deps.meta.open())].find(([, each]) => each.sidebarSessionId === conversationId) ?? [];
   if (!jobId) return '';
   const ask = <T>(request: (rpc: CronJobRpc) => Promise<T> | undefined) =>
     withTimeout(deps.rpc().then(request), GATEWAY_TIMEOUT_MS, () => undefined).catch(() => undefined);

@@ -1,4 +1,4 @@
-import type { Log } from '#core/base';
+import { type Log, editRecords } from '#core/base';
 import type {
   CronJobMetaStore,
   CronJobPatch,
@@ -33,7 +33,7 @@ export interface WorkspaceRemovalHandoff {
 
 /** Returns the ids of the jobs linked to a conversation. Call it before deleting the conversation. */
 export async function cronJobIdsForConversation(deps: CronRemovalDeps, conversationId: string): Promise<Set<string>> {
-  const metas = await deps.meta.all();
+  const metas = await deps.meta.read();
   const linked = [...metas].filter(([, meta]) => meta.sidebarSessionId === conversationId).map(([id]) => id);
   const ran = (await deps.transcripts.list(conversationId)).flatMap(({ taskId }) => taskId ?? []);
   const owner = await deps.sessions.cronIdOf(conversationId).catch(() => undefined);
@@ -46,12 +46,14 @@ export async function forgetDeletedCronConversations(
   conversationIds: readonly string[],
   jobIds: ReadonlySet<string>,
 ): Promise<void> {
-  await forgetSessions(deps, new Set(conversationIds));
+  forgetSessions(deps, new Set(conversationIds));
   if (jobIds.size === 0) return;
-  await deps.meta.change((metas) => {
-    for (const [id, { sidebarSessionId, ...meta }] of metas)
-      if (sidebarSessionId && jobIds.has(id)) metas.set(id, meta);
-  });
+  deps.meta.note(
+    editRecords((metas) => {
+      for (const [id, { sidebarSessionId, ...meta }] of metas)
+        if (sidebarSessionId && jobIds.has(id)) metas.set(id, meta);
+    }),
+  );
   // Not awaited: the deletion must succeed even if the gateway is down.
   void deps.patchJobs(jobIds, { last_session_id: '', delivery_session_id: '' });
   const rows = await deps.sessions.rows().catch(() => []);
@@ -59,7 +61,7 @@ export async function forgetDeletedCronConversations(
     .filter(({ session_id, cron_id = '' }) => jobIds.has(cron_id.trim()) && !conversationIds.includes(session_id))
     .map((row) => row.session_id);
   deps.sessions.hide(others);
-  await forgetSessions(deps, new Set(others));
+  forgetSessions(deps, new Set(others));
   await deps.sessions.discard(others);
 }
 
@@ -67,20 +69,24 @@ export async function forgetDeletedCronConversations(
 export async function detachWorkspaceForRemoval(deps: CronRemovalDeps, id: string): Promise<WorkspaceRemovalHandoff> {
   const workspaceId = id.trim();
   if (!workspaceId) return { workspaceId, sessionIds: [], jobIds: [] };
-  const bound = [...(await deps.bindings.all())].filter(([, each]) => each === workspaceId);
+  const bound = [...(await deps.bindings.read())].filter(([, each]) => each === workspaceId);
   const sessionIds = new Set(bound.map(([sessionId]) => sessionId));
   const jobIds = new Set<string>();
-  for (const [jobId, { workspaceId: own, sidebarSessionId }] of await deps.meta.all()) {
+  for (const [jobId, { workspaceId: own, sidebarSessionId }] of await deps.meta.read()) {
     if (own === workspaceId && sidebarSessionId) sessionIds.add(sidebarSessionId);
     if (own === workspaceId || sessionIds.has(sidebarSessionId ?? '')) jobIds.add(jobId);
   }
   deps.sessions.hide([...sessionIds]);
-  await deps.bindings.change((workspaces) => {
-    for (const [sessionId] of bound) workspaces.delete(sessionId);
-  });
-  await deps.meta.change((metas) => {
-    for (const [jobId, { workspaceId: _, ...meta }] of metas) if (jobIds.has(jobId)) metas.set(jobId, meta);
-  });
+  deps.bindings.note(
+    editRecords((workspaces) => {
+      for (const [sessionId] of bound) workspaces.delete(sessionId);
+    }),
+  );
+  deps.meta.note(
+    editRecords((metas) => {
+      for (const [jobId, { workspaceId: _, ...meta }] of metas) if (jobIds.has(jobId)) metas.set(jobId, meta);
+    }),
+  );
   deps.log.info(`[workspace-remove] detached workspace=${workspaceId} sessions=${sessionIds.size} jobs=${jobIds.size}`);
   return { workspaceId, sessionIds: [...sessionIds], jobIds: [...jobIds] };
 }
@@ -103,15 +109,19 @@ export async function cleanupWorkspaceRemoval(deps: CronRemovalDeps, handoff: Wo
 }
 
 /** Drops what the desktop has recorded about deleted conversations. */
-export async function forgetSessions(deps: CronRemovalDeps, sessionIds: ReadonlySet<string>): Promise<void> {
-  await deps.meta.change((metas) => {
-    for (const [id, { sidebarSessionId, ...meta }] of metas) {
-      if (sidebarSessionId && sessionIds.has(sidebarSessionId)) metas.set(id, meta);
-    }
-  });
-  await deps.bindings.change((workspaces) => {
-    for (const id of sessionIds) workspaces.delete(id);
-  });
-  await deps.transcripts.delete(sessionIds);
-  await deps.enrichment.forgetSessions(sessionIds);
+export function forgetSessions(deps: CronRemovalDeps, sessionIds: ReadonlySet<string>): void {
+  deps.meta.note(
+    editRecords((metas) => {
+      for (const [id, { sidebarSessionId, ...meta }] of metas) {
+        if (sidebarSessionId && sessionIds.has(sidebarSessionId)) metas.set(id, meta);
+      }
+    }),
+  );
+  deps.bindings.note(
+    editRecords((workspaces) => {
+      for (const id of sessionIds) workspaces.delete(id);
+    }),
+  );
+  deps.transcripts.delete(sessionIds);
+  deps.enrichment.forgetSessions(sessionIds);
 }

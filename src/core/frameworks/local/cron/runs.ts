@@ -75,7 +75,7 @@ export class ScheduledRuns {
       .sort((a, b) => b.startedAt - a.startedAt)
       .slice(0, limit);
     const enriched = await this.#deps.enrichment.enrich(runs);
-    const metas = await this.#deps.meta.all();
+    const metas = await this.#deps.meta.open();
     const recorded = await this.#deps.transcripts.runSessionIdMap();
     return enriched.map((run) => {
       const sessionId = run.sessionId ?? recorded.get(run.id);
@@ -170,7 +170,7 @@ export class ScheduledRuns {
   async #report(push: GatewayCronPush, { conversationId, runId }: LiveRun): Promise<void> {
     const files = this.#files.get(runId) ?? [];
     this.#files.delete(runId);
-    const meta = await this.#deps.meta.get(push.jobId).catch(() => undefined);
+    const meta = (await this.#deps.meta.open()).get(push.jobId);
     const task = { title: meta?.taskName ?? push.jobName, prompt: meta?.taskPrompt, workspaceId: meta?.workspaceId };
     const result = { content: push.content, files, ok: !hasFailed(push) };
     await this.#deps.reports.reportGatewayCronToCloud({ conversationId, runId, ...task, ...result });
@@ -181,8 +181,8 @@ export class ScheduledRuns {
     const { sessions, enrichment, transcripts } = this.#deps;
     const { taskName: title = push.jobName, taskPrompt } = await this.#link(push.jobId, conversationId);
     const userPrompt = taskPrompt ?? (title ? `执行定时任务：${title}` : '执行定时任务');
-    await enrichment.patch(runId, { sessionId: conversationId, consumedPoints: push.consumedPoints });
-    await transcripts.upsert(conversationId, {
+    enrichment.patch(runId, { sessionId: conversationId, consumedPoints: push.consumedPoints });
+    transcripts.upsert(conversationId, {
       runId,
       taskId: push.jobId,
       userPrompt,
@@ -197,14 +197,14 @@ export class ScheduledRuns {
   /** Sends later runs to this conversation, and binds the conversation to the task's workspace. */
   async #link(jobId: string, sessionId: string): Promise<CronJobMeta> {
     const { meta, bindings, onRelinked } = this.#deps;
-    const known = (await meta.get(jobId)) ?? NEW_JOB_META;
+    const known = (await meta.open()).get(jobId) ?? NEW_JOB_META;
     if (await this.#deps.sessions.isPhoneTopic(sessionId, jobId)) return known;
     const { workspaceId } = known;
-    if (workspaceId) await bindings.change((workspaces) => void workspaces.set(sessionId, workspaceId));
+    if (workspaceId) bindings.note((workspaces) => new Map(workspaces).set(sessionId, workspaceId));
     if (known.sidebarSessionId !== sessionId) {
-      await meta.change((metas) => {
-        metas.set(jobId, compactMeta({ ...(metas.get(jobId) ?? NEW_JOB_META), sidebarSessionId: sessionId }));
-      });
+      meta.note((metas) =>
+        new Map(metas).set(jobId, compactMeta({ ...(metas.get(jobId) ?? NEW_JOB_META), sidebarSessionId: sessionId })),
+      );
       onRelinked();
     }
     return known;

@@ -49,8 +49,8 @@ const rpc = {
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'scheduling-'));
   [jobs, events, permissions, workspaces, sessions, deleted] = [new Map(), [], [], [], [], []];
-  bindings = openCronSessionBindings(folder);
   const silent = () => undefined;
+  bindings = openCronSessionBindings(folder, { warn: silent });
   deps = {
     recordsDir: folder,
     cronJobsPath: join(folder, 'cron_jobs.json'),
@@ -99,6 +99,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await scheduling.stop();
+  await bindings.close();
   await rm(folder, { recursive: true, force: true });
 });
 
@@ -192,13 +193,13 @@ test('a conversation that is deleted during a run is deleted again when the run 
   await expect.poll(() => deleted).toEqual(['s1', 's1']);
 });
 
-test('the records of many deleted conversations are dropped together', async () => {
+test('the records of many deleted conversations are dropped in few writes', async () => {
   const ids = Array.from({ length: 50 }, (_, index) => `c${index}`);
-  await bindings.change((all) => ids.forEach((id) => all.set(id, 'ws')));
-  const write = vi.spyOn(bindings, 'change');
+  await bindings.change(() => new Map(ids.map((id) => [id, 'ws'])));
+  const write = vi.spyOn(bindings, 'flush');
   for (const id of ids) await scheduling.deleteConversation(id);
-  await scheduling.stop();
-  expect([deleted, await bindings.all()]).toEqual([ids, new Map()]);
+  await bindings.close();
+  expect([deleted, await openCronSessionBindings(folder, deps.log).read()]).toEqual([ids, new Map()]);
   expect(write.mock.calls.length).toBeLessThan(25);
 });
 
@@ -272,7 +273,7 @@ test('removing a workspace detaches a job whose conversation is bound there, and
   sessions = [{ session_id: 's1', cron_id: id }, { session_id: 's0', cron_id: id }, { session_id: 'mine' }];
   push(id, 'r1', 'success', '好');
   await expect.poll(() => jobOf(id)?.delivery_session_id).toBe('s1');
-  await bindings.change((all) => void all.set('s1', 'ws-other'));
+  bindings.note(() => new Map([['s1', 'ws-other']]));
   await scheduling.forgetWorkspace('ws-other');
   await expect.poll(() => jobOf(id)).toMatchObject({ workspace_id: 'ws-again', delivery_session_id: '' });
   expect(deleted).toEqual(['s1', 's0']);
@@ -282,7 +283,7 @@ test("a removed workspace's conversations are deleted once the agent has started
   let start = () => {};
   const started = new Promise<void>((resolve) => (start = resolve));
   scheduling = new Scheduling({ ...deps, awaitConnection: () => started });
-  await bindings.change((all) => void all.set('s1', 'ws-other'));
+  bindings.note(() => new Map([['s1', 'ws-other']]));
   await scheduling.forgetWorkspace('ws-other');
   expect(deleted).toEqual([]);
   start();

@@ -77,12 +77,9 @@ export class Scheduling {
   readonly #desktop: DesktopRuns;
   readonly #records: CronRemovalDeps & { rpc(): Promise<CronJobRpc> };
   #stopWatching: (() => void) | undefined;
-  /** The deleted conversations whose records the next write drops. */
-  readonly #toForget = new Set<string>();
-  #forgetting = Promise.resolve();
 
   constructor(deps: SchedulingDeps) {
-    const { recordsDir, createCronRpc, diffs } = deps;
+    const { recordsDir, createCronRpc, diffs, log } = deps;
     const withoutGateway = async () => {
       throw new FrameworkError('当前通道不支持变更订阅', 'NOT_SUPPORTED');
     };
@@ -97,9 +94,9 @@ export class Scheduling {
     const fileRpc = new FileCronJobRpc(jobs);
     const records = {
       ...deps,
-      meta: openCronJobMeta(recordsDir),
-      transcripts: new CronSessionTranscriptStore(recordsDir),
-      enrichment: new CronRunEnrichmentStore(recordsDir),
+      meta: openCronJobMeta(recordsDir, log, () => void tasks.reconcile()),
+      transcripts: new CronSessionTranscriptStore(recordsDir, log),
+      enrichment: new CronRunEnrichmentStore(recordsDir, log),
       rpc: async (): Promise<CronJobRpc> => (createCronRpc ? link.rpc() : fileRpc),
       onChange: () => this.#emitCronChanged(),
     };
@@ -107,7 +104,7 @@ export class Scheduling {
     const desktop = new DesktopRuns({
       ...records,
       jobs,
-      runs: new CronRunFileStore(recordsDir),
+      runs: new CronRunFileStore(recordsDir, log),
       bindCronJobWorkspace: (job) => tasks.bindCronJobWorkspace(job),
       removeJob: (id) => tasks.remove(id),
     });
@@ -147,13 +144,15 @@ export class Scheduling {
     void this.#tasks.reconcile();
   }
 
-  /** Resolves once pending writes have finished. */
+  /** Resolves once everything is on disk. */
   async stop(): Promise<void> {
     this.#stopWatching?.();
     this.#stopWatching = undefined;
     this.#desktop.scheduler.stop();
     this.#link.close();
-    await Promise.all([this.#runs.handleDisconnect(), this.#tasks.whenIdle(), this.#forgetting]);
+    await Promise.all([this.#runs.handleDisconnect(), this.#tasks.whenIdle()]);
+    const { meta, transcripts, enrichment } = this.#records;
+    await Promise.all([meta.close(), transcripts.close(), enrichment.close(), this.#desktop.close()]);
   }
 
   /** Takes the events of the framework's turns, some of which may be runs that the desktop fired. */
@@ -179,10 +178,7 @@ export class Scheduling {
 
   /** Lists the user's conversations, without the empty sessions that tasks leave behind. */
   async listConversations(isCancelled?: CancelTest): Promise<Conversation[]> {
-    const [jobs, metas] = await Promise.all([
-      readCronJobsFile(this.#deps.cronJobsPath),
-      this.#records.meta.all().catch(() => []),
-    ]);
+    const [jobs, metas] = await Promise.all([readCronJobsFile(this.#deps.cronJobsPath), this.#records.meta.open()]);
     const sidebars = new Map([...metas].map(([id, meta]) => [id, meta.sidebarSessionId]));
     const rows = await this.#deps.sessions.list(isCancelled, (row) => !isOrphanCronSourceRow(row, jobs, sidebars));
     return applyCronFireTimestamps(rows, jobs, sidebars);
@@ -191,7 +187,7 @@ export class Scheduling {
   async deleteConversation(conversationId: string): Promise<void> {
     const jobIds = await cronJobIdsForConversation(this.#records, conversationId);
     await this.#deps.sessions.delete(conversationId);
-    if (jobIds.size === 0) return this.#forgetSoon(conversationId);
+    if (jobIds.size === 0) return forgetSessions(this.#records, new Set([conversationId]));
     await forgetDeletedCronConversations(this.#records, [conversationId], jobIds);
     // The tasks' other conversations are deleted too.
     this.#deps.sink.onEvent({ type: 'conversation-changed', markUnread: false });
@@ -213,20 +209,6 @@ export class Scheduling {
       await this.#tasks.reconcile();
     };
     cleanUp().catch((error) => log.warn(`[workspace-remove] 后台清理失败 ${workspaceId}: ${formatError(error)}`));
-  }
-
-  /** The record files are written as a whole, so conversations that are deleted one after the other share the writes. */
-  #forgetSoon(conversationId: string): void {
-    this.#toForget.add(conversationId);
-    if (this.#toForget.size > 1) return;
-    const forget = () => {
-      const ids = new Set(this.#toForget);
-      this.#toForget.clear();
-      return forgetSessions(this.#records, ids);
-    };
-    this.#forgetting = this.#forgetting
-      .then(forget)
-      .catch((error) => this.#deps.log.warn(`[cron] 已删除任务的记录未能清理: ${formatError(error)}`));
   }
 
   /** One event is for the window, the other for the phone. */

@@ -1,4 +1,4 @@
-import { type Log, formatError } from '#core/base';
+import { type Log, editRecords, formatError } from '#core/base';
 import {
   type CronJobMeta,
   type CronJobMetaStore,
@@ -70,7 +70,7 @@ export class ScheduledTasks {
   /** Newest first. */
   async list(): Promise<CronTask[]> {
     const rows = await this.#readRows(await this.#deps.rpc());
-    const metas = await this.#deps.meta.all();
+    const metas = this.#deps.meta.state;
     return rows
       .map((row) => mapGatewayCronJob(row, metas.get(row.id)))
       .sort((a, b) => b.createdAt - a.createdAt || (a.id < b.id ? -1 : 1));
@@ -113,7 +113,7 @@ export class ScheduledTasks {
     const rpc = await this.#deps.rpc();
     const row = await rpc.get(id);
     if (row && !isUserCronJob(row)) throw new FrameworkError('系统任务不可删除', 'TASK_PROTECTED');
-    if (row) await this.#remember(row);
+    if (row) this.#remember([row]);
     await rpc.delete(id);
     this.#deps.onChange();
     await this.reconcile();
@@ -133,7 +133,7 @@ export class ScheduledTasks {
 
   /** Returns the job with a usable folder, if it can have one. */
   async bindCronJobWorkspace(row: GatewayCronJobRow): Promise<GatewayCronJobRow> {
-    const folder = await this.#folderOf(row, (await this.#deps.meta.get(row.id)) ?? NEW_JOB_META);
+    const folder = await this.#folderOf(row, (await this.#deps.meta.read()).get(row.id) ?? NEW_JOB_META);
     if (folder) await this.patchJobs(new Set([row.id]), { ...folder });
     return { ...row, ...folder };
   }
@@ -143,6 +143,8 @@ export class ScheduledTasks {
     return this.#reconcileQueue.run(async () => {
       try {
         const rpc = await this.#deps.rpc();
+        // Without it, the jobs would be corrected to those of new tasks.
+        await this.#deps.meta.read();
         const rows = await this.#readRows(rpc);
         for (const row of rows) await this.#correct(rpc, row);
       } catch (error) {
@@ -170,9 +172,8 @@ export class ScheduledTasks {
 
   async #readRows(rpc: CronJobRpc): Promise<GatewayCronJobRow[]> {
     const rows = (await rpc.list()).filter(isUserCronJob);
-    await this.#deps.meta.change((metas) => {
-      for (const row of rows) metas.set(row.id, reconcileCronMetaFromGateway(row, metas.get(row.id)));
-    });
+    await this.#deps.meta.open();
+    this.#remember(rows);
     const fingerprint = cronJobListFingerprint(rows);
     const hasChanged = this.#fingerprint !== undefined && this.#fingerprint !== fingerprint;
     this.#fingerprint = fingerprint;
@@ -181,7 +182,7 @@ export class ScheduledTasks {
   }
 
   async #correct(rpc: CronJobRpc, row: GatewayCronJobRow): Promise<void> {
-    const meta = (await this.#deps.meta.get(row.id)) ?? NEW_JOB_META;
+    const meta = this.#deps.meta.state.get(row.id) ?? NEW_JOB_META;
     const corrections = this.#deps.desktopCronScheduler ? {} : gatewayRowCorrections(row, meta);
     const patch: CronJobPatch = { ...corrections, ...(await this.#folderOf(row, meta)) };
     // The gateway may have been down when the conversation was deleted. A run would bring it back.
@@ -205,7 +206,7 @@ export class ScheduledTasks {
     const isUsable = known && row.project_dir && (await this.#workspaces.pathExists(known).catch(() => false));
     const folder = isUsable ? undefined : await this.#ensureFolder(secondsToMs(row.created_at) ?? Date.now());
     const workspaceId = folder?.workspace_id ?? known;
-    if (workspaceId && workspaceId !== meta.workspaceId) await this.#amend(row.id, { workspaceId });
+    if (workspaceId && workspaceId !== meta.workspaceId) this.#amend(row.id, { workspaceId });
     return folder;
   }
 
@@ -220,7 +221,7 @@ export class ScheduledTasks {
   }
 
   async #releaseFolder(workspaceId: string): Promise<void> {
-    const metas = await this.#deps.meta.all();
+    const metas = await this.#deps.meta.read();
     if ([...metas.values()].some((meta) => meta.workspaceId === workspaceId)) return;
     await this.#workspaces.releaseCronWorkspace(workspaceId);
   }
@@ -232,22 +233,27 @@ export class ScheduledTasks {
   }
 
   async #record(row: GatewayCronJobRow, changes: Partial<CronJobMeta>): Promise<CronTask> {
-    await this.#amend(row.id, changes);
-    await this.#remember(row);
+    await this.#deps.meta.open();
+    this.#amend(row.id, changes);
+    this.#remember([row]);
+    // The task exists already. What can't be stored now is stored later.
+    await this.#deps.meta.flush().catch(() => undefined);
     this.#deps.onChange();
-    return mapGatewayCronJob(row, await this.#deps.meta.get(row.id));
+    return mapGatewayCronJob(row, this.#deps.meta.state.get(row.id));
   }
 
-  #remember(row: GatewayCronJobRow): Promise<void> {
-    return this.#deps.meta.change((metas) => {
-      metas.set(row.id, reconcileCronMetaFromGateway(row, metas.get(row.id)));
-    });
+  #remember(rows: GatewayCronJobRow[]): void {
+    this.#deps.meta.note(
+      editRecords((metas) => {
+        for (const row of rows) metas.set(row.id, reconcileCronMetaFromGateway(row, metas.get(row.id)));
+      }),
+    );
   }
 
-  #amend(id: string, changes: Partial<CronJobMeta>): Promise<void> {
-    return this.#deps.meta.change((metas) => {
-      metas.set(id, compactMeta({ ...(metas.get(id) ?? NEW_JOB_META), ...changes }));
-    });
+  #amend(id: string, changes: Partial<CronJobMeta>): void {
+    this.#deps.meta.note((metas) =>
+      new Map(metas).set(id, compactMeta({ ...(metas.get(id) ?? NEW_JOB_META), ...changes })),
+    );
   }
 }
 

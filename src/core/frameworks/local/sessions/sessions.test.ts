@@ -15,7 +15,7 @@ function openSessions(changes: Partial<LocalSessionsDeps> = {}): LocalSessions {
   return new LocalSessions({
     client: agent.client,
     sessionsDir: agent.sessionsDir,
-    bindings: openCronSessionBindings(agent.workspace),
+    bindings: openCronSessionBindings(agent.workspace, { warn: () => {} }),
     workspaces: { resolveProjectDir: async (id) => (id === 'ws-1' ? '/work' : undefined) },
     endTurns: async (id) => void ended.push(id),
     ...changes,

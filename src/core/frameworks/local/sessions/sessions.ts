@@ -55,14 +55,14 @@ export class LocalSessions {
 
   /** Works without a running agent, so conversations are listed while it is still starting. */
   async list(isCancelled?: CancelTest, isShown = (_row: AgentSessionRow) => true): Promise<Conversation[]> {
-    const [rows, workspaces] = await Promise.all([this.rows(isCancelled), this.#deps.bindings.all()]);
+    const [rows, workspaces] = await Promise.all([this.rows(isCancelled), this.#deps.bindings.open()]);
     return rows.filter(isShown).map((row) => this.#toConversation(row, workspaces));
   }
 
   /** Reads one conversation from the disk, which is much cheaper than a listing. */
   async find(conversationId: string): Promise<Conversation | undefined> {
     const row = await this.#readRow(conversationId);
-    return row && this.#toConversation(row, await this.#deps.bindings.all());
+    return row && this.#toConversation(row, await this.#deps.bindings.open());
   }
 
   #toConversation(stored: AgentSessionRow, workspaces: ReadonlyMap<string, string>): Conversation {
@@ -110,8 +110,11 @@ export class LocalSessions {
     };
   }
 
+  /** Never rejects. A workspace that can't be stored now is stored later. */
   async bindWorkspace(conversationId: string, workspaceId: string): Promise<void> {
-    await this.#deps.bindings.change((workspaces) => void workspaces.set(conversationId, workspaceId));
+    const { bindings } = this.#deps;
+    bindings.note((workspaces) => new Map(workspaces).set(conversationId, workspaceId));
+    await bindings.flush().catch(() => undefined);
   }
 
   async rename(conversationId: string, title: string): Promise<void> {
@@ -181,7 +184,7 @@ export class LocalSessions {
     const { bindings, workspaces } = this.#deps;
     const id = conversationId.trim();
     if (!id || this.#deletedConversationIds.has(id)) return undefined;
-    const workspaceId = (await bindings.all()).get(id);
+    const workspaceId = (await bindings.open()).get(id);
     const bound = workspaceId && (await workspaces.resolveProjectDir(workspaceId).catch(() => undefined));
     if (bound?.trim()) return bound.trim();
     // Reading one file is cheaper than a listing, but the agent may not have saved the session yet.
