@@ -1,9 +1,17 @@
 import { join } from 'node:path';
-import { type BuildFlavor, type Log, formatError, readJsonFile, writeFileAtomic } from '#core/base';
+import { type BuildFlavor, type Log, StateFile } from '#core/base';
 import type { AccessZone } from '#shared/account/account';
+import { fieldsOf } from '#shared/lib/fields';
 
 const ZONES: readonly string[] = ['prod', 'green', 'blue'] satisfies AccessZone[];
-const DEFAULT_ZONE: AccessZone = 'prod';
+
+const FORMAT = {
+  initial: (): { zone: AccessZone } => ({ zone: 'prod' }),
+  parse(json: unknown) {
+    const zone = normalizeAccessZone(fieldsOf(json).zone);
+    return zone && { zone };
+  },
+};
 
 export interface AccessZoneDeps {
   dataDir: string;
@@ -15,26 +23,23 @@ export interface AccessZoneDeps {
 /** Selects the cloud environment that this computer uses. */
 export class AccessZoneSetting {
   readonly #deps: AccessZoneDeps;
-  readonly #file: string;
-  #zone: AccessZone = DEFAULT_ZONE;
+  readonly #file: StateFile<{ zone: AccessZone }>;
 
   constructor(deps: AccessZoneDeps) {
     this.#deps = deps;
-    this.#file = join(deps.dataDir, 'access-zone.json');
+    this.#file = new StateFile(join(deps.dataDir, 'access-zone.json'), FORMAT, {
+      log: deps.log,
+      readFailure: '读取 access-zone 配置失败',
+      writeFailure: '写入 access-zone 配置失败',
+    });
   }
 
   async load(): Promise<void> {
-    const { flavor, log } = this.#deps;
-    if (flavor === 'prod') return;
-    try {
-      this.#zone = (await readJsonFile(this.#file, parseZone)) ?? DEFAULT_ZONE;
-    } catch (error) {
-      log.warn(`读取 access-zone 配置失败: ${formatError(error)}`);
-    }
+    if (this.#deps.flavor !== 'prod') await this.#file.open();
   }
 
   getAccessZone(): AccessZone {
-    return this.#zone;
+    return this.#deps.flavor === 'prod' ? 'prod' : this.#file.state.zone;
   }
 
   /** Throws an error with a user-facing message. */
@@ -46,20 +51,10 @@ export class AccessZoneSetting {
       log.warn(`现网包接入区域锁定 prod，拒绝切换: ${zone}`);
       throw new Error('现网包接入区域已锁定为现网，不可切换');
     }
-    if (zone === this.#zone) return;
-    try {
-      await writeFileAtomic(this.#file, JSON.stringify({ zone }, null, 2));
-    } catch (error) {
-      log.warn(`写入 access-zone 配置失败: ${formatError(error)}`);
-      throw error;
-    }
-    log.info(`接入区域已切换: ${this.#zone} -> ${zone}`);
-    this.#zone = zone;
+    const before = this.getAccessZone();
+    await this.#file.change((stored) => (stored.zone === zone ? stored : { zone }));
+    if (zone !== before) log.info(`接入区域已切换: ${before} -> ${zone}`);
   }
-}
-
-function parseZone(value: unknown): AccessZone | undefined {
-  return normalizeAccessZone((value as { zone?: unknown } | null)?.zone);
 }
 
 function normalizeAccessZone(value: unknown): AccessZone | undefined {

@@ -135,12 +135,20 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
   });
   await channel.load();
   const awake = new KeepAwake({ platform, log });
-  awake.set(channel.getKeepAwake());
+  const applyKeepAwake = () => awake.set(channel.getKeepAwake());
+  applyKeepAwake();
+  channel.onChange(applyKeepAwake);
 
   const zone = () => services.zones[accessZone.getAccessZone()];
   const uploadBase = () => channel.getPelvoChannel().fileUploadUrl?.trim() || zone().fileUpload;
   const gateways = new ModelGateways(services.zones, () => accessZone.getAccessZone());
-  const settings = new ModelProxySettings({ dataDir, secrets: deps.secrets, gateways, log });
+  const settings = new ModelProxySettings({
+    dataDir,
+    secrets: deps.secrets,
+    gateways,
+    log,
+    onRecovered: () => void catalogs.reconcileModelProxyToCatalog(),
+  });
   await settings.load();
   log.guard(() => [
     ...collectSecretValuesForLogGuard(secrets),
@@ -287,7 +295,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     userAreas: [catalogs, permissionLimits, service, expertRepo],
     onSignOut: () => channel.clearLoginUid(),
     handlers: {
-      channel: createChannelHandlers(channel, awake),
+      channel: createChannelHandlers(channel),
       models: createModelsHandlers(catalogs, remoteModels),
       network: createNetworkHandlers({ network, agent: service }),
       permissions: {

@@ -36,7 +36,7 @@ export type StateEdit<T> = (state: T) => T;
  * backup. What couldn't be read is never overwritten: changes are applied to the content once it can be read.
  */
 export class StateFile<T> {
-  readonly #path: string;
+  readonly path: string;
   readonly #format: StateFormat<T>;
   readonly #options: StateFileOptions;
   #state: T;
@@ -49,7 +49,7 @@ export class StateFile<T> {
   #loggedFailure = '';
 
   constructor(path: string, format: StateFormat<T>, options: StateFileOptions = {}) {
-    this.#path = path;
+    this.path = path;
     this.#format = format;
     this.#options = options;
     this.#state = format.initial();
@@ -126,7 +126,7 @@ export class StateFile<T> {
   }
 
   #run<R>(operation: () => Promise<R>): Promise<R> {
-    return operations.run(this.#path, operation);
+    return operations.run(this.path, operation);
   }
 
   #writeAfter(delayMs: number): void {
@@ -160,11 +160,11 @@ export class StateFile<T> {
   async #read(): Promise<T | undefined> {
     const { parse } = this.#format;
     try {
-      return await readJsonFile(this.#path, parse);
+      return await readJsonFile(this.path, parse);
     } catch (error) {
       // A folder would be in the way for good.
       if (errorCode(error) !== 'EISDIR') throw error;
-      await setAside(this.#path);
+      await setAside(this.path);
       return undefined;
     }
   }
@@ -173,7 +173,7 @@ export class StateFile<T> {
   async #write(state: T, noted: number): Promise<void> {
     const { serialize = indentedJson } = this.#format;
     try {
-      await writeFileAtomic(this.#path, serialize(state));
+      await writeFileAtomic(this.path, serialize(state));
     } catch (error) {
       throw this.#failure('文件暂时无法写入，可能正被其他程序占用，请稍后重试', this.#options.writeFailure, error);
     }

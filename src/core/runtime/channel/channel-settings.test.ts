@@ -1,7 +1,8 @@
-import { mkdir, mkdtemp, readFile, readdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { holdFile } from '#core/base/testing';
 import { createPlatform } from '#shell';
 import type { SecretStore } from '../contract.ts';
 import { ChannelSettings } from './channel-settings.ts';
@@ -49,26 +50,16 @@ test('sign-in enables the channel unless the user has disabled it', async () => 
   expect(await readStored()).toEqual({ enabled: true });
 });
 
-test('a user can sign in while the settings file can be neither read nor written', async () => {
-  await mkdir(join(dataDir, 'cloud-relay.json/in the way'), { recursive: true });
-  channel = await open();
-  await channel.signIn('42');
-  expect(channel.getPelvoChannel()).toEqual({ enabled: false, uid: '42' });
-});
-
 test("a file that can't be read at the start keeps the user's choices", async () => {
   await channel.setAllowMobileConnect(false);
   await channel.setPelvoChannel({ enabled: false, uid: '42' });
-  const [file, held] = ['cloud-relay.json', 'held.json'].map((name) => join(dataDir, name)) as [string, string];
-  await rename(file, held);
-  // A link to itself can be replaced, but not read.
-  await symlink(file, file);
+  const release = await holdFile(join(dataDir, 'cloud-relay.json'));
   channel = await open();
   await channel.signIn('42');
   await expect(channel.setDeviceName('书房')).rejects.toThrow('暂时无法读取');
-  expect(channel.getPelvoChannel().enabled).toBe(false);
+  expect(channel.getPelvoChannel()).toEqual({ enabled: false, uid: '42' });
 
-  await rename(held, file);
+  await release();
   await channel.signIn('42');
   await channel.setDeviceName('书房');
   expect(await readStored()).toEqual({

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Log, formatError, readJsonFile, setActiveDeviceName, writeFileAtomic } from '#core/base';
+import { type Log, StateFile, formatError, setActiveDeviceName } from '#core/base';
 import { SerialQueue } from '#shared/lib/async';
 import { fieldsOf } from '#shared/lib/fields';
 import type { SecretStore } from '../contract.ts';
@@ -35,102 +35,114 @@ export interface ChannelSettingsDeps {
 /** Machine-wide settings for connecting to the user's phone and the cloud. */
 export class ChannelSettings {
   readonly #deps: ChannelSettingsDeps;
-  readonly #file: string;
-  /** Serializes changes so that they don't overwrite each other. */
+  readonly #file: StateFile<RelaySettings>;
+  /** Serializes changes, which may concern both the file and the secret. */
   readonly #changes = new SerialQueue();
-  #settings: RelaySettings = { enabled: false };
-  #isRead = false;
   #secret: PhoneSecret = {};
+  /** What an older version stored in the plain-text file. */
+  #plain: PhoneSecret | undefined;
   readonly #listeners: (() => void)[] = [];
 
   constructor(deps: ChannelSettingsDeps) {
     this.#deps = deps;
-    this.#file = join(deps.dataDir, 'cloud-relay.json');
+    const format = {
+      initial: () => ({ enabled: false }),
+      parse: (json: unknown) => {
+        const plain = parsePhoneSecret(json);
+        if (plain.uid || plain.apiKey || 'localAuth' in fieldsOf(json)) this.#plain = plain;
+        return parseRelaySettings(json, deps.defaultAddresses);
+      },
+    };
+    this.#file = new StateFile(join(deps.dataDir, 'cloud-relay.json'), format, {
+      log: deps.log,
+      readFailure: '读取 cloud-relay 配置失败',
+      writeFailure: '写入 cloud-relay 配置失败',
+      onRecovered: () => void this.#apply().then(() => this.#notifyListeners()),
+    });
   }
 
   async load(): Promise<void> {
-    const { store, defaultAddresses, log } = this.#deps;
-    const stored = await readPhoneSecret(store);
-    this.#secret = stored ?? {};
-    let plain: PhoneSecret = {};
-    let hasLocalAuth = false;
-    try {
-      const parse = (value: unknown) => {
-        plain = parsePhoneSecret(value);
-        hasLocalAuth = 'localAuth' in fieldsOf(value);
-        return parseRelaySettings(value, defaultAddresses);
-      };
-      this.#settings = (await readJsonFile(this.#file, parse)) ?? this.#settings;
-      this.#isRead = true;
-      // Older versions stored the secrets in the plain-text file.
-      if (plain.uid || plain.apiKey || hasLocalAuth) {
-        await this.#persistSecret(stored ?? plain);
-        await this.#write({});
-      }
-    } catch (error) {
-      log.warn(`读取 cloud-relay 配置失败: ${formatError(error)}`);
-    }
-    setActiveDeviceName(this.getDeviceName() || null);
+    this.#secret = (await readPhoneSecret(this.#deps.store)) ?? {};
+    await this.#file.open();
+    await this.#apply();
   }
 
-  /** The listener is called after each saved change. */
+  async #apply(): Promise<void> {
+    setActiveDeviceName(this.getDeviceName() || null);
+    const plain = this.#plain;
+    if (!plain) return;
+    try {
+      if (!this.#secret.uid && !this.#secret.apiKey) await this.#persistSecret(plain);
+      await this.#file.change((settings) => ({ ...settings }));
+      this.#plain = undefined;
+    } catch (error) {
+      this.#deps.log.warn(`cloud-relay 配置中的旧凭据未能移出: ${formatError(error)}`);
+    }
+  }
+
+  /** The listener is called after each saved change, and if the file can be read only after the start. */
   onChange(listener: () => void): void {
     this.#listeners.push(listener);
   }
 
   getPelvoChannel(): PelvoChannel {
-    const { enabled, wsUrl, fileUploadUrl } = this.#settings;
+    const { enabled, wsUrl, fileUploadUrl } = this.#file.state;
     return { enabled, ...(wsUrl && { wsUrl }), ...(fileUploadUrl && { fileUploadUrl }), ...this.#secret };
   }
 
   /** An empty name means that the host name is used. */
   getDeviceName(): string {
-    return this.#settings.deviceName ?? '';
+    return this.#file.state.deviceName ?? '';
   }
 
   getKeepAwake(): boolean {
-    return this.#settings.keepAwake ?? false;
+    return this.#file.state.keepAwake ?? false;
   }
 
   getAllowMobileConnect(): boolean {
-    return this.#settings.allowMobileConnect ?? true;
+    return this.#file.state.allowMobileConnect ?? true;
   }
 
   getCloudChatConfig(): { url?: string } {
-    return this.#settings.cloudChat ?? {};
+    return this.#file.state.cloudChat ?? {};
   }
 
   /** Keeps the current upload URL and API key if omitted. Throws an error with a user-facing message. */
-  setPelvoChannel(channel: PelvoChannel): Promise<void> {
-    return this.#changeSettings(() => this.#changePelvoChannel(channel));
+  async setPelvoChannel(channel: PelvoChannel): Promise<void> {
+    await this.#change((settings) => this.#changePelvoChannel(settings, channel));
+    this.#deps.log.info(`渠道配置已保存（enabled=${channel.enabled}）`);
   }
 
   /** Enables the channel on sign-in unless the user disabled it. Returns whether this call enabled it. */
-  ensurePelvoChannelEnabled(uid: string): Promise<boolean> {
-    return this.#changeSettings(async () => {
-      const { enabled, channelDisabledByUser, wsUrl } = this.#settings;
+  async ensurePelvoChannelEnabled(uid: string): Promise<boolean> {
+    let isEnabledNow = false;
+    await this.#change(async (settings) => {
+      const { enabled, channelDisabledByUser, wsUrl } = settings;
       const known = uid.trim() || this.#secret.uid;
-      if (enabled || channelDisabledByUser || !known) return false;
-      await this.#changePelvoChannel({ enabled: true, wsUrl, uid: known });
-      this.#deps.log.info('渠道已按默认配置自动启用（wsUrl=默认，uid 已预填）');
-      return true;
+      if (enabled || channelDisabledByUser || !known) return undefined;
+      isEnabledNow = true;
+      return this.#changePelvoChannel(settings, { enabled: true, wsUrl, uid: known });
     });
+    if (!isEnabledNow) return false;
+    this.#deps.log.info('渠道配置已保存（enabled=true）');
+    this.#deps.log.info('渠道已按默认配置自动启用（wsUrl=默认，uid 已预填）');
+    return true;
   }
 
   async setAllowMobileConnect(allowMobileConnect: boolean): Promise<void> {
-    await this.#change({ allowMobileConnect });
+    await this.#change(() => ({ allowMobileConnect }));
     this.#deps.log.info(`移动端连接开关已保存（allowMobileConnect=${allowMobileConnect}）`);
   }
 
   async setDeviceName(name: string): Promise<void> {
     const deviceName = name.trim().slice(0, MAX_DEVICE_NAME);
-    await this.#change({ deviceName });
+    await this.#change(() => ({ deviceName }));
     setActiveDeviceName(deviceName || null);
     this.#deps.log.info(`设备名称已保存（deviceName=${deviceName ? '<custom>' : '<hostname>'}）`);
   }
 
   async setKeepAwake(keepAwake: boolean): Promise<void> {
-    await this.#change({ keepAwake });
+    await this.#change(() => ({ keepAwake }));
     this.#deps.log.info(`保持唤醒开关已保存（keepAwake=${keepAwake}）`);
   }
 
@@ -139,7 +151,7 @@ export class ChannelSettings {
     if (!isRelayAddress(address, HTTP_AND_WS)) {
       throw new Error('云端对话 URL 格式不正确（支持 ws/wss/http/https，且不含空格引号）');
     }
-    await this.#change({ cloudChat: address ? { url: address } : undefined });
+    await this.#change(() => ({ cloudChat: address ? { url: address } : undefined }));
     this.#deps.log.info('云端对话配置已保存');
   }
 
@@ -169,11 +181,11 @@ export class ChannelSettings {
     });
   }
 
-  async #changePelvoChannel(channel: PelvoChannel): Promise<void> {
+  async #changePelvoChannel(settings: RelaySettings, channel: PelvoChannel): Promise<Partial<RelaySettings>> {
     const { enabled } = channel;
     const wsUrl = channel.wsUrl?.trim() ?? '';
     const uid = channel.uid?.trim() ?? '';
-    const fileUploadUrl = channel.fileUploadUrl?.trim() ?? this.#settings.fileUploadUrl ?? '';
+    const fileUploadUrl = channel.fileUploadUrl?.trim() ?? settings.fileUploadUrl ?? '';
     const apiKey = channel.apiKey?.trim() ?? this.#secret.apiKey ?? '';
     if (!isRelayAddress(wsUrl, HTTP_AND_WS)) {
       throw new Error('wsUrl 格式不正确（支持 ws/wss/http/https，且不含空格引号）');
@@ -187,33 +199,25 @@ export class ChannelSettings {
     if (channel.apiKey?.trim() && !fileUploadUrl) throw new Error('填写 apiKey 时需同时填写文件上传地址');
 
     await this.#persistSecret({ uid, apiKey });
-    await this.#write({ enabled, wsUrl, fileUploadUrl, channelDisabledByUser: enabled ? undefined : true });
-    this.#deps.log.info(`渠道配置已保存（enabled=${enabled}）`);
+    return { enabled, wsUrl, fileUploadUrl, channelDisabledByUser: enabled ? undefined : true };
   }
 
-  #change(changes: Partial<RelaySettings>): Promise<void> {
-    return this.#changeSettings(() => this.#write(changes));
-  }
-
-  /** Another program may have held the file at the start. A change must not replace what the user has chosen in it. */
-  #changeSettings<T>(change: () => Promise<T>): Promise<T> {
+  /** `edit` returns the fields to change, or undefined to change nothing. */
+  #change(
+    edit: (settings: RelaySettings) => Partial<RelaySettings> | Promise<Partial<RelaySettings> | undefined>,
+  ): Promise<void> {
     return this.#changes.run(async () => {
-      if (!this.#isRead) await this.load();
-      if (!this.#isRead) throw new Error('设置文件暂时无法读取，请稍后重试');
-      return change();
+      const before = this.#file.state;
+      await this.#file.change(async (settings) => {
+        const changes = await edit(settings);
+        if (!changes) return settings;
+        return parseRelaySettings(omitEmpty({ ...settings, ...changes }), this.#deps.defaultAddresses)!;
+      });
+      if (this.#file.state !== before) this.#notifyListeners();
     });
   }
 
-  async #write(changes: Partial<RelaySettings>): Promise<void> {
-    const { defaultAddresses, log } = this.#deps;
-    const settings = parseRelaySettings(omitEmpty({ ...this.#settings, ...changes }), defaultAddresses)!;
-    try {
-      await writeFileAtomic(this.#file, JSON.stringify(settings, null, 2));
-    } catch (error) {
-      log.warn(`写入 cloud-relay 配置失败: ${formatError(error)}`);
-      throw error;
-    }
-    this.#settings = settings;
+  #notifyListeners(): void {
     for (const listener of this.#listeners) listener();
   }
 

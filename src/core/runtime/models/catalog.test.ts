@@ -1,7 +1,8 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { holdFile } from '#core/base/testing';
 import { ModelCatalogs } from './catalog.ts';
 import { createModelsHandlers } from './handlers.ts';
 
@@ -66,13 +67,11 @@ test.each([
 });
 
 test('a file that cannot be read at sign-in keeps its chosen model', async () => {
-  await mkdir(file);
+  await writeFile(file, JSON.stringify({ models: [named('a'), named('b')], defaultModel: 'b' }));
+  const release = await holdFile(file);
   const catalogs = await open();
   expect(catalogs.getModelCatalog()).toEqual(BUILTIN);
-
-  // The program that held the file has released it.
-  await rm(file, { recursive: true });
-  await writeFile(file, JSON.stringify({ models: [named('a'), named('b')], defaultModel: 'b' }));
+  await release();
   await catalogs.applyRemoteModelCatalog([named('a'), named('b')]);
   expect(catalogs.getModelCatalog().defaultModel).toBe('b');
 });

@@ -1,6 +1,5 @@
 import { join } from 'node:path';
-import { type Log, type UserArea, type UserScope, formatError, readJsonFile, writeFileAtomic } from '#core/base';
-import { SerialQueue } from '#shared/lib/async';
+import { type Log, StateFile, type UserArea, type UserScope, formatError } from '#core/base';
 import { isFields } from '#shared/lib/fields';
 import {
   DEFAULT_MODEL_NAME,
@@ -34,6 +33,8 @@ function parseCatalog(value: unknown): ModelCatalog | undefined {
   return { models, defaultModel: (known ?? models[0]).value };
 }
 
+const FORMAT = { initial: () => BUILTIN_CATALOG, parse: parseCatalog };
+
 export interface ModelCatalogsDeps {
   /** The model proxy's model name is kept in sync with the catalogue's default. */
   settings: Pick<ModelProxySettings, 'getCustomModel' | 'setModelName'>;
@@ -43,35 +44,32 @@ export interface ModelCatalogsDeps {
 /** The models available to the signed-in user, stored in their "models.json". */
 export class ModelCatalogs implements UserArea {
   readonly #deps: ModelCatalogsDeps;
-  readonly #changes = new SerialQueue();
-  #file: string | undefined;
-  #catalog = BUILTIN_CATALOG;
-  /** Set if the file couldn't be read at sign-in, for example because another program held it. */
-  #isUnread = false;
+  #file: StateFile<ModelCatalog> | undefined;
 
   constructor(deps: ModelCatalogsDeps) {
     this.#deps = deps;
   }
 
   async enter(user: UserScope): Promise<void> {
-    const file = join(user.root, 'models.json');
-    this.#isUnread = false;
-    const saved = await readJsonFile(file, parseCatalog).catch((error: unknown) => {
-      this.#deps.log.warn(`读取 models 配置失败（${file}）: ${formatError(error)}`);
-      this.#isUnread = true;
+    const path = join(user.root, 'models.json');
+    this.#file = new StateFile(path, FORMAT, {
+      log: this.#deps.log,
+      readFailure: `读取 models 配置失败（${path}）`,
+      writeFailure: `写入 models 配置失败（${path}）`,
+      onRecovered: () => void this.reconcileModelProxyToCatalog(),
     });
-    this.#catalog = this.#usableCatalog(saved ?? BUILTIN_CATALOG);
-    this.#file = file;
-    await this.#reconcileModelProxyToCatalog();
+    await this.#file.open();
+    await this.reconcileModelProxyToCatalog();
   }
 
   async leave(): Promise<void> {
+    const file = this.#file;
     this.#file = undefined;
-    this.#catalog = BUILTIN_CATALOG;
+    await file?.close();
   }
 
   getModelCatalog(): ModelCatalog {
-    return this.#catalog;
+    return this.#usableCatalog(this.#file?.state ?? BUILTIN_CATALOG);
   }
 
   /** Accepts values or names. Known models keep their details. The default falls back to the first model. */
@@ -119,7 +117,8 @@ export class ModelCatalogs implements UserArea {
   }
 
   /** All users of this computer share a custom service, which another user may have set up. It has no automatic model. */
-  #usableCatalog(stored: ModelCatalog): ModelCatalog {
+  #usableCatalog(listed: ModelCatalog): ModelCatalog {
+    const stored = listed.models.length > 0 ? listed : BUILTIN_CATALOG;
     const usable = this.#deps.settings.getCustomModel() ?? DEFAULT_MODEL_NAME;
     const lacksUsable = stored.defaultModel === DEFAULT_MODEL_NAME && usable !== DEFAULT_MODEL_NAME;
     return lacksUsable ? catalogOf(usable) : stored;
@@ -135,39 +134,25 @@ export class ModelCatalogs implements UserArea {
     return entry.name.length <= MAX_MODEL_NAME_LENGTH;
   }
 
-  #change(next: (current: ModelCatalog) => ModelCatalog): Promise<ModelCatalog> {
+  async #change(next: (current: ModelCatalog) => ModelCatalog): Promise<ModelCatalog> {
+    const { settings, log } = this.#deps;
     const file = this.#file;
-    return this.#changes.run(async () => {
-      if (!file || this.#file !== file) throw new Error('用户已退出，模型目录未保存');
-      // Otherwise the change would replace the user's chosen model.
-      const saved = this.#isUnread ? await readJsonFile(file, parseCatalog) : undefined;
-      const catalog = next(saved ? this.#usableCatalog(saved) : this.#catalog);
-      await this.#write(file, catalog);
-      if (this.#file !== file) return catalog;
-      this.#isUnread = false;
-      this.#catalog = catalog.models.length > 0 ? catalog : BUILTIN_CATALOG;
-      if (catalog.defaultModel) await this.#deps.settings.setModelName(catalog.defaultModel);
-      return catalog;
-    });
-  }
-
-  async #write(file: string, { models, defaultModel }: ModelCatalog): Promise<void> {
-    const { log } = this.#deps;
-    try {
-      await writeFileAtomic(file, JSON.stringify({ models, defaultModel }, null, 2));
-    } catch (error) {
-      log.warn(`写入 models 配置失败（${file}）: ${formatError(error)}`);
-      throw error;
-    }
+    if (!file) throw new Error('用户已退出，模型目录未保存');
+    const catalog = await file.change((stored) => next(this.#usableCatalog(stored)));
+    const { models, defaultModel } = catalog;
     const withInput = models.filter((entry) => entry.input).length;
     const chosen = defaultModel || '(无)';
-    log.info(`[model-catalog] 模型目录已保存（${models.length} 个，input ${withInput} 个，默认 ${chosen}）: ${file}`);
+    log.info(
+      `[model-catalog] 模型目录已保存（${models.length} 个，input ${withInput} 个，默认 ${chosen}）: ${file.path}`,
+    );
+    if (this.#file === file && defaultModel) await settings.setModelName(defaultModel);
+    return catalog;
   }
 
   /** The proxy settings are machine-wide and may still contain the previous user's model. */
-  async #reconcileModelProxyToCatalog(): Promise<void> {
+  async reconcileModelProxyToCatalog(): Promise<void> {
     const { settings, log } = this.#deps;
-    const { defaultModel } = this.#catalog;
+    const { defaultModel } = this.getModelCatalog();
     try {
       const changed = await settings.setModelName(defaultModel);
       if (changed) log.info(`[multi-user] 模型代理 modelName 已对齐当前用户默认模型: ${defaultModel}`);

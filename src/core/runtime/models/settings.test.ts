@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { holdFile } from '#core/base/testing';
 import type { AccessZone } from '#shared/account/account';
 import { ModelGateways } from './gateways.ts';
 import { ModelProxySettings } from './settings.ts';
@@ -108,28 +109,23 @@ test('ignores invalid values in a legacy file', async () => {
 
 test("a file that can't be read at the start keeps the user's service, whose key goes nowhere else", async () => {
   await (await open()).setModelProxyConfig(PUBLIC);
-  const saved = await readFile(file, 'utf8');
-  await rm(file);
-  await mkdir(file);
+  const release = await holdFile(file);
   const settings = await open();
-  expect(await settings.setModelName('other')).toBe(true);
-  expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'other', apiKey: '' });
+  await expect(settings.setModelName('other')).rejects.toThrow('文件暂时无法读取');
+  expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, apiKey: '' });
 
-  await rm(file, { recursive: true });
-  await writeFile(file, saved);
+  await release();
   expect(await settings.setModelName('m')).toBe(false);
   expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: PUBLIC.apiBase, modelName: 'm', apiKey: 'sk-1' });
 });
 
-test('defaults to the gateway of the current zone, also when the file is corrupt or unreadable', async () => {
-  await mkdir(file);
-  expect((await open()).getModelProxyConfig().apiBase).toBe(GATEWAY);
-  await rm(file, { recursive: true });
+test('defaults to the gateway of the current zone, also when the file is corrupt', async () => {
+  await (await open()).setModelProxyConfig(PUBLIC);
   await writeFile(file, '{"apiBase":');
   const settings = await open();
-  expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'Auto-Model' });
+  expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'Auto-Model', apiKey: '' });
   await settings.setModelProxyConfig({ ...LOCAL, apiBase: GATEWAY });
-  expect(JSON.parse(await readFile(file, 'utf8')).apiBase).toBe('');
+  expect([JSON.parse(await readFile(file, 'utf8')).apiBase, secrets.size]).toEqual(['', 0]);
   zone = 'green';
   expect(settings.getModelProxyConfig().apiBase).toBe('https://green.example/v1');
 });

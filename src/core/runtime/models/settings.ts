@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Log, formatError, readJsonFile, writeFileAtomic } from '#core/base';
+import { type Log, StateFile, formatError } from '#core/base';
 import type { ModelConfigInput } from '#shared/agent/runtime';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
@@ -26,6 +26,8 @@ export interface ModelProxyConfig {
   apiKey: string;
 }
 
+type StoredSecrets = Pick<ModelProxyConfig, 'apiKey' | 'customHeaders'>;
+
 const EMPTY: ModelProxyConfig = { apiBase: '', modelName: '', provider: '', customHeaders: '', apiKey: '' };
 
 export interface ModelProxySettingsDeps {
@@ -33,62 +35,70 @@ export interface ModelProxySettingsDeps {
   secrets: SecretStore;
   gateways: ModelGateways;
   log: Log;
+  /** Called if the file couldn't be read at the start and now could. */
+  onRecovered?(): void;
 }
 
 function isApiBase(text: string): boolean {
   return API_BASE.test(text) && URL.canParse(text);
 }
 
-function parseStored(value: unknown): ModelProxyConfig | undefined {
-  if (!isFields(value)) return undefined;
-  const text = (field: string) => textOf(value[field]) ?? '';
-  return {
-    apiBase: isApiBase(text('apiBase')) ? text('apiBase') : '',
-    modelName: text('modelName'),
-    provider: text('provider'),
-    customHeaders: text('customHeaders'),
-    apiKey: text('apiKey'),
-  };
-}
-
 /** Machine-wide settings. The key and headers are kept in the secure store, the rest in "model-proxy.json". */
 export class ModelProxySettings {
   readonly #deps: ModelProxySettingsDeps;
-  readonly #file: string;
+  /** Includes the secrets, so that a new address never meets the key of the old one. */
+  readonly #file: StateFile<ModelProxyConfig>;
+  /** What the secure store holds. */
+  #secrets: StoredSecrets = { apiKey: '', customHeaders: '' };
+  /** Keeps the secrets and the file in step. */
   readonly #changes = new SerialQueue();
-  #stored = EMPTY;
-  /** The file exists but couldn't be read, perhaps because another program held it. */
-  #isUnread = false;
+  /** An older version stored the secrets in the file. */
+  #hasPlainSecrets = false;
 
   constructor(deps: ModelProxySettingsDeps) {
     this.#deps = deps;
-    this.#file = join(deps.dataDir, 'model-proxy.json');
+    const format = {
+      initial: () => EMPTY,
+      parse: (json: unknown) => this.#parse(json),
+      serialize: ({ apiBase, modelName, provider }: ModelProxyConfig) =>
+        JSON.stringify({ apiBase, modelName, provider }, null, 2),
+    };
+    this.#file = new StateFile(join(deps.dataDir, 'model-proxy.json'), format, {
+      log: deps.log,
+      readFailure: '读取 model-proxy 配置失败',
+      writeFailure: '写入 model-proxy 配置失败',
+      onRecovered: () => void this.#removePlainSecrets().then(deps.onRecovered),
+    });
   }
 
   async load(): Promise<void> {
-    const { secrets, log } = this.#deps;
-    let hasProxyKey = false;
-    const parse = (value: unknown) => {
-      hasProxyKey = isFields(value) && 'proxyKey' in value;
-      return parseStored(value);
+    const { secrets } = this.#deps;
+    const [apiKey, customHeaders] = [await secrets.get(SERVICE, 'apiKey'), await secrets.get(SERVICE, 'customHeaders')];
+    this.#secrets = { apiKey: apiKey ?? '', customHeaders: customHeaders ?? '' };
+    await this.#file.open();
+    await this.#removePlainSecrets();
+  }
+
+  #parse(json: unknown): ModelProxyConfig | undefined {
+    if (!isFields(json)) return undefined;
+    const text = (field: string) => textOf(json[field]) ?? '';
+    this.#hasPlainSecrets = 'apiKey' in json || 'customHeaders' in json || 'proxyKey' in json;
+    return {
+      apiBase: isApiBase(text('apiBase')) ? text('apiBase') : '',
+      modelName: text('modelName'),
+      provider: text('provider'),
+      customHeaders: this.#secrets.customHeaders || this.#migrateHeaders(text('customHeaders')),
+      apiKey: this.#secrets.apiKey || text('apiKey'),
     };
-    let isUnread = false;
-    const stored = await readJsonFile(this.#file, parse).catch((error: unknown) => {
-      isUnread = true;
-      log.warn(`读取 model-proxy 配置失败: ${formatError(error)}`);
-    });
-    const file = stored ?? EMPTY;
-    const apiKey = (await secrets.get(SERVICE, 'apiKey')) ?? '';
-    const customHeaders = (await secrets.get(SERVICE, 'customHeaders')) ?? '';
-    this.#stored = { ...file, apiKey, customHeaders };
-    this.#isUnread = isUnread;
-    // Older versions stored the secrets in the plain-text file.
-    if (file.apiKey || file.customHeaders || hasProxyKey) {
-      await this.#save({
-        ...file,
-        apiKey: apiKey || file.apiKey,
-        customHeaders: customHeaders || this.#migrateHeaders(file.customHeaders),
-      });
+  }
+
+  async #removePlainSecrets(): Promise<void> {
+    if (!this.#hasPlainSecrets) return;
+    try {
+      await this.#change((stored) => ({ ...stored }));
+      this.#hasPlainSecrets = false;
+    } catch (error) {
+      this.#deps.log.warn(`[model-proxy] 配置文件中的旧凭据未能移出: ${formatError(error)}`);
     }
   }
 
@@ -104,14 +114,13 @@ export class ModelProxySettings {
 
   getModelProxyConfig(): ModelProxyConfig {
     const { gateways } = this.#deps;
-    const { apiBase, modelName, provider, ...secrets } = this.#stored;
+    const { apiBase, modelName, provider, ...secrets } = this.#file.state;
     return {
       // A default address stored by an older version also follows the access zone.
       apiBase: !apiBase || gateways.isDefaultBase(apiBase) ? gateways.defaultBase() : apiBase,
       modelName: modelName || DEFAULT_MODEL_NAME,
       provider: provider || 'OpenAI',
-      // They belong to the address in the unread file, and must not be sent to the default one.
-      ...(this.#isUnread ? { customHeaders: '', apiKey: '' } : secrets),
+      ...secrets,
     };
   }
 
@@ -122,24 +131,19 @@ export class ModelProxySettings {
   }
 
   /** On failure, throws an error with a user-facing message and changes nothing. */
-  setModelProxyConfig(input: ModelConfigInput): Promise<ModelProxyConfig> {
-    return this.#changes.run(async () => {
-      if (this.#isUnread) await this.load();
-      await this.#save(this.#check(input));
-      return this.getModelProxyConfig();
-    });
+  async setModelProxyConfig(input: ModelConfigInput): Promise<ModelProxyConfig> {
+    await this.#change(() => this.#check(input));
+    return this.getModelProxyConfig();
   }
 
   /** Returns whether the name changed. */
-  setModelName(modelName: string): Promise<boolean> {
-    return this.#changes.run(async () => {
-      if (this.#isUnread) await this.load();
-      if (this.getModelProxyConfig().modelName === modelName) return false;
-      // This runs at every sign-in, and would replace the user's service in the file by the default one.
-      if (this.#isUnread) this.#stored = { ...this.#stored, modelName };
-      else await this.#save({ ...this.#stored, modelName });
-      return true;
+  async setModelName(modelName: string): Promise<boolean> {
+    let hasChanged = false;
+    await this.#file.change((stored) => {
+      hasChanged = (stored.modelName || DEFAULT_MODEL_NAME) !== modelName;
+      return hasChanged ? { ...stored, modelName } : stored;
     });
+    return hasChanged;
   }
 
   #check(input: ModelConfigInput): ModelProxyConfig {
@@ -166,25 +170,28 @@ export class ModelProxySettings {
     return URL.parse(apiBase)?.origin === new URL(this.getModelProxyConfig().apiBase).origin;
   }
 
-  async #save(next: ModelProxyConfig): Promise<void> {
-    const previous = this.#stored;
-    await this.#saveSecrets(next, previous);
-    try {
-      const { apiBase, modelName, provider } = next;
-      await writeFileAtomic(this.#file, JSON.stringify({ apiBase, modelName, provider }, null, 2));
-    } catch (error) {
-      this.#deps.log.warn(`写入 model-proxy 配置失败: ${formatError(error)}`);
-      // Roll back, or the new key would be sent to the old address after a restart.
-      await this.#saveSecrets(previous, next);
-      throw error;
-    }
-    this.#stored = next;
-    this.#isUnread = false;
+  #change(edit: (stored: ModelProxyConfig) => ModelProxyConfig): Promise<void> {
+    return this.#changes.run(async () => {
+      const previous = this.#secrets;
+      try {
+        await this.#file.change(async (stored) => {
+          const next = edit(stored);
+          await this.#saveSecrets(next);
+          return next;
+        });
+      } catch (error) {
+        // Or the new key would be sent to the old address after a restart.
+        await this.#saveSecrets(previous);
+        throw error;
+      }
+    });
   }
 
-  async #saveSecrets(next: ModelProxyConfig, previous: ModelProxyConfig): Promise<void> {
+  async #saveSecrets(next: StoredSecrets): Promise<void> {
     for (const account of ['apiKey', 'customHeaders'] as const) {
-      if (next[account] !== previous[account]) await this.#saveSecret(account, next[account]);
+      if (next[account] === this.#secrets[account]) continue;
+      await this.#saveSecret(account, next[account]);
+      this.#secrets = { ...this.#secrets, [account]: next[account] };
     }
   }
 
