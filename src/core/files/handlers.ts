@@ -97,20 +97,18 @@ export class UserFiles implements UserArea {
       userRoot: () => this.#userRoot,
       downloadFolders: () => this.downloadFolders(),
     });
-    /** The user can go on with what they have picked; only the next dialog starts elsewhere. */
-    const reportUnsavedFolder = (error: unknown) => log.warn(`[files] 上次的文件夹未能记录：${errorMessage(error)}`);
     return {
       readPreview,
       readEditorFile,
       writeEditorFile,
       async selectDirectory(startPath) {
         const picked = await platform.selectDirectory(startPath ?? (await prefs.getLastDirectory()));
-        if (picked) await prefs.setLastDirectory(picked).catch(reportUnsavedFolder);
+        if (picked) prefs.setLastDirectory(picked);
         return picked;
       },
       select: async () => {
         const picked = await platform.selectFiles(await prefs.getLastAttachmentDirectory());
-        if (picked[0]) await prefs.setLastAttachmentDirectory(dirname(picked[0])).catch(reportUnsavedFolder);
+        if (picked[0]) prefs.setLastAttachmentDirectory(dirname(picked[0]));
         this.#admissions.admitPaths(picked);
         return picked.map((path) => ({ name: basename(path), path }));
       },

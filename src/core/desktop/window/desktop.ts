@@ -45,7 +45,7 @@ export interface Desktop {
 /** Opens the window and sets up the tray icon and notifications. */
 export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
   const { appDir, dataDir, launch, platform, instance, log, headless, debugPort, proxy } = deps;
-  const prefs = new UiPrefs(dataDir);
+  const prefs = new UiPrefs(dataDir, log);
   const saved = await prefs.getWindowState();
   const picker = new FileDialogs({
     platform,
@@ -159,7 +159,8 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
     closed: Promise.race([shell.closed, quitRequested]),
     async dispose() {
       presence.dispose();
-      await window.dispose();
+      window.dispose();
+      await prefs.close();
       await shell.dispose();
     },
   };

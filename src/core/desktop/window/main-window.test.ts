@@ -31,7 +31,7 @@ function openWindow(saved?: SavedWindowState) {
     },
     close: async () => undefined,
   };
-  const prefs = { setWindowState: vi.fn(async () => undefined) };
+  const prefs = { setWindowState: vi.fn() };
   const onMaximizeChanged = vi.fn();
   const main = new MainWindow({ window, prefs, saved, log: { warn: vi.fn() }, onMaximizeChanged });
   return { main, window, prefs, place, onMaximizeChanged };
@@ -48,32 +48,28 @@ test('restores the previous bounds after login and never saves the login bounds'
   expect(place().bounds).toEqual(LOGIN_BOUNDS);
   await main.setLoginWindow(false, true);
   await main.setLoginWindow(true);
-  await main.dispose();
-  expect(prefs.setWindowState).not.toHaveBeenCalled();
-
+  expect(prefs.setWindowState).toHaveBeenLastCalledWith({ bounds: moved, isMaximized: false });
   await main.setLoginWindow(false);
   expect(place().bounds).toEqual(moved);
-  await main.dispose();
-  expect(prefs.setWindowState).toHaveBeenCalledExactlyOnceWith({ bounds: moved, isMaximized: false });
+  main.dispose();
 });
 
 test('a window closed maximized reopens maximized and keeps its restore bounds', async () => {
   const { main, prefs, place, onMaximizeChanged } = openWindow({ bounds: USUAL_BOUNDS, isMaximized: true });
   await main.setLoginWindow(false);
   expect(place().state).toBe('maximized');
-  await main.dispose();
-  expect(prefs.setWindowState).toHaveBeenCalledWith({ bounds: USUAL_BOUNDS, isMaximized: true });
+  expect(prefs.setWindowState).toHaveBeenLastCalledWith({ bounds: USUAL_BOUNDS, isMaximized: true });
 
   expect(await main.handlers.toggleMaximize()).toBe(false);
   expect(place().bounds).toEqual(USUAL_BOUNDS);
   expect(await main.handlers.toggleMaximize(true)).toBe(true);
   expect(onMaximizeChanged.mock.calls).toEqual([[true], [false], [true]]);
-  await main.dispose();
+  main.dispose();
 });
 
 test('discards saved bounds on a disconnected display', async () => {
   const { main, place } = openWindow({ bounds: { ...USUAL_BOUNDS, x: 4000 }, isMaximized: false });
   await main.setLoginWindow(false);
   expect(place().bounds).toEqual({ x: 240, y: 78, width: 1440, height: 884 });
-  await main.dispose();
+  main.dispose();
 });

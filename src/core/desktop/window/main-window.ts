@@ -23,8 +23,6 @@ export interface MainWindowDeps {
   onMaximizeChanged(isMaximized: boolean): void;
 }
 
-const SAVE_DELAY_MS = 500;
-
 export class MainWindow {
   readonly #deps: MainWindowDeps;
   readonly #layoutChanges = new SerialQueue();
@@ -34,7 +32,6 @@ export class MainWindow {
   #normalState: SavedWindowState | undefined;
   #loginWindowActive = true;
   #isMaximized = false;
-  #saveTimer: NodeJS.Timeout | undefined;
 
   constructor(deps: MainWindowDeps) {
     this.#deps = deps;
@@ -98,9 +95,8 @@ export class MainWindow {
     await popup.watch(() => size.check());
   }
 
-  async dispose(): Promise<void> {
+  dispose(): void {
     this.#size.release();
-    if (this.#saveTimer) await this.#persistWindowState();
   }
 
   #watch(): void {
@@ -149,15 +145,6 @@ export class MainWindow {
     if (this.#loginWindowActive) return;
     // While maximized, keep the bounds to restore to.
     this.#normalState = { bounds: (isMaximized && this.#normalState?.bounds) || bounds, isMaximized };
-    clearTimeout(this.#saveTimer);
-    this.#saveTimer = setTimeout(() => void this.#persistWindowState(), SAVE_DELAY_MS);
-  }
-
-  async #persistWindowState(): Promise<void> {
-    clearTimeout(this.#saveTimer);
-    this.#saveTimer = undefined;
-    if (!this.#normalState || this.#loginWindowActive) return;
-    // Failing to save the window position isn't worth reporting.
-    await this.#deps.prefs.setWindowState(this.#normalState).catch(() => undefined);
+    this.#deps.prefs.setWindowState(this.#normalState);
   }
 }

@@ -1,7 +1,8 @@
-import { mkdtemp, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { holdFile } from '#core/base/testing';
 import { UiPrefs, isWindowState } from './ui-prefs.ts';
 
 let dataDir: string;
@@ -13,18 +14,18 @@ beforeEach(async () => {
 afterEach(() => rm(dataDir, { recursive: true, force: true }));
 
 const bounds = { x: 10, y: 20, width: 900, height: 700 };
+const open = () => new UiPrefs(dataDir, { warn: () => {} });
 
 test('concurrent writes keep all values', async () => {
-  const prefs = new UiPrefs(dataDir);
+  const prefs = open();
   expect(await prefs.getTelemetryEnabled()).toBe(true);
-  await Promise.all([
-    prefs.setTelemetryEnabled(false),
-    prefs.setLastDirectory('  /home/me/工作 '),
-    prefs.setLastDirectory('   '),
-    prefs.setWindowState({ bounds, isMaximized: true }),
-  ]);
+  prefs.setLastDirectory('  /home/me/工作 ');
+  prefs.setLastDirectory('   ');
+  prefs.setWindowState({ bounds, isMaximized: true });
+  await prefs.setTelemetryEnabled(false);
+  await prefs.close();
 
-  const next = new UiPrefs(dataDir);
+  const next = open();
   expect(await next.getTelemetryEnabled()).toBe(false);
   expect(await next.getLastDirectory()).toBe('/home/me/工作');
   expect(await next.getWindowState()).toEqual({ bounds, isMaximized: true });
@@ -33,9 +34,10 @@ test('concurrent writes keep all values', async () => {
 test('ignores values of the wrong type and drops them on the next write', async () => {
   const file = join(dataDir, 'ui-prefs.json');
   await writeFile(file, JSON.stringify({ lastDirectory: 5, telemetryEnabled: false, other: 1 }));
-  const prefs = new UiPrefs(dataDir);
+  const prefs = open();
   expect(await prefs.getLastDirectory()).toBeUndefined();
-  await prefs.setLastAttachmentDirectory('/tmp');
+  prefs.setLastAttachmentDirectory('/tmp');
+  await prefs.close();
   expect(JSON.parse(await readFile(file, 'utf8'))).toEqual({
     lastAttachmentDirectory: '/tmp',
     telemetryEnabled: false,
@@ -53,16 +55,15 @@ test.each([
   expect(isWindowState(value)).toBe(expected);
 });
 
-test('an unreadable file reads as no preferences, but not as consent, and is not replaced', async () => {
-  const [file, held] = ['ui-prefs.json', 'held.json'].map((name) => join(dataDir, name)) as [string, string];
-  const prefs = new UiPrefs(dataDir);
-  await prefs.setTelemetryEnabled(false);
-  await rename(file, held);
-  // A link to itself can be replaced, but not read.
-  await symlink(file, file);
+test('an unreadable file reads as no preferences, but not as consent', async () => {
+  await open().setTelemetryEnabled(false);
+  const release = await holdFile(join(dataDir, 'ui-prefs.json'));
+  const prefs = open();
   expect(await prefs.getWindowState()).toBeUndefined();
   expect(await prefs.getTelemetryEnabled()).toBe(false);
-  await expect(prefs.setLastDirectory('/tmp')).rejects.toThrow('ELOOP');
-  await rename(held, file);
-  expect(await prefs.getTelemetryEnabled()).toBe(false);
+  prefs.setLastDirectory('/tmp');
+  await release();
+  await prefs.close();
+  const next = open();
+  expect([await next.getTelemetryEnabled(), await next.getLastDirectory()]).toEqual([false, '/tmp']);
 });

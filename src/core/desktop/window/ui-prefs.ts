@@ -1,7 +1,9 @@
 import { join } from 'node:path';
-import { writeFileAtomic, readJsonFile } from '#core/base';
-import { SerialQueue } from '#shared/lib/async';
+import { type Log, StateFile } from '#core/base';
 import type { Bounds } from '#shell';
+
+/** The user may still be moving the window. */
+const WINDOW_DELAY_MS = 500;
 
 export interface SavedWindowState {
   bounds: Bounds;
@@ -15,64 +17,57 @@ interface UiPrefsFile {
   telemetryEnabled?: boolean;
 }
 
+const FORMAT = { initial: (): UiPrefsFile => ({}), parse: parsePrefs };
+
 /** UI preferences for this computer, shared by all accounts. */
 export class UiPrefs {
-  readonly #file: string;
-  readonly #writes = new SerialQueue();
+  readonly #file: StateFile<UiPrefsFile>;
 
-  constructor(dataDir: string) {
-    this.#file = join(dataDir, 'ui-prefs.json');
+  constructor(dataDir: string, log: Pick<Log, 'warn'>) {
+    const texts = { readFailure: '界面偏好读取失败', writeFailure: '界面偏好保存失败' };
+    this.#file = new StateFile(join(dataDir, 'ui-prefs.json'), FORMAT, { log, ...texts });
   }
 
   async getLastDirectory(): Promise<string | undefined> {
-    return (await this.#read()).lastDirectory?.trim() || undefined;
+    return (await this.#file.open()).lastDirectory?.trim() || undefined;
   }
 
   async getLastAttachmentDirectory(): Promise<string | undefined> {
-    return (await this.#read()).lastAttachmentDirectory?.trim() || undefined;
+    return (await this.#file.open()).lastAttachmentDirectory?.trim() || undefined;
   }
 
-  async setLastDirectory(dir: string): Promise<void> {
-    if (dir.trim()) await this.#merge({ lastDirectory: dir.trim() });
+  setLastDirectory(dir: string): void {
+    if (dir.trim()) this.#note({ lastDirectory: dir.trim() });
   }
 
-  async setLastAttachmentDirectory(dir: string): Promise<void> {
-    if (dir.trim()) await this.#merge({ lastAttachmentDirectory: dir.trim() });
+  setLastAttachmentDirectory(dir: string): void {
+    if (dir.trim()) this.#note({ lastAttachmentDirectory: dir.trim() });
   }
 
   async getWindowState(): Promise<SavedWindowState | undefined> {
-    return (await this.#read()).windowState;
+    return (await this.#file.open()).windowState;
   }
 
-  async setWindowState(windowState: SavedWindowState): Promise<void> {
-    await this.#merge({ windowState });
+  setWindowState(windowState: SavedWindowState): void {
+    this.#note({ windowState }, WINDOW_DELAY_MS);
   }
 
   async getTelemetryEnabled(): Promise<boolean> {
+    const { telemetryEnabled = true } = await this.#file.open();
     // While the user's choice can't be read, it may be "off".
-    const { telemetryEnabled = true } = await this.#load().catch(() => ({ telemetryEnabled: false }));
-    return telemetryEnabled;
+    return this.#file.isRead && telemetryEnabled;
   }
 
   async setTelemetryEnabled(telemetryEnabled: boolean): Promise<void> {
-    await this.#merge({ telemetryEnabled });
+    await this.#file.change((prefs) => ({ ...prefs, telemetryEnabled }));
   }
 
-  /** An unreadable file counts as empty, since preferences must never keep the window from opening. */
-  #read(): Promise<UiPrefsFile> {
-    return this.#load().catch(() => ({}));
+  close(): Promise<void> {
+    return this.#file.close();
   }
 
-  async #load(): Promise<UiPrefsFile> {
-    return (await readJsonFile(this.#file, parsePrefs)) ?? {};
-  }
-
-  #merge(change: UiPrefsFile): Promise<void> {
-    return this.#writes.run(async () => {
-      // Rejects if the file can't be read, because the write would lose the other preferences.
-      const prefs = { ...(await this.#load()), ...change };
-      await writeFileAtomic(this.#file, JSON.stringify(prefs, null, 2));
-    });
+  #note(change: UiPrefsFile, delayMs?: number): void {
+    this.#file.note((prefs) => ({ ...prefs, ...change }), delayMs);
   }
 }
 

@@ -1,11 +1,15 @@
 import { constants, copyFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type Log, type UserArea, readTextFile, writeFileAtomic } from '#core/base';
-import { fieldsOf, textOf } from '#shared/lib/fields';
-import { parseJson } from '#shared/lib/json';
+import { type Log, StateFile, type UserArea } from '#core/base';
+import { isFields, textOf } from '#shared/lib/fields';
 import type { AgentControl } from '../contract.ts';
 
 const EXPERT_REPO_FILE = 'zarn-expert-repo.json';
+
+const FORMAT = {
+  initial: (): { url?: string } => ({}),
+  parse: (json: unknown) => (isFields(json) ? { url: textOf(json.url) } : undefined),
+};
 
 /** The address of an expert repository that the agent uses in place of the core's own. */
 export class ExpertRepoConfig implements UserArea {
@@ -27,8 +31,10 @@ export class ExpertRepoConfig implements UserArea {
 
   /** Returns an empty string for the built-in repository. */
   async readExpertRepoConfig(): Promise<string> {
-    const text = await readTextFile(this.#file()).catch(() => undefined);
-    return (textOf(fieldsOf(parseJson(text ?? '')).url) ?? '').replace(/\/+$/, '');
+    const { url = '' } = await this.#open()
+      .read()
+      .catch(() => FORMAT.initial());
+    return url.replace(/\/+$/, '');
   }
 
   /** Restarts a running agent. */
@@ -37,7 +43,7 @@ export class ExpertRepoConfig implements UserArea {
     if (url && !/^https?:\/\/[\w.~:/?#@!$&()*+,;=%-]{1,200}$/.test(url)) {
       throw new Error('仓库地址格式不正确（如 http://repo.example.com:8080），留空 = 内置云端专家仓库');
     }
-    await writeFileAtomic(this.#file(), JSON.stringify(url ? { url } : {}, null, 2));
+    await this.#open().change(() => (url ? { url } : {}));
     this.#log.info(url ? `[dovrin] 专家包仓库已指向外部仓库: ${url}` : '[dovrin] 专家包仓库已恢复内置云端适配器');
     if (!this.#agent.isRunning()) return;
     this.#log.info('[dovrin] 重启子进程使专家包仓库地址生效…');
@@ -53,6 +59,11 @@ export class ExpertRepoConfig implements UserArea {
     } catch {
       // There is nothing to inherit, or the user has their own file.
     }
+  }
+
+  /** The file is read anew each time, because it may have been written by hand. */
+  #open(): StateFile<{ url?: string }> {
+    return new StateFile(this.#file(), FORMAT);
   }
 
   #file(): string {

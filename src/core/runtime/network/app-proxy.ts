@@ -1,7 +1,7 @@
 import type { Agent } from 'node:http';
 import { isIP } from 'node:net';
 import { join } from 'node:path';
-import { type Log, type NetworkRoutes, formatError, isConnectError, readJsonFile, writeFileAtomic } from '#core/base';
+import { type Log, type NetworkRoutes, StateFile, formatError, isConnectError } from '#core/base';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { isLoopbackHost, isProxyBypassedHost, splitBypassList } from '#shared/network/hosts';
@@ -29,6 +29,8 @@ const PLACEHOLDER_HOST = 'www.example.com';
 
 type AppProxySettings = { mode: Exclude<AppProxyMode, 'manual'> } | { mode: 'manual'; manual: ManualProxy };
 
+const FORMAT = { initial: (): AppProxySettings => ({ mode: 'auto' }), parse: parseSettings };
+
 export interface AppProxyDeps {
   dataDir: string;
   platform: Pick<Platform, 'systemProxy'>;
@@ -39,29 +41,36 @@ export interface AppProxyDeps {
 /** The application-wide network proxy setting. */
 export class AppProxy implements NetworkRoutes {
   readonly #deps: AppProxyDeps;
-  readonly #file: string;
+  readonly #file: StateFile<AppProxySettings>;
   readonly #changes = new SerialQueue();
   readonly #agents = new ProxyAgents();
   readonly #systemProxies = new Map<string, { proxy: Promise<string | undefined>; until: number }>();
   /** The last route logged for each host. */
   readonly #loggedRoutes = new Map<string, string>();
-  #settings: AppProxySettings = { mode: 'auto' };
+  /** Changes together with the password, so that none is sent to another proxy. */
+  #settings = FORMAT.initial();
   /** The manual proxy's password, or empty. */
   #password = '';
   #passwordLoaded: Promise<void> = Promise.resolve();
 
   constructor(deps: AppProxyDeps) {
     this.#deps = deps;
-    this.#file = join(deps.dataDir, 'app-proxy.json');
+    this.#file = new StateFile(join(deps.dataDir, 'app-proxy.json'), FORMAT, {
+      log: deps.log,
+      readFailure: '读取 app-proxy 配置失败',
+      writeFailure: '写入 app-proxy 配置失败',
+      onRecovered: () => this.#apply(),
+    });
   }
 
   /** Doesn't wait for the password, because the secure store can be slow. */
   async load(): Promise<void> {
-    try {
-      this.#settings = (await readJsonFile(this.#file, parseSettings)) ?? this.#settings;
-    } catch (error) {
-      this.#deps.log.warn(`读取 app-proxy 配置失败: ${formatError(error)}`);
-    }
+    await this.#file.open();
+    this.#apply();
+  }
+
+  #apply(): void {
+    this.#settings = this.#file.state;
     if (this.#settings.mode === 'manual' && this.#settings.manual.username) this.#passwordLoaded = this.#readPassword();
   }
 
@@ -84,6 +93,7 @@ export class AppProxy implements NetworkRoutes {
   /** On failure, throws an error with a user-facing message and changes nothing. */
   setAppProxyConfig(input: AppProxyInput): Promise<void> {
     return this.#changes.run(async () => {
+      await this.#file.read();
       await this.#passwordLoaded;
       const { settings, password } = this.#check(input);
       await this.#save(settings, password);
@@ -210,9 +220,8 @@ export class AppProxy implements NetworkRoutes {
     const previous = this.#password;
     await this.#savePassword(password, previous);
     try {
-      await writeFileAtomic(this.#file, JSON.stringify(settings, null, 2));
+      await this.#file.change(() => settings);
     } catch (error) {
-      log.warn(`写入 app-proxy 配置失败: ${formatError(error)}`);
       await this.#savePassword(previous, password);
       throw error;
     }
