@@ -1,6 +1,6 @@
 import { lstat, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readJsonFile, writeFileAtomic } from '#core/base';
+import { StateFile } from '#core/base';
 import { errorCode } from '#shared/lib/errors';
 import { isFields, textOf } from '#shared/lib/fields';
 import { type FolderRules, formatTaskFolder } from './paths.ts';
@@ -8,29 +8,35 @@ import { type FolderRules, formatTaskFolder } from './paths.ts';
 const CLOUD_DEFAULT_WORKSPACE_MAP_FILE = 'cloud-default-workspace-map.json';
 const MAX_CANDIDATES = 60;
 
+const FORMAT = {
+  initial: (): ReadonlyMap<string, string> => new Map(),
+  parse: parseFolders,
+  serialize: (folders: ReadonlyMap<string, string>) => JSON.stringify(Object.fromEntries(folders), null, 2),
+};
+
 /** Persistent map from cloud conversations to their local folders. */
 export class CloudFolders {
-  readonly #file: string;
+  readonly #file: StateFile<ReadonlyMap<string, string>>;
   readonly #folders: FolderRules;
 
   constructor(registryDir: string, folders: FolderRules) {
-    this.#file = join(registryDir, CLOUD_DEFAULT_WORKSPACE_MAP_FILE);
+    this.#file = new StateFile(join(registryDir, CLOUD_DEFAULT_WORKSPACE_MAP_FILE), FORMAT);
     this.#folders = folders;
   }
 
   async ensure(conversationKey: string, ensureRoot: () => Promise<string>): Promise<string> {
     const key = conversationKey.trim();
     if (!key) throw new Error('缺少云端会话标识');
-    const map = await this.#read();
-    const known = map.get(key);
-    const folder = known ?? (await this.#findFree(await ensureRoot(), [...map.values()]));
-    await mkdir(folder, { recursive: true });
-    if (!known) await writeFileAtomic(this.#file, JSON.stringify(Object.fromEntries(map.set(key, folder)), null, 2));
-    return folder;
+    const folders = await this.#file.change(async (known) => {
+      const folder = known.get(key) ?? (await this.#findFree(await ensureRoot(), [...known.values()]));
+      await mkdir(folder, { recursive: true });
+      return known.has(key) ? known : new Map(known).set(key, folder);
+    });
+    return folders.get(key)!;
   }
 
   async list(): Promise<string[]> {
-    return [...(await this.#read()).values()];
+    return [...(await this.#file.read()).values()];
   }
 
   /** Folders are named by timestamp. If a name is taken, tries the next second. */
@@ -47,10 +53,6 @@ export class CloudFolders {
       }
     }
     throw new Error('云端默认目录分配失败：时间戳目录均被占用');
-  }
-
-  async #read(): Promise<Map<string, string>> {
-    return (await readJsonFile(this.#file, parseFolders)) ?? new Map();
   }
 }
 

@@ -1,8 +1,8 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { type Log, formatError, writeFileAtomic } from '#core/base';
+import { type Log, StateFile } from '#core/base';
 import { throwTimeout, withTimeout } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import type { FolderRules } from './paths.ts';
@@ -24,6 +24,13 @@ async function mkdirBounded(folder: string, timeoutMs: number): Promise<void> {
   await withTimeout(make(), timeoutMs, throwTimeout(`创建目录超时（${timeoutMs}ms）: ${folder}`));
 }
 
+/** The folder that the user chose, or an empty text. */
+const FORMAT = {
+  initial: () => '',
+  parse: (json: unknown) => (typeof json === 'string' ? json.trim() : undefined),
+  serialize: (folder: string) => JSON.stringify(folder),
+};
+
 export interface DefaultRootDeps {
   documentsDir: string;
   folders: FolderRules;
@@ -33,22 +40,32 @@ export interface DefaultRootDeps {
 /** The parent folder of the task folders that the application creates. */
 export class DefaultRoot {
   readonly #deps: DefaultRootDeps;
-  #registryDir: string;
-  #current: string;
+  readonly #registryDir: string;
+  readonly #file: StateFile<string>;
+  /** In use because the preferred folder is unusable. */
+  #fallback: string | undefined;
 
   constructor(deps: DefaultRootDeps, registryDir: string) {
     this.#deps = deps;
     this.#registryDir = registryDir;
-    this.#current = this.#resolve();
+    const texts = {
+      readFailure: '[workspace] 默认工作空间目录读取失败',
+      writeFailure: '[workspace] 默认工作空间目录未能记录',
+    };
+    this.#file = new StateFile(join(registryDir, 'default-workspace-root.json'), FORMAT, { log: deps.log, ...texts });
+  }
+
+  async open(): Promise<void> {
+    await this.#file.open();
+  }
+
+  close(): Promise<void> {
+    return this.#file.close();
   }
 
   get path(): string {
-    return this.#current;
-  }
-
-  setRegistryDir(registryDir: string): void {
-    this.#registryDir = registryDir;
-    this.#current = this.#resolve();
+    const configured = this.#file.state;
+    return this.#fallback ?? (configured ? this.#deps.folders.path.resolve(configured) : this.#builtIn);
   }
 
   /** Creates the folder, then saves it as the root. An empty path restores the default. */
@@ -57,14 +74,14 @@ export class DefaultRoot {
     if (path.trim() && !folders.path.isAbsolute(path.trim())) throw new Error('默认工作空间存储路径必须是完整路径');
     const chosen = path.trim() && folders.path.resolve(path.trim());
     if (chosen && (folders.same(chosen, homedir()) || folders.isRoot(chosen))) throw new Error(UNSAFE_ROOT_ERROR);
-    const configFile = this.#configFile;
     await mkdirBounded(chosen || this.#builtIn, ENSURE_TIMEOUT_MS);
-    await writeFileAtomic(configFile, JSON.stringify(chosen));
-    this.#current = this.#resolve();
+    await this.#file.change(() => chosen);
+    this.#fallback = undefined;
   }
 
   /** Creates the root, falling back to another location if the preferred one is unusable. */
   async ensure(): Promise<string> {
+    await this.open();
     let failure: unknown;
     for (const candidate of this.#candidates()) {
       try {
@@ -73,50 +90,27 @@ export class DefaultRoot {
         failure = error;
         continue;
       }
-      if (!this.#deps.folders.same(candidate, this.#current)) await this.#fallBack(candidate, failure);
-      return this.#current;
+      if (!this.#deps.folders.same(candidate, this.path)) this.#fallBack(candidate, failure);
+      return this.path;
     }
     throw failure ?? new Error('无法创建默认工作空间目录');
   }
 
-  async #fallBack(folder: string, failure: unknown): Promise<void> {
+  #fallBack(folder: string, failure: unknown): void {
     const reason = failure ? errorMessage(failure) : '首选目录不可用';
-    this.#deps.log.warn(`[workspace] 默认工作空间目录改用 ${folder}（原目录 ${this.#current}）: ${reason}`);
-    this.#current = folder;
-    if (this.#configured()) return;
-    try {
-      await writeFileAtomic(this.#configFile, JSON.stringify(folder));
-    } catch (error) {
-      this.#deps.log.warn(`[workspace] 默认工作空间目录未能记录: ${formatError(error)}`);
-    }
-  }
-
-  get #configFile(): string {
-    return join(this.#registryDir, 'default-workspace-root.json');
-  }
-
-  #resolve(): string {
-    const configured = this.#configured();
-    return configured ? this.#deps.folders.path.resolve(configured) : this.#builtIn;
+    this.#deps.log.warn(`[workspace] 默认工作空间目录改用 ${folder}（原目录 ${this.path}）: ${reason}`);
+    this.#fallback = folder;
+    this.#file.note((configured) => configured || folder);
   }
 
   get #builtIn(): string {
     return join(this.#deps.documentsDir, WORKSPACE_ROOT_FOLDER);
   }
 
-  #configured(): string {
-    try {
-      const value: unknown = JSON.parse(readFileSync(this.#configFile, 'utf8'));
-      return typeof value === 'string' ? value.trim() : '';
-    } catch {
-      return '';
-    }
-  }
-
   #candidates(): string[] {
     const { folders } = this.#deps;
     const drive = `${PREFERRED_FALLBACK_DRIVE}:\\`;
-    const candidates = [this.#current];
+    const candidates = [this.path];
     if (folders.path.sep === '\\' && existsSync(drive))
       candidates.push(folders.path.join(drive, WORKSPACE_ROOT_FOLDER));
     candidates.push(join(this.#registryDir, WORKSPACE_ROOT_FOLDER));

@@ -23,14 +23,17 @@ const exists = (path: string) =>
   );
 const root = () => join(home, 'Documents', 'PelvoDevu工作空间');
 
-beforeEach(async () => {
-  home = await mkdtemp(join(tmpdir(), 'workspaces-'));
-  workspaces = new WorkspaceService({
+const open = () =>
+  new WorkspaceService({
     platform: { path: systemPath, documentsDir: join(home, 'Documents') } as Platform,
     log,
     dataDir: join(home, 'data'),
     guard: { lock: async () => false, unlock: async () => {} },
   });
+
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'workspaces-'));
+  workspaces = open();
 });
 
 afterEach(() => rm(home, { recursive: true, force: true }));
@@ -143,7 +146,7 @@ test("keeps a task's folder in which the user has made a folder a workspace of i
   }
   await workspaces.remove(first.id);
   await workspaces.clearDefaultWorkspaces(join(home, 'data'));
-  expect((await workspaces.list()).map(({ hostPath }) => hostPath).sort()).toEqual(projects.toSorted());
+  expect((await open().list()).map(({ hostPath }) => hostPath).sort()).toEqual(projects.toSorted());
   expect(await Promise.all(projects.map(exists))).toEqual([true, true]);
 });
 

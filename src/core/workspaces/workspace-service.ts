@@ -2,17 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import {
-  type Log,
-  type UserArea,
-  type UserScope,
-  formatError,
-  isBusyFsError,
-  readTextFile,
-  retryBusy,
-  setAside,
-  writeFileAtomic,
-} from '#core/base';
+import { type Log, StateFile, type UserArea, type UserScope, formatError, isBusyFsError, retryBusy } from '#core/base';
 import {
   DEFAULT_TASK_WORKSPACE_NAME,
   WORKSPACE_ALREADY_REGISTERED,
@@ -24,7 +14,6 @@ import { normalizeWorkspaceName, sameWorkspaceName } from '#shared/files/workspa
 import { SerialQueue, withTimeout } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
 import { isFields } from '#shared/lib/fields';
-import { parseJson } from '#shared/lib/json';
 import type { Platform } from '#shell';
 import { CloudFolders } from './cloud-folders.ts';
 import { DefaultRoot } from './default-root.ts';
@@ -65,46 +54,68 @@ function hydrateWorkspaceRecord(record: Workspace): Workspace {
   return { ...record, ...(kind && { kind }), origin };
 }
 
+const FORMAT = {
+  initial: (): readonly Workspace[] => [],
+  parse: (json: unknown) =>
+    Array.isArray(json) ? json.filter(isWorkspaceRecord).map(hydrateWorkspaceRecord) : undefined,
+};
+
+/** What is stored in a user's folder. */
+interface Records {
+  registry: StateFile<readonly Workspace[]>;
+  defaultRoot: DefaultRoot;
+  cloudFolders: CloudFolders;
+}
+
 /** Registry of the folders in which the agent may work, stored in the signed-in user's "workspaces.json". */
 export class WorkspaceService implements UserArea {
   readonly #deps: WorkspaceServiceDeps;
   readonly #folders: FolderRules;
-  readonly #defaultRoot: DefaultRoot;
   readonly #changes = new SerialQueue();
-  #baseDir: string;
+  #records: Records;
   /** What to tell the user about a corrupt registry. */
   #damage: string | undefined;
-  /** The registry as last read, and the version of its file. */
-  #loaded: { version: string; workspaces: Workspace[] } | undefined;
 
   constructor(deps: WorkspaceServiceDeps) {
     this.#deps = deps;
-    this.#baseDir = deps.dataDir;
     this.#folders = new FolderRules(deps.platform.path);
-    this.#defaultRoot = new DefaultRoot(
-      { documentsDir: deps.platform.documentsDir, folders: this.#folders, log: deps.log },
-      deps.dataDir,
-    );
+    this.#records = this.#open(deps.dataDir);
   }
 
   async enter(user: UserScope): Promise<void> {
-    this.#setBaseDir(user.root);
+    await this.#switchTo(user.root);
+    await Promise.all([this.#records.registry.open(), this.#records.defaultRoot.open()]);
     void this.#finishRemovals();
   }
 
   async leave(): Promise<void> {
-    this.#setBaseDir(this.#deps.dataDir);
+    await this.#switchTo(this.#deps.dataDir);
   }
 
-  #setBaseDir(dir: string): void {
-    this.#baseDir = dir;
+  async #switchTo(dir: string): Promise<void> {
+    const { registry, defaultRoot } = this.#records;
     this.#damage = undefined;
-    this.#loaded = undefined;
-    this.#defaultRoot.setRegistryDir(dir);
+    this.#records = this.#open(dir);
+    await Promise.all([registry.close(), defaultRoot.close()]);
   }
 
+  #open(dir: string): Records {
+    const { platform, log } = this.#deps;
+    const registry = new StateFile(join(dir, 'workspaces.json'), FORMAT, {
+      log,
+      readFailure: '[workspace] 工作空间列表读取失败',
+      writeFailure: '[workspace] 工作空间列表保存失败',
+      onDamaged: (aside) => {
+        this.#damage = `工作空间列表已损坏，原文件保留为 ${aside}，请重新添加工作空间`;
+      },
+    });
+    const defaultRoot = new DefaultRoot({ documentsDir: platform.documentsDir, folders: this.#folders, log }, dir);
+    return { registry, defaultRoot, cloudFolders: new CloudFolders(dir, this.#folders) };
+  }
+
+  /** Rejects if the list can't be read. */
   async list(): Promise<Workspace[]> {
-    return this.#load(this.#baseDir);
+    return [...(await this.#records.registry.read())];
   }
 
   /** As `list`, but rejects once if the list was lost, so that the user learns of it. */
@@ -117,52 +128,53 @@ export class WorkspaceService implements UserArea {
   }
 
   getDefaultRoot(): string {
-    return this.#defaultRoot.path;
+    return this.#records.defaultRoot.path;
   }
 
   setDefaultTaskRoot(path: string): Promise<void> {
-    return this.#changes.run(() => this.#defaultRoot.configure(path));
+    const { defaultRoot } = this.#records;
+    return this.#changes.run(() => defaultRoot.configure(path));
   }
 
   /** Folders outside the workspaces whose files may be previewed and uploaded. */
   previewExtraRoots(): string[] {
-    return [this.#defaultRoot.path];
+    return [this.#records.defaultRoot.path];
   }
 
   create(rawName: string, hostPath?: string): Promise<Workspace> {
-    const baseDir = this.#baseDir;
-    return this.#changes.run(() => this.#create(baseDir, rawName, { hostPath }));
+    const records = this.#records;
+    return this.#changes.run(() => this.#create(records, rawName, { hostPath }));
   }
 
   async #create(
-    baseDir: string,
+    records: Records,
     rawName: string,
     { hostPath, kind }: { hostPath?: string; kind?: Workspace['kind'] },
   ): Promise<Workspace> {
     const name = normalizeWorkspaceName(rawName);
-    const known = await this.#load(baseDir);
+    const known = await records.registry.read();
     if (known.some((workspace) => sameWorkspaceName(workspace.name, name))) throw new Error('已存在同名工作空间');
 
     const chosen = hostPath?.trim();
     const folder = chosen
       ? this.#folders.path.resolve(chosen)
-      : this.#folders.path.join(await this.#defaultRoot.ensure(), name);
+      : this.#folders.path.join(await records.defaultRoot.ensure(), name);
     const origin = chosen ? await this.#checkChosenFolder(folder) : await this.#makeNamedFolder(folder);
     if (known.some((workspace) => this.#folders.same(workspace.hostPath, folder))) {
       throw new ZarnError('该文件夹已是工作空间', WORKSPACE_ALREADY_REGISTERED);
     }
 
     const id = this.#folders.workspaceId(folder);
-    return this.#register(baseDir, { id, name, hostPath: folder, runtimePath: folder, origin, ...(kind && { kind }) });
+    return this.#register(records, { id, name, hostPath: folder, runtimePath: folder, origin, ...(kind && { kind }) });
   }
 
   /** Creates a dedicated folder for a task that was started without a workspace. */
   createDefaultTaskWorkspace(): Promise<Workspace> {
-    const baseDir = this.#baseDir;
+    const records = this.#records;
     return this.#changes.run(async () => {
-      const folder = this.#folders.path.join(await this.#defaultRoot.ensure(), formatTaskFolder(Date.now()));
+      const folder = this.#folders.path.join(await records.defaultRoot.ensure(), formatTaskFolder(Date.now()));
       await mkdir(folder, { recursive: true });
-      return this.#register(baseDir, {
+      return this.#register(records, {
         id: this.#folders.workspaceId(folder),
         name: DEFAULT_TASK_WORKSPACE_NAME,
         hostPath: folder,
@@ -175,15 +187,15 @@ export class WorkspaceService implements UserArea {
 
   /** Finds or creates a scheduled task's workspace and locks its folder while the application runs. */
   ensureCronWorkspace(createdAt: number): Promise<Workspace> {
-    const baseDir = this.#baseDir;
+    const records = this.#records;
     return this.#changes.run(async () => {
       const name = formatCronWorkspaceName(createdAt);
-      const folder = this.#folders.path.join(await this.#defaultRoot.ensure(), name);
-      const known = await this.#load(baseDir);
+      const folder = this.#folders.path.join(await records.defaultRoot.ensure(), name);
+      const known = await records.registry.read();
       const workspace =
         known.find((item) => sameWorkspaceName(item.name, name)) ??
         known.find((item) => this.#folders.same(item.hostPath, folder)) ??
-        (await this.#create(baseDir, name, { kind: 'cron' }));
+        (await this.#create(records, name, { kind: 'cron' }));
       await mkdir(workspace.hostPath, { recursive: true });
       await this.#deps.guard.lock(workspace.hostPath);
       return workspace;
@@ -200,8 +212,8 @@ export class WorkspaceService implements UserArea {
 
   /** Returns a stable folder for a cloud conversation that has no workspace. */
   ensureCloudDefaultTaskDir(conversationKey: string): Promise<string> {
-    const cloudFolders = new CloudFolders(this.#baseDir, this.#folders);
-    return this.#changes.run(() => cloudFolders.ensure(conversationKey, () => this.#defaultRoot.ensure()));
+    const { cloudFolders, defaultRoot } = this.#records;
+    return this.#changes.run(() => cloudFolders.ensure(conversationKey, () => defaultRoot.ensure()));
   }
 
   async pathExists(id: string): Promise<boolean> {
@@ -230,40 +242,32 @@ export class WorkspaceService implements UserArea {
 
   async remove(id: string): Promise<void> {
     if (!id.trim()) throw new Error('工作空间 id 无效');
-    const baseDir = this.#baseDir;
-    const removed = await this.#changes.run(async () => {
-      const known = await this.#load(baseDir);
-      const workspace = known.find((item) => item.id === id);
-      if (workspace)
-        await this.#save(
-          baseDir,
-          known.filter((item) => item !== workspace),
-        );
-      return workspace;
-    });
+    const { registry } = this.#records;
+    const removed = (await registry.read()).find((item) => item.id === id);
     if (!removed) return;
+    await registry.change((known) => known.filter((item) => item.id !== id));
     await this.#deps.guard.unlock(removed.hostPath, { force: true });
     if (removed.origin !== 'app-created') {
       this.#deps.log.info(`[workspace] 移除登记但保留磁盘目录（用户登记的既有目录）: ${removed.hostPath}`);
       return;
     }
-    if (this.#holdsWorkspace(removed.hostPath, await this.#load(baseDir))) return;
+    if (this.#holdsWorkspace(removed.hostPath, registry.state)) return;
     await withTimeout(this.#deleteFolder(removed.hostPath), REMOVE_WAIT_MS, () => undefined);
   }
 
   /** Removes the auto-created task folders when a user deletes their local data. */
   async clearDefaultWorkspaces(baseDir: string): Promise<void> {
-    const known = await this.#load(baseDir);
-    const kept = known.filter((workspace) => workspace.kind !== 'default');
-    if (kept.length < known.length) await this.#save(baseDir, kept);
+    const { registry, cloudFolders } = this.#open(baseDir);
+    const known = await registry.read();
+    const kept = await registry.change((all) => all.filter((workspace) => workspace.kind !== 'default'));
     // A task that was started on the phone has such a folder too, but no workspace.
-    const phoneFolders = await new CloudFolders(baseDir, this.#folders).list().catch(() => []);
+    const phoneFolders = await cloudFolders.list().catch(() => []);
     const folders = [...known.map(({ hostPath }) => hostPath), ...phoneFolders];
     for (const folder of folders) if (!this.#holdsWorkspace(folder, kept)) await this.#deleteFolder(folder);
   }
 
   /** Whether the folder is or contains a workspace, perhaps a project that the user has gone on with separately. */
-  #holdsWorkspace(folder: string, workspaces: Workspace[]): boolean {
+  #holdsWorkspace(folder: string, workspaces: readonly Workspace[]): boolean {
     return workspaces.some(
       ({ hostPath }) => this.#folders.same(hostPath, folder) || this.#folders.isInside(hostPath, folder),
     );
@@ -293,52 +297,19 @@ export class WorkspaceService implements UserArea {
     }
   }
 
-  #registryFile(baseDir: string): string {
-    return join(baseDir, 'workspaces.json');
-  }
-
-  async #load(baseDir: string): Promise<Workspace[]> {
-    const file = this.#registryFile(baseDir);
-    const found = await stat(file, { bigint: true }).catch(() => undefined);
-    // Every task without a workspace adds an entry, so after a year the file takes long to parse.
-    const version = found && `${file} ${found.ino} ${found.size} ${found.mtimeNs}`;
-    if (version && this.#loaded?.version === version) return [...this.#loaded.workspaces];
-    const text = await readTextFile(file);
-    if (text === undefined) return [];
-    const stored = parseJson(text);
-    if (stored === undefined) {
-      // Back up the corrupt file and start with an empty list.
-      const kept = await setAside(file).catch((error: unknown) => {
-        if (isMissing(error)) return undefined;
-        throw error;
-      });
-      if (kept) {
-        this.#damage = `工作空间列表已损坏，原文件保留为 ${kept}，请重新添加工作空间`;
-        this.#deps.log.warn(`[workspace] ${this.#damage}`);
-      }
-      return [];
-    }
-    if (!Array.isArray(stored)) return [];
-    const workspaces = stored.filter(isWorkspaceRecord).map(hydrateWorkspaceRecord);
-    if (version) this.#loaded = { version, workspaces };
-    return [...workspaces];
-  }
-
-  async #save(baseDir: string, workspaces: Workspace[]): Promise<void> {
-    await writeFileAtomic(this.#registryFile(baseDir), JSON.stringify(workspaces, null, 2));
-  }
-
-  async #register(baseDir: string, workspace: Workspace): Promise<Workspace> {
-    const others = (await this.#load(baseDir)).filter(
-      (item) => item.id !== workspace.id && !this.#folders.same(item.hostPath, workspace.hostPath),
-    );
-    await this.#save(baseDir, [workspace, ...others]);
+  async #register({ registry }: Records, workspace: Workspace): Promise<Workspace> {
+    await registry.change((known) => {
+      const others = known.filter(
+        (item) => item.id !== workspace.id && !this.#folders.same(item.hostPath, workspace.hostPath),
+      );
+      return [workspace, ...others];
+    });
     return workspace;
   }
 
   /** Finishes deletions that were interrupted when the application last quit. */
   async #finishRemovals(): Promise<void> {
-    const root = this.#defaultRoot.path;
+    const root = this.#records.defaultRoot.path;
     for (const name of await readdir(root).catch(() => [])) {
       if (REMOVED.test(name)) await rm(join(root, name), { recursive: true, force: true }).catch(() => undefined);
     }
@@ -354,7 +325,8 @@ export class WorkspaceService implements UserArea {
 
   async #deleteFolder(hostPath: string): Promise<void> {
     const folder = this.#folders.path.resolve(hostPath.trim());
-    if (!hostPath.trim() || this.#folders.isRoot(folder) || this.#folders.same(folder, this.#defaultRoot.path)) return;
+    if (!hostPath.trim() || this.#folders.isRoot(folder) || this.#folders.same(folder, this.#records.defaultRoot.path))
+      return;
     if (this.#isProtected(folder)) {
       this.#deps.log.warn(`[workspace] 拒绝删除受保护目录: ${folder}`);
       return;

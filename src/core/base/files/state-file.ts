@@ -1,9 +1,9 @@
 import { KeyedQueue } from '#shared/lib/async';
 import { ZarnError, errorCode, failureText } from '#shared/lib/errors';
+import { parseJson } from '#shared/lib/json';
 import type { Log } from '../log/logger.ts';
 import { formatError } from '../log/masks.ts';
-import { type FileContent, setAside, writeFileAtomic } from './atomic-file.ts';
-import { readJsonFile } from './json-file.ts';
+import { type FileContent, readTextFile, setAside, writeFileAtomic } from './atomic-file.ts';
 
 const RETRY_MS = 5_000;
 /** By path, so that a function may open a file for a single operation. */
@@ -25,6 +25,8 @@ export interface StateFileOptions {
   writeFailure?: string;
   /** Called if the file couldn't be read at first and now could. */
   onRecovered?(): void;
+  /** Called with the new path of a damaged file that was set aside. */
+  onDamaged?(aside: string): void;
   retryMs?: number;
 }
 
@@ -157,16 +159,22 @@ export class StateFile<T> {
     if (this.#hasFailedToRead && !this.#isClosed) this.#options.onRecovered?.();
   }
 
+  /** Returns undefined if there is no file, or after setting a damaged one aside. */
   async #read(): Promise<T | undefined> {
-    const { parse } = this.#format;
-    try {
-      return await readJsonFile(this.path, parse);
-    } catch (error) {
-      // A folder would be in the way for good.
-      if (errorCode(error) !== 'EISDIR') throw error;
-      await setAside(this.path);
-      return undefined;
-    }
+    const text = await readTextFile(this.path).catch((error: unknown) => {
+      // A folder would be in the way for good, so it counts as damaged.
+      if (errorCode(error) === 'EISDIR') return '';
+      throw error;
+    });
+    if (text === undefined) return undefined;
+    const json = parseJson(text);
+    const state = json === undefined ? undefined : this.#format.parse(json);
+    if (state !== undefined) return state;
+    const { log, onDamaged } = this.#options;
+    const aside = await setAside(this.path);
+    log?.warn(`损坏的文件已移开: ${this.path} -> ${aside}`);
+    onDamaged?.(aside);
+    return undefined;
   }
 
   /** Writes a state that includes the given number of notes. */
