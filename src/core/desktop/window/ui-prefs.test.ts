@@ -57,12 +57,12 @@ test.each([
 
 test('an unreadable file reads as no preferences, but not as consent', async () => {
   await open().setTelemetryEnabled(false);
-  const release = await holdFile(join(dataDir, 'ui-prefs.json'));
+  const release = holdFile(join(dataDir, 'ui-prefs.json'));
   const prefs = open();
   expect(await prefs.getWindowState()).toBeUndefined();
   expect(await prefs.getTelemetryEnabled()).toBe(false);
   prefs.setLastDirectory('/tmp');
-  await release();
+  release();
   await prefs.close();
   const next = open();
   expect([await next.getTelemetryEnabled(), await next.getLastDirectory()]).toEqual([false, '/tmp']);

@@ -53,13 +53,13 @@ test('sign-in enables the channel unless the user has disabled it', async () => 
 test("a file that can't be read at the start keeps the user's choices", async () => {
   await channel.setAllowMobileConnect(false);
   await channel.setPelvoChannel({ enabled: false, uid: '42' });
-  const release = await holdFile(join(dataDir, 'cloud-relay.json'));
+  const release = holdFile(join(dataDir, 'cloud-relay.json'));
   channel = await open();
   await channel.signIn('42');
   await expect(channel.setDeviceName('书房')).rejects.toThrow('暂时无法读取');
   expect(channel.getPelvoChannel()).toEqual({ enabled: false, uid: '42' });
 
-  await release();
+  release();
   await channel.signIn('42');
   await channel.setDeviceName('书房');
   expect(await readStored()).toEqual({

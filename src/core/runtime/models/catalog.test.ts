@@ -68,10 +68,10 @@ test.each([
 
 test('a file that cannot be read at sign-in keeps its chosen model', async () => {
   await writeFile(file, JSON.stringify({ models: [named('a'), named('b')], defaultModel: 'b' }));
-  const release = await holdFile(file);
+  const release = holdFile(file);
   const catalogs = await open();
   expect(catalogs.getModelCatalog()).toEqual(BUILTIN);
-  await release();
+  release();
   await catalogs.applyRemoteModelCatalog([named('a'), named('b')]);
   expect(catalogs.getModelCatalog().defaultModel).toBe('b');
 });

@@ -109,12 +109,12 @@ test('ignores invalid values in a legacy file', async () => {
 
 test("a file that can't be read at the start keeps the user's service, whose key goes nowhere else", async () => {
   await (await open()).setModelProxyConfig(PUBLIC);
-  const release = await holdFile(file);
+  const release = holdFile(file);
   const settings = await open();
   await expect(settings.setModelName('other')).rejects.toThrow('文件暂时无法读取');
   expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, apiKey: '' });
 
-  await release();
+  release();
   expect(await settings.setModelName('m')).toBe(false);
   expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: PUBLIC.apiBase, modelName: 'm', apiKey: 'sk-1' });
 });
