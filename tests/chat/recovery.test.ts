@@ -1,7 +1,7 @@
 import { readFile, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { computer, page, setUpJourney } from '../support/journey.ts';
+import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { ask, headline, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 
@@ -52,11 +52,11 @@ test('a corrupt workspace list is reported and backed up, and tasks still run', 
   const users = join(computer.dataDir, 'pelvoDevuDebug/users');
   const [user] = await readdir(users);
   const root = join(users, user!);
+  await computer.closeWindow(page);
   await writeFile(join(root, 'workspaces.json'), '[{"id": "ws-');
-  await page.getByRole('button', { name: '新建任务' }).click();
-  await ask(page, '列出文件');
+  await startApp();
   await page.getByText('工作空间列表已损坏').first().waitFor();
-  await page.getByRole('textbox', { name: '任务描述' }).press('Enter');
+  await startTask(page, '列出文件');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   const kept = (await readdir(root)).find((name) => name.startsWith('workspaces.json.'));
   expect(await readFile(join(root, kept!), 'utf8')).toBe('[{"id": "ws-');
