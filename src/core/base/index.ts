@@ -13,9 +13,8 @@ export { formatLogPipeTime, formatLogTime } from './log/times.ts';
 
 export { readTextFile, setAside, writeFileAtomic } from './files/atomic-file.ts';
 export { NEW_FOLDER_WAITS_MS, isBusyFsError, retryBusy, retryBusySync } from './files/busy.ts';
-export { readJsonFile } from './files/json-file.ts';
 export { editRecords, recordsFormat } from './files/records-format.ts';
-export { StateFile, type StateFileOptions, type StateFormat } from './files/state-file.ts';
+export { StateFile } from './files/state-file.ts';
 
 export { applyAccessZoneToUrl } from './network/access-zones.ts';
 export { isConnectError } from './network/connect-error.ts';

@@ -14,7 +14,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { migrateBrandedDataDirectories } from './branded-rename.ts';
 import { MultiUserMigration } from './multi-user-migration.ts';
 import { DATA_DIR_NAME, LEGACY_DATA_DIR_NAME, resolveDataDir } from './resolve.ts';
-import { readUserIdentity, writeUserIdentity } from './user-identity.ts';
+import { writeUserIdentity } from './user-identity.ts';
 import { uidToKey, userDataRoot } from './user-root.ts';
 
 let dir: string;
@@ -115,13 +115,10 @@ test('migrates single-user data to the first account, once', async () => {
 
 test('the identity file keeps the creation time and updates the last login time', async () => {
   const root = join(dir, 'users', 'a');
-  expect(await readUserIdentity(root)).toBeNull();
   vi.useFakeTimers({ toFake: ['Date'], now: 1000 });
   await writeUserIdentity(root, ' u1 ');
   vi.setSystemTime(2000);
   await writeUserIdentity(root, ' u1 ');
   vi.useRealTimers();
-  expect(await readUserIdentity(root)).toEqual({ uid: ' u1 ', createdAt: 1000, lastLoginAt: 2000 });
-  writeFileSync(join(root, 'identity.json'), '{"uid": " "}');
-  expect(await readUserIdentity(root)).toBeNull();
+  expect(JSON.parse(read('users/a/identity.json'))).toEqual({ uid: ' u1 ', createdAt: 1000, lastLoginAt: 2000 });
 });

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { mkdir, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { writeFileAtomic } from '../files/atomic-file.ts';
+import { isFields } from '#shared/lib/fields';
 import { retryBusy } from '../files/busy.ts';
-import { readJsonFile } from '../files/json-file.ts';
+import { StateFile } from '../files/state-file.ts';
 import type { Log } from '../log/logger.ts';
 import { formatError } from '../log/masks.ts';
 import { uidToKey, userDataRoot } from './user-root.ts';
@@ -26,6 +26,11 @@ interface Marker {
   multiUserV1?: { at: number; outcome: 'none' | 'assigned' };
 }
 
+const FORMAT = {
+  initial: (): Marker => ({}),
+  parse: (json: unknown) => (isFields(json) ? (json as Marker) : undefined),
+};
+
 /** Moves the data of a single-user version to the first account that signs in. */
 export class MultiUserMigration {
   readonly #dataDir: string;
@@ -41,18 +46,21 @@ export class MultiUserMigration {
       this.#log.warn('[migration] runOnce 缺少 uid，跳过（未登录不做归属）');
       return;
     }
-    const marker = await this.#readMarker();
-    if (marker.multiUserV1) return;
+    const texts = { readFailure: '[migration] 打点读取失败', writeFailure: '[migration] 打点写入失败' };
+    const file = new StateFile(join(this.#dataDir, 'migrations.json'), FORMAT, { log: this.#log, ...texts });
+    // While the file can't be read, nothing is moved, because the data may be that of a later user.
+    await file.change((marker) => this.#migrate(uid, marker)).catch(() => undefined);
+  }
+
+  async #migrate(uid: string, marker: Marker): Promise<Marker> {
+    if (marker.multiUserV1) return marker;
     const entries = LEGACY_USER_ENTRIES.filter((entry) => existsSync(join(this.#dataDir, entry)));
     if (entries.length > 0) {
       this.#log.info(`[migration] 存量用户数据迁移开始（${entries.length} 项 -> 当前用户）`);
       const userRoot = userDataRoot(this.#dataDir, uidToKey(uid));
       for (const entry of entries) await this.#moveEntry(entry, join(userRoot, entry));
     }
-    await this.#writeMarker({
-      ...marker,
-      multiUserV1: { at: Date.now(), outcome: entries.length > 0 ? 'assigned' : 'none' },
-    });
+    return { ...marker, multiUserV1: { at: Date.now(), outcome: entries.length > 0 ? 'assigned' : 'none' } };
   }
 
   async #moveEntry(entry: string, target: string): Promise<void> {
@@ -67,23 +75,5 @@ export class MultiUserMigration {
     } catch (error) {
       this.#log.warn(`[migration] 迁移失败（保留源目录）: ${entry}: ${formatError(error)}`);
     }
-  }
-
-  async #readMarker(): Promise<Marker> {
-    const isMarker = (value: unknown): value is Marker => typeof value === 'object' && value !== null;
-    const read = readJsonFile(this.#markerFile(), (value) => (isMarker(value) ? value : undefined));
-    return (await read.catch(() => undefined)) ?? {};
-  }
-
-  async #writeMarker(marker: Marker): Promise<void> {
-    try {
-      await writeFileAtomic(this.#markerFile(), JSON.stringify(marker, null, 2));
-    } catch (error) {
-      this.#log.warn(`[migration] 打点写入失败: ${formatError(error)}`);
-    }
-  }
-
-  #markerFile(): string {
-    return join(this.#dataDir, 'migrations.json');
   }
 }

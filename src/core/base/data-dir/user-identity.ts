@@ -1,31 +1,27 @@
 import { join } from 'node:path';
-import { readTextFile, writeFileAtomic } from '../files/atomic-file.ts';
-
-const USER_IDENTITY_FILE = 'identity.json';
+import { fieldsOf, textOf } from '#shared/lib/fields';
+import { StateFile } from '../files/state-file.ts';
 
 /** Records who owns a user root, since the folder name is only a hash. */
-export interface UserIdentity {
+interface UserIdentity {
   uid: string;
   createdAt: number;
   lastLoginAt: number;
 }
 
-export async function readUserIdentity(userRoot: string): Promise<UserIdentity | null> {
-  try {
-    const text = await readTextFile(join(userRoot, USER_IDENTITY_FILE));
-    const { uid, createdAt, lastLoginAt } = JSON.parse(text ?? 'null') as Record<string, unknown>;
-    if (typeof uid !== 'string' || !uid.trim()) return null;
+const FORMAT = {
+  initial: (): UserIdentity => ({ uid: '', createdAt: 0, lastLoginAt: 0 }),
+  parse(json: unknown): UserIdentity | undefined {
+    const { uid, createdAt, lastLoginAt } = fieldsOf(json);
     const time = (value: unknown) => (typeof value === 'number' ? value : 0);
-    return { uid, createdAt: time(createdAt), lastLoginAt: time(lastLoginAt) };
-  } catch {
-    return null;
-  }
-}
+    return textOf(uid) ? { uid: String(uid), createdAt: time(createdAt), lastLoginAt: time(lastLoginAt) } : undefined;
+  },
+};
 
 /** Never throws: the file is only used for support. */
 export async function writeUserIdentity(userRoot: string, uid: string): Promise<void> {
   const now = Date.now();
-  const present = await readUserIdentity(userRoot);
-  const identity: UserIdentity = { uid, createdAt: present?.createdAt || now, lastLoginAt: now };
-  await writeFileAtomic(join(userRoot, USER_IDENTITY_FILE), JSON.stringify(identity, null, 2)).catch(() => undefined);
+  await new StateFile(join(userRoot, 'identity.json'), FORMAT)
+    .change(({ createdAt }) => ({ uid, createdAt: createdAt || now, lastLoginAt: now }))
+    .catch(() => undefined);
 }

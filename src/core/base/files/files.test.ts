@@ -5,7 +5,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readTextFile, writeFileAtomic } from './atomic-file.ts';
 import { retryBusySync } from './busy.ts';
 import { directorySize } from './directory-size.ts';
-import { readJsonFile } from './json-file.ts';
 
 // Only Windows fails a rename while another program has the file open.
 vi.mock('node:fs/promises', async (importOriginal) => {
@@ -54,22 +53,6 @@ test('the last of several overlapping writes wins', async () => {
   const contents = Array.from({ length: 20 }, (_, i) => String(i).repeat((20 - i) * 10_000));
   await Promise.all(contents.map((content) => writeFileAtomic(path, content)));
   expect(await readTextFile(path)).toBe(contents.at(-1));
-});
-
-test('renames a damaged file, ignores a missing one and throws for an unreadable one', async () => {
-  const parse = (value: unknown) => (Array.isArray(value) ? value : undefined);
-  expect(await readJsonFile(path, parse)).toBeUndefined();
-  for (const damaged of ['[1, 2', '{"valid": "but no list"}']) {
-    await writeFileAtomic(path, damaged);
-    expect(await readJsonFile(path, parse)).toBeUndefined();
-    const [aside] = await fs.readdir(join(dir, 'deep'));
-    expect(aside).toMatch(/^state\.json\.damaged-/);
-    expect(await readTextFile(join(dir, 'deep', aside!))).toBe(damaged);
-    await fs.rm(join(dir, 'deep', aside!));
-  }
-  await writeFileAtomic(path, '[1]');
-  expect(await readJsonFile(path, parse)).toEqual([1]);
-  await expect(readJsonFile(dir, parse)).rejects.toThrow('EISDIR');
 });
 
 test('sums the file sizes under a folder without following symlinks', async () => {
