@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import type { Log } from '#core/base';
 import type { FilePreviewResult } from '#shared/files/files';
 import {
+  fileTypeOf,
   MAX_BINARY_PREVIEW_BYTES,
   MAX_IMAGE_PREVIEW_BYTES,
   MAX_MEDIA_PREVIEW_BYTES,
@@ -29,7 +30,8 @@ export async function readWorkspacePreview(
   filePath: string,
   log: Pick<Log, 'warn'>,
 ): Promise<FilePreviewResult> {
-  const { kind, mime } = previewKindOf(filePath);
+  const kind = previewKindOf(filePath);
+  const { mime } = fileTypeOf(filePath);
   return readInScope(scope, filePath, async (path): Promise<FilePreviewResult> => {
     const refusal = await refuseUnreadable(path, LIMITS[kind]);
     if (refusal) return refusal;

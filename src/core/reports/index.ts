@@ -12,7 +12,7 @@ export {
   isInteractionEnded,
   type RemoteAnswer,
 } from './interactions/directives.ts';
-export { mimeTypeOfName, nameOfUrl } from './interactions/file-names.ts';
+export { nameOfUrl } from './interactions/file-names.ts';
 export { extractSyncTopicFileBlocks, extractSyncTopicQueryAttachments } from './interactions/files.ts';
 export { parseDeletedInteractions, readInteractionFields, timeOf } from './interactions/rows.ts';
 export { mergeSyncTopicStreamState, streamStateFromBlocks } from './interactions/stream-state.ts';

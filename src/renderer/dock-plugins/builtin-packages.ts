@@ -1,4 +1,5 @@
 import { lazy } from 'react';
+import { extensionsWhere, type FileType } from '#shared/files/preview-kinds';
 import { fileNameFromPath, normalizePreviewPath } from '#shared/files/preview-paths';
 import { builtinDockBindingExtensions } from '#shared/files/preview-targets';
 import { dockPackages, dockRegistry, dockTabPayloadString } from '../dock/index.ts';
@@ -17,6 +18,8 @@ const fileDedupKey = (payload: DockTabPayload) =>
 
 const DECLARED = { schemaVersion: 1, version: '1.0.0', layout: 'preview' } as const;
 const TOOL = { ...DECLARED, entryMenu: true, singleton: true };
+/** Higher than that of every viewer. */
+const EDITOR_PRIORITY = 150;
 const VIEWER = { ...DECLARED, entryMenu: false, singleton: false };
 
 /** What the plug-ins with one tab per file have in common. */
@@ -26,12 +29,25 @@ const FILE_TABS = {
   tabBarActions: lazyPane(async () => (await import('./files/file-tab-bar-actions.tsx')).FileTabBarActions),
 };
 
-function viewer(id: string, title: string, extensions: string[], load: () => Promise<Pane>): DockPackage {
+function viewer(
+  id: string,
+  title: string,
+  extensions: string[],
+  load: () => Promise<Pane>,
+  priority?: number,
+): DockPackage {
   return [
-    { ...VIEWER, id, title, fileBindings: [{ extensions }] },
+    { ...VIEWER, id, title, fileBindings: [{ extensions, priority }] },
     { ...FILE_TABS, createPane: lazyPane(load) },
   ];
 }
+
+function editor(id: NonNullable<FileType['editor']>, title: string, load: () => Promise<Pane>): DockPackage {
+  const extensions = extensionsWhere((type) => type.editor === id);
+  return viewer(id, title, extensions, load, EDITOR_PRIORITY);
+}
+
+const shownBy = (name: FileType['viewer']) => extensionsWhere((type) => type.viewer === name);
 
 /** In loading order, which decides between file bindings of equal priority. */
 const PACKAGES: DockPackage[] = [
@@ -71,41 +87,35 @@ const PACKAGES: DockPackage[] = [
     },
     { createPane: lazyPane(async () => (await import('./browser/browser-pane.tsx')).BrowserPreviewPane) },
   ],
-  viewer('pdf', 'PDF 预览', ['.pdf'], async () => (await import('../previews/panes/pdf-pane.tsx')).PdfPane),
-  viewer('word', '文档预览', ['.docx'], async () => (await import('../previews/panes/word-pane.tsx')).WordPane),
+  viewer('pdf', 'PDF 预览', shownBy('pdf'), async () => (await import('../previews/panes/pdf-pane.tsx')).PdfPane),
+  viewer('word', '文档预览', shownBy('docx'), async () => (await import('../previews/panes/word-pane.tsx')).WordPane),
   viewer(
     'excel',
     '表格预览',
-    ['.xlsx', '.xlsm', '.csv'],
+    [...shownBy('xlsx'), '.csv'],
     async () => (await import('../previews/panes/excel-pane.tsx')).ExcelPane,
   ),
   viewer(
     'pptx',
     '演示文稿预览',
-    ['.pptx', '.pptm'],
+    shownBy('pptx'),
     async () => (await import('../previews/panes/pptx-pane.tsx')).PptxPane,
   ),
-  [
-    { ...VIEWER, id: 'word-editor', title: '文档编辑器', fileBindings: [{ extensions: ['.docx'], priority: 150 }] },
-    {
-      ...FILE_TABS,
-      createPane: lazyPane(async () => (await import('../editors/word/word-editor-pane.tsx')).WordEditorPane),
-    },
-  ],
-  [
-    { ...VIEWER, id: 'sheet-editor', title: '表格编辑器', fileBindings: [{ extensions: ['.xlsx'], priority: 150 }] },
-    {
-      ...FILE_TABS,
-      createPane: lazyPane(async () => (await import('../editors/sheet/sheet-editor-pane.tsx')).SheetEditorPane),
-    },
-  ],
-  [
-    { ...VIEWER, id: 'ppt-editor', title: '演示文稿编辑器', fileBindings: [{ extensions: ['.pptx'], priority: 150 }] },
-    {
-      ...FILE_TABS,
-      createPane: lazyPane(async () => (await import('../editors/slides/pane/ppt-editor-pane.tsx')).PptEditorPane),
-    },
-  ],
+  editor(
+    'word-editor',
+    '文档编辑器',
+    async () => (await import('../editors/word/word-editor-pane.tsx')).WordEditorPane,
+  ),
+  editor(
+    'sheet-editor',
+    '表格编辑器',
+    async () => (await import('../editors/sheet/sheet-editor-pane.tsx')).SheetEditorPane,
+  ),
+  editor(
+    'ppt-editor',
+    '演示文稿编辑器',
+    async () => (await import('../editors/slides/pane/ppt-editor-pane.tsx')).PptEditorPane,
+  ),
 ];
 
 export function installDockPlugins(): void {

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { mediaMimeType, previewKind } from '#shared/files/preview-kinds';
+import { fileTypeOf, previewKind } from '#shared/files/preview-kinds';
 import { fileExtension, fileNameFromPath } from '#shared/files/preview-paths';
 import { FileTypeIcon } from '../artifacts/file-type-icon.tsx';
 import { CodeViewer } from '../markdown/code-viewer.tsx';
@@ -84,7 +84,7 @@ function Viewer({ preview, ...props }: FilePreviewPaneProps & { preview: Preview
   const { path = '', active = true, onWorkbookApi, onPptxShapeApi } = props;
   const [hasFailed, setFailed] = useState(false);
   const fail = () => setFailed(true);
-  const extension = fileExtension(path);
+  const { viewer } = fileTypeOf(path);
 
   if ('isEmpty' in preview && preview.isEmpty) return <Unsupported source={props} hint="文件内容为空" />;
   if (hasFailed) return <Unsupported source={props} hint="文件已损坏，或其编码格式暂不支持" />;
@@ -95,26 +95,18 @@ function Viewer({ preview, ...props }: FilePreviewPaneProps & { preview: Preview
       return (
         <OfficePreview
           buffer={preview.bytes}
-          extension={extension}
+          extension={fileExtension(path)}
           onWorkbookApi={onWorkbookApi}
           onPptxShapeApi={onPptxShapeApi}
         />
       );
     case 'media':
-      return (
-        <MediaPlayer
-          src={preview.url}
-          isVideo={!mediaMimeType(path)?.startsWith('audio/')}
-          active={active}
-          onError={fail}
-        />
-      );
+      return <MediaPlayer src={preview.url} isVideo={viewer !== 'audio'} active={active} onError={fail} />;
     case 'image':
       return <ImageViewer url={preview.url} alt={fileNameFromPath(path)} onError={fail} />;
     case 'text':
       if (!preview.text) return <PreviewMessage>文件内容为空</PreviewMessage>;
-      if (extension === 'md' || extension === 'markdown')
-        return <MarkdownPreview {...props} path={path} text={preview.text} />;
+      if (viewer === 'markdown') return <MarkdownPreview {...props} path={path} text={preview.text} />;
       return <CodeViewer code={preview.text} path={path} />;
   }
 }

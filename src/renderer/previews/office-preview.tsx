@@ -1,3 +1,4 @@
+import { fileTypeOf } from '#shared/files/preview-kinds';
 import { PreviewMessage } from './preview-message.tsx';
 import type { WorkbookApi } from './sheet/spreadsheet-preview.tsx';
 import type { PptxShapeApi } from './slides/pptx-preview-pane.tsx';
@@ -16,15 +17,12 @@ interface OfficePreviewProps extends OfficeCallbacks {
 
 /** Picks the viewer for an office document that the core returned unconverted. */
 export function OfficePreview({ buffer, extension, onWorkbookApi, onPptxShapeApi }: OfficePreviewProps) {
-  switch (extension.toLowerCase()) {
+  switch (fileTypeOf(`.${extension}`).viewer) {
     case 'docx':
-    case 'docm':
       return <DocxPreview buffer={buffer} />;
     case 'xlsx':
-    case 'xlsm':
       return <SpreadsheetPreview buffer={buffer} onWorkbookApi={onWorkbookApi} />;
     case 'pptx':
-    case 'pptm':
       return <PptxPreviewPane buffer={buffer} onPptxShapeApi={onPptxShapeApi} />;
     default:
       return <PreviewMessage danger>暂不支持此 Office 格式</PreviewMessage>;

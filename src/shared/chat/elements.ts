@@ -19,7 +19,7 @@ export interface WebElementContextPayload {
   capturedAt: number;
 }
 
-const DOCK_SURFACE_KINDS = ['docx', 'markdown', 'xlsx', 'pptx', 'pdf', 'code'] as const;
+export const DOCK_SURFACE_KINDS = ['docx', 'markdown', 'xlsx', 'pptx', 'pdf', 'code'] as const;
 
 export interface DockElementContextPayload {
   surfaceKind: (typeof DOCK_SURFACE_KINDS)[number];

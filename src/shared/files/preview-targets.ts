@@ -1,12 +1,4 @@
-import {
-  AUDIO_EXTENSIONS,
-  IMAGE_EXTENSIONS,
-  isWebPreviewTarget,
-  OFFICE_EXTENSIONS,
-  PDF_EXTENSIONS,
-  TEXT_EXTENSIONS,
-  VIDEO_EXTENSIONS,
-} from './preview-kinds.ts';
+import { extensionsWhere, isWebPreviewTarget } from './preview-kinds.ts';
 import { isWindowsHostPath, normalizePreviewPath, normalizePreviewUrl } from './preview-paths.ts';
 
 export const isHttpUrl = (text: string): boolean => /^https?:\/\//i.test(text.trim());
@@ -33,15 +25,7 @@ export function formatFileSize(bytes: number): string {
 }
 
 export function builtinDockBindingExtensions(): string[] {
-  const sets = [
-    TEXT_EXTENSIONS,
-    IMAGE_EXTENSIONS,
-    PDF_EXTENSIONS,
-    OFFICE_EXTENSIONS,
-    VIDEO_EXTENSIONS,
-    AUDIO_EXTENSIONS,
-  ];
-  return [...new Set(sets.flatMap((set) => [...set]))].map((extension) => `.${extension}`);
+  return extensionsWhere(({ viewer, isWebPage }) => viewer !== 'none' && !isWebPage);
 }
 
 /** Resolves a path that the agent wrote against the task's folder. URLs and absolute paths stay as they are. */

@@ -1,6 +1,7 @@
-import { mimeTypeOfName, nameOfUrl } from '#core/reports';
+import { nameOfUrl } from '#core/reports';
 import { permissionProfileFromMobileClientVariable } from '#shared/chat/permission';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
+import { fileTypeOf } from '#shared/files/preview-kinds';
 import { type Fields, fieldsOf, firstText, idOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import { originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
 import { findNamedDirectivePayload, hitlResolvedFromInvokeRspPayload, invokeRspPayloadFromCommands } from './cards.ts';
@@ -55,7 +56,7 @@ function filesFromParts(parts: Fields[]): MobileFile[] {
     const url = firstId(file.uri, file.fileUrl, file.url);
     if (!url || !/^https?:\/\//i.test(url) || files.has(url)) continue;
     const name = firstId(file.name, file.fileName) ?? nameOfUrl(url, 'file');
-    const mimeType = textOf(file.mimeType) ?? mimeTypeOfName(name);
+    const mimeType = textOf(file.mimeType) ?? fileTypeOf(name).mime;
     const fileId = firstId(file.fileId, file.id);
     files.set(url, { name, url, ...(mimeType && { mimeType }), ...(fileId && { fileId }) });
   }

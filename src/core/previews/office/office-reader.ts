@@ -1,8 +1,8 @@
 import { readFile, stat } from 'node:fs/promises';
 import { measureAsync } from '#core/base';
 import type { FilePreviewResult } from '#shared/files/files';
-import { MAX_BINARY_PREVIEW_BYTES, isOfficePreviewTarget, officeMimeType } from '#shared/files/preview-kinds';
-import { fileExtension, fileNameFromPath } from '#shared/files/preview-paths';
+import { MAX_BINARY_PREVIEW_BYTES, fileTypeOf, isOfficePreviewTarget } from '#shared/files/preview-kinds';
+import { fileNameFromPath } from '#shared/files/preview-paths';
 import { withTimeout } from '#shared/lib/async';
 import { type FileScope, readInScope, refuseUnreadable } from '../file-scope.ts';
 import type { OfficeConversionClient } from './conversion-client.ts';
@@ -61,13 +61,14 @@ export class OfficeReader {
 
   /** Rejects if the request is cancelled. */
   async readWorkspaceOfficePreview(scope: FileScope, filePath: string, request: OfficeRequest) {
+    const { viewer, mime } = fileTypeOf(filePath);
     const read = async (path: string): Promise<FilePreviewResult> => {
       const refusal = await refuseUnreadable(path, MAX_BINARY_PREVIEW_BYTES);
       if (refusal) return refusal;
-      const pdf = /^doc[xm]$/.test(fileExtension(filePath)) ? await this.#convert(path, request) : undefined;
+      const pdf = viewer === 'docx' ? await this.#convert(path, request) : undefined;
       if (pdf?.length)
         return { ok: true, kind: 'pdf', mime: 'application/pdf', content: await this.#encode(pdf, request) };
-      return { ok: true, kind: 'binary', mime: officeMimeType(filePath), content: await this.#readRaw(path, request) };
+      return { ok: true, kind: 'binary', mime, content: await this.#readRaw(path, request) };
     };
     return readInScope(scope, filePath, read, request.signal);
   }

@@ -1,10 +1,11 @@
 import type { FileBlock } from '#shared/chat/chat';
+import { fileTypeOf } from '#shared/files/preview-kinds';
 import { fieldsOf, itemsOf, textOf, type Fields } from '#shared/lib/fields';
 import { FILE_INFO_HEADER, FORM_CARD_HEADER, IMAGE_CARD_HEADER } from '#shared/mirror/ids';
 import type { SyncInteractionRow } from '../topics/types.ts';
 import type { ReportQueryAttachment } from '../turns/types.ts';
 import { directivesOf, hasHeader, valueAt } from './directives.ts';
-import { extensionOf, isWebUrl, mimeTypeOfName, nameOfUrl } from './file-names.ts';
+import { extensionOf, isWebUrl, nameOfUrl } from './file-names.ts';
 import { defined } from './rows.ts';
 
 /** Drops the items that have neither a name nor a URL. */
@@ -30,7 +31,7 @@ export function queryAttachmentToFileBlock({ fileId, fileName, fileUrl, fileType
 }
 
 function fileBlock(name: string, url: string, fileId?: string, fileType = ''): FileBlock {
-  const mimeType = mimeTypeOfName(`.${fileType}`) ?? mimeTypeOfName(name);
+  const mimeType = fileTypeOf(`.${fileType}`).mime ?? fileTypeOf(name).mime;
   return defined({ type: 'file', name, url, mimeType, fileId: fileId || undefined });
 }
 

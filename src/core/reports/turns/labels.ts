@@ -1,6 +1,6 @@
 import { initialTaskTitle } from '#shared/chat/titles';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
-import { mimeTypeOfName } from '../interactions/file-names.ts';
+import { fileTypeOf } from '#shared/files/preview-kinds';
 
 /** A conversation without a title of its own is reported under the start of its question. */
 export function resolveConversationReportTitle(title: string | undefined, query: string): string {
@@ -9,5 +9,5 @@ export function resolveConversationReportTitle(title: string | undefined, query:
 }
 
 export function isReportImageArtifact(name: string, mimeType?: string): boolean {
-  return [mimeType, mimeTypeOfName(name)].some((type) => type?.toLowerCase().startsWith('image/'));
+  return [mimeType, fileTypeOf(name).mime].some((type) => type?.toLowerCase().startsWith('image/'));
 }

@@ -1,21 +1,12 @@
-import type { DockElementContextPayload } from '#shared/chat/elements';
+import { DOCK_SURFACE_KINDS, type DockElementContextPayload } from '#shared/chat/elements';
+import { fileTypeOf } from '#shared/files/preview-kinds';
 
 export type DockSurfaceKind = DockElementContextPayload['surfaceKind'];
 
-const EXTENSIONS: Record<DockSurfaceKind, string> = {
-  docx: 'docx',
-  markdown: 'md markdown',
-  xlsx: 'xlsx xlsm',
-  pptx: 'pptx pptm',
-  pdf: 'pdf',
-  code: 'txt log json csv yaml yml ts tsx js jsx py java go rs c cpp h sh html css',
-};
-
-/** The kind of surface on which a file's elements are picked. */
+/** The kind of surface on which a file's elements are picked. It has the name of the viewer. */
 export function dockSurfaceKindForPath(path: string | undefined): DockSurfaceKind | undefined {
-  if (!path) return undefined;
-  const extension = path.slice(path.lastIndexOf('.') + 1).toLowerCase();
-  return (Object.keys(EXTENSIONS) as DockSurfaceKind[]).find((kind) => EXTENSIONS[kind].split(' ').includes(extension));
+  const viewer = path && fileTypeOf(path).viewer;
+  return DOCK_SURFACE_KINDS.find((kind) => kind === viewer);
 }
 
 /** A Word document that was converted is picked from as a PDF. */
