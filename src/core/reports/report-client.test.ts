@@ -57,7 +57,7 @@ beforeEach(async () => {
   server = new WebSocketServer({
     host: '127.0.0.1',
     port: 0,
-    verifyClient: ({ req }, accept) => (isSilent ? void req.socket.on('error', () => {}).resume() : accept(true)),
+    verifyClient: (_info, accept) => (isSilent ? void setTimeout(accept, 50, false, 503) : accept(true)),
   });
   server.on('connection', (socket) =>
     socket.on('message', (data: Buffer) => {
@@ -190,7 +190,7 @@ describe('a turn', () => {
     ['is cut', () => (respond = (_frame, socket) => void socket.terminate())],
     ["can't be opened", () => (isSilent = true)],
   ])('sends its final frame again if its connection %s', async (_name, breakConnection) => {
-    connect({ finalRetryPausesMs: [20, 20, 20], handshakeTimeoutMs: 50 });
+    connect({ finalRetryPausesMs: [20, 20, 20] });
     const acknowledge = respond;
     breakConnection();
     client.reportFinalTurn({ ...TURN, ok: true, text: '完整的回答' });
@@ -224,7 +224,7 @@ describe('a turn', () => {
     const root = await mkdtemp(join(tmpdir(), 'reports-'));
     onTestFinished(() => rm(root, { recursive: true, force: true }));
     const unfinished = new UnfinishedTurns(root, { warn: (line) => lines.push(line) });
-    connect({ finalRetryPausesMs: [5], handshakeTimeoutMs: 50 });
+    connect({ finalRetryPausesMs: [5] });
     client.setUser('u1', unfinished);
     client.beginTurn(TURN);
     say('完整的回答');
@@ -253,7 +253,7 @@ describe('a turn', () => {
     const root = await mkdtemp(join(tmpdir(), 'reports-'));
     onTestFinished(() => rm(root, { recursive: true, force: true }));
     const unfinished = new UnfinishedTurns(root, { warn: (line) => lines.push(line) });
-    connect({ finalRetryPausesMs: [5], handshakeTimeoutMs: 50 });
+    connect({ finalRetryPausesMs: [5] });
     client.setUser('u1', unfinished);
     client.beginTurn({ ...TURN, conversationId: 'known' });
     client.onDelta({ conversationId: 'known', runId: 'r1', text: '一', replace: false });
@@ -278,7 +278,7 @@ describe('a turn', () => {
     onTestFinished(() => rm(root, { recursive: true, force: true }));
     const unfinished = new UnfinishedTurns(root, { warn: (line) => lines.push(line) });
     const endDuringOutage = async (kept?: UnfinishedTurns) => {
-      connect({ finalAckTimeoutMs: 50, finalRetryPausesMs: [5], handshakeTimeoutMs: 50 });
+      connect({ finalAckTimeoutMs: 50, finalRetryPausesMs: [5] });
       client.setUser('u1', kept);
       client.beginTurn(TURN);
       client.onArtifact({
