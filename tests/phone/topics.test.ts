@@ -104,7 +104,8 @@ test('a permission mode chosen on the phone is saved while no window listens', a
   const { conv_id } = topicNamed('另一个任务');
   cloud().topics.setPermissionMode(UID, conv_id, 'full_access');
   const limits = join(computer.dataDir, 'pelvoDevuDebug/users', uidToKey(UID), 'permission-limits.json');
-  await expect.poll(() => readFile(limits, 'utf8').catch(() => ''), WAIT).toContain(`"${conv_id}":"full_access"`);
+  const savedModes = () => readFile(limits, 'utf8').then(JSON.parse, () => ({}));
+  await expect.poll(savedModes, WAIT).toMatchObject({ [conv_id]: 'full_access' });
   await debug.detach();
 });
 
