@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { holdFile } from '#core/base/testing';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { createPlatform } from '#shell';
 import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
@@ -81,7 +82,11 @@ test.runIf(process.platform === 'linux')('killing a busy app leaves no processes
   await expect.poll(() => runningElsewhere().length, { timeout: 10_000 }).toBe(3);
   process.kill(computer.pid, 'SIGKILL');
   await expect.poll(() => processesOf(computer.dir), { timeout: 5000 }).toEqual([]);
+  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
+  const release = holdFile(join(users, (await readdir(users))[0]!, 'unfinished-reports.json'));
   await startApp();
+  await expect.poll(() => computer.log()).toContain('未结束的上报读取失败');
+  release();
   for (const name of ['半路', 'sleep 4322', '日报', '云端慢慢说']) {
     await taskRow(name).click();
     await headline(page).filter({ hasText: '失败' }).waitFor();
