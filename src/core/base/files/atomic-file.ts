@@ -51,13 +51,18 @@ async function replaceFile(path: string, data: FileContent, options: WriteOption
 }
 
 /** Returns undefined only if the file doesn't exist. */
-export async function readTextFile(path: string): Promise<string | undefined> {
+export async function readBytes(path: string): Promise<Buffer | undefined> {
   try {
-    return await retryBusy(() => readFile(path, 'utf8'));
+    return await retryBusy(() => readFile(path));
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return undefined;
     throw error;
   }
+}
+
+/** Returns undefined only if the file doesn't exist. */
+export async function readTextFile(path: string): Promise<string | undefined> {
+  return (await readBytes(path))?.toString();
 }
 
 /** Renames a damaged file so that it isn't overwritten and can still be recovered by hand. */

@@ -3,7 +3,7 @@ import { ZarnError, errorCode, failureText } from '#shared/lib/errors';
 import { parseJson } from '#shared/lib/json';
 import type { Log } from '../log/logger.ts';
 import { formatError } from '../log/masks.ts';
-import { type FileContent, readTextFile, setAside, writeFileAtomic } from './atomic-file.ts';
+import { type FileContent, readBytes, setAside, writeFileAtomic } from './atomic-file.ts';
 
 const RETRY_MS = 5_000;
 /** By path, so that a function may open a file for a single operation. */
@@ -14,6 +14,8 @@ export interface StateFormat<T> {
   initial(): T;
   /** Returns undefined for content that isn't valid. Such a file is set aside. */
   parse(json: unknown): T | undefined;
+  /** Returns the JSON values of a file that is too large to be parsed in one go. */
+  decode?(content: Buffer): Promise<unknown>;
   /** Defaults to indented JSON. Return a large state in pieces, so that writing it doesn't block the event loop. */
   serialize?(state: T): FileContent;
 }
@@ -161,14 +163,15 @@ export class StateFile<T> {
 
   /** Returns undefined if there is no file, or after setting a damaged one aside. */
   async #read(): Promise<T | undefined> {
-    const text = await readTextFile(this.path).catch((error: unknown) => {
+    const content = await readBytes(this.path).catch((error: unknown) => {
       // A folder would be in the way for good, so it counts as damaged.
-      if (errorCode(error) === 'EISDIR') return '';
+      if (errorCode(error) === 'EISDIR') return Buffer.alloc(0);
       throw error;
     });
-    if (text === undefined) return undefined;
-    const json = parseJson(text);
-    const state = json === undefined ? undefined : this.#format.parse(json);
+    if (content === undefined) return undefined;
+    const { parse, decode } = this.#format;
+    const json = decode ? await decode(content) : parseJson(content.toString());
+    const state = json === undefined ? undefined : parse(json);
     if (state !== undefined) return state;
     const { log, onDamaged } = this.#options;
     const aside = await setAside(this.path);

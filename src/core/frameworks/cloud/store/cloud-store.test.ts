@@ -1,6 +1,7 @@
-import { mkdirSync, readFileSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { holdFile } from '#core/base/testing';
 import type { SyncInteractionRow } from '#core/reports';
 import type { ChatBlock } from '#shared/chat/chat';
 import { sortMessagesKeepingRunPairs } from '#shared/chat/message-order';
@@ -59,14 +60,12 @@ test('a file that could not be read is merged later instead of overwritten, and 
   const onRecovered = vi.fn();
   const { store, root, path } = await setUp({ onRecovered });
   await store.setBaseDir(undefined);
-  renameSync(path, `${path}.away`);
-  mkdirSync(path);
+  const release = holdFile(path);
   await store.setBaseDir(root);
   store.create('期间新建');
   expect(store.isLoaded).toBe(false);
 
-  rmSync(path, { recursive: true });
-  renameSync(`${path}.away`, path);
+  release();
   await store.flush();
   expect(store.list().map(({ title }) => title)).toEqual(['新对话', '期间新建']);
   expect(onRecovered).toHaveBeenCalledOnce();

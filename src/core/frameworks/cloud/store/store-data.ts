@@ -64,10 +64,9 @@ export function serializeStoreData({ conversations, messages, ...maps }: StoreDa
   })();
 }
 
-/** Returns undefined if the content is not a JSON object. */
-export async function parseStoreData(content: Buffer): Promise<StoreData | undefined> {
-  const file = (await parseByLines(content)) ?? parse(content.toString());
-  return isFields(file) ? readStoreData(file) : undefined;
+/** Parses the file in pieces if it has the layout written above. */
+export async function decodeStoreData(content: Buffer): Promise<unknown> {
+  return (await parseByLines(content)) ?? parse(content.toString());
 }
 
 const parse = (text: string) => measureSync('json.load', 'cloud-chat', () => parseJson(text));
