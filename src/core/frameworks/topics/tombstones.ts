@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Log, StateFile, recordsFormat } from '#core/base';
+import { type Log, StateFile, editRecords, recordsFormat } from '#core/base';
 import type { LocalTurnDeletions } from '#shared/chat/turn-deletion';
 import { isFields, textsOf } from '#shared/lib/fields';
 
@@ -45,10 +45,7 @@ export class SyncTopicTombstone {
 
   clearTopic(convId: string): void {
     if (this.deletionsOf(convId)) this.#stamp += 1;
-    this.#file.note((topics) => {
-      const others = new Map(topics);
-      return others.delete(convId) ? others : topics;
-    });
+    this.#file.note(editRecords((topics) => void topics.delete(convId)));
   }
 
   /** Changes whenever a topic's record does. */

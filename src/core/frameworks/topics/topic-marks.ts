@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Log, StateFile, recordsFormat } from '#core/base';
+import { type Log, StateFile, editRecords, recordsFormat } from '#core/base';
 import { isFields } from '#shared/lib/fields';
 
 interface TopicMark {
@@ -61,10 +61,7 @@ export class TopicMarks {
   }
 
   clearTopic(convId: string): void {
-    this.#file.note((topics) => {
-      const others = new Map(topics);
-      return others.delete(convId) ? others : topics;
-    });
+    this.#file.note(editRecords((topics) => void topics.delete(convId)));
   }
 
   close(): Promise<void> {

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Log, StateFile } from '#core/base';
+import { type Log, StateFile, editRecords } from '#core/base';
 import { fieldsOf, isFields, textOf } from '#shared/lib/fields';
 import { isPhoneTopicTitlePlaceholder } from '#shared/mirror/ids';
 
@@ -61,10 +61,7 @@ export class PhonePelvoSessionMap {
   }
 
   unbindPhone(phoneConvId: string): void {
-    this.#file.note((bindings) => {
-      const others = new Map(bindings);
-      return others.delete(phoneConvId.trim()) ? others : bindings;
-    });
+    this.#file.note(editRecords((bindings) => void bindings.delete(phoneConvId.trim())));
   }
 
   close(): Promise<void> {
