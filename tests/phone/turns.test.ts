@@ -123,7 +123,7 @@ test("a phone turn's card survives a reload and a failed answer", async () => {
   await card.getByText('风险', { exact: true }).click();
   await card.getByRole('button', { name: '下一题' }).last().click();
   await card.getByLabel('自定义回答').fill('不要太长');
-  faults.InvokeRsp = 'close';
+  faults.InvokeRsp = 'error';
   await card.getByRole('button', { name: '提交' }).click();
   await page.getByText('未能提交').waitFor();
   delete faults.InvokeRsp;

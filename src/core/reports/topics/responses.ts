@@ -23,7 +23,7 @@ import {
 import { DEFAULT_PAGE_SIZE } from './request-frames.ts';
 import type { InteractionsPage, TopicRow } from './types.ts';
 
-const succeeded = ({ code }: Fields) => code === undefined || code === null || code === 0 || code === '0';
+export const succeeded = ({ code }: Fields) => code === undefined || code === null || code === 0 || code === '0';
 
 function dataOf(response: unknown, event: string): Fields | undefined {
   const fields = fieldsOf(withinDepth(response));

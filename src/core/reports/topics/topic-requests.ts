@@ -100,13 +100,8 @@ export abstract class TopicRequests implements TopicQueries {
     const response = await this.request(wire.UPDATE_TOPIC_TITLE_EVENT, (device) =>
       frames.buildUpdateTopicTitleFrame(device, options),
     );
-    const detail = [idOf(response.code) ?? '?', textOf(response.message)].filter(Boolean).join(' ');
-    return ofTopic(
-      'UpdateTopicTitle',
-      options.convId,
-      responses.parseUpdateTopicTitleResponse(response),
-      `（${detail}）`,
-    );
+    const parsed = responses.parseUpdateTopicTitleResponse(response);
+    return ofTopic('UpdateTopicTitle', options.convId, parsed, codeText(response));
   }
 
   async updateTopicProperty(input: { convId: string; permissionMode: string }) {
@@ -132,6 +127,7 @@ export abstract class TopicRequests implements TopicQueries {
     const response = await this.request(wire.INVOKE_RSP_EVENT, (device) =>
       frames.buildStandaloneInvokeRspFrame(device, input),
     );
+    if (!responses.succeeded(response)) throw new Error(`InvokeRsp 未被接受${codeText(response)}`);
     this.log.info(`[invoke-rsp] 已上报 conv_id=${convId} ${describe(response)}`);
   }
 
@@ -185,6 +181,10 @@ function ofTopic<T extends { conv_id: string }>(event: string, convId: string, p
   if (!parsed) throw new Error(`${event} 响应无法解析${detail}`);
   if (parsed.conv_id !== convId) throw new Error(`${event} conv_id 不匹配 expect=${convId} got=${parsed.conv_id}`);
   return parsed;
+}
+
+function codeText({ code, message }: Fields): string {
+  return `（${[idOf(code) ?? '?', textOf(message)].filter(Boolean).join(' ')}）`;
 }
 
 function itemCount({ data }: Fields): number | string {
