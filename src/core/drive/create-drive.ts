@@ -37,10 +37,8 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
     return (opened ??= import('./user-drive.ts').then(({ openUserDrive }) => openUserDrive(deps, scope)));
   }
   async function switchTo(next?: UserScope): Promise<void> {
-    const left = opened;
     user = next;
     opened = undefined;
-    await (await left?.catch(() => undefined))?.close();
   }
   const service = async () => (await drive()).service;
   const auth = async () => (await drive()).auth;
@@ -77,9 +75,6 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
           readCloudDriveAuthConfig() ? (await auth()).getState() : { phase: 'idle', configured: false },
       },
     },
-    async dispose() {
-      server.stop();
-      await switchTo();
-    },
+    dispose: () => server.stop(),
   };
 }

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { type WebSocket, WebSocketServer } from 'ws';
 import { directRoutes, isConnectError } from '#core/base';
 import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
+import { QUERY_CONVERSATIONS_EVENT, REPORT_EVENT } from '#shared/mirror/ids';
 import { extractDisplayStreamingSlice } from './interactions/directives.ts';
 import { extractSyncTopicFileBlocks } from './interactions/files.ts';
 import { readInteractionFields } from './interactions/rows.ts';
@@ -18,6 +19,8 @@ const TURN = { conversationId: 'c1', runId: 'r1', query: '你好', sandboxType: 
 let server: WebSocketServer;
 let client: ConversationReportClient;
 let received: Fields[];
+/** All reports, also those that a test has removed from `received`. */
+let history: Fields[];
 let lines: string[];
 let respond: (frame: Fields, socket: WebSocket) => object | undefined;
 let isSilent: boolean;
@@ -29,11 +32,43 @@ const locker = {
   getDeviceId: async () => 'pc',
 };
 const until = (condition: () => unknown) => vi.waitUntil(condition, { timeout: 10_000, interval: 5 });
-const rowOf = (frame: Fields) =>
-  readInteractionFields(itemsOf(itemsOf(fieldsOf(frame.data).conversations)[0]?.interactions)[0]!);
-const snapshots = () => received.map(rowOf).map((row) => ({ ...row, ...extractDisplayStreamingSlice(row) }));
+const conversationOf = (frame: Fields) => itemsOf(fieldsOf(frame.data).conversations)[0] ?? {};
+const rowOf = (frame: Fields) => readInteractionFields(itemsOf(conversationOf(frame).interactions)[0]!);
+const reports = () => received.filter(({ event }) => event === REPORT_EVENT);
+const snapshots = () =>
+  reports()
+    .map(rowOf)
+    .map((row) => ({ ...row, ...extractDisplayStreamingSlice(row) }));
+const finals = () => snapshots().filter(({ isFinal }) => isFinal);
 const say = (text: string, runId = 'r1') => client.onDelta({ conversationId: 'c1', runId, text, replace: false });
+function ask(): void {
+  const questions = [{ question_id: 'q', question: '继续吗', multi_select: false, options: [] }];
+  client.onAskUser({ conversationId: 'c1', runId: 'r1', interruptId: 'i', source: 'ask_user_interrupt', questions });
+}
 const closed = () => until(() => client.activeReportConvIds().length === 0 && server.clients.size === 0);
+
+/** Acknowledges final frames, and returns a topic's last reported turn as its history. */
+function respondLikeCloud(frame: Fields): object | undefined {
+  if (frame.event !== QUERY_CONVERSATIONS_EVENT)
+    return extractDisplayStreamingSlice(rowOf(frame))?.isFinal ? { code: '0' } : undefined;
+  const { conv_id } = fieldsOf(frame.data);
+  const items = history.map(conversationOf).findLast((conversation) => conversation.conv_id === conv_id)?.interactions;
+  return { code: '0', data: { conv_id, items } };
+}
+
+/** Starts as the next run does, with the turns that an earlier one has recorded. */
+async function enter(root: string): Promise<UnfinishedTurns> {
+  const unfinished = new UnfinishedTurns(root, { warn: (line) => lines.push(line) });
+  await unfinished.load();
+  client.setUser('u1', unfinished);
+  return unfinished;
+}
+
+async function createRoot(): Promise<string> {
+  const root = await mkdtemp(join(tmpdir(), 'reports-'));
+  onTestFinished(() => rm(root, { recursive: true, force: true }));
+  return root;
+}
 
 function connect(deps: Partial<ConversationReportClientDeps> = {}): void {
   client = new ConversationReportClient({
@@ -51,9 +86,8 @@ function connect(deps: Partial<ConversationReportClientDeps> = {}): void {
 beforeEach(async () => {
   [lines, isSilent] = [[], false];
   // A frame that is still on its way when its test ends must not reach the next test.
-  const frames: Fields[] = [];
-  received = frames;
-  respond = (frame) => (extractDisplayStreamingSlice(rowOf(frame))?.isFinal ? { code: '0' } : undefined);
+  const [frames, reported]: [Fields[], Fields[]] = [[], []];
+  [received, history, respond] = [frames, reported, respondLikeCloud];
   server = new WebSocketServer({
     host: '127.0.0.1',
     port: 0,
@@ -63,6 +97,7 @@ beforeEach(async () => {
     socket.on('message', (data: Buffer) => {
       const frame = fieldsOf(JSON.parse(data.toString()));
       frames.push(frame);
+      if (frame.event === REPORT_EVENT) reported.push(frame);
       const response = respond(frame, socket);
       if (response) socket.send(JSON.stringify({ event: frame.event, ...response }));
     }),
@@ -98,17 +133,8 @@ describe('a turn', () => {
   });
 
   test('is ended by the next run if this one could not report its end', async () => {
-    const root = await mkdtemp(join(tmpdir(), 'reports-'));
-    onTestFinished(() => rm(root, { recursive: true, force: true }));
-    const enter = async () => {
-      const unfinished = new UnfinishedTurns(root, { warn: (line) => lines.push(line) });
-      await unfinished.load();
-      connect();
-      client.setUser('u1', unfinished);
-      client.reportInterruptedTurns();
-      return unfinished;
-    };
-    const killed = await enter();
+    const root = await createRoot();
+    const killed = await enter(root);
     client.beginTurn({ ...TURN, conversationId: 'reported' });
     client.endTurn({ conversationId: 'reported', runId: 'r1', ok: true });
     await closed();
@@ -120,10 +146,11 @@ describe('a turn', () => {
     say('第一段');
     client.updateTitle({ conversationId: 'c1', title: '新名称' });
     await killed.close();
-    client.setUser(undefined);
 
     [received.length, isSilent] = [0, false];
-    const next = await enter();
+    const next = await enter(root);
+    client.reportInterruptedTurns();
+    await until(() => next.listInterrupted().length === 0);
     await closed();
     const ends = snapshots().sort((a, b) => Number(a.status) - Number(b.status));
     expect(ends).toMatchObject([
@@ -132,65 +159,49 @@ describe('a turn', () => {
     ]);
     expect(JSON.stringify(received)).toContain('"title":"新名称"');
     await next.close();
-    await enter();
-    expect(client.activeReportConvIds()).toEqual([]);
+    expect((await enter(root)).listInterrupted()).toEqual([]);
   });
 
-  test('in the cloud keeps its half answer when the next run ends it, even if the first attempt fails', async () => {
-    const root = await mkdtemp(join(tmpdir(), 'reports-'));
-    onTestFinished(() => rm(root, { recursive: true, force: true }));
-    const enter = async () => {
-      const unfinished = new UnfinishedTurns(root, { warn: (line) => lines.push(line) });
-      await unfinished.load();
-      client.setUser('u1', unfinished);
-      return unfinished;
-    };
-    const killed = await enter();
-    client.beginTurn({ ...TURN, sandboxType: 'cloud', reportConvId: 'topic' });
-    client.onThinking({ conversationId: 'c1', runId: 'r1', text: '先想想', replace: false });
-    client.onArtifact({
-      conversationId: 'c1',
-      runId: 'r1',
-      kind: 'file',
-      name: '报告.docx',
-      url: 'https://q/a',
-      taskId: 'f',
-    });
-    say('说到一半');
-    await until(() => snapshots().at(-1)?.streamingText);
-    const items = itemsOf(itemsOf(fieldsOf(received.at(-1)!.data).conversations)[0]!.interactions);
-    await killed.close();
+  test.each(['local', 'cloud'] as const)(
+    'of the %s agent keeps its half answer when the next run ends it, even if the first attempt fails',
+    async (sandboxType) => {
+      const root = await createRoot();
+      const killed = await enter(root);
+      client.beginTurn({ ...TURN, sandboxType, reportConvId: 'topic' });
+      client.onThinking({ conversationId: 'c1', runId: 'r1', text: '先想想', replace: false });
+      const file = { kind: 'file', name: '报告.docx', url: 'https://q/a', taskId: 'f' } as const;
+      client.onArtifact({ conversationId: 'c1', runId: 'r1', ...file });
+      say('说到一半');
+      await until(() => snapshots().at(-1)?.streamingText);
+      await killed.close();
 
-    const next = await enter();
-    received.length = 0;
-    const acknowledge = respond;
-    respond = () => ({ code: '500' });
-    client.reportInterruptedTurns();
-    await until(() => lines.some((line) => line.includes('中断的云端轮次读取失败')));
-    respond = (frame, socket) =>
-      frame.event === 'QueryConversations'
-        ? { code: '0', data: { conv_id: 'topic', items } }
-        : acknowledge(frame, socket);
-    client.reportMissedEnds();
-    await until(() => next.listInterrupted().length === 0);
-    await closed();
-    // The queries are no snapshots.
-    received.splice(0, received.length - 1);
-    expect(snapshots()[0]).toMatchObject({
-      isFinal: true,
-      status: 1,
-      reasoningText: '先想想',
-      streamingText: expect.stringMatching(/^说到一半\n\n.*没有完成/),
-    });
-    expect(extractSyncTopicFileBlocks(rowOf(received[0]!))).toMatchObject([{ name: '报告.docx' }]);
-    await next.close();
-  });
+      const next = await enter(root);
+      received.length = 0;
+      respond = () => ({ code: '500' });
+      client.reportInterruptedTurns();
+      await until(() => lines.some((line) => line.includes('中断的轮次读取失败')));
+      respond = respondLikeCloud;
+      client.reportMissedEnds();
+      await until(() => next.listInterrupted().length === 0);
+      await closed();
+      expect(snapshots()).toMatchObject([
+        {
+          isFinal: true,
+          status: 1,
+          reasoningText: '先想想',
+          streamingText: expect.stringMatching(/^说到一半\n\n.*没有完成/),
+        },
+      ]);
+      expect(extractSyncTopicFileBlocks(rowOf(reports()[0]!))).toMatchObject([{ name: '报告.docx' }]);
+      await next.close();
+    },
+  );
 
   test.each([
     ['is cut', () => (respond = (_frame, socket) => void socket.terminate())],
     ["can't be opened", () => (isSilent = true)],
   ])('sends its final frame again if its connection %s', async (_name, breakConnection) => {
-    connect({ finalRetryPausesMs: [20, 20, 20] });
+    connect({ retryPauseMs: 20 });
     const acknowledge = respond;
     breakConnection();
     client.reportFinalTurn({ ...TURN, ok: true, text: '完整的回答' });
@@ -201,7 +212,7 @@ describe('a turn', () => {
   });
 
   test('sends its final frame again if the network has gone without closing the connection', async () => {
-    connect({ finalAckTimeoutMs: 500, finalRetryPausesMs: [20] });
+    connect({ finalAckTimeoutMs: 500, retryPauseMs: 20 });
     let lost: WebSocket | undefined;
     const acknowledge = respond;
     respond = (frame, socket) => {
@@ -214,33 +225,44 @@ describe('a turn', () => {
     await until(() => lost);
     say('回答');
     client.endTurn({ conversationId: 'c1', runId: 'r1', ok: true });
-    await until(() => snapshots().some(({ isFinal }) => isFinal));
+    await until(() => finals().length > 0);
     expect(snapshots().at(-1)).toMatchObject({ isFinal: true, streamingText: '完整的回答' });
     lost?.terminate();
     await closed();
   });
 
-  test('whose end was given up during an outage is ended when the connection is back', async () => {
-    const root = await mkdtemp(join(tmpdir(), 'reports-'));
-    onTestFinished(() => rm(root, { recursive: true, force: true }));
-    const unfinished = new UnfinishedTurns(root, { warn: (line) => lines.push(line) });
-    connect({ finalRetryPausesMs: [5] });
-    client.setUser('u1', unfinished);
-    client.beginTurn(TURN);
-    say('完整的回答');
+  test('is sent once over an uplink that takes longer than the service may', async () => {
+    connect({ finalAckTimeoutMs: 50, retryPauseMs: 5 });
+    server.once('connection', (socket) => {
+      socket.pause();
+      setTimeout(() => socket.resume(), 500);
+    });
+    client.reportFinalTurn({ ...TURN, ok: true, text: '字'.repeat(1_000) });
+    await closed();
+    expect(snapshots()).toMatchObject([{ isFinal: true }]);
+  });
+
+  test('that ends during an outage is ended as soon as the connection is back, although the next has begun', async () => {
+    connect({ finalAckTimeoutMs: 50, retryPauseMs: 60_000 });
+    const unfinished = await enter(await createRoot());
+    const first = client.beginTurn(TURN);
+    const file = { kind: 'file', name: '报告.docx', url: 'https://q/a', taskId: 'f' } as const;
+    client.onArtifact({ conversationId: 'c1', runId: 'r1', ...file });
     await until(() => received.length === 1);
     // The final frame goes into a connection that is already dead.
     isSilent = true;
-    for (const socket of server.clients) socket.terminate();
+    for (const socket of server.clients) socket.pause();
     client.endTurn({ conversationId: 'c1', runId: 'r1', ok: true });
-    await until(() => lines.filter((line) => line.includes('终帧未发')).length > 0);
-    await client.waitForFinalFrames();
     client.beginTurn({ ...TURN, runId: 'r2' });
-    expect(unfinished.listEnded()).toHaveLength(1);
-    isSilent = false;
+    await until(() => lines.some((line) => line.includes('终帧未送达')));
+    for (const socket of server.clients) socket.terminate();
+    await until(() => server.clients.size === 0);
+    [received.length, isSilent] = [0, false];
     client.reportMissedEnds();
     await until(() => unfinished.listEnded().length === 0);
-    expect(snapshots().at(-1)).toMatchObject({ isFinal: true, status: 0, streamingText: '完整的回答' });
+    expect(finals()).toMatchObject([{ sync_interaction_id: first, status: 0 }]);
+    expect(extractSyncTopicFileBlocks(rowOf(received[0]!))).toMatchObject([{ name: '报告.docx' }]);
+
     // A quit waits until the service has read the end, or the next run would report it again.
     client.endTurn({ conversationId: 'c1', runId: 'r2', ok: false, aborted: true });
     await client.waitForFinalFrames();
@@ -249,12 +271,17 @@ describe('a turn', () => {
     await unfinished.close();
   });
 
+  test('whose end was never reported is stopped by the next one', async () => {
+    const first = client.beginTurn(TURN);
+    say('第一段');
+    client.beginTurn({ ...TURN, runId: 'r2' });
+    await until(() => finals().length > 0);
+    expect(finals()).toMatchObject([{ sync_interaction_id: first, status: 3, streamingText: '第一段' }]);
+  });
+
   test('that the cloud never heard of is not reported after its task was deleted', async () => {
-    const root = await mkdtemp(join(tmpdir(), 'reports-'));
-    onTestFinished(() => rm(root, { recursive: true, force: true }));
-    const unfinished = new UnfinishedTurns(root, { warn: (line) => lines.push(line) });
-    connect({ finalRetryPausesMs: [5] });
-    client.setUser('u1', unfinished);
+    connect({ retryPauseMs: 5 });
+    const unfinished = await enter(await createRoot());
     client.beginTurn({ ...TURN, conversationId: 'known' });
     client.onDelta({ conversationId: 'known', runId: 'r1', text: '一', replace: false });
     await until(() => received.length === 1);
@@ -273,43 +300,6 @@ describe('a turn', () => {
     await unfinished.close();
   });
 
-  test('whose end went into a dead connection is reported later with its files', async () => {
-    const root = await mkdtemp(join(tmpdir(), 'reports-'));
-    onTestFinished(() => rm(root, { recursive: true, force: true }));
-    const unfinished = new UnfinishedTurns(root, { warn: (line) => lines.push(line) });
-    const endDuringOutage = async (kept?: UnfinishedTurns) => {
-      connect({ finalAckTimeoutMs: 50, finalRetryPausesMs: [5] });
-      client.setUser('u1', kept);
-      client.beginTurn(TURN);
-      client.onArtifact({
-        conversationId: 'c1',
-        runId: 'r1',
-        kind: 'file',
-        name: '报告.docx',
-        url: 'https://q/a',
-        taskId: 'f',
-      });
-      await until(() => server.clients.size === 1 && received.length > 0);
-      isSilent = true;
-      for (const socket of server.clients) socket.pause();
-      const attempts = lines.filter((line) => line.includes('终帧未发')).length;
-      client.endTurn({ conversationId: 'c1', runId: 'r1', ok: true });
-      await until(() => lines.filter((line) => line.includes('终帧未发')).length > attempts);
-      for (const socket of server.clients) socket.terminate();
-      await until(() => server.clients.size === 0);
-      [received.length, isSilent] = [0, false];
-    };
-    await endDuringOutage(unfinished);
-    client.reportMissedEnds();
-    await closed();
-    expect(snapshots()).toMatchObject([{ isFinal: true, status: 0 }]);
-    expect(extractSyncTopicFileBlocks(rowOf(received[0]!))).toMatchObject([{ name: '报告.docx' }]);
-    await unfinished.close();
-    // Without a record of the turn, nobody would report its end later, so it must not stay open.
-    await endDuringOutage();
-    await closed();
-  });
-
   test('that waits for moderation still gets its final frame after the next one has begun', async () => {
     let release = () => {};
     connect({ waitForFinalModeration: () => new Promise((resolve) => (release = resolve)) });
@@ -319,20 +309,19 @@ describe('a turn', () => {
     client.beginTurn({ ...TURN, runId: 'r2' });
     say('下一轮', 'r2');
     release();
-    await until(() => snapshots().some(({ isFinal }) => isFinal));
-    expect(snapshots().filter(({ isFinal }) => isFinal)).toMatchObject([
-      { sync_interaction_id: first, streamingText: '完整的回答' },
-    ]);
+    await until(() => finals().length > 0);
+    expect(finals()).toMatchObject([{ sync_interaction_id: first, streamingText: '完整的回答' }]);
   });
 
   test.each([
     ['a reset', () => client.reset(), locker.getUid],
     ["the next user's credential", () => {}, () => 'u2'],
   ])('is not sent after %s', async (_, change, getUid) => {
-    connect({ locker: { ...locker, getUid }, finalRetryPausesMs: [5, 5] });
+    connect({ locker: { ...locker, getUid }, retryPauseMs: 5 });
     client.reportFinalTurn({ ...TURN, ok: true, text: '甲的内容' });
     change();
     await client.waitForFinalFrames();
+    client.setUser(undefined);
     await closed();
     expect(received).toEqual([]);
   });
@@ -356,10 +345,21 @@ describe('a turn', () => {
       say('字'.repeat(100));
       await new Promise(setImmediate);
     }
-    const questions = [{ question_id: 'q', question: '继续吗', multi_select: false, options: [] }];
-    client.onAskUser({ conversationId: 'c1', runId: 'r1', interruptId: 'i', source: 'ask_user_interrupt', questions });
+    ask();
     await until(() => JSON.stringify(received.at(-1) ?? '').includes('继续吗'));
     expect(received.length).toBeLessThan(40);
+  });
+
+  test('sends a card again that was lost with its connection, although the agent waits in silence', async () => {
+    connect({ retryPauseMs: 20 });
+    // The connection is cut before the ping behind the card is answered.
+    respond = (_frame, socket) => void socket.terminate();
+    client.beginTurn(TURN);
+    ask();
+    await until(() => received.length === 1);
+    respond = respondLikeCloud;
+    await until(() => received.length === 2);
+    expect(JSON.stringify(received[1])).toContain('继续吗');
   });
 
   test('reported in one go can be read back, and then takes its points', async () => {
@@ -438,6 +438,11 @@ describe('topic requests', () => {
     ['QueryTopics 响应无法解析', () => client.queryAllTopics(), { code: '500', data: {} }],
     ['itemsLen=(未知)', () => client.queryAllConversations({ convId: 'a' }), { data: { conv_id: 'a', items: {} } }],
     ['（7 太长）', () => client.updateTopicTitle({ convId: 'a', title: 't' }), { code: 7, message: '太长' }],
+    [
+      'InvokeRsp 未被接受（409 已结束）',
+      () => client.reportMobileInvokeRsp({ convId: 'a', askUserId: 'q', answers: [] }),
+      { code: '409', message: '已结束' },
+    ],
     ['不匹配 expect=a got=b', () => client.deleteTopic({ convId: 'a' }), { data: { conv_id: 'b' } }],
   ])('fails with %s', async (message, request, response) => {
     respond = (_, socket) => (socket.send('{"event":"Other"}'), response);

@@ -7,6 +7,7 @@ import { isInteractionEnded } from './interactions/directives.ts';
 import { parseConsumedPoints } from './interactions/rows.ts';
 import { ReportSockets, type ReportSocketsDeps, type ReportUser } from './socket/report-sockets.ts';
 import { REPORT_TAG, TopicRequests } from './topics/topic-requests.ts';
+import type { TurnOutcome } from './turns/final-frame.ts';
 import { RecentTurns } from './turns/recent-turns.ts';
 import { buildConsumedPointsReportFrame } from './turns/report-frames.ts';
 import { storedAnswerOf } from './turns/stored-answer.ts';
@@ -37,11 +38,8 @@ type InputOf<K extends keyof ConversationReportSink> = Parameters<ConversationRe
 /** Reports every turn to the cloud, which shows it on the user's other devices, and runs the topic requests. */
 export class ConversationReportClient extends TopicRequests implements ConversationReportSink, ReportCatchUp {
   readonly #deps: ConversationReportClientDeps;
-  /** The report that receives a conversation's stream, by conversation id. */
-  readonly #current = new Map<string, TurnReport>();
-  /** Also holds the reports of earlier turns that still owe their final frame. */
+  /** The reports of all turns whose final frame the service hasn't read or acknowledged yet. */
   readonly #open = new Set<TurnReport>();
-  readonly #finishing = new Set<Promise<unknown>>();
   readonly #recent = new Map<string, RecentTurns>();
   #session: { uid: string; controller: AbortController } | undefined;
   #unfinished: UnfinishedTurns | undefined;
@@ -69,7 +67,8 @@ export class ConversationReportClient extends TopicRequests implements Conversat
   }
 
   async waitForFinalFrames(): Promise<void> {
-    if (this.#finishing.size > 0) await withTimeout(Promise.all(this.#finishing), FINAL_FRAMES_TIMEOUT_MS, () => {});
+    const ending = [...this.#open].filter(({ isRunning }) => !isRunning);
+    await withTimeout(Promise.all(ending.map(({ whenClosed }) => whenClosed)), FINAL_FRAMES_TIMEOUT_MS, () => {});
   }
 
   setOnFinalReported(callback: (conversationId: string) => void): void {
@@ -79,16 +78,13 @@ export class ConversationReportClient extends TopicRequests implements Conversat
   beginTurn(input: ReportTurnInput): string | undefined {
     const id = input.conversationId.trim();
     if (!id || !this.#session) return undefined;
-    const previous = this.#current.get(id);
-    if (previous && !previous.isFinalizing) {
-      previous.close('new-turn');
-      this.#unfinished?.delete(previous.turn.interactionId);
+    // A turn that nobody has ended would go on forever on the other devices.
+    for (const report of this.#open) {
+      if (report.conversationId === id && report.isRunning) this.#end(report, { ok: false, aborted: true });
     }
-    const report = this.#createReport(id, state.createTurnState(input));
-    this.#current.set(id, report);
-    const { interactionId: syncInteractionId, localCreatedAt } = report.turn;
+    const { turn } = this.#createReport(id, state.createTurnState(input));
+    const { syncInteractionId, localCreatedAt } = turn;
     this.#unfinished?.add({ ...input, syncInteractionId, localCreatedAt });
-    void report.open('建链失败');
     return syncInteractionId;
   }
 
@@ -99,57 +95,43 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     const { text = '', thinking = '', references = [], artifacts = [] } = input;
     const answered = state.applyOutput({ ...state.createTurnState(input), thinking }, text.trim(), true);
     const turn = artifacts.filter(({ name }) => name.trim()).reduce(state.applyArtifact, answered);
-    const report = this.#createReport(id, state.applyReferences(turn, references));
-    const send = async () => {
-      await report.open('终帧建链失败');
-      await report.finish({ ok: input.ok, aborted: false });
-    };
-    this.#track(report, send());
+    this.#createReport(id, state.applyReferences(turn, references)).end({ ok: input.ok, aborted: false });
   }
 
   /** Ends the turns that an earlier run left open, because other devices would show them as running forever. */
   reportInterruptedTurns(): void {
-    for (const turn of this.#unfinished?.listInterrupted() ?? []) {
-      if (turn.sandboxType === 'cloud') void this.#reportInterruptedCloudTurn(turn);
-      else this.#reportInterrupted(turn, { text: INTERRUPTED_NOTICE });
-    }
-  }
-
-  #reportInterrupted(turn: UnfinishedTurn, answer: Partial<ReportFinalTurnInput>): void {
-    const { ok = false, text = answer.text } = turn;
-    this.#unfinished?.end(turn.syncInteractionId, { ok, text });
-    this.reportFinalTurn({ ...turn, ...answer, ok, text });
+    for (const turn of this.#unfinished?.listInterrupted() ?? []) void this.#reportInterrupted(turn);
   }
 
   /** Only the cloud has what the agent had answered, and the report of the end replaces it. Never rejects. */
-  async #reportInterruptedCloudTurn(interrupted: UnfinishedTurn): Promise<void> {
+  async #reportInterrupted(interrupted: UnfinishedTurn): Promise<void> {
     const unfinished = this.#unfinished!;
-    const { syncInteractionId: id, conversationId } = interrupted;
+    const { syncInteractionId: id, conversationId, sandboxType } = interrupted;
     try {
       const { convId } = state.createTurnState(interrupted);
-      const { items } = await this.queryAllConversations({ convId, sandboxType: 'cloud' });
+      const { items } = await this.queryAllConversations({ convId, sandboxType });
       // It may have been renamed or reported meanwhile.
       const turn = unfinished.listInterrupted().find(({ syncInteractionId }) => syncInteractionId === id);
       if (!turn || this.#unfinished !== unfinished) return;
       const stored = items.find((row) => row.sync_interaction_id === id);
-      if (!stored || isInteractionEnded(stored)) return unfinished.delete(id);
-      const answer = storedAnswerOf(stored);
-      this.#reportInterrupted(turn, {
-        ...answer,
-        text: [answer.text, INTERRUPTED_NOTICE].filter(Boolean).join('\n\n'),
-      });
+      // A local turn that never reached the cloud is reported too, because this computer has it in its history.
+      if (stored ? isInteractionEnded(stored) : sandboxType === 'cloud') return unfinished.delete(id);
+      const answer = stored && storedAnswerOf(stored);
+      const { ok = false, text = [answer?.text, INTERRUPTED_NOTICE].filter(Boolean).join('\n\n') } = turn;
+      unfinished.end(id, { ok, text });
+      this.reportFinalTurn({ ...turn, ...answer, ok, text });
     } catch (error) {
       // `reportMissedEnds` tries again.
-      this.log.warn(`${REPORT_TAG} 中断的云端轮次读取失败 ${formatError(error)}`, { conversationId });
+      this.log.warn(`${REPORT_TAG} 中断的轮次读取失败 ${formatError(error)}`, { conversationId });
     }
   }
 
   reportMissedEnds(): void {
+    for (const report of this.#open) report.retryNow();
     this.reportInterruptedTurns();
+    const openIds = new Set([...this.#open].map(({ turn }) => turn.syncInteractionId));
     for (const turn of this.#unfinished?.listEnded() ?? []) {
-      const report = [...this.#open].find((open) => open.turn.interactionId === turn.syncInteractionId);
-      if (report) this.#track(report, report.finishAgain());
-      else this.reportFinalTurn(turn);
+      if (!openIds.has(turn.syncInteractionId)) this.reportFinalTurn(turn);
     }
   }
 
@@ -157,7 +139,7 @@ export class ConversationReportClient extends TopicRequests implements Conversat
   forgetUnsentTurns(conversationId: string): void {
     for (const report of this.#open) {
       if (report.conversationId !== conversationId.trim() || report.turn.started) continue;
-      this.#unfinished?.delete(report.turn.interactionId);
+      this.#unfinished?.delete(report.turn.syncInteractionId);
       report.close('deleted');
     }
   }
@@ -216,11 +198,9 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     return this.#recent.get(conversationId.trim())?.isFormerTitle(title) ?? false;
   }
 
-  endTurn({ ok, aborted = false, ...named }: InputOf<'endTurn'>): void {
+  endTurn({ ok, aborted = false, files, ...named }: InputOf<'endTurn'>): void {
     const report = this.#reportOf(named);
-    if (!report) return;
-    this.#unfinished?.end(report.turn.interactionId, { ok: ok && !aborted, text: report.turn.output });
-    this.#track(report, report.finish({ ok, aborted }));
+    if (report) this.#end(report, { ok, aborted }, files);
   }
 
   activeReportConvIds(): string[] {
@@ -229,8 +209,8 @@ export class ConversationReportClient extends TopicRequests implements Conversat
 
   listWaitingTurns(): ReturnType<ReportCatchUp['listWaitingTurns']> {
     return [...this.#open]
-      .filter(({ isStreaming, turn }) => isStreaming && turn.askUserCards.length > 0)
-      .map(({ turn }) => ({ convId: turn.convId, syncInteractionId: turn.interactionId }));
+      .filter(({ isRunning, turn }) => isRunning && turn.askUserCards.length > 0)
+      .map(({ turn }) => ({ convId: turn.convId, syncInteractionId: turn.syncInteractionId }));
   }
 
   latestInteractionId(conversationId: string): string | undefined {
@@ -258,7 +238,7 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     if (turn.sandboxType !== 'local') return;
     try {
       await this.request(REPORT_EVENT, (device) => buildConsumedPointsReportFrame({ ...turn, consumedPoints }, device));
-      const detail = `sync_interaction_id=${turn.interactionId} consumedPoints=${consumedPoints}`;
+      const detail = `sync_interaction_id=${turn.syncInteractionId} consumedPoints=${consumedPoints}`;
       this.log.info(`${REPORT_TAG} 点数补帧已上报 conv_id=${turn.convId} ${detail}`, context);
     } catch (error) {
       this.log.warn(`${REPORT_TAG} 点数补帧失败 conversationId=${conversationId} ${formatError(error)}`, context);
@@ -275,8 +255,8 @@ export class ConversationReportClient extends TopicRequests implements Conversat
   }
 
   #reportOf({ conversationId, runId }: ReportedTurn): TurnReport | undefined {
-    const report = this.#current.get(conversationId.trim());
-    return report?.turn.runId === runId ? report : undefined;
+    const id = conversationId.trim();
+    return [...this.#open].find((report) => report.conversationId === id && report.turn.runId === runId);
   }
 
   #recentOf(conversationId: string): RecentTurns {
@@ -291,23 +271,22 @@ export class ConversationReportClient extends TopicRequests implements Conversat
       ...this.#deps,
       sockets: this.sockets,
       user: this.user,
-      onFinalReported: () => this.#onFinalReported(conversationId),
-      onDelivered: () => this.#unfinished?.delete(turn.interactionId),
-      // `reportMissedEnds` finishes the report of a recorded turn, which has its files.
-      onGivenUp: () => this.#unfinished?.has(turn.interactionId) || report.close('final-unsent'),
-      onClosed: () => {
-        this.#open.delete(report);
-        if (this.#current.get(conversationId) === report) this.#current.delete(conversationId);
+      onDelivered: () => {
+        this.#unfinished?.delete(turn.syncInteractionId);
+        try {
+          this.#onFinalReported(conversationId);
+        } catch (error) {
+          this.log.warn(`${REPORT_TAG} onFinalReported 失败 ${formatError(error)}`, { conversationId });
+        }
       },
+      onClosed: () => this.#open.delete(report),
     });
     this.#open.add(report);
     return report;
   }
 
-  #track(report: TurnReport, finishing: Promise<void>): void {
-    // Otherwise the next run would report the end again, without the turn's files.
-    const delivered = finishing.then(() => report.delivery);
-    this.#finishing.add(delivered);
-    void delivered.then(() => this.#finishing.delete(delivered));
+  #end(report: TurnReport, { ok, aborted }: TurnOutcome, files?: Promise<unknown>): void {
+    this.#unfinished?.end(report.turn.syncInteractionId, { ok: ok && !aborted, text: report.turn.output });
+    report.end({ ok, aborted }, files);
   }
 }

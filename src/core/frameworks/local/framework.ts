@@ -76,7 +76,6 @@ export class RezuveVovizFramework implements LocalFramework {
   readonly #deps: RezuveVovizFrameworkDeps;
   readonly #client: RezuveVovizClient;
   readonly #turns: ChatTurns;
-  readonly #reports: LocalReports;
   readonly #sessions: LocalSessions;
   readonly #scheduling: Scheduling;
   readonly #bindings: CronSessionBindingStore;
@@ -153,7 +152,6 @@ export class RezuveVovizFramework implements LocalFramework {
       workspaces: deps.scheduling.workspaces,
       endTurns(conversationId) {
         files.forget(conversationId);
-        reports.forget(conversationId);
         return turns.endAll(conversationId);
       },
       onRenamed: (id, title) => reports.updateTitle(id, title),
@@ -181,7 +179,6 @@ export class RezuveVovizFramework implements LocalFramework {
     this.#client = client;
     this.#turns = turns;
     this.permissions = permissions;
-    this.#reports = reports;
     this.#scheduling = scheduling;
     this.#bindings = bindings;
     this.cron = scheduling.facet;
@@ -263,7 +260,6 @@ export class RezuveVovizFramework implements LocalFramework {
   /** Ends running turns as aborted. */
   async disconnect(): Promise<void> {
     const schedulingStopped = this.#scheduling.stop();
-    this.#reports.flush();
     await this.#turns.endAll();
     this.#client.disconnect();
     await schedulingStopped;

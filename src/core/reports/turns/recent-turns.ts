@@ -21,12 +21,12 @@ export class RecentTurns {
   }
 
   rememberReportTurn(turn: ReportTurnState): void {
-    const { convId, interactionId, runId, title, sandboxType, type } = turn;
+    const { convId, syncInteractionId, runId, title, sandboxType, type } = turn;
     const local = { workspace: turn.workspace, workspaceName: turn.workspaceName, permissionMode: turn.permissionMode };
-    const snapshot = { convId, interactionId, runId, title, sandboxType, type, ...local };
-    const others = this.#snapshots.filter((known) => known.interactionId !== interactionId);
+    const snapshot = { convId, syncInteractionId, runId, title, sandboxType, type, ...local };
+    const others = this.#snapshots.filter((known) => known.syncInteractionId !== syncInteractionId);
     this.#snapshots = [...others, snapshot].slice(-MAX_REMEMBERED_TURN_SYNC_IDS);
-    this.rememberSyncId(interactionId, runId);
+    this.rememberSyncId(syncInteractionId, runId);
   }
 
   rename(title: string): void {
@@ -45,7 +45,7 @@ export class RecentTurns {
     const source = runId.trim();
     return (
       this.#snapshots.findLast((turn) => source && turn.runId === source) ??
-      this.#snapshots.findLast((turn) => turn.interactionId === syncInteractionId?.trim())
+      this.#snapshots.findLast((turn) => turn.syncInteractionId === syncInteractionId?.trim())
     );
   }
 }

@@ -71,7 +71,7 @@ export function buildReportConversationsFrame(
     ...buildArtifactDirectives(turn.artifacts),
   ];
   const interaction = {
-    sync_interaction_id: turn.interactionId,
+    sync_interaction_id: turn.syncInteractionId,
     query: { content: turn.query, metadata: { attachments: turn.queryAttachments } },
     response: { directives, content: '', tool_calls: [], metadata: { attachments: [] } },
     status: options.status ?? INTERACTION_STATUS.normal,
@@ -85,7 +85,7 @@ export function buildConsumedPointsReportFrame(
   device: ReportDevice,
   { isExperiencePlan }: { isExperiencePlan?: boolean } = {},
 ) {
-  const interaction = { sync_interaction_id: turn.interactionId, consumedPoints: turn.consumedPoints };
+  const interaction = { sync_interaction_id: turn.syncInteractionId, consumedPoints: turn.consumedPoints };
   return envelope(turn, device, interaction, isExperiencePlan);
 }
 

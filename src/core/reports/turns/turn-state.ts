@@ -22,8 +22,7 @@ export type ReportAskUserResponse = AskUserResponseInput & { askUserId: string }
 /** What names a turn in the cloud. It outlives the turn, because the points are reported later. */
 export interface ReportTurnSnapshot {
   convId: string;
-  /** The sync interaction id. */
-  interactionId: string;
+  syncInteractionId: string;
   runId: string;
   title: string;
   sandboxType: 'local' | 'cloud';
@@ -65,7 +64,7 @@ export function createTurnState(input: ReportTurnInput): ReportTurnState {
   const title = textOf(input.title);
   return defined({
     convId,
-    interactionId: textOf(input.syncInteractionId) ?? createSyncInteractionId(),
+    syncInteractionId: textOf(input.syncInteractionId) ?? createSyncInteractionId(),
     runId: input.runId,
     title: textOf(title ? sanitizeReportQuery(title) : query) ?? convId,
     query,

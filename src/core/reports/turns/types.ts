@@ -111,7 +111,8 @@ export interface ConversationReportSink {
   updateTitle(input: { conversationId: string; title: string }): void;
   /** Whether the title was replaced just now. The cloud repeats what is reported, so it may still name the old one. */
   isFormerTitle(conversationId: string, title: string): boolean;
-  endTurn(input: OfTurn<{ ok: boolean; aborted?: boolean }>): void;
+  /** Its final frame waits until the turn's files are reported. */
+  endTurn(input: OfTurn<{ ok: boolean; aborted?: boolean; files?: Promise<unknown> }>): void;
   /** Reports a turn that has already ended, in one message. */
   reportFinalTurn(input: ReportFinalTurnInput): void;
   /** The topics with an unfinished report, which the cloud may not list yet. */

@@ -50,10 +50,6 @@ export class UnfinishedTurns {
     );
   }
 
-  has(syncInteractionId: string): boolean {
-    return this.#file.state.some((turn) => turn.syncInteractionId === syncInteractionId);
-  }
-
   add(turn: UnfinishedTurn): void {
     this.#own.add(turn.syncInteractionId);
     this.#file.note((turns) => [...without(turns, turn.syncInteractionId), turn]);

@@ -7,15 +7,23 @@ import type { CheckedFile, ModerationTarget } from '../turns/file-moderator.ts';
 
 const ARTIFACT_REPORT_WAIT_MS = 30_000;
 
+interface TurnRef {
+  conversationId: string;
+  runId: string;
+}
+
 /** Turns accepted files into report artifacts, each at most once per conversation. */
 export class ArtifactReports {
   readonly #log: Log;
+  /** Aborted when the user's session ends. */
+  readonly #signal: AbortSignal;
   readonly #claims = new Map<string, Set<string>>();
-  /** The last job of each conversation. */
+  /** The last job of each turn, by run id. */
   readonly #jobs = new Map<string, Promise<void>>();
 
-  constructor(log: Log) {
+  constructor(log: Log, signal: AbortSignal) {
     this.#log = log;
+    this.#signal = signal;
   }
 
   /** A scheduled run passes its id, because every run reports its upload of a local file. */
@@ -31,27 +39,24 @@ export class ArtifactReports {
     });
   }
 
-  /** Runs the conversation's jobs in order. A failure does not stop the later ones. */
-  enqueueArtifactReport(conversationId: string, job: () => Promise<void>): void {
-    const next = (this.#jobs.get(conversationId) ?? Promise.resolve())
+  /** Runs the turn's jobs in order. A failure does not stop the later ones. */
+  enqueueArtifactReport({ conversationId, runId }: TurnRef, job: () => Promise<void>): void {
+    const next = (this.#jobs.get(runId) ?? Promise.resolve())
       .then(job)
       .catch((error: unknown) => {
         const message = `[report-conversations] 产物上报异常 conversationId=${conversationId} ${formatError(error)}`;
         this.#log.warn(message, { conversationId });
       })
-      .finally(() => this.#jobs.get(conversationId) === next && this.#jobs.delete(conversationId));
-    this.#jobs.set(conversationId, next);
+      .finally(() => this.#jobs.get(runId) === next && this.#jobs.delete(runId));
+    this.#jobs.set(runId, next);
   }
 
-  /** Returns undefined if no job is queued. Never rejects. */
-  waitArtifactReports(conversationId: string): Promise<void> | undefined {
-    const last = this.#jobs.get(conversationId);
+  /** Resolves once the turn's files are reported, or without them if that takes too long. Never rejects. */
+  async waitArtifactReports({ conversationId, runId }: TurnRef): Promise<void> {
     const message = `[report-conversations] 产物上报等待超时 ${ARTIFACT_REPORT_WAIT_MS}ms conversationId=${conversationId}`;
-    return last && withTimeout(last, ARTIFACT_REPORT_WAIT_MS, () => this.#log.warn(message, { conversationId }));
-  }
-
-  forget(conversationId: string): void {
-    this.#jobs.delete(conversationId);
+    const warn = () => this.#log.warn(message, { conversationId });
+    const last = this.#jobs.get(runId);
+    if (last) await withTimeout(last, ARTIFACT_REPORT_WAIT_MS, warn, this.#signal).catch(() => {});
   }
 }
 

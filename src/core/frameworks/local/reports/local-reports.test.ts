@@ -13,8 +13,8 @@ function setUp() {
   const calls: string[] = [];
   const sink: Partial<ConversationReportSink> = {
     beginTurn: ({ runId }) => void calls.push(`begin ${runId}`),
-    onArtifact: ({ name }) => calls.push(name),
-    endTurn: () => calls.push('end'),
+    onArtifact: ({ runId, name }) => calls.push(`${runId} ${name}`),
+    endTurn: ({ runId, files }) => void Promise.resolve(files).then(() => calls.push(`end ${runId}`)),
   };
   const reports = new LocalReports({
     log: { info: silent, warn: silent, error: silent, writeAudit: silent },
@@ -34,8 +34,8 @@ function setUp() {
 }
 
 test.each([
-  [undefined, ['begin r1', '报告.md', 'end']],
-  [true, ['begin r1', 'end']],
+  [undefined, ['begin r1', 'r1 报告.md', 'end r1']],
+  [true, ['begin r1', 'end r1']],
 ] as const)('a sent file is reported once before the end, unless the call failed: %s', async (isError, expected) => {
   const { calls, reports, sendFile } = setUp();
   sendFile(isError);
@@ -44,13 +44,12 @@ test.each([
   await vi.waitFor(() => expect(calls).toEqual(expected));
 });
 
-test('a turn that waits for its files does not end the next one', async () => {
-  const { calls, reports, begin } = setUp();
-  reports.addFiles('c1', Promise.resolve([]));
+test('a file that is checked after the next question is reported with its own turn', async () => {
+  const { calls, reports, begin, sendFile } = setUp();
+  sendFile();
   reports.end(TURN, 'done');
   begin('r2');
-  await new Promise(setImmediate);
-  expect(calls).toEqual(['begin r1', 'end', 'begin r2']);
+  await vi.waitFor(() => expect(calls).toEqual(['begin r1', 'begin r2', 'r1 报告.md', 'end r1']));
 });
 
 test.each([

@@ -36,24 +36,16 @@ export interface FinishedRun extends TurnRef {
   ok: boolean;
 }
 
-interface ReportedTurn {
-  runId: string;
-  /** The paths of send-file calls that have no result yet, by tool call id. */
-  sendFilePaths: Map<string, string[]>;
-  /** Set while the ended turn's report waits for its files. */
-  end?: TurnEnd['type'];
-}
-
 /** Reports the local agent's turns, files and scheduled runs to the cloud. */
 export class LocalReports {
   readonly #deps: LocalReportsDeps;
   readonly #artifacts: ArtifactReports;
-  /** The sink knows one turn per conversation. */
-  readonly #turns = new Map<string, ReportedTurn>();
+  /** For each running turn, the paths of its send-file calls that have no result yet, by tool call id. */
+  readonly #running = new Map<string, Map<string, string[]>>();
 
   constructor(deps: LocalReportsDeps) {
     this.#deps = deps;
-    this.#artifacts = new ArtifactReports(deps.log);
+    this.#artifacts = new ArtifactReports(deps.log, deps.signal);
   }
 
   /** Collects what `begin` needs, so that the report can start the moment the agent accepts the turn. */
@@ -73,14 +65,13 @@ export class LocalReports {
 
   /** Returns the turn's sync interaction id. */
   begin(input: ReportTurnInput): string | undefined {
-    this.#endNow(input.conversationId);
-    this.#turns.set(input.conversationId, { runId: input.runId, sendFilePaths: new Map() });
+    this.#running.set(input.runId, new Map());
     return this.#deps.reportSink?.()?.beginTurn(input);
   }
 
-  /** Returns the sink only while it holds this turn. */
-  sinkFor({ conversationId, runId }: TurnRef): ConversationReportSink | undefined {
-    return this.#turns.get(conversationId)?.runId === runId ? this.#deps.reportSink?.() : undefined;
+  /** Returns the sink only while the turn is running. */
+  sinkFor({ runId }: TurnRef): ConversationReportSink | undefined {
+    return this.#running.has(runId) ? this.#deps.reportSink?.() : undefined;
   }
 
   addText(turn: TurnRef, text: string, replace: boolean): void {
@@ -88,51 +79,36 @@ export class LocalReports {
   }
 
   /** Reports the files that pass moderation. The turn's report stays open until they are checked. */
-  addFiles(conversationId: string, checked: Promise<CheckedFile[]>): void {
-    this.#artifacts.enqueueArtifactReport(conversationId, async () => {
-      const files = await checked;
-      const turn = this.#turns.get(conversationId);
-      const sink = turn && this.#deps.reportSink?.();
-      if (!sink) return;
-      for (const artifact of this.#artifacts.claim(conversationId, files))
-        sink.onArtifact({ conversationId, runId: turn.runId, ...artifact });
+  addFiles({ conversationId, runId }: TurnRef, checked: Promise<CheckedFile[]>): void {
+    const sink = this.sinkFor({ conversationId, runId });
+    if (!sink) return;
+    this.#artifacts.enqueueArtifactReport({ conversationId, runId }, async () => {
+      for (const artifact of this.#artifacts.claim(conversationId, await checked))
+        sink.onArtifact({ conversationId, runId, ...artifact });
     });
   }
 
   /** Reports the files of a send-file call, in case the agent does not announce them itself. */
   noteTool(turn: TurnRef, tool: Extract<TurnContent, { type: 'tool' }>): void {
-    const { conversationId } = turn;
-    if (!this.sinkFor(turn)) return;
-    const { sendFilePaths } = this.#turns.get(conversationId)!;
+    const sendFilePaths = this.#running.get(turn.runId);
+    if (!sendFilePaths) return;
     const named = isSendFileTool(tool.toolName) ? extractSendFilePathsFromToolArgs(tool.input) : [];
     if (tool.phase !== 'result') return void (named.length > 0 && sendFilePaths.set(tool.toolCallId, named));
     const paths = sendFilePaths.get(tool.toolCallId) ?? named;
     sendFilePaths.delete(tool.toolCallId);
     // A call that failed or that the user refused must not upload anything.
     if (paths.length === 0 || tool.isError) return;
-    const message = `[report-conversations] send_file_to_user 兜底上报 conversationId=${conversationId} files=${paths.length}`;
-    this.#deps.log.info(message, { conversationId });
+    const message = `[report-conversations] send_file_to_user 兜底上报 conversationId=${turn.conversationId} files=${paths.length}`;
+    this.#deps.log.info(message, { conversationId: turn.conversationId });
     const files = paths.map((url): FileBlock => ({ type: 'file', name: fileNameFromPath(url), url }));
-    this.addFiles(conversationId, this.#deps.files.check(files, turn));
+    this.addFiles(turn, this.#deps.files.check(files, turn));
   }
 
   end({ conversationId, runId }: TurnRef, end: TurnEnd['type']): void {
-    const turn = this.#turns.get(conversationId);
-    if (turn?.runId !== runId) return;
-    turn.end = end;
-    const files = end === 'aborted' ? undefined : this.#artifacts.waitArtifactReports(conversationId);
-    if (!files) return this.#endNow(conversationId);
-    void files.then(() => this.#turns.get(conversationId) === turn && this.#endNow(conversationId));
-  }
-
-  /** Stops waiting for the files of ended turns. */
-  flush(): void {
-    for (const conversationId of this.#turns.keys()) this.#endNow(conversationId);
-  }
-
-  forget(conversationId: string): void {
-    this.#artifacts.forget(conversationId);
-    this.#endNow(conversationId);
+    const sink = this.sinkFor({ conversationId, runId });
+    this.#running.delete(runId);
+    const files = end === 'aborted' ? undefined : this.#artifacts.waitArtifactReports({ conversationId, runId });
+    sink?.endTurn({ conversationId, runId, ok: end === 'done', aborted: end === 'aborted', files });
   }
 
   updateTitle(conversationId: string, title: string): void {
@@ -158,13 +134,6 @@ export class LocalReports {
     } catch (error) {
       log.warn(`[conv-report] 定时任务终帧上报失败 ${names} ${formatError(error)}`);
     }
-  }
-
-  #endNow(conversationId: string): void {
-    const { runId, end } = this.#turns.get(conversationId) ?? {};
-    if (!runId || !end) return;
-    this.#turns.delete(conversationId);
-    this.#deps.reportSink?.()?.endTurn({ conversationId, runId, ok: end === 'done', aborted: end === 'aborted' });
   }
 
   async #resolveReportWorkspaceFields(workspaceId?: string, projectDir?: string) {

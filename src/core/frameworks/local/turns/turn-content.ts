@@ -88,7 +88,7 @@ export class ContentEmitter {
     const { data, eventType } = frame;
     const delivered = extractHistoryFileBlocks({ ...data, payload: data.payload ?? data, event_type: eventType });
     const checked = this.#deps.files.check(delivered, { conversationId, runId });
-    this.#deps.reports.addFiles(conversationId, checked);
+    this.#deps.reports.addFiles(to, checked);
     const moderated = (await checked).map(({ block }) => block);
     const member = teamMemberTag(frame);
     const blocks = member ? moderated.map((block) => ({ ...block, memberName: member.memberName })) : moderated;
