@@ -1,10 +1,11 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { holdFile } from '#core/base/testing';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { REJECTED_WORD, SAFETY_PATH } from '../../dev/cloud/safety.ts';
 import { writeTestVideo } from '../../src/core/account/testing/video.ts';
-import { computer, control, page, restartApp, setUpJourney } from '../support/journey.ts';
+import { computer, control, page, restartApp, setUpJourney, startApp } from '../support/journey.ts';
 import { ask, headline, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
@@ -63,6 +64,18 @@ test('a rejected answer stays hidden after a restart, even without local storage
   await page.evaluate(() => localStorage.removeItem('zarn.turn-outcomes'));
   await restartApp();
   await page.getByText('越界').first().click();
+  await expectWithheld();
+});
+
+test('an answer that is shown because the rejections could not be read is hidden once they can', async () => {
+  await page.evaluate(() => localStorage.removeItem('zarn.turn-outcomes'));
+  await computer.closeWindow(page);
+  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
+  const release = holdFile(join(users, (await readdir(users))[0]!, 'risk-rejects.json'));
+  await startApp();
+  await page.getByText('越界').first().click();
+  await page.getByText('先说些无关的话').waitFor();
+  release();
   await expectWithheld();
 });
 

@@ -37,8 +37,10 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
     return (opened ??= import('./user-drive.ts').then(({ openUserDrive }) => openUserDrive(deps, scope)));
   }
   async function switchTo(next?: UserScope): Promise<void> {
+    const left = opened;
     user = next;
     opened = undefined;
+    await (await left?.catch(() => undefined))?.close();
   }
   const service = async () => (await drive()).service;
   const auth = async () => (await drive()).auth;
@@ -75,6 +77,9 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
           readCloudDriveAuthConfig() ? (await auth()).getState() : { phase: 'idle', configured: false },
       },
     },
-    dispose: () => server.stop(),
+    async dispose() {
+      server.stop();
+      await switchTo();
+    },
   };
 }

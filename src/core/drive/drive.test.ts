@@ -9,6 +9,7 @@ import { openTicketIssuer } from '../../../dev/cloud/tickets.ts';
 import { createCloudDriveAuthService } from './auth/auth-service.ts';
 import { createDriveFormPoster } from './auth/poster.ts';
 import { createCloudFilesService } from './service/cloud-files.ts';
+import { LocalCopies } from './service/local-copies.ts';
 import { createDriveApiProxy } from './tool/drive-api-proxy.ts';
 import { createDriveSkillBridge } from './tool/skill-bridge.ts';
 
@@ -34,6 +35,7 @@ async function setUp() {
   const service = createCloudFilesService({
     deviceAuth: auth,
     downloadDir: dir,
+    copies: new LocalCopies(join(dir, 'copies.json')),
     baseUrlProvider: async () => new URL(cloud().drivePage).origin,
   });
   return { dir, auth, start, service, stored: cloud().drives.of(ACCOUNTS[0].uid) };
@@ -63,6 +65,7 @@ test('an upload may take longer than an access token is valid', async () => {
   const { dir, stored } = await setUp();
   const tickets = await openTicketIssuer(cloud().dir);
   const service = createCloudFilesService({
+    copies: new LocalCopies(join(dir, 'copies.json')),
     getAccessToken: async () => tickets.issue({ kind: 'access', sub: ACCOUNTS[0].sub, scope: '' }, 3),
     baseUrlProvider: async () => new URL(cloud().drivePage).origin,
   });

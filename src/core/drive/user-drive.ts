@@ -6,6 +6,7 @@ import { createDriveFormPoster } from './auth/poster.ts';
 import type { DriveDeps } from './create-drive.ts';
 import { createDriveBaseUrlResolver } from './rest/base-url.ts';
 import { createCloudFilesService } from './service/cloud-files.ts';
+import { LocalCopies } from './service/local-copies.ts';
 import { createDriveSkillBridge } from './tool/skill-bridge.ts';
 
 const DRIVE_CONFIG_URL = 'https://gateway.pelvodevu.example/drive/config';
@@ -43,6 +44,7 @@ export function openUserDrive(deps: DriveDeps, user: UserScope | undefined) {
     poster: createDriveFormPoster(network),
     onChange: (state) => broadcast(IPC.cloudFiles.authorizeState, state),
   });
+  const copies = new LocalCopies(join(user?.root ?? deps.dataDir, 'drive-copies.json'));
   const service = createCloudFilesService({
     ...network,
     signal,
@@ -50,7 +52,7 @@ export function openUserDrive(deps: DriveDeps, user: UserScope | undefined) {
     deviceAuth: auth,
     baseUrlProvider: createDriveBaseUrlResolver({ ...network, addresses }),
     downloadDir: user && join(user.root, 'downloads', 'cloud-drive'),
-    copiesFile: user && join(user.root, 'drive-copies.json'),
+    copies,
     onTransferProgress: (progress) => broadcast(IPC.cloudFiles.transferProgress, progress),
   });
   const hasToken = async () => (auth.isConfigured() ? auth.hasToken() : !!(await getAccessToken()));
@@ -62,5 +64,6 @@ export function openUserDrive(deps: DriveDeps, user: UserScope | undefined) {
       auth.isConfigured()
         ? auth.waitForAuthorized(SKILL_AUTHORIZATION_WAIT_MS)
         : !!(await getAccessToken({ force: true })),
+    close: () => copies.close(),
   };
 }

@@ -150,7 +150,7 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
           resourcesDir,
           userRoot,
           log,
-          disabledSlugs: await readDockPluginSkillState(dataDir),
+          disabledSlugs: await readDockPluginSkillState(dataDir, log),
         });
       } catch (error) {
         log.warn(`[dovrin] 预置 skill 同步失败: ${errorMessage(error)}`);

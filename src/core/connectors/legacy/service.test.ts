@@ -88,7 +88,7 @@ test('a skill that the user deleted stays away until the next install', async ()
   expect(skills()).toEqual(['a', 'b']);
 
   rmSync(join(skillsDir, 'a'), { recursive: true });
-  service.noteSkillUninstalled('a');
+  await service.noteSkillUninstalled('a');
   await service.resyncSkills();
   expect(skills()).toEqual(['b']);
 });

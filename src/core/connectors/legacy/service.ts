@@ -35,7 +35,7 @@ export class ConnectorService {
       ),
     );
     // Read last: the tools may take many seconds to answer, and the user can use a switch meanwhile.
-    const disabled = readDisabled(this.context);
+    const disabled = await readDisabled(this.context).catch(() => new Set());
     return states.map((state) => (disabled.has(state.id) ? { ...state, disabled: true } : state));
   }
 
@@ -46,7 +46,7 @@ export class ConnectorService {
   async setEnabled(id: string, enabled: boolean): Promise<ConnectorState> {
     if (enabled) offered(id);
     else known(id);
-    writeEnabled(this.context, id, enabled);
+    await writeEnabled(this.context, id, enabled);
     const state = await this.getState(id);
     return enabled ? state : { ...state, disabled: true };
   }
@@ -82,8 +82,8 @@ export class ConnectorService {
     return resyncSkills(this.context);
   }
 
-  noteSkillUninstalled(name: string): void {
-    noteSkillUninstalled(this.context, name);
+  noteSkillUninstalled(name: string): Promise<void> {
+    return noteSkillUninstalled(this.context, name);
   }
 
   onChanged(listener: () => void): void {

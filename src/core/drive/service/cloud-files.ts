@@ -25,7 +25,7 @@ import { entryIdOf, normalizeListOptions } from '../rest/urls.ts';
 import type { DriveAccess, WriteResult } from '../upload/session.ts';
 import { createDriveUploader } from '../upload/uploader.ts';
 import { createDriveDownload } from './download.ts';
-import { LocalCopies } from './local-copies.ts';
+import type { LocalCopies } from './local-copies.ts';
 import { createProgressEmitter, type ProgressOptions } from './progress.ts';
 import { Transfers } from './transfers.ts';
 
@@ -39,8 +39,7 @@ interface CloudFilesServiceOptions extends DriveNetwork, DriveTokenSources, Prog
   baseUrlProvider(): Promise<string>;
   authScheme?: string;
   downloadDir?: string;
-  /** Where the downloaded copies are recorded. */
-  copiesFile?: string;
+  copies: LocalCopies;
   /** Cancels all transfers. */
   signal?: AbortSignal;
 }
@@ -51,7 +50,7 @@ const refuse = (error: string) => ({ ok: false as const, error });
 
 /** The single entry to one user's cloud drive. Failures are returned, not thrown. */
 export function createCloudFilesService(options: CloudFilesServiceOptions) {
-  const { logger, baseUrlProvider, authScheme, deviceAuth, agentProvider = async () => undefined } = options;
+  const { logger, baseUrlProvider, authScheme, deviceAuth, copies, agentProvider = async () => undefined } = options;
   const getToken = createDriveTokenProvider(options);
   let isSourceLogged = false;
   const tokenProvider: DriveTokenProvider = (tokenOptions) => {
@@ -65,9 +64,8 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
   const reading = { ...options, tokenProvider, transport: createDriveTransport(options) };
   const provider = createDriveCloudFilesProvider(reading);
   const uploader = createDriveUploader(options);
-  const copies = new LocalCopies(options.copiesFile);
   const downloader = createCloudFileDownloader({ ...options, agentProvider, maxBytes: MAX_DOWNLOAD_BYTES });
-  const download = createDriveDownload({ ...reading, copies, downloader });
+  const download = createDriveDownload({ ...reading, downloader });
   const uploads = new Transfers(options.signal);
   const downloads = new Transfers(options.signal);
 

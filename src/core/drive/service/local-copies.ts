@@ -1,12 +1,16 @@
-import { readFile, stat } from 'node:fs/promises';
-import { writeFileAtomic } from '#core/base';
-import { SerialQueue } from '#shared/lib/async';
+import { stat } from 'node:fs/promises';
+import { StateFile } from '#core/base';
 import { type Fields, itemsOf } from '#shared/lib/fields';
-import { parseJson } from '#shared/lib/json';
 
 /** Enough for several large folders: a folder that doesn't fit would be downloaded again as a whole. */
 const MAX_COPIES = 10_000;
 const SAVE_DELAY_MS = 500;
+
+const FORMAT = {
+  initial: (): Fields[] => [],
+  parse: (json: unknown) => (Array.isArray(json) ? itemsOf(json) : undefined),
+  serialize: (copies: Fields[]) => JSON.stringify(copies),
+};
 
 /** What the caller knows about the cloud file. */
 interface Version {
@@ -16,19 +20,15 @@ interface Version {
 
 /** Remembers what was downloaded where, because an equal name and size don't prove that a local file is a cloud file. */
 export class LocalCopies {
-  readonly #file: string | undefined;
-  readonly #queue = new SerialQueue();
-  #copies: Fields[] | undefined;
-  #saveTimer: NodeJS.Timeout | undefined;
+  readonly #file: StateFile<Fields[]>;
 
-  /** Without a file, the copies are only remembered in memory. */
-  constructor(file?: string) {
-    this.#file = file;
+  constructor(file: string) {
+    this.#file = new StateFile(file, FORMAT);
   }
 
   /** Returns the unchanged copy of a cloud file that was asked for at `wanted`. It may have a numbered name. */
   async find(id: string, wanted: string, { size, modifiedAt }: Version): Promise<string | undefined> {
-    const copies = await this.#queue.run(() => this.#load());
+    const copies = await this.#file.open();
     const copy = copies.find((each) => each.id === id && each.wanted === wanted);
     if (typeof copy?.path !== 'string' || (size !== null && size !== copy.size)) return undefined;
     if (modifiedAt && modifiedAt !== copy.modifiedAt) return undefined;
@@ -48,20 +48,12 @@ export class LocalCopies {
     this.#change((copies) => copies.filter((each) => each.id !== id));
   }
 
+  close(): Promise<void> {
+    return this.#file.close();
+  }
+
+  /** Delayed, so that the many files of a folder share a write. A lost record only costs another download. */
   #change(change: (copies: Fields[]) => Fields[]): void {
-    void this.#queue.run(async () => (this.#copies = change(await this.#load())));
-    // Delayed, so that the many files of a folder share a write. A lost record only costs another download.
-    if (!this.#file || this.#saveTimer) return;
-    this.#saveTimer = setTimeout(() => void this.#save().catch(() => undefined), SAVE_DELAY_MS);
-  }
-
-  async #save(): Promise<void> {
-    this.#saveTimer = undefined;
-    const copies = await this.#queue.run(() => this.#load());
-    if (this.#file) await writeFileAtomic(this.#file, JSON.stringify(copies));
-  }
-
-  async #load(): Promise<Fields[]> {
-    return (this.#copies ??= itemsOf(this.#file && parseJson(await readFile(this.#file, 'utf8').catch(() => ''))));
+    this.#file.note(change, SAVE_DELAY_MS);
   }
 }

@@ -66,7 +66,7 @@ test("a plug-in's switch removes and restores its own skills only", async () => 
   const folder = createUserFolder();
   folder.ship({ slug: 'a' }, { slug: 'b' });
   const sync = async () =>
-    ensureBuiltinSkills({ ...folder, disabledSlugs: await readDockPluginSkillState(folder.dir) });
+    ensureBuiltinSkills({ ...folder, disabledSlugs: await readDockPluginSkillState(folder.dir, folder.log) });
   const set = (enabled: boolean, skills: string[]) =>
     setPluginEnabled(
       { id: 'p', enabled, skills },

@@ -1,14 +1,12 @@
 import { join } from 'node:path';
-import { writeFileAtomic } from '#core/base';
-import { SerialQueue } from '#shared/lib/async';
+import { StateFile } from '#core/base';
 import { errorMessage } from '#shared/lib/errors';
-import { fieldsOf, textOf } from '#shared/lib/fields';
+import { fieldsOf, isFields, textOf } from '#shared/lib/fields';
 import {
   type SkillLog,
   exists,
   isValidSkillSlug,
   looksLikeSkillDir,
-  readJson,
   resolveDovrinSkillsDir,
   skillDir,
 } from '../folders.ts';
@@ -18,8 +16,6 @@ import { loadSkillsManifest, skillSourceDir } from './manifest.ts';
 import { removeSkillsState, updateSkillsState } from './skills-state.ts';
 import { skillHash, withStamp } from './stamp.ts';
 import { type BuiltinScope, copySkillDir } from './sync.ts';
-
-const DOCK_PLUGIN_SKILL_STATE_FILE = 'dock-plugin-skills.json';
 
 /** The built-in skills that each dock plug-in carries. It must agree with the plug-ins' declarations. */
 const PLUGIN_SKILL_OWNERSHIP: ReadonlyMap<string, string[]> = new Map([['browser', ['in-app-browser']]]);
@@ -31,7 +27,17 @@ export interface PluginSwitchDeps extends Omit<BuiltinScope, 'userRoot'> {
   ownership?: ReadonlyMap<string, string[]>;
 }
 
-const switches = new SerialQueue();
+const FORMAT = {
+  initial: (): { disabledSkills: string[] } => ({ disabledSkills: [] }),
+  parse: (json: unknown) => (isFields(json) ? { disabledSkills: slugsOf(json.disabledSkills) } : undefined),
+};
+
+/** The skills of switched-off plug-ins, for all users of this computer. */
+const openSwitches = (dataDir: string, log: SkillLog) =>
+  new StateFile(join(dataDir, 'dock-plugin-skills.json'), FORMAT, {
+    log,
+    writeFailure: '[skills] 插件禁用状态持久化失败',
+  });
 
 export async function setPluginEnabled(
   payload: unknown,
@@ -46,12 +52,12 @@ export async function setPluginEnabled(
   if (foreign.length > 0) return { ok: false, error: `技能 ${foreign.join('、')} 不属于插件 ${id} 的搭载清单` };
   if (slugs.length === 0) return { ok: true };
   try {
-    await switches.run(async () => {
+    await openSwitches(dataDir, log).change(async ({ disabledSkills }) => {
       const isEnabled = request.enabled === true;
       if (userRoot && isEnabled) for (const slug of slugs) await restoreDockPluginSkill(slug, { ...deps, userRoot });
       if (userRoot && !isEnabled) await removeDockPluginSkills(userRoot, slugs, log);
-      const others = [...(await readDockPluginSkillState(dataDir))].filter((slug) => !slugs.includes(slug));
-      await writeDockPluginSkillState(dataDir, isEnabled ? others : [...others, ...slugs], log);
+      const others = disabledSkills.filter((slug) => !slugs.includes(slug));
+      return { disabledSkills: isEnabled ? others : [...others, ...slugs] };
     });
     return { ok: true };
   } catch (error) {
@@ -122,15 +128,12 @@ async function restoreDockPluginSkill(slug: string, scope: BuiltinScope): Promis
   }
 }
 
-/** The skills of switched-off plug-ins, for all users of this computer. */
-export async function readDockPluginSkillState(dataDir: string): Promise<Set<string>> {
-  return new Set(slugsOf(fieldsOf(await readJson(join(dataDir, DOCK_PLUGIN_SKILL_STATE_FILE))).disabledSkills));
-}
-
-async function writeDockPluginSkillState(dataDir: string, disabledSkills: string[], log: SkillLog): Promise<void> {
-  await writeFileAtomic(join(dataDir, DOCK_PLUGIN_SKILL_STATE_FILE), JSON.stringify({ disabledSkills }, null, 2)).catch(
-    (error: unknown) => log.warn(`[skills] 插件禁用状态持久化失败: ${errorMessage(error)}`),
-  );
+/** While the file can't be read, the skills of all plug-ins count as switched off, so that none comes back. */
+export async function readDockPluginSkillState(dataDir: string, log: SkillLog): Promise<Set<string>> {
+  const { disabledSkills } = await openSwitches(dataDir, log)
+    .read()
+    .catch(() => ({ disabledSkills: [...PLUGIN_SKILL_OWNERSHIP.values()].flat() }));
+  return new Set(disabledSkills);
 }
 
 function slugsOf(list: unknown): string[] {

@@ -71,18 +71,18 @@ async function syncSkill(skill: BuiltinSkill, stamp: SkillsSyncStamp, options: S
     return false;
   }
   const target = skillDir(userRoot, slug);
-  const [hash, origin, isPresent] = await Promise.all([
-    skillHash(source, version),
-    readSkillOrigin(target),
-    exists(target),
-  ]);
-  if (origin?.source === 'market') {
-    if (packMd5 && packMd5 === origin.packMd5) await takeBack(skill, target, stamp, log);
-    return false;
-  }
-  const previous = stamp.get(slug);
-  if (isPresent && previous?.hash === hash && cmpVersion(previous.version, version) >= 0) return false;
   try {
+    const [hash, origin, isPresent] = await Promise.all([
+      skillHash(source, version),
+      readSkillOrigin(target),
+      exists(target),
+    ]);
+    if (origin?.source === 'market') {
+      if (packMd5 && packMd5 === origin.packMd5) await takeBack(skill, target, stamp, log);
+      return false;
+    }
+    const previous = stamp.get(slug);
+    if (isPresent && previous?.hash === hash && cmpVersion(previous.version, version) >= 0) return false;
     await copySkillDir(skill, options);
     stamp.set(slug, { version, hash });
     log.info(`[skills] 已同步预置 skill: ${slug} v${version}${isPresent ? '（覆盖）' : ''}`);
@@ -124,7 +124,9 @@ async function removeRetiredBuiltinSkills(stamp: SkillsSyncStamp, current: Set<s
   if (!plugins) return retired;
   for (const slug of collectRetiredCandidates(stamp, plugins, current)) {
     const dir = join(skillsDir, slug);
-    if (isMarketPlugin(plugins, slug) || (await readSkillOrigin(dir))?.source === 'market') {
+    const origin = await readSkillOrigin(dir).catch(() => undefined);
+    if (origin === undefined) continue;
+    if (isMarketPlugin(plugins, slug) || origin?.source === 'market') {
       stamp.delete(slug);
       continue;
     }

@@ -6,7 +6,7 @@ import { scanInstalledSkills } from '../install/installed.ts';
 import { ensureNodeDeps } from './node-deps.ts';
 import { PythonCooldownError, PythonInstaller } from './python-deps.ts';
 import { type SkillDepsScan, buildUnionRequirements, scanSkillDeps } from './scan.ts';
-import { readDepsStamp } from './stamp.ts';
+import { openDepsStamp } from './stamp.ts';
 import type { DepsTools } from './tools.ts';
 
 const RETRY_DELAYS_MS = [30_000, 2 * 60_000, 10 * 60_000];
@@ -56,7 +56,9 @@ export class SkillDepsService {
     const user = this.#deps.user();
     if (!user || (this.#fullScanQueued && this.#queue.size > 0)) return;
     this.#fullScanQueued = true;
-    const { skills } = await readDepsStamp(user.root);
+    const { skills } = await openDepsStamp(user.root)
+      .read()
+      .catch(() => ({ skills: {} }));
     const installed = await scanInstalledSkills(user.root);
     const market = installed.filter(({ origin }) => origin?.source === 'market').map(({ slug }) => slug);
     const slugs: string[] = [];

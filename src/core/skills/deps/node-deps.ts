@@ -5,7 +5,7 @@ import { fieldsOf } from '#shared/lib/fields';
 import { exists, removeDir } from '../folders.ts';
 import { assertSuccess } from './runner.ts';
 import type { SkillDepsScan } from './scan.ts';
-import { readDepsStamp, writeDepsStamp } from './stamp.ts';
+import { openDepsStamp } from './stamp.ts';
 import { type DepsTools, buildChildEnv } from './tools.ts';
 
 const NPM_REGISTRIES = ['https://registry.npmjs.org', 'https://registry.npmmirror.com'];
@@ -21,11 +21,11 @@ export async function ensureNodeDeps(
   if (!node) return false;
   const { programs, runner, log } = tools;
   const { root, signal } = user;
-  const stamp = await readDepsStamp(root);
-  const record = fieldsOf(stamp.skills[slug]);
+  const stamp = openDepsStamp(root);
+  const record = fieldsOf((await stamp.read()).skills[slug]);
   if (fieldsOf(record.node).lockHash === node.lockHash && (await exists(join(dir, 'node_modules')))) return false;
   const writeRecord = (installed?: object) =>
-    writeDepsStamp(root, { ...stamp, skills: { ...stamp.skills, [slug]: { ...record, node: installed } } });
+    stamp.change((all) => ({ ...all, skills: { ...all.skills, [slug]: { ...record, node: installed } } }));
   // Otherwise the half-filled folder of an interrupted run would pass for the earlier, complete install. The next full
   // scan repeats an install that has no result.
   await writeRecord();

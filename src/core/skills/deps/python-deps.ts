@@ -6,7 +6,7 @@ import { fieldsOf, textOf } from '#shared/lib/fields';
 import { exists, readJson, removeDir } from '../folders.ts';
 import { assertSuccess } from './runner.ts';
 import type { UnionRequirements } from './scan.ts';
-import { type PythonRecord, readDepsStamp, writeDepsStamp } from './stamp.ts';
+import { type PythonRecord, openDepsStamp } from './stamp.ts';
 import { type DepsTools, buildChildEnv, pipIndexOf } from './tools.ts';
 import { SkillVenv } from './venv.ts';
 
@@ -37,7 +37,7 @@ export class PythonInstaller {
     const venv = new SkillVenv(user.root, layouts.venv);
     const pythonVersion = await readPythonVersion(basePython);
     const isAlive = (await venv.skillDepsVenvPythonPath(basePython)) !== null;
-    const { pyVenv: last } = await readDepsStamp(user.root);
+    const { pyVenv: last } = await openDepsStamp(user.root).read();
     const isSame =
       last?.unionHash === unionHash && last.pythonVersion === pythonVersion && last.basePython === basePython;
     // After a failure the environment may be new and empty, whatever the last success installed.
@@ -164,8 +164,7 @@ export class PythonInstaller {
 }
 
 async function writeRecord(userRoot: string, next: (last?: PythonRecord) => PythonRecord): Promise<void> {
-  const stamp = await readDepsStamp(userRoot);
-  await writeDepsStamp(userRoot, { ...stamp, pyVenv: next(stamp.pyVenv) });
+  await openDepsStamp(userRoot).change((stamp) => ({ ...stamp, pyVenv: next(stamp.pyVenv) }));
 }
 
 /** A mark that changes with the bundled Python's version. */

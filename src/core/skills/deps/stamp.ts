@@ -1,7 +1,6 @@
 import { join } from 'node:path';
-import { writeFileAtomic } from '#core/base';
-import { type Fields, fieldsOf } from '#shared/lib/fields';
-import { readJson } from '../folders.ts';
+import { StateFile } from '#core/base';
+import { type Fields, fieldsOf, isFields } from '#shared/lib/fields';
 
 const SKILL_DEPS_STAMP_FILE = 'skill-deps.json';
 
@@ -25,12 +24,17 @@ export interface SkillDepsStamp {
   pyVenv?: PythonRecord;
 }
 
-export async function readDepsStamp(userRoot: string): Promise<SkillDepsStamp> {
-  const { skills, pyVenv } = fieldsOf(await readJson(join(userRoot, SKILL_DEPS_STAMP_FILE)));
-  const hasPython = typeof fieldsOf(pyVenv).unionHash === 'string';
-  return { skills: fieldsOf(skills), ...(hasPython && { pyVenv: pyVenv as PythonRecord }) };
-}
+const FORMAT = {
+  initial: (): SkillDepsStamp => ({ skills: {} }),
+  parse(json: unknown): SkillDepsStamp | undefined {
+    if (!isFields(json)) return undefined;
+    const { skills, pyVenv } = json;
+    const hasPython = typeof fieldsOf(pyVenv).unionHash === 'string';
+    return { skills: fieldsOf(skills), ...(hasPython && { pyVenv: pyVenv as PythonRecord }) };
+  },
+};
 
-export function writeDepsStamp(userRoot: string, stamp: SkillDepsStamp): Promise<void> {
-  return writeFileAtomic(join(userRoot, SKILL_DEPS_STAMP_FILE), JSON.stringify(stamp, null, 2));
+/** Open it for each operation. */
+export function openDepsStamp(userRoot: string): StateFile<SkillDepsStamp> {
+  return new StateFile(join(userRoot, SKILL_DEPS_STAMP_FILE), FORMAT);
 }

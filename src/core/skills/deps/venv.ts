@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { readTextFile } from '#core/base';
 import type { RuntimeLayouts } from '#shell';
 import { exists } from '../folders.ts';
-import { readDepsStamp } from './stamp.ts';
+import { openDepsStamp } from './stamp.ts';
 
 /** A package folder without its file was cut short, for example by a removal while Python held it open. */
 const SENTINELS = [
@@ -38,7 +38,7 @@ export class SkillVenv {
     const isUsable =
       (await exists(this.python)) &&
       !(await exists(this.unfinishedMark)) &&
-      (await readDepsStamp(this.#userRoot)).pyVenv?.installTarget !== 'py-site' &&
+      (await this.#installTarget()) !== 'py-site' &&
       (await this.skillDepsVenvHomeAlive()) &&
       (await this.#skillDepsVenvUsesBase(expectedBasePython)) &&
       (await this.#skillDepsVenvPackagesIntact());
@@ -47,8 +47,7 @@ export class SkillVenv {
 
   /** Returns the plain package folder if the last install went there. */
   async usedPySiteDir(): Promise<string | null> {
-    const isUsed = (await readDepsStamp(this.#userRoot)).pyVenv?.installTarget === 'py-site';
-    return isUsed && (await exists(this.pySiteDir)) ? this.pySiteDir : null;
+    return (await this.#installTarget()) === 'py-site' && (await exists(this.pySiteDir)) ? this.pySiteDir : null;
   }
 
   /** Whether the interpreter that the environment was made from still exists. */
@@ -56,6 +55,14 @@ export class SkillVenv {
     const config = await this.#readConfig();
     if (typeof config === 'string') return config === 'missing';
     return exists(config.executable ?? config.home ?? this.python);
+  }
+
+  /** The agent's start doesn't fail if the record can't be read. */
+  async #installTarget(): Promise<'venv' | 'py-site' | undefined> {
+    const stamp = await openDepsStamp(this.#userRoot)
+      .read()
+      .catch(() => undefined);
+    return stamp?.pyVenv?.installTarget;
   }
 
   async #skillDepsVenvUsesBase(basePython: string): Promise<boolean> {

@@ -1,23 +1,35 @@
 import { join } from 'node:path';
-import { type UserScope, formatError, writeFileAtomic } from '#core/base';
+import { StateFile, type UserScope, formatError } from '#core/base';
 import { singleFlight } from '#shared/lib/async';
 import { itemsOf } from '#shared/lib/fields';
-import { type SkillLog, readJson } from '../folders.ts';
+import type { SkillLog } from '../folders.ts';
 import type { Gallery } from '../gallery/client.ts';
 import { type ExpertCatalogEntry, dedupeExpertEntries, queryExpertCatalog } from './catalog.ts';
+
+const FORMAT = {
+  initial: (): ExpertCatalogEntry[] => [],
+  parse: (json: unknown) =>
+    Array.isArray(json)
+      ? (itemsOf(json).filter(({ id }) => typeof id === 'string') as unknown as ExpertCatalogEntry[])
+      : undefined,
+  serialize: (entries: ExpertCatalogEntry[]) => JSON.stringify(entries),
+};
 
 /** One user's expert catalog. The last good one is kept on disk for when the gallery fails. */
 export class ExpertCatalog {
   readonly #gallery: Gallery;
   readonly #user: UserScope;
   readonly #log: SkillLog;
-  readonly #file: string;
+  readonly #file: StateFile<ExpertCatalogEntry[]>;
 
   constructor(gallery: Gallery, user: UserScope, log: SkillLog) {
     this.#gallery = gallery;
     this.#user = user;
     this.#log = log;
-    this.#file = join(user.root, 'expert-catalog.json');
+    this.#file = new StateFile(join(user.root, 'expert-catalog.json'), FORMAT, {
+      log,
+      writeFailure: '[expert-repo] 专家目录缓存写入失败',
+    });
   }
 
   /** Rejects only if the gallery fails and nothing is cached. */
@@ -58,16 +70,13 @@ export class ExpertCatalog {
   }
 
   /** The last good catalog, or an empty list. */
-  async cached(): Promise<ExpertCatalogEntry[]> {
-    return itemsOf(await readJson(this.#file)).filter(
-      ({ id }) => typeof id === 'string',
-    ) as unknown as ExpertCatalogEntry[];
+  cached(): Promise<ExpertCatalogEntry[]> {
+    return this.#file.read().catch(() => []);
   }
 
   async #save(entries: ExpertCatalogEntry[]): Promise<void> {
     if (this.#user.signal.aborted) return;
-    await writeFileAtomic(this.#file, JSON.stringify(entries)).catch((error: unknown) =>
-      this.#log.warn(`[expert-repo] 专家目录缓存写入失败: ${formatError(error)}`),
-    );
+    // The failure is logged, and the catalog is only a cache.
+    await this.#file.change(() => entries).catch(() => undefined);
   }
 }

@@ -1,17 +1,15 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeFileAtomic } from '#core/base';
+import { StateFile } from '#core/base';
 import { AGENT_WORKSPACE_DIR, DISABLED_SKILLS_FILE } from '#shared/agent/agent-files';
-import { SerialQueue } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
-import { fieldsOf, textsOf } from '#shared/lib/fields';
+import { isFields, textsOf } from '#shared/lib/fields';
 import type { SkillRecord } from '#shared/skills/skills';
 import { removeSkillsState } from '../builtin/skills-state.ts';
 import {
   SKILL_FILE,
   type SkillLog,
   looksLikeSkillDir,
-  readJson,
   resolveDovrinSkillsDir,
   skillDir,
   visibleFolders,
@@ -24,13 +22,21 @@ export interface InstalledSkill {
   origin: SkillOrigin | null;
 }
 
-const switches = new SerialQueue();
+const SWITCHES = {
+  initial: (): { disabled: string[] } => ({ disabled: [] }),
+  parse: (json: unknown) => (isFields(json) ? { disabled: textsOf(json.disabled) } : undefined),
+};
+
+/** The skills that the user has switched off, by name. The agent reads the file too. */
+const openSwitches = (userRoot: string) =>
+  new StateFile(join(userRoot, AGENT_WORKSPACE_DIR, DISABLED_SKILLS_FILE), SWITCHES);
 
 export async function scanInstalledSkills(userRoot: string): Promise<InstalledSkill[]> {
   const skills = await Promise.all(
     (await visibleFolders(resolveDovrinSkillsDir(userRoot))).map(async (slug) => {
       const dir = skillDir(userRoot, slug);
-      return (await looksLikeSkillDir(dir)) ? [{ slug, origin: await readSkillOrigin(dir) }] : [];
+      if (!(await looksLikeSkillDir(dir))) return [];
+      return [{ slug, origin: await readSkillOrigin(dir).catch(() => null) }];
     }),
   );
   return skills.flat();
@@ -48,8 +54,8 @@ export async function readSkillStatus(userRoot: string, slug: string): Promise<S
   const dir = skillDir(userRoot, slug);
   if (!(await looksLikeSkillDir(dir))) return undefined;
   const id = await readName(userRoot, slug);
-  const { disabled } = fieldsOf(await readJson(join(userRoot, AGENT_WORKSPACE_DIR, DISABLED_SKILLS_FILE)));
-  return { dir, isEnabled: !textsOf(disabled).includes(id), isSigned: (await readSkillOrigin(dir))?.signed === true };
+  const { disabled } = await openSwitches(userRoot).read();
+  return { dir, isEnabled: !disabled.includes(id), isSigned: (await readSkillOrigin(dir))?.signed === true };
 }
 
 export interface UninstallOptions {
@@ -119,10 +125,9 @@ async function findSkills(userRoot: string, id: string): Promise<InstalledSkill[
   return found;
 }
 
-function writeSwitch(userRoot: string, id: string, enabled: boolean): Promise<void> {
-  const file = join(userRoot, AGENT_WORKSPACE_DIR, DISABLED_SKILLS_FILE);
-  return switches.run(async () => {
-    const others = textsOf(fieldsOf(await readJson(file)).disabled).filter((name) => name !== id);
-    await writeFileAtomic(file, JSON.stringify({ disabled: enabled ? others : [...others, id] }, null, 2));
+async function writeSwitch(userRoot: string, id: string, enabled: boolean): Promise<void> {
+  await openSwitches(userRoot).change(({ disabled }) => {
+    const others = disabled.filter((name) => name !== id);
+    return { disabled: enabled ? others : [...others, id] };
   });
 }

@@ -1,8 +1,7 @@
 import { access } from 'node:fs/promises';
 import { join } from 'node:path';
-import { stripUrlQuery, writeFileAtomic } from '#core/base';
-import { fieldsOf, textOf } from '#shared/lib/fields';
-import { readJson } from '../folders.ts';
+import { StateFile, stripUrlQuery } from '#core/base';
+import { isFields, textOf } from '#shared/lib/fields';
 
 export const SKILL_ORIGIN_FILE = '.zarn-origin.json';
 
@@ -17,34 +16,43 @@ export interface SkillOrigin {
   updatedAt?: string;
 }
 
-export async function readSkillOrigin(skillDir: string): Promise<SkillOrigin | null> {
-  const marker = fieldsOf(await readJson(join(skillDir, SKILL_ORIGIN_FILE)));
-  const { source } = marker;
-  if (source !== 'market' && source !== 'builtin') return null;
-  const sourceUrl = stripUrlQuery(textOf(marker.sourceUrl) ?? '');
-  const packMd5 = md5Of(marker.packMd5);
-  const updatedAt = textOf(marker.updatedAt);
-  return {
-    source,
-    ...(sourceUrl && { sourceUrl }),
-    ...(packMd5 && { packMd5 }),
-    ...(marker.signed === true && { signed: true }),
-    ...(updatedAt && { updatedAt }),
-  };
+const FORMAT = {
+  initial: (): SkillOrigin | null => null,
+  parse(marker: unknown): SkillOrigin | null | undefined {
+    if (!isFields(marker)) return undefined;
+    const { source } = marker;
+    if (source !== 'market' && source !== 'builtin') return null;
+    const sourceUrl = stripUrlQuery(textOf(marker.sourceUrl) ?? '');
+    const packMd5 = md5Of(marker.packMd5);
+    const updatedAt = textOf(marker.updatedAt);
+    return {
+      source,
+      ...(sourceUrl && { sourceUrl }),
+      ...(packMd5 && { packMd5 }),
+      ...(marker.signed === true && { signed: true }),
+      ...(updatedAt && { updatedAt }),
+    };
+  },
+};
+
+const openMarker = (skillDir: string) => new StateFile(join(skillDir, SKILL_ORIGIN_FILE), FORMAT);
+
+/** Rejects if the marker can't be read: without one, the skill would count as the user's own. */
+export function readSkillOrigin(skillDir: string): Promise<SkillOrigin | null> {
+  return openMarker(skillDir).read();
 }
 
 /** Throws if the folder is missing. */
 export async function writeSkillOrigin(skillDir: string, origin: SkillOrigin): Promise<void> {
   const { source, sourceUrl, packMd5, signed, updatedAt = new Date().toISOString() } = origin;
-  const marker = {
+  await access(skillDir);
+  await openMarker(skillDir).change(() => ({
     source,
     ...(sourceUrl && { sourceUrl: stripUrlQuery(sourceUrl) }),
     ...(packMd5 && { packMd5: packMd5.toLowerCase() }),
     signed,
     updatedAt,
-  };
-  await access(skillDir);
-  await writeFileAtomic(join(skillDir, SKILL_ORIGIN_FILE), JSON.stringify(marker, null, 2));
+  }));
 }
 
 export function md5Of(value: unknown): string | undefined {

@@ -1,15 +1,23 @@
 import { join } from 'node:path';
-import { writeFileAtomic } from '#core/base';
-import { fieldsOf } from '#shared/lib/fields';
-import { readJson } from '../folders.ts';
+import { StateFile } from '#core/base';
+import { isFields } from '#shared/lib/fields';
 
-const settingsFile = (dataDir: string) => join(dataDir, 'skill-updates.json');
+const FORMAT = {
+  initial: () => ({ enabled: true }),
+  parse: (json: unknown) => (isFields(json) ? { enabled: json.enabled !== false } : undefined),
+  serialize: (state: { enabled: boolean }) => JSON.stringify(state),
+};
 
-/** The switch is for this computer, and is on until the user turns it off. */
+const open = (dataDir: string) => new StateFile(join(dataDir, 'skill-updates.json'), FORMAT);
+
+/** The switch is for this computer, and is on until the user turns it off. It counts as off if it can't be read. */
 export async function getSkillAutoUpdate(dataDir: string): Promise<boolean> {
-  return fieldsOf(await readJson(settingsFile(dataDir))).enabled !== false;
+  const { enabled } = await open(dataDir)
+    .read()
+    .catch(() => ({ enabled: false }));
+  return enabled;
 }
 
-export function setSkillAutoUpdate(dataDir: string, enabled: boolean): Promise<void> {
-  return writeFileAtomic(settingsFile(dataDir), JSON.stringify({ enabled }));
+export async function setSkillAutoUpdate(dataDir: string, enabled: boolean): Promise<void> {
+  await open(dataDir).change(() => ({ enabled }));
 }

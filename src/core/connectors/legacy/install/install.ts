@@ -27,7 +27,7 @@ export async function doInstall(
   const spec = context.specFor(id);
   // The skills go to the user who asked, even if another signs in during the download.
   const { userRoot } = context;
-  clearSkillTombstones(context, spec);
+  await clearSkillTombstones(context, spec);
   if (!installReady(context, spec)) await obtainCli(context, spec, name);
   await installSkillDownload(context, spec);
   const skillsWarning = await installSkillsViaCli(context, spec, userRoot);
@@ -36,7 +36,7 @@ export async function doInstall(
   const prerequisiteWarning = await installCltPrereq(context, spec, options?.cltZipPath);
 
   const state = await getState(context, id);
-  if (spec.loginKind === 'none' && state.bound) enableAfterConnect(context, id);
+  if (spec.loginKind === 'none' && state.bound) await enableAfterConnect(context, id);
   context.emitChanged();
   const warning = [skillsWarning, prerequisiteWarning].filter(Boolean).join(' ');
   return warning ? { ...state, warning } : state;

@@ -42,7 +42,7 @@ export async function runLogin(
     refuse(`${name} 登录后仍未检测到绑定，请重试`);
   }
   if (loginKind === 'lark') context.log.info('[connector] feishu phase=status result=user-ready');
-  enableAfterConnect(context, id);
+  await enableAfterConnect(context, id);
   context.log.info(`[connector] ${id} 绑定成功：${state.corpName ?? ''}/${state.userName ?? ''}`);
   return state;
 }

@@ -12,7 +12,7 @@ export async function resyncSkills(context: ServiceContext): Promise<void> {
   for (const { definition, spec } of context.rows()) {
     try {
       if (definition.retired) {
-        tombstoneOwnedSkills(context, spec, userRoot);
+        await tombstoneOwnedSkills(context, spec, userRoot);
         await removeSyncedSkills(context, spec, resolveDovrinSkillsDir(userRoot));
       } else if (existsSync(context.exePath(spec))) {
         await syncSkills(context, spec, userRoot);

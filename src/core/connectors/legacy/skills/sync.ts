@@ -47,7 +47,7 @@ export async function syncSkills(context: ServiceContext, spec: Spec, userRoot: 
     return log.info(`[connector] 已同步 ${count} 个 ${id} 技能到 dovrin 技能目录（来源: ${source}）`);
   }
   await removeLegacyPrefixSkills(context, spec, resolveDovrinSkillsDir(userRoot));
-  if (loadSkillTombstones(userRoot).has(rootName)) {
+  if ((await loadSkillTombstones(userRoot)).has(rootName)) {
     return log.info(`[connector] ${id} 技能 ${rootName} 已被用户删除，跳过同步`);
   }
   await installMarked(context, spec, userRoot, rootName, source);
@@ -69,7 +69,7 @@ async function syncSkillDirNames(
 ) {
   const { id } = spec;
   const { log } = context;
-  const tombstones = loadSkillTombstones(userRoot);
+  const tombstones = await loadSkillTombstones(userRoot);
   const skillsDir = resolveDovrinSkillsDir(userRoot);
   let count = 0;
   for (const name of names) {

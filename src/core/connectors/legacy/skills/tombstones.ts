@@ -1,8 +1,6 @@
 import { join } from 'node:path';
-import { fieldsOf } from '#shared/lib/fields';
-import { parseJson } from '#shared/lib/json';
-import { atomicJson } from '../../store/durable.ts';
-import { readOrEmpty } from '../files.ts';
+import { StateFile } from '#core/base';
+import { fieldsOf, isFields } from '#shared/lib/fields';
 
 const CONNECTOR_SKILL_TOMBSTONES_VERSION = 1;
 const CONNECTOR_SKILL_TOMBSTONES_MAX_ENTRIES = 500;
@@ -23,8 +21,8 @@ export class ConnectorSkillTombstones {
   }
 
   /** Whatever is malformed is left out. */
-  static parse(text: string, max?: number): ConnectorSkillTombstones {
-    const { entries } = fieldsOf(parseJson(text));
+  static parse(stored: unknown, max?: number): ConnectorSkillTombstones {
+    const { entries } = fieldsOf(stored);
     return new ConnectorSkillTombstones(Array.isArray(entries) ? entries.filter(isTombstone) : [], max);
   }
 
@@ -55,12 +53,29 @@ function isTombstone(value: unknown): value is Tombstone {
   return typeof name === 'string' && typeof removedAt === 'number';
 }
 
-const fileIn = (userRoot: string) => join(userRoot, 'connector-skill-tombstones.json');
+const FORMAT = {
+  initial: () => new ConnectorSkillTombstones([]),
+  parse: (json: unknown) => (isFields(json) ? ConnectorSkillTombstones.parse(json) : undefined),
+  serialize: (tombstones: ConnectorSkillTombstones) => JSON.stringify(tombstones),
+};
 
-export function loadSkillTombstones(userRoot: string): ConnectorSkillTombstones {
-  return ConnectorSkillTombstones.parse(readOrEmpty(fileIn(userRoot)));
+const open = (userRoot: string) => new StateFile(join(userRoot, 'connector-skill-tombstones.json'), FORMAT);
+
+/** Rejects if the file can't be read, because the deleted skills would come back. */
+export function loadSkillTombstones(userRoot: string): Promise<ConnectorSkillTombstones> {
+  return open(userRoot).read();
 }
 
-export function saveSkillTombstones(userRoot: string, tombstones: ConnectorSkillTombstones): void {
-  atomicJson(fileIn(userRoot), tombstones);
+/** `change` edits the tombstones, and returns how many it has added or removed. */
+export async function changeSkillTombstones(
+  userRoot: string,
+  change: (tombstones: ConnectorSkillTombstones) => number,
+): Promise<number> {
+  let count = 0;
+  await open(userRoot).change((stored) => {
+    const changed = ConnectorSkillTombstones.parse(stored.toJSON());
+    count = change(changed);
+    return count > 0 ? changed : stored;
+  });
+  return count;
 }

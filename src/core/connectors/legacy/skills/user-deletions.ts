@@ -1,4 +1,4 @@
-// None of these functions throws: a lost record only lets a skill come back.
+// None of these functions rejects: a lost record only lets a skill come back.
 import { formatError } from '#core/base';
 import { resolveDovrinSkillsDir } from '#core/skills';
 import { CONNECTOR_RUNTIME_SPECS } from '#shared/connectors/catalog';
@@ -7,21 +7,21 @@ import type { ServiceContext } from '../context.ts';
 import { subFolders } from '../files.ts';
 import { isSafeSkillDirName } from './ownership.ts';
 import { listSyncSourceNames, resolveSkillSyncSource } from './sync.ts';
-import { loadSkillTombstones, saveSkillTombstones } from './tombstones.ts';
+import { changeSkillTombstones } from './tombstones.ts';
 
 /** Returns how many of the names were new. */
-function record(userRoot: string, names: string[]): number {
-  const tombstones = loadSkillTombstones(userRoot);
-  const added = [...new Set(names)].filter((name) => isSafeSkillDirName(name) && !tombstones.has(name));
-  for (const name of added) tombstones.add({ name, removedAt: Date.now() });
-  if (added.length > 0) saveSkillTombstones(userRoot, tombstones);
-  return added.length;
+function record(userRoot: string, names: string[]): Promise<number> {
+  return changeSkillTombstones(userRoot, (tombstones) => {
+    const added = [...new Set(names)].filter((name) => isSafeSkillDirName(name) && !tombstones.has(name));
+    for (const name of added) tombstones.add({ name, removedAt: Date.now() });
+    return added.length;
+  });
 }
 
-export function noteSkillUninstalled({ log, userRoot }: ServiceContext, name: string): void {
+export async function noteSkillUninstalled({ log, userRoot }: ServiceContext, name: string): Promise<void> {
   try {
     const owner = [...CONNECTOR_RUNTIME_SPECS.values()].find((spec) => connectorOwnsSkill(spec, name));
-    if (!owner || record(userRoot, [name]) === 0) return;
+    if (!owner || (await record(userRoot, [name])) === 0) return;
     log.info(
       `[connector] 已记录 ${owner.id} 技能 ${name} 的用户删除标记，自动同步不再补回（重新安装/绑定该连接器可恢复）`,
     );
@@ -30,23 +30,30 @@ export function noteSkillUninstalled({ log, userRoot }: ServiceContext, name: st
   }
 }
 
-export function clearSkillTombstones({ log, userRoot }: ServiceContext, spec: ConnectorRuntimeSpec): void {
+export async function clearSkillTombstones(
+  { log, userRoot }: ServiceContext,
+  spec: ConnectorRuntimeSpec,
+): Promise<void> {
   try {
-    const tombstones = loadSkillTombstones(userRoot);
-    const count = tombstones.removeWhere((name) => connectorOwnsSkill(spec, name));
+    const count = await changeSkillTombstones(userRoot, (tombstones) =>
+      tombstones.removeWhere((name) => connectorOwnsSkill(spec, name)),
+    );
     if (count === 0) return;
-    saveSkillTombstones(userRoot, tombstones);
     log.info(`[connector] 已清除 ${count} 个 ${spec.id} 技能的用户删除标记（安装/绑定恢复同步）`);
   } catch (error) {
     log.warn(`[connector] 清除技能删除标记失败: ${formatError(error)}`);
   }
 }
 
-export function tombstoneOwnedSkills(context: ServiceContext, spec: ConnectorRuntimeSpec, userRoot: string): void {
+export async function tombstoneOwnedSkills(
+  context: ServiceContext,
+  spec: ConnectorRuntimeSpec,
+  userRoot: string,
+): Promise<void> {
   const { log } = context;
   try {
     const source = spec.skillsViaCli ? undefined : resolveSkillSyncSource(context, spec);
-    const count = record(userRoot, [
+    const count = await record(userRoot, [
       ...(spec.bundledSkillNames ?? []),
       ...subFolders(resolveDovrinSkillsDir(userRoot)).filter((name) => connectorOwnsSkill(spec, name)),
       ...(source ? listSyncSourceNames(spec, source) : []),

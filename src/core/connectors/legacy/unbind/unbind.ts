@@ -29,7 +29,7 @@ export async function runUnbind(context: ServiceContext, { id, name }: Connector
   await cleanupLocalCredentials(context, spec);
 
   const skillsDir = resolveDovrinSkillsDir(userRoot);
-  tombstoneOwnedSkills(context, spec, userRoot);
+  await tombstoneOwnedSkills(context, spec, userRoot);
   await (spec.skillsViaCli ? removeCliInstalledSkills : removeSyncedSkills)(context, spec, skillsDir);
   await removeBundledSkills(context, spec, skillsDir);
   if (unbind.kind === 'local-cleanup' && unbind.removeInstall) {
