@@ -9,6 +9,7 @@ const CORE_ROWS = [
   ['frameworks', 'previews'],
   ['runtime', 'reports', 'workspaces', 'cron', 'drive', 'desktop', 'updates', 'feedback'],
   ['account'],
+  ['turns'],
   ['base'],
 ];
 /** Every folder of the renderer that is neither the frame nor one of these is a feature. */

@@ -13,6 +13,7 @@ import { createReports } from '#core/reports';
 import { type AppProxy, createRuntime } from '#core/runtime';
 import { type Skills, createSkills } from '#core/skills';
 import { type Tools, createTools } from '#core/tools';
+import { TurnRegister } from '#core/turns';
 import { createUpdates } from '#core/updates';
 import { IPC } from '#shared/bridge/contract';
 import { RISK_REJECTED } from '#shared/chat/risk';
@@ -45,7 +46,8 @@ export async function createFeatures(deps: FeaturesDeps) {
   const { broadcast } = shell;
   const accessZone = () => runtime.accessZone.getAccessZone();
   const addresses = () => services.zones[accessZone()];
-  const hasActiveRun = (): boolean => chat.runningTurns().length > 0;
+  const turns = new TurnRegister();
+  const hasActiveRun = () => turns.all().length > 0;
   const common = { appVersion, appDir, resourcesDir, dataDir, platform, log, broadcast, services, routes: network };
 
   const account = createAccount({ ...common, store, accessZone, showSignIn: desktop.showSignIn });
@@ -115,12 +117,13 @@ export async function createFeatures(deps: FeaturesDeps) {
     billing: account.billing,
     url: () => addresses().conversationReport,
     riskRejectProvider: () => safety.riskControl.listRejectEntries(),
-    waitForFinalModeration: (turn) => safety.riskControl.waitForReportFinal(turn),
+    waitForFinalModeration: ({ runId }) => safety.riskControl.waitForReportFinal(runId),
   });
 
   const frameworks = createFrameworks({
     ...cloud,
     reports: reports.client,
+    turns,
     safety: safety.riskControl,
     runtime,
     workspaces: files.workspaces,
@@ -134,7 +137,6 @@ export async function createFeatures(deps: FeaturesDeps) {
       chat.onEvent(event);
     },
     memorySync: () => memorySync,
-    phoneRunIds: (conversationId) => mirror.runIdsOf(conversationId),
   });
 
   const memorySync = createMemorySync({
@@ -147,6 +149,7 @@ export async function createFeatures(deps: FeaturesDeps) {
   const chat = createChat({
     ...common,
     frameworks: frameworks.service,
+    turns,
     workspaces: files.workspaces,
     runLocks: files.runLocks,
     artifacts: files.artifacts,
@@ -165,6 +168,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     ...cloud,
     runtime,
     frameworks: frameworks.service,
+    turns,
     workspaces: files.workspaces,
     reports: reports.client,
     notifications,
@@ -216,7 +220,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     safety,
     drive,
     runtime,
-    { userAreas: [account.billing] },
+    { userAreas: [account.billing, turns] },
     files,
     previews,
     createDiagrams(cloud),

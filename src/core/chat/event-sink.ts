@@ -1,32 +1,26 @@
 import type { Log } from '#core/base';
 import type { TaskNotifications } from '#core/desktop';
-import type { ConversationArtifactService, WorkspaceRunLocks } from '#core/workspaces';
+import type { TurnRegister } from '#core/turns';
+import type { ConversationArtifactService } from '#core/workspaces';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
-import type { MissedMark, OpenTurn } from '#shared/chat/chat';
+import type { MissedMark } from '#shared/chat/chat';
 import {
-  type ChatStreamEvent,
   type EventOf,
   type FrameworkEvent,
   type TerminalEvent,
+  type TurnStreamEvent,
   isTerminalEvent,
 } from '#shared/chat/events';
-import { runKeyFromMessageId } from '#shared/chat/message-order';
 import type { MissedMarks } from './missed-marks.ts';
-import type { TurnBilling, TurnModeration, TurnRef } from './turn-checks.ts';
+import type { TurnModeration } from './turn-checks.ts';
 
 export interface EventSinkDeps {
   log: Log;
-  billing: TurnBilling;
   moderation: TurnModeration;
-  notifications: Pick<
-    TaskNotifications,
-    'maybeNotifyTaskComplete' | 'maybeNotifyTaskAttention' | 'clearAttentionQueues'
-  >;
+  notifications: Pick<TaskNotifications, 'maybeNotifyTaskComplete' | 'maybeNotifyTaskAttention'>;
   broadcast: Broadcast;
-  clearTrace(conversationId: string, runId?: string): void;
-  openTurns: Map<string, OpenTurn>;
+  turns: Pick<TurnRegister, 'observe' | 'of'>;
   missedMarks: Pick<MissedMarks, 'add' | 'take'>;
-  runLocks: Pick<WorkspaceRunLocks, 'releaseWorkspaceRunLock'>;
   artifacts: Pick<ConversationArtifactService, 'noteLiveFileBlock' | 'noteTurnEnd' | 'invalidate'>;
   /** 0 while the application runs in the tray. */
   windowCount(): number;
@@ -43,7 +37,7 @@ function serialise(value: unknown): string {
   return typeof value === 'string' ? value : (JSON.stringify(value) ?? '');
 }
 
-function moderationText(event: ChatStreamEvent): string {
+function moderationText(event: TurnStreamEvent): string {
   switch (event.type) {
     case 'delta':
       return event.text;
@@ -60,47 +54,22 @@ function extractToolModerationText(event: EventOf<'tool'>): string {
   return [event.toolName, serialise(event.input), serialise(event.output)].filter(Boolean).join('\n');
 }
 
-/** Returns the event's turn, or undefined if the event doesn't belong to a conversation. */
-function turnOf(event: FrameworkEvent): TurnRef | undefined {
-  if (event.type === 'team') return event.event;
-  if (event.type === 'done') return endedTurn(event);
-  return 'conversationId' in event && event.conversationId ? (event as TurnRef) : undefined;
-}
+type TurnEnd = TerminalEvent & { runId: string };
 
-/** The end of a cloud turn names its run only in the id of its message. */
-function endedTurn(event: TerminalEvent): TurnRef {
-  const { conversationId, runId } = event;
-  const message = event.type === 'done' ? event.message : undefined;
-  return { conversationId, runId: runId ?? (message && runKeyFromMessageId(message.id)) };
-}
-
-function markOfMissedEnd(event: TerminalEvent): Omit<MissedMark, 'conversationId'> {
+function markOfMissedEnd(event: TurnEnd): Omit<MissedMark, 'conversationId'> {
   if (event.type !== 'error') return { mark: 'unread' };
   const { runId, error, errorCode } = event;
-  return { mark: 'failed', ...(runId && { failure: { runId, error, errorCode, at: Date.now() } }) };
+  return { mark: 'failed', failure: { runId, error, errorCode, at: Date.now() } };
 }
 
-/** Handles framework events: releases a turn's resources when it ends, and forwards events to the window. */
+/** Handles framework events: keeps the turns' states, and forwards what content safety allows to the window. */
 export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) => void {
-  const { log, billing, moderation, notifications, broadcast, clearTrace, openTurns, runLocks, artifacts } = deps;
+  const { log, turns, moderation, notifications, broadcast, artifacts } = deps;
 
-  const endTurn = (event: TerminalEvent) => {
-    const { conversationId, runId } = endedTurn(event);
-    // A cloud turn can end without naming its run. Sends go out in order, so it is the oldest open one.
-    if (!runId && event.type !== 'aborted') {
-      const oldest = [...openTurns.values()].find((turn) => turn.conversationId === conversationId);
-      if (oldest) openTurns.delete(oldest.runId);
-    }
-    if (runId) {
-      openTurns.delete(runId);
-      runLocks.releaseWorkspaceRunLock(runId);
-    }
-    clearTrace(conversationId, runId);
-    notifications.clearAttentionQueues(conversationId);
+  const noteEnd = ({ type, conversationId, runId }: TurnEnd) => {
     artifacts.noteTurnEnd(conversationId);
-    void billing.endInteraction(conversationId, event.type === 'done' ? 'FINISH' : 'FAILED', runId);
     log.writeAudit({
-      ...AUDIT_BY_END[event.type],
+      ...AUDIT_BY_END[type],
       source: 'main',
       conversationId,
       requestId: runId,
@@ -119,7 +88,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
     );
   };
 
-  const forward = (event: ChatStreamEvent) => {
+  const forward = (event: TurnStreamEvent) => {
     if (isTerminalEvent(event)) {
       const release = (allowed: boolean) => {
         if (!allowed) return;
@@ -129,7 +98,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
         }
         if (event.type === 'done') void notifications.maybeNotifyTaskComplete(event.conversationId);
       };
-      if (moderation.gateTerminalEvent(endedTurn(event), release)) release(true);
+      if (moderation.gateTerminalEvent(event.runId, release)) release(true);
       return;
     }
     if (event.type === 'hitl-resolved') logCard(event, event.interruptId);
@@ -144,17 +113,20 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
         target: { type: event.type, id: itemId },
       });
       logCard(event, itemId);
-      void notifications.maybeNotifyTaskAttention(event);
+      void notifications.maybeNotifyTaskAttention(event, () =>
+        turns.of(event.conversationId).flatMap(({ openApprovals }) => openApprovals),
+      );
     }
     if (event.type === 'file') artifacts.noteLiveFileBlock(event.conversationId, event.block);
     broadcast(IPC.chat.stream, event);
   };
 
   return (event) => {
-    if (isTerminalEvent(event)) endTurn(event);
-    const turn = turnOf(event);
-    if (turn && moderation.isRejected(turn)) {
-      if (isTerminalEvent(event)) moderation.endRun(turn);
+    turns.observe(event);
+    if (isTerminalEvent(event)) noteEnd(event);
+    const runId = 'runId' in event ? event.runId : undefined;
+    if (runId !== undefined && moderation.isRejected(runId)) {
+      if (isTerminalEvent(event)) moderation.endRun(runId);
       return;
     }
     switch (event.type) {
@@ -188,7 +160,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
       }
     }
     const text = moderationText(event);
-    if (text) moderation.observeStreamText(event, text);
+    if (text && runId !== undefined) moderation.observeStreamText(runId, text);
     forward(event);
   };
 }

@@ -10,26 +10,18 @@ import { type SendDeps, createSend } from './send.ts';
 type ChatHandlersDeps = SendDeps & Pick<EventSinkDeps, 'missedMarks'> & { missedCosts: RoundCostPush[] };
 
 /** Cancels the user's pending sends on sign-out, even those whose checks are still running. */
-export function createTurnsArea({
-  sends,
-  openTurns,
-  missedCosts,
-  clearTrace,
-}: Pick<ChatHandlersDeps, 'sends' | 'openTurns' | 'missedCosts' | 'clearTrace'>): UserArea {
+export function createTurnsArea({ sends, missedCosts }: Pick<ChatHandlersDeps, 'sends' | 'missedCosts'>): UserArea {
   return {
     async enter() {},
     async leave() {
       sends.cancelAll();
-      // The next user's model calls must not be billed to these turns.
-      for (const { conversationId, runId } of openTurns.values()) clearTrace(conversationId, runId);
-      openTurns.clear();
       missedCosts.length = 0;
     },
   };
 }
 
 export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'chat'>, SearchOperation> {
-  const { frameworks, sends, openTurns, missedMarks, missedCosts, workspaces } = deps;
+  const { frameworks, sends, turns, missedMarks, missedCosts, workspaces } = deps;
   const chatOf = (conversationId: string) => frameworks.chatForConversation(conversationId);
   const localChat = () => frameworks.getDovrinFramework().chat;
 
@@ -41,7 +33,7 @@ export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'c
 
   return {
     send: createSend(deps),
-    listOpenTurns: () => [...openTurns.values(), ...frameworks.scheduledTurns()],
+    listOpenTurns: () => turns.list(),
     async abort(conversationId) {
       const hasPendingSend = sends.has(conversationId);
       const toAbort = sends.cancel(conversationId);

@@ -1,10 +1,8 @@
 import type { BridgeHandlers } from '#shared/bridge/contract';
-import type { OpenTurn } from '#shared/chat/chat';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 
 /** The turns that were started on the phone. They run in the gateway, so no framework knows them. */
 export interface PhoneTurns {
-  openTurns(): OpenTurn[];
   approvals(): ApprovalRequest[];
   prompts(): AskUserPrompt[];
   /** These two return false if the id is not a card of the phone. */
@@ -16,16 +14,15 @@ export interface PhoneTurns {
 }
 
 type TurnHandlers = Pick<BridgeHandlers, 'approvals' | 'askUser'> & {
-  chat: Pick<BridgeHandlers['chat'], 'abort' | 'listOpenTurns'>;
+  chat: Pick<BridgeHandlers['chat'], 'abort'>;
 };
 
-/** Extends the handlers, so that the window lists, answers and stops the phone's turns like its own. */
+/** Extends the handlers, so that the window answers and stops the phone's turns like its own. */
 export function withPhoneTurns<H extends TurnHandlers>(phone: () => PhoneTurns, handlers: H): H {
   const { chat, approvals, askUser } = handlers;
   const extended: TurnHandlers = {
     chat: {
       ...chat,
-      listOpenTurns: async () => [...(await chat.listOpenTurns()), ...phone().openTurns()],
       async abort(conversationId) {
         phone().cancelMobileHitlOnAbort(conversationId);
         await chat.abort(conversationId);

@@ -1,30 +1,27 @@
 import type { Log } from '#core/base';
 import { type FrameworkService, type PendingChatSend, type PendingChatSends, unlessCancelled } from '#core/frameworks';
+import type { Turn, TurnRegister } from '#core/turns';
 import type { WorkspaceRunLocks, WorkspaceService } from '#core/workspaces';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
-import type { ChatMessage, ChatSendOptions, OpenTurn } from '#shared/chat/chat';
-import { runKeyFromMessageId } from '#shared/chat/message-order';
+import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
 import { type PermissionProfile, isPermissionProfile } from '#shared/chat/permission';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { AuxLlmService } from './auxiliary/aux-llm-service.ts';
-import type { EventSinkDeps } from './event-sink.ts';
 import type { TurnBilling, TurnModeration } from './turn-checks.ts';
 
 export interface SendDeps {
   log: Log;
   frameworks: FrameworkService;
   sends: PendingChatSends;
+  turns: Pick<TurnRegister, 'begin' | 'list'>;
   workspaces: WorkspaceService;
   billing: TurnBilling;
   moderation: TurnModeration;
   aux: Pick<AuxLlmService, 'autoTitle'>;
-  /** Associates the agent's model calls with the turn. */
-  setTrace(conversationId: string, runId: string): void;
-  clearTrace: EventSinkDeps['clearTrace'];
-  /** Prevent the folder of a running turn from being moved or deleted. */
-  runLocks: WorkspaceRunLocks;
-  /** Running turns by run id, so that a reopened window can restore them. */
-  openTurns: Map<string, OpenTurn>;
+  /** Associates the agent's model calls with the turn. Returns a function that ends this. */
+  trace(conversationId: string, runId: string): () => void;
+  /** Prevents the folder of a running turn from being moved or deleted. */
+  runLocks: Pick<WorkspaceRunLocks, 'acquireWorkspaceRunLock'>;
   /** Lowers the profile to the user's last choice for the conversation. */
   limitPermission(conversationId: string, requested: PermissionProfile): PermissionProfile;
   /** Resolves once a restart of the local agent is over. */
@@ -32,21 +29,19 @@ export interface SendDeps {
   broadcast: Broadcast;
 }
 
-type Undo = () => void | Promise<void>;
-
 /** Returns the send handler: moderates the question, starts billing, locks the folder and calls the agent. */
 export function createSend(deps: SendDeps) {
   const { log, frameworks, sends, workspaces, billing, moderation } = deps;
 
   const dispatch = async (
     send: PendingChatSend,
+    turn: Turn,
     conversationId: string,
     text: string,
     options: ChatSendOptions,
-    undo: Undo[],
   ): Promise<ChatMessage> => {
     const { framework, control } = send;
-    const interactionId = control.requestId;
+    const { id: interactionId } = turn;
     const mode = framework.id === 'cloud' ? 'cloud' : 'local';
 
     // A task of the phone may have a folder that is no workspace. Its files are there, so it keeps that folder here.
@@ -59,25 +54,22 @@ export function createSend(deps: SendDeps) {
     await moderation.checkQuery({ conversationId, sessionId, mode, query: text, interactionId });
     send.check();
 
-    if (mode === 'local') {
-      deps.setTrace(conversationId, interactionId);
-      undo.push(() => deps.clearTrace(conversationId, interactionId));
-    }
+    if (mode === 'local') turn.own(deps.trace(conversationId, interactionId));
     await billing.startInteraction(conversationId, text, {
       interactionId,
       requestFrom: mode === 'local' ? 'pelvoDevu' : 'openzarn',
       ...(mode === 'cloud' && { traceId: interactionId }),
     });
-    // Not awaited: an unreachable billing service would delay the send's error.
-    undo.push(() => void billing.failStartedInteraction(undefined, interactionId));
+    turn.own((ending) =>
+      billing.endInteraction(conversationId, ending === 'done' ? 'FINISH' : 'FAILED', interactionId),
+    );
     send.check();
 
-    const turn = { conversationId, runId: interactionId };
-    moderation.beginRun({ ...turn, sessionId, mode });
-    undo.push(() => moderation.endRun(turn));
+    moderation.beginRun({ conversationId, runId: interactionId, sessionId, mode });
 
-    if (mode === 'local' && projectDir && (await deps.runLocks.acquireWorkspaceRunLock(interactionId, projectDir))) {
-      undo.push(() => deps.runLocks.releaseWorkspaceRunLock(interactionId));
+    if (mode === 'local' && projectDir) {
+      const unlock = await deps.runLocks.acquireWorkspaceRunLock(interactionId, projectDir);
+      if (unlock) turn.own(unlock);
       send.check();
     }
 
@@ -93,9 +85,7 @@ export function createSend(deps: SendDeps) {
       control,
     );
     send.check();
-    // The window knows a cloud turn by its task id, and looks up the turn's cost under that id.
-    billing.rememberRoundAlias(conversationId, interactionId, runKeyFromMessageId(message.id) ?? message.id);
-    if (message.syncInteractionId) moderation.attachRunSyncId(turn, message.syncInteractionId);
+    if (message.syncInteractionId) moderation.attachRunSyncId(interactionId, message.syncInteractionId);
     if (moderation.currentSeq(conversationId) === 1) {
       const attachmentNames = options.attachments?.map(({ name }) => name);
       void deps.aux.autoTitle(conversationId, text, true, attachmentNames);
@@ -113,9 +103,8 @@ export function createSend(deps: SendDeps) {
 
     const send = sends.begin(conversationId, frameworks.conversationFramework(conversationId).framework);
     const runId = send.control.requestId;
-    const undo: Undo[] = [];
+    const turn = deps.turns.begin({ id: runId, starter: 'window', conversationId, text });
     const audit = { event: 'conversation.send', source: 'renderer' as const, conversationId, requestId: runId };
-    deps.openTurns.set(runId, { conversationId, runId, startedAt: Date.now(), text });
     try {
       await send.ready;
       send.check();
@@ -124,14 +113,15 @@ export function createSend(deps: SendDeps) {
         result: 'started',
         details: { messageLength: text.length, model: options.model, workspaceId: options.workspaceId },
       });
-      return await dispatch(send, conversationId, text, options, undo);
+      return await dispatch(send, turn, conversationId, text, options);
     } catch (error) {
-      for (const step of undo.reverse()) await step();
-      deps.openTurns.delete(runId);
-      // Push the error too: a window that has reloaded since the request won't receive the rejection.
+      turn.end('error');
+      moderation.endRun(runId);
+      // Push the end too: a window that has reloaded since the request won't receive the rejection.
       const code = errorCode(error);
-      const failure = { error: errorMessage(error), errorCode: code };
-      deps.broadcast(IPC.chat.stream, { type: 'error', conversationId, runId, ...failure });
+      const failure = { type: 'error', error: errorMessage(error), errorCode: code } as const;
+      const end = code === 'FRAMEWORK_CANCELLED' ? ({ type: 'aborted' } as const) : failure;
+      deps.broadcast(IPC.chat.stream, { ...end, conversationId, runId });
       log.writeAudit({ ...audit, result: 'failed', errorCode: code ?? 'SEND_FAILED' });
       throw error;
     } finally {

@@ -6,16 +6,7 @@ export interface TurnBilling {
     query: string,
     turn: { interactionId: string; requestFrom: 'pelvoDevu' | 'openzarn'; traceId?: string },
   ): Promise<unknown>;
-  /** Ends the turn with this id, or the conversation's open turn if the id is omitted. */
-  endInteraction(conversationId: string, status: 'FINISH' | 'FAILED', interactionId?: string): Promise<void>;
-  failStartedInteraction(sessionId: undefined, interactionId: string): Promise<void>;
-  rememberRoundAlias(conversationId: string, interactionId: string, aliasRunId: string): void;
-}
-
-/** Identifies a turn in stream events. */
-export interface TurnRef {
-  conversationId: string;
-  runId?: string;
+  endInteraction(conversationId: string, status: 'FINISH' | 'FAILED', interactionId: string): Promise<void>;
 }
 
 /** Content moderation of a turn's question and answer. */
@@ -33,10 +24,10 @@ export interface TurnModeration {
   currentSeq(conversationId: string): number;
   beginRun(run: { conversationId: string; sessionId?: string; runId: string; mode: 'local' | 'cloud' }): void;
   /** Sets the id by which other devices know the turn. */
-  attachRunSyncId(turn: TurnRef, syncInteractionId: string): void;
-  observeStreamText(turn: TurnRef, text: string): void;
-  isRejected(turn: TurnRef): boolean;
+  attachRunSyncId(runId: string, syncInteractionId: string): void;
+  observeStreamText(runId: string, text: string): void;
+  isRejected(runId: string): boolean;
   /** Returns true if the terminal event may be forwarded now. Otherwise calls `release` later with the verdict. */
-  gateTerminalEvent(turn: TurnRef, release: (allowForward: boolean) => void): boolean;
-  endRun(turn: TurnRef): void;
+  gateTerminalEvent(runId: string, release: (allowForward: boolean) => void): boolean;
+  endRun(runId: string): void;
 }

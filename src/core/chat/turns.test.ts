@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { type AgentFramework, type FrameworkService, PendingChatSends } from '#core/frameworks';
+import { TurnRegister } from '#core/turns';
 import { type WorkspaceService, WorkspaceRunLocks } from '#core/workspaces';
 import type { ChatSendOptions, MissedMark, OpenTurn } from '#shared/chat/chat';
 import { createEventSink } from './event-sink.ts';
@@ -24,8 +25,6 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
   const shown: unknown[] = [];
   const billing: TurnBilling = {
     startInteraction: async () => void steps.push('billed'),
-    failStartedInteraction: async () => void steps.push('bill FAILED'),
-    rememberRoundAlias: () => {},
     endInteraction: async (_, status) => void steps.push(`bill ${status}`),
   };
   const framework = {
@@ -49,7 +48,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     unlock: async (folder: string) => void held.splice(held.indexOf(folder), 1),
   };
   const turns = {
-    openTurns: new Map<string, OpenTurn>(),
+    turns: new TurnRegister(),
     missedMarks: {
       add: (conversationId: string, mark: Omit<MissedMark, 'conversationId'>) =>
         void marks.push({ conversationId, ...mark }),
@@ -63,10 +62,11 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     notifications: {
       maybeNotifyTaskComplete: async () => void steps.push('completion notified'),
       maybeNotifyTaskAttention: async () => void steps.push('attention notified'),
-      clearAttentionQueues: () => undefined,
     },
-    setTrace: () => void steps.push('traced'),
-    clearTrace: () => void steps.push('trace cleared'),
+    trace: () => {
+      steps.push('traced');
+      return () => void steps.push('trace cleared');
+    },
     runLocks: new WorkspaceRunLocks(guard, log),
     artifacts: { noteLiveFileBlock() {}, noteTurnEnd() {}, invalidate() {} },
     windowCount: () => windows.count,
@@ -75,7 +75,6 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     ...turns,
     frameworks: {
       conversationFramework: () => ({ framework, mode: 'local' }),
-      scheduledTurns: () => [],
       readConversationListing: async () => ({ conversations: [], readEnvironments: ['本地'] }),
       getDovrinFramework: () => framework,
       active: () => ({ id: 'cloud' }),
@@ -129,7 +128,7 @@ test('rolls back billing and the trace when the agent rejects a send', async () 
 });
 
 test('lists running turns for a reopened window and pushes how they end', async () => {
-  const { shown, framework, chat, sink } = setUp();
+  const { steps, shown, framework, chat, sink } = setUp();
   const openIds = () => (chat.listOpenTurns() as OpenTurn[]).map(({ runId }) => runId);
   const sending = chat.send('c', '你好', options);
   const [turn] = chat.listOpenTurns() as OpenTurn[];
@@ -138,19 +137,12 @@ test('lists running turns for a reopened window and pushes how they end', async 
   expect(openIds()).toEqual([turn!.runId]);
   sink({ type: 'done', conversationId: 'c', runId: turn!.runId });
   expect(openIds()).toEqual([]);
+  expect(steps).toContain('bill FINISH');
 
   framework.chat.send = () => Promise.reject(new Error('没有空位'));
   await expect(chat.send('c', '再来', options)).rejects.toThrow('没有空位');
   expect(openIds()).toEqual([]);
   expect(shown.at(-1)).toMatchObject({ type: 'error', conversationId: 'c', error: '没有空位' });
-});
-
-test("finds the run of a cloud turn's end in the id of its message", () => {
-  const gated: unknown[] = [];
-  const { sink } = setUp({ ...withoutModeration, gateTerminalEvent: (turn) => gated.push(turn) > 0 });
-  const message = { id: 'r1:assistant', conversationId: 'c', role: 'assistant', blocks: [], createdAt: 1 } as const;
-  sink({ type: 'done', conversationId: 'c', message: { ...message, blocks: [] } });
-  expect(gated).toEqual([{ conversationId: 'c', runId: 'r1' }]);
 });
 
 test('locks the folder until the turn ends or the send is rejected', async () => {
@@ -220,7 +212,6 @@ test('holds the terminal event until moderation passes, and drops events of a re
     },
   });
   sink({ type: 'done', conversationId: 'c', runId: 'r' });
-  expect(steps).toContain('bill FINISH');
   expect(shown).toEqual([]);
   expect(steps).not.toContain('completion notified');
   release(true);
@@ -229,7 +220,8 @@ test('holds the terminal event until moderation passes, and drops events of a re
 
   rejected = true;
   sink({ type: 'delta', conversationId: 'c', runId: 'r2', text: 'x' });
-  sink({ type: 'team', event: { kind: 'message', action: 'sent', conversationId: 'c', summary: 'x', timestamp: 1 } });
+  const said = { kind: 'message', action: 'sent', conversationId: 'c', summary: 'x', timestamp: 1 } as const;
+  sink({ type: 'team', runId: 'r2', event: said });
   sink({ type: 'done', conversationId: 'c', runId: 'r2' });
   expect(shown).toHaveLength(1);
   expect(steps.filter((step) => step === 'completion notified')).toHaveLength(1);

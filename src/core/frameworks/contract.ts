@@ -9,13 +9,12 @@ import type {
   ChatHistoryPage,
   HistoryPageRequest,
   HistoryView,
-  OpenTurn,
 } from '#shared/chat/chat';
 import type { FrameworkEvent, WorkspaceDiffWatch } from '#shared/chat/events';
-import type { PermissionProfile } from '#shared/chat/permission';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import type { CronRun, CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
 import type { ExpertType } from '#shared/skills/experts';
+import type { AgentPermissions } from './local/turns/permissions.ts';
 
 /** Receives a framework's events, so the framework doesn't depend on its listeners. */
 export interface FrameworkEventSink {
@@ -115,11 +114,6 @@ export interface CronFacet {
   listRuns(taskId?: string, limit?: number): Promise<CronRun[]>;
 }
 
-export interface LocalCronFacet extends CronFacet {
-  /** Returns the runs in progress as turns of their conversations. */
-  openTurns(): OpenTurn[];
-}
-
 /** These facets are identical to the bridge operations. */
 export type SkillsFacet = Pick<Operations['skills'], 'list' | 'getDetail' | 'install'>;
 export type ExpertsFacet = Pick<
@@ -151,22 +145,16 @@ export interface LocalFramework extends AgentFramework {
   /** Waits for the agent to start, starting it if necessary. Rejects if it can't be reached. */
   ready(): Promise<void>;
   readonly chat: LocalChatFacet;
-  readonly cron: LocalCronFacet;
   readonly approvals: ApprovalsFacet;
   readonly askUser: AskUserFacet;
   readonly skills: SkillsFacet;
   readonly experts: ExpertsFacet;
   readonly memory: MemoryFacet;
   hasActiveRun(): boolean;
-  /** Whether the conversation's turn has stopped for an approval or a question. */
-  isWaitingForUser(conversationId: string): boolean;
   /** Applies the answer that another device gave to a card. Returns whether it was for an open one. */
   applyRemoteInvokeRsp(conversationId: string, answer: RemoteAnswer, localDeviceId: string): Promise<boolean>;
-  /** Applies the permission profile of a turn that the gateway runs. `begin` rejects if it can't. */
-  readonly permissions: {
-    begin(runId: string, profile: PermissionProfile): Promise<void>;
-    end(runId: string): Promise<void>;
-  };
+  /** Applies the permission profiles of the turns that the gateway runs. */
+  readonly permissions: Pick<AgentPermissions, 'begin' | 'update'>;
   bindConversationWorkspace(conversationId: string, workspaceId: string): Promise<void>;
   /** Deletes a removed workspace's conversations and detaches its scheduled tasks. */
   forgetWorkspace(workspaceId: string): Promise<void>;

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { CredentialLocker } from '#core/account';
 import { type Feature, type Logger, type NetworkRoutes, type ZoneAddresses, getDeviceInfo } from '#core/base';
 import { e2aTransportMode, type Runtime } from '#core/runtime';
+import type { TurnRegister } from '#core/turns';
 import type { WorkspaceService } from '#core/workspaces';
 import { AGENT_SESSIONS_DIR, CRON_JOBS_FILE } from '#shared/agent/agent-files';
 import { type BridgeHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
@@ -36,8 +37,7 @@ export interface FrameworksDeps
   addresses(): ZoneAddresses;
   safety: CloudSideDeps['safety'];
   reports?: ReportClient;
-  /** The turns that the gateway is running for the phone. */
-  phoneRunIds(conversationId: string): string[];
+  turns: TurnRegister;
 }
 
 interface Frameworks extends Feature {
@@ -95,7 +95,8 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
         log,
         getAgent: () => runtime.getAgent(user),
         startAgent: () => service.ensureRunning(),
-        permissions: runtime.permissions,
+        turns: deps.turns,
+        applyPermissionProfile: (profile) => runtime.applyPermissionProfile(profile),
         limitPermission: (id, requested) => runtime.permissionLimits.limit(id, requested),
         getModelCatalog,
         sessionsDir: join(service.workspaceDir(), AGENT_SESSIONS_DIR),
@@ -115,7 +116,6 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
         },
         fileChecks,
         builtinSkillSlugs: deps.builtinSkillSlugs,
-        phoneRunIds: deps.phoneRunIds,
         reportSink: () => frameworks.reportSink(),
         resolveWorkspaceMeta: async (id) => (await workspaces.list()).find((workspace) => workspace.id === id),
         transport: e2aTransportMode(),

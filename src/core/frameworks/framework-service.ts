@@ -1,7 +1,7 @@
 import { type Log, type UserArea, type UserScope, formatError } from '#core/base';
 import type { ConversationReportSink } from '#core/reports';
 import type { FrameworkHealth, FrameworkId, RuntimeHealth } from '#shared/agent/runtime';
-import type { ChatMessage, Conversation, ConversationListing, OpenTurn } from '#shared/chat/chat';
+import type { ChatMessage, Conversation, ConversationListing } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
 import { findDeletedMessageIds } from '#shared/chat/turn-deletion';
 import type { CronScope } from '#shared/cron/cron';
@@ -212,10 +212,6 @@ export class FrameworkService implements UserArea {
   cron(scope: CronScope = 'my-pc'): CronFacet {
     const { local, cloud } = this.#requireUser();
     return scope === 'cloud-pc' ? cloud.framework.cron : local.cron;
-  }
-
-  scheduledTurns(): OpenTurn[] {
-    return this.#user?.local.cron.openTurns() ?? [];
   }
 
   async forgetWorkspace(workspaceId: string): Promise<void> {

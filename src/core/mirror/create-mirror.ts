@@ -12,7 +12,6 @@ interface Entered {
 
 interface Mirror extends Omit<Feature, 'handlers'> {
   phoneTurns: PhoneTurns;
-  runIdsOf(conversationId: string): string[];
   /** Starts the relay's local servers, and returns their URL for the gateway. Never rejects. */
   relayUrl(): Promise<string | undefined>;
   refreshRelayWorkspaces(): void;
@@ -77,18 +76,13 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
     cancelPhoneTitleRenameRetry: (id) => entered?.session?.beforeDelete(id),
   });
 
-  const running = () => {
-    entered?.session?.endDeletedTurns();
-    return entered?.session;
-  };
   const phoneTurns: PhoneTurns = {
-    openTurns: () => running()?.turns.openTurns() ?? [],
-    approvals: () => running()?.cards.approvals() ?? [],
-    prompts: () => running()?.cards.prompts() ?? [],
-    resolveMobileApproval: async (...args) => running()?.cards.resolveMobileApproval(...args) ?? false,
-    resolveMobileAskUser: async (...args) => running()?.cards.resolveMobileAskUser(...args) ?? false,
-    cancelMobileHitlOnAbort: (id) => running()?.cards.cancelMobileHitlOnAbort(id),
-    endTurns: (id) => running()?.turns.endAll(id),
+    approvals: () => entered?.session?.cards.approvals() ?? [],
+    prompts: () => entered?.session?.cards.prompts() ?? [],
+    resolveMobileApproval: async (...args) => entered?.session?.cards.resolveMobileApproval(...args) ?? false,
+    resolveMobileAskUser: async (...args) => entered?.session?.cards.resolveMobileAskUser(...args) ?? false,
+    cancelMobileHitlOnAbort: (id) => entered?.session?.cards.cancelMobileHitlOnAbort(id),
+    endTurns: (id) => entered?.session?.turns.endAll(id),
   };
 
   return {
@@ -104,7 +98,6 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
     },
     dispose: () => userArea.leave(),
     phoneTurns,
-    runIdsOf: (id) => phoneTurns.openTurns().flatMap((turn) => (turn.conversationId === id ? turn.runId : [])),
     async relayUrl() {
       const own = entered;
       const session = own && isEnabled() ? await openSession(own).catch(() => undefined) : undefined;

@@ -6,10 +6,11 @@ import type { TaskNotifications } from '#core/desktop';
 import type { FrameworkService } from '#core/frameworks';
 import type { ConversationReportSink, ReportCatchUp, TopicQueries } from '#core/reports';
 import type { AppProxy, Runtime } from '#core/runtime';
+import type { TurnRegister } from '#core/turns';
 import { FolderRules, type WorkspaceService } from '#core/workspaces';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
-import { type EventOf, type FrameworkEvent, isTerminalEvent } from '#shared/chat/events';
-import { isLikelyPhoneNativeConvId } from '#shared/mirror/ids';
+import type { EventOf, FrameworkEvent } from '#shared/chat/events';
+import { isLikelyPhoneNativeConvId, originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
 import type { Platform } from '#shell';
 import { MobileChatStore } from './chat-store.ts';
 import { PhoneBinder } from './conversations/binder.ts';
@@ -33,6 +34,7 @@ export interface PhoneSessionDeps {
   routes: Pick<AppProxy, 'resolveAppProxyAgent' | 'resolveFallbackAgent'>;
   runtime: Pick<Runtime, 'channel' | 'permissionLimits' | 'relayAccess' | 'service' | 'syncDovrinPelvo'>;
   frameworks: FrameworkService;
+  turns: TurnRegister;
   workspaces: Pick<WorkspaceService, 'list' | 'ensureCloudDefaultTaskDir'>;
   reports: ConversationReportSink & TopicQueries & ReportCatchUp;
   notifications: Pick<TaskNotifications, 'maybeNotifyMobileMessage'>;
@@ -47,7 +49,6 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
   const closed = new AbortController();
   const signal = AbortSignal.any([user.signal, closed.signal]);
   const emit = (event: FrameworkEvent) => {
-    if (isTerminalEvent(event) && event.runId) permissions.end(event.runId);
     if (signal.aborted) return;
     if (event.type === 'permission-profile') savePermission(event);
     frameworks.emit(event);
@@ -69,7 +70,7 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
   const { topics, cloudFiles } = frameworks;
   const agent = frameworks.getDovrinFramework();
   const permissionOf = (id: string) => runtime.permissionLimits.list()[id];
-  const permissions = new PhonePermissions({ agent: agent.permissions, sessionMap, permissionOf });
+  const permissions = new PhonePermissions({ turns: deps.turns, agent: agent.permissions, sessionMap, permissionOf });
 
   const local: LocalConversations = {
     listConversations: () => agent.chat.listConversations(),
@@ -90,6 +91,7 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
   const cards = new OpenCards({ ...context, reports, allowsMobileConnect });
   const turns = new MirroredTurns({
     ...context,
+    register: deps.turns,
     cards,
     reports,
     files: {
@@ -142,11 +144,13 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
     mobileDefaultWorkspaceProvider: (key) => folders.allot(key),
     cronQueryResponder: (query) => cronQueryResponder(agent.cron, query),
     onSyncTopicUpdate: (update) => void updates.onSyncTopicUpdate(update),
-    prepareTurn: (prompt) => permissions.begin(prompt),
+    prepareTurn: (message) => (message.kind === 'user' ? permissions.begin(message) : permissions.resume(message)),
     onMobileDesktopMirror(mirrored) {
-      // Also for a turn whose conversation is never found.
-      if (mirrored.kind === 'assistant-done') permissions.end(mirrored.taskId);
-      void mirror.enqueueMobileDesktopMirror(mirrored);
+      void mirror.enqueueMobileDesktopMirror(mirrored).then(() => {
+        // Its conversation may never be found.
+        if (mirrored.kind === 'assistant-done')
+          deps.turns.get(originTaskIdFromMobileHitlTaskId(mirrored.taskId))?.end('done');
+      });
     },
     async onConnected(isFirst) {
       reports.reportMissedEnds();
@@ -169,16 +173,10 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
       binder.titles.cancelRetry(conversationId);
       mirror.forgetConversation(conversationId);
     },
-    /** The end of such a turn finds no conversation, so it would stay open. */
-    endDeletedTurns(): void {
-      for (const { conversationId } of turns.openTurns()) {
-        if (agent.tombstonedConversationIds().has(conversationId)) turns.endAll(conversationId);
-      }
-    },
     async close(): Promise<void> {
       closed.abort();
       relay.stop();
-      await Promise.all([permissions.endAll(), mobileStore.close()]);
+      await mobileStore.close();
     },
   };
 }

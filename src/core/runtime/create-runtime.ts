@@ -11,6 +11,7 @@ import {
 import type { AccessZone } from '#shared/account/account';
 import type { RoundCostPush } from '#shared/account/billing';
 import { type BridgeHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
+import type { PermissionProfile } from '#shared/chat/permission';
 import { errorMessage } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { AccessZoneSetting } from './access-zone.ts';
@@ -18,7 +19,7 @@ import { ChannelSettings } from './channel/channel-settings.ts';
 import { createChannelHandlers } from './channel/handlers.ts';
 import { KeepAwake } from './channel/keep-awake.ts';
 import { ExpertRepoConfig } from './config/expert-repo.ts';
-import { AgentConfig, TurnPermissions } from './config/index.ts';
+import { AgentConfig } from './config/index.ts';
 import { PermissionLimits } from './config/permission-limits.ts';
 import type { GatewayWebEndpoint, SecretStore } from './contract.ts';
 import {
@@ -92,7 +93,8 @@ export interface Runtime extends Feature {
   catalogs: ModelCatalogs;
   /** The models that the cloud offers the account. Undefined while the catalogue lists those of the user's own service. */
   accountModels(): ModelCatalog | undefined;
-  permissions: TurnPermissions;
+  /** Resolves to true if the agent has to reload its permissions. */
+  applyPermissionProfile(profile: PermissionProfile): Promise<boolean>;
   permissionLimits: PermissionLimits;
   provided: ProvidedRuntimes;
   expertRepo: ExpertRepoConfig;
@@ -279,7 +281,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     catalogs,
     accountModels: () =>
       gateways.isGateway(settings.getModelProxyConfig().apiBase) ? catalogs.getModelCatalog() : undefined,
-    permissions: new TurnPermissions((profile) => agentConfig.applyPermissionProfile(profile)),
+    applyPermissionProfile: (profile) => agentConfig.applyPermissionProfile(profile),
     provided,
     expertRepo,
     permissionLimits,

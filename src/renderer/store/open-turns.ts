@@ -15,7 +15,7 @@ export async function joinOpenTurns(context: StoreContext): Promise<void> {
     if (signal.aborted) return;
     for (const turn of turns) {
       const run = get().runs[turn.conversationId];
-      // The text of a cloud answer doesn't name its turn, so it may have opened a run that nothing can be matched to.
+      // A listed card doesn't name its turn, so it may have opened a run that nothing can be matched to.
       const isNameless = isRunActive(run) && run.joinedMidway && !run.runId;
       if (!run || isNameless) join(context, turn);
     }

@@ -6,6 +6,7 @@ import type { ApprovalRequest, AskUserPrompt } from './questions.ts';
 
 interface TurnEvent {
   conversationId: string;
+  /** Only events that the window makes for itself may lack it. */
   runId?: string;
   seq?: number;
 }
@@ -71,9 +72,18 @@ export type EventOf<T extends ChatStreamEvent['type']> = Extract<ChatStreamEvent
 
 export type TerminalEvent = EventOf<'done' | 'error' | 'aborted'>;
 
-export function isTerminalEvent(event: { type: string }): event is TerminalEvent {
+export function isTerminalEvent<E extends { type: string }>(
+  event: E,
+): event is Extract<E, { type: TerminalEvent['type'] }> {
   return event.type === 'done' || event.type === 'error' || event.type === 'aborted';
 }
+
+/** What the core sends of a turn. Every event names its turn, except for those that concern the whole conversation. */
+export type TurnStreamEvent =
+  | (Exclude<ChatStreamEvent, ConversationStreamEvent> & { runId: string })
+  | ConversationStreamEvent;
+
+type ConversationStreamEvent = EventOf<'message' | 'permission-profile'>;
 
 export interface WorkspaceDiffWatch {
   watchId: string;
@@ -89,11 +99,11 @@ export interface WorkspaceDiffEvent {
 
 /** What a framework emits: turn events and notifications for the core. */
 export type FrameworkEvent =
-  | ChatStreamEvent
+  | TurnStreamEvent
   | { type: 'conversation-changed'; conversationId?: string; markUnread?: boolean; cron?: boolean }
   | { type: 'task-changed' }
   | { type: 'cron-changed' }
-  | { type: 'team'; event: TeamEvent }
+  | { type: 'team'; runId: string; event: TeamEvent }
   | ({ type: 'workspace-diff' } & WorkspaceDiffEvent)
   | {
       type: 'round-cost';

@@ -39,13 +39,13 @@ test('reports the start and end of a turn once under one trace id, and emits its
   const query = '<zarn_context>{"timestamp":"now"}</zarn_context>\n\n总结';
   await billing.startInteraction('c', query, { interactionId: 'i1' });
   await expect.poll(openInFile).toEqual(['i1']);
-  billing.rememberRoundAlias('c', 'i1', 'shown-as');
+  billing.setRoundSyncIdResolver((_, interactionId) => `${interactionId}-synced`);
   await Promise.all([billing.endInteraction('c', 'FINISH', 'i1'), billing.endInteraction('c', 'FINISH', 'i1')]);
   const [begin, end, ...more] = fixture.cloud.control.taskReports;
   expect(begin).toMatchObject({ status: 'NEW', query: '总结', requestFrom: 'pelvoDevu' });
   expect(end).toMatchObject({ status: 'FINISH', sessionId: 'c', interactionId: 'i1', traceId: begin!.traceId });
   expect(more).toEqual([]);
-  expect(costs()).toMatchObject([{ interactionId: 'i1', consumedPoints: 6, syncInteractionId: 'shown-as' }]);
+  expect(costs()).toMatchObject([{ interactionId: 'i1', consumedPoints: 6, syncInteractionId: 'i1-synced' }]);
   await expect.poll(openInFile).toEqual([]);
 });
 
@@ -62,7 +62,7 @@ test('lets a turn run when the start report fails, and still reports its end', a
   fixture.cloud.control.failNext[BILLING_PATHS.taskStatus] = 503;
   await billing.startInteraction('c', '总结', { interactionId: 'i1' });
   expect(fixture.cloud.control.requests[BILLING_PATHS.taskStatus]).toBe(1);
-  await billing.endInteraction('c', 'FAILED');
+  await billing.endInteraction('c', 'FAILED', 'i1');
   expect(reported()).toEqual(['FAILED i1']);
 });
 
@@ -101,10 +101,10 @@ test('a late end of a stopped turn leaves the next turn open', async () => {
   await vi.waitFor(() => expect(reported().sort()).toEqual(['FAILED i1', 'FINISH i2', 'NEW', 'NEW']));
 });
 
-test('ends the open turn of a conversation if the end names none, as for the cloud agent', async () => {
+test('reports a cloud turn under its own trace id, and no turn that it does not know', async () => {
   await billing.startInteraction('c', '一', { interactionId: 'i1', requestFrom: 'openzarn', traceId: 'i1' });
   await billing.endInteraction('c', 'FAILED', 'stopped');
-  await billing.endInteraction('c', 'FINISH');
+  await billing.endInteraction('c', 'FINISH', 'i1');
   expect(fixture.cloud.control.taskReports).toMatchObject([
     { status: 'NEW', requestFrom: 'openzarn', traceId: 'i1' },
     { status: 'FINISH', interactionId: 'i1', traceId: 'i1' },
@@ -183,8 +183,8 @@ test('keeps the known points and records the error when a refresh fails', async 
 });
 
 test('shares concurrent requests for a page of the points history and masks identifiers in the log', async () => {
-  await billing.startInteraction('c', '总结');
-  await billing.endInteraction('c', 'FINISH');
+  const { interactionId } = await billing.startInteraction('c', '总结');
+  await billing.endInteraction('c', 'FINISH', interactionId);
   const pages = await Promise.all([
     billing.fetchOrderRecords(1, 50, 'test'),
     billing.fetchOrderRecords(),

@@ -11,7 +11,6 @@ import { type Handler, emit, subscribe } from './subscribers.ts';
 import { type BalanceData, type ConversationStatus, type TaskStatusReply, updateTaskStatus } from './task-status.ts';
 import { billingTraceId } from './trace-id.ts';
 
-const MAX_ROUND_ALIASES = 200;
 /** A turn that still can't be reported after this long is dropped. */
 const KEEP_UNREPORTED_MS = 7 * 24 * 3600_000;
 /** The longest that a turn waits for its start report, including the time to obtain a credential. */
@@ -44,7 +43,6 @@ interface BilledUser {
 export class BillingService extends PointsAccount implements UserArea {
   readonly #costHandlers = new Set<Handler<RoundCostPush>>();
   readonly #pendingEndReports = new Set<Promise<void>>();
-  readonly #aliases = new Map<string, string>();
   #resolveSyncId: RoundSyncIdResolver = () => undefined;
   #user: BilledUser | undefined;
 
@@ -58,11 +56,6 @@ export class BillingService extends PointsAccount implements UserArea {
     await this.dispose();
     this.#user = undefined;
     this.reset();
-  }
-
-  override reset(): void {
-    this.#aliases.clear();
-    super.reset();
   }
 
   /** Waits briefly for pending end-of-turn reports. */
@@ -122,12 +115,11 @@ export class BillingService extends PointsAccount implements UserArea {
     return { interactionId };
   }
 
-  /** Never throws. Without an interaction id, ends the conversation's open turn. */
-  async endInteraction(conversationId: string, status: 'FINISH' | 'FAILED', interactionId?: string): Promise<void> {
+  /** Never throws. */
+  async endInteraction(conversationId: string, status: 'FINISH' | 'FAILED', interactionId: string): Promise<void> {
     const user = this.#user;
-    const open = user?.interactions.of(conversationId);
-    // A stopped turn's end can arrive after the next turn started, so compare ids.
-    if (!user || !open || (interactionId && interactionId !== open.interactionId)) {
+    const open = user?.interactions.get(interactionId);
+    if (!user || !open) {
       const turn = `sessionid=${conversationId} status=${status}`;
       this.deps.log.info(`[billing] 终态上报跳过（无进行中轮次）: ${turn}`);
       return;
@@ -135,12 +127,6 @@ export class BillingService extends PointsAccount implements UserArea {
     // Another account is signing in and can't report this turn. It stays in the file until its user returns.
     if (user.scope.signal.aborted && this.deps.locker.getUid() !== user.scope.uid) return;
     await this.#end(user, open, status);
-  }
-
-  async failStartedInteraction(sessionId: string | undefined, interactionId: string): Promise<void> {
-    const interactions = this.#user?.interactions;
-    const open = sessionId ? interactions?.of(sessionId) : interactions?.withId(interactionId);
-    if (open) await this.endInteraction(open.conversationId, 'FAILED');
   }
 
   /** Reports turns that a previous run left open. Turns that can't be reported are retried on the next call. */
@@ -164,10 +150,7 @@ export class BillingService extends PointsAccount implements UserArea {
 
   #register(user: BilledUser, interaction: BillingInteraction): void {
     if (user.scope.signal.aborted) return void this.#end(user, interaction, 'FAILED');
-    const stopped = user.interactions.of(interaction.conversationId);
     user.interactions.add(interaction);
-    // The previous turn's end event hasn't arrived yet and will no longer match, so end that turn here.
-    if (stopped) void this.#end(user, stopped, 'FAILED');
   }
 
   #end(user: BilledUser, interaction: BillingInteraction, status: 'FINISH' | 'FAILED'): Promise<void> {
@@ -179,12 +162,11 @@ export class BillingService extends PointsAccount implements UserArea {
   async #reportEnd(user: BilledUser, interaction: BillingInteraction, status: 'FINISH' | 'FAILED'): Promise<void> {
     const { conversationId, interactionId } = interaction;
     const audit = this.#auditOf('billing.end', interaction);
-    const alias = this.#takeAlias(conversationId, interactionId);
     user.interactions.remove(interaction);
     try {
       const { consumedPoints } = await this.#report(user, interaction, status);
       if (status === 'FINISH' && typeof consumedPoints === 'number' && Number.isFinite(consumedPoints)) {
-        const syncInteractionId = alias ?? this.#findSyncId(conversationId, interactionId);
+        const syncInteractionId = this.#findSyncId(conversationId, interactionId);
         const cost = { conversationId, interactionId, ...(syncInteractionId && { syncInteractionId }), consumedPoints };
         if (!user.scope.signal.aborted) this.emitExternalRoundCost({ ...cost, at: Date.now() });
       } else if (!user.scope.signal.aborted) {
@@ -248,24 +230,6 @@ export class BillingService extends PointsAccount implements UserArea {
 
   setRoundSyncIdResolver(resolver: RoundSyncIdResolver): void {
     this.#resolveSyncId = resolver;
-  }
-
-  /** Records that the renderer knows a turn under a different run id. */
-  rememberRoundAlias(conversationId: string, interactionId: string, aliasRunId: string): void {
-    const [conversation, interaction, alias] = [conversationId, interactionId, aliasRunId].map((id) => id.trim());
-    if (!conversation || !interaction || !alias || alias === interaction) return;
-    const key = `${conversation}:${interaction}`;
-    this.#aliases.delete(key);
-    this.#aliases.set(key, alias);
-    const [oldest] = this.#aliases.keys();
-    if (this.#aliases.size > MAX_ROUND_ALIASES) this.#aliases.delete(oldest!);
-  }
-
-  #takeAlias(conversationId: string, interactionId: string): string | undefined {
-    const key = `${conversationId}:${interactionId}`;
-    const alias = this.#aliases.get(key);
-    this.#aliases.delete(key);
-    return alias;
   }
 
   #findSyncId(conversationId: string, interactionId: string): string | undefined {

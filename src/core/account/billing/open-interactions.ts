@@ -20,7 +20,7 @@ const FORMAT = {
   serialize: (interactions: readonly BillingInteraction[]) => JSON.stringify({ interactions }, null, 2),
 };
 
-/** One user's open turns, at most one per conversation. Saved to a file to survive a crash. */
+/** One user's open turns. Saved to a file to survive a crash. */
 export class OpenInteractions {
   /** Also has the turns that a previous run left open. */
   readonly #file: StateFile<readonly BillingInteraction[]>;
@@ -54,21 +54,17 @@ export class OpenInteractions {
     return this.#file.state.filter((interaction) => !open.has(interaction));
   }
 
-  of(conversationId: string): BillingInteraction | undefined {
-    return this.#open.get(conversationId);
-  }
-
-  withId(interactionId: string): BillingInteraction | undefined {
-    return [...this.#open.values()].find((interaction) => interaction.interactionId === interactionId);
+  get(interactionId: string): BillingInteraction | undefined {
+    return this.#open.get(interactionId);
   }
 
   add(interaction: BillingInteraction): void {
-    this.#open.set(interaction.conversationId, interaction);
+    this.#open.set(interaction.interactionId, interaction);
     this.#file.note((interactions) => [...interactions, interaction]);
   }
 
   remove(interaction: BillingInteraction): void {
-    if (this.of(interaction.conversationId) === interaction) this.#open.delete(interaction.conversationId);
+    this.#open.delete(interaction.interactionId);
     this.#file.note((interactions) => interactions.filter((other) => other !== interaction));
   }
 }

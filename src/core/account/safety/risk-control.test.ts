@@ -87,13 +87,12 @@ test('checks only the text the user typed and numbers their questions', async ()
 
 test('aborts a rejected answer immediately and keeps it redacted for that user only', async () => {
   begin('r1');
-  risk.observeStreamText(turn('r1'), '坏'.repeat(600));
+  risk.observeStreamText('r1', '坏'.repeat(600));
   await settled();
   expect([events, stopped]).toEqual([[{ ...turn('r1'), remind: DEFAULT_RISK_REMIND }], ['c']]);
-  expect(risk.isRejected(turn('r1'))).toBe(true);
-  risk.endRun(turn('r1'));
-  const later = [turn('r1'), turn('r2'), { conversationId: 'c' }];
-  expect(later.map((late) => risk.isRejected(late))).toEqual([true, false, false]);
+  expect(risk.isRejected('r1')).toBe(true);
+  risk.endRun('r1');
+  expect(['r1', 'r2'].map((runId) => risk.isRejected(runId))).toEqual([true, false]);
 
   const stored = [answer('r0', '好'), answer('r1', '坏'), answer('r1', '模型出错', '#b-error')];
   const shown = [{ type: 'text', text: DEFAULT_RISK_REMIND, trace: 'error' }];
@@ -117,8 +116,8 @@ test('holds the end of an answer until the last verdict and emits keep-alives', 
     ['r2', 'REJECT'],
   ] as const) {
     begin(runId);
-    risk.observeStreamText(turn(runId), '短');
-    expect(risk.gateTerminalEvent(turn(runId), (allowed) => released.push(allowed))).toBe(false);
+    risk.observeStreamText(runId, '短');
+    expect(risk.gateTerminalEvent(runId, (allowed) => released.push(allowed))).toBe(false);
     await vi.advanceTimersByTimeAsync(3_500);
     verdicts.shift()!({ securityResult: verdict });
     await vi.advanceTimersByTimeAsync(60_000);
@@ -127,8 +126,8 @@ test('holds the end of an answer until the last verdict and emits keep-alives', 
 
   // On timeout the end is shown, but a late rejection still hides the answer.
   begin('r3');
-  risk.observeStreamText(turn('r3'), '短');
-  risk.gateTerminalEvent(turn('r3'), (allowed) => released.push(allowed));
+  risk.observeStreamText('r3', '短');
+  risk.gateTerminalEvent('r3', (allowed) => released.push(allowed));
   await vi.advanceTimersByTimeAsync(10_000);
   expect(released).toEqual([true, false, true]);
   verdicts.shift()!({ securityResult: 'REJECT' });
@@ -140,26 +139,26 @@ test('late events from one turn do not affect the next', async () => {
   let reject!: () => void;
   moderate = () => new Promise((resolve) => (reject = () => resolve({ securityResult: 'REJECT' })));
   begin('r1');
-  risk.observeStreamText(turn('r1'), '长'.repeat(500));
+  risk.observeStreamText('r1', '长'.repeat(500));
   begin('r2');
   reject();
   await settled();
   expect([events.length, stopped]).toEqual([1, []]);
-  expect(risk.gateTerminalEvent(turn('r1'), () => {})).toBe(false);
-  expect(risk.gateTerminalEvent(turn('r0'), () => {})).toBe(true);
+  expect(risk.gateTerminalEvent('r1', () => {})).toBe(false);
+  expect(risk.gateTerminalEvent('r0', () => {})).toBe(true);
 
   moderate = async () => ({ securityResult: 'REJECT' });
-  risk.observeStreamText(turn('r2'), '长'.repeat(500));
+  risk.observeStreamText('r2', '长'.repeat(500));
   await settled();
-  expect([risk.isRejected(turn('r2')), stopped]).toEqual([true, ['c']]);
+  expect([risk.isRejected('r2'), stopped]).toEqual([true, ['c']]);
 });
 
 test('a cloud turn is checked under its topic id, and its stored answer is redacted after a late rejection', async () => {
   const cloud = { conversationId: 'c', sessionId: 'topic', mode: 'cloud' } as const;
   await risk.checkQuery({ ...cloud, query: '你好', interactionId: 'r1' });
   risk.beginRun({ ...cloud, runId: 'r1' });
-  risk.observeStreamText({ conversationId: 'c' }, '坏');
-  risk.gateTerminalEvent({ conversationId: 'c' }, () => {});
+  risk.observeStreamText('r1', '坏');
+  risk.gateTerminalEvent('r1', () => {});
   await settled();
   expect(checked.map(({ sessionId }) => sessionId)).toEqual(['topic', 'topic']);
   expect([redacted, stopped]).toEqual([['c'], []]);
@@ -171,13 +170,10 @@ test('a final report waits until its answer has been moderated', async () => {
   let accept!: () => void;
   moderate = () => new Promise((resolve) => (accept = () => resolve({})));
   begin('r1');
-  risk.attachRunSyncId(turn('r1'), 's1');
-  risk.observeStreamText(turn('r1'), '短');
-  await risk.waitForReportFinal({ conversationId: 'c', syncInteractionId: 'other' });
+  risk.observeStreamText('r1', '短');
+  await risk.waitForReportFinal('other');
   let isReady = false;
-  const waiting = risk
-    .waitForReportFinal({ conversationId: 'c', syncInteractionId: 's1' })
-    .then(() => (isReady = true));
+  const waiting = risk.waitForReportFinal('r1').then(() => (isReady = true));
   await settled();
   expect(isReady).toBe(false);
   accept();
@@ -212,7 +208,7 @@ test('remembers a rejected file and marks it in messages', async () => {
 test('answers that were rejected in an earlier run are withheld once the registry can be read', async () => {
   await expect(ask('坏')).rejects.toThrow();
   begin('r1');
-  risk.observeStreamText(turn('r1'), '坏'.repeat(600));
+  risk.observeStreamText('r1', '坏'.repeat(600));
   await settled();
   await risk.leave();
   const release = holdFile(join(root, 'one/risk-rejects.json'));
@@ -241,8 +237,8 @@ test('sends no requests and blocks nothing when disabled', async () => {
   risk = createRiskControl(false);
   await ask('坏');
   begin('r1');
-  risk.observeStreamText(turn('r1'), '坏'.repeat(600));
-  expect(risk.gateTerminalEvent(turn('r1'), () => {})).toBe(true);
+  risk.observeStreamText('r1', '坏'.repeat(600));
+  expect(risk.gateTerminalEvent('r1', () => {})).toBe(true);
   expect(await risk.checkFile({ name: '坏.png', url: 'https://files/1' })).toBe('accept');
   expect([checked, files]).toEqual([[], []]);
 });

@@ -26,12 +26,6 @@ const VIDEO_LIVENESS_INTERVAL_MS = 5_000;
 
 type RunMode = 'local' | 'cloud';
 
-/** Identifies the turn of an event. Cloud events may have no run id. */
-interface TurnRef {
-  conversationId: string;
-  runId?: string;
-}
-
 interface RiskRun {
   conversationId: string;
   sessionId: string;
@@ -89,9 +83,9 @@ class RiskRejectError extends ZarnError {
 export class RiskControlService implements UserArea {
   readonly #deps: RiskControlDeps;
   #rejections: Awaited<ReturnType<typeof RejectRegistry.load>> | undefined;
-  /** Keyed by run id, in start order. */
+  /** By run id, in start order. */
   readonly #runs = new Map<string, RiskRun>();
-  /** Local turns whose final report must wait for the last verdict, keyed by conversation id. */
+  /** Local turns whose final report must wait for the last verdict, by run id. */
   readonly #reports = new Map<string, RiskRun>();
   readonly #sequence = new Map<string, number>();
   readonly #interactionIds = new Map<string, string>();
@@ -186,28 +180,26 @@ export class RiskControlService implements UserArea {
       }),
     };
     this.#runs.set(runId, run);
-    if (mode === 'local') this.#reports.set(conversationId, run);
+    if (mode === 'local') this.#reports.set(runId, run);
   }
 
-  observeStreamText(turn: TurnRef, text: string): void {
-    this.#runOf(turn)?.moderation.append(text);
+  observeStreamText(runId: string, text: string): void {
+    this.#runs.get(runId)?.moderation.append(text);
   }
 
   /** Also works for finished turns, because their files can arrive late. */
-  isRejected(turn: TurnRef): boolean {
-    const run = this.#runOf(turn);
-    if (run) return run.moderation.isRejected;
-    return turn.runId !== undefined && this.#isRecorded(turn.runId);
+  isRejected(runId: string): boolean {
+    return this.#runs.get(runId)?.moderation.isRejected ?? this.#isRecorded(runId);
   }
 
   /** Returns true if the turn's end can be shown now. If verdicts are pending, `release` gets the decision later. */
-  gateTerminalEvent(turn: TurnRef, release: (allowForward: boolean) => void): boolean {
-    const run = this.#runOf(turn);
+  gateTerminalEvent(runId: string, release: (allowForward: boolean) => void): boolean {
+    const run = this.#runs.get(runId);
     if (!run) return true;
-    const { conversationId, runId, moderation } = run;
+    const { conversationId, moderation } = run;
     run.hasEnded = true;
     moderation.finalize();
-    void moderation.drain().then(() => this.#forgetReport(run));
+    void moderation.drain().then(() => this.#reports.delete(runId));
     if (moderation.isDrained) {
       this.#runs.delete(runId);
       return !moderation.isRejected;
@@ -229,30 +221,23 @@ export class RiskControlService implements UserArea {
   }
 
   /** Call when a turn failed to start, or when its rejected answer has ended. */
-  endRun(turn: TurnRef): void {
-    const run = this.#runOf(turn);
-    if (!run) return;
-    this.#runs.delete(run.runId);
-    this.#forgetReport(run);
+  endRun(runId: string): void {
+    this.#runs.delete(runId);
+    this.#reports.delete(runId);
   }
 
-  attachRunSyncId(turn: TurnRef, syncInteractionId: string): void {
-    const run = this.#runOf(turn);
+  attachRunSyncId(runId: string, syncInteractionId: string): void {
+    const run = this.#runs.get(runId);
     if (run) run.syncInteractionId = syncInteractionId;
   }
 
   /** Resolves once the answer that the final report refers to has been moderated. */
-  async waitForReportFinal(report: {
-    conversationId: string;
-    syncInteractionId: string;
-    runId?: string;
-  }): Promise<void> {
-    const run = this.#reports.get(report.conversationId);
-    const isOwn = run?.syncInteractionId === report.syncInteractionId || run?.runId === report.runId;
-    if (!run || !isOwn) return;
+  async waitForReportFinal(runId: string): Promise<void> {
+    const run = this.#reports.get(runId);
+    if (!run) return;
     run.moderation.finalize();
     await run.moderation.drain();
-    this.#forgetReport(run);
+    this.#reports.delete(runId);
   }
 
   /** The number of questions checked in this conversation since startup. */
@@ -317,11 +302,6 @@ export class RiskControlService implements UserArea {
     return markRejectedFiles(applyRiskRedactionFilter(messages, entries), this.rejectedFilePathSet());
   }
 
-  /** Finds the run of an event. A late event from an earlier turn must not affect the current one. */
-  #runOf({ conversationId, runId }: TurnRef): RiskRun | undefined {
-    return runId === undefined ? this.#latestRun(conversationId) : this.#runs.get(runId);
-  }
-
   #latestRun(conversationId: string): RiskRun | undefined {
     return [...this.#runs.values()].findLast((run) => run.conversationId === conversationId);
   }
@@ -337,10 +317,6 @@ export class RiskControlService implements UserArea {
       redactPersistedCloud?.({ conversationId, remind: '' });
       rereadConversation(conversationId);
     }
-  }
-
-  #forgetReport(run: RiskRun): void {
-    if (this.#reports.get(run.conversationId) === run) this.#reports.delete(run.conversationId);
   }
 
   async #moderateAnswer(run: RiskRun, { text, textStatus }: ModerationRequest): Promise<RiskVerdict> {

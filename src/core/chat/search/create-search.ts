@@ -1,13 +1,13 @@
 import type { Log, UserArea } from '#core/base';
 import type { FrameworkService } from '#core/frameworks';
+import type { TurnRegister } from '#core/turns';
 import { type AreaHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
-import type { OpenTurn } from '#shared/chat/chat';
 import { createChatSearchService } from './search-service.ts';
 
 interface SearchDeps {
   log: Log;
   frameworks: FrameworkService;
-  runningTurns(): OpenTurn[];
+  turns: Pick<TurnRegister, 'of'>;
   /** Changes whenever content safety withholds another answer. */
   rejectionStamp(): string | undefined;
   broadcast: Broadcast;
@@ -18,7 +18,7 @@ export type SearchOperation = 'searchMessages' | 'cancelMessageSearch' | 'warmMe
 /** Every history read reports these, which would be hundreds of log lines for one search. */
 const ROUTINE_READ_EVENT = /\.(?:start|done)$/;
 
-export function createSearch({ log, frameworks, runningTurns, rejectionStamp, broadcast }: SearchDeps) {
+export function createSearch({ log, frameworks, turns, rejectionStamp, broadcast }: SearchDeps) {
   let userRoot = '';
   const trace = (event: string, fields: object) => log.info(`[chat-search] ${event} ${JSON.stringify(fields)}`);
   const service = createChatSearchService({
@@ -41,7 +41,7 @@ export function createSearch({ log, frameworks, runningTurns, rejectionStamp, br
       return `${rejections}|tomb:${frameworks.getSyncTopicTombstone().stamp()}`;
     },
     revisionOf: (id) => frameworks.getCloudStore().revisionOf(id),
-    isConversationRunning: (id) => runningTurns().some((turn) => turn.conversationId === id),
+    isConversationRunning: (id) => turns.of(id).length > 0,
     trace,
   });
 

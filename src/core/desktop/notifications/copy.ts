@@ -5,12 +5,6 @@ export interface NotificationCopy {
   body?: string;
 }
 
-/** An approval's one-based position among its conversation's pending approvals. */
-export interface QueuePosition {
-  index: number;
-  total: number;
-}
-
 const BODY_MAX = 80;
 const MOBILE_NOTIFY_BODY_MAX = 100;
 

@@ -19,8 +19,8 @@ function setUp(isForeground = async () => false) {
   };
 }
 
-function approval(id: string, presentation: Partial<ApprovalRequest['presentation']> = {}, expiresAtMs = 0) {
-  const request = { id, expiresAtMs, presentation: { title: '权限审批', options: [], ...presentation } };
+function approval(id: string, presentation: Partial<ApprovalRequest['presentation']> = {}) {
+  const request = { id, presentation: { title: '权限审批', options: [], ...presentation } };
   return { type: 'approval', conversationId: 'c', approval: request } as unknown as EventOf<'approval'>;
 }
 
@@ -43,16 +43,21 @@ test('deduplicates notifications per conversation and skips them while the windo
 
 test('shows one notification with a count for a burst of approvals', async () => {
   const { notifications, shown } = setUp();
-  await notifications.maybeNotifyTaskAttention(approval('expired', {}, Date.now() + 1000));
+  await notifications.maybeNotifyTaskAttention(approval('first'), () => ['first']);
   expect(shown.pop()).toMatchObject({ title: '任务等待你的授权', body: '请选择是否允许本次操作' });
   vi.advanceTimersByTime(60_000);
   const calls = [{ toolName: 'bash', commandText: 'npm test' }, {}, {}];
-  await Promise.all(calls.map((call, index) => notifications.maybeNotifyTaskAttention(approval(String(index), call))));
+  const open: string[] = [];
+  await Promise.all(
+    calls.map((call, index) => {
+      open.push(String(index));
+      return notifications.maybeNotifyTaskAttention(approval(String(index), call), () => open);
+    }),
+  );
   expect(shown).toEqual([{ title: '任务等待你的授权（1/3）', body: '权限审批：执行 npm test', key: 'c' }]);
 
-  notifications.clearAttentionQueues('c');
   vi.advanceTimersByTime(60_000);
-  await notifications.maybeNotifyTaskAttention(approval('later', { skillName: ' 周报 ' }));
+  await notifications.maybeNotifyTaskAttention(approval('later', { skillName: ' 周报 ' }), () => []);
   expect(shown[1]).toMatchObject({ title: '任务等待你的授权', body: '权限审批：周报' });
 });
 

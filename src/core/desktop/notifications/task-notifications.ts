@@ -1,7 +1,6 @@
 import { resolveCallGoal } from '#shared/chat/approval-goal';
 import type { EventOf } from '#shared/chat/events';
 import type { DesktopPresence } from '#shell';
-import { ApprovalQueues } from './approval-queues.ts';
 import {
   type NotificationCopy,
   TASK_COMPLETE_COPY,
@@ -23,7 +22,6 @@ const MOBILE_NOTIFY_DEDUPE_MS = 2000;
 /** Notifies about task results while the window is unfocused, once per burst. */
 export class TaskNotifications {
   readonly #deps: TaskNotificationsDeps;
-  readonly #approvals = new ApprovalQueues();
   /** Time of the last notification, by conversation id. */
   readonly #lastNotifiedAt = new Map<string, number>();
   readonly #lastAttentionNotifyAt = new Map<string, number>();
@@ -37,15 +35,13 @@ export class TaskNotifications {
     return this.#notify(conversationId, this.#lastNotifiedAt, TASK_COMPLETE_DEDUPE_MS, () => TASK_COMPLETE_COPY);
   }
 
-  /** Notifies that the agent is waiting for an approval or an answer. */
-  maybeNotifyTaskAttention(event: EventOf<'approval' | 'ask-user'>): Promise<void> {
-    const { conversationId } = event;
-    if (event.type === 'approval') {
-      const { id, expiresAtMs } = event.approval;
-      this.#approvals.trackApprovalQueued(conversationId, id, expiresAtMs);
-    }
-    return this.#notify(conversationId, this.#lastAttentionNotifyAt, TASK_ATTENTION_DEDUPE_MS, () =>
-      this.#attentionCopy(event),
+  /**
+   * Notifies that the agent is waiting for an approval or an answer. `openApprovals` returns the ids of all approvals
+   * that wait in the conversation, oldest first.
+   */
+  maybeNotifyTaskAttention(event: EventOf<'approval' | 'ask-user'>, openApprovals: () => string[]): Promise<void> {
+    return this.#notify(event.conversationId, this.#lastAttentionNotifyAt, TASK_ATTENTION_DEDUPE_MS, () =>
+      attentionCopy(event, openApprovals()),
     );
   }
 
@@ -53,26 +49,6 @@ export class TaskNotifications {
     return this.#notify(conversationId, this.#lastMobileNotifyAt, MOBILE_NOTIFY_DEDUPE_MS, () =>
       buildMobileMessageNotifyCopy(deviceType, text),
     );
-  }
-
-  /** Call when a turn ends: its approvals are no longer pending. */
-  clearAttentionQueues(conversationId: string): void {
-    this.#approvals.clear(conversationId);
-  }
-
-  #attentionCopy(event: EventOf<'approval' | 'ask-user'>): NotificationCopy {
-    if (event.type === 'ask-user') {
-      const { questions } = event.prompt;
-      return buildAskUserAttentionCopy({ firstQuestion: questions[0]?.question, questionCount: questions.length });
-    }
-    const { id, presentation } = event.approval;
-    const { index, total } = this.#approvals.approvalQueuePosition(event.conversationId, id, Date.now());
-    return buildApprovalAttentionCopy({
-      goal: resolveCallGoal(presentation),
-      skillName: presentation.skillName,
-      queueIndex: index,
-      queueTotal: total,
-    });
   }
 
   async #notify(
@@ -91,4 +67,19 @@ export class TaskNotifications {
     const pid = windowPid();
     if (pid) presence.flashWindow(pid);
   }
+}
+
+function attentionCopy(event: EventOf<'approval' | 'ask-user'>, openApprovals: string[]): NotificationCopy {
+  if (event.type === 'ask-user') {
+    const { questions } = event.prompt;
+    return buildAskUserAttentionCopy({ firstQuestion: questions[0]?.question, questionCount: questions.length });
+  }
+  const { id, presentation } = event.approval;
+  return buildApprovalAttentionCopy({
+    goal: resolveCallGoal(presentation),
+    skillName: presentation.skillName,
+    // It may have been answered in the meantime.
+    queueIndex: Math.max(1, openApprovals.indexOf(id) + 1),
+    queueTotal: Math.max(1, openApprovals.length),
+  });
 }

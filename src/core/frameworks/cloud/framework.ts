@@ -3,7 +3,7 @@ import type { DownloadCloudFile } from '#core/drive';
 import { type ConversationReportSink, resolveConversationReportTitle } from '#core/reports';
 import type { FrameworkHealth } from '#shared/agent/runtime';
 import type { ChatAttachment, ChatMessage, ChatSendOptions, Conversation, FileBlock } from '#shared/chat/chat';
-import type { ChatStreamEvent } from '#shared/chat/events';
+import type { TurnStreamEvent } from '#shared/chat/events';
 import { textOf } from '#shared/lib/fields';
 import type { AgentFramework, ChatFacet, ChatSendControl, CronFacet, FrameworkEventSink } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
@@ -54,7 +54,6 @@ export class CloudFramework implements AgentFramework {
     renameConversation: async (id, title) => this.#rename(id, title),
   };
 
-  readonly #sink: Pick<FrameworkEventSink, 'onEvent'>;
   readonly #options: CloudFrameworkOptions;
   readonly #turns: RunningTurns;
   readonly #replies: ReplyMapping;
@@ -62,10 +61,9 @@ export class CloudFramework implements AgentFramework {
   #subscriptions: (() => void)[] = [];
 
   constructor(sink: Pick<FrameworkEventSink, 'onEvent'>, options: CloudFrameworkOptions) {
-    this.#sink = sink;
     this.#options = options;
     this.cron = options.cron;
-    const emit = (event: ChatStreamEvent) => {
+    const emit = (event: TurnStreamEvent) => {
       // Only the cloud keeps the unfinished answer, so a window that opens later needs the cloud's history again.
       if (event.type === 'aborted' || event.type === 'error') this.#historyLoaded.delete(event.conversationId);
       sink.onEvent(event);
@@ -197,7 +195,6 @@ export class CloudFramework implements AgentFramework {
   #abort(conversationId: string): void {
     const task = this.#turns.of(conversationId);
     if (task) this.#turns.abort(task);
-    else this.#sink.onEvent({ type: 'aborted', conversationId });
   }
 
   #delete(conversationId: string): void {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { TurnRegister } from '#core/turns';
 import type { FrameworkHealth } from '#shared/agent/runtime';
 import type { ChatSendOptions } from '#shared/chat/chat';
 import { isTerminalEvent, type FrameworkEvent } from '#shared/chat/events';
@@ -10,31 +11,30 @@ let agent: ScriptedAgent;
 let framework: RezuveVovizFramework;
 let events: FrameworkEvent[];
 let health: FrameworkHealth['phase'][];
-let begun: string[];
-let ended: string[];
+let turns: TurnRegister;
 let isAgentDown: boolean;
 let applyProfile: (profile: PermissionProfile) => Promise<boolean>;
 
 const silent = () => undefined;
+const onEvent = (event: FrameworkEvent) => {
+  turns.observe(event);
+  events.push(event);
+};
 const log = { info: silent, warn: silent, error: silent, writeAudit: silent };
 
 beforeEach(() => {
   agent = new ScriptedAgent();
-  [events, health, begun, ended] = [[], [], [], []];
+  [events, health] = [[], []];
+  turns = new TurnRegister();
   isAgentDown = false;
   applyProfile = async () => false;
   framework = new RezuveVovizFramework({
-    sink: { onEvent: (event) => events.push(event), onHealthChange: ({ phase }) => health.push(phase) },
+    sink: { onEvent, onHealthChange: ({ phase }) => health.push(phase) },
     log,
     getAgent: () => (isAgentDown ? undefined : agent.getAgent()),
     startAgent: async () => void (isAgentDown = false),
-    permissions: {
-      begin: (runId, profile) => {
-        begun.push(runId);
-        return applyProfile(profile);
-      },
-      end: async (runId) => (ended.push(runId), false),
-    },
+    turns,
+    applyPermissionProfile: (profile) => applyProfile(profile),
     limitPermission: (_id, requested) => requested,
     getModelCatalog: () => ({
       defaultModel: 'small',
@@ -127,7 +127,7 @@ describe('a turn', () => {
       { type: 'done', runId: 'r1', message: { id: 'r1:assistant', role: 'assistant', blocks } },
     ]);
     expect(framework.hasActiveRun()).toBe(false);
-    expect([begun, ended]).toEqual([['r1'], ['r1']]);
+    expect(turns.all()).toEqual([]);
   });
 
   test.each<[string, object, object]>([
@@ -211,7 +211,7 @@ describe('sending', () => {
     agent.fail(await agent.next('chat.send'), '忙', 'BUSY');
     await refused;
     expect(turnEvents()).toEqual([]);
-    expect([framework.hasActiveRun(), ended]).toEqual([false, ['r1']]);
+    expect([framework.hasActiveRun(), turns.all()]).toEqual([false, []]);
     expect(agent.requests.map((request) => request.method)).not.toContain('chat.interrupt');
   });
 
@@ -319,11 +319,8 @@ describe('stopping', () => {
     await framework.chat.abort('c1');
     const interrupts = agent.requests.filter((request) => request.method === 'chat.interrupt');
     expect(interrupts.map((request) => request.params.request_id)).toEqual(['r1', undefined]);
-    expect(turnEvents()).toMatchObject([
-      { type: 'aborted', runId: 'r1' },
-      { type: 'aborted', runId: 'r2' },
-      { type: 'aborted' },
-    ]);
+    // Whoever sent the turns learns it from the rejection.
+    expect(turnEvents()).toEqual([]);
   });
 
   test.each<[string, () => unknown, string]>([
@@ -389,11 +386,11 @@ describe('an agent question', () => {
       presentation: { kind: 'exec', title: '权限审批', commandText: 'ls', toolCallId: 't1' },
     });
     expect(approval!.presentation.options.map((option) => option.label)).toContain('拒绝');
-    expect(framework.isWaitingForUser('c1')).toBe(true);
+    expect(turns.get('r1')?.state).toBe('waiting');
 
     const resolved = framework.approvals.resolve('q1', '拒绝');
     // The agent may use a skill before it has confirmed the answer.
-    expect(framework.isWaitingForUser('c1')).toBe(false);
+    expect(turns.get('r1')?.state).toBe('working');
     await resolved;
     await framework.approvals.resolve('q1', '拒绝');
     const answer = await agent.next('chat.send');

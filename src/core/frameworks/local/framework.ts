@@ -1,6 +1,7 @@
 import type { Log } from '#core/base';
 import { type CronSessionBindingStore, openCronSessionBindings } from '#core/cron';
 import type { RemoteAnswer } from '#core/reports';
+import type { TurnRegister } from '#core/turns';
 import type { FrameworkHealth } from '#shared/agent/runtime';
 import type { PermissionProfile } from '#shared/chat/permission';
 import { errorMessage } from '#shared/lib/errors';
@@ -10,7 +11,7 @@ import type {
   ExpertsFacet,
   FrameworkEventSink,
   LocalChatFacet,
-  LocalCronFacet,
+  CronFacet,
   LocalFramework,
   MemoryFacet,
   SkillsFacet,
@@ -31,7 +32,7 @@ import { AgentSkills } from './skills.ts';
 import { checkCapacity } from './turns/capacity.ts';
 import { type FileChecks, FileModerator } from './turns/file-moderator.ts';
 import type { AvailableModels } from './turns/model-params.ts';
-import { AgentPermissions, type TurnPermissions } from './turns/permissions.ts';
+import { AgentPermissions, type AgentPermissionsDeps } from './turns/permissions.ts';
 import { ChatTurns } from './turns/turns.ts';
 
 const PROBE_TIMEOUT_MS = 8_000;
@@ -45,7 +46,8 @@ export interface RezuveVovizFrameworkDeps extends ReportEnvironment {
   getAgent(): AgentAttachment | undefined;
   /** Resolves once the agent is running or has failed to start. */
   startAgent(): Promise<unknown>;
-  permissions: TurnPermissions;
+  turns: TurnRegister;
+  applyPermissionProfile: AgentPermissionsDeps['applyPermissionProfile'];
   /** Lowers the profile to the user's last choice for the conversation. */
   limitPermission(conversationId: string, requested: PermissionProfile): PermissionProfile;
   getModelCatalog(): AvailableModels;
@@ -56,8 +58,6 @@ export interface RezuveVovizFrameworkDeps extends ReportEnvironment {
   /** Defaults to the agent's standard streams. */
   transport?: 'stdio' | 'ws';
   onFrame?: FrameObserver;
-  /** The turns that the gateway is running for the phone. */
-  phoneRunIds?(conversationId: string): string[];
 }
 
 /** The local agent's framework for one user. */
@@ -67,7 +67,7 @@ export class RezuveVovizFramework implements LocalFramework {
   readonly chat: LocalChatFacet;
   readonly approvals: ApprovalsFacet;
   readonly askUser: AskUserFacet;
-  readonly cron: LocalCronFacet;
+  readonly cron: CronFacet;
   readonly skills: SkillsFacet;
   readonly experts: ExpertsFacet;
   readonly memory: MemoryFacet;
@@ -115,7 +115,7 @@ export class RezuveVovizFramework implements LocalFramework {
       await awaitAgent();
       return client.request(...call);
     };
-    const permissions = new AgentPermissions({ client, permissions: deps.permissions, log });
+    const permissions = new AgentPermissions({ ...deps, client, signal: deps.scheduling.signal });
     const files = new FileModerator({ ...deps.fileChecks, log, signal: deps.scheduling.signal });
     const reports: LocalReports = new LocalReports({
       ...deps,
@@ -125,6 +125,7 @@ export class RezuveVovizFramework implements LocalFramework {
     });
     const turns: ChatTurns = new ChatTurns({
       ...deps,
+      register: deps.turns,
       sink: {
         ...sink,
         onEvent(event) {
@@ -152,7 +153,10 @@ export class RezuveVovizFramework implements LocalFramework {
       workspaces: deps.scheduling.workspaces,
       endTurns(conversationId) {
         files.forget(conversationId);
-        return turns.endAll(conversationId);
+        return turns.endAll(conversationId).finally(() => {
+          // The end of a phone turn or a scheduled run finds no conversation any more.
+          for (const turn of deps.turns.of(conversationId)) turn.end('aborted');
+        });
       },
       onRenamed: (id, title) => reports.updateTitle(id, title),
     });
@@ -164,6 +168,7 @@ export class RezuveVovizFramework implements LocalFramework {
     this.#sessions = sessions;
     const scheduling: Scheduling = new Scheduling({
       ...deps.scheduling,
+      turns: deps.turns,
       sendTurn: (...turn) => turns.send(...turn),
       bindings,
       sessions,
@@ -189,11 +194,8 @@ export class RezuveVovizFramework implements LocalFramework {
     this.askUser = turns.questions.askUser;
     /** A turn that ends during a read still counts as running, because the read may have missed its end. */
     const watchRunning = (id: string) => {
-      const running = () => [
-        ...turns.runningRunIds(id),
-        ...scheduling.runningRunKeys(id),
-        ...(deps.phoneRunIds?.(id) ?? []),
-      ];
+      // The agent stores a scheduled run under its id, with or without a prefix.
+      const running = () => deps.turns.of(id).flatMap((turn) => [turn.id, `cron-${turn.id}`]);
       const before = running();
       return (runKey: string) => before.includes(runKey) || running().includes(runKey);
     };
@@ -277,10 +279,6 @@ export class RezuveVovizFramework implements LocalFramework {
 
   hasActiveRun(): boolean {
     return this.#turns.hasActiveRun();
-  }
-
-  isWaitingForUser(conversationId: string): boolean {
-    return this.#turns.questions.isWaitingForUser(conversationId);
   }
 
   tombstonedConversationIds(): ReadonlySet<string> {

@@ -1,5 +1,5 @@
 import type { ConversationReportSink } from '#core/reports';
-import type { OpenTurn } from '#shared/chat/chat';
+import type { TurnRegister } from '#core/turns';
 import type { EventOf } from '#shared/chat/events';
 import { originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
 import { BoundedMap } from '../bounded-map.ts';
@@ -12,6 +12,7 @@ import { downloadMissing, type PhoneFilesDeps, withSavedCopies } from './user-fi
 const MAX_ENDED_TURNS = 1000;
 
 export interface MirroredTurnsDeps extends MirrorContext {
+  register: Pick<TurnRegister, 'begin' | 'get' | 'of'>;
   cards: OpenCards;
   files: PhoneFilesDeps;
   reports: Pick<ConversationReportSink, 'rememberLatestInteractionId'>;
@@ -21,7 +22,6 @@ export interface MirroredTurnsDeps extends MirrorContext {
 /** Replays the signals of phone turns in their local conversations. Each turn ends once. */
 export class MirroredTurns {
   readonly #deps: MirroredTurnsDeps;
-  readonly #open = new Map<string, OpenTurn>();
   readonly #ended = new BoundedMap<true>(MAX_ENDED_TURNS);
   /** The answer of each running turn so far. */
   readonly #answers = new Map<string, string>();
@@ -30,14 +30,11 @@ export class MirroredTurns {
     this.#deps = deps;
   }
 
-  openTurns(): OpenTurn[] {
-    return [...this.#open.values()];
-  }
-
   /** Ends the running turns of a conversation as aborted. */
   endAll(conversationId: string): void {
-    for (const turn of this.openTurns().filter((open) => open.conversationId === conversationId)) {
-      this.deliver({ kind: 'assistant-done', convId: '', taskId: turn.runId, cancelled: true }, conversationId);
+    for (const { id, starter } of this.#deps.register.of(conversationId)) {
+      if (starter !== 'phone') continue;
+      this.deliver({ kind: 'assistant-done', convId: '', taskId: id, cancelled: true }, conversationId);
     }
   }
 
@@ -47,7 +44,7 @@ export class MirroredTurns {
     if (received.kind === 'hitl-resolved') return cards.applyMobileHitlResolved(conversationId, received);
 
     // After a card, the channel may go on under the task id of the answer.
-    const taskId = this.#open.has(received.taskId)
+    const taskId = this.#deps.register.get(received.taskId)
       ? received.taskId
       : originTaskIdFromMobileHitlTaskId(received.taskId);
     if (this.#ended.has(taskId)) return;
@@ -64,18 +61,19 @@ export class MirroredTurns {
   }
 
   #forget(taskId: string): void {
-    this.#open.delete(taskId);
     this.#answers.delete(taskId);
     this.#ended.set(taskId, true);
     this.#deps.cards.closeCardsOfTurn(taskId);
   }
 
   #begin(signal: SignalOf<'user'>, conversationId: string, applyClientPermission: boolean): void {
-    const { emit, reports, mobileMessageNotify } = this.#deps;
+    const { register, emit, reports, mobileMessageNotify } = this.#deps;
     const { taskId, text, syncInteractionId, workspacePath } = signal;
     this.#answers.delete(taskId);
     this.#ended.delete(taskId);
-    this.#open.set(taskId, { conversationId, runId: taskId, startedAt: Date.now(), text });
+    const turn = register.begin({ id: taskId, starter: 'phone', text });
+    turn.conversationId = conversationId;
+    turn.own(() => this.#forget(taskId));
     if (syncInteractionId) {
       reports.rememberLatestInteractionId({ conversationId, syncInteractionId, runId: taskId });
     }

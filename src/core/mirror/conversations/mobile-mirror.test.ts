@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Log } from '#core/base';
+import { TurnRegister } from '#core/turns';
 import type { ChatBlock, ChatMessage, Conversation } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
 import { delay } from '#shared/lib/async';
@@ -53,6 +54,7 @@ async function setUp() {
     isTaskFolder: () => false,
   };
   const shared = { ...context, sessionMap, invalidateRemoteConvLookup() {} };
+  const register = new TurnRegister();
   const cards = new OpenCards({ ...context, reports, allowsMobileConnect: () => true });
   const mirror = new MobileMirror({
     ...shared,
@@ -62,7 +64,7 @@ async function setUp() {
       findLocalConversationById: find,
       resolveWorkspaceIdByPath: async () => undefined,
     }),
-    turns: new MirroredTurns({ ...context, cards, reports, files, mobileMessageNotify() {} }),
+    turns: new MirroredTurns({ ...context, register, cards, reports, files, mobileMessageNotify() {} }),
     async findConversationByRemoteConvId(id) {
       const conversation = await find(sessionMap.getByPhoneConvId(id)?.localSessionId ?? id);
       return conversation && { mode: 'local', conversation };

@@ -1,6 +1,6 @@
 import { redactSensitiveToolArgs } from '#core/frameworks';
 import type { ChatBlock } from '#shared/chat/chat';
-import type { ChatStreamEvent } from '#shared/chat/events';
+import type { TurnStreamEvent } from '#shared/chat/events';
 import { mobileHitlToApproval, mobileHitlToAskUserPrompt } from './card-records.ts';
 import type { MobileMirrorSignal, SignalOf } from './signals.ts';
 
@@ -17,7 +17,7 @@ export function mobileMirrorToChatStreamEvents(
   signal: MobileMirrorSignal,
   conversationId: string,
   accumulatedText = '',
-): ChatStreamEvent[] {
+): TurnStreamEvent[] {
   const turn = { conversationId, runId: signal.taskId };
   switch (signal.kind) {
     case 'user':
@@ -48,7 +48,7 @@ export function mobileMirrorToChatStreamEvents(
   }
 }
 
-function userEvents(signal: SignalOf<'user'>, turn: Turn): ChatStreamEvent[] {
+function userEvents(signal: SignalOf<'user'>, turn: Turn): TurnStreamEvent[] {
   const { text, files = [], permissionProfile, syncInteractionId } = signal;
   const { conversationId, runId } = turn;
   const blocks: ChatBlock[] = files.map((file) => ({ type: 'file', ...file }));
@@ -63,7 +63,7 @@ function userEvents(signal: SignalOf<'user'>, turn: Turn): ChatStreamEvent[] {
   ];
 }
 
-function toolEvent(signal: SignalOf<'assistant-tool'>, turn: Turn): ChatStreamEvent {
+function toolEvent(signal: SignalOf<'assistant-tool'>, turn: Turn): TurnStreamEvent {
   const { kind: _kind, convId: _convId, taskId: _taskId, input, output, ...call } = signal;
   // Masked like the tool calls of a turn that was started on this computer.
   const shown = redactSensitiveToolArgs(output);
@@ -84,14 +84,14 @@ function resolveMirrorDoneReplaceText(streamed: string, { text = '', append }: S
   return (length > STUB_LENGTH || !streamed) && length > 0 && length >= streamed.length ? text : streamed;
 }
 
-function endEvents(signal: SignalOf<'assistant-done'>, turn: Turn, streamed: string): ChatStreamEvent[] {
+function endEvents(signal: SignalOf<'assistant-done'>, turn: Turn, streamed: string): TurnStreamEvent[] {
   if (signal.isInterrupted) return [{ type: 'error', ...turn, error: '连接断开' }];
   if (signal.cancelled) return [{ type: 'aborted', ...turn }];
   const text = resolveMirrorDoneReplaceText(streamed, signal);
   if (!text) return [{ type: 'done', ...turn }];
   const { conversationId, runId } = turn;
   const blocks: ChatBlock[] = [{ type: 'text', text }];
-  const done: ChatStreamEvent = {
+  const done: TurnStreamEvent = {
     type: 'done',
     ...turn,
     message: { id: `${runId}:assistant`, conversationId, role: 'assistant', blocks, createdAt: Date.now() },

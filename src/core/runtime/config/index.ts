@@ -1,2 +1,1 @@
 export { AgentConfig } from './agent-config.ts';
-export { TurnPermissions } from './turn-permissions.ts';

@@ -51,23 +51,23 @@ export class ReplyMapping {
       if (frame.isFinal === true && ending) void turns.finalize(ending);
       return;
     }
-    if (!conversationId) return;
-    if (task) task.lastFrameAt = Date.now();
+    if (!conversationId || !task) return;
+    task.lastFrameAt = Date.now();
 
     const { error } = content;
     const result = fieldsOf(content.result);
     if (isRpcError(error)) {
-      if (task && turns.forget(task)) report()?.endTurn({ conversationId, runId: task.taskId, ok: false });
+      if (turns.forget(task)) report()?.endTurn({ conversationId, runId: task.taskId, ok: false });
       const text = firstText(error.message) ?? idOf(error.code) ?? CLOUD_TASK_GATEWAY_FAILED_TEXT;
-      emit({ type: 'error', conversationId, error: text });
+      emit({ type: 'error', conversationId, runId: task.taskId, error: text });
     } else if (result.kind === 'status-update') {
       const { state = 'completed', message } = fieldsOf(result.status);
       const isFinal = result.final === true || frame.isFinal === true;
-      if (task && isFinal && state === 'completed') task.isReportedComplete = true;
+      if (isFinal && state === 'completed') task.isReportedComplete = true;
       const parts = itemsOf(fieldsOf(message).parts);
       const text = parts.map((part) => (part.kind === 'text' && firstText(part.text)) || '').join('');
-      if (text) emit({ type: 'status', conversationId, text });
-    } else if (task && result.kind === 'artifact-update' && isFields(result.artifact)) {
+      if (text) emit({ type: 'status', conversationId, runId: task.taskId, text });
+    } else if (result.kind === 'artifact-update' && isFields(result.artifact)) {
       store.touch(conversationId);
       // The text of a repeated final update would be appended twice.
       const skipsText = task.finalized && result.final === true;
@@ -94,20 +94,20 @@ export class ReplyMapping {
   }
 
   #handleReasoning(task: CloudActiveTask, text: string, append: boolean): void {
-    const { conversationId } = task;
+    const { conversationId, taskId: runId } = task;
     const { whole, delta, replace } = advance(task, 'thinking', task.reasoning, text, append);
     task.reasoning = whole;
     const change = replace ? { text: delta } : { delta };
-    if (delta) this.#deps.emit({ type: 'thinking', conversationId, ...change, replace, coalesce: true });
-    this.#deps.report()?.onThinking({ conversationId, runId: task.taskId, text: whole, replace: true });
+    if (delta) this.#deps.emit({ type: 'thinking', conversationId, runId, ...change, replace, coalesce: true });
+    this.#deps.report()?.onThinking({ conversationId, runId, text: whole, replace: true });
   }
 
   #handleText(task: CloudActiveTask, text: string, append: boolean): void {
-    const { conversationId } = task;
+    const { conversationId, taskId: runId } = task;
     if (text) {
       const { whole, delta, replace } = advance(task, 'text', task.text, text, append);
       task.text = whole;
-      if (delta) this.#deps.emit({ type: 'delta', conversationId, text: delta, replace, coalesce: true });
+      if (delta) this.#deps.emit({ type: 'delta', conversationId, runId, text: delta, replace, coalesce: true });
     }
     this.#deps.report()?.onDelta({ conversationId, runId: task.taskId, text: task.text, replace: true });
   }

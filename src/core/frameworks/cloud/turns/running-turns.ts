@@ -1,5 +1,5 @@
 import type { ConversationReportSink } from '#core/reports';
-import type { ChatStreamEvent } from '#shared/chat/events';
+import type { TurnStreamEvent } from '#shared/chat/events';
 import type { CloudChatClient } from '../client/client.ts';
 import type { CloudStore } from '../store/cloud-store.ts';
 import type { CloudActiveTask } from './active-task.ts';
@@ -19,7 +19,7 @@ export const CLOUD_TASK_DISCONNECTED_TEXT = '云端已断开，本轮任务已�
 export interface TurnDeps {
   conn: Pick<CloudChatClient, 'discardInFlight' | 'sendCloudCancel' | 'checkConnection'>;
   store: CloudStore;
-  emit(event: ChatStreamEvent): void;
+  emit(event: TurnStreamEvent): void;
   report(): ConversationReportSink | undefined;
 }
 
@@ -119,7 +119,7 @@ export class RunningTurns {
       `${taskId}:assistant`,
     );
     this.#deps.report()?.endTurn({ conversationId, runId: taskId, ok: true });
-    this.#deps.emit({ type: 'done', conversationId, message });
+    this.#deps.emit({ type: 'done', conversationId, runId: taskId, message });
   }
 
   #checkWatchdog(): void {

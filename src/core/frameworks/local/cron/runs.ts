@@ -11,7 +11,8 @@ import {
   compactMeta,
   mapRunStatus,
 } from '#core/cron';
-import type { FileBlock, OpenTurn } from '#shared/chat/chat';
+import type { Turn, TurnRegister } from '#core/turns';
+import type { FileBlock } from '#shared/chat/chat';
 import type { CronRun } from '#shared/cron/cron';
 import { SerialQueue } from '#shared/lib/async';
 import type { FrameworkEventSink } from '../../contract.ts';
@@ -35,7 +36,8 @@ export interface ScheduledRunsDeps {
   transcripts: CronSessionTranscriptStore;
   enrichment: CronRunEnrichmentStore;
   sessions: Pick<LocalSessions, 'isDeleted' | 'discard' | 'isPhoneTopic' | 'correctCronSessionTitle'>;
-  permissions: Pick<AgentPermissions, 'begin' | 'end'>;
+  turns: Pick<TurnRegister, 'begin'>;
+  permissions: Pick<AgentPermissions, 'begin'>;
   files: Pick<FileModerator, 'check'>;
   reports: Pick<LocalReports, 'reportGatewayCronToCloud'>;
   sink: Pick<FrameworkEventSink, 'onEvent'>;
@@ -47,7 +49,9 @@ export interface ScheduledRunsDeps {
   onRelinked(): void;
 }
 
-interface LiveRun extends OpenTurn {
+interface LiveRun {
+  turn: Turn;
+  conversationId: string;
   jobId: string;
 }
 
@@ -92,10 +96,6 @@ export class ScheduledRuns {
     });
   }
 
-  openTurns(): OpenTurn[] {
-    return [...this.#live.values()].map(({ jobId: _, ...turn }) => turn);
-  }
-
   receive(event: GatewayEvent): void {
     const push = parseGatewayCronPush(event);
     if (!push) return;
@@ -109,9 +109,9 @@ export class ScheduledRuns {
     return this.#pushQueue.run(async () => {
       const lost = [...this.#live.values()];
       this.#live.clear();
-      for (const { runId, conversationId } of lost) {
-        await this.#deps.permissions.end(runId);
-        this.#deps.sink.onEvent({ type: 'error', conversationId, runId, error: '执行被中断' });
+      for (const { turn, conversationId } of lost) {
+        this.#deps.sink.onEvent({ type: 'error', conversationId, runId: turn.id, error: '执行被中断' });
+        turn.end('error');
       }
       if (lost.length > 0) this.#deps.onChange();
     });
@@ -131,13 +131,14 @@ export class ScheduledRuns {
     // The run failed before it had a conversation, so it only appears in the run list.
     if (!sessionId || isInternalDovrinSessionId(sessionId)) return onChange();
     const turn = { conversationId: sessionId, runId };
-    const run = this.#live.get(runId) ?? { ...turn, jobId: push.jobId, startedAt, text: '' };
+    const open = this.#deps.turns.begin({ id: runId, starter: 'schedule', conversationId: sessionId, startedAt });
+    const run = this.#live.get(runId) ?? { turn: open, conversationId: sessionId, jobId: push.jobId };
     if (isEnd) {
       this.#live.delete(runId);
-      await permissions.end(runId);
+      open.end(hasFailed(push) ? 'error' : 'done');
     } else if (push.isPlaceholder) {
       // Runs are unattended, so nobody can approve tools. A stricter profile required by another turn still wins.
-      await permissions.begin(runId, 'full_access').catch(() => undefined);
+      await permissions.begin(open, 'full_access').catch(() => undefined);
       this.#live.set(runId, run);
     }
     if (sessions.isDeleted(sessionId)) {
@@ -146,11 +147,11 @@ export class ScheduledRuns {
       return onChange();
     }
     // Emit this before recording, so a conversation that is already listed doesn't appear finished.
-    if (push.isPlaceholder) sink.onEvent({ type: 'lifecycle', phase: 'started', ...turn, startedAt: run.startedAt });
+    if (push.isPlaceholder) sink.onEvent({ type: 'lifecycle', phase: 'started', ...turn, startedAt: open.startedAt });
     if (push.files.length > 0) void this.#deliverFiles(push.files, turn);
 
     try {
-      run.text = await this.#record(push, run, isEnd);
+      open.text = await this.#record(push, run, isEnd);
     } catch (error) {
       log.warn(`[cron] 定时任务的执行未能记录 ${runId}: ${formatError(error)}`);
     }
@@ -167,7 +168,7 @@ export class ScheduledRuns {
     for (const { block } of await checked) this.#deps.sink.onEvent({ type: 'file', ...turn, block });
   }
 
-  async #report(push: GatewayCronPush, { conversationId, runId }: LiveRun): Promise<void> {
+  async #report(push: GatewayCronPush, { conversationId, turn: { id: runId } }: LiveRun): Promise<void> {
     const files = this.#files.get(runId) ?? [];
     this.#files.delete(runId);
     const meta = (await this.#deps.meta.open()).get(push.jobId);
@@ -177,7 +178,8 @@ export class ScheduledRuns {
   }
 
   /** Stores the run and returns its prompt. */
-  async #record(push: GatewayCronPush, { conversationId, runId, startedAt }: LiveRun, isEnd: boolean): Promise<string> {
+  async #record(push: GatewayCronPush, { conversationId, turn }: LiveRun, isEnd: boolean): Promise<string> {
+    const { id: runId, startedAt } = turn;
     const { sessions, enrichment, transcripts } = this.#deps;
     const { taskName: title = push.jobName, taskPrompt } = await this.#link(push.jobId, conversationId);
     const userPrompt = taskPrompt ?? (title ? `执行定时任务：${title}` : '执行定时任务');
@@ -215,7 +217,8 @@ export class ScheduledRuns {
     const hasId = runId !== jobId;
     const live = hasId ? this.#live.get(runId) : [...this.#live.values()].find((run) => run.jobId === jobId);
     const now = Date.now();
-    if (live || (hasId && isPlaceholder)) return live ?? { runId, startedAt: now };
+    if (live) return { runId: live.turn.id, startedAt: live.turn.startedAt };
+    if (hasId && isPlaceholder) return { runId, startedAt: now };
     const rpc = await this.#deps.rpc().catch(() => undefined);
     const runs = (await rpc?.listRuns?.().catch(() => undefined)) ?? [];
     const isCurrent = ({ taskId, finishedAt = now }: CronRun) => taskId === jobId && now - finishedAt < JUST_ENDED_MS;

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type CronJobPatch, type GatewayCronJobRow, openCronSessionBindings } from '#core/cron';
+import { type Turn, TurnRegister } from '#core/turns';
 import type { ChatMessage } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
 import type { CronTaskInput } from '#shared/cron/cron';
@@ -22,6 +23,7 @@ let jobs: Map<string, GatewayCronJobRow>;
 let gateway: GatewayWebEvents;
 let events: FrameworkEvent[];
 let permissions: string[];
+let turns: TurnRegister;
 let workspaces: string[];
 let sessions: AgentSessionRow[];
 let bindings: ReturnType<typeof openCronSessionBindings>;
@@ -51,6 +53,7 @@ beforeEach(async () => {
   [jobs, events, permissions, workspaces, sessions, deleted] = [new Map(), [], [], [], [], []];
   const silent = () => undefined;
   bindings = openCronSessionBindings(folder, { warn: silent });
+  turns = new TurnRegister();
   deps = {
     recordsDir: folder,
     cronJobsPath: join(folder, 'cron_jobs.json'),
@@ -86,9 +89,12 @@ beforeEach(async () => {
         sessions.filter(isShown).map(mapSessionRow),
       correctCronSessionTitle: async () => undefined,
     } as unknown as LocalSessions,
+    turns,
     permissions: {
-      begin: async (runId: string, profile: string) => void permissions.push(`${runId} ${profile}`),
-      end: async (runId: string) => void permissions.push(`${runId} ended`),
+      async begin(turn: Turn, profile: string) {
+        permissions.push(`${turn.id} ${profile}`);
+        turn.own(() => void permissions.push(`${turn.id} ended`));
+      },
     } as unknown as AgentPermissions,
     files: { check: async (files) => files.map((block) => ({ block })) },
     reports: { reportGatewayCronToCloud: async () => {} },
@@ -169,7 +175,7 @@ test('a run appears as a turn in the conversation of its task', async () => {
   const { id } = await scheduling.facet.create(TASK);
   push(id, 'r1', 'begins');
   const turn = { conversationId: 's1', runId: 'r1', text: '写周报' };
-  await expect.poll(() => scheduling.facet.openTurns()).toMatchObject([turn]);
+  await expect.poll(() => turns.list()).toMatchObject([turn]);
   push(id, 'r1', 'failed', '智能体很忙');
   await ended().toBe(1);
   expect(permissions).toEqual(['r1 full_access', 'r1 ended']);
@@ -187,7 +193,7 @@ test('a run appears as a turn in the conversation of its task', async () => {
 test('a conversation that is deleted during a run is deleted again when the run ends', async () => {
   const { id } = await scheduling.facet.create(TASK);
   push(id, 'r1', 'begins');
-  await expect.poll(() => scheduling.facet.openTurns()).toHaveLength(1);
+  await expect.poll(() => turns.list()).toHaveLength(1);
   await scheduling.deleteConversation('s1');
   push(id, 'r1', 'success', '好');
   await expect.poll(() => deleted).toEqual(['s1', 's1']);
@@ -209,7 +215,7 @@ test('a run fails even if the gateway gives neither a reason nor the conversatio
   push(id, 'r1', 'Error');
   await ended().toBe(1);
   expect(events).toContainEqual({ type: 'error', conversationId: 's1', runId: 'r1', error: '执行未正常结束' });
-  expect(scheduling.facet.openTurns()).toEqual([]);
+  expect(turns.list()).toEqual([]);
 });
 
 test('a run that is pushed twice is shown and reported once', async () => {
@@ -221,7 +227,7 @@ test('a run that is pushed twice is shown and reported once', async () => {
   push(id, 'r1', 'success', '好');
   push(id, 'r2', 'success', '好');
   await ended().toBe(2);
-  expect(scheduling.facet.openTurns()).toEqual([]);
+  expect(turns.list()).toEqual([]);
   await expect.poll(() => report.mock.calls.map(([run]) => run.runId)).toEqual(['r1', 'r2']);
 });
 
@@ -238,7 +244,7 @@ test('a live run ends when the gateway disconnects', async () => {
   push(id, 'r1', 'begins');
   gateway.onDisconnect();
   await ended().toBe(1);
-  expect(scheduling.facet.openTurns()).toEqual([]);
+  expect(turns.list()).toEqual([]);
   expect(permissions.at(-1)).toBe('r1 ended');
 });
 

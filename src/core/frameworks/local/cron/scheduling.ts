@@ -9,9 +9,10 @@ import {
   CronSessionTranscriptStore,
   openCronJobMeta,
 } from '#core/cron';
+import type { TurnRegister } from '#core/turns';
 import type { Conversation } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
-import type { CancelTest, FrameworkEventSink, LocalCronFacet } from '../../contract.ts';
+import type { CancelTest, FrameworkEventSink, CronFacet } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { LocalReports } from '../reports/local-reports.ts';
@@ -64,12 +65,13 @@ export interface SchedulingDeps extends SchedulingEnvironment {
   /** Resolves once the agent, which deletes the conversations, can be reached. */
   awaitConnection(): Promise<void>;
   sink: FrameworkEventSink;
+  turns: TurnRegister;
   log: Log;
 }
 
 /** Local scheduled tasks. */
 export class Scheduling {
-  readonly facet: LocalCronFacet;
+  readonly facet: CronFacet;
   readonly #deps: SchedulingDeps;
   readonly #link: GatewayLink;
   readonly #tasks: ScheduledTasks;
@@ -123,7 +125,6 @@ export class Scheduling {
       annotate: (id, meta) => tasks.annotate(id, meta),
       runNow: (id) => tasks.runNow(id),
       listRuns: async (id, limit) => runs.list(id, limit, await desktop.list()),
-      openTurns: () => runs.openTurns(),
     };
   }
 
@@ -168,12 +169,6 @@ export class Scheduling {
   /** Returns the locally recorded runs of a conversation. */
   transcripts(conversationId: string): Promise<CronRunTranscript[]> {
     return this.#records.transcripts.list(conversationId);
-  }
-
-  /** The agent stores a scheduled run under its id, with or without a prefix. */
-  runningRunKeys(conversationId: string): string[] {
-    const live = this.#runs.openTurns().filter((turn) => turn.conversationId === conversationId);
-    return live.flatMap(({ runId }) => [runId, `cron-${runId}`]);
   }
 
   /** Lists the user's conversations, without the empty sessions that tasks leave behind. */

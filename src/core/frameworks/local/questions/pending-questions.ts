@@ -106,7 +106,7 @@ export class PendingQuestions {
     this.#purposes.set(turn, purposes.set(toolCallId, purpose));
     for (const pending of this.#approvals.values()) {
       const { presentation } = pending.request;
-      if (pending.turn !== turn || presentation.toolCallId !== toolCallId) continue;
+      if (pending.turn !== turn || pending.isAnswered || presentation.toolCallId !== toolCallId) continue;
       const commandText = (pending.needsCommand && purpose.commandText) || presentation.commandText;
       const callGoal = presentation.callGoal ?? purpose.callGoal;
       if (commandText === presentation.commandText && callGoal === presentation.callGoal) continue;
@@ -116,12 +116,6 @@ export class PendingQuestions {
       };
       this.#deps.emit(turn, { type: 'approval', approval: pending.request });
     }
-  }
-
-  isWaitingForUser(conversationId: string): boolean {
-    return [...this.#approvals.values(), ...this.#prompts.values()].some(
-      ({ turn, isAnswered }) => turn.conversationId === conversationId && !isAnswered,
-    );
   }
 
   /** Whether the turn is still waiting for the user after this stream ends. */

@@ -4,6 +4,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { Log } from '#core/base';
+import { TurnRegister } from '#core/turns';
 import { AGENT_CONFIG_FILE } from '#shared/agent/agent-files';
 import type { ChatMessage } from '#shared/chat/chat';
 import { isTerminalEvent, type FrameworkEvent } from '#shared/chat/events';
@@ -31,7 +32,8 @@ beforeAll(async () => {
     log,
     getAgent: agent.getAgent,
     startAgent: async () => undefined,
-    permissions: { begin: async () => false, end: async () => false },
+    turns: new TurnRegister(),
+    applyPermissionProfile: async () => false,
     limitPermission: (_id, requested) => requested,
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir: agent.sessionsDir,

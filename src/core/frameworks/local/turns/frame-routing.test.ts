@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ConversationReportSink } from '#core/reports';
+import { TurnRegister } from '#core/turns';
 import type { ChatSendOptions } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
 import type { PermissionProfile } from '#shared/chat/permission';
@@ -32,18 +33,23 @@ beforeEach(async () => {
   chosenProfile = undefined;
   reportSink = undefined;
   sessionsDir = await mkdtemp(join(tmpdir(), 'routing-'));
+  const turns = new TurnRegister();
   framework = new RezuveVovizFramework({
-    sink: { onEvent: (event) => event.type === 'conversation-changed' || events.push(event), onHealthChange: silent },
+    sink: {
+      onEvent(event) {
+        turns.observe(event);
+        if (event.type !== 'conversation-changed') events.push(event);
+      },
+      onHealthChange: silent,
+    },
     log: { info: silent, warn: silent, error: silent, writeAudit: silent },
     getAgent: () => agent.getAgent(),
     startAgent: async () => undefined,
-    permissions: {
-      async begin(_runId, profile) {
-        profiles.push(profile);
-        await beforeProfile();
-        return false;
-      },
-      end: async () => false,
+    turns,
+    async applyPermissionProfile(profile) {
+      profiles.push(profile);
+      await beforeProfile();
+      return false;
     },
     limitPermission: (_id, requested) => chosenProfile ?? requested,
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),

@@ -1,39 +1,58 @@
 import type { Log } from '#core/base';
+import type { Turn, TurnRegister } from '#core/turns';
 import type { PermissionProfile } from '#shared/chat/permission';
+import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import type { RezuveVovizClient } from '../link/client.ts';
 
 const RELOAD_PERMISSIONS_TIMEOUT_MS = 15_000;
 
-/** Applies the permission profiles of the running turns. */
-export interface TurnPermissions {
-  /** Applies the profile. Resolves to true if the agent has to reload its permissions. */
-  begin(runId: string, profile: PermissionProfile): Promise<boolean>;
-  end(runId: string): Promise<boolean>;
-}
-
 export interface AgentPermissionsDeps {
   client: Pick<RezuveVovizClient, 'request' | 'isConnected'>;
-  permissions: TurnPermissions;
+  turns: Pick<TurnRegister, 'profileInForce' | 'onChange'>;
+  /** Writes the profile to the agent's settings. Resolves to true if the agent has to reload them. */
+  applyPermissionProfile(profile: PermissionProfile): Promise<boolean>;
+  /** Aborted when the user's session ends. */
+  signal: AbortSignal;
   log: Log;
 }
 
+/** Keeps the agent's permissions at the strictest profile of the turns at work. */
 export class AgentPermissions {
   readonly #deps: AgentPermissionsDeps;
+  readonly #updates = new SerialQueue();
+  #applied: PermissionProfile | undefined;
+  /** An update that hasn't begun, so it will apply what is in force by then. */
+  #next: Promise<void> | undefined;
 
   constructor(deps: AgentPermissionsDeps) {
     this.#deps = deps;
+    deps.turns.onChange(() => {
+      // On failure the earlier profile stays active, and the writer logs the error.
+      if (deps.turns.profileInForce !== this.#applied) void this.update().catch(() => undefined);
+    }, deps.signal);
   }
 
-  /** Rejects if the profile could not be applied. */
-  async begin(runId: string, profile: PermissionProfile): Promise<void> {
-    if (await this.#deps.permissions.begin(runId, profile)) await this.#reload();
+  /** Call it before the agent gets the turn or an answer. Rejects if the profile could not be applied. */
+  async begin(turn: Turn, profile: PermissionProfile): Promise<void> {
+    turn.profile = profile;
+    try {
+      await this.update();
+    } catch (error) {
+      turn.profile = undefined;
+      throw error;
+    }
   }
 
-  /** Never rejects. On failure the stricter profile stays active, and the config writer logs the error. */
-  async end(runId: string): Promise<void> {
-    const isChanged = await this.#deps.permissions.end(runId).catch(() => false);
-    if (isChanged) await this.#reload();
+  /** Resolves once the agent works with the profile that is in force now. */
+  update(): Promise<void> {
+    this.#next ??= this.#updates.run(async () => {
+      this.#next = undefined;
+      const profile = this.#deps.turns.profileInForce;
+      if (profile && (await this.#deps.applyPermissionProfile(profile))) await this.#reload();
+      this.#applied = profile;
+    });
+    return this.#next;
   }
 
   async #reload(): Promise<void> {

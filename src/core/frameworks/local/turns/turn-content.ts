@@ -47,7 +47,7 @@ export class ContentEmitter {
     }
     if (!eventType?.startsWith('team.')) return false;
     const event = mapTeamPayloadToEvent(eventType, data, to.conversationId);
-    if (event) this.#deps.sink.onEvent({ type: 'team', event });
+    if (event) this.#deps.sink.onEvent({ type: 'team', runId: to.runId, event });
     return true;
   }
 
@@ -63,7 +63,7 @@ export class ContentEmitter {
         const { toolCallId, toolName, phase, isError, resourceCalls } = content;
         const call = { toolCallId, toolName, phase, ...(isError && { isError }), resourceCalls: resourceCalls ?? [] };
         const origin = { conversationId: to.conversationId, runId: to.runId, ...member, timestamp: Date.now() };
-        this.#deps.sink.onEvent({ type: 'team', event: { kind: 'member-tool', ...origin, ...call } });
+        this.#deps.sink.onEvent({ type: 'team', runId: to.runId, event: { kind: 'member-tool', ...origin, ...call } });
       }
     }
   }
@@ -95,7 +95,7 @@ export class ContentEmitter {
     for (const block of blocks) this.emit(to, { type: 'file', block }, frame.sequence);
     if (!member || !to.isTeam || blocks.length === 0) return;
     const event = { kind: 'member-file' as const, conversationId, ...member, blocks, timestamp: Date.now() };
-    this.#deps.sink.onEvent({ type: 'team', event });
+    this.#deps.sink.onEvent({ type: 'team', runId, event });
   }
 }
 

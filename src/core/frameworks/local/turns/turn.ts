@@ -1,22 +1,21 @@
 import type { ReportTurnInput } from '#core/reports';
+import type { Turn as OpenTurn } from '#core/turns';
 import type { ChatStreamEvent } from '#shared/chat/events';
-import type { PermissionProfile } from '#shared/chat/permission';
 import type { Fields } from '#shared/lib/fields';
 import type { TurnStreams } from './turn-streams.ts';
 
-/** One user request from send to end. The agent's response may span several streams. */
+/** What the agent knows of a turn: one user request from send to end. The response may span several streams. */
 export interface Turn {
+  /** Holds the turn's state. */
+  readonly open: OpenTurn;
   readonly conversationId: string;
   /** The id of the turn's first request. */
   readonly runId: string;
   /** Parameters sent with every request of the turn: the conversation, its folder and the model. */
   readonly params: Fields;
   readonly metadata: Fields;
-  /** Absent for a turn that the agent started on its own in a conversation without an earlier one. */
-  permissionProfile?: PermissionProfile;
   /** Cancels the send. Undefined once the send is over, since an ended turn is remembered for a while. */
   cancellation?: AbortController;
-  state: 'sending' | 'running' | 'ended';
   /** Set when a turn that the agent had accepted ends. */
   endedAs?: TurnEnd['type'];
   /** Every id that the agent may use for this turn's frames. */
@@ -29,6 +28,11 @@ export interface Turn {
   syncInteractionId?: string;
   /** The user has asked to stop the turn. */
   isStopping?: boolean;
+}
+
+/** The agent has accepted the turn and hasn't ended it. */
+export function isRunning({ open }: Pick<Turn, 'open'>): boolean {
+  return open.state === 'working' || open.state === 'waiting';
 }
 
 type Untagged<E> = E extends unknown ? Omit<E, 'conversationId' | 'runId' | 'seq'> : never;

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Log } from '#core/base';
+import type { TurnRegister } from '#core/turns';
 import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
 import type { PermissionProfile } from '#shared/chat/permission';
 import { withConnectorInstruction, withCronContext } from '#shared/chat/user-context';
@@ -19,7 +20,7 @@ import { type ConversationModes, directoryParams, modeParams, TEAM_MODE } from '
 import { failureEnd, reportedError, parseStreamOutcome } from './stream-content.ts';
 import { type Audience, type ContentDeps, ContentEmitter } from './turn-content.ts';
 import { TurnStreams } from './turn-streams.ts';
-import type { Turn, TurnContent, TurnEnd } from './turn.ts';
+import { isRunning, type Turn, type TurnContent, type TurnEnd } from './turn.ts';
 
 /** The agent responds only after the turn has stopped, and a tool may be slow to exit. */
 const INTERRUPT_TIMEOUT_MS = 15_000;
@@ -30,6 +31,7 @@ const QUESTION_EVENT = 'chat.ask_user_question';
 export interface ChatTurnsDeps extends ContentDeps {
   client: RezuveVovizClient;
   log: Log;
+  register: Pick<TurnRegister, 'begin'>;
   permissions: AgentPermissions;
   /** Lowers the profile to the user's last choice for the conversation. */
   limitPermission(conversationId: string, requested: PermissionProfile): PermissionProfile;
@@ -66,10 +68,6 @@ export class ChatTurns {
     this.#content = new ContentEmitter(deps);
   }
 
-  runningRunIds(conversationId: string): string[] {
-    return this.#of(conversationId).map((turn) => turn.runId);
-  }
-
   hasActiveRun(): boolean {
     return this.#turns.size > 0;
   }
@@ -83,20 +81,19 @@ export class ChatTurns {
     cronParams?: Fields,
   ): Promise<ChatMessage> {
     const { client, permissions, reports } = this.#deps;
-    const turn = createTurn(
+    const turn = this.#createTurn(
       conversationId,
       control.requestId,
       { ...resolveModelParams(options.model, this.#deps.getModelCatalog()), ...directoryParams(options) },
       options.interactionId,
     );
-    turn.permissionProfile = options.permissionProfile;
     this.#turns.add(turn);
     const cancellation = new AbortController();
     turn.cancellation = cancellation;
     const signal = AbortSignal.any([control.signal, cancellation.signal]);
     try {
       await unlessCancelled(this.#deps.awaitAgent(), signal);
-      await unlessCancelled(permissions.begin(turn.runId, options.permissionProfile), signal);
+      await unlessCancelled(permissions.begin(turn.open, options.permissionProfile), signal);
       const [modes, report, cronContext] = await Promise.all([
         this.#deps.modesOf(conversationId),
         reports.describe(turn, text, options),
@@ -134,7 +131,7 @@ export class ChatTurns {
   /** Rejects if the agent refuses to stop, in which case the turn continues. */
   async abort(conversationId: string): Promise<void> {
     const turns = this.#of(conversationId);
-    const running = turns.find((turn) => turn.state === 'running');
+    const running = turns.find(isRunning);
     // The agent may be working in this conversation even if no turn is tracked here.
     const requestIds = turns.length > 0 ? turns.flatMap(requestsToStop) : [undefined];
     for (const turn of turns) {
@@ -148,10 +145,9 @@ export class ChatTurns {
       for (const id of requestIds) await this.#interrupt({ conversationId, params }, id, INTERRUPT_TIMEOUT_MS);
     } catch (error) {
       if (running) running.isStopping = false;
-      if (running?.state !== 'ended') throw error;
+      if (running?.open.state !== 'ended') throw error;
     }
     if (running) this.#end(running, { type: 'aborted' });
-    else this.#deps.sink.onEvent({ type: 'aborted', conversationId, runId: turns[0]?.runId });
   }
 
   /** Ends the turns of one conversation, or all turns. Resolves when the agent confirms or the interrupts time out. */
@@ -175,7 +171,7 @@ export class ChatTurns {
   handleDisconnect(): void {
     for (const turn of this.#turns) {
       turn.streams.closeAll();
-      if (turn.state === 'running') this.#end(turn, { type: 'error', error: '连接断开' });
+      if (isRunning(turn)) this.#end(turn, { type: 'error', error: '连接断开' });
     }
   }
 
@@ -193,9 +189,21 @@ export class ChatTurns {
     }
     if (eventType === 'chat.accepted' && !isLast(frame)) return owner && this.#admit(owner, requestId);
     const turn = owner ?? this.#running(conversationId);
-    if (turn?.state === 'running') this.#handleRunning(turn, frame);
+    if (turn && isRunning(turn)) this.#handleRunning(turn, frame);
     else if (!turn || turn.endedAs) this.#handleOutsideTurn(conversationId, frame, turn);
     else if (isLast(frame)) turn.streams.closeAll();
+  }
+
+  #createTurn(conversationId: string, runId: string, params: Fields, interactionId?: string): Turn {
+    return {
+      open: this.#deps.register.begin({ id: runId, starter: 'agent', conversationId }),
+      conversationId,
+      runId,
+      params: { session_id: conversationId, ...params },
+      metadata: interactionId ? { interaction_id: interactionId } : {},
+      requestIds: new Set([runId]),
+      streams: new TurnStreams(),
+    };
   }
 
   #of(conversationId: string): Turn[] {
@@ -203,17 +211,26 @@ export class ChatTurns {
   }
 
   #running(conversationId: string): Turn | undefined {
-    return this.#of(conversationId).find((turn) => turn.state === 'running');
+    return this.#of(conversationId).find(isRunning);
   }
 
   async #resume(turn: Turn, interruptId: string, answer: Fields): Promise<void> {
-    // A turn without a report was adopted after the end of the user's own, whose profile no longer applies by then.
-    if (!turn.report && turn.permissionProfile) {
-      const profile = this.#deps.limitPermission(turn.conversationId, turn.permissionProfile);
-      await this.#deps.permissions.begin(turn.runId, profile);
+    const { open, conversationId } = turn;
+    const reopenCard = open.closeCard(interruptId);
+    try {
+      // While the turn was waiting, the agent may have worked with another profile, and the user may have chosen one.
+      if (open.profile) {
+        await this.#deps.permissions.begin(open, this.#deps.limitPermission(conversationId, open.profile));
+      }
       // If the user has stopped the turn meanwhile, the answer would make the agent continue unnoticed.
-      if (turn.isStopping || turn.state === 'ended') return;
+      if (!turn.isStopping && isRunning(turn)) await this.#sendAnswer(turn, interruptId, answer);
+    } catch (error) {
+      reopenCard();
+      throw error;
     }
+  }
+
+  async #sendAnswer(turn: Turn, interruptId: string, answer: Fields): Promise<void> {
     const requestId = randomUUID();
     // Register the stream first, because the one that asked the question may end before the answer is sent.
     const stream = turn.streams.open(requestId, interruptId);
@@ -229,13 +246,13 @@ export class ChatTurns {
   }
 
   #admit(turn: Turn, requestId: string): void {
-    if (turn.state === 'running') return;
+    if (isRunning(turn)) return;
     // Accepted after the turn had already ended, so stop it.
-    if (turn.state === 'ended') return void this.#tryInterrupt(turn, [requestId]);
+    if (turn.open.state === 'ended') return void this.#tryInterrupt(turn, [requestId]);
     // The agent drops an open question when the user sends another message.
     const earlier = this.#running(turn.conversationId);
     if (earlier) this.#end(earlier, { type: 'aborted' });
-    turn.state = 'running';
+    turn.open.accept();
     this.#latest.set(turn.conversationId, turn);
     turn.syncInteractionId = turn.report && this.#deps.reports.begin(turn.report);
   }
@@ -289,8 +306,7 @@ export class ChatTurns {
     if (!this.questions.raisesQuestion(frame)) return;
     const previous = this.#latest.get(conversationId);
     const runId = ended ? (textOf(frame.data.request_id) ?? randomUUID()) : frame.requestId;
-    const turn = createTurn(conversationId, runId, previous?.params ?? modeParams({ hasTeam: false }));
-    turn.permissionProfile = previous?.permissionProfile;
+    const turn = this.#createTurn(conversationId, runId, previous?.params ?? modeParams({ hasTeam: false }));
     this.#turns.add(turn);
     this.#admit(turn, runId);
     if (!previous) {
@@ -306,6 +322,8 @@ export class ChatTurns {
     }
     this.#emit(turn, { type: 'lifecycle', phase: 'started', startedAt: Date.now() });
     this.questions.ingestAskUserQuestion(turn, frame);
+    // Only now: the turn needs its permissions once the question is answered.
+    turn.open.profile = previous?.open.profile;
   }
 
   #handleFailure(turn: Turn, requestId: string, failure: AgentFailure): void {
@@ -349,20 +367,20 @@ export class ChatTurns {
   }
 
   #end(turn: Turn, end: TurnEnd): void {
-    const wasRunning = turn.state === 'running';
-    turn.state = 'ended';
     if (!this.#turns.delete(turn)) return;
+    const wasRunning = isRunning(turn);
     for (const requestId of turn.requestIds) this.#ended.set(requestId, turn);
     this.questions.clear(turn);
-    void this.#deps.permissions.end(turn.runId);
-    if (!wasRunning) return;
-    turn.endedAs = end.type;
-    this.#content.emit(turn, end);
-    this.#deps.reports.end(turn, end.type);
+    if (wasRunning) {
+      turn.endedAs = end.type;
+      this.#content.emit(turn, end);
+      this.#deps.reports.end(turn, end.type);
+    }
+    turn.open.end(end.type);
   }
 
   #emit(turn: Turn, content: TurnContent, seq?: number): void {
-    if (turn.state === 'running') this.#content.emit(turn, content, seq);
+    if (isRunning(turn)) this.#content.emit(turn, content, seq);
   }
 
   async #interrupt(turn: Addressee, requestId: string | undefined, timeoutMs: number): Promise<void> {
@@ -386,18 +404,6 @@ export class ChatTurns {
   }
 }
 
-function createTurn(conversationId: string, runId: string, params: Fields, interactionId?: string): Turn {
-  return {
-    conversationId,
-    runId,
-    params: { session_id: conversationId, ...params },
-    metadata: interactionId ? { interaction_id: interactionId } : {},
-    state: 'sending',
-    requestIds: new Set([runId]),
-    streams: new TurnStreams(),
-  };
-}
-
 function isTeam({ params }: Pick<Turn, 'params'>): boolean {
   return params.mode === TEAM_MODE;
 }
@@ -409,5 +415,5 @@ function audienceOf(turn: Turn): Audience {
 /** A turn that is waiting for the user has no open stream, so the whole conversation is interrupted. */
 function requestsToStop(turn: Turn): (string | undefined)[] {
   const open = turn.streams.openIds();
-  return open.length === 0 && turn.state === 'running' ? [undefined] : open;
+  return open.length === 0 && isRunning(turn) ? [undefined] : open;
 }

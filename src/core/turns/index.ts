@@ -1,0 +1,2 @@
+export type { Turn } from './turn.ts';
+export { TurnRegister } from './turn-register.ts';

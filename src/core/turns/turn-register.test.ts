@@ -1,0 +1,77 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { FrameworkEvent } from '#shared/chat/events';
+import type { TeamEvent } from '#shared/skills/experts';
+import { TurnRegister } from './turn-register.ts';
+
+let turns: TurnRegister;
+
+beforeEach(() => {
+  turns = new TurnRegister();
+  turns.begin({ id: 'r1', starter: 'window', conversationId: 'c1', text: '问' }).profile = 'default';
+});
+
+const of = { conversationId: 'c1', runId: 'r1' };
+const tool = (toolCallId: string, phase: 'start' | 'result') =>
+  ({ type: 'tool', ...of, toolCallId, toolName: 'bash', phase }) as FrameworkEvent;
+const approval = (id: string, toolCallId = '') =>
+  ({ type: 'approval', ...of, approval: { id, presentation: { toolCallId } } }) as FrameworkEvent;
+const prompt = (id: string) => ({ type: 'ask-user', ...of, prompt: { id } }) as FrameworkEvent;
+const team = (event: object) => ({ type: 'team', runId: 'r1', event: event as TeamEvent }) as FrameworkEvent;
+const status = (memberId: string, state: string) => team({ kind: 'member-status', memberId, status: state });
+const memberTool = (memberId: string, toolCallId: string) =>
+  team({ kind: 'member-tool', memberId, toolCallId, phase: 'start' });
+
+test.each<[string, FrameworkEvent[], string]>([
+  ['its only call has a card', [tool('a', 'start'), approval('q', 'a')], 'waiting'],
+  ['the card comes before its call', [approval('q', 'a'), tool('a', 'start')], 'waiting'],
+  ['a second call has no card', [tool('a', 'start'), tool('b', 'start'), approval('q', 'a')], 'working'],
+  [
+    'the second call is done',
+    [tool('a', 'start'), tool('b', 'start'), approval('q', 'a'), tool('b', 'result')],
+    'waiting',
+  ],
+  [
+    'each of two calls has a card',
+    [tool('a', 'start'), tool('b', 'start'), approval('q', 'a'), approval('r', 'b')],
+    'waiting',
+  ],
+  ['a question names no call', [tool('a', 'start'), prompt('q')], 'waiting'],
+  ['a question names no call, beside another one', [tool('a', 'start'), tool('b', 'start'), prompt('q')], 'working'],
+  [
+    'another device has answered',
+    [prompt('q'), { type: 'hitl-resolved', ...of, interruptId: 'q', kind: 'ask-user' }],
+    'working',
+  ],
+  ['a member of the team works', [status('m', 'busy'), tool('a', 'start'), approval('q', 'a')], 'working'],
+  ['the member has paused', [status('m', 'busy'), approval('q', 'a'), status('m', 'paused')], 'waiting'],
+  ['the member waits, too', [status('m', 'busy'), memberTool('m', 'a'), approval('q', 'a')], 'waiting'],
+])('if %s, the turn is %s', (_, events, state) => {
+  for (const event of events) turns.observe(event);
+  expect(turns.get('r1')?.state).toBe(state);
+  expect(turns.profileInForce).toBe(state === 'working' ? 'default' : undefined);
+});
+
+test('the strictest profile of the turns at work is in force', () => {
+  const scheduled = turns.begin({ id: 'r2', starter: 'schedule' });
+  scheduled.profile = 'full_access';
+  expect(turns.profileInForce).toBe('default');
+  turns.observe(prompt('q'));
+  expect(turns.profileInForce).toBe('full_access');
+  const reopen = turns.get('r1')!.closeCard('q');
+  expect(turns.profileInForce).toBe('default');
+  reopen();
+  expect(turns.profileInForce).toBe('full_access');
+  scheduled.end('done');
+  expect(turns.profileInForce).toBeUndefined();
+});
+
+test('what a turn owns is released once, in reverse order, and at once after its end', () => {
+  const released: string[] = [];
+  const turn = turns.get('r1')!;
+  for (const name of ['lock', 'bill']) turn.own((ending) => void released.push(`${name} ${ending}`));
+  turns.observe({ type: 'done', ...of });
+  turns.observe({ type: 'error', ...of, error: '迟到' });
+  turn.own((ending) => void released.push(`late ${ending}`));
+  expect(released).toEqual(['bill done', 'lock done', 'late aborted']);
+  expect([turn.state, turns.all()]).toEqual(['ended', []]);
+});

@@ -1,0 +1,66 @@
+import type { UserArea } from '#core/base';
+import type { OpenTurn } from '#shared/chat/chat';
+import { type FrameworkEvent, isTerminalEvent } from '#shared/chat/events';
+import { type PermissionProfile, strictestProfile } from '#shared/chat/permission';
+import { Turn, type TurnStart } from './turn.ts';
+
+/** Every turn in progress, whether the window, the phone, a schedule or the agent has started it. */
+export class TurnRegister implements UserArea {
+  readonly #turns = new Map<string, Turn>();
+  readonly #listeners = new Set<() => void>();
+
+  async enter(): Promise<void> {}
+
+  /** The frameworks have ended their turns by now. What is left belongs to a connection that is gone. */
+  async leave(): Promise<void> {
+    for (const turn of this.all()) turn.end('aborted');
+  }
+
+  /** Returns the open turn with this id, if there is one. */
+  begin(start: TurnStart): Turn {
+    const known = this.#turns.get(start.id);
+    if (known) return known;
+    const turn = new Turn(start, () => {
+      if (turn.state === 'ended') this.#turns.delete(turn.id);
+      for (const listener of this.#listeners) listener();
+    });
+    this.#turns.set(turn.id, turn);
+    return turn;
+  }
+
+  get(id: string): Turn | undefined {
+    return this.#turns.get(id);
+  }
+
+  /** Oldest first. */
+  all(): Turn[] {
+    return [...this.#turns.values()];
+  }
+
+  of(conversationId: string): Turn[] {
+    return this.all().filter((turn) => turn.conversationId === conversationId);
+  }
+
+  /** The turns that the window can show. */
+  list(): OpenTurn[] {
+    return this.all().flatMap((turn) => turn.describe() ?? []);
+  }
+
+  /** Call it with every event of a turn, before anything else handles the event. */
+  observe(event: FrameworkEvent): void {
+    const turn = 'runId' in event && event.runId !== undefined ? this.#turns.get(event.runId) : undefined;
+    if (isTerminalEvent(event)) turn?.end(event.type);
+    else turn?.observe(event);
+  }
+
+  /** The agent knows only one profile, so it gets the strictest that any turn at work needs. */
+  get profileInForce(): PermissionProfile | undefined {
+    return strictestProfile(this.all().flatMap((turn) => turn.profileInUse ?? []));
+  }
+
+  /** Calls the listener after each change of a turn, until the signal aborts. */
+  onChange(listener: () => void, signal: AbortSignal): void {
+    this.#listeners.add(listener);
+    signal.addEventListener('abort', () => this.#listeners.delete(listener), { once: true });
+  }
+}

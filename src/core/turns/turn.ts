@@ -1,0 +1,123 @@
+import type { OpenTurn } from '#shared/chat/chat';
+import type { FrameworkEvent } from '#shared/chat/events';
+import type { PermissionProfile } from '#shared/chat/permission';
+import { ToolActivity } from './tool-activity.ts';
+
+export type TurnEnding = 'done' | 'error' | 'aborted';
+type Release = (ending: TurnEnding) => void | Promise<void>;
+
+/**
+ *   sending ──► working ◄──► waiting
+ *      └───────────┴────────────┴──► ended
+ *
+ * "sending" lasts until the agent has accepted the turn, "waiting" as long as nothing can go on without the user.
+ */
+export type TurnState = 'sending' | 'working' | 'waiting' | 'ended';
+
+export interface TurnStart {
+  id: string;
+  starter: 'window' | 'phone' | 'schedule' | 'agent';
+  /** Not known yet for the first message of a new topic of the phone, and for a scheduled task that is due. */
+  conversationId?: string;
+  text?: string;
+  startedAt?: number;
+}
+
+/** One turn, from its question to its end, whoever has started it. What belongs to it is released when it ends. */
+export class Turn {
+  readonly id: string;
+  readonly starter: TurnStart['starter'];
+  conversationId: string | undefined;
+  text: string;
+  readonly startedAt: number;
+  /** The id by which the cloud and the user's other devices know the turn. */
+  syncId: string | undefined;
+  #state: TurnState = 'sending';
+  #profile: PermissionProfile | undefined;
+  readonly #tools = new ToolActivity();
+  readonly #releases: Release[] = [];
+  readonly #onChange: () => void;
+
+  constructor({ id, starter, conversationId, text = '', startedAt = Date.now() }: TurnStart, onChange: () => void) {
+    this.id = id;
+    this.starter = starter;
+    this.conversationId = conversationId;
+    this.text = text;
+    this.startedAt = startedAt;
+    this.#onChange = onChange;
+  }
+
+  get state(): TurnState {
+    return this.#state === 'working' && this.#tools.isWaiting ? 'waiting' : this.#state;
+  }
+
+  /** The permissions that the turn needs right now. A turn that waits for the user needs none. */
+  get profileInUse(): PermissionProfile | undefined {
+    const { state } = this;
+    return state === 'sending' || state === 'working' ? this.#profile : undefined;
+  }
+
+  get profile(): PermissionProfile | undefined {
+    return this.#profile;
+  }
+
+  set profile(profile: PermissionProfile | undefined) {
+    this.#profile = profile;
+    this.#onChange();
+  }
+
+  /** The ids of the cards that wait for an answer, oldest first. */
+  get openCards(): string[] {
+    return this.#tools.openCards();
+  }
+
+  get openApprovals(): string[] {
+    return this.#tools.openCards('approval');
+  }
+
+  /** Adds something that lasts as long as the turn. It is released at once if the turn has already ended. */
+  own(release: Release): void {
+    if (this.#state === 'ended') void release('aborted');
+    else this.#releases.push(release);
+  }
+
+  /** The agent has accepted the turn. */
+  accept(): void {
+    if (this.#state !== 'sending') return;
+    this.#state = 'working';
+    this.#onChange();
+  }
+
+  /**
+   * Call it before the answer is sent, because the agent goes on at once. Returns a function that opens the card again,
+   * in case the answer can't be sent.
+   */
+  closeCard(cardId: string): () => void {
+    const reopen = this.#tools.closeCard(cardId);
+    this.#onChange();
+    return () => {
+      reopen();
+      this.#onChange();
+    };
+  }
+
+  observe(event: FrameworkEvent): void {
+    if (this.#state === 'ended') return;
+    this.accept();
+    if (this.#tools.observe(event)) this.#onChange();
+  }
+
+  /** Releases in reverse order. Later calls do nothing. */
+  end(ending: TurnEnding): void {
+    if (this.#state === 'ended') return;
+    this.#state = 'ended';
+    for (const release of this.#releases.splice(0).reverse()) void release(ending);
+    this.#onChange();
+  }
+
+  /** Undefined until the conversation is known. */
+  describe(): OpenTurn | undefined {
+    const { id: runId, conversationId, startedAt, text } = this;
+    return conversationId === undefined ? undefined : { conversationId, runId, startedAt, text };
+  }
+}
