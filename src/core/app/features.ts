@@ -57,6 +57,7 @@ export async function createFeatures(deps: FeaturesDeps) {
 
   const safety = createSafety({
     ...cloud,
+    turns,
     url: () => addresses().contentSafety,
     upload,
     emitLiveness: (conversationId, runId) =>

@@ -20,7 +20,7 @@ export interface TurnModeration {
     query: string;
     interactionId: string;
   }): Promise<void>;
-  /** The number of questions checked in the conversation since the start. */
+  /** The number of questions in the conversation since the start. */
   currentSeq(conversationId: string): number;
   beginRun(run: { conversationId: string; sessionId?: string; runId: string; mode: 'local' | 'cloud' }): void;
   /** Sets the id by which other devices know the turn. */

@@ -2,6 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { directRoutes } from '#core/base';
+import { TurnRegister } from '#core/turns';
 import { REJECTED_WORD } from '../../../../dev/cloud/safety.ts';
 import { setUpCloud, browserUser } from '../testing/account.ts';
 import { createSafety } from './create-safety.ts';
@@ -14,6 +15,7 @@ test('checks agent actions on behalf of the signed-in user', async () => {
   await locker.ensure();
   const { behaviorSecurity, riskControl } = createSafety({
     account: locker,
+    turns: new TurnRegister(),
     log,
     routes: directRoutes,
     appVersion: '1.0.0',

@@ -1,4 +1,5 @@
 import { type Feature, type Log, type NetworkRoutes, formatError } from '#core/base';
+import type { TurnRegister } from '#core/turns';
 import type { MarketAccount } from '../market/market-auth.ts';
 import { buildBehaviorBody } from './behavior-body.ts';
 import type { BehaviorEvent } from './behavior-event.ts';
@@ -11,6 +12,7 @@ const BEHAVIOR_TIMEOUT_MS = 3_000;
 
 export interface SafetyDeps extends Omit<RiskControlDeps, 'client' | 'enabled'> {
   account: MarketAccount;
+  turns: Pick<TurnRegister, 'of'>;
   routes: NetworkRoutes;
   appVersion: string;
   /** Returns the content-safety service's URL for the current access zone. */
@@ -33,7 +35,7 @@ export function createSafety(deps: SafetyDeps): Safety {
   const sendBehavior = (event: BehaviorEvent, signal: AbortSignal) => {
     const { eventId: requestId, stage, sessionId } = event;
     const isInstall = stage === 'skill.before_install';
-    const interactionId = isInstall ? undefined : riskControl.currentInteractionId(sessionId);
+    const interactionId = isInstall ? undefined : deps.turns.of(sessionId).at(-1)?.id;
     const seqNo = Math.max(1, riskControl.currentSeq(sessionId));
     const owner = account.getUid();
     const call = { requestId, timeoutMs: BEHAVIOR_TIMEOUT_MS, sessionId, interactionId, signal };

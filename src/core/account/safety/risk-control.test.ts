@@ -236,6 +236,8 @@ test('keeps the valid entries of a partly damaged registry file', async () => {
 test('sends no requests and blocks nothing when disabled', async () => {
   risk = createRiskControl(false);
   await ask('坏');
+  // A task gets its title with its first question.
+  expect(risk.currentSeq('c')).toBe(1);
   begin('r1');
   risk.observeStreamText('r1', '坏'.repeat(600));
   expect(risk.gateTerminalEvent('r1', () => {})).toBe(true);

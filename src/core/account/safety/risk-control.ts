@@ -88,7 +88,6 @@ export class RiskControlService implements UserArea {
   /** Local turns whose final report must wait for the last verdict, by run id. */
   readonly #reports = new Map<string, RiskRun>();
   readonly #sequence = new Map<string, number>();
-  readonly #interactionIds = new Map<string, string>();
 
   constructor(deps: RiskControlDeps) {
     this.#deps = deps;
@@ -102,7 +101,7 @@ export class RiskControlService implements UserArea {
   async leave(): Promise<void> {
     const rejections = this.#rejections;
     this.#rejections = undefined;
-    for (const table of [this.#runs, this.#reports, this.#sequence, this.#interactionIds]) table.clear();
+    for (const table of [this.#runs, this.#reports, this.#sequence]) table.clear();
     await Promise.all([rejections?.turns.close(), rejections?.files.close()]);
   }
 
@@ -116,15 +115,14 @@ export class RiskControlService implements UserArea {
     interactionId: string;
   }): Promise<void> {
     const { log, client, enabled } = this.#deps;
-    if (!enabled) return;
     const { conversationId, sessionId = conversationId, mode, query, interactionId } = question;
     const rejections = this.#rejections;
-    this.#interactionIds.set(conversationId, interactionId);
     const questionText = stripContextLine(query).trim();
     if (!questionText) return;
 
     const seqNo = this.currentSeq(conversationId) + 1;
     this.#sequence.set(conversationId, seqNo);
+    if (!enabled) return;
     const requestId = buildRequestId(sessionId, seqNo, 'q');
     const call = { requestId, timeoutMs: QUERY_TIMEOUT_MS, sessionId: conversationId, interactionId };
     const line = (result: string, rest = '') =>
@@ -240,13 +238,9 @@ export class RiskControlService implements UserArea {
     this.#reports.delete(runId);
   }
 
-  /** The number of questions checked in this conversation since startup. */
+  /** The number of questions in this conversation since startup, also if none of them is checked. */
   currentSeq(conversationId: string): number {
     return this.#sequence.get(conversationId) ?? 0;
-  }
-
-  currentInteractionId(conversationId: string): string | undefined {
-    return this.#interactionIds.get(conversationId);
   }
 
   async checkFile(file: FileDescription): Promise<FileVerdict> {
