@@ -23,6 +23,7 @@ test.each([
   ['src/renderer/chat/a.ts', `import { a } from '../frame/a.ts';`, 'row above'],
   ['src/renderer/store/a.ts', `import type { A } from '../chat/a.ts';`, 'row above'],
   ['dev/cloud/a.ts', `import { a } from '#core/base';`, 'dev does not import core'],
+  ['src/core/chat/a.ts', `import { writeFileAtomic as write } from '#core/base';`, 'StateFile'],
 ])('rejects in %s: %s', (file, source, reason) => {
   expect(check({ [file]: source })).toEqual([expect.stringContaining(reason)]);
 });

@@ -25,6 +25,28 @@ const SIDES = {
   tests: ['dev', 'shared', 'shell', 'core'],
 };
 
+/**
+ * The modules that may replace whole files, and what these files are. The application's own state goes through
+ * `StateFile`, because a file that is locked for a moment would be taken for an empty one and overwritten.
+ */
+const FILE_WRITERS = new Map([
+  ['src/core/base/files/state-file.ts', "the application's own state"],
+  ['src/core/account/file-store.ts', 'one sealed secret each, which is never merged with the old one'],
+  ['src/core/desktop/embedded/partition-store.ts', 'sealed site data; a page opens only if it could be read'],
+  ['src/core/runtime/provided/provided-runtimes.ts', 'version marks; a lost one costs another unpacking'],
+  ['src/core/runtime/config/agent-config.ts', "the agent's configuration"],
+  ['src/core/runtime/sandbox/sandbox-settings.ts', "the agent's sandbox rules"],
+  ['src/core/skills/builtin/skills-state.ts', "the agent's list of skills"],
+  ['src/core/cron/desktop/job-file.ts', "the gateway's jobs"],
+  ['src/core/frameworks/memory-sync/settings.ts', "the memory service's settings"],
+  ['src/core/frameworks/memory-sync/fused-file.ts', "the memory service's summary"],
+  ['src/core/previews/editor-file.ts', "the user's documents"],
+  ['src/core/files/pasted-images.ts', 'new files'],
+  ['src/core/feedback/log-pack.ts', 'new files'],
+  ['src/workers/office/pdf-cache.ts', 'converted documents'],
+  ['src/workers/office/libre-office.ts', "the office program's settings"],
+]);
+
 export const isTestCode = (file) => /^tests\/|\.test\.tsx?$|\/testing\//.test(file);
 
 export const runsInBrowser = (file) => /^src\/(renderer|(.*\/)?page)\//.test(file) && !isTestCode(file);
@@ -45,6 +67,12 @@ export function checkPlace(file) {
   const { side, area } = locate(file);
   if (!(side in SIDES)) return `"${side}" is not a known side`;
   if (side === 'core' && coreRow(area) < 0) return `the core area "${area}" is in no row`;
+}
+
+/** Returns why `file` may not import one of the names, if it may not. */
+export function checkNames(file, names) {
+  if (!names.includes('writeFileAtomic') || isTestCode(file) || FILE_WRITERS.has(file)) return undefined;
+  return 'keep own state in a StateFile; see FILE_WRITERS in scripts/layers/rules.mjs';
 }
 
 /** Returns why `file` may not import `target` as `specifier`, if it may not. */
