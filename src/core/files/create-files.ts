@@ -135,7 +135,7 @@ export function createFiles(deps: FilesDeps): Files {
     async dispose() {
       fileWatch.dispose();
       share.dispose();
-      await Promise.all([tools.leave(), artifacts.leave()]);
+      await Promise.all([tools.leave(), artifacts.leave(), workspaces.leave()]);
       await guard.dispose();
     },
   };

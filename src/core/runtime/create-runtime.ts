@@ -328,7 +328,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     },
     async dispose() {
       awake.dispose();
-      await service.leave({ sidecarTimeoutMs: APP_QUIT_SIDECAR_TIMEOUT_MS });
+      await Promise.all([service.leave({ sidecarTimeoutMs: APP_QUIT_SIDECAR_TIMEOUT_MS }), permissionLimits.leave()]);
       modelProxy.dispose();
       memoryModels.dispose();
       proxies.dispose();

@@ -46,7 +46,7 @@ export async function visibleFolders(dir: string): Promise<string[]> {
   return entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.')).map(({ name }) => name);
 }
 
-/** Returns undefined for a missing or damaged file, and leaves it where it is: other programs own some of them. */
+/** For files that this application only reads. Returns undefined for one that is missing, damaged or locked. */
 export function readJson(path: string): Promise<unknown> {
   return readFile(path, 'utf8').then(
     (text) => parseJson(text.replace(/^\uFEFF/, '')),

@@ -18,6 +18,7 @@ import { queryChipsColumn, queryChipsPage } from './gallery/chips.ts';
 import { type Gallery, forUser } from './gallery/client.ts';
 import { queryMarketColumn, queryMarketPage } from './gallery/market.ts';
 import { createInstallHandlers } from './install/handlers.ts';
+import { repairSwitches } from './install/installed.ts';
 import { type WhileUnused, sweepStaleSkillDirs } from './install/swap.ts';
 import { sweepWorkDirs } from './packs/unpack.ts';
 import { getSkillAutoUpdate, setSkillAutoUpdate } from './updates/auto-update-switch.ts';
@@ -143,6 +144,7 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
 
     /** Readies the skills folder for an agent that is about to start. */
     async prepareAgent(userRoot: string): Promise<SkillPython> {
+      await repairSwitches(userRoot);
       try {
         await sweepWorkDirs(userRoot, log);
         await sweepStaleSkillDirs(resolveDovrinSkillsDir(userRoot), log);

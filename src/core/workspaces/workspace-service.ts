@@ -165,23 +165,28 @@ export class WorkspaceService implements UserArea {
     }
 
     const id = this.#folders.workspaceId(folder);
-    return this.#register(records, { id, name, hostPath: folder, runtimePath: folder, origin, ...(kind && { kind }) });
+    const workspace = { id, name, hostPath: folder, runtimePath: folder, origin, ...(kind && { kind }) };
+    await records.registry.change((others) => this.#with(workspace, others));
+    return workspace;
   }
 
-  /** Creates a dedicated folder for a task that was started without a workspace. */
+  /** Creates a dedicated folder for a task that was started without a workspace. If the list is locked, it is added later. */
   createDefaultTaskWorkspace(): Promise<Workspace> {
-    const records = this.#records;
+    const { registry, defaultRoot } = this.#records;
     return this.#changes.run(async () => {
-      const folder = this.#folders.path.join(await records.defaultRoot.ensure(), formatTaskFolder(Date.now()));
+      const folder = this.#folders.path.join(await defaultRoot.ensure(), formatTaskFolder(Date.now()));
       await mkdir(folder, { recursive: true });
-      return this.#register(records, {
+      const workspace: Workspace = {
         id: this.#folders.workspaceId(folder),
         name: DEFAULT_TASK_WORKSPACE_NAME,
         hostPath: folder,
         runtimePath: windowsToRuntimeHost(folder),
         kind: 'default',
         origin: 'app-created',
-      });
+      };
+      registry.note((known) => this.#with(workspace, known));
+      await registry.flush().catch(() => undefined);
+      return workspace;
     });
   }
 
@@ -204,8 +209,8 @@ export class WorkspaceService implements UserArea {
 
   /** Removes the workspace of a scheduled task that couldn't be created, if its folder is empty. */
   async releaseCronWorkspace(id: string): Promise<void> {
-    const workspace = (await this.list()).find((item) => item.id === id && item.kind === 'cron');
-    if (!workspace) return;
+    const workspace = await this.#find(id);
+    if (workspace?.kind !== 'cron') return;
     const isEmpty = !(await this.#isFolder(workspace.hostPath)) || (await readdir(workspace.hostPath)).length === 0;
     if (isEmpty) await this.remove(id);
   }
@@ -217,13 +222,13 @@ export class WorkspaceService implements UserArea {
   }
 
   async pathExists(id: string): Promise<boolean> {
-    const workspace = (await this.list()).find((item) => item.id === id);
+    const workspace = await this.#find(id);
     return workspace ? this.#isFolder(workspace.hostPath) : false;
   }
 
   /** Recreates a registered folder if it is missing. */
   async ensureHostDir(id: string): Promise<boolean> {
-    const workspace = (await this.list()).find((item) => item.id === id);
+    const workspace = await this.#find(id);
     if (!workspace) return false;
     await mkdir(workspace.hostPath, { recursive: true });
     return this.#isFolder(workspace.hostPath);
@@ -231,13 +236,12 @@ export class WorkspaceService implements UserArea {
 
   /** Returns the host folder for a turn. Only registered folders are accepted. */
   async resolveProjectDir(workspaceId?: string, projectDir?: string): Promise<string | undefined> {
-    const known = await this.list();
     if (projectDir?.trim()) {
-      const named = known.find((workspace) => this.#folders.same(workspace.hostPath, projectDir));
+      const named = await this.#find('', projectDir);
       if (named) return named.hostPath;
       this.#deps.log.warn(`[ipc] 拒绝未登记的 projectDir（已按 workspaceId 回退解析）: ${projectDir}`);
     }
-    return known.find((workspace) => workspace.id === workspaceId)?.hostPath;
+    return workspaceId ? (await this.#find(workspaceId))?.hostPath : undefined;
   }
 
   async remove(id: string): Promise<void> {
@@ -297,14 +301,18 @@ export class WorkspaceService implements UserArea {
     }
   }
 
-  async #register({ registry }: Records, workspace: Workspace): Promise<Workspace> {
-    await registry.change((known) => {
-      const others = known.filter(
-        (item) => item.id !== workspace.id && !this.#folders.same(item.hostPath, workspace.hostPath),
-      );
-      return [workspace, ...others];
-    });
-    return workspace;
+  #with(workspace: Workspace, known: readonly Workspace[]): Workspace[] {
+    const others = known.filter(
+      (item) => item.id !== workspace.id && !this.#folders.same(item.hostPath, workspace.hostPath),
+    );
+    return [workspace, ...others];
+  }
+
+  /** Rejects if the workspace may be in a list that can't be read. */
+  async #find(id: string, path?: string): Promise<Workspace | undefined> {
+    const { registry } = this.#records;
+    const isWanted = (item: Workspace) => (path ? this.#folders.same(item.hostPath, path) : item.id === id);
+    return (await registry.open()).find(isWanted) ?? (await registry.read()).find(isWanted);
   }
 
   /** Finishes deletions that were interrupted when the application last quit. */

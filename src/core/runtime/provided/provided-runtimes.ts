@@ -196,7 +196,8 @@ export class ProvidedRuntimes {
     const marker = join(this.#root, runtime.marker);
 
     const version = (await readTextFile(join(resourcesDir, name, 'VERSION')))?.trim() || runtime.unversioned;
-    const current = (await readTextFile(marker))?.trim() ?? '';
+    // A mark that another program holds doesn't make the runtime unusable.
+    const current = (await readTextFile(marker).catch(() => version))?.trim() ?? '';
     const isComplete = await hasRequiredFiles(folder, layout);
     if (version !== current || !isComplete) {
       if (await isFile(archive)) {

@@ -31,6 +31,13 @@ const SWITCHES = {
 const openSwitches = (userRoot: string) =>
   new StateFile(join(userRoot, AGENT_WORKSPACE_DIR, DISABLED_SKILLS_FILE), SWITCHES);
 
+/** Sets a damaged list of switches aside, because the agent may not be able to start with it. Never rejects. */
+export async function repairSwitches(userRoot: string): Promise<void> {
+  await openSwitches(userRoot)
+    .read()
+    .catch(() => undefined);
+}
+
 export async function scanInstalledSkills(userRoot: string): Promise<InstalledSkill[]> {
   const skills = await Promise.all(
     (await visibleFolders(resolveDovrinSkillsDir(userRoot))).map(async (slug) => {
