@@ -119,18 +119,18 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
   });
 
   test('switching between two streaming conversations is immediate', async () => {
-    for (const request of ['长答案 甲', '长答案 乙']) {
+    for (const request of ['长答案 慢 甲', '长答案 慢 乙']) {
       await page.getByRole('button', { name: '新建任务' }).click();
       await page.getByTestId('home-page').waitFor();
       await startTask(page, request);
       await page.getByTestId('chat-answer').locator('h3').nth(5).waitFor();
     }
-    const shown = page.getByRole('link', { name: '长答案 甲' }).evaluate(async (link: HTMLElement) => {
+    const shown = page.getByRole('link', { name: '长答案 慢 甲' }).evaluate(async (link: HTMLElement) => {
       link.click();
       await new Promise(requestAnimationFrame);
       return document.querySelector('h1')?.textContent;
     });
-    expect(await shown).toBe('长答案 甲');
+    expect(await shown).toBe('长答案 慢 甲');
     // On a slow machine the answer may end by itself first.
     const stop = page.getByTestId('composer-stop');
     await stop.evaluateAll((buttons: HTMLElement[]) => buttons[0]?.click());
