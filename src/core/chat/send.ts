@@ -61,11 +61,11 @@ export function createSend(deps: SendDeps) {
       ...(mode === 'cloud' && { traceId: interactionId }),
     });
     turn.own((ending) =>
-      billing.endInteraction(conversationId, ending === 'done' ? 'FINISH' : 'FAILED', interactionId),
+      billing.endInteraction(conversationId, ending === 'done' ? 'FINISH' : 'FAILED', interactionId, turn.syncId),
     );
     send.check();
 
-    moderation.beginRun({ conversationId, runId: interactionId, sessionId, mode });
+    moderation.beginRun({ turn, conversationId, sessionId, mode });
 
     if (mode === 'local' && projectDir) {
       const unlock = await deps.runLocks.acquireWorkspaceRunLock(interactionId, projectDir);
@@ -84,8 +84,8 @@ export function createSend(deps: SendDeps) {
       { ...options, permissionProfile, projectDir, interactionId },
       control,
     );
+    turn.syncId = message.syncInteractionId;
     send.check();
-    if (message.syncInteractionId) moderation.attachRunSyncId(interactionId, message.syncInteractionId);
     if (moderation.currentSeq(conversationId) === 1) {
       const attachmentNames = options.attachments?.map(({ name }) => name);
       void deps.aux.autoTitle(conversationId, text, true, attachmentNames);

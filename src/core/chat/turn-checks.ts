@@ -1,3 +1,5 @@
+import type { Turn } from '#core/turns';
+
 /** Reports the start and end of turns to billing. */
 export interface TurnBilling {
   /** Rejects when the account has no balance. */
@@ -6,7 +8,12 @@ export interface TurnBilling {
     query: string,
     turn: { interactionId: string; requestFrom: 'pelvoDevu' | 'openzarn'; traceId?: string },
   ): Promise<unknown>;
-  endInteraction(conversationId: string, status: 'FINISH' | 'FAILED', interactionId: string): Promise<void>;
+  endInteraction(
+    conversationId: string,
+    status: 'FINISH' | 'FAILED',
+    interactionId: string,
+    syncInteractionId?: string,
+  ): Promise<void>;
 }
 
 /** Content moderation of a turn's question and answer. */
@@ -22,9 +29,7 @@ export interface TurnModeration {
   }): Promise<void>;
   /** The number of questions in the conversation since the start. */
   currentSeq(conversationId: string): number;
-  beginRun(run: { conversationId: string; sessionId?: string; runId: string; mode: 'local' | 'cloud' }): void;
-  /** Sets the id by which other devices know the turn. */
-  attachRunSyncId(runId: string, syncInteractionId: string): void;
+  beginRun(run: { turn: Turn; conversationId: string; sessionId?: string; mode: 'local' | 'cloud' }): void;
   observeStreamText(runId: string, text: string): void;
   isRejected(runId: string): boolean;
   /** Returns true if the terminal event may be forwarded now. Otherwise calls `release` later with the verdict. */

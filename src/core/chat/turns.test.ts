@@ -13,7 +13,6 @@ const withoutModeration: TurnModeration = {
   checkQuery: async () => {},
   currentSeq: () => 0,
   beginRun: () => {},
-  attachRunSyncId: () => {},
   observeStreamText: () => {},
   isRejected: () => false,
   gateTerminalEvent: () => true,

@@ -4,10 +4,7 @@ import { ConversationReportClient, type ConversationReportClientDeps } from './r
 import { UnfinishedTurns } from './turns/unfinished-turns.ts';
 
 export interface ReportsDeps extends ConversationReportClientDeps {
-  billing: {
-    onRoundCost(handler: (cost: RoundCostPush) => void): () => void;
-    setRoundSyncIdResolver(resolver: (conversationId: string, interactionId: string) => string | undefined): void;
-  };
+  billing: { onRoundCost(handler: (cost: RoundCostPush) => void): () => void };
 }
 
 export function createReports({ billing, ...deps }: ReportsDeps) {
@@ -15,7 +12,6 @@ export function createReports({ billing, ...deps }: ReportsDeps) {
     ...deps,
     invokeRspReportEnabled: process.env.ZARN_INVOKE_RSP_REPORT !== 'off',
   });
-  billing.setRoundSyncIdResolver((conversationId, runId) => client.syncInteractionIdForSource(conversationId, runId));
   const unsubscribe = billing.onRoundCost((cost) => void client.sendConsumedPoints(cost));
   let unfinished: UnfinishedTurns | undefined;
 

@@ -222,8 +222,8 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     if (id && syncId) this.#recentOf(id).rememberSyncId(syncId, input.runId);
   }
 
-  syncInteractionIdForSource(conversationId: string, runId: string): string | undefined {
-    return this.#recent.get(conversationId.trim())?.syncIds.get(runId.trim());
+  runIdOf(conversationId: string, syncInteractionId: string): string | undefined {
+    return this.#recent.get(conversationId)?.runIds.get(syncInteractionId);
   }
 
   /** Adds the cost to a local turn that was reported. Never rejects. */

@@ -31,7 +31,7 @@ export class Turn {
   text: string;
   readonly startedAt: number;
   /** The id by which the cloud and the user's other devices know the turn. */
-  syncId: string | undefined;
+  syncId?: string;
   #state: TurnState = 'sending';
   #profile: PermissionProfile | undefined;
   readonly #tools = new ToolActivity();

@@ -1,5 +1,5 @@
 import type { BlockOf, ChatBlock, ChatMessage } from '#shared/chat/chat';
-import { runKeyFromMessageId } from '#shared/chat/message-order';
+import { isSameTurn, turnIdsOf } from '#shared/chat/turn-identity';
 import { sameHandoffPhase } from './handoff.ts';
 import { assistantTextsCompatible } from './message-content.ts';
 import { isStableMessageId } from './message-ids.ts';
@@ -73,17 +73,12 @@ export function foldAssistantMessagesById(messages: readonly ChatMessage[]): Cha
 }
 
 export function foldSameTurnAssistantSnapshots(messages: readonly ChatMessage[]): ChatMessage[] {
-  // Questions with equal times sort before all of their answers, which then look like the parts of one turn.
-  const askedRuns = new Set(messages.flatMap(({ role, id }) => (role === 'user' && runKeyFromMessageId(id)) || []));
-  const answerDifferentQuestions = (...answers: ChatMessage[]) => {
-    const [first = '', second = ''] = answers.map(({ id }) => runKeyFromMessageId(id));
-    return first !== second && askedRuns.has(first) && askedRuns.has(second);
-  };
   return foldTurns(
     messages,
     ({ id, memberName, memberTool }) => !memberName && !memberTool && !/#b|#t-/.test(id),
     (kept, next) =>
-      !answerDifferentQuestions(kept, next) &&
+      // Questions with equal times sort before all of their answers, which then look like the parts of one turn.
+      isSameTurn(turnIdsOf(kept), turnIdsOf(next)) !== false &&
       sameHandoffPhase(kept, next) &&
       assistantTextsCompatible(answerText(kept), answerText(next)),
   );

@@ -1,4 +1,6 @@
+import type { ChatMessage } from '#shared/chat/chat';
 import { runKeyFromMessageId } from '#shared/chat/message-order';
+import { isSameTurn, type TurnIds, turnIds, turnIdsOf } from '#shared/chat/turn-identity';
 import type { ChatRun } from './run.ts';
 
 export function userMessageIdForRunId(runId: string): string {
@@ -7,11 +9,6 @@ export function userMessageIdForRunId(runId: string): string {
 
 export function assistantMessageIdForRunId(runId: string): string {
   return `${runId}:assistant`;
-}
-
-export function assistantIdForRun(run: Pick<ChatRun, 'runId' | 'userMessageId'>): string | undefined {
-  const key = run.runId ?? runKeyFromMessageId(run.userMessageId);
-  return key === undefined ? undefined : assistantMessageIdForRunId(key);
 }
 
 /** Returns the id of the user message that an assistant message replies to. */
@@ -26,10 +23,13 @@ export function baseMessageId(id: string): string {
   return suffix < 0 ? id : id.slice(0, suffix);
 }
 
-/** The ids under which a run's answer may be stored, without "#" suffixes. */
-export function assistantIdsForRun(run: Pick<ChatRun, 'runId' | 'userMessageId' | 'syncInteractionId'>): Set<string> {
-  const syncedId = run.syncInteractionId && assistantMessageIdForRunId(run.syncInteractionId);
-  return new Set([assistantIdForRun(run), run.runId, syncedId].filter((id): id is string => !!id));
+export function turnIdsOfRun({ runId, userMessageId, syncInteractionId }: ChatRun): TurnIds {
+  return turnIds(runId ?? runKeyFromMessageId(userMessageId), syncInteractionId);
+}
+
+/** Returns the parts of the turn's answer that name the turn. */
+export function answerOf(turn: TurnIds, messages: readonly ChatMessage[]): ChatMessage[] {
+  return messages.filter((message) => message.role === 'assistant' && isSameTurn(turnIdsOf(message), turn));
 }
 
 /** False for the ids that this window makes up while it doesn't know the run. */

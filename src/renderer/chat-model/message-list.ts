@@ -1,9 +1,10 @@
 import type { ChatMessage } from '#shared/chat/chat';
 import { sortMessagesKeepingRunPairs } from '#shared/chat/message-order';
+import { isAnswerComplete, isSameTurn, turnIdsOf } from '#shared/chat/turn-identity';
 import { sameHandoffPhase } from './handoff.ts';
 import { assistantTextsCompatible, hashMessageContent, normalizedMessageContent } from './message-content.ts';
 import { foldAssistantMessagesById, foldSameTurnAssistantSnapshots } from './message-folds.ts';
-import { assistantIdsForRun, baseMessageId, isStableMessageId, userIdSiblingOfAssistant } from './message-ids.ts';
+import { answerOf, baseMessageId, isStableMessageId, turnIdsOfRun, userIdSiblingOfAssistant } from './message-ids.ts';
 import { answerText, mediaKeys, messageHasVisibleBlocks, sameMessage } from './messages.ts';
 import { assistantMessageFromRun, isRunActive, type ChatRun } from './run.ts';
 import { syncedTurnRenamer } from './synced-turns.ts';
@@ -22,7 +23,7 @@ export function mergeConversationMessages(
   const isReplaced = findReplacedParts(stored);
   const isOutdated = (message: ChatMessage) =>
     message.transient
-      ? !message.riskRejected && holdsAnswer(stored, new Set([baseMessageId(message.id)]), message)
+      ? !message.riskRejected && holdsAnswer(answerOf(turnIdsOf(message), stored), message)
       : isReplaced(message);
   const kept = local.filter((message) => !isOutdated(message));
   const snapshotIds = new Set(kept.flatMap((message) => (message.transient ? [baseMessageId(message.id)] : [])));
@@ -70,10 +71,6 @@ function withLocalMarks(stored: ChatMessage, known: ChatMessage): ChatMessage {
   };
 }
 
-function answerParts(messages: readonly ChatMessage[], answerIds: ReadonlySet<string>): ChatMessage[] {
-  return messages.filter(({ role, id }) => role === 'assistant' && answerIds.has(baseMessageId(id)));
-}
-
 function hasMediaOf(snapshot: ChatMessage, messages: readonly ChatMessage[]): boolean {
   // A cloud file that was downloaded later has a local path, and the snapshot still has its URL.
   const sourceUrls = messages.flatMap(({ blocks }) =>
@@ -83,14 +80,15 @@ function hasMediaOf(snapshot: ChatMessage, messages: readonly ChatMessage[]): bo
   return mediaKeys([snapshot]).every((key) => held.has(key));
 }
 
-/** Whether the list contains the snapshot's complete answer, including its files, under one of the ids. */
-function holdsAnswer(messages: readonly ChatMessage[], answerIds: ReadonlySet<string>, snapshot: ChatMessage): boolean {
-  const parts = answerParts(messages, answerIds);
-  if (parts.some((part) => part.historyOpen) || !parts.some(messageHasVisibleBlocks)) return false;
-  return hasMediaOf(snapshot, parts);
+/** Whether the parts are the snapshot's complete answer, including its files. */
+function holdsAnswer(parts: readonly ChatMessage[], snapshot: ChatMessage): boolean {
+  return isAnswerComplete(parts) && parts.some(messageHasVisibleBlocks) && hasMediaOf(snapshot, parts);
 }
 
-/** Whether the list already holds the run's answer, under one of the run's ids or with the same content and files. */
+/**
+ * Whether the list already holds the run's answer. Messages that don't name their turn are recognised by their place and
+ * content.
+ */
 export function assistantMessageAlreadyMaterialized(
   snapshot: ChatMessage,
   messages: readonly ChatMessage[],
@@ -98,8 +96,8 @@ export function assistantMessageAlreadyMaterialized(
 ): boolean {
   // A stored message gets its phase only when it is displayed.
   const isOfPhase = (message: ChatMessage) => !message.handoffPhase || sameHandoffPhase(message, snapshot);
-  const answerIds = assistantIdsForRun(run).add(baseMessageId(snapshot.id));
-  if (holdsAnswer(messages.filter(isOfPhase), answerIds, snapshot)) return true;
+  const ids = turnIdsOfRun(run);
+  if (holdsAnswer(answerOf(ids, messages.filter(isOfPhase)), snapshot)) return true;
 
   const asked = messages.findIndex(({ id }) => id === run.userMessageId);
   const later = messages.slice(asked + 1);
@@ -107,10 +105,9 @@ export function assistantMessageAlreadyMaterialized(
   const signature = normalizedMessageContent(snapshot);
   return (nextQuestion < 0 ? later : later.slice(0, nextQuestion)).some(
     (message) =>
+      isSameTurn(turnIdsOf(message), ids) === undefined &&
       isOfPhase(message) &&
-      !message.historyOpen &&
-      messageHasVisibleBlocks(message) &&
-      hasMediaOf(snapshot, [message]) &&
+      holdsAnswer([message], snapshot) &&
       (normalizedMessageContent(message) === signature ||
         assistantTextsCompatible(answerText(message), answerText(snapshot))),
   );
@@ -127,7 +124,7 @@ export function resolvePreviousRunSnapshot(
   if (!run || isRunActive(run)) return undefined;
   const snapshot = assistantMessageFromRun(run);
   if (!snapshot || run.riskRejected) return snapshot;
-  const parts = run.joinedMidway ? answerParts(messages, assistantIdsForRun(run)) : [];
+  const parts = run.joinedMidway ? answerOf(turnIdsOfRun(run), messages) : [];
   if (parts.some((part) => !part.historyOpen || !run.output.startsWith(answerText(part)))) return undefined;
   return assistantMessageAlreadyMaterialized(snapshot, messages, run) ? undefined : snapshot;
 }
@@ -138,11 +135,11 @@ export function withRunAnswer(messages: readonly ChatMessage[], run: ChatRun | u
   if (!answer || !run) return messages;
   if (!run.riskRejected) return upsertAssistantInConversation(messages, answer);
   // Rejected content must also go where it was stored under the sync id.
-  const rejected = new Set(answerParts(messages, assistantIdsForRun(run).add(answer.id)));
+  const rejected = new Set(answerOf(turnIdsOfRun(run), messages));
   const asked = messages.findIndex(({ id }) => id === run.userMessageId);
   const nextTurn = asked < 0 ? undefined : messages.find(({ role }, index) => index > asked && role === 'user');
   return upsertRiskRemindMessage(messages, answer, {
-    isRejected: (message) => rejected.has(message),
+    isRejected: (message) => rejected.has(message) || message.id === answer.id,
     nextTurnUserId: nextTurn?.id,
   });
 }
@@ -158,7 +155,7 @@ export function settleRun<R extends ChatRun | undefined>(run: R, messages: reado
 
 /** Inserts an answer after its question, replacing any existing parts of it. Messages of team members stay. */
 export function upsertAssistantInConversation(messages: readonly ChatMessage[], answer: ChatMessage): ChatMessage[] {
-  const parts = new Set(answerParts(messages, new Set([baseMessageId(answer.id)])));
+  const parts = new Set(answerOf(turnIdsOf(answer), messages));
   const kept = messages.filter((message) => !parts.has(message) || message.memberName);
   const questionId = userIdSiblingOfAssistant(answer.id);
   const asked = kept.findLastIndex((message) => message.id === questionId);

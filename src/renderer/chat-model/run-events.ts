@@ -81,7 +81,7 @@ export function applyRunEvent(run: ChatRun | undefined, event: ChatStreamEvent, 
  * adopts the event's run id.
  */
 function ownRun(run: ChatRun, runId: string | undefined): ChatRun | undefined {
-  if (runId === undefined || runId === run.runId || runId === run.syncInteractionId) return run;
+  if (runId === undefined || runId === run.runId) return run;
   const key = runKeyFromMessageId(run.userMessageId);
   if (key !== undefined && key !== runId) return undefined;
   const named: ChatRun = { ...run, runId, userMessageId: userMessageIdForRunId(runId) };

@@ -1,7 +1,8 @@
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import type { ChatStreamEvent } from '#shared/chat/events';
+import { isAnswerComplete, isSameTurn, turnIdsOf } from '#shared/chat/turn-identity';
 import { normalizeExpertHandoffMessages } from './handoff.ts';
-import { assistantIdsForRun, baseMessageId, userIdSiblingOfAssistant } from './message-ids.ts';
+import { answerOf, turnIdsOfRun } from './message-ids.ts';
 import { messageHasVisibleBlocks, answerText, textFromMessage, WARNING_SIGN } from './messages.ts';
 import { applyRunEvent } from './run-events.ts';
 import { endedRun, isRunActive, newRun, runWaitsForUser, type ChatRun } from './run.ts';
@@ -22,7 +23,7 @@ export function isStreamFresh(run: ChatRun, now = Date.now()): boolean {
  */
 export function rebuildJoinedRun<R extends ChatRun | undefined>(run: R, messages: readonly ChatMessage[]): R | ChatRun {
   if (!isRunActive(run) || !run.joinedMidway) return run;
-  const events = ownAnswers(run, messages).flatMap(({ blocks, memberName }) =>
+  const events = answerOf(turnIdsOfRun(run), messages).flatMap(({ blocks, memberName }) =>
     (memberName ? [] : blocks).flatMap((block) => eventsFromBlock(run, block)),
   );
   if (events.length === 0) return run;
@@ -74,36 +75,31 @@ export function reconcileRunWithHistory<R extends ChatRun | undefined>(
   if (!isRunActive(run) || runWaitsForUser(run) || isStreamFresh(run, now) || !allowFinalize) return run;
 
   const stored = storedAnswersAfter(run.userMessageId, messages);
-  const own = ownAnswers(run, stored);
+  const ids = turnIdsOfRun(run);
+  const own = answerOf(ids, stored);
   // The agent writes history incrementally. Without a final record it may still be running a long command.
-  if (own.some((message) => message.historyOpen)) return run;
+  if (own.length > 0 && !isAnswerComplete(own)) return run;
   const failure = own.find((message) => message.historyError);
   if (failure) return failRunFromHistory(run, failure);
   const current = inCurrentPhase(run, stored);
-  const parts = ownAnswers(run, current);
+  const parts = answerOf(ids, current);
   const last = parts.at(-1);
   // History may hold both phases of a handoff in one message, whose text must not become the expert's.
   if (!last && own.length > 0) return finalizeRunFromHistory(run, own.at(-1)!, false);
   if (last)
     return finalizeRunFromHistory(run, { ...last, blocks: parts.flatMap(({ blocks }) => blocks) }, backfillOutput);
 
-  // The phone can ask while the run goes on. Its turn may end first.
-  const askedIds = new Set(messages.flatMap(({ role, id }) => (role === 'user' ? id : [])));
+  // The phone can ask while the run goes on, and its turn may end first, so an answer with another id doesn't count.
   const unnamed = current.findLast(
     (message) =>
-      !askedIds.has(userIdSiblingOfAssistant(message.id) ?? '') &&
+      isSameTurn(turnIdsOf(message), ids) === undefined &&
       !message.historyError &&
       !message.historyWarning &&
-      !message.historyOpen &&
+      isAnswerComplete([message]) &&
       message.createdAt >= run.startedAt - MESSAGE_CLOCK_SLACK_MS &&
       messageHasVisibleBlocks(message),
   );
   return unnamed ? finalizeRunFromHistory(run, unnamed, backfillOutput) : run;
-}
-
-function ownAnswers(run: ChatRun, messages: readonly ChatMessage[]): ChatMessage[] {
-  const answerIds = assistantIdsForRun(run);
-  return messages.filter(({ id }) => answerIds.has(baseMessageId(id)));
 }
 
 /** After a handoff, only what the expert wrote belongs to the run's own content. */

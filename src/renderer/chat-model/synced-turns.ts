@@ -1,32 +1,32 @@
 import type { ChatMessage } from '#shared/chat/chat';
 import { runKeyFromMessageId } from '#shared/chat/message-order';
+import { isSameTurn, turnIdsOf } from '#shared/chat/turn-identity';
 import { textFromMessage } from './messages.ts';
 
 /** The clocks of this computer and the cloud may differ this much. */
 const SAME_SEND_MS = 10_000;
 
 /**
- * A turn that this window knows by its run id comes back from the cloud under its sync id. Returns a function that
- * renames the synced messages of such turns to the ids already shown, so that each turn appears once.
+ * The cloud may return a turn under its sync id, and an agent that stores no ids under a made-up one. Returns a function
+ * that renames the messages of such turns to the ids already shown, so that each turn appears once.
  */
 export function syncedTurnRenamer(
   local: readonly ChatMessage[],
   incoming: readonly ChatMessage[],
 ): (message: ChatMessage) => ChatMessage {
+  /** The shown keys, by the sync ids and by the incoming keys of their turns. */
   const shownKeys = new Map<string, string>();
   const questions = local.filter(({ role, id }) => role === 'user' && runKeyFromMessageId(id));
-  for (const { id, syncInteractionId } of questions) {
-    const key = runKeyFromMessageId(id)!;
-    if (syncInteractionId && syncInteractionId !== key) shownKeys.set(syncInteractionId, key);
+  for (const question of questions) {
+    const { runId, syncId } = turnIdsOf(question);
+    if (runId && syncId) shownKeys.set(syncId, runKeyFromMessageId(question.id)!);
   }
 
-  // Until the sync id of a question is known, its copy is recognised by text and time.
   const incomingIds = new Set(incoming.map(({ id }) => id));
   const shownIds = new Set(local.map(({ id }) => id));
   const unmatched = new Set(questions.filter(({ id }) => !incomingIds.has(id)));
   for (const copy of incoming) {
-    const isFromCloud = copy.syncInteractionId || !runKeyFromMessageId(copy.id);
-    if (copy.role !== 'user' || !isFromCloud || shownIds.has(copy.id) || shownKeys.has(syncKey(copy))) continue;
+    if (copy.role !== 'user' || shownIds.has(copy.id) || shownKeys.has(syncKey(copy))) continue;
     const original = [...unmatched].find((question) => isSameQuestion(question, copy));
     if (!original) continue;
     unmatched.delete(original);
@@ -45,10 +45,11 @@ function syncKey({ id, syncInteractionId }: ChatMessage): string {
   return syncInteractionId || (runKeyFromMessageId(id) ?? id);
 }
 
+/** Texts and times decide only between questions that have no id in common. */
 function isSameQuestion(question: ChatMessage, copy: ChatMessage): boolean {
   return (
-    !question.syncInteractionId &&
-    Math.abs(question.createdAt - copy.createdAt) <= SAME_SEND_MS &&
-    textFromMessage(question).trim() === textFromMessage(copy).trim()
+    isSameTurn(turnIdsOf(question), turnIdsOf(copy)) ??
+    (Math.abs(question.createdAt - copy.createdAt) <= SAME_SEND_MS &&
+      textFromMessage(question).trim() === textFromMessage(copy).trim())
   );
 }

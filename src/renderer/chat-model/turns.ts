@@ -1,5 +1,6 @@
 import type { ChatMessage } from '#shared/chat/chat';
-import { assistantMessageIdForRunId, baseMessageId, userIdSiblingOfAssistant } from './message-ids.ts';
+import { isAnswerComplete, isSameTurn, turnIdsOf } from '#shared/chat/turn-identity';
+import { answerOf, baseMessageId, turnIdsOfRun, userIdSiblingOfAssistant } from './message-ids.ts';
 import { answerText, isNonBlank, messageHasVisibleBlocks, textFromMessage } from './messages.ts';
 import { assignTurnRunOutcomes } from './outcome-matching.ts';
 import { isRunActive, runWaitsForUser, type ChatRun } from './run.ts';
@@ -90,15 +91,11 @@ function isTeamSegmentCardId(messageId: string): boolean {
 
 /** Whether the turn already contains the run's final answer. */
 function hasCommittedFinalReply(turn: ChatTurn, run: ChatRun): boolean {
-  const runId = run.runId?.trim();
-  if (!runId) return false;
-  const answerIds = [baseMessageId(runId), baseMessageId(assistantMessageIdForRunId(runId))];
-  return turn.responses.some(
+  return answerOf(turnIdsOfRun(run), turn.responses).some(
     (response) =>
-      answerIds.includes(baseMessageId(response.id)) &&
       !isTeamSegmentCardId(response.id) &&
       !response.memberName &&
-      !response.historyOpen &&
+      isAnswerComplete([response]) &&
       messageHasVisibleBlocks(response),
   );
 }
@@ -115,12 +112,10 @@ export function liveRunForTurn(turn: ChatTurn, run: ChatRun | undefined, isLastT
   if (isIdle && (run.settledRunId || hasCommittedFinalReply(turn, run))) return undefined;
   // The phone can ask while a turn is running. That turn then shows its run until the messages hold its answer.
   if (!isLastTurn || !turn.user) return run.userMessageId === turn.user?.id ? run : undefined;
-  const userMessageId = run.userMessageId.trim();
-  if (userMessageId === turn.user.id && !userMessageId.startsWith('unknown-')) return run;
-  const syncId = run.syncInteractionId?.trim();
-  if (syncId && syncId === turn.user.syncInteractionId?.trim()) return run;
-  if (userMessageId.endsWith(':user') && userMessageId !== turn.user.id) return undefined;
-  // This is a placeholder run, so it cannot be matched by message id.
+  const ids = turnIdsOfRun(run);
+  if (run.userMessageId === turn.user.id || isSameTurn(ids, turnIdsOf(turn.user))) return run;
+  if (ids.runId !== undefined) return undefined;
+  // This is a placeholder run, so it cannot be matched by id.
   if (runWaitsForUser(run)) return run;
   if (isActive) return startTogether(turn.user.createdAt, run.startedAt) ? run : undefined;
   return restates(run.output.trim(), turnAnswer(turn).trim()) ? run : undefined;

@@ -1,7 +1,7 @@
 import { type ChatStreamEvent, type EventOf, isTerminalEvent, type TerminalEvent } from '#shared/chat/events';
 import { RISK_REJECTED } from '#shared/chat/risk';
 import type { ExpertHandoff } from '#shared/skills/expert-plans';
-import { assistantIdsForRun, baseMessageId } from '../chat-model/message-ids.ts';
+import { answerOf, turnIdsOfRun } from '../chat-model/message-ids.ts';
 import { mergeConversationMessages, settleRun, withRunAnswer } from '../chat-model/message-list.ts';
 import { applyRunEvent, fallbackRun } from '../chat-model/run-events.ts';
 import { isRunActive } from '../chat-model/run.ts';
@@ -48,7 +48,7 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
     const { conversationId, runId, type } = event;
     const run = get().runs[conversationId];
     if (!run || isRunActive(run) || !runId || !OPENS_RUN.has(type)) return;
-    if (runs.hasEnded(runId) || !run.runId || runId === run.syncInteractionId) return;
+    if (runs.hasEnded(runId) || !run.runId) return;
     if (conversationId in get().messages) changeMessages(conversationId, (messages) => withRunAnswer(messages, run));
     runs.change(conversationId, fallbackRun(event));
   }
@@ -83,7 +83,7 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
     }
     const run = get().runs[conversationId];
     // A phone turn that ran beside this window's own turn was not followed, so read its answer from history.
-    const isUnseen = runId && run && ![run.runId, run.syncInteractionId].includes(runId) && !runs.hasEnded(runId);
+    const isUnseen = runId && run && run.runId !== runId && !runs.hasEnded(runId);
     applyToRun(event);
     if (isUnseen) void get().rereadConversationMessages(conversationId);
     if (event.type === 'done') shareSyncId(conversationId);
@@ -112,7 +112,7 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
       known.syncInteractionId ?? messages.find(({ id }) => id === known.userMessageId)?.syncInteractionId;
     const run = syncInteractionId === known.syncInteractionId ? known : { ...known, syncInteractionId };
     runs.change(conversationId, settleRun(run, messages));
-    if (assistantIdsForRun(run).has(baseMessageId(message.id))) runs.scheduleMissedDoneRecovery(conversationId);
+    if (answerOf(turnIdsOfRun(run), [message]).length > 0) runs.scheduleMissedDoneRecovery(conversationId);
   }
 
   return {

@@ -1,8 +1,10 @@
 import type { ChatMessage } from './chat.ts';
+import { turnIdsOf } from './turn-identity.ts';
 import { restoreVisibleUserText } from './user-context.ts';
 
 /** What is known about the turns of a conversation that were deleted on another device. */
 export interface LocalTurnDeletions {
+  /** Sync ids, and the run ids of the turns that ran on this computer. */
   deletedInteractionIds?: readonly string[];
   /** The questions the cloud still had at `remainingSyncedAt`. Together they replace `deletedQueryTexts`. */
   remainingQueryTexts?: readonly string[];
@@ -56,9 +58,10 @@ export function filterMessagesByDeletedInteractions(messages: ChatMessage[], ids
   const banned = new Set(ids.map((id) => id.trim()).filter(Boolean));
   if (banned.size === 0) return messages;
   let isTurnBanned = false;
-  return messages.filter(({ role, syncInteractionId = '' }) => {
-    const isBanned = banned.has(syncInteractionId.trim());
-    if (role === 'user') isTurnBanned = isBanned;
+  return messages.filter((message) => {
+    const { runId = '', syncId = '' } = turnIdsOf(message);
+    const isBanned = banned.has(runId) || banned.has(syncId);
+    if (message.role === 'user') isTurnBanned = isBanned;
     return !isBanned && !isTurnBanned;
   });
 }

@@ -39,11 +39,11 @@ test('reports the start and end of a turn once under one trace id, and emits its
   const query = '<zarn_context>{"timestamp":"now"}</zarn_context>\n\n总结';
   await billing.startInteraction('c', query, { interactionId: 'i1' });
   await expect.poll(openInFile).toEqual(['i1']);
-  billing.setRoundSyncIdResolver((_, interactionId) => `${interactionId}-synced`);
-  await Promise.all([billing.endInteraction('c', 'FINISH', 'i1'), billing.endInteraction('c', 'FINISH', 'i1')]);
-  const [begin, end, ...more] = fixture.cloud.control.taskReports;
+  const end = () => billing.endInteraction('c', 'FINISH', 'i1', 'i1-synced');
+  await Promise.all([end(), end()]);
+  const [begin, ending, ...more] = fixture.cloud.control.taskReports;
   expect(begin).toMatchObject({ status: 'NEW', query: '总结', requestFrom: 'pelvoDevu' });
-  expect(end).toMatchObject({ status: 'FINISH', sessionId: 'c', interactionId: 'i1', traceId: begin!.traceId });
+  expect(ending).toMatchObject({ status: 'FINISH', sessionId: 'c', interactionId: 'i1', traceId: begin!.traceId });
   expect(more).toEqual([]);
   expect(costs()).toMatchObject([{ interactionId: 'i1', consumedPoints: 6, syncInteractionId: 'i1-synced' }]);
   await expect.poll(openInFile).toEqual([]);

@@ -30,9 +30,6 @@ class InsufficientBalanceError extends ZarnError {
 
 export type StartOptions = Partial<Pick<BillingInteraction, 'interactionId' | 'kind' | 'requestFrom' | 'traceId'>>;
 
-/** Returns the id that the renderer uses for a turn. */
-export type RoundSyncIdResolver = (conversationId: string, interactionId: string) => string | undefined;
-
 interface BilledUser {
   scope: UserScope;
   interactions: OpenInteractions;
@@ -43,7 +40,6 @@ interface BilledUser {
 export class BillingService extends PointsAccount implements UserArea {
   readonly #costHandlers = new Set<Handler<RoundCostPush>>();
   readonly #pendingEndReports = new Set<Promise<void>>();
-  #resolveSyncId: RoundSyncIdResolver = () => undefined;
   #user: BilledUser | undefined;
 
   async enter(scope: UserScope): Promise<void> {
@@ -116,7 +112,12 @@ export class BillingService extends PointsAccount implements UserArea {
   }
 
   /** Never throws. */
-  async endInteraction(conversationId: string, status: 'FINISH' | 'FAILED', interactionId: string): Promise<void> {
+  async endInteraction(
+    conversationId: string,
+    status: 'FINISH' | 'FAILED',
+    interactionId: string,
+    syncInteractionId?: string,
+  ): Promise<void> {
     const user = this.#user;
     const open = user?.interactions.get(interactionId);
     if (!user || !open) {
@@ -126,7 +127,7 @@ export class BillingService extends PointsAccount implements UserArea {
     }
     // Another account is signing in and can't report this turn. It stays in the file until its user returns.
     if (user.scope.signal.aborted && this.deps.locker.getUid() !== user.scope.uid) return;
-    await this.#end(user, open, status);
+    await this.#end(user, open, status, syncInteractionId);
   }
 
   /** Reports turns that a previous run left open. Turns that can't be reported are retried on the next call. */
@@ -153,20 +154,30 @@ export class BillingService extends PointsAccount implements UserArea {
     user.interactions.add(interaction);
   }
 
-  #end(user: BilledUser, interaction: BillingInteraction, status: 'FINISH' | 'FAILED'): Promise<void> {
-    const ending = this.#reportEnd(user, interaction, status).finally(() => this.#pendingEndReports.delete(ending));
+  #end(
+    user: BilledUser,
+    interaction: BillingInteraction,
+    status: 'FINISH' | 'FAILED',
+    syncInteractionId?: string,
+  ): Promise<void> {
+    const report = this.#reportEnd(user, interaction, status, syncInteractionId);
+    const ending = report.finally(() => this.#pendingEndReports.delete(ending));
     this.#pendingEndReports.add(ending);
     return ending;
   }
 
-  async #reportEnd(user: BilledUser, interaction: BillingInteraction, status: 'FINISH' | 'FAILED'): Promise<void> {
+  async #reportEnd(
+    user: BilledUser,
+    interaction: BillingInteraction,
+    status: 'FINISH' | 'FAILED',
+    syncInteractionId?: string,
+  ): Promise<void> {
     const { conversationId, interactionId } = interaction;
     const audit = this.#auditOf('billing.end', interaction);
     user.interactions.remove(interaction);
     try {
       const { consumedPoints } = await this.#report(user, interaction, status);
       if (status === 'FINISH' && typeof consumedPoints === 'number' && Number.isFinite(consumedPoints)) {
-        const syncInteractionId = this.#findSyncId(conversationId, interactionId);
         const cost = { conversationId, interactionId, ...(syncInteractionId && { syncInteractionId }), consumedPoints };
         if (!user.scope.signal.aborted) this.emitExternalRoundCost({ ...cost, at: Date.now() });
       } else if (!user.scope.signal.aborted) {
@@ -226,17 +237,5 @@ export class BillingService extends PointsAccount implements UserArea {
   /** Public so that other areas can publish the costs they receive. */
   emitExternalRoundCost(cost: RoundCostPush): void {
     emit(this.#costHandlers, cost);
-  }
-
-  setRoundSyncIdResolver(resolver: RoundSyncIdResolver): void {
-    this.#resolveSyncId = resolver;
-  }
-
-  #findSyncId(conversationId: string, interactionId: string): string | undefined {
-    try {
-      return this.#resolveSyncId(conversationId, interactionId)?.trim();
-    } catch {
-      return undefined;
-    }
   }
 }

@@ -58,7 +58,7 @@ afterEach(async () => {
 });
 
 const turn = (runId: string) => ({ conversationId: 'c', runId });
-const begin = (runId: string) => risk.beginRun({ ...turn(runId), mode: 'local' });
+const begin = (id: string) => risk.beginRun({ turn: { id }, conversationId: 'c', mode: 'local' });
 const ask = (query: string, interactionId = 'r1') =>
   risk.checkQuery({ conversationId: 'c', mode: 'local', query, interactionId });
 const settled = () => new Promise((resolve) => setImmediate(resolve));
@@ -156,13 +156,15 @@ test('late events from one turn do not affect the next', async () => {
 test('a cloud turn is checked under its topic id, and its stored answer is redacted after a late rejection', async () => {
   const cloud = { conversationId: 'c', sessionId: 'topic', mode: 'cloud' } as const;
   await risk.checkQuery({ ...cloud, query: '你好', interactionId: 'r1' });
-  risk.beginRun({ ...cloud, runId: 'r1' });
+  const asked: { id: string; syncId?: string } = { id: 'r1' };
+  risk.beginRun({ ...cloud, turn: asked });
+  asked.syncId = 'synced';
   risk.observeStreamText('r1', '坏');
   risk.gateTerminalEvent('r1', () => {});
   await settled();
   expect(checked.map(({ sessionId }) => sessionId)).toEqual(['topic', 'topic']);
   expect([redacted, stopped]).toEqual([['c'], []]);
-  const stored = { ...answer('cloud-copy', '坏'), syncInteractionId: 'r1' };
+  const stored = { ...answer('cloud-copy', '坏'), syncInteractionId: 'synced' };
   expect(risk.withholdRejected('c', [stored])).toMatchObject([{ riskRejected: true }]);
 });
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type Log, type UserArea, type UserScope, formatError, maskSecret } from '#core/base';
+import type { Turn } from '#core/turns';
 import type { ChatMessage } from '#shared/chat/chat';
 import { DEFAULT_RISK_REMIND, RISK_REJECTED } from '#shared/chat/risk';
 import { applyRiskRedactionFilter } from '#shared/chat/risk-redaction';
@@ -26,13 +27,15 @@ const VIDEO_LIVENESS_INTERVAL_MS = 5_000;
 
 type RunMode = 'local' | 'cloud';
 
+/** Gets its sync id only when the agent has accepted it. */
+type RiskTurn = Pick<Turn, 'id' | 'syncId'>;
+
 interface RiskRun {
+  turn: RiskTurn;
   conversationId: string;
   sessionId: string;
-  runId: string;
   mode: RunMode;
   seqNo: number;
-  syncInteractionId?: string;
   moderation: RunModeration;
   /** The agent has finished its answer. */
   hasEnded: boolean;
@@ -157,14 +160,14 @@ export class RiskControlService implements UserArea {
     throw new RiskRejectError(remind);
   }
 
-  beginRun(turn: { conversationId: string; sessionId?: string; runId: string; mode: RunMode }): void {
+  beginRun(started: { turn: RiskTurn; conversationId: string; sessionId?: string; mode: RunMode }): void {
     if (!this.#deps.enabled) return;
-    const { conversationId, sessionId = conversationId, runId, mode } = turn;
+    const { turn, conversationId, sessionId = conversationId, mode } = started;
     const rejections = this.#rejections;
     const run: RiskRun = {
+      turn,
       conversationId,
       sessionId,
-      runId,
       mode,
       seqNo: this.currentSeq(conversationId),
       hasEnded: false,
@@ -177,8 +180,8 @@ export class RiskControlService implements UserArea {
         },
       }),
     };
-    this.#runs.set(runId, run);
-    if (mode === 'local') this.#reports.set(runId, run);
+    this.#runs.set(turn.id, run);
+    if (mode === 'local') this.#reports.set(turn.id, run);
   }
 
   observeStreamText(runId: string, text: string): void {
@@ -222,11 +225,6 @@ export class RiskControlService implements UserArea {
   endRun(runId: string): void {
     this.#runs.delete(runId);
     this.#reports.delete(runId);
-  }
-
-  attachRunSyncId(runId: string, syncInteractionId: string): void {
-    const run = this.#runs.get(runId);
-    if (run) run.syncInteractionId = syncInteractionId;
   }
 
   /** Resolves once the answer that the final report refers to has been moderated. */
@@ -314,9 +312,9 @@ export class RiskControlService implements UserArea {
   }
 
   async #moderateAnswer(run: RiskRun, { text, textStatus }: ModerationRequest): Promise<RiskVerdict> {
-    const { conversationId, sessionId, runId, seqNo } = run;
+    const { turn, conversationId, sessionId, seqNo } = run;
     const requestId = buildRequestId(sessionId, seqNo, 'a');
-    const call = { requestId, timeoutMs: ANSWER_TIMEOUT_MS, sessionId: conversationId, interactionId: runId };
+    const call = { requestId, timeoutMs: ANSWER_TIMEOUT_MS, sessionId: conversationId, interactionId: turn.id };
     try {
       const answer = { answerText: text, textStatus, sessionId, seqNo };
       return await this.#deps.client.moderateText(answer, call);
@@ -332,7 +330,8 @@ export class RiskControlService implements UserArea {
 
   async #handleAnswerReject(run: RiskRun, verdict: RiskVerdict): Promise<void> {
     const { log, emitRiskEvent, abortRun } = this.#deps;
-    const { conversationId, sessionId, runId, mode, seqNo, syncInteractionId, hasEnded } = run;
+    const { turn, conversationId, sessionId, mode, seqNo, hasEnded } = run;
+    const runId = turn.id;
     const context = { conversationId, requestId: runId };
     const remind = verdict.remind ?? DEFAULT_RISK_REMIND;
     const isLate = hasEnded && !this.#runs.has(runId);
@@ -347,7 +346,7 @@ export class RiskControlService implements UserArea {
       sessionId,
       requestId: runId,
       taskId: runId,
-      syncInteractionId,
+      syncInteractionId: turn.syncId,
       remind,
       clearDialogContext: verdict.clearDialogContext,
       rejectedAt: Date.now(),

@@ -180,7 +180,7 @@ export class CloudFramework implements AgentFramework {
     const attachments = uploaded.map(({ fileId = '', name, uri = '' }) => {
       return { fileId: fileId.trim(), fileName: name, fileUrl: uri.trim(), fileType: '' };
     });
-    const syncInteractionId = reportSink?.beginTurn({
+    return reportSink?.beginTurn({
       conversationId: conversation.id,
       runId,
       query,
@@ -189,7 +189,6 @@ export class CloudFramework implements AgentFramework {
       reportConvId: conversation.externalKey,
       ...(attachments.length > 0 && { attachments }),
     });
-    return textOf(syncInteractionId) ?? textOf(reportSink?.latestInteractionId(conversation.id));
   }
 
   #abort(conversationId: string): void {

@@ -31,6 +31,6 @@ export function wrapConversationReportSink(
     activeReportConvIds: () => client.activeReportConvIds(),
     latestInteractionId: (id) => client.latestInteractionId(id),
     rememberLatestInteractionId: (input) => client.rememberLatestInteractionId(input),
-    syncInteractionIdForSource: (id, sourceId) => client.syncInteractionIdForSource(id, sourceId),
+    runIdOf: (id, syncInteractionId) => client.runIdOf(id, syncInteractionId),
   };
 }

@@ -54,7 +54,10 @@ export class MirroredTurns {
     if (signal.kind === 'assistant-done') this.#forget(taskId);
 
     for (const event of mobileMirrorToChatStreamEvents(signal, conversationId, answer)) {
-      if ('questions' in signal) cards.rememberMobileHitl(signal, event as EventOf<'approval' | 'ask-user'>);
+      if ('questions' in signal) {
+        const { syncId } = this.#deps.register.get(taskId) ?? {};
+        cards.rememberMobileHitl(signal, event as EventOf<'approval' | 'ask-user'>, syncId);
+      }
       emit(event);
     }
     if (signal.kind === 'assistant-done') announceChange(this.#deps, conversationId);
@@ -73,10 +76,9 @@ export class MirroredTurns {
     this.#ended.delete(taskId);
     const turn = register.begin({ id: taskId, starter: 'phone', text });
     turn.conversationId = conversationId;
+    turn.syncId = syncInteractionId;
     turn.own(() => this.#forget(taskId));
-    if (syncInteractionId) {
-      reports.rememberLatestInteractionId({ conversationId, syncInteractionId, runId: taskId });
-    }
+    if (syncInteractionId) reports.rememberLatestInteractionId({ conversationId, syncInteractionId, runId: taskId });
 
     const files = withSavedCopies(this.#deps.files, signal.files ?? [], workspacePath);
     const permissionProfile = applyClientPermission ? signal.permissionProfile : undefined;

@@ -39,7 +39,6 @@ async function setUp() {
   };
   const reports = {
     rememberLatestInteractionId() {},
-    syncInteractionIdForSource: () => undefined,
     latestInteractionId: () => undefined,
     reportMobileInvokeRsp: vi.fn(async () => {}),
   };
@@ -178,7 +177,8 @@ test('photos of one name are not taken for the same saved copy', async () => {
 test('a card stays until its answer is sent, and every other end of it is announced', async () => {
   const { send, addSession, events, cards, reports } = await setUp();
   addSession('pelvo_a', '写周报');
-  for (const signal of [PROMPT, approval('superseded'), approval('answered')]) await send(signal);
+  const prompt = { ...PROMPT, syncInteractionId: 's' };
+  for (const signal of [prompt, approval('superseded'), approval('answered')]) await send(signal);
   reports.reportMobileInvokeRsp.mockRejectedValueOnce(new Error('offline'));
   await expect(cards.resolveMobileApproval('answered', '本次允许')).rejects.toThrow('未能提交');
   expect(await cards.resolveMobileApproval('answered', '本次允许')).toBe(true);
@@ -194,7 +194,9 @@ test('a card stays until its answer is sent, and every other end of it is announ
   expect(cards.applyMobileHitlRemoteRsp('pelvo_a', answer, 'other-pc')).toBe(true);
   await send(approval('stopped'));
   cards.cancelMobileHitlOnAbort('pelvo_a');
-  expect(reports.reportMobileInvokeRsp).toHaveBeenLastCalledWith(expect.objectContaining({ userCancel: true }));
+  expect(reports.reportMobileInvokeRsp).toHaveBeenLastCalledWith(
+    expect.objectContaining({ userCancel: true, syncInteractionId: 's' }),
+  );
   const closed = events.flatMap((event) => (event.type === 'hitl-resolved' ? event.interruptId : []));
   expect(closed).toEqual(['superseded', 'remote', 'stopped']);
 });

@@ -24,11 +24,12 @@ const ACCESS_OFF = '这个任务来自手机。请先在设置中允许手机连
 interface MobileHitlPending extends Omit<CardSignal, 'kind'> {
   /** What the window was given. */
   event: EventOf<'approval' | 'ask-user'>;
+  /** The sync id of the card's turn, if the phone has named it. */
+  syncId?: string;
 }
 
 export interface OpenCardsDeps extends MirrorContext {
-  reports: Pick<ConversationReportSink, 'syncInteractionIdForSource' | 'latestInteractionId'> &
-    Pick<TopicQueries, 'reportMobileInvokeRsp'>;
+  reports: Pick<ConversationReportSink, 'latestInteractionId'> & Pick<TopicQueries, 'reportMobileInvokeRsp'>;
   allowsMobileConnect(): boolean;
 }
 
@@ -50,12 +51,12 @@ export class OpenCards {
   }
 
   /** A new card supersedes the others of its turn and topic. */
-  rememberMobileHitl(signal: CardSignal, event: MobileHitlPending['event']): void {
+  rememberMobileHitl(signal: CardSignal, event: MobileHitlPending['event'], syncId?: string): void {
     const { interruptId, taskId, convId } = signal;
     for (const card of this.#cards.values()) {
       if (card.interruptId !== interruptId && (card.taskId === taskId || card.convId === convId)) this.#close(card);
     }
-    this.#cards.set(interruptId, { ...signal, event });
+    this.#cards.set(interruptId, { ...signal, event, syncId });
     if (this.#cards.size > MOBILE_HITL_PENDING_CAP) this.#close(this.#cards.values().next().value!);
   }
 
@@ -138,21 +139,10 @@ export class OpenCards {
     this.#deps.emit({ type: 'hitl-resolved', conversationId, runId: originOf(taskId), interruptId, kind: type });
   }
 
-  #lookupSyncInteractionId({ event: { conversationId }, convId, taskId }: MobileHitlPending): string | undefined {
-    const { reports } = this.#deps;
-    return (
-      reports.syncInteractionIdForSource(conversationId, originOf(taskId)) ||
-      reports.syncInteractionIdForSource(conversationId, taskId) ||
-      reports.syncInteractionIdForSource(convId, originOf(taskId)) ||
-      reports.latestInteractionId(conversationId) ||
-      reports.latestInteractionId(convId)
-    );
-  }
-
   async #reportMobileHitlRsp(card: MobileHitlPending, answers: ReportAskUserAnswer[], userCancel: boolean) {
     const { log, reports } = this.#deps;
     const { convId, taskId, interruptId, event, askUserId = createAskUserId() } = card;
-    const syncInteractionId = this.#lookupSyncInteractionId(card);
+    const syncInteractionId = card.syncId ?? reports.latestInteractionId(event.conversationId);
     const turn = `session=${convId} task=${taskId}`;
     log.info(
       `[mobileHitl] InvokeRsp conversationId=${event.conversationId} ${turn} interrupt=${interruptId} ` +

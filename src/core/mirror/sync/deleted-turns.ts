@@ -8,8 +8,9 @@ import {
 } from '#shared/chat/turn-deletion';
 
 /**
- * The agent's history has no sync ids, so a deleted turn is recognised by its question being gone from the cloud. A
- * turn that was never reported looks the same: if more are missing than the cloud has deleted, none is named.
+ * The agent's history has no sync ids, so a deleted turn of an earlier session is recognised by its question being gone
+ * from the cloud. A turn that was never reported looks the same: if more are missing than the cloud has deleted, none is
+ * named.
  */
 export function findDeletedQuestions(
   history: ChatMessage[],

@@ -1,5 +1,13 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { ChatMessage } from '#shared/chat/chat';
+import { findDeletedMessageIds, type LocalTurnDeletions } from '#shared/chat/turn-deletion';
 import { TopicUpdates, type TopicUpdatesDeps } from './topic-updates.ts';
+
+/** The turns that ran on this computer, by their sync ids. */
+const RUN_IDS = new Map([
+  ['turn', 'r1'],
+  ['again', 'r2'],
+]);
 
 function setUp(conversation?: object) {
   const topics = {
@@ -14,11 +22,12 @@ function setUp(conversation?: object) {
     chat: { getMessages: async (): Promise<object[]> => [] },
   };
   const reports = {
-    latestInteractionId: () => 'turn',
+    runIdOf: (_id: string, syncId: string) => RUN_IDS.get(syncId),
     isFormerTitle: (_id: string, title: string) => title === '旧名',
     listWaitingTurns: () => [{ convId: 'c', syncInteractionId: 'turn' }],
     queryAllConversations: vi.fn(async (): Promise<object> => ({ items: [] })),
   };
+  const tombstones = { deletionsOf: () => undefined, record: vi.fn((_convId: string, _new: LocalTurnDeletions) => {}) };
   const updates = new TopicUpdates({
     uid: 'u1',
     log: console,
@@ -27,12 +36,13 @@ function setUp(conversation?: object) {
     topics,
     agent,
     reports,
+    tombstones,
     isBinding: () => false,
     deviceId: async () => 'pc',
     allowsMobileConnect: () => true,
     permissionOf: () => undefined,
   } as unknown as TopicUpdatesDeps);
-  return { topics, agent, reports, updates, apply: updates.onSyncTopicUpdate.bind(updates) };
+  return { topics, agent, reports, tombstones, updates, apply: updates.onSyncTopicUpdate.bind(updates) };
 }
 
 const answer = (device: string, id: string) => ({
@@ -82,6 +92,27 @@ test('an earlier turn of this computer is recognised, although a chip splits its
   for (const text of ['用 写周报', '写日报'])
     await apply({ conv_id: 'c', topic_summary: { title: '' }, interaction: turnOf(text) });
   expect(topics.emitLocalSyncTopicInteraction.mock.calls.map(([, , id]) => id)).toEqual(['写日报']);
+});
+
+test('of two equal turns, the one that another device has deleted is removed', async () => {
+  const { agent, reports, tombstones, apply } = setUp({ id: 'c', title: '周报' });
+  const history = ['r1', 'r2'].flatMap((run) =>
+    (['user', 'assistant'] as const).map((role): ChatMessage => {
+      return {
+        id: `${run}:${role}`,
+        conversationId: 'c',
+        role,
+        blocks: [{ type: 'text', text: '继续' }],
+        createdAt: 1,
+      };
+    }),
+  );
+  agent.chat.getMessages = async () => history;
+  const deleted = [{ sync_interaction_id: 'turn' }];
+  reports.queryAllConversations.mockResolvedValue({ items: [{ query: { content: '继续' } }], deleted });
+  await apply({ conv_id: 'c', topic_summary: { title: '周报' }, deleted_interactions: deleted });
+  const [, deletions] = tombstones.record.mock.lastCall!;
+  expect([...findDeletedMessageIds(history, deletions)]).toEqual(['r1:user', 'r1:assistant']);
 });
 
 test("a stream of updates for another computer's topic causes few queries", async () => {

@@ -13,6 +13,7 @@ import type { Conversation } from '#shared/chat/chat';
 import type { PermissionProfile } from '#shared/chat/permission';
 import type { TopicSyncPush } from '#shared/chat/topic-sync';
 import { isQuestion } from '#shared/chat/turn-deletion';
+import { turnIdsOf } from '#shared/chat/turn-identity';
 import { KeyedQueue } from '#shared/lib/async';
 import {
   isCloudMainTopicConvId,
@@ -38,7 +39,7 @@ export interface TopicUpdatesDeps extends MirrorContext {
   cloudStore: ReturnType<FrameworkService['getCloudStore']>;
   tombstones: ReturnType<FrameworkService['getSyncTopicTombstone']>;
   agent: ReturnType<FrameworkService['getDovrinFramework']>;
-  reports: Pick<ConversationReportSink, 'latestInteractionId' | 'isFormerTitle'> &
+  reports: Pick<ConversationReportSink, 'latestInteractionId' | 'runIdOf' | 'isFormerTitle'> &
     Pick<TopicQueries, 'queryAllConversations'> &
     Pick<ReportCatchUp, 'listWaitingTurns'>;
   cards: Pick<OpenCards, 'applyMobileHitlRemoteRsp'>;
@@ -177,7 +178,7 @@ export class TopicUpdates {
       await topics.loadCloudConversationHistory(conversation.id, { full: false }).catch(() => undefined);
     }
     const isUnseen = seq !== undefined && seq > (cloudStore.getReadSeq(conv_id) ?? 0);
-    const isOwn = syncId === reports.latestInteractionId(conversation.id);
+    const isOwn = syncId && reports.runIdOf(conversation.id, syncId);
     return isUnseen && !isOwn && hasWholeAnswer(interaction) ? { unread: true } : {};
   }
 
@@ -216,9 +217,10 @@ export class TopicUpdates {
   async #showForeignTurn(conversation: Conversation, interaction: SyncInteractionRow): Promise<void> {
     const { agent, reports, topics } = this.#deps;
     const syncId = interaction.sync_interaction_id;
-    const isOwn = () => syncId === reports.latestInteractionId(conversation.id);
     // A prompt of the phone is announced before it arrives, so only its end tells that it never did.
-    if (!syncId || isOwn() || !hasWholeAnswer(interaction)) return;
+    if (!syncId || !hasWholeAnswer(interaction)) return;
+    const isOwn = () => reports.runIdOf(conversation.id, syncId) !== undefined;
+    if (isOwn()) return;
     const question = interaction.query?.content ?? '';
     const history = await agent.chat.getMessages(conversation.id);
     if (isOwn() || history.some((message) => isQuestion(message, question))) return;
@@ -236,18 +238,21 @@ export class TopicUpdates {
     }
 
     const syncedAt = Date.now();
+    // The agent's history knows a turn only by its run id.
+    const runIds = deletedInteractionIds.flatMap((id) => reports.runIdOf(conversation.id, id) ?? []);
     const questions = await this.#attempt(update, async () => {
       const cloud = await reports.queryAllConversations({ convId, sandboxType: 'local' });
       const history = await agent.chat.getMessages(conversation.id, 0, { strict: true });
       const earlier = tombstones.deletionsOf(convId)?.deletedInteractionIds ?? [];
-      const ids = new Set([
-        ...earlier,
+      const ranHere = new Set(history.map((message) => turnIdsOf(message).runId));
+      const syncIds = new Set([
+        ...earlier.filter((id) => !ranHere.has(id)),
         ...deletedInteractionIds,
         ...cloud.deleted.map((row) => row.sync_interaction_id),
       ]);
-      return findDeletedQuestions(history, cloud, ids.size, syncedAt);
+      return findDeletedQuestions(history, cloud, syncIds.size, syncedAt);
     });
-    const deletions = { deletedInteractionIds, ...questions };
+    const deletions = { deletedInteractionIds: [...deletedInteractionIds, ...runIds], ...questions };
     if (!signal.aborted) tombstones.record(convId, deletions);
     return { deletions };
   }

@@ -1,14 +1,14 @@
 import type { ReportTurnSnapshot, ReportTurnState } from './turn-state.ts';
 
-const MAX_REMEMBERED_TURN_SYNC_IDS = 50;
+const MAX_REMEMBERED_TURNS = 50;
 /** How long the cloud may still repeat a title that was replaced. */
 const ECHO_MS = 10_000;
 
 /** The ids of a conversation's latest turns, and its former titles. */
 export class RecentTurns {
   latestInteractionId: string | undefined;
-  /** Sync interaction ids by run id. */
-  readonly syncIds = new Map<string, string>();
+  /** Run ids by sync interaction id. */
+  readonly runIds = new Map<string, string>();
   /** Oldest first. */
   #snapshots: ReportTurnSnapshot[] = [];
   /** When a rename replaced each title. */
@@ -16,8 +16,8 @@ export class RecentTurns {
 
   rememberSyncId(syncInteractionId: string, runId: string): void {
     this.latestInteractionId = syncInteractionId;
-    if (runId.trim()) this.syncIds.set(runId.trim(), syncInteractionId);
-    if (this.syncIds.size > MAX_REMEMBERED_TURN_SYNC_IDS) this.syncIds.delete(this.syncIds.keys().next().value!);
+    this.runIds.set(syncInteractionId, runId);
+    if (this.runIds.size > MAX_REMEMBERED_TURNS) this.runIds.delete(this.runIds.keys().next().value!);
   }
 
   rememberReportTurn(turn: ReportTurnState): void {
@@ -25,7 +25,7 @@ export class RecentTurns {
     const local = { workspace: turn.workspace, workspaceName: turn.workspaceName, permissionMode: turn.permissionMode };
     const snapshot = { convId, syncInteractionId, runId, title, sandboxType, type, ...local };
     const others = this.#snapshots.filter((known) => known.syncInteractionId !== syncInteractionId);
-    this.#snapshots = [...others, snapshot].slice(-MAX_REMEMBERED_TURN_SYNC_IDS);
+    this.#snapshots = [...others, snapshot].slice(-MAX_REMEMBERED_TURNS);
     this.rememberSyncId(syncInteractionId, runId);
   }
 

@@ -119,5 +119,6 @@ export interface ConversationReportSink {
   activeReportConvIds(): string[];
   latestInteractionId(conversationId: string): string | undefined;
   rememberLatestInteractionId(input: OfTurn<{ syncInteractionId: string }>): void;
-  syncInteractionIdForSource(conversationId: string, runId: string): string | undefined;
+  /** Returns the run id of one of the latest turns that ran on this computer. */
+  runIdOf(conversationId: string, syncInteractionId: string): string | undefined;
 }

@@ -25,7 +25,6 @@ export interface Turn {
   reportedError?: TurnError;
   /** Absent for a turn that the agent started on its own, which is not reported. */
   report?: ReportTurnInput;
-  syncInteractionId?: string;
   /** The user has asked to stop the turn. */
   isStopping?: boolean;
 }

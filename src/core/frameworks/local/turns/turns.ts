@@ -117,14 +117,14 @@ export class ChatTurns {
     } finally {
       turn.cancellation = undefined;
     }
-    const { runId: id, syncInteractionId } = turn;
+    const { syncId } = turn.open;
     return {
-      id,
+      id: turn.runId,
       conversationId,
       role: 'assistant',
       blocks: [],
       createdAt: Date.now(),
-      ...(syncInteractionId && { syncInteractionId }),
+      ...(syncId && { syncInteractionId: syncId }),
     };
   }
 
@@ -254,7 +254,7 @@ export class ChatTurns {
     if (earlier) this.#end(earlier, { type: 'aborted' });
     turn.open.accept();
     this.#latest.set(turn.conversationId, turn);
-    turn.syncInteractionId = turn.report && this.#deps.reports.begin(turn.report);
+    turn.open.syncId = turn.report && this.#deps.reports.begin(turn.report);
   }
 
   #handleRunning(turn: Turn, frame: E2aResponseFrame): void {
