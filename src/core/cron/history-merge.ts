@@ -1,9 +1,9 @@
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
-import { runKeyFromMessageId, sortMessagesKeepingRunPairs } from '#shared/chat/message-order';
+import { sortMessagesKeepingRunPairs } from '#shared/chat/message-order';
+import { turnIdsOf } from '#shared/chat/turn-identity';
 
 /** The agent may record a prompt shortly before the gateway's push arrives here. */
 const CLOCK_TOLERANCE_MS = 10_000;
-const CRON_KEY_PREFIX = /^cron-(?=.)/;
 const NOTICE_TRACES: readonly unknown[] = ['error', 'warning', 'compact'];
 
 interface Turn {
@@ -69,11 +69,11 @@ function freeId(id: string, others: readonly ChatMessage[]): string {
 
 /** Files a run's file message under the run id that the transcript uses. */
 function normalizeCronFileRunId(message: ChatMessage): ChatMessage {
-  const key = runKeyFromMessageId(message.id) ?? '';
+  const { runId } = turnIdsOf(message);
   const hasFile = message.role === 'assistant' && message.blocks.some(({ type }) => type === 'file');
-  if (!hasFile || !CRON_KEY_PREFIX.test(key)) return message;
+  if (!hasFile || !runId || message.id.startsWith(runId)) return message;
   const part = message.id.split('#')[1] ?? '';
-  return { ...message, id: `${key.replace(CRON_KEY_PREFIX, '')}:assistant#file${part}` };
+  return { ...message, id: `${runId}:assistant#file${part}` };
 }
 
 /** Every run of a task has the same prompt, so the time must fit too. */
@@ -93,7 +93,7 @@ function cronVisibleAnswerText(message: ChatMessage): string {
 }
 
 const flatten = ({ user, rest }: Turn) => [user, ...rest];
-const runIdOf = ({ user }: Turn) => runKeyFromMessageId(user.id)?.replace(CRON_KEY_PREFIX, '');
+const runIdOf = ({ user }: Turn) => turnIdsOf(user).runId;
 const hasAnswer = ({ rest }: Turn) => rest.some(cronVisibleAnswerText);
 const turnLooksFailed = (turn: Turn) => !hasAnswer(turn) && turn.rest.some(({ historyError }) => historyError);
 const normalizePrompt = (message: ChatMessage) => messageText(message).replace(/\s+/g, ' ');

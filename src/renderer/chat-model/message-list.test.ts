@@ -95,6 +95,7 @@ test('the answer of a run is added only once', () => {
   expect(resolvePreviousRunSnapshot(endedRun, [question])).toMatchObject({ id: 'a:assistant', transient: true });
   expect(resolvePreviousRunSnapshot(endedRun, [question, message('a:assistant', '答')])).toBeUndefined();
   expect(resolvePreviousRunSnapshot({ ...endedRun, status: 'running' }, [question])).toBeUndefined();
+  expect(resolvePreviousRunSnapshot(endedRun, [question, message('b:assistant', '答')])).toBeDefined();
   const joined: ChatRun = { ...endedRun, joinedMidway: true };
   const opened = message('a:assistant#b1', '开头', { historyOpen: true });
   expect(resolvePreviousRunSnapshot(joined, [question, opened])).toBeUndefined();
@@ -145,7 +146,15 @@ test('the content hash is stable', () => {
   expect(hashMessageContent(message('a:user', 'abc', { createdAt: 0 }))).toBe('18tmhqt');
 });
 
-test('similar answers to questions with equal times stay separate', () => {
+test('a history without ids takes the ids shown, and equal turns stay two', () => {
+  const turns = (...keys: string[]) =>
+    keys.flatMap((key) => [message(`${key}:user`, '继续'), message(`${key}:assistant`, '好')]);
+  const shown = turns('a', 'b');
+  const merged = mergeConversationMessages(shown, turns('record-1', 'record-2'));
+  expect(merged).toEqual(shown);
+});
+
+test('equal answers with different ids stay separate, even if their questions have equal times or are missing', () => {
   const messages = ['a', 'b'].flatMap((run) =>
     (['user', 'assistant'] as const).map((role) => ({
       id: `${run}:${role}`,
@@ -156,4 +165,10 @@ test('similar answers to questions with equal times stay separate', () => {
     })),
   );
   expect(mergeConversationMessages([], messages)).toHaveLength(4);
+  expect(
+    mergeConversationMessages(
+      [],
+      messages.filter(({ role }) => role === 'assistant'),
+    ),
+  ).toHaveLength(2);
 });

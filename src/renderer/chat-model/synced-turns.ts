@@ -1,6 +1,6 @@
 import type { ChatMessage } from '#shared/chat/chat';
 import { runKeyFromMessageId } from '#shared/chat/message-order';
-import { isSameTurn, turnIdsOf } from '#shared/chat/turn-identity';
+import { isSameTurn, type TurnIds, turnIdsOf } from '#shared/chat/turn-identity';
 import { textFromMessage } from './messages.ts';
 
 /** The clocks of this computer and the cloud may differ this much. */
@@ -24,10 +24,15 @@ export function syncedTurnRenamer(
 
   const incomingIds = new Set(incoming.map(({ id }) => id));
   const shownIds = new Set(local.map(({ id }) => id));
-  const unmatched = new Set(questions.filter(({ id }) => !incomingIds.has(id)));
+  const unmatched = new Map(
+    questions.flatMap((question) => (incomingIds.has(question.id) ? [] : [[question, turnIdsOf(question)]])),
+  );
   for (const copy of incoming) {
     if (copy.role !== 'user' || shownIds.has(copy.id) || shownKeys.has(syncKey(copy))) continue;
-    const original = [...unmatched].find((question) => isSameQuestion(question, copy));
+    const ids = turnIdsOf(copy);
+    const isCopied = ([question, questionIds]: [ChatMessage, TurnIds]) =>
+      isSameTurn(questionIds, ids) ?? isSameSend(question, copy);
+    const [original] = [...unmatched].find(isCopied) ?? [];
     if (!original) continue;
     unmatched.delete(original);
     shownKeys.set(syncKey(copy), runKeyFromMessageId(original.id)!);
@@ -45,11 +50,9 @@ function syncKey({ id, syncInteractionId }: ChatMessage): string {
   return syncInteractionId || (runKeyFromMessageId(id) ?? id);
 }
 
-/** Texts and times decide only between questions that have no id in common. */
-function isSameQuestion(question: ChatMessage, copy: ChatMessage): boolean {
+function isSameSend(question: ChatMessage, copy: ChatMessage): boolean {
   return (
-    isSameTurn(turnIdsOf(question), turnIdsOf(copy)) ??
-    (Math.abs(question.createdAt - copy.createdAt) <= SAME_SEND_MS &&
-      textFromMessage(question).trim() === textFromMessage(copy).trim())
+    Math.abs(question.createdAt - copy.createdAt) <= SAME_SEND_MS &&
+    textFromMessage(question).trim() === textFromMessage(copy).trim()
   );
 }

@@ -99,8 +99,9 @@ test.each<[string, ChatRun | undefined, ChatRunTool[], ChatRunOutcome | undefine
 });
 
 test('a turn that another device is working on is not shown as finished', () => {
-  const { user, responses } = turn({});
-  const elsewhere = { id: 'a', user: { ...user!, runningElsewhereAt: Date.now() }, responses };
+  const { user, responses } = turn({ historyOpen: true });
+  const asked = { ...user!, id: 's:user', syncInteractionId: 's', runningElsewhereAt: Date.now() };
+  const elsewhere = { id: 'a', user: asked, responses };
   expect(turnRunHeadline(undefined, [], elsewhere, undefined, now).text).toBe('正在生成 1 分 05 秒');
   elsewhere.user.runningElsewhereAt -= 60 * 60_000;
   expect(turnRunHeadline(undefined, [], elsewhere, undefined, now).text).toBe('已完成 3 秒');

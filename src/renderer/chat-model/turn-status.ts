@@ -1,5 +1,6 @@
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import { isRiskRemindText } from '#shared/chat/risk';
+import { turnIdsOf } from '#shared/chat/turn-identity';
 import { answerText, isErrorTraceBlock, isNonBlank, isWarningTraceBlock, WARNING_SIGN } from './messages.ts';
 import { friendlyErrorByCode, friendlyModelError, friendlyModelWarning } from './model-errors.ts';
 import { isRunActive, pendingApprovals, type ChatRun, type ChatRunTool, type RunStatus } from './run.ts';
@@ -41,8 +42,10 @@ export function resolveTurnRun(
   if (!hasFailed && !isAborted && isRunningElsewhere(turn)) {
     return { status: 'running', startedAt: turn.user!.createdAt };
   }
-  // An unfinished answer without a live run counts as stopped.
-  const wasStopped = isAborted || turn.responses.some((response) => response.historyOpen);
+  // An unfinished answer without a live run counts as stopped. Another device may only have failed to report its end.
+  const { runId, syncId } = turn.user ? turnIdsOf(turn.user) : {};
+  const ranElsewhere = syncId !== undefined && runId === undefined;
+  const wasStopped = isAborted || (!ranElsewhere && turn.responses.some((response) => response.historyOpen));
   if (!hasFailed && !wasStopped) return undefined;
   return {
     status: hasFailed ? 'error' : 'aborted',

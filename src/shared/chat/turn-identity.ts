@@ -15,7 +15,7 @@ export const UNNAMED_KEY_PREFIX = 'record-';
 const SCHEDULED_KEY_PREFIX = /^cron-(?=.)/;
 
 /** `key` is what the ids of the turn's messages begin with. A message from the cloud has the sync id there. */
-export function turnIds(key: string | undefined, syncInteractionId: string | undefined): TurnIds {
+export function turnIds(key: string | undefined, syncInteractionId?: string): TurnIds {
   const syncId = textOf(syncInteractionId);
   const isRunId = key !== undefined && key !== syncId && !key.startsWith(UNNAMED_KEY_PREFIX);
   return { syncId, runId: isRunId ? key.replace(SCHEDULED_KEY_PREFIX, '') : undefined };

@@ -4,6 +4,7 @@ import { type ConversationReportSink, resolveConversationReportTitle } from '#co
 import type { FrameworkHealth } from '#shared/agent/runtime';
 import type { ChatAttachment, ChatMessage, ChatSendOptions, Conversation, FileBlock } from '#shared/chat/chat';
 import type { TurnStreamEvent } from '#shared/chat/events';
+import { isSameTurn, turnIdsOf } from '#shared/chat/turn-identity';
 import { textOf } from '#shared/lib/fields';
 import type { AgentFramework, ChatFacet, ChatSendControl, CronFacet, FrameworkEventSink } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
@@ -224,9 +225,8 @@ export class CloudFramework implements AgentFramework {
     const messages = withTimesInOrder(this.#options.store.getMessages(conversationId));
     // A window that opens during the answer has missed its beginning.
     const answer = this.#turns.of(conversationId)?.answerSoFar();
-    const isStored = messages.some(
-      ({ role, syncInteractionId }) => role === 'assistant' && syncInteractionId === answer?.syncInteractionId,
-    );
+    const isStored =
+      answer && messages.some((each) => each.role === 'assistant' && isSameTurn(turnIdsOf(each), turnIdsOf(answer)));
     return answer && !isStored ? [...messages, answer] : messages;
   }
 }

@@ -4,6 +4,7 @@ import type { RemoteAnswer } from '#core/reports';
 import type { TurnRegister } from '#core/turns';
 import type { FrameworkHealth } from '#shared/agent/runtime';
 import type { PermissionProfile } from '#shared/chat/permission';
+import { turnIds } from '#shared/chat/turn-identity';
 import { errorMessage } from '#shared/lib/errors';
 import type {
   ApprovalsFacet,
@@ -194,10 +195,9 @@ export class RezuveVovizFramework implements LocalFramework {
     this.askUser = turns.questions.askUser;
     /** A turn that ends during a read still counts as running, because the read may have missed its end. */
     const watchRunning = (id: string) => {
-      // The agent stores a scheduled run under its id, with or without a prefix.
-      const running = () => deps.turns.of(id).flatMap((turn) => [turn.id, `cron-${turn.id}`]);
+      const running = () => deps.turns.of(id).map((turn) => turnIds(turn.id).runId);
       const before = running();
-      return (runKey: string) => before.includes(runKey) || running().includes(runKey);
+      return (runKey: string) => [...before, ...running()].includes(turnIds(runKey).runId);
     };
     this.chat = {
       async send(conversationId, ...turn) {

@@ -190,11 +190,9 @@ test('a turn that was cut short by the end of the core counts as unfinished unti
   store.appendUserMessage(id, '问1', [], { syncInteractionId: syncId(1), messageId: 't:user' });
   await store.setBaseDir(root);
   store.applyQueryConversations(topic, [turn(1, '一半', false)], [], { replace: true });
-  expect(store.getMessages(id)[1]).toMatchObject({ historyOpen: true });
+  expect(store.getMessages(id)[1]).toMatchObject({ id: 't:assistant', historyOpen: true });
   store.applySyncedInteraction(topic, turn(1));
   expect(store.getMessages(id)[1]).not.toHaveProperty('historyOpen');
-  store.applySyncedInteraction(topic, turn(2, '别处', false));
-  expect(store.getMessages(id)[3]).not.toHaveProperty('historyOpen');
 });
 
 test('a full reload keeps local detail and unreported turns, and drops what the cloud no longer has', async () => {

@@ -11,7 +11,9 @@ import {
 } from '#core/reports';
 import { UNKNOWN_FAILURE_TEXT } from '#shared/chat/answer-parts';
 import type { ChatBlock, ChatMessage, FileBlock } from '#shared/chat/chat';
+import { runKeyFromMessageId } from '#shared/chat/message-order';
 import { redactMessageForRisk } from '#shared/chat/risk-redaction';
+import { isAnswerComplete, isSameTurn, turnIdsOf } from '#shared/chat/turn-identity';
 import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
 import { textOf } from '#shared/lib/fields';
 import { limitDepth } from '#shared/lib/json';
@@ -41,8 +43,8 @@ function interactionTimeOf(row: SyncInteractionRow): number | undefined {
   return parseInteractionTs(row.sync_interaction_id) ?? (row.created_at || undefined);
 }
 
-export function belongsTo({ id, role, syncInteractionId }: ChatMessage, key: string): boolean {
-  return syncInteractionId === key || id === `${key}:${role}`;
+export function belongsTo(message: ChatMessage, key: string): boolean {
+  return isSameTurn(turnIdsOf(message), { syncId: key }) === true;
 }
 
 function syncFieldsFromInteraction(row: SyncInteractionRow, key: string) {
@@ -59,23 +61,25 @@ export function mergeSyncedTurn(list: readonly ChatMessage[], turn: SyncedTurn):
   const storedQuestion = stored.find(({ role }) => role === 'user');
   const storedAnswer = stored.find(({ role }) => role === 'assistant');
   const createdAt = stored[0]?.createdAt ?? interactionTimeOf(row) ?? Date.now();
+  // All messages of a turn share its key.
+  const messageKey = runKeyFromMessageId(stored[0]?.id) ?? key;
   const blank = (role: ChatMessage['role'], at: number): ChatMessage => {
-    return { id: `${key}:${role}`, conversationId, role, blocks: [], createdAt: at };
+    return { id: `${messageKey}:${role}`, conversationId, role, blocks: [], createdAt: at };
   };
 
-  // Only the computer that asks reports the turn, so nobody will finish one that an earlier run of the core began.
-  const isAbandoned = !turn.isAskedHere && storedQuestion !== undefined && storedQuestion.id !== `${key}:user`;
   const { runningElsewhereAt: seenAt, ...asked } = storedQuestion ?? {
     ...blank('user', createdAt),
     blocks: questionBlocks(row),
   };
-  const isRunningElsewhere =
-    !hasWholeAnswer(row) && !storedAnswer?.syncCompletedAt && !turn.isAskedHere && !isAbandoned;
+  const previous: ChatMessage = storedAnswer ?? { ...blank('assistant', createdAt + 1), historyOpen: true };
+  // Only the computer that asks reports the turn, so nobody will finish one that an earlier run of the core began.
+  const isFromElsewhere = !turn.isAskedHere && messageKey === key;
+  const isRunningElsewhere = isFromElsewhere && !hasWholeAnswer(row) && !isAnswerComplete([previous]);
   const runningElsewhereAt = turn.isPushed ? Date.now() : seenAt;
   const question: ChatMessage = isRunningElsewhere && runningElsewhereAt ? { ...asked, runningElsewhereAt } : asked;
   // The cloud may not say when the turn ended. If it was seen running, it has ended just now.
   const endedAt = row.finish_time || (turn.isPushed && (storedAnswer ?? turn.isAskedHere) ? Date.now() : 0);
-  const answer = mergeAnswer(storedAnswer ?? blank('assistant', createdAt + 1), turn, endedAt, isAbandoned);
+  const answer = mergeAnswer(previous, turn, endedAt);
   const merged = [question, answer]
     .filter(({ blocks }) => blocks.length > 0)
     .map((message) => ({ ...message, ...syncFieldsFromInteraction(row, key) }));
@@ -102,21 +106,21 @@ function mergeAnswer(
   stored: ChatMessage,
   { row, files, remind, isAskedHere }: SyncedTurn,
   endedAt: number,
-  isAbandoned: boolean,
 ): ChatMessage {
   const isEnded = isInteractionEnded(row);
   if (stored.riskRejected) return stored;
   if (remind !== undefined) return redactMessageForRisk(stored, remind);
   // Updates can arrive out of order, and a finished answer must not turn back into a partial one.
-  if (!isEnded && (isAskedHere || stored.syncCompletedAt)) return stored;
+  if (!isEnded && (isAskedHere || isAnswerComplete([stored]))) return stored;
 
   const isFailed = row.status === INTERACTION_STATUS.failed;
   const content = mergeContent(stored, row, isFailed).map(asNotice);
   const allFiles = mergeFiles(stored.blocks, files);
   const shown = content.filter((block) => block.type !== 'text' || block.text !== '');
   const blocks = shown.length + allFiles.length === 0 && isEnded ? content : [...shown, ...allFiles];
-  if (!isEnded) return { ...stored, blocks, ...(isAbandoned && { historyOpen: true }) };
+  if (!hasWholeAnswer(row)) return { ...stored, blocks };
   const { historyOpen: _, ...closed } = stored;
+  if (!isEnded) return { ...closed, blocks };
   const completedAt = stored.syncCompletedAt ?? Math.max(endedAt, stored.createdAt);
   return {
     ...closed,
@@ -147,7 +151,7 @@ function mergeContent(stored: ChatMessage, row: SyncInteractionRow, isFailed: bo
   const storedText = stored.blocks.find((block) => block.type === 'text')?.text;
 
   // The cloud's record has neither the tool steps nor their order.
-  const isCompleteHere = stored.syncCompletedAt !== undefined && !isFailed && (!text || text === storedText);
+  const isCompleteHere = isAnswerComplete([stored]) && !isFailed && (!text || text === storedText);
   if (isCompleteHere) return stored.blocks.filter(({ type }) => type !== 'file');
 
   if (slice || previous?.timeline) {

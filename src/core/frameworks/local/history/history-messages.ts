@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import type { BlockOf, ChatBlock, ChatMessage, HistoryView } from '#shared/chat/chat';
 import { stampHandoffMessage } from '#shared/chat/handoff-stamp';
 import { TODO_TOOL, todosOfCall } from '#shared/chat/todo-list';
+import { UNNAMED_KEY_PREFIX } from '#shared/chat/turn-identity';
 import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
 import { type Fields, idOf } from '#shared/lib/fields';
 import { extractBlocks } from '../records/records.ts';
@@ -61,7 +62,7 @@ function collectTurns(records: readonly Fields[], teamTimeline: boolean): Stored
 /** The same in every read, so that the window doesn't show the turn twice. */
 function stableRecordId(record: Fields): string {
   const id = idOf(record.id)?.replaceAll('#', '-');
-  return id ?? `record-${createHash('sha256').update(JSON.stringify(record)).digest('hex').slice(0, 16)}`;
+  return id ?? UNNAMED_KEY_PREFIX + createHash('sha256').update(JSON.stringify(record)).digest('hex').slice(0, 16);
 }
 
 function stateOf(turn: StoredTurn, isNewest: boolean, { isRunning }: HistoryMapping): TurnState {
