@@ -26,11 +26,13 @@ async function finishTask(text: string): Promise<string> {
   return openId();
 }
 
-test('a turn started elsewhere appears after the finished one', async () => {
+test('a turn started elsewhere appears after the finished one, even if both are equal', async () => {
   const id = await finishTask('你好');
-  await sendFromElsewhere(id, '列出文件');
-  await page.getByTestId('chat-user').filter({ hasText: '列出文件' }).waitFor();
-  expect(await page.getByTestId('chat-user').count()).toBe(2);
+  const counts = () => Promise.all(['chat-user', 'chat-answer'].map((part) => page.getByTestId(part).count()));
+  await sendFromElsewhere(id, '你好');
+  await expect.poll(counts, { timeout: 20_000 }).toEqual([2, 2]);
+  await page.reload();
+  await expect.poll(counts, { timeout: 20_000 }).toEqual([2, 2]);
 });
 
 test('the open task closes once it has been deleted elsewhere', async () => {
