@@ -1,7 +1,7 @@
 import { mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeAll, expect, test } from 'vitest';
 import { holdFile } from '#core/base/testing';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
@@ -67,6 +67,8 @@ beforeAll(async () => {
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   await computer.closeWindow(page);
 });
+
+afterEach(() => computer.stop());
 
 /** Writes all files. Returns their contents by path. */
 async function writeFiles(): Promise<Map<string, string>> {
@@ -159,7 +161,6 @@ test.each([
   const files = await writeFiles();
   for (const [path, content] of files) await damage(path, content);
   await startApp();
-  await page.getByText('工作空间列表已损坏').first().waitFor();
   await workWithTasks();
   expect(await changeSettings()).toEqual([]);
   await computer.closeWindow(page);

@@ -1,6 +1,8 @@
+import { readFile, readdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { computer, page, setUpJourney } from '../support/journey.ts';
-import { ask, headline, startTask } from '../support/person.ts';
+import { ask, headline, signIn, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 
 setUpJourney();
@@ -44,6 +46,24 @@ test('a dropped stream and a model error are both shown, and the partial answer 
   await ask(page, '模型错误 401');
   await expect.poll(() => page.getByTestId('chat-error').count()).toBe(2);
   expect(await headline(page).textContent()).toContain('失败');
+});
+
+test('a corrupt workspace list is reported and backed up, and tasks still run', async () => {
+  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
+  const [user] = await readdir(users);
+  const root = join(users, user!);
+  // The list is read at each sign-in.
+  await page.getByRole('button', { name: /^账号：/ }).click();
+  await page.getByRole('menuitem', { name: '退出登录' }).click();
+  await page.getByRole('button', { name: '确认退出', exact: true }).click();
+  await page.getByRole('button', { name: '登录 Quendra 账号' }).waitFor();
+  await writeFile(join(root, 'workspaces.json'), '[{"id": "ws-');
+  await signIn(page);
+  await page.getByText('工作空间列表已损坏').first().waitFor();
+  await startTask(page, '列出文件');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  const kept = (await readdir(root)).find((name) => name.startsWith('workspaces.json.'));
+  expect(await readFile(join(root, kept!), 'utf8')).toBe('[{"id": "ws-');
 });
 
 test('a pasted megabyte is sent and the window stays responsive', async () => {
