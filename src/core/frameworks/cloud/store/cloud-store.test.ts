@@ -58,16 +58,21 @@ test('a damaged file is kept aside', async () => {
 
 test('a file that could not be read is merged later instead of overwritten, and the window hears of it', async () => {
   const onRecovered = vi.fn();
-  const { store, root, path } = await setUp({ onRecovered });
+  const { store, root, path, id, topic, texts } = await setUp({ onRecovered });
+  store.applyQueryConversations(topic, [turn(1)]);
   await store.setBaseDir(undefined);
   const release = holdFile(path);
   await store.setBaseDir(root);
   store.create('期间新建');
+  store.syncCloudTopics([{ conv_id: topic, title: '期间改名' }]);
+  store.applySyncedInteraction(topic, turn(2));
   expect(store.isLoaded).toBe(false);
 
   release();
   await store.flush();
-  expect(store.list().map(({ title }) => title)).toEqual(['新对话', '期间新建']);
+  expect(store.list().map(({ title }) => title)).toEqual(['期间改名', '期间新建']);
+  expect(texts()).toEqual(['问1', '答1', '问2', '答2']);
+  expect(store.getMessages(id).every(({ conversationId }) => conversationId === id)).toBe(true);
   expect(onRecovered).toHaveBeenCalledOnce();
 });
 

@@ -3,6 +3,7 @@ import { measureSync } from '#core/base';
 import type { ChatMessage, Conversation } from '#shared/chat/chat';
 import { type Fields, fieldsOf, isFields, itemsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
+import { externalKeyOf } from './topic-rows.ts';
 
 /** Rows and message lists are replaced, never changed, so a save can work on a shallow copy. */
 export interface StoreData {
@@ -97,12 +98,17 @@ async function parseByLines(content: Buffer): Promise<Fields | undefined> {
 
 /** Adds to `stored` what was changed in memory before the file could be read. */
 export function addUnsaved(stored: StoreData, unsaved: StoreData): void {
-  for (const [id, row] of unsaved.conversations) stored.conversations.set(id, row);
-  for (const [id, list] of unsaved.messages) {
+  const topics = new Map([...stored.conversations.values()].map((row) => [externalKeyOf(row), row]));
+  topics.delete('');
+  for (const [unsavedId, row] of unsaved.conversations) {
+    // A topic that the cloud listed meanwhile got a new id, because the stored conversation wasn't known.
+    const { id, createdAt } = topics.get(externalKeyOf(row)) ?? row;
+    stored.conversations.set(id, { ...row, id, createdAt });
     const earlier = stored.messages.get(id) ?? [];
     const keyOf = (message: ChatMessage) => `${message.syncInteractionId ?? message.id}:${message.role}`;
     const known = new Set(earlier.map(keyOf));
-    stored.messages.set(id, [...earlier, ...list.filter((message) => !known.has(keyOf(message)))]);
+    const added = (unsaved.messages.get(unsavedId) ?? []).filter((message) => !known.has(keyOf(message)));
+    stored.messages.set(id, [...earlier, ...added.map((message) => ({ ...message, conversationId: id }))]);
   }
   for (const name of TOPIC_MAPS) {
     for (const [key, value] of unsaved[name]) stored[name].set(key, Math.max(value, stored[name].get(key) ?? value));
