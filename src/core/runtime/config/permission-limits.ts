@@ -40,7 +40,7 @@ export class PermissionLimits implements UserArea {
   /** Applies at once, and resolves when it is on disk. */
   async set(conversationId: string, profile: PermissionProfile): Promise<void> {
     if (!this.#file) throw new Error('请先登录');
-    this.#note(conversationId, profile);
+    this.#file.note((limits) => new Map(limits).set(conversationId, profile));
     await this.#file.flush();
   }
 
@@ -48,11 +48,12 @@ export class PermissionLimits implements UserArea {
   limit(conversationId: string, requested: PermissionProfile): PermissionProfile {
     const chosen = this.#file?.state.get(conversationId);
     // A choice made before the task existed arrives only with its first turn, and the phone's turns need it too.
-    if (requested !== DEFAULT_SESSION_PERMISSION && !chosen) this.#note(conversationId, requested);
+    if (requested !== DEFAULT_SESSION_PERMISSION && !chosen) {
+      // The file may have a stricter choice that couldn't be read yet.
+      this.#file?.note((limits) =>
+        limits.has(conversationId) ? limits : new Map(limits).set(conversationId, requested),
+      );
+    }
     return strictestProfile([requested, chosen ?? requested]) ?? requested;
-  }
-
-  #note(conversationId: string, profile: PermissionProfile): void {
-    this.#file?.note((limits) => new Map(limits).set(conversationId, profile));
   }
 }

@@ -1,0 +1,28 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import type { UserScope } from '#core/base';
+import { holdFile } from '#core/base/testing';
+import { PermissionLimits } from './permission-limits.ts';
+
+test('a turn that starts before the file can be read does not restore access that the user has withdrawn', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'limits-'));
+  onTestFinished(() => rm(root, { recursive: true }));
+  const user = { root } as UserScope;
+  const limits = new PermissionLimits({ warn() {} });
+  await limits.enter(user);
+  await limits.set('withdrawn', 'default');
+  await limits.leave();
+
+  const release = holdFile(join(root, 'permission-limits.json'));
+  await limits.enter(user);
+  limits.limit('withdrawn', 'full_access');
+  limits.limit('new', 'full_access');
+  release();
+  await limits.leave();
+  await limits.enter(user);
+  expect(limits.list()).toEqual({ withdrawn: 'default', new: 'full_access' });
+  expect(limits.limit('withdrawn', 'full_access')).toBe('default');
+  await limits.leave();
+});
