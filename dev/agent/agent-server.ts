@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { AskUserAnswer } from '#shared/chat/questions';
 import { ZarnError } from '#shared/lib/errors';
 import { AlternateReply } from './alternate-reply.ts';
@@ -14,7 +13,6 @@ import { historyNotFound, readHistory } from './history.ts';
 import { count, type Params, text } from './params.ts';
 import { Reply } from './reply.ts';
 import { SessionStore, type Session } from './sessions.ts';
-import { readPermissions } from './settings.ts';
 import { Skills } from './skills.ts';
 import type { AskGateway } from './tool.ts';
 import { cancelled, Turn, type TurnDeps } from './turn.ts';
@@ -22,8 +20,6 @@ import { UserProfile } from './user-profile.ts';
 
 const TURN_LIMIT = 8;
 const SESSION_PAGE = 100;
-/** About as long as a real model takes to call its first tool. */
-const MODEL_LATENCY_MS = 2000;
 
 export interface RequestEnvelope {
   request_id: string;
@@ -168,23 +164,8 @@ export class AgentServer {
       readSkill: (name) => this.#skills.read(name),
     });
     if (metadata?.require_admission_ack) reply.accept();
-    const prepare = async () => {
-      if (params.cron) await this.#waitForFullAccess(turn.signal);
-      await fault.turn?.(turn);
-    };
-    const ended = turn.run(query, prepare).finally(() => this.#turns.delete(sessionId));
+    const ended = turn.run(query, fault.turn).finally(() => this.#turns.delete(sessionId));
     this.#turns.set(sessionId, { turn, ended });
-  }
-
-  /** The desktop app grants it once it knows of a scheduled run. The simulated model could call a tool before that. */
-  async #waitForFullAccess(signal: AbortSignal): Promise<void> {
-    const hasFullAccess = () => {
-      const { run, write } = readPermissions(this.#deps.workspace);
-      return run === 'allow' && write === 'allow';
-    };
-    for (const start = Date.now(); !hasFullAccess() && Date.now() - start < MODEL_LATENCY_MS;) {
-      await sleep(20, undefined, { signal });
-    }
   }
 
   #createSession(id: string, params: Params): Session {

@@ -2,6 +2,7 @@ import { WebSocketServer } from 'ws';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { AgentLink } from './agent-link.ts';
 import { servePipe, type AcceptClient } from './channel.ts';
+import type { Dialect } from './dialect.ts';
 import type { Send } from './frames.ts';
 import { watchDiffs } from './git-diff.ts';
 import { log } from './log.ts';
@@ -20,11 +21,11 @@ interface Request {
 type Methods = Record<string, (params: Record<string, unknown>) => object | Promise<object>>;
 
 /** Runs the scheduler and serves the desktop app over a pipe and a loopback WebSocket. */
-export function runGateway({ e2aToken: token, pipes, localAuth }: Secrets, workspace: string): void {
+export function runGateway({ e2aToken: token, pipes, localAuth }: Secrets, workspace: string, dialect: Dialect): void {
   const desktops = new Set<Send>();
   const push = (event: string, payload: object) => desktops.forEach((send) => send({ type: 'event', event, payload }));
   const agent = new AgentLink(pipes?.agentE2a ?? '', token);
-  const methods: Methods = { ...new Scheduler({ workspace, agent, push }).methods, ...watchDiffs(push) };
+  const methods: Methods = { ...new Scheduler({ workspace, agent, dialect, push }).methods, ...watchDiffs(push) };
 
   const respond = async ({ id, method, params = {} }: Request): Promise<object> => {
     try {

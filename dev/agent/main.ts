@@ -13,6 +13,7 @@ import { readBuiltinRules, updateConfigFile } from './settings.ts';
 import { serveWebSocket } from './web-socket.ts';
 
 const workspace = process.cwd();
+const packagedResources = join(dirname(process.argv[1]!), relative(dirname(AGENT_PROGRAM), AGENT_PACKAGED_RESOURCES));
 
 function exitWithError(reason: string): never {
   log(reason);
@@ -20,7 +21,6 @@ function exitWithError(reason: string): never {
 }
 
 function runAgent(): (frame: unknown) => void {
-  const packagedResources = join(dirname(process.argv[1]!), relative(dirname(AGENT_PROGRAM), AGENT_PACKAGED_RESOURCES));
   updateConfigFile(workspace, packagedResources);
   const send = frameWriter(process.stdout);
   const dialect = readDialect(packagedResources);
@@ -81,7 +81,7 @@ function runScheduler(): (frame: unknown) => void {
     if (isServing) return;
     if (!isSecrets(frame)) exitWithError('gateway: no secrets frame');
     isServing = true;
-    runGateway(frame, workspace);
+    runGateway(frame, workspace, readDialect(packagedResources));
   };
 }
 

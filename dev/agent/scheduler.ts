@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { CronRun } from '#shared/cron/cron';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
 import type { AgentLink } from './agent-link.ts';
+import type { Dialect } from './dialect.ts';
 import { JobTable, type Job } from './job-table.ts';
 
 const TICK_MS = 200;
@@ -9,6 +10,8 @@ const TICK_MS = 200;
 export interface SchedulerOptions {
   workspace: string;
   agent: AgentLink;
+  /** In the alternate dialect, the start of a run isn't pushed. Its conversation is in the list of runs instead. */
+  dialect: Dialect;
   /** Sends an event to all connected desktop clients. */
   push(event: string, payload: object): void;
 }
@@ -85,7 +88,8 @@ export class Scheduler {
     let content: string;
     try {
       sessionId ||= await this.#openSession(job);
-      push('chat.final', { content: '' }, true);
+      if (this.#options.dialect === 'usual') push('chat.final', { content: '' }, true);
+      else run.sessionId = sessionId;
       content = await this.#ask(job, run.id, sessionId, (files) => push('chat.file', { files }));
       run.status = 'success';
     } catch (error) {
@@ -118,8 +122,7 @@ export class Scheduler {
       onEvent: (type, data) => type === 'chat.file' && onFiles((data as { files?: unknown }).files),
     });
     // The question ended the request, and closing the connection stopped the turn.
-    if (result.event_type === 'chat.waiting')
-      throw new Error('定时执行时没有人能确认这一步，已停止。请在对话里重新发送，并选择「永久记住」');
+    if (result.event_type === 'chat.waiting') throw new Error('定时执行时没有人能确认这一步，已停止');
     return String(result.content ?? '');
   }
 

@@ -46,18 +46,26 @@ export class Team {
     };
   }
 
+  /** Reports that a member waits for the user. Call the returned function when the member goes on. */
+  pause(member_id: string, emit: Emit): () => void {
+    this.#setStatus(emit, member_id, 'PAUSED');
+    return () => this.#setStatus(emit, member_id, 'RUNNING');
+  }
+
   /** Starts a member's task. Call the returned function when it ends, with the member's reply if there is one. */
   assign(member_id: string, title: string, emit: Emit): (isDone: boolean, reply?: string) => void {
     const task = { task_id: randomUUID(), title, assignee: member_id };
-    const setStatus = (new_status: string) =>
-      this.#record(emit, 'team.member', 'status_changed', { member_id, new_status });
     this.#record(emit, 'team.task', 'created', { ...task, status: 'in_progress' });
-    setStatus('RUNNING');
+    this.#setStatus(emit, member_id, 'RUNNING');
     return (isDone, content) => {
       if (content) this.#record(emit, 'team.message', 'sent', { from_member: member_id, to_member: LEADER, content });
       this.#record(emit, 'team.task', 'updated', { ...task, status: isDone ? 'completed' : 'pending' });
-      setStatus(isDone ? 'COMPLETED' : 'PAUSED');
+      this.#setStatus(emit, member_id, isDone ? 'COMPLETED' : 'PAUSED');
     };
+  }
+
+  #setStatus(emit: Emit, member_id: string, new_status: string): void {
+    this.#record(emit, 'team.member', 'status_changed', { member_id, new_status });
   }
 
   #record(emit: Emit, eventType: string, action: string, fields: object = {}): void {

@@ -221,9 +221,12 @@ export class Turn {
     // Invalid JSON is kept as text. The tool then reports the missing arguments.
     const args = parseJson(call.function.arguments || '{}') ?? call.function.arguments;
     const toolCall = { name, tool_call_id: callId, arguments: args, display_name: findTool(name)?.displayName };
+    // Only the leader assigns tasks. Everything else is the work of a member.
+    const member_name = this.#member ?? (name === 'assign_task' ? undefined : this.#options.team?.worker);
     this.#record('chat.tool_call', { tool_call: toolCall });
     const skill = name === 'use_skill' && { resource_type: 'skill', resource_name: (args as { name?: string }).name };
-    this.#emit('chat.tool_call', { tool_call: toolCall, ...(skill && { resource_calls: [skill] }) });
+    const resources = skill && { resource_calls: [skill] };
+    this.#reply.event('chat.tool_call', { tool_call: toolCall, ...resources, member_name });
 
     let result: ToolResult;
     let isError = false;
@@ -243,11 +246,11 @@ export class Turn {
     };
     this.#record('chat.tool_result', outcome);
     this.signal.throwIfAborted();
-    this.#emit('chat.tool_result', outcome);
+    this.#reply.event('chat.tool_result', { ...outcome, member_name });
     if (result.file) {
       const delivery = { files: [result.file] };
       this.#record('chat.file', delivery);
-      this.#reply.event('chat.file', { ...delivery, member_name: this.#member ?? this.#options.team?.worker });
+      this.#reply.event('chat.file', { ...delivery, member_name });
     }
   }
 
@@ -288,7 +291,16 @@ export class Turn {
   }
 
   /** Sends the question and pauses the stream. The answer arrives as a new request. */
-  #ask(source: string, questions: AskedQuestion[], id: string = randomUUID()): Promise<AskUserAnswer[]> {
+  async #ask(source: string, questions: AskedQuestion[], id: string = randomUUID()): Promise<AskUserAnswer[]> {
+    const { team } = this.#options;
+    const emit = (type: string, event: object) => this.#reply.event(type, event);
+    const resumeMember = this.#reply.pausesMembers ? team?.pause(this.#member ?? team.worker, emit) : undefined;
+    const answers = await this.#waitForAnswer(source, questions, id);
+    resumeMember?.();
+    return answers;
+  }
+
+  #waitForAnswer(source: string, questions: AskedQuestion[], id: string): Promise<AskUserAnswer[]> {
     return new Promise((resolve, reject) => {
       const abort = () => {
         this.#question = undefined;

@@ -8,6 +8,14 @@ const ASSIGNMENTS = [
 /** Scenes for experts and teams. */
 export const EXPERT_SCENES: Scene[] = [
   {
+    trigger: '组员动笔',
+    shows: '专家团的组长让一位成员写文件',
+    play({ results }) {
+      if (results.length) return { text: '文件已经写好。' };
+      return { tools: [{ name: 'assign_task', args: { member: 'writer', task: '写文件：组员的稿子.md' } }] };
+    },
+  },
+  {
     trigger: '分头',
     shows: '专家团的组长把任务分给两位成员',
     play({ results }) {

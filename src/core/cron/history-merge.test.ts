@@ -30,6 +30,12 @@ test.each<[string, ChatMessage[], ChatMessage[], string[]]>([
   ],
   ['shows a failure once', turn('r', 1, '坏了', FAILED), turn('r', 1, '出错', FAILED), ['r:user', 'r:assistant 坏了']],
   [
+    'says why a stopped turn failed',
+    turn('r', 1, '我来写', { historyAborted: true }),
+    turn('r', 1, '没有权限', FAILED),
+    ['r:user', 'r:assistant 我来写', 'r:assistant#recorded 没有权限'],
+  ],
+  [
     'shows a recorded answer beside the failed turn',
     turn('r', 1, '坏了', FAILED),
     turn('r', 2, '摘要'),

@@ -47,8 +47,8 @@ function overlayAnswer(turn: Turn, recorded: Turn): ChatMessage[] {
   const answer = recorded.rest.find(cronVisibleAnswerText) ?? recorded.rest.find(messageText);
   if (!answer || hasAnswer(turn)) return flatten(turn);
   const hasEnded = ({ historyError, historyAborted }: ChatMessage) => historyError || historyAborted;
-  // The history already says that the run went wrong.
-  if (answer.historyError && turn.rest.some(hasEnded)) return flatten(turn);
+  // The history already says what went wrong. That of a stopped turn doesn't.
+  if (answer.historyError && turn.rest.some(({ historyError }) => historyError)) return flatten(turn);
   const target = turn.rest.findLast((message) => message.role === 'assistant' && !hasEnded(message));
   if (!target) return [...flatten(turn), { ...answer, id: freeId(answer.id, turn.rest) }];
   const isBlank = (block: ChatBlock) => block.type === 'text' && !block.text.trim();

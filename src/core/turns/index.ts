@@ -1,2 +1,2 @@
-export type { Turn } from './turn.ts';
+export type { Turn, TurnStart } from './turn.ts';
 export { TurnRegister } from './turn-register.ts';

@@ -65,9 +65,22 @@ export class ToolActivity {
       return true;
     }
     if (event.kind !== 'member-status' || !event.memberId) return false;
-    if (event.status === 'busy') this.#busyMembers.add(event.memberId);
-    else this.#busyMembers.delete(event.memberId);
+    if (event.status === 'busy') {
+      this.#busyMembers.add(event.memberId);
+      this.#forgetLeaderCalls();
+    } else {
+      this.#busyMembers.delete(event.memberId);
+    }
     return true;
+  }
+
+  /**
+   * Once a member begins, the leader's calls need no more permission: one has given the member its task, and any other
+   * has been running since.
+   */
+  #forgetLeaderCalls(): void {
+    const withCard = new Set([...this.#cards.values()].map(({ callId }) => callId));
+    for (const [id, member] of this.#calls) if (!member && !withCard.has(id)) this.#calls.delete(id);
   }
 
   #noteCall(callId: string, phase: 'start' | 'result', member?: string): void {

@@ -44,6 +44,11 @@ test.each<[string, FrameworkEvent[], string]>([
   ],
   ['a member of the team works', [status('m', 'busy'), tool('a', 'start'), approval('q', 'a')], 'working'],
   ['the member has paused', [status('m', 'busy'), approval('q', 'a'), status('m', 'paused')], 'waiting'],
+  [
+    'the leader waits for the member, who waits for the user',
+    [tool('task', 'start'), status('m', 'busy'), memberTool('m', 'a'), approval('q', 'a')],
+    'waiting',
+  ],
   ['the member waits, too', [status('m', 'busy'), memberTool('m', 'a'), approval('q', 'a')], 'waiting'],
 ])('if %s, the turn is %s', (_, events, state) => {
   for (const event of events) turns.observe(event);

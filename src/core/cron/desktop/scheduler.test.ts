@@ -18,6 +18,26 @@ test('fires each due job once a minute, whatever goes wrong with the others', as
   expect(log).toEqual(['zone!', 'fails!', 'due', 'zone!', 'zone!', 'fails!', 'due']);
 });
 
+test('with a lead, a job is fired once before its minute begins', async () => {
+  const fired: string[] = [];
+  const scheduler = new DesktopCronScheduler({
+    list: async () => [{ id: 'hourly', cron_expr: '0 * * * *' }],
+    fire: async ({ id }) => void fired.push(id),
+    onError: () => undefined,
+    leadMs: 20_000,
+  });
+  const hour = 3_600_000;
+  for (const [now, times] of [
+    [hour - 21_000, 0],
+    [hour - 20_000, 1],
+    [hour - 5000, 1],
+    [hour + 10_000, 1],
+  ] as const) {
+    await scheduler.tick(now);
+    expect(fired).toHaveLength(times);
+  }
+});
+
 test('a parked job keeps its schedule and can be handed back', () => {
   const { row, meta } = claimDesktopCronJob({ id: 'j', cron_expr: '0 9 1 * *', targets: 'web' });
   expect(row.cron_expr).not.toBe('0 9 1 * *');

@@ -9,6 +9,8 @@ export interface DesktopCronSchedulerOptions {
   /** Returns the jobs with their real expressions. */
   list(): Promise<GatewayCronJobRow[]>;
   fire(job: GatewayCronJobRow): Promise<void>;
+  /** Fires a job before its minute begins. Longer than a tick, so that none is late. */
+  leadMs?: number;
   onError(error: unknown, job?: GatewayCronJobRow): void;
 }
 
@@ -54,11 +56,13 @@ export class DesktopCronScheduler {
     const { enabled, expired, cron_expr: expression = '' } = job;
     if (!isUserCronJob(job) || enabled === false || expired === true || isDesktopParkedCronExpr(expression)) return;
     const zone = job.timezone || localTimeZone();
-    if (!cronMatchesMinute(expression, now, zone)) return;
-    const key = JSON.stringify([job.id, zonedDate(now, zone)]);
-    if (this.#fired.has(key)) return;
-    this.#fired.add(key);
-    if (this.#fired.size > FIRED_KEYS_MAX) this.#fired = new Set([...this.#fired].slice(-FIRED_KEYS_KEPT));
-    await this.#options.fire(job);
+    for (const instant of new Set([now, now + (this.#options.leadMs ?? 0)])) {
+      if (!cronMatchesMinute(expression, instant, zone)) continue;
+      const key = JSON.stringify([job.id, zonedDate(instant, zone)]);
+      if (this.#fired.has(key)) continue;
+      this.#fired.add(key);
+      if (this.#fired.size > FIRED_KEYS_MAX) this.#fired = new Set([...this.#fired].slice(-FIRED_KEYS_KEPT));
+      await this.#options.fire(job);
+    }
   }
 }

@@ -171,6 +171,7 @@ export class RezuveVovizFramework implements LocalFramework {
       ...deps.scheduling,
       turns: deps.turns,
       sendTurn: (...turn) => turns.send(...turn),
+      history: client,
       bindings,
       sessions,
       permissions,
@@ -208,7 +209,15 @@ export class RezuveVovizFramework implements LocalFramework {
         return turns.send(conversationId, ...turn);
       },
       checkCapacity: (conversationId) => checkCapacity(request, conversationId),
-      abort: (conversationId) => turns.abort(conversationId),
+      async abort(conversationId) {
+        const withdrawStop = scheduling.noteStop(conversationId);
+        try {
+          await turns.abort(conversationId);
+        } catch (error) {
+          withdrawStop();
+          throw error;
+        }
+      },
       listConversations: (options) => scheduling.listConversations(options?.isCancelled),
       getConversationById: (id) => sessions.find(id),
       async getMessages(id, limit = INTERACTIVE_MESSAGES, options) {

@@ -11,12 +11,14 @@ import {
   resolveCronTaskPrompt,
   resolveDesktopCronExpr,
 } from '#core/cron';
+import type { TurnRegister } from '#core/turns';
 import { type FrameworkEvent, type TerminalEvent, isTerminalEvent } from '#shared/chat/events';
 import type { CronRun } from '#shared/cron/cron';
 import { errorMessage } from '#shared/lib/errors';
 import { isInternalDovrinSessionId } from '../sessions/sessions-rows.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { ChatTurns } from '../turns/turns.ts';
+import { RUN_PROFILE } from './open-runs.ts';
 import type { ScheduledRunsDeps } from './runs.ts';
 
 const STALE_CRON_RUNNING_MS = 30 * 60_000;
@@ -28,10 +30,13 @@ export interface CronBilling {
     query: string,
     turn: { interactionId: string; kind: 'cron' },
   ): Promise<unknown>;
-  endInteraction(conversationId: string, status: 'FAILED', interactionId: string): Promise<void>;
+  endInteraction(conversationId: string, status: 'FINISH' | 'FAILED', interactionId: string): Promise<void>;
 }
 
-export interface DesktopRunsDeps extends Omit<ScheduledRunsDeps, 'sessions' | 'onRelinked'> {
+type SharedDeps = 'rpc' | 'meta' | 'bindings' | 'transcripts' | 'enrichment' | 'sink' | 'signal' | 'log' | 'onChange';
+
+export interface DesktopRunsDeps extends Pick<ScheduledRunsDeps, SharedDeps> {
+  turns: Pick<TurnRegister, 'begin'>;
   jobs: CronJobFileStore;
   runs: CronRunFileStore;
   sessions: Pick<LocalSessions, 'isDeleted' | 'isPhoneTopic' | 'rows' | 'create'>;
@@ -39,7 +44,8 @@ export interface DesktopRunsDeps extends Omit<ScheduledRunsDeps, 'sessions' | 'o
   billing?: CronBilling;
   /** Returns the job with a usable folder. */
   bindCronJobWorkspace(job: GatewayCronJobRow): Promise<GatewayCronJobRow>;
-  removeJob(jobId: string): Promise<void>;
+  /** Removes a one-time job after its run. */
+  removeJob?(jobId: string): Promise<void>;
 }
 
 interface TrackedRun {
@@ -48,7 +54,7 @@ interface TrackedRun {
   text: string;
 }
 
-/** Fires jobs from the desktop and records their runs, where the gateway doesn't do so. */
+/** Runs jobs without the gateway, and records these runs. */
 export class DesktopRuns {
   readonly scheduler: DesktopCronScheduler;
   readonly #deps: DesktopRunsDeps;
@@ -120,7 +126,7 @@ export class DesktopRuns {
   }
 
   async #start(job: GatewayCronJobRow, run: CronRun, meta: CronJobMeta): Promise<void> {
-    const { runs, enrichment, transcripts, bindings, billing, sink, signal } = this.#deps;
+    const { runs, enrichment, transcripts, bindings, billing, turns, sink, signal } = this.#deps;
     const { id: runId, taskId, startedAt } = run;
     const { workspace_id: workspaceId, project_dir: projectDir } = job;
     const userPrompt = resolveCronTaskPrompt(job, meta) || `执行定时任务：${run.taskName}`;
@@ -133,20 +139,23 @@ export class DesktopRuns {
 
     const interactionId = turnIdOf(run);
     this.#tracked.set(interactionId, { run: { ...run, sessionId }, userPrompt, text: '' });
+    const start = { id: interactionId, conversationId: sessionId, text: userPrompt, startedAt };
+    const turn = turns.begin({ ...start, starter: 'schedule' });
     try {
       await billing?.startInteraction(sessionId, userPrompt, { interactionId, kind: 'cron' });
+      turn.own((ending) => billing?.endInteraction(sessionId, ending === 'done' ? 'FINISH' : 'FAILED', interactionId));
       await this.#deps.sendTurn(
         sessionId,
         userPrompt,
-        // Runs are unattended, so nobody can approve tools.
-        { permissionProfile: 'full_access', interactionId, workspaceId, projectDir },
+        { permissionProfile: RUN_PROFILE, interactionId, workspaceId, projectDir },
         { requestId: interactionId, signal },
         { mode: job.mode || 'agent', cron_id: taskId, cron: { job_id: taskId, job_name: job.name, run_id: runId } },
       );
     } catch (error) {
-      await billing?.endInteraction(sessionId, 'FAILED', interactionId).catch(() => undefined);
+      turn.end('error');
       throw error;
     }
+    sink.onEvent({ type: 'lifecycle', phase: 'started', conversationId: sessionId, runId: interactionId, startedAt });
     const links = { last_session_id: sessionId, delivery_session_id: sessionId };
     await this.#deps
       .rpc()
@@ -165,8 +174,7 @@ export class DesktopRuns {
       sink.onEvent({ type: 'conversation-changed', conversationId: sessionId, cron: true });
     }
     onChange();
-    // A parked job is not removed by the gateway, which never saw it run.
-    if ((await (await rpc()).get(taskId))?.delete_after_run) await removeJob(taskId);
+    if (removeJob && (await (await rpc()).get(taskId))?.delete_after_run) await removeJob(taskId);
   }
 
   #resolveCronSessionId(job: GatewayCronJobRow, run: CronRun): Promise<string> {

@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { type Log, formatError } from '#core/base';
+import { formatError } from '#core/base';
 import {
   type CronJobMeta,
   type CronJobMetaStore,
-  type CronJobRpc,
   type CronRunEnrichmentStore,
   type CronSessionBindingStore,
   type CronSessionTranscriptStore,
@@ -11,7 +10,6 @@ import {
   compactMeta,
   mapRunStatus,
 } from '#core/cron';
-import type { Turn, TurnRegister } from '#core/turns';
 import type { FileBlock } from '#shared/chat/chat';
 import type { CronRun } from '#shared/cron/cron';
 import { SerialQueue } from '#shared/lib/async';
@@ -23,42 +21,44 @@ import type { LocalReports } from '../reports/local-reports.ts';
 import { isInternalDovrinSessionId } from '../sessions/sessions-rows.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { CheckedFile, FileModerator } from '../turns/file-moderator.ts';
-import type { AgentPermissions } from '../turns/permissions.ts';
+import { BlockedRuns, type BlockedRunsDeps } from './blocked-runs.ts';
+import type { OpenRun, OpenRuns } from './open-runs.ts';
 
 const SHOWN_RUNS = 20;
 /** The longest time that a run's final push may take to arrive. */
 const JUST_ENDED_MS = 5000;
 
-export interface ScheduledRunsDeps {
-  rpc(): Promise<CronJobRpc>;
+export interface ScheduledRunsDeps extends Omit<BlockedRunsDeps, 'sessions'> {
+  /** Aborted when the user's session ends. */
+  signal: AbortSignal;
+  openRuns: OpenRuns;
+  /** Returns the gateway's runs. */
+  listRuns(): Promise<CronRun[]>;
   meta: CronJobMetaStore;
   bindings: CronSessionBindingStore;
   transcripts: CronSessionTranscriptStore;
   enrichment: CronRunEnrichmentStore;
-  sessions: Pick<LocalSessions, 'isDeleted' | 'discard' | 'isPhoneTopic' | 'correctCronSessionTitle'>;
-  turns: Pick<TurnRegister, 'begin'>;
-  permissions: Pick<AgentPermissions, 'begin'>;
+  sessions: Pick<LocalSessions, 'isDeleted' | 'discard' | 'isPhoneTopic' | 'correctCronSessionTitle' | 'titleOf'>;
   files: Pick<FileModerator, 'check'>;
   reports: Pick<LocalReports, 'reportGatewayCronToCloud'>;
   sink: Pick<FrameworkEventSink, 'onEvent'>;
-  /** Aborted when the user's session ends. */
-  signal: AbortSignal;
-  log: Log;
   onChange(): void;
   /** Called when a job is linked to a different conversation. */
   onRelinked(): void;
 }
 
-interface LiveRun {
-  turn: Turn;
+/** A run that is shown in a conversation. */
+interface ShownRun {
+  runId: string;
   conversationId: string;
-  jobId: string;
+  startedAt: number;
 }
 
-/** Tracks the runs of scheduled tasks. The gateway starts them and pushes their start and end. */
+/** Shows the gateway's runs of scheduled tasks, as its pushes and its list tell about them. */
 export class ScheduledRuns {
   readonly #deps: ScheduledRunsDeps;
-  readonly #live = new Map<string, LiveRun>();
+  readonly #blocked: BlockedRuns;
+  readonly #stop = new AbortController();
   /** The files that each unfinished run has delivered, for its report. */
   readonly #files = new Recent<Promise<CheckedFile[]>[]>();
   /** The contents of the ends that were handled, by run id. */
@@ -68,21 +68,30 @@ export class ScheduledRuns {
 
   constructor(deps: ScheduledRunsDeps) {
     this.#deps = deps;
+    this.#blocked = new BlockedRuns({ ...deps, signal: AbortSignal.any([deps.signal, this.#stop.signal]) });
+  }
+
+  /** Call it before other turns are ended, or that would start the runs that wait for them. */
+  stop(): Promise<void> {
+    this.#stop.abort();
+    return this.handleDisconnect();
   }
 
   /** Newest first. Omit `taskId` to list the runs of all tasks. */
   async list(taskId = '', limit = SHOWN_RUNS, desktopRuns: readonly CronRun[] = []): Promise<CronRun[]> {
     const id = taskId.trim();
-    const gatewayRuns = (await (await this.#deps.rpc()).listRuns?.()) ?? [];
-    const runs = [...gatewayRuns, ...desktopRuns]
+    const runs = [...(await this.#deps.listRuns()), ...desktopRuns]
       .filter((run) => !id || run.taskId === id)
       .sort((a, b) => b.startedAt - a.startedAt)
       .slice(0, limit);
     const enriched = await this.#deps.enrichment.enrich(runs);
     const metas = await this.#deps.meta.open();
     const recorded = await this.#deps.transcripts.runSessionIdMap();
-    return enriched.map((run) => {
+    const describe = async (run: CronRun): Promise<CronRun> => {
       const sessionId = run.sessionId ?? recorded.get(run.id);
+      const transcripts = sessionId ? await this.#deps.transcripts.list(sessionId) : [];
+      // The gateway doesn't know which task stopped the run.
+      const failure = transcripts.find(({ runId, failed }) => failed && runId === run.id)?.assistantText;
       // The meta outlives its job, so the runs of a removed task keep its name.
       const meta = metas.get(run.taskId) ?? NEW_JOB_META;
       const taskName = run.taskName?.trim() || meta.taskName;
@@ -91,84 +100,108 @@ export class ScheduledRuns {
         ...run,
         ...(taskName && { taskName }),
         ...(sessionId && { sessionId }),
-        ...(this.#live.has(run.id) && { active: true }),
+        ...(failure && { summary: failure }),
+        ...(this.#deps.openRuns.get(run.id) && { active: true }),
       };
-    });
+    };
+    return Promise.all(enriched.map(describe));
   }
 
   receive(event: GatewayEvent): void {
     const push = parseGatewayCronPush(event);
-    if (!push) return;
-    const isEnd = event.event === 'chat.final' && !push.isPlaceholder;
-    if (isEnd && hasFailed(push)) push.content ||= '执行未正常结束';
-    void this.#pushQueue.run(() => this.#handlePush(push, isEnd));
+    if (push) this.#enqueue(push, event.event === 'chat.final' && !push.isPlaceholder);
   }
 
-  /** Fails all live runs after the gateway disconnects. */
+  /** Takes a run from the gateway's list in place of a push that is missing. */
+  receiveListed(run: CronRun, isOver: boolean): void {
+    this.#enqueue(pushOf(run, isOver), isOver);
+  }
+
+  /** Fails all open runs after the gateway disconnects. */
   handleDisconnect(): Promise<void> {
     return this.#pushQueue.run(async () => {
-      const lost = [...this.#live.values()];
-      this.#live.clear();
-      for (const { turn, conversationId } of lost) {
-        this.#deps.sink.onEvent({ type: 'error', conversationId, runId: turn.id, error: '执行被中断' });
-        turn.end('error');
+      const lost = this.#deps.openRuns.all();
+      for (const run of lost) {
+        const { id: runId, conversationId } = run.turn;
+        if (conversationId) this.#deps.sink.onEvent({ type: 'error', conversationId, runId, error: '执行被中断' });
+        this.#deps.openRuns.end(run, 'error');
       }
       if (lost.length > 0) this.#deps.onChange();
     });
   }
 
+  #enqueue(push: GatewayCronPush, isEnd: boolean): void {
+    const { log } = this.#deps;
+    if (isEnd && hasFailed(push)) push.content ||= '执行未正常结束';
+    this.#pushQueue
+      .run(() => this.#handlePush(push, isEnd))
+      .catch((error) => log.warn(`[cron] 定时任务的执行未能处理 ${push.runId}: ${formatError(error)}`));
+  }
+
   async #handlePush(push: GatewayCronPush, isEnd: boolean): Promise<void> {
-    const { content } = push;
-    const { permissions, sessions, signal, sink, log, onChange } = this.#deps;
+    const { openRuns, sessions, signal, onChange } = this.#deps;
     if (signal.aborted) return;
     const { runId, startedAt } = await this.#identify(push);
     if (signal.aborted) return;
     // A run may be pushed again for each conversation that receives its result.
     const ended = this.#ended.get(runId);
-    if (ended !== undefined && (push.isPlaceholder || (isEnd && ended === content))) return;
-    if (isEnd) this.#ended.set(runId, content);
-    const sessionId = push.sessionId ?? this.#live.get(runId)?.conversationId;
-    // The run failed before it had a conversation, so it only appears in the run list.
-    if (!sessionId || isInternalDovrinSessionId(sessionId)) return onChange();
-    const turn = { conversationId: sessionId, runId };
-    const open = this.#deps.turns.begin({ id: runId, starter: 'schedule', conversationId: sessionId, startedAt });
-    const run = this.#live.get(runId) ?? { turn: open, conversationId: sessionId, jobId: push.jobId };
-    if (isEnd) {
-      this.#live.delete(runId);
-      open.end(hasFailed(push) ? 'error' : 'done');
-    } else if (push.isPlaceholder) {
-      // Runs are unattended, so nobody can approve tools. A stricter profile required by another turn still wins.
-      await permissions.begin(open, 'full_access').catch(() => undefined);
-      this.#live.set(runId, run);
-    }
-    if (sessions.isDeleted(sessionId)) {
-      // The agent saves the session when the run ends, which would bring the conversation back.
-      if (isEnd) void sessions.discard([sessionId]);
-      return onChange();
-    }
-    // Emit this before recording, so a conversation that is already listed doesn't appear finished.
-    if (push.isPlaceholder) sink.onEvent({ type: 'lifecycle', phase: 'started', ...turn, startedAt: open.startedAt });
-    if (push.files.length > 0) void this.#deliverFiles(push.files, turn);
+    if (ended !== undefined && (push.isPlaceholder || (isEnd && ended === push.content))) return;
+    if (isEnd) this.#ended.set(runId, push.content);
 
-    try {
-      open.text = await this.#record(push, run, isEnd);
-    } catch (error) {
-      log.warn(`[cron] 定时任务的执行未能记录 ${runId}: ${formatError(error)}`);
-    }
-    if (isEnd) sink.onEvent(hasFailed(push) ? { type: 'error', ...turn, error: content } : { type: 'done', ...turn });
-    if (isEnd) void this.#report(push, run);
-    sink.onEvent({ type: 'conversation-changed', conversationId: sessionId, cron: true, markUnread: isEnd });
+    const run = openRuns.find(push.jobId, runId);
+    const conversationId = conversationOf(push) ?? run?.turn.conversationId;
+    const isNews = run?.turn.conversationId === undefined;
+    if (run && isEnd) openRuns.end(run, hasFailed(push) ? 'error' : 'done', runId);
+    if (ended === undefined && !isEnd) await openRuns.see(push.jobId, { id: runId, startedAt, conversationId });
+
+    const shown = conversationId && !sessions.isDeleted(conversationId) && { conversationId, runId, startedAt };
+    if (shown && isEnd) await this.#showEnd(push, shown, run);
+    else if (shown) await this.#showProgress(push, shown, isNews);
+    // The agent saves the session when the run ends, which would bring the conversation back.
+    else if (conversationId && isEnd) void sessions.discard([conversationId]);
     onChange();
   }
 
-  /** Emits the files after moderation, which may finish after the run has ended. */
-  async #deliverFiles(files: FileBlock[], turn: { conversationId: string; runId: string }): Promise<void> {
-    const checked = this.#deps.files.check(files, turn);
-    this.#files.set(turn.runId, [...(this.#files.get(turn.runId) ?? []), checked]);
-    for (const { block } of await checked) this.#deps.sink.onEvent({ type: 'file', ...turn, block });
+  async #showProgress(push: GatewayCronPush, run: ShownRun, isNews: boolean): Promise<void> {
+    const { sink } = this.#deps;
+    const { conversationId, runId, startedAt } = run;
+    // Emit this before recording, so a conversation that is already listed doesn't appear finished.
+    if (isNews) sink.onEvent({ type: 'lifecycle', phase: 'started', conversationId, runId, startedAt });
+    this.#deliverFiles(push.files, run);
+    const prompt = await this.#record(push, run, false);
+    const turn = this.#deps.openRuns.get(runId)?.turn;
+    if (turn) turn.text = prompt;
+    sink.onEvent({ type: 'conversation-changed', conversationId, cron: true, markUnread: false });
   }
 
-  async #report(push: GatewayCronPush, { conversationId, turn: { id: runId } }: LiveRun): Promise<void> {
+  async #showEnd(push: GatewayCronPush, run: ShownRun, open: OpenRun | undefined): Promise<void> {
+    const { sink } = this.#deps;
+    const { conversationId, runId } = run;
+    const turn = { conversationId, runId };
+    this.#deliverFiles(push.files, run);
+    const ending = hasFailed(push) ? (open?.withdrawal === 'run-stopped' ? 'aborted' : 'error') : 'done';
+    const blockage = open && ending === 'error' ? await this.#blocked.explain(open, turn) : undefined;
+    if (blockage) push.content = `${blockage.text}（${push.content}）`;
+    // The agent's own history says that the user has stopped the run.
+    await this.#record(ending === 'aborted' ? { ...push, content: '' } : push, run, true);
+    sink.onEvent(ending === 'error' ? { type: ending, ...turn, error: push.content } : { type: ending, ...turn });
+    void this.#report(push, run);
+    sink.onEvent({ type: 'conversation-changed', conversationId, cron: true, markUnread: true });
+    if (open && blockage?.canRepeat) this.#blocked.repeat(open.job, conversationId);
+  }
+
+  /** Emits the files after moderation, which may finish after the run has ended. */
+  #deliverFiles(files: FileBlock[], { conversationId, runId }: ShownRun): void {
+    if (files.length === 0) return;
+    const turn = { conversationId, runId };
+    const checked = this.#deps.files.check(files, turn);
+    this.#files.set(runId, [...(this.#files.get(runId) ?? []), checked]);
+    void checked.then((all) => {
+      for (const { block } of all) this.#deps.sink.onEvent({ type: 'file', ...turn, block });
+    });
+  }
+
+  async #report(push: GatewayCronPush, { conversationId, runId }: ShownRun): Promise<void> {
     const files = this.#files.get(runId) ?? [];
     this.#files.delete(runId);
     const meta = (await this.#deps.meta.open()).get(push.jobId);
@@ -178,8 +211,11 @@ export class ScheduledRuns {
   }
 
   /** Stores the run and returns its prompt. */
-  async #record(push: GatewayCronPush, { conversationId, turn }: LiveRun, isEnd: boolean): Promise<string> {
-    const { id: runId, startedAt } = turn;
+  async #record(
+    push: GatewayCronPush,
+    { conversationId, runId, startedAt }: ShownRun,
+    isEnd: boolean,
+  ): Promise<string> {
     const { sessions, enrichment, transcripts } = this.#deps;
     const { taskName: title = push.jobName, taskPrompt } = await this.#link(push.jobId, conversationId);
     const userPrompt = taskPrompt ?? (title ? `执行定时任务：${title}` : '执行定时任务');
@@ -215,12 +251,12 @@ export class ScheduledRuns {
   /** A push may lack the run's id, and a run's start may never have been pushed. Then the gateway's list knows both. */
   async #identify({ jobId, runId, isPlaceholder }: GatewayCronPush): Promise<{ runId: string; startedAt: number }> {
     const hasId = runId !== jobId;
-    const live = hasId ? this.#live.get(runId) : [...this.#live.values()].find((run) => run.jobId === jobId);
+    const seen = this.#deps.openRuns.all().filter(({ turn }) => turn.state !== 'sending');
+    const open = seen.find(({ job, turn }) => (hasId ? turn.id === runId : job.id === jobId));
     const now = Date.now();
-    if (live) return { runId: live.turn.id, startedAt: live.turn.startedAt };
+    if (open) return { runId: open.turn.id, startedAt: open.turn.startedAt };
     if (hasId && isPlaceholder) return { runId, startedAt: now };
-    const rpc = await this.#deps.rpc().catch(() => undefined);
-    const runs = (await rpc?.listRuns?.().catch(() => undefined)) ?? [];
+    const runs = await this.#deps.listRuns().catch(() => []);
     const isCurrent = ({ taskId, finishedAt = now }: CronRun) => taskId === jobId && now - finishedAt < JUST_ENDED_MS;
     const [listed] = runs
       .filter((run) => (hasId ? run.id === runId : isCurrent(run)))
@@ -231,4 +267,23 @@ export class ScheduledRuns {
 
 function hasFailed({ status }: GatewayCronPush): boolean {
   return mapRunStatus(status) === 'failed';
+}
+
+/** Returns undefined for a run that only appears in the run list, because it failed before it had a conversation. */
+function conversationOf({ sessionId }: GatewayCronPush): string | undefined {
+  return sessionId && !isInternalDovrinSessionId(sessionId) ? sessionId : undefined;
+}
+
+/** Tells about a run as the gateway's push would have. */
+function pushOf(run: CronRun, isEnd: boolean): GatewayCronPush {
+  return {
+    jobId: run.taskId,
+    jobName: run.taskName,
+    runId: run.id,
+    sessionId: run.sessionId,
+    content: isEnd ? (run.summary ?? '') : '',
+    isPlaceholder: !isEnd,
+    status: run.status,
+    files: [],
+  };
 }

@@ -6,8 +6,10 @@ import { type CronJobPatch, type GatewayCronJobRow, openCronSessionBindings } fr
 import { type Turn, TurnRegister } from '#core/turns';
 import type { ChatMessage } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
+import type { PermissionProfile } from '#shared/chat/permission';
 import type { CronTaskInput } from '#shared/cron/cron';
 import type { Workspace } from '#shared/files/workspace';
+import type { Fields } from '#shared/lib/fields';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { GatewayWebEvents } from '../gateway/web-client.ts';
 import { type AgentSessionRow, mapSessionRow } from '../sessions/sessions-rows.ts';
@@ -28,6 +30,8 @@ let workspaces: string[];
 let sessions: AgentSessionRow[];
 let bindings: ReturnType<typeof openCronSessionBindings>;
 let deleted: string[];
+/** What the agent has recorded, newest first. */
+let records: Fields[];
 
 const TASK: CronTaskInput = { name: '周报', prompt: '写周报', schedule: { kind: 'interval', everyMs: 3_600_000 } };
 
@@ -44,13 +48,14 @@ const rpc = {
     return jobs.get(id)!;
   },
   delete: async (id: string) => void jobs.delete(id),
+  runNow: async () => void permissions.push('asked'),
   listRuns: async () => [{ id: 'r1', taskId: 'j1', startedAt: 1, status: 'success' }],
   close: () => undefined,
 };
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'scheduling-'));
-  [jobs, events, permissions, workspaces, sessions, deleted] = [new Map(), [], [], [], [], []];
+  [jobs, events, permissions, workspaces, sessions, deleted, records] = [new Map(), [], [], [], [], [], []];
   const silent = () => undefined;
   bindings = openCronSessionBindings(folder, { warn: silent });
   turns = new TurnRegister();
@@ -75,6 +80,7 @@ beforeEach(async () => {
     diffs: { receive: () => false, handleDisconnect: silent },
     awaitConnection: async () => undefined,
     bindings,
+    history: { request: async () => ({ messages: records, total_pages: 1 }) },
     sendTurn: () => Promise.reject(new Error('The gateway runs the jobs')),
     sessions: {
       rows: async () => sessions.filter(({ session_id }) => !deleted.includes(session_id)),
@@ -92,6 +98,7 @@ beforeEach(async () => {
     turns,
     permissions: {
       async begin(turn: Turn, profile: string) {
+        turn.profile = profile as PermissionProfile;
         permissions.push(`${turn.id} ${profile}`);
         turn.own(() => void permissions.push(`${turn.id} ended`));
       },
@@ -237,6 +244,57 @@ test('a run whose start and id were not pushed is found in the list of runs', as
   await ended().toBe(1);
   expect(await scheduling.transcripts('s1')).toMatchObject([{ runId: 'r1', startedAt: 1, assistantText: '好' }]);
   expect(await scheduling.facet.listRuns(id)).toMatchObject([{ id: 'r1', sessionId: 's1' }]);
+});
+
+test('a run has its permissions before the gateway is asked to start it, and when its job is due', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  await scheduling.facet.runNow(id);
+  expect(permissions).toEqual([expect.stringMatching(/full_access$/), 'asked']);
+  await writeFile(deps.cronJobsPath, JSON.stringify({ jobs: [{ id: 'due', cron_expr: '* * * * *' }] }));
+  scheduling.start();
+  await expect.poll(() => permissions.length).toBe(3);
+  // The gateway pushes only the end of the run.
+  push('due', 'r1', 'success', '好');
+  await expect.poll(() => permissions.at(-1)).toMatch(/ended$/);
+});
+
+test("a run that another turn's stricter profile has stopped is repeated once that turn ends", async () => {
+  const sent: string[] = [];
+  deps.sendTurn = async (conversationId, text) => {
+    sent.push(`${conversationId} ${text}`);
+    return {} as ChatMessage;
+  };
+  scheduling = new Scheduling(deps);
+  const { id } = await scheduling.facet.create(TASK);
+  jobs.set(id, { ...jobOf(id)!, delete_after_run: true });
+  const strict = turns.begin({ id: 'strict', starter: 'phone', text: '整理发票' });
+  strict.profile = 'default';
+  await scheduling.facet.runNow(id);
+  const recorded = (fields: Fields) => ({ id: 'r1:assistant#b1', timestamp: Date.now() / 1000, ...fields });
+  const call = { tool_call_id: 't1', name: 'run' };
+  records = [
+    recorded({ event_type: 'chat.tool_result', tool_call_id: 't1', result: '[cancelled]' }),
+    recorded({ event_type: 'chat.tool_call', tool_call: call }),
+    recorded({ id: 'r1:user', role: 'user' }),
+  ];
+  push(id, 'r1', 'failed', '没有权限');
+  const error = expect.stringMatching(/「整理发票」.*自动重新开始.*没有权限/);
+  await expect.poll(() => events).toContainEqual({ type: 'error', conversationId: 's1', runId: 'r1', error });
+  expect(await scheduling.facet.listRuns()).toMatchObject([{ summary: error }]);
+  // The gateway deletes a one-time job after its run.
+  jobs.delete(id);
+  expect(sent).toEqual([]);
+  strict.end('done');
+  await expect.poll(() => sent).toEqual(['s1 写周报']);
+});
+
+test('a run that the user stops is shown as stopped', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  push(id, 'r1', 'begins');
+  await expect.poll(() => turns.list()).toHaveLength(1);
+  scheduling.noteStop('s1');
+  push(id, 'r1', 'failed', '任务已取消');
+  await expect.poll(() => events).toContainEqual({ type: 'aborted', conversationId: 's1', runId: 'r1' });
 });
 
 test('a live run ends when the gateway disconnects', async () => {

@@ -16,12 +16,13 @@ import {
   toCronJobCreateParams,
   toCronJobPatch,
 } from '#core/cron';
-import type { CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
+import type { CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch, TaskSchedule } from '#shared/cron/cron';
 import { ONCE_SCHEDULE_PAST_CODE, ONCE_SCHEDULE_PAST_MESSAGE } from '#shared/cron/write-cron';
 import type { Workspace } from '#shared/files/workspace';
 import { SerialQueue } from '#shared/lib/async';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
 import { FrameworkError } from '../../errors.ts';
+import { RUN_LEAD_MS } from './open-runs.ts';
 
 /** Manages the working folders of scheduled tasks. */
 export interface CronWorkspaces {
@@ -45,6 +46,8 @@ export interface ScheduledTasksDeps {
   desktopCronScheduler?: boolean;
   /** Runs a job where there is no gateway to do so. */
   fireCronJob(job: GatewayCronJobRow): Promise<void>;
+  /** Sends a request after which the gateway runs the job at once. Omit the job if the request creates it. */
+  startRun(request: () => Promise<GatewayCronJobRow>, job?: GatewayCronJobRow): Promise<GatewayCronJobRow>;
 }
 
 /** How long the gateway may take to receive a new job. */
@@ -55,6 +58,10 @@ function withTimeAhead(input: CronTaskInput): CronTaskInput {
   const { schedule } = input;
   if (schedule.kind !== 'once') return input;
   return { ...input, schedule: { kind: 'once', runAt: Math.max(schedule.runAt, Date.now() + DELIVERY_MS) } };
+}
+
+function isDueSoon(schedule: TaskSchedule | undefined): boolean {
+  return schedule?.kind === 'once' && schedule.runAt < Date.now() + RUN_LEAD_MS;
 }
 
 /** The user's scheduled tasks: gateway jobs combined with their desktop-side meta. */
@@ -84,7 +91,8 @@ export class ScheduledTasks {
     const folder = await this.#ensureFolder(Date.now());
     let created: GatewayCronJobRow;
     try {
-      created = await rpc.create({ ...toCronJobCreateParams(withTimeAhead(input)), ...folder });
+      const request = () => rpc.create({ ...toCronJobCreateParams(withTimeAhead(input)), ...folder });
+      created = await (isDueSoon(input.schedule) ? this.#deps.startRun(request) : request());
     } catch (error) {
       if (folder) await this.#releaseFolder(folder.workspace_id);
       throw error;
@@ -99,12 +107,13 @@ export class ScheduledTasks {
   async update(id: string, patch: CronTaskPatch): Promise<CronTask> {
     const rpc = await this.#deps.rpc();
     const { scope, source, enabled, schedule } = patch;
-    const { expired, delete_after_run: isOneTime } = await this.#requireJob(rpc, id);
+    const job = await this.#requireJob(rpc, id);
     // It would stay off, because only a new schedule revives it.
-    if (enabled && !schedule && expired && isOneTime) {
+    if (enabled && !schedule && job.expired && job.delete_after_run) {
       throw new ZarnError(ONCE_SCHEDULE_PAST_MESSAGE, ONCE_SCHEDULE_PAST_CODE);
     }
-    const row = await rpc.update(id, toCronJobPatch(patch));
+    const request = () => rpc.update(id, toCronJobPatch(patch));
+    const row = await (isDueSoon(schedule) ? this.#deps.startRun(request, job) : request());
     return this.#record(row, { ...(scope && { scope }), ...(source && { source }) });
   }
 
@@ -126,8 +135,15 @@ export class ScheduledTasks {
 
   async runNow(id: string): Promise<void> {
     const rpc = await this.#deps.rpc();
-    if (rpc.runNow) await rpc.runNow(id);
-    else await this.#deps.fireCronJob(await this.#requireJob(rpc, id));
+    if (rpc.runNow) {
+      const job = (await rpc.get(id)) ?? { id };
+      await this.#deps.startRun(async () => {
+        await rpc.runNow?.(id);
+        return job;
+      }, job);
+    } else {
+      await this.#deps.fireCronJob(await this.#requireJob(rpc, id));
+    }
     this.#deps.onChange();
   }
 

@@ -1,0 +1,120 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { CronJobRpc, GatewayCronJobRow } from '#core/cron';
+import { TurnRegister } from '#core/turns';
+import { type AgentRecord, CANCELLED_TOOL_RESULT } from '#shared/agent/agent-record';
+import type { Fields } from '#shared/lib/fields';
+import { readHistory } from '../../../../../dev/agent/history.ts';
+import { BlockedRuns } from './blocked-runs.ts';
+import type { OpenRun } from './open-runs.ts';
+
+const JOB: GatewayCronJobRow = { id: 'j', enabled: true };
+/** Seconds: before and while the stricter profile was in force. */
+const [BEFORE, DURING] = [1_800_000_000, 1_800_000_010];
+
+let turns: TurnRegister;
+let job: GatewayCronJobRow | undefined;
+let deleted: string[];
+let records: AgentRecord[];
+let dialect: 'usual' | 'alternate';
+let repeated: GatewayCronJobRow[];
+let blocked: BlockedRuns;
+let lifetime: AbortController;
+
+afterEach(() => void vi.useRealTimers());
+
+beforeEach(() => {
+  turns = new TurnRegister();
+  turns.begin({ id: 'strict', starter: 'phone', text: '整理发票' }).profile = 'default';
+  [job, deleted, repeated, dialect] = [JOB, [], [], 'usual'];
+  lifetime = new AbortController();
+  blocked = new BlockedRuns({
+    rpc: async () => ({ get: async () => job }) as unknown as CronJobRpc,
+    history: { request: async (_, params = {}) => readHistory(records, params, dialect) as Fields },
+    sessions: { isDeleted: (id) => deleted.includes(id), titleOf: async () => undefined },
+    turns,
+    fireCronJob: async (fired) => void repeated.push(fired),
+    signal: lifetime.signal,
+    log: { info: vi.fn(), warn: vi.fn(), error: vi.fn(), writeAudit: vi.fn() },
+  });
+});
+
+/** The records of a run. Each call is given by its time and its result, if it has one. */
+function recordRun(...calls: [number, string?][]): void {
+  const record = (part: string, fields: Partial<AgentRecord>): AgentRecord => {
+    return { id: `r1:${part}`, role: 'assistant', timestamp: BEFORE, event_type: 'chat.user', ...fields };
+  };
+  records = [record('user', { role: 'user' })];
+  calls.forEach(([timestamp, result], index) => {
+    const tool_call = { name: 'run', tool_call_id: `t${index}`, arguments: {} };
+    records.push(record(`assistant#b${index}`, { timestamp, event_type: 'chat.tool_call', tool_call }));
+    const outcome = { tool_name: 'run', tool_call_id: `t${index}`, result, is_error: true };
+    if (result) records.push(record(`assistant#c${index}`, { timestamp, event_type: 'chat.tool_result', ...outcome }));
+  });
+}
+
+test.each<[string, [number, string?][], boolean | undefined]>([
+  ['its first tool was stopped', [[DURING, CANCELLED_TOOL_RESULT]], true],
+  [
+    'a tool has run before',
+    [
+      [BEFORE, '写好了'],
+      [DURING, CANCELLED_TOOL_RESULT],
+    ],
+    false,
+  ],
+  [
+    'a tool has run beside it',
+    [
+      [DURING, '写好了'],
+      [DURING, CANCELLED_TOOL_RESULT],
+    ],
+    false,
+  ],
+  ['the agent died during the call', [[DURING]], false],
+  ['the call was made under its own profile', [[BEFORE, CANCELLED_TOOL_RESULT]], undefined],
+  ['all tools have run', [[DURING, '写好了']], undefined],
+  ['it called no tool', [], undefined],
+])('whether a failed run can be repeated if %s', async (_, calls, canRepeat) => {
+  recordRun(...calls);
+  const restriction = { by: turns.get('strict')!, from: (BEFORE + 5) * 1000, until: (DURING + 5) * 1000 };
+  const run: OpenRun = { job: JOB, turn: turns.get('strict')!, since: 0, restriction };
+  const explain = async (explained: OpenRun) => {
+    const explaining = blocked.explain(explained, { conversationId: 's1', runId: 'r1' });
+    await vi.runAllTimersAsync();
+    return explaining;
+  };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  for (dialect of ['usual', 'alternate'] as const) {
+    const blockage = await explain(run);
+    expect(blockage?.canRepeat).toBe(canRepeat);
+    if (blockage) expect(blockage.text).toMatch(canRepeat ? /「整理发票」.*自动重新开始/ : /「整理发票」.*继续/);
+  }
+  expect(await explain({ ...run, withdrawal: 'run-stopped' })).toBeUndefined();
+});
+
+const strictTurn = () => turns.get('strict')!;
+const askThere = () => {
+  const turn = turns.begin({ id: 'q', starter: 'window', conversationId: 's1' });
+  turn.accept();
+  turn.end('done');
+};
+
+test.each<[string, GatewayCronJobRow, () => unknown, boolean]>([
+  ['the other turn ends', JOB, () => {}, true],
+  ['the gateway has deleted the one-time job', { ...JOB, delete_after_run: true }, () => (job = undefined), true],
+  ['the user has deleted the task', JOB, () => (job = undefined), false],
+  ['the user has paused the task', JOB, () => (job = { ...JOB, enabled: false }), false],
+  ['the task was off anyway', { ...JOB, enabled: false }, () => (job = { ...JOB, enabled: false }), true],
+  ['the user has deleted its conversation', JOB, () => deleted.push('s1'), false],
+  ['the user has asked something there', JOB, askThere, false],
+  ['the user quits', JOB, () => lifetime.abort(), false],
+])('whether the run is repeated if %s', async (_, ran, happen, isRepeated) => {
+  const settled = () => new Promise(setImmediate);
+  blocked.repeat(ran, 's1');
+  await settled();
+  expect(repeated).toEqual([]);
+  happen();
+  strictTurn().end('done');
+  await settled();
+  expect(repeated).toEqual(isRepeated ? [job ?? ran] : []);
+});

@@ -1,0 +1,109 @@
+import { type Log, formatError } from '#core/base';
+import type { CronJobRpc, GatewayCronJobRow } from '#core/cron';
+import type { TurnRegister } from '#core/turns';
+import { delay } from '#shared/lib/async';
+import { cutText } from '#shared/lib/cut-text';
+import { HISTORY_CURSOR_PAGE_SIZE, type HistoryClient, readPagedHistory } from '../history/history-records.ts';
+import type { LocalSessions } from '../sessions/sessions.ts';
+import { type OpenRun, RUN_PROFILE, type Restriction } from './open-runs.ts';
+import { type StopCause, stopCause } from './stop-cause.ts';
+
+const TITLE_LENGTH = 30;
+/** The gateway may push the end of a run before the agent has recorded it. */
+const HISTORY_ATTEMPTS = 5;
+const HISTORY_RETRY_MS = 400;
+
+export interface BlockedRunsDeps {
+  rpc(): Promise<CronJobRpc>;
+  history: HistoryClient;
+  sessions: Pick<LocalSessions, 'isDeleted' | 'titleOf'>;
+  turns: Pick<TurnRegister, 'of' | 'profileInForce' | 'onChange'>;
+  /** Runs a job without the gateway. */
+  fireCronJob(job: GatewayCronJobRow): Promise<void>;
+  /** Aborted when the user signs out or quits, after which nothing is repeated. */
+  signal: AbortSignal;
+  log: Log;
+}
+
+export interface Blockage {
+  /** Tells the user which task stopped the run, and what happens next. */
+  text: string;
+  canRepeat: boolean;
+}
+
+interface RunPlace {
+  conversationId: string;
+  runId: string;
+}
+
+interface Waiting {
+  job: GatewayCronJobRow;
+  conversationId: string;
+}
+
+/** Runs that failed because another turn works with a stricter profile. Those that did nothing yet are repeated. */
+export class BlockedRuns {
+  readonly #deps: BlockedRunsDeps;
+  /** The runs to repeat, by job id. */
+  readonly #waiting = new Map<string, Waiting>();
+
+  constructor(deps: BlockedRunsDeps) {
+    this.#deps = deps;
+    deps.turns.onChange(() => this.#repeatIfFree(), deps.signal);
+  }
+
+  /** Returns undefined if the run failed for another reason. */
+  async explain({ restriction, withdrawal }: OpenRun, run: RunPlace): Promise<Blockage | undefined> {
+    if (!restriction || withdrawal) return undefined;
+    const cause = await this.#causeOf(run, restriction);
+    if (cause === 'other') return undefined;
+    const { by } = restriction;
+    const title = by.conversationId && (await this.#deps.sessions.titleOf(by.conversationId).catch(() => undefined));
+    const name = `「${title || cutText(by.text.trim(), TITLE_LENGTH) || '另一个任务'}」`;
+    const reason = `执行期间，任务${name}也在运行，它的权限设置更严格，需要确认的操作因此停下了。`;
+    return cause === 'permission'
+      ? { text: `${reason}它结束或等你确认时，这次执行会自动重新开始。`, canRepeat: true }
+      : { text: `${reason}请等它结束后，在任务的对话里让智能体继续。`, canRepeat: false };
+  }
+
+  /** Runs the job again as soon as no stricter profile is in force. */
+  repeat(job: GatewayCronJobRow, conversationId: string): void {
+    this.#waiting.set(job.id, { job, conversationId });
+    this.#repeatIfFree();
+  }
+
+  #repeatIfFree(): void {
+    const { turns, log } = this.#deps;
+    const isFree = (turns.profileInForce ?? RUN_PROFILE) === RUN_PROFILE;
+    for (const [jobId, waiting] of this.#waiting) {
+      // The user has asked for something there, or the task has run again.
+      const isReplaced = turns.of(waiting.conversationId).length > 0;
+      if (isReplaced || isFree) this.#waiting.delete(jobId);
+      if (isReplaced || !isFree) continue;
+      this.#repeat(waiting).catch((error) => {
+        log.warn(`[cron] 定时任务未能重新执行 id=${jobId}: ${formatError(error)}`);
+      });
+    }
+  }
+
+  async #repeat({ job, conversationId }: Waiting): Promise<void> {
+    const current = await (await this.#deps.rpc()).get(job.id);
+    if (this.#deps.signal.aborted || this.#deps.sessions.isDeleted(conversationId)) return;
+    const isPaused = current?.enabled === false && !current.expired && job.enabled !== false;
+    // The gateway has deleted a one-time job after its run. Any other job was deleted by the user.
+    if (isPaused || (!current && !job.delete_after_run)) return;
+    await this.#deps.fireCronJob(current ?? job);
+  }
+
+  async #causeOf({ conversationId, runId }: RunPlace, restriction: Restriction): Promise<StopCause> {
+    const { history } = this.#deps;
+    for (let attempt = 1; ; attempt += 1) {
+      const cause = await readPagedHistory(history, conversationId, HISTORY_CURSOR_PAGE_SIZE, { strict: true }).then(
+        ({ records }) => stopCause(records, runId, restriction),
+        () => 'permission-midway' as const,
+      );
+      if (cause !== 'permission-midway' || attempt === HISTORY_ATTEMPTS) return cause;
+      await delay(HISTORY_RETRY_MS);
+    }
+  }
+}

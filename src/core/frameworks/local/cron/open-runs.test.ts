@@ -1,0 +1,69 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Turn, TurnRegister } from '#core/turns';
+import type { PermissionProfile } from '#shared/chat/permission';
+import type { CronRun } from '#shared/cron/cron';
+import { OpenRuns } from './open-runs.ts';
+
+const JOB = { id: 'j' };
+
+let turns: TurnRegister;
+let listed: CronRun[];
+let missed: string[];
+let open: OpenRuns;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  turns = new TurnRegister();
+  [listed, missed] = [[], []];
+  open = new OpenRuns({
+    turns,
+    permissions: { begin: async (turn: Turn, profile: PermissionProfile) => void (turn.profile = profile) },
+    listRuns: async () => listed,
+    onMissedPush(run, isOver) {
+      missed.push(`${run.id} ${isOver ? 'is over' : 'has begun'}`);
+      if (isOver) open.end(open.find(run.taskId, run.id)!, 'done', run.id);
+      else void open.see(run.taskId, { id: run.id, startedAt: run.startedAt });
+    },
+    signal: new AbortController().signal,
+  });
+});
+afterEach(() => void vi.useRealTimers());
+
+const list = (id: string, status: CronRun['status']) =>
+  (listed = [
+    { id: 'old', taskId: 'j', startedAt: 0, status: 'success' },
+    { id, taskId: 'j', startedAt: Date.now(), status },
+  ]);
+
+test("a run that is never pushed is followed in the gateway's list, and has its permissions all the time", async () => {
+  const profiles = new Set<PermissionProfile | undefined>();
+  await open.expect(JOB);
+  turns.onChange(() => profiles.add(turns.profileInForce), new AbortController().signal);
+  list('r1', 'running');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([missed, turns.all().map(({ id }) => id)]).toEqual([['r1 has begun'], ['r1']]);
+  expect([...profiles]).toEqual(['full_access']);
+  list('r1', 'success');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([missed, turns.all()]).toEqual([['r1 has begun', 'r1 is over'], []]);
+});
+
+test('a run that ends between two looks is found, and one that never begins gives its permissions up', async () => {
+  await open.expect(JOB);
+  list('r1', 'failed');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([missed, turns.all()]).toEqual([['r1 is over'], []]);
+  await open.expect(JOB);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(turns.profileInForce).toBe('full_access');
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect([missed, turns.all()]).toEqual([['r1 is over'], []]);
+});
+
+test('a request that fails starts no run, and a task that has just begun is not expected again', async () => {
+  await expect(open.start(() => Promise.reject(new Error('busy')), JOB)).rejects.toThrow('busy');
+  expect(turns.all()).toEqual([]);
+  await open.start(async () => JOB);
+  await open.expect(JOB);
+  expect(turns.all()).toHaveLength(1);
+});

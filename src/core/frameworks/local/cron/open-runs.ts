@@ -1,0 +1,189 @@
+import { randomUUID } from 'node:crypto';
+import { type GatewayCronJobRow, mapRunStatus } from '#core/cron';
+import type { Turn, TurnRegister, TurnStart } from '#core/turns';
+import type { PermissionProfile } from '#shared/chat/permission';
+import type { CronRun } from '#shared/cron/cron';
+import { Recent } from '../link/recent.ts';
+import type { AgentPermissions } from '../turns/permissions.ts';
+
+/** Runs are unattended, so nobody can approve tools. */
+export const RUN_PROFILE: PermissionProfile = 'full_access';
+
+/** How long before it is due a job's run gets its permissions. */
+export const RUN_LEAD_MS = 20_000;
+/** How often the gateway's list is read while a run is due, so that it is soon shown, and while none is. */
+const DUE_INTERVAL_MS = 1000;
+const LOOK_INTERVAL_MS = 5000;
+/** How long the push of an end may take. */
+const PUSH_TIMEOUT_MS = 5000;
+/** Long enough for a gateway that checks its jobs once a minute. */
+const START_TIMEOUT_MS = 2 * 60_000;
+const JUST_BEGUN_MS = 30_000;
+/** The gateway may store whole seconds. */
+const CLOCK_TOLERANCE_MS = 1000;
+
+export interface OpenRun {
+  /** As it was when the run began. The gateway deletes a one-time job after its run. */
+  job: GatewayCronJobRow;
+  /** "sending" while the run is only due. Once the run has been seen, its turn has its id. */
+  turn: Turn;
+  since: number;
+  /** The last time during the run when another turn's stricter profile was in force. */
+  restriction?: Restriction;
+  /** What the user has done during the run. */
+  withdrawal?: 'run-stopped' | 'task-deleted';
+  /** When the gateway's list first had the run as finished. Usually the push of its end arrives soon after that. */
+  listedAsOverAt?: number;
+}
+
+export interface Restriction {
+  by: Turn;
+  from: number;
+  until?: number;
+}
+
+export interface OpenRunsDeps {
+  turns: Pick<TurnRegister, 'begin' | 'all' | 'profileInForce' | 'onChange'>;
+  permissions: Pick<AgentPermissions, 'begin'>;
+  /** Returns the gateway's runs. */
+  listRuns(): Promise<CronRun[]>;
+  /** Called when that list knows of a start or an end that wasn't pushed. */
+  onMissedPush(run: CronRun, isOver: boolean): void;
+  /** Aborted when the user's session ends. */
+  signal: AbortSignal;
+}
+
+/** The runs that the gateway has started or is about to start. Each has its permissions until it ends. */
+export class OpenRuns {
+  readonly #deps: OpenRunsDeps;
+  readonly #runs = new Set<OpenRun>();
+  readonly #endedIds = new Recent<true>();
+  #nextLook: NodeJS.Timeout | undefined;
+
+  constructor(deps: OpenRunsDeps) {
+    this.#deps = deps;
+    deps.turns.onChange(() => this.#noteRestrictions(), deps.signal);
+  }
+
+  all(): OpenRun[] {
+    return [...this.#runs];
+  }
+
+  get(runId: string): OpenRun | undefined {
+    return this.all().find(({ turn }) => turn.id === runId);
+  }
+
+  /** Also finds a run that is only due, because it may end before it is seen. */
+  find(jobId: string, runId: string): OpenRun | undefined {
+    return this.get(runId) ?? this.all().find((run) => run.job.id === jobId && isDue(run));
+  }
+
+  /** Call it before the job is due. */
+  async expect(job: GatewayCronJobRow): Promise<void> {
+    // A task that was created for this very minute has begun already.
+    const hasBegun = this.all().some((run) => run.job.id === job.id && Date.now() - run.since < JUST_BEGUN_MS);
+    if (!hasBegun) await this.#open(job, { id: randomUUID() });
+  }
+
+  /** Sends a request after which the gateway runs the job at once. Omit the job if the request creates it. */
+  async start(request: () => Promise<GatewayCronJobRow>, job?: GatewayCronJobRow): Promise<GatewayCronJobRow> {
+    const run = await this.#open(job ?? { id: '' }, { id: randomUUID() });
+    try {
+      run.job = await request();
+      return run.job;
+    } catch (error) {
+      this.end(run, 'error');
+      throw error;
+    }
+  }
+
+  /** The gateway has started the run. Its conversation may become known later. */
+  async see(jobId: string, start: Omit<TurnStart, 'starter'>): Promise<OpenRun> {
+    const run = this.find(jobId, start.id) ?? (await this.#open({ id: jobId }, start));
+    const { turn } = run;
+    if (turn.id !== start.id) {
+      run.turn = this.#deps.turns.begin({ ...start, starter: 'schedule' });
+      run.turn.profile = turn.profile;
+      turn.end('done');
+    }
+    run.turn.conversationId ??= start.conversationId;
+    run.turn.accept();
+    return run;
+  }
+
+  /** Pass the id of a run that ends before it has been seen. */
+  end(run: OpenRun, ending: 'done' | 'error', runId = run.turn.id): void {
+    this.#runs.delete(run);
+    this.#endedIds.set(runId, true);
+    run.turn.end(ending);
+  }
+
+  /** Call it before the user's stop is sent. Returns a function for the case that the agent refuses to stop. */
+  noteStop(conversationId: string): () => void {
+    const stopped = this.all().filter(({ turn }) => turn.conversationId === conversationId);
+    for (const run of stopped) run.withdrawal = 'run-stopped';
+    return () => {
+      for (const run of stopped) run.withdrawal = undefined;
+    };
+  }
+
+  /** Call it before the user's task is deleted. */
+  noteDeletion(jobId: string): void {
+    for (const run of this.#runs) if (run.job.id === jobId) run.withdrawal ??= 'task-deleted';
+  }
+
+  /** The only place where the gateway's runs get their permissions. A stricter profile of another turn still wins. */
+  async #open(job: GatewayCronJobRow, start: Omit<TurnStart, 'starter'>): Promise<OpenRun> {
+    const { turns, permissions } = this.#deps;
+    const run = { job, turn: turns.begin({ ...start, starter: 'schedule' }), since: Date.now() };
+    this.#runs.add(run);
+    this.#lookLater();
+    // On failure the earlier profile stays active, and the writer logs the error.
+    await permissions.begin(run.turn, RUN_PROFILE).catch(() => undefined);
+    return run;
+  }
+
+  #noteRestrictions(): void {
+    if (this.#runs.size === 0) return;
+    const { turns } = this.#deps;
+    const profile = turns.profileInForce;
+    const by = profile !== RUN_PROFILE && profile && turns.all().find((turn) => turn.profileInUse === profile);
+    for (const run of this.#runs) {
+      const last = run.restriction;
+      if (by) run.restriction = { by, from: last && !last.until ? last.from : Date.now() };
+      else if (last) last.until ??= Date.now();
+    }
+  }
+
+  /** Looks the runs up in the gateway's list, because a gateway need not push a start, and may miss an end. */
+  #lookLater(): void {
+    const interval = this.all().some(isDue) ? DUE_INTERVAL_MS : LOOK_INTERVAL_MS;
+    clearTimeout(this.#nextLook);
+    this.#nextLook = setTimeout(async () => {
+      const isFollowing = () => this.#runs.size > 0 && !this.#deps.signal.aborted;
+      // Listing the runs would start a gateway that has been stopped.
+      if (isFollowing()) this.#compare(await this.#deps.listRuns().catch(() => []));
+      if (isFollowing()) this.#lookLater();
+    }, interval).unref();
+  }
+
+  #compare(listed: readonly CronRun[]): void {
+    for (const run of this.#runs) {
+      const row = listed.find((each) => (isDue(run) ? this.#isStartOf(run, each) : each.id === run.turn.id));
+      const status = mapRunStatus(row?.status);
+      const isOver = status === 'success' || status === 'failed';
+      if (isOver) run.listedAsOverAt ??= Date.now();
+      const isMissed = isOver ? Date.now() - run.listedAsOverAt! >= PUSH_TIMEOUT_MS : isDue(run);
+      if (row && isMissed) this.#deps.onMissedPush(row, isOver);
+      if (!row && isDue(run) && Date.now() - run.since > START_TIMEOUT_MS) this.end(run, 'done');
+    }
+  }
+
+  #isStartOf({ job, since }: OpenRun, { id, taskId, startedAt }: CronRun): boolean {
+    return taskId === job.id && startedAt >= since - CLOCK_TOLERANCE_MS && !this.get(id) && !this.#endedIds.has(id);
+  }
+}
+
+function isDue({ turn }: OpenRun): boolean {
+  return turn.state === 'sending';
+}

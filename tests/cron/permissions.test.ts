@@ -1,0 +1,62 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import type { TaskSchedule } from '#shared/cron/cron';
+import { phoneButton, waitForChannel } from '../phone/both-devices.ts';
+import { DIALECTS } from '../support/dialects.ts';
+import { computer, page, setUpJourney } from '../support/journey.ts';
+import { ask, headline, startTask } from '../support/person.ts';
+import { askOnPhone, openPhone } from '../support/phone.ts';
+
+declare const zarn: ZarnApi;
+
+/** The usual gateway pushes the start of a run, the other one doesn't. */
+describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
+  setUpJourney({ prepare: async () => env });
+
+  const approvalCard = () => page.getByTestId('approval-card');
+  const writtenFiles = async (name: string) =>
+    (await readdir(join(computer.dataDir, 'Documents'), { recursive: true })).filter((path) => path.endsWith(name));
+  const createTask = (name: string, prompt: string, schedule: TaskSchedule) =>
+    page.evaluate((input) => zarn.cron.create(input), { name, prompt, schedule });
+  const runs = () => page.evaluate(() => zarn.cron.listRuns());
+
+  test('a scheduled task writes its file while a task, a phone turn and a team wait for approval', async () => {
+    await waitForChannel();
+    await startTask(page, '写文件：等审批.md');
+    await approvalCard().waitFor();
+
+    const phone = await openPhone();
+    await phoneButton(phone, '新建电脑话题').click();
+    await askOnPhone(phone, '写文件：手机等审批.md');
+    await phone.getByRole('group', { name: '权限审批' }).waitFor();
+
+    await page.evaluate(`location.hash = '#/experts/report-team'`);
+    await page.getByRole('button', { name: '召唤', exact: true }).click();
+    await page.getByTestId('composer-expert').filter({ hasText: '报告小组' }).waitFor();
+    await ask(page, '，请组员动笔');
+    await approvalCard().waitFor();
+
+    await createTask('夜间简报', '写文件：夜间简报.md', { kind: 'once', runAt: Date.now() });
+    await expect.poll(() => writtenFiles('夜间简报.md')).toHaveLength(1);
+    await expect.poll(runs).toMatchObject([{ status: 'success', taskName: '夜间简报' }]);
+    expect(await writtenFiles('等审批.md')).toEqual([]);
+  });
+
+  test('a one-time task that a stricter turn has stopped runs again once that turn ends', async () => {
+    await startTask(page, '慢慢讲');
+    await page.getByText('第 2 秒').first().waitFor();
+    await createTask('一次性简报', '写文件：一次性简报.md', { kind: 'once', runAt: Date.now() });
+    const failed = { status: 'failed', summary: expect.stringMatching(/「慢慢讲」.*自动重新开始/) };
+    await expect.poll(async () => (await runs())[0]).toMatchObject(failed);
+    expect(await writtenFiles('一次性简报.md')).toEqual([]);
+
+    await page.getByTestId('composer-stop').click();
+    await expect.poll(() => writtenFiles('一次性简报.md')).toHaveLength(1);
+    await expect.poll(runs).toMatchObject([{ status: 'success', taskName: '一次性简报' }, failed, {}]);
+    await page.getByRole('link', { name: '一次性简报', exact: true }).click();
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    await page.getByTestId('chat-page').getByText('任务「慢慢讲」也在运行').waitFor();
+  });
+});
