@@ -23,7 +23,8 @@ const PROGRAMS = {
     // With a wrong password, a protected document fails instead of showing a prompt.
     open: "Open($source, $false, $true, $false, '-')",
     save: 'ExportAsFixedFormat($target, 17)',
-    close: 'Close(0)',
+    // Close's argument is by reference, which PowerShell refuses to fill with a plain number.
+    close: 'Saved = $true; $file.Close()',
   },
   pptx: {
     files: 'Presentations',

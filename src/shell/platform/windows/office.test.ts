@@ -23,6 +23,8 @@ test('the conversion script quotes its paths and disables macros before it opens
   expect(command[0]).toBe('D:\\Win\\System32\\WindowsPowerShell\\v1.0\\powershell.exe');
   expect(scriptOf(command)).toContain("$source = 'C:\\o''; calc\\$a.docx'\n");
   expect(scriptOf(command)).toMatch(/AutomationSecurity = 3\s+\$file = \$app\.Documents\.Open/);
+  // With an argument it would fail, and Word would stay open.
+  expect(scriptOf(command)).toContain('$file.Close()');
   expect(scriptOf(tools.automation!.convert({ ...job, kind: 'pptx' }))).toContain('Presentations.Count -eq 0');
   expect(scriptOf(tools.automation!.listProcesses('wps.exe'))).toContain("-Filter 'Name=''wps.exe'''");
 });
