@@ -153,9 +153,15 @@ test('a single process keeps the computer awake while the setting is on', async 
   expect(pids.map(platform.isAlive)).toEqual([true]);
   awake.set(false);
   await vi.waitFor(() => expect(platform.isAlive(pids[0]!)).toBe(false), 10_000);
+});
 
+// Node reports the first failure as an event and throws the second.
+test.each([
+  ['is missing', 'no-such-program'],
+  ['has an impossible path', join(import.meta.filename, 'program')],
+])('a sleep blocker that %s is only reported', async (_state, program) => {
   const warn = vi.fn();
-  new KeepAwake({ platform: { sleepBlocker: ['no-such-program'] }, log: { warn } }).set(true);
+  new KeepAwake({ platform: { sleepBlocker: [program] }, log: { warn } }).set(true);
   await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(expect.stringContaining('保持唤醒已失效')));
 });
 

@@ -19,6 +19,15 @@ export class KeepAwake {
   set(enabled: boolean): void {
     if (!enabled) return this.dispose();
     if (this.#blocker) return;
+    try {
+      this.#start();
+    } catch (error) {
+      // `spawn` throws if a policy or a virus scanner blocks the program.
+      this.#reportEnd(error);
+    }
+  }
+
+  #start(): void {
     const [command, ...args] = this.#deps.platform.sleepBlocker;
     // The blocker exits when its stdin closes, which also happens if the core is killed.
     const blocker = spawn(command, args, { stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true });
@@ -28,10 +37,14 @@ export class KeepAwake {
     const handleEnd = (reason: unknown) => {
       if (this.#blocker !== blocker) return;
       this.#blocker = undefined;
-      this.#deps.log.warn(`保持唤醒已失效: ${String(reason)}`);
+      this.#reportEnd(reason);
     };
     blocker.once('error', handleEnd);
     blocker.once('exit', (code) => handleEnd(`${command} ended with code ${code}`));
+  }
+
+  #reportEnd(reason: unknown): void {
+    this.#deps.log.warn(`保持唤醒已失效: ${String(reason)}`);
   }
 
   dispose(): void {

@@ -8,17 +8,27 @@ import { presenceScript, toastXml } from './presence-script.ts';
 
 export const NO_PRESENCE: DesktopPresence = { hasTray: async () => false, notify() {}, flashWindow() {}, dispose() {} };
 
-/** One PowerShell helper handles the tray and notifications for the lifetime of the application. */
 export function openPresence(options: PresenceOptions, appDataDir: string): DesktopPresence {
   const { log } = options;
   void ensureWindowsNotifyIdentity(options, appDataDir).then(({ ok }) => {
     if (!ok) log.warn('[notify] 系统未登记应用的通知身份');
   });
+  const reportFailure = (error: unknown) => log.warn(`[notify] 托盘未能启动: ${errorMessage(error)}`);
+  try {
+    return startHelper(options, reportFailure);
+  } catch (error) {
+    // `spawn` throws if a policy or a virus scanner blocks PowerShell.
+    reportFailure(error);
+    return NO_PRESENCE;
+  }
+}
 
+/** One PowerShell helper handles the tray and notifications for the lifetime of the application. */
+function startHelper(options: PresenceOptions, onError: (error: unknown) => void): DesktopPresence {
   // Stops PowerShell from consuming the script's stdin.
   const args = ['-InputFormat', 'None', ...encodedPowershellArgs(presenceScript(options))];
   const script = spawn('powershell.exe', args, { stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true });
-  script.on('error', (error) => log.warn(`[notify] 托盘未能启动: ${errorMessage(error)}`));
+  script.on('error', onError);
   script.stdin.on('error', () => undefined);
   let hasTray = false;
   script.on('close', () => (hasTray = false));
@@ -26,7 +36,7 @@ export function openPresence(options: PresenceOptions, appDataDir: string): Desk
     if (line === 'ready') hasTray = true;
     else handlePresenceEvent(line, options);
   });
-  createInterface(script.stderr).on('line', (line) => log.warn(`[notify] ${line}`));
+  createInterface(script.stderr).on('line', (line) => options.log.warn(`[notify] ${line}`));
 
   const send = (command: { toast: string } | { flash: number }) =>
     void script.stdin.write(`${JSON.stringify(command)}\n`);
