@@ -4,6 +4,7 @@ import type { DevToolsPipe } from '../browser/devtools-pipe.ts';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
 import { releaseOpener } from '../browser/release-opener.ts';
 import type { BrowserProxy } from '../browser/start-browser.ts';
+import { PAGE_URL } from '../page-origin.ts';
 
 export interface Page {
   targetId: string;
@@ -13,7 +14,7 @@ export interface Page {
 // Distinguishes our own popups from those opened by links.
 const POPUP_URL = 'about:blank#popup';
 
-/** The browser's pages. The first is the main page; later ones are closed unless `openPopup` requested them. */
+/** The browser's pages. The first of our own is the main page; later ones are closed unless `openPopup` requested them. */
 export class Pages {
   readonly main: Promise<Page>;
   readonly #pipe: DevToolsPipe;
@@ -69,6 +70,9 @@ export class Pages {
       let main: Page | undefined;
       browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
         const page = { targetId: targetInfo.targetId, session: this.#pipe.page(sessionId) };
+        const isOurs = main ? !targetInfo.url.startsWith('edge:') : targetInfo.url.startsWith(PAGE_URL);
+        // Edge opens pages of its own, such as its sign-in window, and may do so before it opens ours.
+        if (!isOurs) return resume(page);
         this.#watchLinks(page);
         if (!main) resolve((main = page));
         else if (this.#isPopup(targetInfo, main)) this.#takePopup?.(page);
@@ -102,4 +106,8 @@ export class Pages {
     await releaseOpener(page.session);
     this.close(page);
   }
+}
+
+function resume({ session }: Page): void {
+  session.send('Runtime.runIfWaitingForDebugger').catch(() => undefined);
 }
