@@ -18,7 +18,7 @@ function readPreferences(file: string): Preferences {
   }
 }
 
-/** Stops the browser from offering to save passwords, fill in forms, translate and the like. Call before it starts. */
+/** Stops the browser from signing in to an account, and from offering to save passwords, fill in forms, translate and the like. Call before it starts. */
 export function switchOffBrowserPrompts(profileDir: string): void {
   const file = join(profileDir, 'Default', 'Preferences');
   try {
@@ -27,6 +27,7 @@ export function switchOffBrowserPrompts(profileDir: string): void {
       ...stored,
       credentials_enable_service: false,
       credentials_enable_autosignin: false,
+      signin: { ...asPreferences(stored.signin), allowed: false, allowed_on_next_startup: false },
       translate: { ...asPreferences(stored.translate), enabled: false },
       autofill: { ...asPreferences(stored.autofill), profile_enabled: false, credit_card_enabled: false },
       browser: { ...asPreferences(stored.browser), enable_spellchecking: false },

@@ -41,6 +41,10 @@ function browserArguments({ profileDir, headless, proxy, args }: BrowserOptions,
     '--no-first-run',
     '--no-default-browser-check',
     '--password-store=basic',
+    // Edge would sign the profile in with the Windows account and install the user's extensions, which can read the page.
+    '--disable-sync',
+    '--disable-extensions',
+    '--disable-background-mode',
     // Otherwise Edge may restart itself, which loses the pipe's descriptors.
     '--edge-skip-compat-layer-relaunch',
     // Likewise, a browser that an administrator's process starts would restart itself without those rights.
@@ -54,6 +58,10 @@ function browserArguments({ profileDir, headless, proxy, args }: BrowserOptions,
 
 const DISABLED_FEATURES = [
   'msForceBrowserSignIn',
+  'msImplicitSignin',
+  'msEdgeSidebarV2',
+  // With it, closing the window would start a background Edge with the user's own profile.
+  'msEdgeStartupBoost',
   // On Windows it makes connections fail now and then with ERR_NO_BUFFER_SPACE.
   'TcpPortRandomizationWin',
 ].join(',');
