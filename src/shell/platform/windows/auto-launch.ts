@@ -1,5 +1,5 @@
 import type { AutoLaunch } from '../auto-launch.ts';
-import { quoteArgument, withoutConsole } from './command-line.ts';
+import { quoteArguments, withoutConsole } from './command-line.ts';
 import { runRegistryTool } from './registry.ts';
 
 const VERSION = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion';
@@ -26,17 +26,7 @@ export function createAutoLaunch(registry = runRegistryTool): AutoLaunch {
         if (await holds(id)) await change(['delete', RUN, '/v', id, '/f']);
         return;
       }
-      await change([
-        'add',
-        RUN,
-        '/v',
-        id,
-        '/t',
-        'REG_SZ',
-        '/d',
-        withoutConsole(launch).map(quoteArgument).join(' '),
-        '/f',
-      ]);
+      await change(['add', RUN, '/v', id, '/t', 'REG_SZ', '/d', quoteArguments(withoutConsole(launch)), '/f']);
       // Fails harmlessly if the user never disabled the entry.
       await registry(['delete', APPROVED, '/v', id, '/f']);
     },

@@ -1,5 +1,9 @@
-/** Quotes an argument according to the Windows command-line parsing rules. */
-export function quoteArgument(argument: string): string {
+/** Joins arguments to a command line, quoted according to the Windows parsing rules. */
+export function quoteArguments(args: string[]): string {
+  return args.map(quoteArgument).join(' ');
+}
+
+function quoteArgument(argument: string): string {
   return `"${argument.replaceAll(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`;
 }
 

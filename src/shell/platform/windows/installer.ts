@@ -5,7 +5,7 @@ import {
   parseInstallerLaunchDiagnostic,
 } from '../installer.ts';
 import { runTool } from '../run-tool.ts';
-import { quoteArgument } from './command-line.ts';
+import { quoteArguments } from './command-line.ts';
 import { encodedPowershellArgs, psLiteral } from './powershell.ts';
 
 /** Starts the installer detached and elevated. Waits for the elevation prompt without a timeout. */
@@ -34,7 +34,7 @@ for($attempt=1;;$attempt++){
   try{
     $start=New-Object Diagnostics.ProcessStartInfo
     $start.FileName=${psLiteral(path)}
-    $start.Arguments=${psLiteral(args.map(quoteArgument).join(' '))}
+    $start.Arguments=${psLiteral(quoteArguments(args))}
     $start.UseShellExecute=$true
     $start.Verb='runas'
     $installer=[Diagnostics.Process]::Start($start)

@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import type { PresenceOptions } from '../presence.ts';
 import { runTool } from '../run-tool.ts';
 import { ensureBrandIco } from './brand-icon.ts';
-import { quoteArgument, withoutConsole } from './command-line.ts';
+import { quoteArguments, withoutConsole } from './command-line.ts';
 import { encodedPowershellArgs, psLiteral } from './powershell.ts';
 import { runRegistryTool } from './registry.ts';
 
@@ -40,14 +41,24 @@ export async function ensureWindowsNotifyIdentity(
       toastClsid: activatorId,
     }),
     registerAumidDisplay(name, appId, iconPath),
-    registerToastActivatorLocalServer(activatorId, withoutConsole(launch).map(quoteArgument).join(' ')),
+    registerToastActivatorLocalServer(activatorId, quoteArguments(withoutConsole(launch))),
   ]);
   return { ok: steps.every(Boolean) && existsSync(shortcutPath), shortcutPath };
 }
 
 async function stampShortcutIdentity(shortcut: IdentityShortcut): Promise<boolean> {
+  // Virus scanners distrust a program that rewrites shortcuts at each start.
+  if (await hasIdentity(shortcut)) return true;
   const args = encodedPowershellArgs(buildLnkIdentityScript(shortcut));
   return succeeds(runTool('powershell.exe', args, { timeoutMs: STAMP_TIMEOUT_MS }));
+}
+
+/** Whether the shortcut already is as wanted. Its file contains all texts in UTF-16. */
+export async function hasIdentity(shortcut: IdentityShortcut): Promise<boolean> {
+  const { shortcutPath, launch, aumid, displayName, iconPath, toastClsid } = shortcut;
+  const file = await readFile(shortcutPath).catch(() => Buffer.alloc(0));
+  const texts = [quoteArguments(launch.slice(1)), aumid, displayName, iconPath, toastClsid];
+  return texts.every((text) => file.includes(Buffer.from(text, 'utf16le')));
 }
 
 async function registerAumidDisplay(displayName: string, aumid: string, iconUri: string): Promise<boolean> {
@@ -92,7 +103,7 @@ ${LINK_TYPES}
 '@
 $null=New-Item -ItemType Directory -Force -Path ${psLiteral(win32.dirname(shortcutPath))}
 $link=New-Object IdentityLink
-$link.Point(${[program, args.map(quoteArgument).join(' '), win32.dirname(program), displayName].map(psLiteral).join(',')})
+$link.Point(${[program, quoteArguments(args), win32.dirname(program), displayName].map(psLiteral).join(',')})
 $link.SetIcon(${psLiteral(iconPath)})
 ${properties.map(([format, id, value]) => `$link.SetProperty('${format}',${id},${psLiteral(value)})`).join('\n')}
 $link.Save(${psLiteral(shortcutPath)})`.trim();

@@ -12,5 +12,5 @@ export function encodedPowershellArgs(script: string): string[] {
   const encoded = Buffer.from(script, 'utf16le').toString('base64');
   // Without the format, PowerShell writes the errors of an encoded command as XML.
   const format = ['-OutputFormat', 'Text'];
-  return ['-NoProfile', '-STA', '-NonInteractive', ...format, '-ExecutionPolicy', 'Bypass', '-EncodedCommand', encoded];
+  return ['-NoProfile', '-STA', '-NonInteractive', ...format, '-EncodedCommand', encoded];
 }

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { createAutoLaunch } from './auto-launch.ts';
 import { ensureBrandIco } from './brand-icon.ts';
 import { buildElevatedInstallerScript } from './installer.ts';
-import { buildLnkIdentityScript } from './notify-identity.ts';
+import { buildLnkIdentityScript, hasIdentity } from './notify-identity.ts';
 import { encodedPowershellArgs, psLiteral } from './powershell.ts';
 import { presenceScript, toastXml } from './presence-script.ts';
 import { endOrphansScript, killTreeArgs, parseProcessList, processListScript } from './processes.ts';
@@ -135,6 +135,32 @@ test('the shortcut launches the application and sets its identity properties', (
   ]);
 });
 
+test('a shortcut is written again only if one of its texts would change', async () => {
+  const dir = await mkdtemp(join(tmpdir(), 'shortcut-'));
+  const shortcut = {
+    shortcutPath: join(dir, 'PelvoDevu.lnk'),
+    launch: ['C:\\conhost.exe', '--headless', 'C:\\我的 Apps\\node.exe'],
+    aumid: IDENTITY.appId,
+    displayName: IDENTITY.name,
+    iconPath: 'C:\\a.ico',
+    toastClsid: IDENTITY.activatorId,
+  };
+  expect(await hasIdentity(shortcut)).toBe(false);
+  const texts = [
+    '"--headless" "C:\\我的 Apps\\node.exe"',
+    'com.example',
+    'PelvoDevu',
+    'C:\\a.ico',
+    IDENTITY.activatorId,
+  ];
+  // An odd offset, as texts are not aligned in such a file.
+  await writeFile(shortcut.shortcutPath, Buffer.from(`L${texts.join('\0')}`, 'utf16le').subarray(1));
+  expect(await hasIdentity(shortcut)).toBe(true);
+  expect(await hasIdentity({ ...shortcut, launch: ['C:\\conhost.exe', 'D:\\node.exe'] })).toBe(false);
+  expect(await hasIdentity({ ...shortcut, iconPath: 'C:\\b.ico' })).toBe(false);
+  await rm(dir, { recursive: true });
+});
+
 test('escapes notification text, and the tray script fits on a command line', () => {
   expect(toastXml({ title: 'a & b', body: '<audio silent="true"/>\u0000\ud800', key: 'c"1' })).toBe(
     '<toast launch="c&quot;1"><visual><binding template="ToastGeneric"><text>a &amp; b</text>' +
@@ -143,7 +169,10 @@ test('escapes notification text, and the tray script fits on a command line', ()
   const script = presenceScript({ ...IDENTITY, iconPath: 'C:\\O’Brien\\a.png', trayMenu: [{ label: "It's" }] });
   expect(script).toContain("FromFile('C:\\O’’Brien\\a.png')");
   expect(script).toContain("$menu.Items.Add('It''s').add_Click({[Desktop]::Report('menu 0')})");
-  expect(encodedPowershellArgs(script).join(' ').length).toBeLessThan(32_000);
+  const args = encodedPowershellArgs(script);
+  expect(args.join(' ').length).toBeLessThan(32_000);
+  // Virus scanners distrust the switch, which only concerns script files.
+  expect(args).not.toContain('-ExecutionPolicy');
 });
 
 test('converts a PNG to ICO, copies an ICO unchanged and refreshes a stale icon', async () => {
