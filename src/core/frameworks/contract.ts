@@ -154,7 +154,7 @@ export interface LocalFramework extends AgentFramework {
   /** Applies the answer that another device gave to a card. Returns whether it was for an open one. */
   applyRemoteInvokeRsp(conversationId: string, answer: RemoteAnswer, localDeviceId: string): Promise<boolean>;
   /** Applies the permission profiles of the turns that the gateway runs. */
-  readonly permissions: Pick<AgentPermissions, 'begin' | 'update'>;
+  readonly permissions: Pick<AgentPermissions, 'begin' | 'resume'>;
   bindConversationWorkspace(conversationId: string, workspaceId: string): Promise<void>;
   /** Deletes a removed workspace's conversations and detaches its scheduled tasks. */
   forgetWorkspace(workspaceId: string): Promise<void>;

@@ -22,19 +22,31 @@ export class PhonePermissions {
   }
 
   /** The phone chooses the profile only for a topic that this computer hasn't seen. */
-  begin({ convId, taskId, text, permissionProfile }: SignalOf<'user'>): Promise<void> {
+  async begin({ convId, taskId, text, permissionProfile }: SignalOf<'user'>): Promise<void> {
     const { turns, agent, sessionMap, permissionOf } = this.#deps;
     const sessionId = sessionMap.getByPhoneConvId(convId)?.localSessionId;
     const isFirstContact = !sessionId && isLikelyPhoneNativeConvId(convId);
     const profile = isFirstContact ? permissionProfile : permissionOf(sessionId ?? convId);
     const turn = turns.begin({ id: taskId, starter: 'phone', conversationId: sessionId, text });
-    return agent.begin(turn, profile ?? DEFAULT_SESSION_PERMISSION);
+    try {
+      await agent.begin(turn, profile ?? DEFAULT_SESSION_PERMISSION);
+    } catch (error) {
+      // The agent doesn't get the prompt, so nothing else would end the turn.
+      turn.end('error');
+      throw error;
+    }
   }
 
   /** The user has answered the turn's card. A phone turn has at most one. */
   async resume({ taskId }: SignalOf<'hitl-resolved'>): Promise<void> {
     const turn = this.#deps.turns.get(taskId);
-    for (const cardId of turn?.openCards ?? []) turn?.closeCard(cardId);
-    if (turn) await this.#deps.agent.update();
+    if (!turn) return;
+    const reopenings = turn.openCards.map((cardId) => turn.closeCard(cardId));
+    try {
+      await this.#deps.agent.resume(turn);
+    } catch (error) {
+      for (const reopen of reopenings) reopen();
+      throw error;
+    }
   }
 }

@@ -12,6 +12,8 @@ export interface AgentPermissionsDeps {
   turns: Pick<TurnRegister, 'profileInForce' | 'onChange'>;
   /** Writes the profile to the agent's settings. Resolves to true if the agent has to reload them. */
   applyPermissionProfile(profile: PermissionProfile): Promise<boolean>;
+  /** Lowers the profile to the user's last choice for the conversation. */
+  limitPermission(conversationId: string, requested: PermissionProfile): PermissionProfile;
   /** Aborted when the user's session ends. */
   signal: AbortSignal;
   log: Log;
@@ -21,7 +23,8 @@ export interface AgentPermissionsDeps {
 export class AgentPermissions {
   readonly #deps: AgentPermissionsDeps;
   readonly #updates = new SerialQueue();
-  #applied: PermissionProfile | undefined;
+  /** What the last update applies or has applied. Undefined after a failure. */
+  #latest: PermissionProfile | undefined;
   /** An update that hasn't begun, so it will apply what is in force by then. */
   #next: Promise<void> | undefined;
 
@@ -29,28 +32,45 @@ export class AgentPermissions {
     this.#deps = deps;
     deps.turns.onChange(() => {
       // On failure the earlier profile stays active, and the writer logs the error.
-      if (deps.turns.profileInForce !== this.#applied) void this.update().catch(() => undefined);
+      if (deps.turns.profileInForce !== this.#latest) void this.#update().catch(() => undefined);
     }, deps.signal);
   }
 
-  /** Call it before the agent gets the turn or an answer. Rejects if the profile could not be applied. */
+  /** Call it before the agent gets the turn. Rejects if the profile could not be applied. */
   async begin(turn: Turn, profile: PermissionProfile): Promise<void> {
+    const earlier = turn.profile;
     turn.profile = profile;
     try {
-      await this.update();
+      await this.#update();
     } catch (error) {
-      turn.profile = undefined;
+      turn.profile = earlier;
       throw error;
     }
   }
 
+  /**
+   * Call it before the agent gets the answer to a card. While the turn was waiting, the agent may have worked with
+   * another profile, and the user may have withdrawn access. Rejects if the profile could not be applied.
+   */
+  async resume(turn: Turn): Promise<void> {
+    const { conversationId, profile } = turn;
+    if (!profile) return;
+    await this.begin(turn, conversationId ? this.#deps.limitPermission(conversationId, profile) : profile);
+  }
+
   /** Resolves once the agent works with the profile that is in force now. */
-  update(): Promise<void> {
+  #update(): Promise<void> {
     this.#next ??= this.#updates.run(async () => {
       this.#next = undefined;
       const profile = this.#deps.turns.profileInForce;
-      if (profile && (await this.#deps.applyPermissionProfile(profile))) await this.#reload();
-      this.#applied = profile;
+      // Set before it is applied, so that a change during the update causes another one.
+      this.#latest = profile;
+      try {
+        if (profile && (await this.#deps.applyPermissionProfile(profile))) await this.#reload();
+      } catch (error) {
+        this.#latest = undefined;
+        throw error;
+      }
     });
     return this.#next;
   }

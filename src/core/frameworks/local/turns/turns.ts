@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Log } from '#core/base';
 import type { TurnRegister } from '#core/turns';
 import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
-import type { PermissionProfile } from '#shared/chat/permission';
+import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { withConnectorInstruction, withCronContext } from '#shared/chat/user-context';
 import { buildConnectorInstruction } from '#shared/connectors/instruction';
 import { type Fields, textOf } from '#shared/lib/fields';
@@ -33,8 +33,6 @@ export interface ChatTurnsDeps extends ContentDeps {
   log: Log;
   register: Pick<TurnRegister, 'begin'>;
   permissions: AgentPermissions;
-  /** Lowers the profile to the user's last choice for the conversation. */
-  limitPermission(conversationId: string, requested: PermissionProfile): PermissionProfile;
   modesOf(conversationId: string): Promise<ConversationModes>;
   resolveProjectDir(conversationId: string): Promise<string | undefined>;
   isDeleted(conversationId: string): boolean;
@@ -215,13 +213,9 @@ export class ChatTurns {
   }
 
   async #resume(turn: Turn, interruptId: string, answer: Fields): Promise<void> {
-    const { open, conversationId } = turn;
-    const reopenCard = open.closeCard(interruptId);
+    const reopenCard = turn.open.closeCard(interruptId);
     try {
-      // While the turn was waiting, the agent may have worked with another profile, and the user may have chosen one.
-      if (open.profile) {
-        await this.#deps.permissions.begin(open, this.#deps.limitPermission(conversationId, open.profile));
-      }
+      await this.#deps.permissions.resume(turn.open);
       // If the user has stopped the turn meanwhile, the answer would make the agent continue unnoticed.
       if (!turn.isStopping && isRunning(turn)) await this.#sendAnswer(turn, interruptId, answer);
     } catch (error) {
@@ -323,7 +317,7 @@ export class ChatTurns {
     this.#emit(turn, { type: 'lifecycle', phase: 'started', startedAt: Date.now() });
     this.questions.ingestAskUserQuestion(turn, frame);
     // Only now: the turn needs its permissions once the question is answered.
-    turn.open.profile = previous?.open.profile;
+    turn.open.profile = previous?.open.profile ?? DEFAULT_SESSION_PERMISSION;
   }
 
   #handleFailure(turn: Turn, requestId: string, failure: AgentFailure): void {

@@ -1,0 +1,77 @@
+import { beforeEach, expect, test } from 'vitest';
+import { TurnRegister } from '#core/turns';
+import type { FrameworkEvent } from '#shared/chat/events';
+import { strictestProfile, type PermissionProfile } from '#shared/chat/permission';
+import { AgentPermissions } from './permissions.ts';
+
+let turns: TurnRegister;
+let permissions: AgentPermissions;
+/** What the agent's settings say. */
+let written: PermissionProfile | undefined;
+let write: (profile: PermissionProfile) => Promise<void>;
+let chosen: PermissionProfile;
+
+const silent = () => undefined;
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+const observe = (event: object) =>
+  turns.observe({ conversationId: 'strict', runId: 'strict', ...event } as unknown as FrameworkEvent);
+const begin = (id: string, profile: PermissionProfile) =>
+  permissions.begin(turns.begin({ id, starter: 'window', conversationId: id }), profile);
+
+beforeEach(async () => {
+  turns = new TurnRegister();
+  chosen = 'full_access';
+  write = async () => undefined;
+  permissions = new AgentPermissions({
+    turns,
+    client: { isConnected: () => true, request: async () => ({}) as never },
+    async applyPermissionProfile(profile) {
+      await write(profile);
+      written = profile;
+      return true;
+    },
+    limitPermission: (_id, requested) => strictestProfile([requested, chosen])!,
+    signal: new AbortController().signal,
+    log: { info: silent, warn: silent, error: silent, writeAudit: silent },
+  });
+  await begin('strict', 'default');
+  await begin('free', 'full_access');
+});
+
+test('a turn that goes on while the access of another one is being granted withdraws it again', async () => {
+  let finish = silent as () => void;
+  write = () => new Promise((resolve) => (finish = resolve));
+  observe({ type: 'approval', approval: { id: 'q', presentation: {} } });
+  await settled();
+  observe({ type: 'hitl-resolved', interruptId: 'q', kind: 'approval' });
+  write = async () => undefined;
+  finish();
+  await settled();
+  expect(written).toBe('default');
+});
+
+test('an answer that is repeated after a failure still brings back the permissions of its turn', async () => {
+  observe({ type: 'approval', approval: { id: 'q', presentation: {} } });
+  await settled();
+  expect(written).toBe('full_access');
+  const turn = turns.get('strict')!;
+  const answer = async () => {
+    const reopen = turn.closeCard('q');
+    await permissions.resume(turn).catch((error: unknown) => {
+      reopen();
+      throw error;
+    });
+  };
+  write = () => Promise.reject(new Error('locked'));
+  await expect(answer()).rejects.toThrow('locked');
+  write = async () => undefined;
+  await answer();
+  expect(written).toBe('default');
+});
+
+test('a turn does not get back the access that the user has withdrawn meanwhile', async () => {
+  turns.get('strict')!.end('done');
+  chosen = 'auto_approve';
+  await permissions.resume(turns.get('free')!);
+  expect(written).toBe('auto_approve');
+});
