@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
 import { page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
@@ -15,6 +16,8 @@ import {
   waitForChannel,
   watchTurnEnds,
 } from './both-devices.ts';
+
+declare const zarn: ZarnApi;
 
 setUpJourney();
 beforeAll(() => waitForChannel());
@@ -82,6 +85,26 @@ test.each([
   else await approve(page);
   await Promise.all([desktopSays('已完成'), phoneSays(phone, '已完成')]);
   expect([await phoneCard.count(), await approvalCard().count()]).toEqual([0, 0]);
+});
+
+test('a desktop turn that waits for approval ends when the phone stops it or asks something else', async () => {
+  const phone = await openPhone();
+  const turnEnds = await watchTurnEnds();
+  const openTurns = () => page.evaluate(() => zarn.chat.listOpenTurns());
+  await startTask(page, '运行 被停止');
+  await approvalCard().waitFor();
+  await phone.getByRole('button', { name: '运行 被停止' }).click();
+  await phoneButton(phone, '停止').click();
+  await expect.poll(openTurns, WAIT).toEqual([]);
+  await Promise.all([desktopSays('已停止'), phoneSays(phone, '已停止')]);
+
+  await ask(page, '运行 被取代');
+  await approvalCard().waitFor();
+  await askOnPhone(phone, '换个话题');
+  await Promise.all([desktopSays('已完成'), phoneSays(phone, '已完成')]);
+  await expect.poll(openTurns, WAIT).toEqual([]);
+  expect(await approvalCard().count()).toBe(0);
+  expect(await turnEnds()).toEqual([1, 1, 1]);
 });
 
 test("a phone turn doesn't inherit the full access of the desktop's last turn", async () => {

@@ -18,7 +18,7 @@ import type { LocalConversations } from './conversations/context.ts';
 import { MirroredTurns } from './conversations/mirrored-turns.ts';
 import { MobileMirror } from './conversations/mobile-mirror.ts';
 import { OpenCards } from './conversations/open-cards.ts';
-import { PhonePermissions } from './conversations/permissions.ts';
+import { PhonePreparation } from './conversations/preparation.ts';
 import type { PhonePelvoSessionMap } from './conversations/session-map.ts';
 import { CloudWsRelay } from './relay/relay.ts';
 import { TopicUpdates } from './sync/topic-updates.ts';
@@ -70,7 +70,7 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
   const { topics, cloudFiles } = frameworks;
   const agent = frameworks.getDovrinFramework();
   const permissionOf = (id: string) => runtime.permissionLimits.list()[id];
-  const permissions = new PhonePermissions({ turns: deps.turns, agent: agent.permissions, sessionMap, permissionOf });
+  const preparation = new PhonePreparation({ turns: deps.turns, agent, sessionMap, permissionOf });
 
   const local: LocalConversations = {
     listConversations: () => agent.chat.listConversations(),
@@ -144,7 +144,7 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
     mobileDefaultWorkspaceProvider: (key) => folders.allot(key),
     cronQueryResponder: (query) => cronQueryResponder(agent.cron, query),
     onSyncTopicUpdate: (update) => void updates.onSyncTopicUpdate(update),
-    prepareTurn: (message) => (message.kind === 'user' ? permissions.begin(message) : permissions.resume(message)),
+    prepareTurn: (message) => preparation.prepare(message),
     onMobileDesktopMirror(mirrored) {
       void mirror.enqueueMobileDesktopMirror(mirrored).then(() => {
         // Its conversation may never be found.

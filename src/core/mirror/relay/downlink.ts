@@ -7,6 +7,7 @@ import { type Fields, fieldsOf, firstText } from '#shared/lib/fields';
 import { isTooDeep, parseJson } from '#shared/lib/json';
 import { BoundedMap } from '../bounded-map.ts';
 import type { MobileChatStore } from '../chat-store.ts';
+import type { TurnMessage } from '../conversations/preparation.ts';
 import {
   extractAgentEventQueries,
   extractSyncTopicUpdates,
@@ -26,7 +27,7 @@ import {
 } from '../frames/inbound.ts';
 import { messageParts, STREAM_METHOD, textFromParts } from '../frames/parts.ts';
 import { buildChannelOfflineFinalFrame } from '../frames/replies.ts';
-import type { MobileMirrorSignal, SignalOf } from '../frames/signals.ts';
+import type { MobileMirrorSignal } from '../frames/signals.ts';
 import type { SyncTopicUpdate } from '../frames/sync-update.ts';
 import { logFrame } from './frame-log.ts';
 import type { RelayFrame } from './local-servers.ts';
@@ -40,8 +41,8 @@ const MAX_SEEN_FRAMES = 1000;
 export interface DownlinkDeps extends QueryDeps {
   mobileStore: Pick<MobileChatStore, 'recordQuery'>;
   mobileDefaultWorkspaceProvider(conversationKey: string): Promise<string>;
-  /** Runs before the agent gets a prompt or the answer to a card. If it rejects, the message is refused. */
-  prepareTurn(message: SignalOf<'user'> | SignalOf<'hitl-resolved'>): Promise<void>;
+  /** Runs before the agent gets the message. If it rejects, the message is refused. */
+  prepareTurn(message: TurnMessage): Promise<void>;
   onSyncTopicUpdate(update: SyncTopicUpdate): void;
   conversationOfTask(taskId: string): string | undefined;
   emitMirror(signal: MobileMirrorSignal): void;
@@ -94,7 +95,7 @@ export class Downlink {
     const isChanged = await this.#injectCloudDefaultWorkspace(frame);
     const user = extractInboundMobileUser(frame);
     const answer = extractInboundMobileHitlRsp(frame);
-    const message = user ?? answer;
+    const message = user ?? answer ?? stop;
     try {
       if (message && !isDropped()) await this.#deps.prepareTurn(message);
     } catch {

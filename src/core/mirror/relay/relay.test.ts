@@ -260,6 +260,18 @@ test('a prompt gets its folder, runs once, and is not overtaken by its stop', as
   expect(lines.join()).not.toContain('secret');
 });
 
+test('an answer that the agent must not get closes no card', async () => {
+  const { start, connect, push, signals, lines } = await setUp({
+    prepareTurn: () => Promise.reject(new Error('locked')),
+  });
+  await start();
+  const { frames } = await connect();
+  const answer = agentEvent('InvokeRsp', { answers: [{ question_id: 'q#0', selected_options: ['本次允许'] }] });
+  push(requestFrame('t_hitl_1', [dataPart({ events: [answer] })]));
+  await expect.poll(() => lines.join(), WAIT).toContain('下行消息已拒绝');
+  expect([signals, frames]).toEqual([[], []]);
+});
+
 test('with phone access off, only stop requests and read-only queries get through', async () => {
   const cronQueryResponder = vi.fn(async () => ({ status: true, ans: {} }));
   const { start, connect, push, sent, signals } = await setUp({ cronQueryResponder });

@@ -1,0 +1,77 @@
+import type { FrameworkService } from '#core/frameworks';
+import type { TurnRegister } from '#core/turns';
+import { DEFAULT_SESSION_PERMISSION, type PermissionProfile } from '#shared/chat/permission';
+import { isLikelyPhoneNativeConvId } from '#shared/mirror/ids';
+import type { SignalOf } from '../frames/signals.ts';
+import type { PhonePelvoSessionMap } from './session-map.ts';
+
+type Agent = ReturnType<FrameworkService['getDovrinFramework']>;
+
+export interface PhonePreparationDeps {
+  turns: Pick<TurnRegister, 'begin' | 'get' | 'of'>;
+  agent: { permissions: Agent['permissions']; chat: Pick<Agent['chat'], 'abort'> };
+  sessionMap: Pick<PhonePelvoSessionMap, 'getByPhoneConvId'>;
+  /** The user's last choice for a conversation. */
+  permissionOf(conversationId: string): PermissionProfile | undefined;
+}
+
+/** A message of the phone that changes which turns run. */
+export type TurnMessage = SignalOf<'user'> | SignalOf<'hitl-resolved'> | SignalOf<'assistant-stopping'>;
+
+/** Prepares the agent for a message of the phone. */
+export class PhonePreparation {
+  readonly #deps: PhonePreparationDeps;
+
+  constructor(deps: PhonePreparationDeps) {
+    this.#deps = deps;
+  }
+
+  /** Rejects if the agent must not get the message. */
+  async prepare(message: TurnMessage): Promise<void> {
+    if (message.kind === 'hitl-resolved') return this.#resume(message);
+    await this.#stopWaitingTurn(message.convId);
+    if (message.kind === 'user') await this.#begin(message);
+  }
+
+  /** The phone chooses the profile only for a topic that this computer hasn't seen. */
+  async #begin({ convId, taskId, text, permissionProfile }: SignalOf<'user'>): Promise<void> {
+    const { turns, agent, sessionMap, permissionOf } = this.#deps;
+    const sessionId = sessionMap.getByPhoneConvId(convId)?.localSessionId;
+    const isFirstContact = !sessionId && isLikelyPhoneNativeConvId(convId);
+    const profile = isFirstContact ? permissionProfile : permissionOf(sessionId ?? convId);
+    const turn = turns.begin({ id: taskId, starter: 'phone', conversationId: sessionId, text });
+    try {
+      await agent.permissions.begin(turn, profile ?? DEFAULT_SESSION_PERMISSION);
+    } catch (error) {
+      // The agent doesn't get the prompt, so nothing else would end the turn.
+      turn.end('error');
+      throw error;
+    }
+  }
+
+  /** The user has answered the turn's card. A phone turn has at most one. */
+  async #resume({ taskId }: SignalOf<'hitl-resolved'>): Promise<void> {
+    const { turns, agent } = this.#deps;
+    const turn = turns.get(taskId);
+    if (!turn) return;
+    const reopenings = turn.openCards.map((cardId) => turn.closeCard(cardId));
+    try {
+      await agent.permissions.resume(turn);
+    } catch (error) {
+      for (const reopen of reopenings) reopen();
+      throw error;
+    }
+  }
+
+  /**
+   * A turn of the window that waits for the user has no open stream. So if the phone stops it, or asks something else in
+   * its conversation, the agent drops it without a word.
+   */
+  async #stopWaitingTurn(convId: string): Promise<void> {
+    const { turns, agent, sessionMap } = this.#deps;
+    const conversationId = sessionMap.getByPhoneConvId(convId)?.localSessionId ?? convId;
+    const isDropped = turns.of(conversationId).some(({ starter, state }) => starter !== 'phone' && state === 'waiting');
+    // If the agent refuses to stop, the turn goes on.
+    if (isDropped) await agent.chat.abort(conversationId).catch(() => undefined);
+  }
+}
