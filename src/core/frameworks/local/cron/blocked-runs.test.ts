@@ -89,10 +89,17 @@ test.each<[string, [number, string?][], boolean | undefined]>([
     expect(blockage?.canRepeat).toBe(canRepeat);
     if (blockage) expect(blockage.text).toMatch(canRepeat ? /「整理发票」.*自动重新开始/ : /「整理发票」.*继续/);
   }
-  expect(await explain({ ...run, withdrawal: 'run-stopped' })).toBeUndefined();
+  expect(await explain({ ...run, isStopped: true })).toBeUndefined();
+  // The agent has refused the run, because its conversation was busy.
+  records = [];
+  expect(await explain(run)).toBeUndefined();
 });
 
 const strictTurn = () => turns.get('strict')!;
+const deleteTask = () => {
+  blocked.noteDeletion('j');
+  job = undefined;
+};
 const askThere = () => {
   const turn = turns.begin({ id: 'q', starter: 'window', conversationId: 's1' });
   turn.accept();
@@ -102,7 +109,13 @@ const askThere = () => {
 test.each<[string, GatewayCronJobRow, () => unknown, boolean]>([
   ['the other turn ends', JOB, () => {}, true],
   ['the gateway has deleted the one-time job', { ...JOB, delete_after_run: true }, () => (job = undefined), true],
-  ['the user has deleted the task', JOB, () => (job = undefined), false],
+  ['the task was deleted elsewhere', JOB, () => (job = undefined), false],
+  [
+    'the user has deleted a one-time task that they had run early',
+    { ...JOB, delete_after_run: true },
+    deleteTask,
+    false,
+  ],
   ['the user has paused the task', JOB, () => (job = { ...JOB, enabled: false }), false],
   ['the task was off anyway', { ...JOB, enabled: false }, () => (job = { ...JOB, enabled: false }), true],
   ['the user has deleted its conversation', JOB, () => deleted.push('s1'), false],

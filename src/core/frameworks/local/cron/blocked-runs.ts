@@ -46,23 +46,30 @@ export class BlockedRuns {
   readonly #deps: BlockedRunsDeps;
   /** The runs to repeat, by job id. */
   readonly #waiting = new Map<string, Waiting>();
+  /** The ids of the jobs that the user has deleted. */
+  readonly #deletedJobs = new Set<string>();
 
   constructor(deps: BlockedRunsDeps) {
     this.#deps = deps;
     deps.turns.onChange(() => this.#repeatIfFree(), deps.signal);
   }
 
+  /** Call it before the user's task is deleted. Its runs are not repeated after that. */
+  noteDeletion(jobId: string): void {
+    this.#deletedJobs.add(jobId);
+  }
+
   /** Returns undefined if the run failed for another reason. */
-  async explain({ restriction, withdrawal }: OpenRun, run: RunPlace): Promise<Blockage | undefined> {
-    if (!restriction || withdrawal) return undefined;
+  async explain({ job, restriction, isStopped }: OpenRun, run: RunPlace): Promise<Blockage | undefined> {
+    if (!restriction || isStopped || this.#deletedJobs.has(job.id)) return undefined;
     const cause = await this.#causeOf(run, restriction);
-    if (cause === 'other') return undefined;
+    if (cause === 'other' || cause === 'not-recorded') return undefined;
     const { by } = restriction;
     const title = by.conversationId && (await this.#deps.sessions.titleOf(by.conversationId).catch(() => undefined));
     const name = `「${title || cutText(by.text.trim(), TITLE_LENGTH) || '另一个任务'}」`;
     const reason = `执行期间，任务${name}也在运行，它的权限设置更严格，需要确认的操作因此停下了。`;
     return cause === 'permission'
-      ? { text: `${reason}它结束或等你确认时，这次执行会自动重新开始。`, canRepeat: true }
+      ? { text: `${reason}只要应用没有退出，它结束或等你确认时，这次执行会自动重新开始。`, canRepeat: true }
       : { text: `${reason}请等它结束后，在任务的对话里让智能体继续。`, canRepeat: false };
   }
 
@@ -88,9 +95,10 @@ export class BlockedRuns {
 
   async #repeat({ job, conversationId }: Waiting): Promise<void> {
     const current = await (await this.#deps.rpc()).get(job.id);
-    if (this.#deps.signal.aborted || this.#deps.sessions.isDeleted(conversationId)) return;
+    const isUnwanted = this.#deletedJobs.has(job.id) || this.#deps.sessions.isDeleted(conversationId);
+    if (isUnwanted || this.#deps.signal.aborted) return;
     const isPaused = current?.enabled === false && !current.expired && job.enabled !== false;
-    // The gateway has deleted a one-time job after its run. Any other job was deleted by the user.
+    // The gateway has deleted a one-time job after its run. Any other job was deleted elsewhere.
     if (isPaused || (!current && !job.delete_after_run)) return;
     await this.#deps.fireCronJob(current ?? job);
   }
@@ -102,7 +110,7 @@ export class BlockedRuns {
         ({ records }) => stopCause(records, runId, restriction),
         () => 'permission-midway' as const,
       );
-      if (cause !== 'permission-midway' || attempt === HISTORY_ATTEMPTS) return cause;
+      if (cause === 'permission' || cause === 'other' || attempt === HISTORY_ATTEMPTS) return cause;
       await delay(HISTORY_RETRY_MS);
     }
   }

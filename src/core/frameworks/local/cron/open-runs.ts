@@ -30,8 +30,8 @@ export interface OpenRun {
   since: number;
   /** The last time during the run when another turn's stricter profile was in force. */
   restriction?: Restriction;
-  /** What the user has done during the run. */
-  withdrawal?: 'run-stopped' | 'task-deleted';
+  /** Whether the user has stopped the run. */
+  isStopped?: boolean;
   /** When the gateway's list first had the run as finished. Usually the push of its end arrives soon after that. */
   listedAsOverAt?: number;
 }
@@ -121,15 +121,10 @@ export class OpenRuns {
   /** Call it before the user's stop is sent. Returns a function for the case that the agent refuses to stop. */
   noteStop(conversationId: string): () => void {
     const stopped = this.all().filter(({ turn }) => turn.conversationId === conversationId);
-    for (const run of stopped) run.withdrawal = 'run-stopped';
+    for (const run of stopped) run.isStopped = true;
     return () => {
-      for (const run of stopped) run.withdrawal = undefined;
+      for (const run of stopped) run.isStopped = false;
     };
-  }
-
-  /** Call it before the user's task is deleted. */
-  noteDeletion(jobId: string): void {
-    for (const run of this.#runs) if (run.job.id === jobId) run.withdrawal ??= 'task-deleted';
   }
 
   /** The only place where the gateway's runs get their permissions. A stricter profile of another turn still wins. */

@@ -77,6 +77,11 @@ export class ScheduledRuns {
     return this.handleDisconnect();
   }
 
+  /** Call it before the user's task is deleted. */
+  noteDeletion(jobId: string): void {
+    this.#blocked.noteDeletion(jobId);
+  }
+
   /** Newest first. Omit `taskId` to list the runs of all tasks. */
   async list(taskId = '', limit = SHOWN_RUNS, desktopRuns: readonly CronRun[] = []): Promise<CronRun[]> {
     const id = taskId.trim();
@@ -179,7 +184,7 @@ export class ScheduledRuns {
     const { conversationId, runId } = run;
     const turn = { conversationId, runId };
     this.#deliverFiles(push.files, run);
-    const ending = hasFailed(push) ? (open?.withdrawal === 'run-stopped' ? 'aborted' : 'error') : 'done';
+    const ending = hasFailed(push) ? (open?.isStopped ? 'aborted' : 'error') : 'done';
     const blockage = open && ending === 'error' ? await this.#blocked.explain(open, turn) : undefined;
     if (blockage) push.content = `${blockage.text}（${push.content}）`;
     // The agent's own history says that the user has stopped the run.

@@ -151,7 +151,7 @@ export class Scheduling {
       create: (task) => tasks.create(task),
       update: (id, patch) => tasks.update(id, patch),
       remove(id) {
-        openRuns.noteDeletion(id);
+        runs.noteDeletion(id);
         return tasks.remove(id);
       },
       annotate: (id, meta) => tasks.annotate(id, meta),

@@ -8,13 +8,15 @@ const TOLERANCE_MS = 1000;
 
 /**
  * "permission" if another turn's stricter profile stopped the run before any of its tools ran, "permission-midway" if a
- * tool may have run, and "other" if the profile had nothing to do with it.
+ * tool may have run, "other" if the profile had nothing to do with it, and "not-recorded" if the agent knows nothing of
+ * the run: it has refused it, for example because the conversation was busy, or is still storing it.
  */
-export type StopCause = 'permission' | 'permission-midway' | 'other';
+export type StopCause = 'permission' | 'permission-midway' | 'other' | 'not-recorded';
 
 /** Reads from the agent's records of a conversation why its failed run stopped. */
 export function stopCause(records: readonly Fields[], runId: string, { from, until }: Restriction): StopCause {
   const own = records.filter((record) => [runId, `cron-${runId}`].includes(recordRunKey(record) ?? ''));
+  if (own.length === 0) return 'not-recorded';
   // Without its beginning, the rest says nothing about the first tools.
   if (!own.some(({ role }) => role === 'user')) return 'permission-midway';
 
