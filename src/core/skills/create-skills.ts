@@ -43,7 +43,7 @@ export function createSkills(deps: SkillsDeps) {
       if (!user) return;
       user = undefined;
       await stop();
-      (await loading)?.updates.forgetUser();
+      await (await loading)?.forgetUser();
     },
   };
 

@@ -19,7 +19,7 @@ import { type Gallery, forUser } from './gallery/client.ts';
 import { queryMarketColumn, queryMarketPage } from './gallery/market.ts';
 import { createInstallHandlers } from './install/handlers.ts';
 import { repairSwitches } from './install/installed.ts';
-import { type WhileUnused, sweepStaleSkillDirs } from './install/swap.ts';
+import { type WhileUnused, sweepStaleSkillDirs, whenFoldersAreUnchanged } from './install/swap.ts';
 import { sweepWorkDirs } from './packs/unpack.ts';
 import { getSkillAutoUpdate, setSkillAutoUpdate } from './updates/auto-update-switch.ts';
 import { fetchCatalog } from './updates/catalog.ts';
@@ -141,6 +141,14 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
       log,
     }),
     builtinSkillSlugs: () => builtinSkillSlugs(resourcesDir),
+
+    /** Ends the work for the user who has left. Their folder may be deleted next, so it waits for running changes. */
+    async forgetUser(): Promise<void> {
+      updates.forgetUser();
+      // A plug-in's skills change while its switch is being saved.
+      await readDockPluginSkillState(dataDir, log);
+      await whenFoldersAreUnchanged();
+    },
 
     /** Readies the skills folder for an agent that is about to start. */
     async prepareAgent(userRoot: string): Promise<SkillPython> {

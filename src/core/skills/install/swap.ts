@@ -23,6 +23,9 @@ const NODE_MODULES = 'node_modules';
 /** Changes run one at a time, so a sweep never sees a swap that is still in progress. */
 const changes = new SerialQueue();
 
+/** Resolves once the changes that have been requested so far have ended. */
+export const whenFoldersAreUnchanged = () => changes.run(async () => {});
+
 /** Runs a change of a skill's folder while no program runs from it. Windows can't move such a folder. */
 export type WhileUnused = <T>(slug: string, change: () => Promise<T>) => Promise<T>;
 
