@@ -301,6 +301,8 @@ export class Turn {
   }
 
   #waitForAnswer(source: string, questions: AskedQuestion[], id: string): Promise<AskUserAnswer[]> {
+    // A stop that came before the question is no event for the listener below.
+    this.signal.throwIfAborted();
     return new Promise((resolve, reject) => {
       const abort = () => {
         this.#question = undefined;
