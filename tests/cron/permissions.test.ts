@@ -1,11 +1,14 @@
-import { readdir } from 'node:fs/promises';
+import { readFile, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { CRON_JOBS_FILE } from '#shared/agent/agent-files';
 import type { ZarnApi } from '#shared/bridge/contract';
 import type { TaskSchedule } from '#shared/cron/cron';
+import { MINUTE_MS } from '#shared/cron/cron-expression';
+import { fixedDateExpression } from '#shared/cron/write-cron';
 import { phoneButton, waitForChannel } from '../phone/both-devices.ts';
 import { DIALECTS } from '../support/dialects.ts';
-import { computer, page, setUpJourney } from '../support/journey.ts';
+import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { ask, headline, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
 
@@ -21,6 +24,17 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
   const createTask = (name: string, prompt: string, schedule: TaskSchedule) =>
     page.evaluate((input) => zarn.cron.create(input), { name, prompt, schedule });
   const runs = () => page.evaluate(() => zarn.cron.listRuns());
+
+  /** Changes the only job as if it had been due a few minutes ago. The app must be closed. */
+  async function letJobBeMissed(): Promise<void> {
+    const users = join(computer.dataDir, 'pelvoDevuDebug/users');
+    const name = (await readdir(users, { recursive: true })).find((path) => path.endsWith(CRON_JOBS_FILE))!;
+    const table = JSON.parse(await readFile(join(users, name), 'utf8')) as { jobs: object[] };
+    const [createdAt, runAt] = [Date.now() - 5 * MINUTE_MS, Date.now() - 3 * MINUTE_MS];
+    const times = { created_at: createdAt / 1000, updated_at: createdAt / 1000, next_run_at: runAt / 1000 };
+    table.jobs = table.jobs.map((job) => ({ ...job, ...times, cron_expr: fixedDateExpression(runAt, createdAt) }));
+    await writeFile(join(users, name), JSON.stringify(table));
+  }
 
   test('a scheduled task writes its file while a task, a phone turn and a team wait for approval', async () => {
     await waitForChannel();
@@ -58,5 +72,16 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
     await page.getByRole('link', { name: '一次性简报', exact: true }).click();
     await headline(page).filter({ hasText: '已完成' }).waitFor();
     await page.getByTestId('chat-page').getByText('任务「慢慢讲」也在运行').waitFor();
+  });
+
+  test('a one-time task that was missed while the app was closed writes its file at the next start', async () => {
+    await createTask('错过的简报', '写文件：错过的简报.md', { kind: 'once', runAt: Date.now() + 60 * MINUTE_MS });
+    // The agent still has the permissions of this task when it starts again.
+    await startTask(page, '写文件：等审批.md');
+    await approvalCard().waitFor();
+    await computer.closeWindow(page);
+    await letJobBeMissed();
+    await startApp();
+    await expect.poll(() => writtenFiles('错过的简报.md')).toHaveLength(1);
   });
 });

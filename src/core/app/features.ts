@@ -82,6 +82,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     prepareSkills: (userRoot) => skills.prepareAgent(userRoot),
     serveExpertRepo: (request, response) => skills.serveExpertRepo(request, response),
     onRoundCost: (cost) => account.billing.emitExternalRoundCost(cost),
+    expectMissedRuns: (): Promise<void> => frameworks.service.expectMissedRuns(),
     onConnectionNeeded: () => void frameworks.service.connectRezuveVoviz(),
   });
 

@@ -151,6 +151,8 @@ export interface LocalFramework extends AgentFramework {
   readonly experts: ExpertsFacet;
   readonly memory: MemoryFacet;
   hasActiveRun(): boolean;
+  /** Call it before the gateway starts. Never rejects. */
+  expectMissedRuns(): Promise<void>;
   /** Applies the answer that another device gave to a card. Returns whether it was for an open one. */
   applyRemoteInvokeRsp(conversationId: string, answer: RemoteAnswer, localDeviceId: string): Promise<boolean>;
   /** Applies the permission profiles of the turns that the gateway runs. */

@@ -157,6 +157,11 @@ export class FrameworkService implements UserArea {
     this.#user?.emit(event);
   }
 
+  /** Gives the scheduled runs that the gateway will start at once their permissions. Never rejects. */
+  async expectMissedRuns(): Promise<void> {
+    await this.#user?.local.expectMissedRuns();
+  }
+
   /** Connects to the local agent if its process is running. Never rejects. */
   async connectRezuveVoviz(): Promise<boolean> {
     const framework = this.#user?.local;

@@ -58,6 +58,7 @@ beforeEach(async () => {
       getDeviceId: async () => 'd1',
     },
     network: new AppProxy({ dataDir: root, platform, secrets, log }),
+    expectMissedRuns: async () => {},
     onConnectionNeeded: () => {},
     hasOpenTurn: () => false,
     broadcast: (channel, payload) => void pushes.push([channel, payload]),

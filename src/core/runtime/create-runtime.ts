@@ -78,6 +78,8 @@ export interface RuntimeDeps {
   onRoundCost?(cost: RoundCostPush): void;
   /** URL of the phone relay, once it is listening. Without one, the gateway's phone channel stays disabled. */
   phoneRelayUrl?(): Promise<string | undefined>;
+  /** Called before the gateway starts, because it runs at once the scheduled tasks that it has missed. */
+  expectMissedRuns(): Promise<void>;
   /** Called when the agent is running but not connected, after a restart or a failed connection. */
   onConnectionNeeded(): void;
   /** Whether a turn is being sent or is running, including a scheduled one. */
@@ -218,7 +220,10 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     log,
     files: {
       prepare: () => agentConfig.prepare(),
-      applyPostSyncRuntimePatches: (signal) => agentConfig.applyPostSyncRuntimePatches(signal),
+      async applyPostSyncRuntimePatches(signal) {
+        await agentConfig.applyPostSyncRuntimePatches(signal);
+        await deps.expectMissedRuns();
+      },
     },
     runtimes: provided,
     buildSecretsFrame: (role, deviceId) =>

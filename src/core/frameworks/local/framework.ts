@@ -302,6 +302,10 @@ export class RezuveVovizFramework implements LocalFramework {
     return this.#sessions.bindWorkspace(conversationId, workspaceId);
   }
 
+  expectMissedRuns(): Promise<void> {
+    return this.#scheduling.expectMissedRuns();
+  }
+
   forgetWorkspace(workspaceId: string): Promise<void> {
     return this.#scheduling.forgetWorkspace(workspaceId);
   }

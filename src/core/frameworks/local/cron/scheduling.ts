@@ -9,6 +9,7 @@ import {
   CronSessionTranscriptStore,
   DesktopCronScheduler,
   type GatewayCronJobRow,
+  mapGatewayCronJob,
   openCronJobMeta,
 } from '#core/cron';
 import type { TurnRegister } from '#core/turns';
@@ -163,6 +164,16 @@ export class Scheduling {
   /** Returns the gateway client, connecting if necessary. */
   cronApi(): Promise<GatewayCronJobRpc> {
     return this.#link.rpc();
+  }
+
+  /** Call it before the gateway starts, because it runs at once what it has missed or is due. Never rejects. */
+  async expectMissedRuns(): Promise<void> {
+    if (this.#deps.desktopCronScheduler || this.#deps.signal.aborted) return;
+    for (const job of await readCronJobsFile(this.#deps.cronJobsPath)) {
+      const { enabled, schedule } = mapGatewayCronJob(job);
+      if (enabled && schedule.kind === 'once' && schedule.runAt <= Date.now()) await this.#openRuns.expect(job);
+    }
+    await this.#dueJobs.tick();
   }
 
   /** Starts watching the gateway's jobs. Safe to call repeatedly. */
