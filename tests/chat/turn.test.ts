@@ -89,6 +89,16 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     expect((await writtenFiles()).has('不用问.md')).toBe(true);
   });
 
+  test('access that is withdrawn during a turn is gone for its next step', async () => {
+    await ask(page, '迟答 5 写文件：又要问.md');
+    await headline(page).filter({ hasText: '正在思考' }).waitFor();
+    await page.getByTestId('composer-permission').click();
+    await page.getByRole('menuitem', { name: '默认权限' }).click();
+    await approve(page, '拒绝');
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    expect((await writtenFiles()).has('又要问.md')).toBe(false);
+  });
+
   test('answers to a question reach the agent', async () => {
     await startTask(page, '提问');
     const card = page.getByTestId('ask-user-card');

@@ -76,6 +76,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     network,
     sourceRoot: installation.runtimeSourceRoot,
     hasOpenTurn: hasActiveRun,
+    onPermissionChoice: (conversationId, profile) => turns.withdrawAccess(conversationId, profile),
     phoneRelayUrl: (): Promise<string | undefined> => mirror.relayUrl(),
     behaviorHandler: (event) => safety.behaviorSecurity.handle(event),
     toolEnvironment: () => ({ ...drive.agentEnvironment(), ...tools.agentEnvironment() }),

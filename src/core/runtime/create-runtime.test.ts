@@ -61,6 +61,7 @@ beforeEach(async () => {
     expectMissedRuns: async () => {},
     onConnectionNeeded: () => {},
     hasOpenTurn: () => false,
+    onPermissionChoice: () => undefined,
     broadcast: (channel, payload) => void pushes.push([channel, payload]),
   };
   runtime = await createRuntime(deps);

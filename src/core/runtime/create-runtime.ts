@@ -84,6 +84,8 @@ export interface RuntimeDeps {
   onConnectionNeeded(): void;
   /** Whether a turn is being sent or is running, including a scheduled one. */
   hasOpenTurn(): boolean;
+  /** The user has chosen the permissions of a conversation. */
+  onPermissionChoice(conversationId: string, profile: PermissionProfile): void;
   broadcast: Broadcast;
 }
 
@@ -263,7 +265,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
   });
 
   const expertRepo = new ExpertRepoConfig(service, log);
-  const permissionLimits = new PermissionLimits(log);
+  const permissionLimits = new PermissionLimits(log, deps.onPermissionChoice);
   const sandbox = new SandboxSettings({ agent: service, agentConfig });
 
   const remoteModels = new RemoteModels({

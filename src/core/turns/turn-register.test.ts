@@ -70,6 +70,14 @@ test('the strictest profile of the turns at work is in force', () => {
   expect(turns.profileInForce).toBeUndefined();
 });
 
+test('access that the user withdraws from a conversation is gone at once, and does not come back', () => {
+  const turn = turns.begin({ id: 'r2', starter: 'phone', conversationId: 'c2' });
+  turn.profile = 'full_access';
+  turns.get('r1')!.end('done');
+  for (const chosen of ['auto_approve', 'full_access'] as const) turns.withdrawAccess('c2', chosen);
+  expect(turns.profileInForce).toBe('auto_approve');
+});
+
 test('what a turn owns is released once, in reverse order, and at once after its end', () => {
   const released: string[] = [];
   const turn = turns.get('r1')!;

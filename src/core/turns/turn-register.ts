@@ -58,6 +58,17 @@ export class TurnRegister implements UserArea {
     return strictestProfile(this.all().flatMap((turn) => turn.profileInUse ?? []));
   }
 
+  /**
+   * Limits the turns at work in a conversation to the profile that the user has just chosen for it. A turn that waits
+   * gets the choice that holds when it goes on. A scheduled run has permissions of its own.
+   */
+  withdrawAccess(conversationId: string, chosen: PermissionProfile): void {
+    for (const turn of this.of(conversationId)) {
+      const { profileInUse, starter } = turn;
+      if (profileInUse && starter !== 'schedule') turn.profile = strictestProfile([profileInUse, chosen]);
+    }
+  }
+
   /** Calls the listener after each change of a turn, until the signal aborts. */
   onChange(listener: () => void, signal: AbortSignal): void {
     this.#listeners.add(listener);

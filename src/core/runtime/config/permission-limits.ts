@@ -15,10 +15,12 @@ const FORMAT = recordsFormat({ parse: (value) => (isPermissionProfile(value) ? v
  */
 export class PermissionLimits implements UserArea {
   readonly #log: Pick<Log, 'warn'>;
+  readonly #onChoice: (conversationId: string, profile: PermissionProfile) => void;
   #file: StateFile<ReadonlyMap<string, PermissionProfile>> | undefined;
 
-  constructor(log: Pick<Log, 'warn'>) {
+  constructor(log: Pick<Log, 'warn'>, onChoice: (conversationId: string, profile: PermissionProfile) => void) {
     this.#log = log;
+    this.#onChoice = onChoice;
   }
 
   async enter({ root }: UserScope): Promise<void> {
@@ -41,6 +43,7 @@ export class PermissionLimits implements UserArea {
   async set(conversationId: string, profile: PermissionProfile): Promise<void> {
     if (!this.#file) throw new Error('请先登录');
     this.#file.note((limits) => new Map(limits).set(conversationId, profile));
+    this.#onChoice(conversationId, profile);
     await this.#file.flush();
   }
 
