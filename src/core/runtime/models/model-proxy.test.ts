@@ -31,7 +31,7 @@ const logLine = (line: string) => void lines.push(line);
 async function startProxy(gateway: string) {
   const zones = { prod: { modelApi: gateway }, green: { modelApi: gateway }, blue: { modelApi: gateway } };
   proxy = new ModelProxy({
-    settings: { getModelProxyConfig: () => config },
+    settings: { getModelProxyConfig: () => config, readForCall: async () => config },
     gateways: new ModelGateways(zones, () => 'prod'),
     account: { ensure: async () => credentials[0] ?? null, invalidate: async () => void credentials.shift() },
     routes: directRoutes,

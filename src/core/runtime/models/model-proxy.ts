@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Logger, NetworkRoutes } from '#core/base';
+import { errorMessage } from '#shared/lib/errors';
 import { CallError } from '../proxies/call-error.ts';
 import { LocalServer, type LocalServerOptions } from '../proxies/local-server.ts';
 import { upstreamUrl } from '../proxies/upstream.ts';
@@ -12,7 +13,7 @@ import { TurnTraces } from './turn-traces.ts';
 const BASE_PATH = '/v1';
 
 export interface ModelProxyDeps {
-  settings: Pick<ModelProxySettings, 'getModelProxyConfig'>;
+  settings: Pick<ModelProxySettings, 'getModelProxyConfig' | 'readForCall'>;
   gateways: ModelGateways;
   account: AccountCredential;
   routes: NetworkRoutes;
@@ -79,7 +80,9 @@ export class ModelProxy {
     const { settings, gateways, account, routes, log } = this.#deps;
     const path = request.url ?? '';
     if (!path.startsWith(`${BASE_PATH}/`)) throw new CallError(404, '模型代理不提供该地址');
-    const config = settings.getModelProxyConfig();
+    const config = await settings.readForCall().catch((error: unknown) => {
+      throw new CallError(503, `模型服务设置：${errorMessage(error)}`, { cause: error });
+    });
     await proxyModelCall(request, response, {
       config,
       url: upstreamUrl(config.apiBase, path.slice(BASE_PATH.length)),

@@ -107,14 +107,16 @@ test('ignores invalid values in a legacy file', async () => {
   expect((await open()).getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'm', customHeaders: '' });
 });
 
-test("a file that can't be read at the start keeps the user's service, whose key goes nowhere else", async () => {
+test("a file that can't be read at the start keeps the user's service, and neither their key nor their questions go elsewhere", async () => {
   await (await open()).setModelProxyConfig(PUBLIC);
   const release = holdFile(file);
   const settings = await open();
   await expect(settings.setModelName('other')).rejects.toThrow('文件暂时无法读取');
   expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, apiKey: '' });
+  await expect(settings.readForCall()).rejects.toThrow('文件暂时无法读取');
 
   release();
+  expect(await settings.readForCall()).toMatchObject({ apiBase: PUBLIC.apiBase, apiKey: 'sk-1' });
   expect(await settings.setModelName('m')).toBe(false);
   expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: PUBLIC.apiBase, modelName: 'm', apiKey: 'sk-1' });
 });

@@ -124,6 +124,15 @@ export class ModelProxySettings {
     };
   }
 
+  /**
+   * Returns the service for a model call. Rejects if the user has secrets for a service of their own whose address can't
+   * be read yet, because what they ask must not go to another service.
+   */
+  async readForCall(): Promise<ModelProxyConfig> {
+    if (this.#secrets.apiKey || this.#secrets.customHeaders) await this.#file.read();
+    return this.getModelProxyConfig();
+  }
+
   /** The model in use at a custom service, or undefined for the account's service. */
   getCustomModel(): string | undefined {
     const { apiBase, modelName } = this.getModelProxyConfig();
