@@ -3,6 +3,7 @@ import type { AutoLaunch } from './platform/auto-launch.ts';
 import type { InstallerLaunch } from './platform/installer.ts';
 import type { SlideAutomation } from './platform/office.ts';
 import type { DesktopPresence, PresenceOptions } from './platform/presence.ts';
+import type { Registry } from './platform/registry.ts';
 import type { RuntimeLayouts } from './platform/runtimes.ts';
 
 export interface ProcessEntry {
@@ -70,8 +71,8 @@ export interface Platform {
   /** Encrypts for the current OS user. Rejects if encryption is unavailable. */
   protect(plain: string): Promise<string>;
   unprotect(sealed: string): Promise<string>;
-  /** Runs reg.exe. Absent on platforms that store secrets in files. */
-  readonly registry?: (args: string[]) => Promise<{ code: number; stdout: string; stderr: string }>;
+  /** Absent on platforms that store secrets in files. */
+  readonly registry?: Registry;
 
   machineId(): Promise<string>;
   /** The computer's model name, or an empty string if the system reports none. Never rejects. */
@@ -92,6 +93,8 @@ export interface Platform {
   /** Shows the tray icon and enables notifications. */
   openPresence(options: PresenceOptions): DesktopPresence;
 
+  /** Shows a message and waits until the user closes it. Absent where the terminal shows errors. */
+  showError?(title: string, text: string): Promise<void>;
   openPath(path: string): Promise<void>;
   /** Opens the file manager at the file's folder. */
   showInFolder(path: string): Promise<void>;

@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { cp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -10,7 +11,7 @@ const APP = 'C:\\my app';
 /** Wine rejects the socket options behind this call, which `fetch` makes for every connection. */
 const NO_KEEP_ALIVE = "require('net').Socket.prototype.setKeepAlive = function () { return this; };\n";
 
-/** Copies the build to the Windows drive. The packages are linked: they include their binaries for Windows. */
+/** Copies the build to the Windows drive. The packages are linked: most include their binaries for Windows. */
 export async function installApplication(wine: Wine): Promise<void> {
   const app = wine.linuxPath(APP);
   await cp(join(ROOT, process.env.ZARN_BUILD_DIR ?? 'build'), join(app, 'build'), { recursive: true });
@@ -26,6 +27,11 @@ export interface WindowsApplication {
   quit(): Promise<number>;
 }
 
+/** Starts the application as `npm start` does. */
+export function launchApplication(wine: Wine, env: NodeJS.ProcessEnv): ChildProcess {
+  return wine.start(['C:\\node\\node.exe', `${APP}\\build\\dev\\start.js`], env);
+}
+
 /** Starts the application as `npm start` does, and attaches to its window. `appData` is where it keeps its data. */
 export async function startApplication(
   wine: Wine,
@@ -34,7 +40,7 @@ export async function startApplication(
 ): Promise<WindowsApplication> {
   const portFile = wine.linuxPath(`${appData}\\pelvoDevuDebug\\browser\\DevToolsActivePort`);
   await rm(portFile, { force: true });
-  const child = wine.start(['C:\\node\\node.exe', `${APP}\\build\\dev\\start.js`], {
+  const child = launchApplication(wine, {
     ZARN_HEADLESS: '1',
     ZARN_DEBUG_PORT: '0',
     ZARN_BROWSER: 'C:\\stubs\\browser.exe',

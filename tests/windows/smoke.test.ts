@@ -1,12 +1,14 @@
 // Runs the core, the agent and the development cloud as Windows processes under Wine. The browser runs on Linux.
+import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
+import { readdir, rm, writeFile } from 'node:fs/promises';
 import { userInfo } from 'node:os';
 import { basename } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { approve, ask, headline, signIn, startTask } from '../support/person.ts';
-import { installApplication, startApplication } from './application.ts';
+import { Screen, canShowWindows } from '../support/screen.ts';
+import { installApplication, launchApplication, startApplication } from './application.ts';
 import { type BrowserRelay, startBrowserRelay } from './browser-relay.ts';
 import { Wine, whyNoWine } from './wine.ts';
 
@@ -101,4 +103,31 @@ test("works in the user's own folders, with the sign-in stored in the registry",
   ).toBe(0);
   await workAndRestart(`C:\\users\\${userInfo().username}\\AppData\\Roaming`, documents);
   expect(await wine.run('reg', 'query', SECRETS_KEY)).toBe(0);
+});
+
+test('works where policies forbid PowerShell and registry tools', async () => {
+  await wine.run('reg', 'delete', SECRETS_KEY, '/f');
+  // Windows refuses to start these files, as it does programs that a policy forbids.
+  for (const program of ['C:\\stubs\\powershell.exe', 'C:\\windows\\system32\\reg.exe']) {
+    await rm(wine.linuxPath(program));
+    await writeFile(wine.linuxPath(program), 'forbidden');
+  }
+  const env = { BROWSER_RELAY_PORT: String(relay.port), WINEDLLOVERRIDES: 'mscoree=;mshtml=;taskkill.exe,reg.exe=n' };
+  const appData = `C:\\users\\${userInfo().username}\\AppData\\Roaming`;
+  const { page, quit } = await startApplication(wine, appData, env);
+  await signIn(page);
+  await startTask(page, '你好');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  expect(await quit()).toBe(0);
+});
+
+test.runIf(canShowWindows)('a failed start shows its reason and where the log is', async () => {
+  const screen = new Screen();
+  onTestFinished(() => screen.dispose());
+  await screen.start();
+  const env = { DISPLAY: screen.display, ZARN_HEADLESS: '', ZARN_BROWSER: 'C:\\missing.exe' };
+  const exited = once(launchApplication(wine, env), 'exit');
+  await vi.waitUntil(() => screen.xdotool('search --name ^PelvoDevu$').catch(() => ''), 60_000);
+  await screen.xdotool('search --name ^PelvoDevu$ windowactivate --sync keydown Return');
+  expect((await exited)[0]).toBe(1);
 });

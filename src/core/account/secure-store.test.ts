@@ -14,34 +14,28 @@ beforeEach(async () => {
 });
 afterEach(() => rm(dataDir, { recursive: true, force: true }));
 
-/** In-memory stand-in for the registry tool. */
-function registryTool() {
+function memoryRegistry() {
   const values = new Map<string, string>();
-  const calls: string[][] = [];
-  const run: NonNullable<Platform['registry']> = async (args) => {
-    calls.push(args);
-    const [command, key, , name] = args as [string, string, string, string];
-    const address = `${key}|${name}`.toLowerCase();
-    const isInKey = (at: string) => at.startsWith(`${key}|`.toLowerCase());
-    const done = { code: 0, stdout: '操作成功完成。\r\n', stderr: '' };
-    if (command === 'add') values.set(address, args[args.indexOf('/d') + 1]!);
-    else if (command === 'delete' && args.includes('/v')) values.delete(address);
-    else if (command === 'delete') for (const at of [...values.keys()].filter(isInKey)) values.delete(at);
-    if (command !== 'query') return done;
-    const value = values.get(address);
-    if (value === undefined) return { code: 1, stdout: '', stderr: '错误: 系统找不到指定的注册表项或值。' };
-    return { ...done, stdout: `\r\n${key}\r\n    ${name}    REG_SZ    ${value}\r\n\r\n` };
+  // Windows ignores the case of names.
+  const place = (key: string, name: string) => `${key}|${name}`.toLowerCase();
+  const registry = {
+    readText: async (key: string, name: string) => values.get(place(key, name)),
+    writeText: async (key: string, name: string, text: string) => void values.set(place(key, name), text),
+    async remove(key: string, name?: string) {
+      const removed = (at: string) => (name === undefined ? at.startsWith(place(key, '')) : at === place(key, name));
+      for (const at of [...values.keys()].filter(removed)) values.delete(at);
+    },
   };
-  return { run, calls };
+  return { registry, values };
 }
 
 describe.each(['files', 'registry'])('secrets in %s', (backend) => {
   let store: SecureStore;
-  let tool: ReturnType<typeof registryTool>;
+  let memory: ReturnType<typeof memoryRegistry>;
   const openStore = (given: Partial<Platform> = {}) =>
-    new SecureStore({ ...system, ...given, registry: backend === 'registry' ? tool.run : undefined }, dataDir);
+    new SecureStore({ ...system, ...given, registry: backend === 'registry' ? memory.registry : undefined }, dataDir);
   beforeEach(() => {
-    tool = registryTool();
+    memory = memoryRegistry();
     store = openStore();
   });
 
@@ -67,9 +61,9 @@ describe.each(['files', 'registry'])('secrets in %s', (backend) => {
     const locked = () => Promise.reject(new Error('locked'));
     const closed = openStore({ protect: locked, unprotect: locked });
     expect(await closed.get('service', 'a')).toBeNull();
-    tool.calls.length = 0;
+    const before = [...memory.values];
     await expect(closed.set('service', 'b', 'secret')).rejects.toThrow('当前环境不支持安全存储');
-    expect(tool.calls).toEqual([]);
+    expect([...memory.values]).toEqual(before);
   });
 });
 
@@ -85,16 +79,17 @@ test('a secret file is encrypted, readable only by its owner and invalid under a
   expect(await store.get('two', 'x')).toBeNull();
 });
 
-test('stores one registry value per account and reports errors from the registry tool', async () => {
-  const { run, calls } = registryTool();
-  const store = new SecureStore({ ...system, registry: run }, dataDir);
+test('stores one registry value per account, and reports a registry that fails', async () => {
+  const { registry, values } = memoryRegistry();
+  const store = new SecureStore({ ...system, registry }, dataDir);
   await store.set('auth', 'me', 'secret');
-  const key = 'HKCU\\Software\\ZarnDesktopDebug\\auth';
-  expect(calls).toEqual([['add', key, '/v', '6d65', '/t', 'REG_SZ', '/d', expect.any(String), '/f']]);
+  expect([...values.keys()]).toEqual(['hkcu\\software\\zarndesktopdebug\\auth|6d65']);
 
-  const refusing = async () => ({ code: 5, stdout: '', stderr: '拒绝访问。\r\n' });
+  const refuse = () => Promise.reject(new Error('错误 5'));
+  const refusing = { readText: refuse, writeText: refuse, remove: refuse };
   const closed = new SecureStore({ ...system, registry: refusing }, dataDir);
-  await expect(closed.set('auth', 'me', 'secret')).rejects.toThrow('注册表写入失败: 拒绝访问。');
-  await expect(closed.read('auth', 'me')).rejects.toThrow('拒绝访问。');
+  await expect(closed.set('auth', 'me', 'secret')).rejects.toThrow('错误 5');
+  await expect(closed.read('auth', 'me')).rejects.toThrow('错误 5');
   expect(await closed.get('auth', 'me')).toBeNull();
+  await closed.remove('auth', 'me');
 });

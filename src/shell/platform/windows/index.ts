@@ -11,12 +11,14 @@ import { webAddress } from '../web-address.ts';
 import { createAutoLaunch } from './auto-launch.ts';
 import { runElevated, windowHandle } from './desktop-control.ts';
 import { launchInstaller } from './installer.ts';
+import { showError } from './native/message-box.ts';
+import { registry } from './native/registry.ts';
 import { powershellArgs, psLiteral } from './powershell.ts';
 import { NO_PRESENCE, openPresence } from './presence.ts';
 import { isAlive, killTree, listProcesses, reapSoftdeleteHolders } from './processes.ts';
-import { findProxy, hasProxyScript, INTERNET_SETTINGS, proxyScript } from './proxy.ts';
+import { findProxy, proxyScript, readProxySettings } from './proxy.ts';
 import { readRegistryTextSync } from './registry-text.ts';
-import { expandVariables, parseRegistryValue, readRegistryValue, runRegistryTool } from './registry.ts';
+import { expandVariables } from './registry.ts';
 import { WINDOWS_RUNTIMES, tarProgram } from './runtimes.ts';
 import {
   CERTIFICATES_SCRIPT,
@@ -35,7 +37,6 @@ import { createWindowsTerminalTools } from './terminal.ts';
 const TIMEOUT_MS = 20_000;
 // For dialogs, which wait for the user.
 const NO_TIMEOUT = 0;
-const MODEL_VALUE = 'SystemProductName';
 
 export function createWindowsPlatform(root: string | undefined, env: NodeJS.ProcessEnv): Platform {
   const appDataDir = root ?? env.APPDATA ?? win32.join(homedir(), 'AppData', 'Roaming');
@@ -67,17 +68,16 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     protect,
     unprotect,
     // The registry key is shared by all data folders, so a separate folder keeps its secrets in files.
-    registry: root ? undefined : runRegistryTool,
+    registry: root ? undefined : registry,
 
     machineId: async () => {
-      const id = readRegistryValue('HKLM\\SOFTWARE\\Microsoft\\Cryptography', 'MachineGuid');
+      const id = await registry.readText('HKLM\\SOFTWARE\\Microsoft\\Cryptography', 'MachineGuid');
       if (!id) throw new Error('the registry holds no machine id');
       return id;
     },
     async systemModel() {
       const key = 'HKLM\\SYSTEM\\CurrentControlSet\\Control\\SystemInformation';
-      const output = await runRegistryTool(['query', key, '/v', MODEL_VALUE]).catch(() => undefined);
-      return parseRegistryValue(output?.stdout ?? '', MODEL_VALUE) ?? '';
+      return (await registry.readText(key, 'SystemProductName').catch(() => undefined)) ?? '';
     },
     async systemCertificates() {
       // The development cloud passes its certificate authority this way.
@@ -86,14 +86,15 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
       return (await runScript(CERTIFICATES_SCRIPT)).split(/\s+/).filter(Boolean).map(pemCertificate);
     },
     async systemProxy(url) {
-      const { stdout } = await runRegistryTool(['query', INTERNET_SETTINGS]);
-      return hasProxyScript(stdout) ? (await runScript(proxyScript(url))) || undefined : findProxy(stdout, url);
+      const settings = await readProxySettings();
+      return settings.script ? (await runScript(proxyScript(url))) || undefined : findProxy(settings, url);
     },
 
     launchInstaller,
     autoLaunch: createAutoLaunch(),
     // The tray and the notification registration belong to the Windows user, so a separate data folder leaves them alone.
     openPresence: (options) => (root ? NO_PRESENCE : openPresence(options, appDataDir)),
+    showError,
     openPath: async (path) => void (await runScript(openPathScript(path))),
     showInFolder: async (path) => void (await runScript(showInFolderScript(path))),
     trash: async (path) => void (await runScript(trashScript(path))),

@@ -1,15 +1,35 @@
 import { isLoopbackHost } from '#shared/network/hosts';
+import { readNumber, registry } from './native/registry.ts';
 import { psLiteral } from './powershell.ts';
-import { parseRegistryValue } from './registry.ts';
 
-export const INTERNET_SETTINGS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
+const INTERNET_SETTINGS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
 
-/** Returns the proxy for a URL, given the reg.exe output for the user's Internet Settings. */
-export function findProxy(settings: string, address: string): string | undefined {
+export interface ProxySettings {
+  isEnabled: boolean;
+  server: string | undefined;
+  exceptions: string | undefined;
+  /** The address of a PAC script, which selects the proxy. The system has to evaluate it. */
+  script: string | undefined;
+}
+
+export async function readProxySettings(): Promise<ProxySettings> {
+  const readText = (name: string) => registry.readText(INTERNET_SETTINGS, name);
+  return {
+    isEnabled: (await readNumber(INTERNET_SETTINGS, 'ProxyEnable')) === 1,
+    server: await readText('ProxyServer'),
+    exceptions: await readText('ProxyOverride'),
+    script: await readText('AutoConfigURL'),
+  };
+}
+
+/** Returns the proxy for a URL according to the user's settings. */
+export function findProxy(
+  { isEnabled, server: setting, exceptions }: ProxySettings,
+  address: string,
+): string | undefined {
   const { protocol, hostname } = new URL(address);
-  const setting = parseRegistryValue(settings, 'ProxyServer');
-  if (!setting || !/ProxyEnable\s+REG_DWORD\s+0x1\b/i.test(settings)) return undefined;
-  if (isLoopbackHost(hostname) || isExcepted(hostname, parseRegistryValue(settings, 'ProxyOverride'))) return undefined;
+  if (!setting || !isEnabled) return undefined;
+  if (isLoopbackHost(hostname) || isExcepted(hostname, exceptions)) return undefined;
   // One address for all protocols, or a list such as "http=host:80;https=host:443".
   const scheme = protocol === 'http:' || protocol === 'ws:' ? 'http' : 'https';
   const server = setting.includes('=')
@@ -27,11 +47,6 @@ function isExcepted(hostname: string, exceptions = ''): boolean {
     const parts = pattern.split('*').map((part) => part.replaceAll(/[^\w-]/g, String.raw`\$&`));
     return pattern !== '' && new RegExp(`^${parts.join('.*')}$`, 'i').test(hostname);
   });
-}
-
-/** Whether a PAC script selects the proxy, in which case the system has to evaluate it. */
-export function hasProxyScript(settings: string): boolean {
-  return Boolean(parseRegistryValue(settings, 'AutoConfigURL'));
 }
 
 /** The script prints the proxy URL, or nothing for a direct connection. */

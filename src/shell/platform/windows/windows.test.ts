@@ -9,9 +9,9 @@ import { buildLnkIdentityScript, hasIdentity } from './notify-identity.ts';
 import { encodedPowershellArgs, psLiteral } from './powershell.ts';
 import { presenceScript, toastXml } from './presence-script.ts';
 import { endOrphansScript, killTreeArgs, parseProcessList, processListScript } from './processes.ts';
-import { findProxy, hasProxyScript, proxyScript } from './proxy.ts';
+import { findProxy, proxyScript } from './proxy.ts';
 import { parseExportedText } from './registry-text.ts';
-import { expandVariables, parseRegistryValue } from './registry.ts';
+import { expandVariables } from './registry.ts';
 import { tarProgram } from './runtimes.ts';
 import { fileDialogScript, folderDialogScript, openPathScript, STAY_AWAKE_SCRIPT } from './scripts.ts';
 import { createWindowsTerminalTools, endChildrenScript, wellKnownToolDirs } from './terminal.ts';
@@ -92,12 +92,9 @@ test('a process is no child of a later one that was given the id of its exited p
   ]);
 });
 
-test('parses and expands registry values', () => {
-  const output = '\r\nHKEY_CURRENT_USER\\Key\r\n    Personal    REG_EXPAND_SZ    %USERPROFILE%\\My Documents\r\n\r\n';
-  const value = parseRegistryValue(output, 'Personal');
-  expect(value).toBe('%USERPROFILE%\\My Documents');
-  expect(expandVariables(value!, { USERPROFILE: 'C:\\Users\\a' })).toBe('C:\\Users\\a\\My Documents');
-  expect(parseRegistryValue(output, 'Other')).toBeUndefined();
+test('expands variables, and leaves unknown ones', () => {
+  const text = '%USERPROFILE%\\%OTHER%\\My Documents';
+  expect(expandVariables(text, { USERPROFILE: 'C:\\Users\\a' })).toBe('C:\\Users\\a\\%OTHER%\\My Documents');
 });
 
 test('starts the installer elevated, with its folder as one argument', () => {
@@ -196,36 +193,25 @@ test('converts a PNG to ICO, copies an ICO unchanged and refreshes a stale icon'
   await rm(dir, { recursive: true });
 });
 
-const internetSettings = (values: Record<string, string>) => {
-  const lines = Object.entries(values).map(([name, value]) => `    ${name}    ${value}`);
-  return ['', 'HKEY_CURRENT_USER\\Software', ...lines].join('\r\n');
-};
-
 test.each([
-  ['0x1', 'proxy:7890', 'https://a.test', 'http://proxy:7890'],
-  ['0x1', 'https://proxy:7890', 'https://a.test', 'https://proxy:7890'],
-  ['0x1', 'http=one:80;https=two:443;ftp=three:21', 'https://a.test', 'http://two:443'],
-  ['0x1', 'http=one:80;https=two:443;ftp=three:21', 'ws://a.test', 'http://one:80'],
-  ['0x1', 'http=one:80', 'http://a.test', 'http://one:80'],
-  ['0x1', 'socks=one:1080', 'https://a.test', undefined],
-  ['0x0', 'proxy:7890', 'https://a.test', undefined],
-  ['0x1', 'proxy:7890', 'https://files.corp.test', undefined],
-  ['0x1', 'proxy:7890', 'https://corp.test.other', 'http://proxy:7890'],
-  ['0x1', 'proxy:7890', 'http://10.1.2.3', undefined],
-  ['0x1', 'proxy:7890', 'http://intranet', undefined],
-  ['0x1', 'proxy:7890', 'http://127.0.0.1:80', undefined],
-])('the system proxy %s %s routes %s through %s', (enabled, server, url, expected) => {
-  const settings = internetSettings({
-    ProxyEnable: `REG_DWORD    ${enabled}`,
-    ProxyServer: `REG_SZ    ${server}`,
-    ProxyOverride: 'REG_SZ    *.corp.test;10.*;<local>',
-  });
-  expect(findProxy(settings, url)).toBe(expected);
-  expect(hasProxyScript(settings)).toBe(false);
+  [true, 'proxy:7890', 'https://a.test', 'http://proxy:7890'],
+  [true, 'https://proxy:7890', 'https://a.test', 'https://proxy:7890'],
+  [true, 'http=one:80;https=two:443;ftp=three:21', 'https://a.test', 'http://two:443'],
+  [true, 'http=one:80;https=two:443;ftp=three:21', 'ws://a.test', 'http://one:80'],
+  [true, 'http=one:80', 'http://a.test', 'http://one:80'],
+  [true, 'socks=one:1080', 'https://a.test', undefined],
+  [false, 'proxy:7890', 'https://a.test', undefined],
+  [true, 'proxy:7890', 'https://files.corp.test', undefined],
+  [true, 'proxy:7890', 'https://corp.test.other', 'http://proxy:7890'],
+  [true, 'proxy:7890', 'http://10.1.2.3', undefined],
+  [true, 'proxy:7890', 'http://intranet', undefined],
+  [true, 'proxy:7890', 'http://127.0.0.1:80', undefined],
+])('with the system proxy %s %s, %s goes through %s', (isEnabled, server, url, expected) => {
+  const exceptions = '*.corp.test;10.*;<local>';
+  expect(findProxy({ isEnabled, server, exceptions, script: undefined }, url)).toBe(expected);
 });
 
 test('passes only the origin to the PAC lookup', () => {
-  expect(hasProxyScript(internetSettings({ AutoConfigURL: 'REG_SZ    http://corp.test/proxy.pac' }))).toBe(true);
   expect(proxyScript("wss://a.test/path'?key=secret")).toContain("[Uri]'https://a.test'");
 });
 
