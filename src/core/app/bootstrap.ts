@@ -1,9 +1,19 @@
 import { join } from 'node:path';
+import { inspect } from 'node:util';
 import { SecureStore } from '#core/account/early';
-import { BUILD_FLAVOR, DATA_DIR_NAME, Owner, createLogger, reapOwnedChildren, resolveDataDir } from '#core/base';
+import {
+  APP_DISPLAY_NAME,
+  BUILD_FLAVOR,
+  DATA_DIR_NAME,
+  Owner,
+  createLogger,
+  reapOwnedChildren,
+  resolveDataDir,
+} from '#core/base';
 import { openDesktop } from '#core/desktop';
 import { AppProxy } from '#core/runtime/early';
-import { claimInstance, createPlatform } from '#shell';
+import { errorMessage } from '#shared/lib/errors';
+import { type Instance, type Platform, claimInstance, createPlatform } from '#shell';
 import type { AreasDeps } from './connect-areas.ts';
 import { runQuitSteps } from './session/quit.ts';
 import { watchUncaughtErrors } from './session/uncaught.ts';
@@ -32,54 +42,78 @@ const REAP_TIMEOUT_MS = 40_000;
 
 /** Opens the window, then starts the core. Resolves after the window has closed and cleanup is done. */
 export async function bootstrapApp(installation: Installation): Promise<void> {
-  const { version, appDir, resourcesDir, installDir, headless, debugPort } = installation;
   const platform = createPlatform();
-  const instance = await claimInstance(platform, join(platform.appDataDir, DATA_DIR_NAME));
-  if (!instance) return;
-  // Only now, because this moves an earlier version's data, which a running instance may still be using.
-  const movedData: string[] = [];
-  const dataDir = resolveDataDir(platform.appDataDir, (message) => movedData.push(message));
+  let dataDir = join(platform.appDataDir, DATA_DIR_NAME);
+  try {
+    const instance = await claimInstance(platform, dataDir);
+    if (!instance) return;
+    // Only now, because this moves an earlier version's data, which a running instance may still be using.
+    const movedData: string[] = [];
+    dataDir = resolveDataDir(platform.appDataDir, (message) => movedData.push(message));
+    await runApp({ installation, platform, instance, dataDir, movedData });
+  } catch (error) {
+    const text = `${APP_DISPLAY_NAME} 因错误退出：\n${errorMessage(error)}\n\n日志：\n${join(dataDir, 'logs')}`;
+    if (!installation.headless) await platform.showError?.(APP_DISPLAY_NAME, text);
+    throw error;
+  }
+}
 
+interface Start {
+  installation: Installation;
+  platform: Platform;
+  instance: Instance;
+  dataDir: string;
+  /** What `resolveDataDir` reported. */
+  movedData: string[];
+}
+
+async function runApp({ installation, platform, instance, dataDir, movedData }: Start): Promise<void> {
+  const { version, appDir, resourcesDir, installDir, headless, debugPort } = installation;
   const log = createLogger(join(dataDir, 'logs'));
   const crashed = watchUncaughtErrors(log);
   const owner = new Owner(log);
-  const breadcrumbs = new IpcBreadcrumbs();
-  owner.add(watchLoop({ log, describeIpc: () => breadcrumbs.formatIpcBreadcrumb() }));
-  for (const message of movedData) log.info(message);
-  log.info(`PelvoDevu ${version} (${BUILD_FLAVOR}) 启动${installation.isSafeMode ? '（安全模式）' : ''}`);
-
-  const store = new SecureStore(platform, dataDir);
-  const network = new AppProxy({ dataDir, platform, secrets: store, log });
-  await network.load();
-  log.guard(() => network.collectSecretValuesForLogGuard());
-
-  // The browser is the slowest part of startup, so launch it before loading the rest of the core.
-  const launch = [process.execPath, installation.launchScript];
-  const desktop = await openDesktop({
-    appDir,
-    dataDir,
-    launch,
-    platform,
-    instance,
-    log,
-    headless,
-    proxy: network,
-    debugPort,
-  });
-
-  // SIGHUP means that the console was closed. A signal can arrive twice: from the terminal and from the parent.
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, desktop.requestQuit);
-  const ended = Promise.race([desktop.closed, crashed]);
   const quitHooks: AreasDeps['quitHooks'] = [];
-  const connect = async () => {
-    const { connectAreas } = await import('./connect-areas.ts');
-    const areas = { installation, launch, platform, dataDir, log, owner, breadcrumbs, store, network, desktop };
-    await connectAreas({ ...areas, quitHooks });
-  };
+  let closeWindow = async () => {};
   try {
+    const breadcrumbs = new IpcBreadcrumbs();
+    owner.add(watchLoop({ log, describeIpc: () => breadcrumbs.formatIpcBreadcrumb() }));
+    for (const message of movedData) log.info(message);
+    log.info(`PelvoDevu ${version} (${BUILD_FLAVOR}) 启动${installation.isSafeMode ? '（安全模式）' : ''}`);
+
+    const store = new SecureStore(platform, dataDir);
+    const network = new AppProxy({ dataDir, platform, secrets: store, log });
+    await network.load();
+    log.guard(() => network.collectSecretValuesForLogGuard());
+
+    // The browser is the slowest part of startup, so launch it before loading the rest of the core.
+    const launch = [process.execPath, installation.launchScript];
+    const desktop = await openDesktop({
+      appDir,
+      dataDir,
+      launch,
+      platform,
+      instance,
+      log,
+      headless,
+      proxy: network,
+      debugPort,
+    });
+    closeWindow = () => desktop.dispose();
+
+    // SIGHUP means that the console was closed. A signal can arrive twice: from the terminal and from the parent.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, desktop.requestQuit);
+    const ended = Promise.race([desktop.closed, crashed]);
+    const connect = async () => {
+      const { connectAreas } = await import('./connect-areas.ts');
+      const areas = { installation, launch, platform, dataDir, log, owner, breadcrumbs, store, network, desktop };
+      await connectAreas({ ...areas, quitHooks });
+    };
     // The user may quit while the start is slow or hangs.
     await Promise.race([connect(), ended]);
     await ended;
+  } catch (error) {
+    log.error(`[fatal] 应用因错误退出: ${inspect(error)}`);
+    throw error;
   } finally {
     log.info('应用退出，清理运行资源…');
     log.writeAudit({ event: 'app.exit', source: 'main', result: 'started' });
@@ -89,7 +123,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     };
     const steps = [
       // Close the window first so that quitting feels immediate.
-      { run: () => desktop.dispose() },
+      { run: closeWindow },
       { run: () => owner.dispose() },
       // A hung service may have left child processes. Reap them before a new instance can start its own.
       { run: reap, timeoutMs: REAP_TIMEOUT_MS },

@@ -20,6 +20,10 @@ export interface WindowBrowser {
 /** Without a timeout, a hung browser would also block every later launch. */
 const OPEN_TIMEOUT_MS = 60_000;
 
+/** The policy keeps Edge from opening the DevTools pipe. */
+const WINDOW_FAILED =
+  '窗口未能打开。如果这台电脑由公司管理，请确认浏览器策略 RemoteDebuggingAllowed 没有禁止远程调试。';
+
 export function startWindowBrowser(platform: Platform, options: BrowserOptions, page: MainPageOptions): WindowBrowser {
   const browser = startBrowser(platform, options);
   const pages = new Pages(browser.pipe, page.openExternal);
@@ -29,7 +33,8 @@ export function startWindowBrowser(platform: Platform, options: BrowserOptions, 
       await prepareMainPage(pages.main, page);
     } catch (error) {
       const stderrTail = await browser.end();
-      throw new ZarnError(`窗口未能打开: ${errorMessage(error)} ${stderrTail}`, 'WINDOW_FAILED', { cause: error });
+      const text = `${WINDOW_FAILED}\n${errorMessage(error)} ${stderrTail}`;
+      throw new ZarnError(text, 'WINDOW_FAILED', { cause: error });
     } finally {
       clearTimeout(limit);
     }
