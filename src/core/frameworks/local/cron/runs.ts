@@ -74,7 +74,7 @@ export class ScheduledRuns {
   /** Call it before other turns are ended, or that would start the runs that wait for them. */
   stop(): Promise<void> {
     this.#stop.abort();
-    return this.handleDisconnect();
+    return this.#failOpenRuns(() => true);
   }
 
   /** Call it before the user's task is deleted. */
@@ -124,8 +124,13 @@ export class ScheduledRuns {
 
   /** Fails all open runs after the gateway disconnects. */
   handleDisconnect(): Promise<void> {
+    // A run that is only due needs its permissions as soon as the gateway is back.
+    return this.#failOpenRuns(({ turn }) => turn.state !== 'sending');
+  }
+
+  #failOpenRuns(isLost: (run: OpenRun) => boolean): Promise<void> {
     return this.#pushQueue.run(async () => {
-      const lost = this.#deps.openRuns.all();
+      const lost = this.#deps.openRuns.all().filter(isLost);
       for (const run of lost) {
         const { id: runId, conversationId } = run.turn;
         if (conversationId) this.#deps.sink.onEvent({ type: 'error', conversationId, runId, error: '执行被中断' });

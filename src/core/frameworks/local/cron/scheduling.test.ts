@@ -253,9 +253,10 @@ test('a run has its permissions before the gateway is asked to start it, and whe
   await writeFile(deps.cronJobsPath, JSON.stringify({ jobs: [{ id: 'due', cron_expr: '* * * * *' }] }));
   scheduling.start();
   await expect.poll(() => permissions.length).toBe(3);
-  // The gateway pushes only the end of the run.
+  // The run may start as soon as the gateway is back, which pushes only the end.
+  gateway.onDisconnect();
   push('due', 'r1', 'success', '好');
-  await expect.poll(() => permissions.at(-1)).toMatch(/ended$/);
+  await expect.poll(() => permissions.slice(3)).toEqual([expect.stringMatching(/ended$/)]);
 });
 
 test("a run that another turn's stricter profile has stopped is repeated once that turn ends", async () => {
