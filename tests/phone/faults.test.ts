@@ -79,6 +79,20 @@ test.runIf(process.platform === 'linux')('a turn ends on both devices when the g
   await desktopSays('已完成');
 });
 
+test.runIf(process.platform === 'linux')(
+  'a turn that waits for approval ends on both devices when the agent dies',
+  async () => {
+    const phone = await openPhone();
+    await startOnPhone(phone, '写文件：没人批准.md');
+    await phoneButton(phone, '本次允许').waitFor();
+    const agent = processesOf(computer.dir).find(({ command }) => command.includes('--desktop-run-agent'));
+    process.kill(agent!.pid, 'SIGKILL');
+    await phoneSays(phone, '本地服务已断开');
+    await expect.poll(() => page.evaluate(() => zarn.chat.listOpenTurns()), WAIT).toEqual([]);
+    expect(await page.evaluate(() => zarn.approvals.list())).toEqual([]);
+  },
+);
+
 test('nothing of a running phone turn reaches the next user', async () => {
   const phone = await openPhone();
   await startOnPhone(phone, '慢慢说秘密');

@@ -85,6 +85,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     onRoundCost: (cost) => account.billing.emitExternalRoundCost(cost),
     expectMissedRuns: (): Promise<void> => frameworks.service.expectMissedRuns(),
     onConnectionNeeded: () => void frameworks.service.connectRezuveVoviz(),
+    onAgentExit: () => mirror.endTurns(),
   });
 
   const drive: Drive = await createDrive({

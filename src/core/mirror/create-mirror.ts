@@ -15,6 +15,8 @@ interface Mirror extends Omit<Feature, 'handlers'> {
   /** Starts the relay's local servers, and returns their URL for the gateway. Never rejects. */
   relayUrl(): Promise<string | undefined>;
   refreshRelayWorkspaces(): void;
+  /** Ends the phone's turns after the agent has exited. The gateway may wait for it forever. */
+  endTurns(): void;
   notifyCronChanged(): void;
 }
 
@@ -103,6 +105,7 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
       const session = own && isEnabled() ? await openSession(own).catch(() => undefined) : undefined;
       return own === entered ? session?.relay.listen() : undefined;
     },
+    endTurns: () => entered?.session?.relay.endTurns(),
     refreshRelayWorkspaces: () => void entered?.session?.relay.refreshWorkspacesCache(),
     notifyCronChanged: () => entered?.session?.relay.notifyCronChanged(),
   };

@@ -60,6 +60,7 @@ beforeEach(async () => {
     network: new AppProxy({ dataDir: root, platform, secrets, log }),
     expectMissedRuns: async () => {},
     onConnectionNeeded: () => {},
+    onAgentExit: () => {},
     hasOpenTurn: () => false,
     onPermissionChoice: () => undefined,
     broadcast: (channel, payload) => void pushes.push([channel, payload]),

@@ -82,6 +82,8 @@ export interface RuntimeDeps {
   expectMissedRuns(): Promise<void>;
   /** Called when the agent is running but not connected, after a restart or a failed connection. */
   onConnectionNeeded(): void;
+  /** Called when the agent's server has exited unexpectedly. */
+  onAgentExit(): void;
   /** Whether a turn is being sent or is running, including a scheduled one. */
   hasOpenTurn(): boolean;
   /** The user has chosen the permissions of a conversation. */
@@ -247,6 +249,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     agentEnvironment: () => ({ ...deps.toolEnvironment?.(), ...proxies.agentEnvironment() }),
     onHealthChange: (health) => broadcast(IPC.rezuvevoviz.healthChanged, health),
     onConnectionNeeded: deps.onConnectionNeeded,
+    onAgentExit: deps.onAgentExit,
     hasOpenTurn: deps.hasOpenTurn,
   });
   const agentConfig = new AgentConfig({

@@ -78,6 +78,7 @@ beforeEach(async () => {
     agentEnvironment: () => ({ ZARN_SKILL_TOKEN: 'skt' }),
     onHealthChange: (health: RuntimeHealth) => void phases.push(health.phase),
     onConnectionNeeded,
+    onAgentExit: () => {},
     hasOpenTurn: () => hasOpenTurn,
   });
   await enter();

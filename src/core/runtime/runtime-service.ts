@@ -20,6 +20,8 @@ export interface RuntimeServiceDeps extends ProcessRuntimeDeps {
   onHealthChange(health: RuntimeHealth): void;
   /** Called when the agent is running but not connected, after a restart or a failed connection. */
   onConnectionNeeded(): void;
+  /** Called when the agent's server has exited unexpectedly. */
+  onAgentExit(): void;
   /** Whether a turn is being sent or is running, including a scheduled one. */
   hasOpenTurn(): boolean;
 }
@@ -54,14 +56,16 @@ export class RuntimeService implements AgentControl, UserArea {
     const abort = new AbortController();
     const signal = AbortSignal.any([user.signal, abort.signal]);
     const workspaceDir = join(user.root, AGENT_WORKSPACE_DIR);
-    const onExit = () => this.#checkNow();
     const memory = this.#deps.createMemory(user);
     const processes = new DovrinProcessRuntime(this.#deps, {
       userRoot: user.root,
       workspaceDir,
       memory,
       signal,
-      onExit,
+      onExit: (role) => {
+        if (role === 'agent') this.#deps.onAgentExit();
+        this.#checkNow();
+      },
     });
     this.#session = { user, processes, workspaceDir, memory, signal, end: () => abort.abort() };
   }

@@ -84,7 +84,7 @@ export class CloudWsRelay {
       ...deps,
       onChannelFrame: (frame) => this.#handleChannelFrame(frame),
       onPluginFrame: (frame) => this.#forwardPluginToCloud(frame),
-      onChannelLost: () => this.#endRunningTasks(),
+      onChannelLost: () => this.endTurns(),
     });
     this.#downlink = new Downlink({
       ...deps,
@@ -117,7 +117,7 @@ export class CloudWsRelay {
 
   stop(): void {
     this.#downlink.dropQueuedFrames();
-    this.#endRunningTasks();
+    this.endTurns();
     this.#config = undefined;
     this.#taskConversations.clear();
     this.#link.stop();
@@ -311,8 +311,8 @@ export class CloudWsRelay {
     onChannelMissing();
   }
 
-  /** Nobody else would end these turns, on the phone or on the desktop. */
-  #endRunningTasks(): void {
+  /** Call it when the agent is gone: nobody else would end the running turns, on the phone or on the desktop. */
+  endTurns(): void {
     for (const [taskId, sessionId] of this.#runningTasks)
       this.#replyChannelOffline(taskId, sessionId, CHANNEL_LOST_NOTICE);
     this.#runningTasks.clear();

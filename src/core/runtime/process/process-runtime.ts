@@ -47,7 +47,7 @@ export interface ProcessRuntimeSession {
   /** No process is started after this aborts. */
   signal: AbortSignal;
   /** Called when the agent server or gateway exits unexpectedly. */
-  onExit(): void;
+  onExit(role: ChildRole): void;
 }
 
 export interface DovrinProcessHealth {
@@ -212,7 +212,7 @@ export class DovrinProcessRuntime {
 
   #supervise(role: ChildRole, describe: DescribeLaunch): SupervisedChild {
     const { log, platform } = this.#deps;
-    const { onExit } = this.#session;
+    const onExit = () => this.#session.onExit(role);
     return new SupervisedChild({ role, log, platform, onExit, launch: () => this.#launch(role, describe) });
   }
 
