@@ -118,7 +118,12 @@ export class FrameworkService implements UserArea {
     this.#reports = { client, sink: wrapConversationReportSink(client, () => this.#phone, this.#deps.log) };
     client.setOnFinalReported((id) => {
       const user = this.#user;
-      user?.marks.markReported(user.topics.resolveRemoteTopicConvId(id, modeOf(user, id)));
+      if (!user) return;
+      user.marks.markReported(user.topics.resolveRemoteTopicConvId(id, modeOf(user, id)));
+      // The turn was interrupted by a crash, and only the cloud's record of it tells how it has ended.
+      if (!user.cloud.store.getMessages(id).some(({ historyOpen }) => historyOpen)) return;
+      user.cloud.framework.clearHistoryLoadedSession();
+      user.emit({ type: 'conversation-changed', conversationId: id, markUnread: false });
     });
   }
 
