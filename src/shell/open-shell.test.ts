@@ -240,6 +240,8 @@ test('a killed core leaves no browser running and releases the data directory', 
     bundle: true,
     platform: 'node',
     format: 'esm',
+    // Loaded only on Windows.
+    external: ['koffi'],
     banner: { js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);" },
   });
   const core = spawn(process.execPath, [program], { stdio: ['ignore', 'pipe', 'inherit'] });
