@@ -23,7 +23,7 @@ export interface TurnStart {
   startedAt?: number;
 }
 
-/** One turn, from its question to its end, whoever has started it. What belongs to it is released when it ends. */
+/** One turn, from its question to its end. What belongs to it is released when it ends. */
 export class Turn {
   readonly id: string;
   readonly starter: TurnStart['starter'];

@@ -319,7 +319,7 @@ describe('stopping', () => {
     await framework.chat.abort('c1');
     const interrupts = agent.requests.filter((request) => request.method === 'chat.interrupt');
     expect(interrupts.map((request) => request.params.request_id)).toEqual(['r1', undefined]);
-    // Whoever sent the turns learns it from the rejection.
+    // The sender learns it from the rejection.
     expect(turnEvents()).toEqual([]);
   });
 
