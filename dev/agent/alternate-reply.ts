@@ -10,7 +10,6 @@ interface QuestionEvent {
 
 /** Replies in the alternate dialect. */
 export class AlternateReply extends Reply {
-  override readonly pausesMembers = true;
   /** The events of a resumed turn are sent under the question's ID. Only the final frame uses the request's. */
   #eventId = this.requestId;
   /** Files are delivered after the turn's final frame. */

@@ -18,8 +18,6 @@ export function describeFailure(error: unknown): Failure {
 
 /** Sends the sequence-numbered response frames of one request. Frames after the final one are dropped. */
 export class Reply {
-  /** Whether a team's member counts as paused while it waits for the user. Otherwise it is still running. */
-  readonly pausesMembers: boolean = false;
   readonly requestId: string;
   protected readonly sessionId: string | undefined;
   protected readonly send: Send;

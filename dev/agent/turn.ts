@@ -221,12 +221,9 @@ export class Turn {
     // Invalid JSON is kept as text. The tool then reports the missing arguments.
     const args = parseJson(call.function.arguments || '{}') ?? call.function.arguments;
     const toolCall = { name, tool_call_id: callId, arguments: args, display_name: findTool(name)?.displayName };
-    // Only the leader assigns tasks. Everything else is the work of a member.
-    const member_name = this.#member ?? (name === 'assign_task' ? undefined : this.#options.team?.worker);
     this.#record('chat.tool_call', { tool_call: toolCall });
     const skill = name === 'use_skill' && { resource_type: 'skill', resource_name: (args as { name?: string }).name };
-    const resources = skill && { resource_calls: [skill] };
-    this.#reply.event('chat.tool_call', { tool_call: toolCall, ...resources, member_name });
+    this.#emit('chat.tool_call', { tool_call: toolCall, ...(skill && { resource_calls: [skill] }) });
 
     let result: ToolResult;
     let isError = false;
@@ -246,11 +243,11 @@ export class Turn {
     };
     this.#record('chat.tool_result', outcome);
     this.signal.throwIfAborted();
-    this.#reply.event('chat.tool_result', { ...outcome, member_name });
+    this.#emit('chat.tool_result', outcome);
     if (result.file) {
       const delivery = { files: [result.file] };
       this.#record('chat.file', delivery);
-      this.#reply.event('chat.file', { ...delivery, member_name });
+      this.#reply.event('chat.file', { ...delivery, member_name: this.#member ?? this.#options.team?.worker });
     }
   }
 
@@ -294,7 +291,7 @@ export class Turn {
   async #ask(source: string, questions: AskedQuestion[], id: string = randomUUID()): Promise<AskUserAnswer[]> {
     const { team } = this.#options;
     const emit = (type: string, event: object) => this.#reply.event(type, event);
-    const resumeMember = this.#reply.pausesMembers ? team?.pause(this.#member ?? team.worker, emit) : undefined;
+    const resumeMember = team?.pause(this.#member ?? team.worker, emit);
     const answers = await this.#waitForAnswer(source, questions, id);
     resumeMember?.();
     return answers;
