@@ -56,7 +56,9 @@ test('a team runs in a conversation and its events reach the window', async () =
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 
   const events = await page.evaluate(() => window.teamEvents);
-  const kinds = ['task', 'member-status', 'task', 'member-status', 'round-complete'];
+  // The member pauses while it waits for the approval.
+  const pause = ['member-status', 'member-status'];
+  const kinds = ['task', 'member-status', ...pause, 'task', 'member-status', 'round-complete'];
   expect(events.filter(({ kind }) => kind !== 'member-file').map(({ kind }) => kind)).toEqual(kinds);
   const file = expect.objectContaining({ type: 'file', name: '团队报告.md' });
   expect(events).toContainEqual(expect.objectContaining({ kind: 'member-file', memberId: 'writer', blocks: [file] }));
