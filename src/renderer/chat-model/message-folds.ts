@@ -77,7 +77,7 @@ export function foldSameTurnAssistantSnapshots(messages: readonly ChatMessage[])
     messages,
     ({ id, memberName, memberTool }) => !memberName && !memberTool && !/#b|#t-/.test(id),
     (kept, next) =>
-      // Answers of several turns may follow one question, because questions with equal times are sorted together.
+      // The answers of several turns may follow one question, because questions with equal times are sorted together.
       isSameTurn(turnIdsOf(kept), turnIdsOf(next)) !== false &&
       sameHandoffPhase(kept, next) &&
       assistantTextsCompatible(answerText(kept), answerText(next)),
