@@ -9,7 +9,7 @@ export interface PageRequest {
   otherOrigin: string;
 }
 
-interface WebPage {
+export interface WebPage {
   title: string;
   body(request: PageRequest): string;
 }

@@ -1,4 +1,5 @@
 import { EventEmitter, once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { type Server, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -48,7 +49,9 @@ const openExternal = vi.fn();
 const saved = new Map<string, PartitionData>();
 
 beforeAll(async () => {
-  dir = await mkdtemp(join(tmpdir(), 'embedded-'));
+  // Pages' databases wait for the disk, which can take minutes while other programs write.
+  const memory = '/dev/shm';
+  dir = await mkdtemp(join(existsSync(memory) ? memory : tmpdir(), 'embedded-'));
   site = createServer((request, response) => {
     visited.push(request.url!);
     if (request.url === '/file') return void response.setHeader('Content-Disposition', 'attachment').end('x');
@@ -99,7 +102,6 @@ async function visit(path: string, name = 'test') {
     command({ type: 'drawn' });
   }
   const command = (each: EmbeddedCommand) => void socket.emit('message', JSON.stringify(each));
-  // Opening a database waits for the disk, which can take long while other programs write.
   const event = <T extends EmbeddedEvent['type']>(type: T) =>
     vi.waitUntil(() => events.find((each) => each.type === type) as EmbeddedEvent & { type: T }, { timeout: 45_000 });
 
