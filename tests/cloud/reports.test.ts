@@ -4,8 +4,9 @@ import { CARD_ANSWER_HEADER, FILE_INFO_HEADER, INTERACTION_STATUS, REPORT_EVENT 
 import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
 import { REJECTED_WORD } from '../../dev/cloud/safety.ts';
 import { answerText, type Interaction, isFinished, openCards, payloadsOf } from '../../dev/cloud/topics/topic.ts';
-import { computer, control, page, setUpJourney } from '../support/journey.ts';
-import { approve, headline, startTask } from '../support/person.ts';
+import { startCloudTask } from '../support/cloud-tasks.ts';
+import { computer, control, page, restartApp, setUpJourney, startApp } from '../support/journey.ts';
+import { approve, ask, headline, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 
@@ -66,6 +67,24 @@ test('a turn that ends while the connection is cut is finished in the cloud late
   expect(isFinished(topicOf('慢慢讲')!.interactions[0]!)).toBe(false);
   delete faults[REPORT_EVENT];
   await reported('慢慢讲', isFinished);
+});
+
+test('a cloud turn that could not be reported stays in its task, and reaches the cloud after a restart', async () => {
+  const { faults } = control.reports;
+  faults[REPORT_EVENT] = 'close';
+  const id = await startCloudTask(page, '做一份行业调研');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await computer.closeWindow(page);
+  delete faults[REPORT_EVENT];
+  const openTask = () => page.locator(`a[href$="${id}"]`).click();
+  await startApp();
+  await openTask();
+  await ask(page, '你好');
+  await vi.waitUntil(() => topics().find(({ interactions }) => interactions.filter(isFinished).length === 2), 30_000);
+  await restartApp();
+  await openTask();
+  await expect.poll(() => page.getByTestId('chat-answer').count()).toBe(2);
+  expect(await page.getByTestId('chat-user').first().innerText()).toContain('做一份行业调研');
 });
 
 test('a scheduled run is reported with its file', async () => {

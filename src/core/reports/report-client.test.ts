@@ -132,35 +132,43 @@ describe('a turn', () => {
     expect(lines.join()).not.toContain('secret');
   });
 
-  test('is ended by the next run if this one could not report its end', async () => {
-    const root = await createRoot();
-    const killed = await enter(root);
-    client.beginTurn({ ...TURN, conversationId: 'reported' });
-    client.endTurn({ conversationId: 'reported', runId: 'r1', ok: true });
-    await closed();
-    isSilent = true;
-    client.beginTurn({ ...TURN, conversationId: 'ended' });
-    client.onDelta({ conversationId: 'ended', runId: 'r1', text: '完整的回答', replace: false });
-    client.endTurn({ conversationId: 'ended', runId: 'r1', ok: true });
-    client.beginTurn(TURN);
-    say('第一段');
-    client.updateTitle({ conversationId: 'c1', title: '新名称' });
-    await killed.close();
+  test.each(['local', 'cloud'] as const)(
+    'of the %s agent is ended by the next run if this one could not',
+    async (sandboxType) => {
+      const root = await createRoot();
+      const input = { ...TURN, sandboxType };
+      const killed = await enter(root);
+      client.beginTurn({ ...input, conversationId: 'reported' });
+      client.endTurn({ conversationId: 'reported', runId: 'r1', ok: true });
+      await closed();
+      isSilent = true;
+      client.beginTurn({ ...input, conversationId: 'ended' });
+      client.onDelta({ conversationId: 'ended', runId: 'r1', text: '完整的回答', replace: false });
+      const file = { kind: 'file', name: '报告.docx', url: 'https://q/a', taskId: 'f' } as const;
+      const files = Promise.resolve().then(() => client.onArtifact({ conversationId: 'ended', runId: 'r1', ...file }));
+      client.endTurn({ conversationId: 'ended', runId: 'r1', ok: true, files });
+      await files;
+      client.beginTurn(input);
+      say('第一段');
+      client.updateTitle({ conversationId: 'c1', title: '新名称' });
+      await killed.close();
 
-    [received.length, isSilent] = [0, false];
-    const next = await enter(root);
-    client.reportInterruptedTurns();
-    await until(() => next.listInterrupted().length === 0);
-    await closed();
-    const ends = snapshots().sort((a, b) => Number(a.status) - Number(b.status));
-    expect(ends).toMatchObject([
-      { isFinal: true, status: 0, streamingText: '完整的回答' },
-      { isFinal: true, status: 1, streamingText: expect.stringContaining('没有完成') },
-    ]);
-    expect(JSON.stringify(received)).toContain('"title":"新名称"');
-    await next.close();
-    expect((await enter(root)).listInterrupted()).toEqual([]);
-  });
+      [received.length, isSilent] = [0, false];
+      const next = await enter(root);
+      client.reportInterruptedTurns();
+      await until(() => next.listInterrupted().length === 0);
+      await closed();
+      const ends = snapshots().sort((a, b) => Number(a.status) - Number(b.status));
+      expect(ends).toMatchObject([
+        { isFinal: true, status: 0, streamingText: '完整的回答' },
+        { isFinal: true, status: 1, streamingText: expect.stringContaining('没有完成') },
+      ]);
+      expect(JSON.stringify(received)).toContain('"title":"新名称"');
+      expect(JSON.stringify(received)).toContain('报告.docx');
+      await next.close();
+      expect((await enter(root)).listInterrupted()).toEqual([]);
+    },
+  );
 
   test.each(['local', 'cloud'] as const)(
     'of the %s agent keeps its half answer when the next run ends it, even if the first attempt fails',

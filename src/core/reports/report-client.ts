@@ -114,12 +114,12 @@ export class ConversationReportClient extends TopicRequests implements Conversat
       const turn = unfinished.listInterrupted().find(({ syncInteractionId }) => syncInteractionId === id);
       if (!turn || this.#unfinished !== unfinished) return;
       const stored = items.find((row) => row.sync_interaction_id === id);
-      // A local turn that never reached the cloud is reported too, because this computer has it in its history.
-      if (stored ? isInteractionEnded(stored) : sandboxType === 'cloud') return unfinished.delete(id);
+      if (stored && isInteractionEnded(stored)) return unfinished.delete(id);
+      // A turn that never reached the cloud is reported too, because this computer has it in its history.
       const answer = stored && storedAnswerOf(stored);
       const { ok = false, text = [answer?.text, INTERRUPTED_NOTICE].filter(Boolean).join('\n\n') } = turn;
       unfinished.end(id, { ok, text });
-      this.reportFinalTurn({ ...turn, ...answer, ok, text });
+      this.reportFinalTurn({ ...answer, ...turn, ok, text });
     } catch (error) {
       // `reportMissedEnds` tries again.
       this.log.warn(`${REPORT_TAG} 中断的轮次读取失败 ${formatError(error)}`, { conversationId });
@@ -286,7 +286,13 @@ export class ConversationReportClient extends TopicRequests implements Conversat
   }
 
   #end(report: TurnReport, { ok, aborted }: TurnOutcome, files?: Promise<unknown>): void {
-    this.#unfinished?.end(report.turn.syncInteractionId, { ok: ok && !aborted, text: report.turn.output });
+    const unfinished = this.#unfinished;
+    const noteEnd = () => {
+      const { syncInteractionId, output: text, artifacts } = report.turn;
+      unfinished?.end(syncInteractionId, { ok: ok && !aborted, text, artifacts });
+    };
+    noteEnd();
+    void files?.then(noteEnd, noteEnd);
     report.end({ ok, aborted }, files);
   }
 }

@@ -3,7 +3,7 @@ import { type Log, StateFile } from '#core/base';
 import { isFields, itemsOf } from '#shared/lib/fields';
 import type { ReportFinalTurnInput, ReportTurnInput } from './types.ts';
 
-type Outcome = Pick<ReportFinalTurnInput, 'ok' | 'text'>;
+type Outcome = Pick<ReportFinalTurnInput, 'ok' | 'text' | 'artifacts'>;
 /** Has an outcome if the turn has ended, but the report of its end hasn't gone out. */
 export type UnfinishedTurn = ReportTurnInput & { syncInteractionId: string } & Partial<Outcome>;
 

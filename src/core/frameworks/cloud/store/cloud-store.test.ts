@@ -202,6 +202,7 @@ test('a turn that was cut short by the end of the core counts as unfinished unti
 
 test('a full reload keeps local detail and unreported turns, and drops what the cloud no longer has', async () => {
   const { store, id, topic, texts } = await setUp();
+  store.appendUserMessage(id, '早先未上报', [], { syncInteractionId: 'old' });
   store.applyQueryConversations(topic, [turn(2), turn(1)]);
   const leading: ChatBlock[] = [
     { type: 'timeline', timeline: [{ kind: 'tool', key: 'k', toolId: 's' }] },
@@ -214,12 +215,12 @@ test('a full reload keeps local detail and unreported turns, and drops what the 
   store.appendUserMessage(id, '已删除', [], { syncInteractionId: 'gone' });
 
   store.applyQueryConversations(topic, [], [], { replace: true });
-  expect(texts()).toHaveLength(8);
+  expect(texts()).toHaveLength(9);
   for (let reload = 0; reload < 2; reload += 1) {
     store.applyQueryConversations(topic, [turn(3), turn(1)], [{ sync_interaction_id: 'gone' }], { replace: true });
   }
-  expect(texts()).toEqual(['问1', '答1', '问3', '答3', '未上报']);
-  expect(store.getMessages(id)[3]).toMatchObject(answer);
+  expect(texts()).toEqual(['问1', '答1', '早先未上报', '问3', '答3', '未上报']);
+  expect(store.getMessages(id)[4]).toMatchObject(answer);
   expect(store.getLastSeq(topic)).toBe(3);
 });
 

@@ -202,13 +202,8 @@ export function withTimesInOrder(list: readonly ChatMessage[]): ChatMessage[] {
   });
 }
 
-/** After a full reload: keeps the turns that the cloud returned, and newer ones that it hasn't recorded yet. */
+/** After a full reload: keeps the turns that the cloud returned, and those that it has never recorded. */
 export function keepReturnedTurns(list: readonly ChatMessage[], rows: readonly SyncInteractionRow[]): ChatMessage[] {
   const returned = new Set(rows.map(interactionKeyOf));
-  const keyOf = (message: ChatMessage) => message.syncInteractionId ?? message.id;
-  const startedAt = new Map(list.toReversed().map((message) => [keyOf(message), message.createdAt]));
-  const newest = [...returned].reduce((time, key) => Math.max(time, startedAt.get(key) ?? time), -Infinity);
-  return list.filter(
-    (message) => returned.has(keyOf(message)) || (message.seq === undefined && startedAt.get(keyOf(message))! > newest),
-  );
+  return list.filter(({ id, syncInteractionId, seq }) => seq === undefined || returned.has(syncInteractionId ?? id));
 }
