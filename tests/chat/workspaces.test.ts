@@ -1,9 +1,9 @@
-import { access, mkdir, readFile, rm } from 'node:fs/promises';
+import { access, mkdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
-import { headline, startTask } from '../support/person.ts';
+import { approve, ask, headline, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 
@@ -45,6 +45,35 @@ test('a missing folder is created again, and the task opens', async () => {
   await access(folder);
   await task().click();
   await headline(page).filter({ hasText: '已完成' }).waitFor();
+});
+
+test('a question is not sent while the folder has another name, and stays where it was typed', async () => {
+  const closeDialog = async () => {
+    await missing().waitFor();
+    await page.keyboard.press('Escape');
+    await missing().waitFor({ state: 'detached' });
+  };
+  await rename(folder, `${folder}（旧）`);
+  await ask(page, '写文件：新.txt');
+  await closeDialog();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await ask(page, '从首页问');
+  await closeDialog();
+  await expect.poll(() => page.getByRole('textbox', { name: '任务描述' }).innerText()).toContain('从首页问');
+  await expect(access(folder)).rejects.toThrow();
+
+  await rename(`${folder}（旧）`, folder);
+  await task().click();
+  await page.getByRole('button', { name: '立即发送' }).click();
+  await approve(page);
+  await expect
+    .poll(() =>
+      access(join(folder, '新.txt')).then(
+        () => true,
+        () => false,
+      ),
+    )
+    .toBe(true);
 });
 
 test('a workspace whose folder is missing is removed with its tasks', async () => {

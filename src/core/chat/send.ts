@@ -5,7 +5,8 @@ import type { WorkspaceRunLocks, WorkspaceService } from '#core/workspaces';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
 import { type PermissionProfile, isPermissionProfile } from '#shared/chat/permission';
-import { errorCode, errorMessage } from '#shared/lib/errors';
+import { WORKSPACE_FOLDER_MISSING } from '#shared/files/workspace';
+import { ZarnError, errorCode, errorMessage } from '#shared/lib/errors';
 import type { AuxLlmService } from './auxiliary/aux-llm-service.ts';
 import type { TurnBilling, TurnModeration } from './turn-checks.ts';
 
@@ -45,9 +46,12 @@ export function createSend(deps: SendDeps) {
     const mode = framework.id === 'cloud' ? 'cloud' : 'local';
 
     // A task of the phone may have a folder that is no workspace. Its files are there, so it keeps that folder here.
-    const projectDir =
-      (await workspaces.resolveProjectDir(options.workspaceId, options.projectDir)) ??
-      (await frameworks.resolveConversationProjectDir(conversationId));
+    const workspaceDir = await workspaces.resolveProjectDir(options.workspaceId, options.projectDir);
+    // The agent would create the folder again, and the user's project would be split in two.
+    if (workspaceDir && (await workspaces.isFolderMissing(workspaceDir))) {
+      throw new ZarnError('这个任务的文件夹已被移动、改名或删除', WORKSPACE_FOLDER_MISSING);
+    }
+    const projectDir = workspaceDir ?? (await frameworks.resolveConversationProjectDir(conversationId));
     send.check();
 
     const sessionId = mode === 'cloud' ? frameworks.cloudSessionIdForConversation(conversationId) : undefined;

@@ -78,7 +78,10 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
       getDovrinFramework: () => framework,
       active: () => ({ id: 'cloud' }),
     } as unknown as FrameworkService,
-    workspaces: { resolveProjectDir: async () => '/work' } as unknown as WorkspaceService,
+    workspaces: {
+      resolveProjectDir: async () => '/work',
+      isFolderMissing: async () => false,
+    } as unknown as WorkspaceService,
     aux: { autoTitle: async () => {} },
     sends: new PendingChatSends(),
     limitPermission: (_conversationId, requested) => requested,

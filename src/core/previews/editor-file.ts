@@ -8,6 +8,7 @@ import { toBase64 } from './base64.ts';
 import { type FileScope, isReallyInside, readInScope, refuseUnreadable } from './file-scope.ts';
 
 const RENAME_WAITS_MS = [80, 160, 320];
+const INVALID_PATH = '路径越界或无效';
 
 /** Returns the file's content and its mtime, which a later save uses to detect external changes. */
 export async function readWorkspaceEditorFile(scope: FileScope, filePath: string): Promise<EditorFileReadResult> {
@@ -28,15 +29,16 @@ export async function writeWorkspaceEditorFile(
 ): Promise<EditorFileWriteResult> {
   // Node skips what isn't Base64, so such text would replace the document with nothing, or with rubbish.
   if (!/[A-Za-z\d+/]{2}/.test(base64)) return { ok: false, error: '写入内容为空' };
-  const path = await findTarget(scope, filePath);
-  if (!path) return { ok: false, error: '路径越界或无效' };
+  const target = await findTarget(scope, filePath);
+  if ('error' in target) return { ok: false, ...target };
+  const { path } = target;
   await scope.admit(path);
   if (Math.floor((base64.length * 3) / 4) > MAX_BINARY_PREVIEW_BYTES) return { ok: false, error: '内容过大' };
   if (!isBase64(base64)) return { ok: false, error: '写入失败' };
 
   try {
     const current = await stat(path).catch(() => undefined);
-    if (current && !current.isFile()) return { ok: false, error: '路径越界或无效' };
+    if (current && !current.isFile()) return { ok: false, error: INVALID_PATH };
     if (typeof expectedMtimeMs === 'number') {
       if (!current) return { ok: false, conflict: true, error: '文件已不存在，保存被拒绝' };
       if (current.mtimeMs !== expectedMtimeMs) {
@@ -75,13 +77,14 @@ async function keepBackup(path: string, mode: number): Promise<string | undefine
 }
 
 /** Resolves the real path to write to. Symlinks are followed, but only within the allowed roots. */
-async function findTarget(scope: FileScope, filePath: string): Promise<string | undefined> {
+async function findTarget(scope: FileScope, filePath: string): Promise<{ path: string } | { error: string }> {
   const { folders, hostPath, extraRoots } = scope;
   const path = resolveWorkspaceFilePath(folders, hostPath, filePath, extraRoots);
-  if (!path) return undefined;
+  if (!path) return { error: INVALID_PATH };
   await scope.admit(path);
   const existing = await realpath(path).catch(() => undefined);
   const folder = existing ?? (await realpath(folders.path.dirname(path)).catch(() => undefined));
-  if (!folder || !(await isReallyInside(scope, folder))) return undefined;
-  return existing ?? folders.path.join(folder, folders.path.basename(path));
+  if (!folder) return { error: '文件所在的文件夹已被移动、改名或删除' };
+  if (!(await isReallyInside(scope, folder))) return { error: INVALID_PATH };
+  return { path: existing ?? folders.path.join(folder, folders.path.basename(path)) };
 }

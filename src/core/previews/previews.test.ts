@@ -1,4 +1,4 @@
-import { chmod, mkdir, mkdtemp, readFile, readdir, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readFile, readdir, rename, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import systemPath, { join, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -99,6 +99,14 @@ test.each([
   expect(await writeWorkspaceEditorFile(scope, 'sub/a.docx', { base64, backup: true })).toEqual({ ok: false, error });
   expect(await readdir(join(home, 'work/sub'))).toEqual(['a.docx']);
   expect(await readFile(join(home, 'work/sub/a.docx'), 'utf8')).toBe('one');
+});
+
+test('a save says that the folder was renamed', async () => {
+  await put('sub/a.docx', 'one');
+  await rename(join(home, 'work/sub'), join(home, 'work/other'));
+  expect(await writeWorkspaceEditorFile(scope, 'sub/a.docx', { base64: 'eA==' })).toMatchObject({
+    error: expect.stringContaining('文件夹已被移动、改名或删除'),
+  });
 });
 
 test('never writes through a symlink that points outside the roots', async () => {

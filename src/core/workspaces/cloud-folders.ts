@@ -1,12 +1,11 @@
-import { lstat, mkdir } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { StateFile } from '#core/base';
-import { errorCode } from '#shared/lib/errors';
 import { isFields, textOf } from '#shared/lib/fields';
-import { type FolderRules, formatTaskFolder } from './paths.ts';
+import type { FolderRules } from './paths.ts';
+import { createTaskFolder } from './task-folder.ts';
 
 const CLOUD_DEFAULT_WORKSPACE_MAP_FILE = 'cloud-default-workspace-map.json';
-const MAX_CANDIDATES = 60;
 
 const FORMAT = {
   initial: (): ReadonlyMap<string, string> => new Map(),
@@ -28,7 +27,7 @@ export class CloudFolders {
     const key = conversationKey.trim();
     if (!key) throw new Error('缺少云端会话标识');
     const folders = await this.#file.change(async (known) => {
-      const folder = known.get(key) ?? (await this.#findFree(await ensureRoot(), [...known.values()]));
+      const folder = known.get(key) ?? (await createTaskFolder(await ensureRoot(), this.#folders, [...known.values()]));
       await mkdir(folder, { recursive: true });
       return known.has(key) ? known : new Map(known).set(key, folder);
     });
@@ -37,22 +36,6 @@ export class CloudFolders {
 
   async list(): Promise<string[]> {
     return [...(await this.#file.read()).values()];
-  }
-
-  /** Folders are named by timestamp. If a name is taken, tries the next second. */
-  async #findFree(root: string, taken: string[]): Promise<string> {
-    const now = Date.now();
-    for (let second = 0; second < MAX_CANDIDATES; second += 1) {
-      const folder = this.#folders.path.join(root, formatTaskFolder(now + second * 1000));
-      if (taken.some((other) => this.#folders.same(other, folder))) continue;
-      try {
-        await lstat(folder);
-      } catch (error) {
-        if (errorCode(error) === 'ENOENT') return folder;
-        throw error;
-      }
-    }
-    throw new Error('云端默认目录分配失败：时间戳目录均被占用');
   }
 }
 

@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import systemPath, { join, posix, win32 } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Platform } from '#shell';
 import { FolderRules, windowsToRuntimeHost } from './paths.ts';
 import { WorkspaceService } from './workspace-service.ts';
@@ -135,6 +135,14 @@ test("deletes the folders of the user's tasks that have no workspace, and nothin
   const named = await workspaces.create('季度报告');
   await workspaces.clearDefaultWorkspaces(join(home, 'data'));
   expect(await Promise.all([task.hostPath, phoneTask, named.hostPath].map(exists))).toEqual([false, false, true]);
+});
+
+test('tasks that are started in the same second get folders of their own', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const tasks = await Promise.all([1, 2].map(() => workspaces.createDefaultTaskWorkspace()));
+  const phoneTask = await workspaces.ensureCloudDefaultTaskDir('phone');
+  expect(new Set([...tasks.map(({ hostPath }) => hostPath), phoneTask]).size).toBe(3);
 });
 
 test("keeps a task's folder in which the user has made a folder a workspace of its own", async () => {

@@ -18,9 +18,11 @@ import type { Platform } from '#shell';
 import { CloudFolders } from './cloud-folders.ts';
 import { DefaultRoot } from './default-root.ts';
 import type { FolderGuard } from './guard/folder-guard.ts';
-import { FolderRules, formatCronWorkspaceName, formatTaskFolder, windowsToRuntimeHost } from './paths.ts';
+import { FolderRules, formatCronWorkspaceName, windowsToRuntimeHost } from './paths.ts';
+import { createTaskFolder } from './task-folder.ts';
 
 const REMOVE_WAIT_MS = 3000;
+const FOLDER_CHECK_TIMEOUT_MS = 2000;
 /** Suffix of a folder that is being deleted. */
 const REMOVED = /\.removed-[0-9a-f]{8}$/;
 const HOME_FOLDERS = ['Documents', 'Desktop', 'Downloads', 'Pictures', 'Videos', 'Music'];
@@ -174,8 +176,8 @@ export class WorkspaceService implements UserArea {
   createDefaultTaskWorkspace(): Promise<Workspace> {
     const { registry, defaultRoot } = this.#records;
     return this.#changes.run(async () => {
-      const folder = this.#folders.path.join(await defaultRoot.ensure(), formatTaskFolder(Date.now()));
-      await mkdir(folder, { recursive: true });
+      const taken = registry.state.map(({ hostPath }) => hostPath);
+      const folder = await createTaskFolder(await defaultRoot.ensure(), this.#folders, taken);
       const workspace: Workspace = {
         id: this.#folders.workspaceId(folder),
         name: DEFAULT_TASK_WORKSPACE_NAME,
@@ -242,6 +244,15 @@ export class WorkspaceService implements UserArea {
       this.#deps.log.warn(`[ipc] 拒绝未登记的 projectDir（已按 workspaceId 回退解析）: ${projectDir}`);
     }
     return workspaceId ? (await this.#find(workspaceId))?.hostPath : undefined;
+  }
+
+  /** Whether the folder is gone. One that can't be checked in time, as on a network drive, counts as there. */
+  isFolderMissing(hostPath: string): Promise<boolean> {
+    const missing = this.#isFolder(hostPath).then(
+      (exists) => !exists,
+      () => false,
+    );
+    return withTimeout(missing, FOLDER_CHECK_TIMEOUT_MS, () => false);
   }
 
   async remove(id: string): Promise<void> {

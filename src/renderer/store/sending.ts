@@ -3,6 +3,7 @@ import { appendDockElementContext, appendWebElementContext } from '#shared/chat/
 import { runKeyFromMessageId } from '#shared/chat/message-order';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { buildAgentInput, composeUserBlocks, type SendContext } from '#shared/chat/user-context';
+import { WORKSPACE_FOLDER_MISSING } from '#shared/files/workspace';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { boundHandoffIdentity } from '../chat-model/handoff.ts';
@@ -15,6 +16,7 @@ import { pickerSelection } from './models.ts';
 import { discardConversation, publishConversation } from './new-conversation.ts';
 import { without } from './records.ts';
 import { beginStop } from './stop-requests.ts';
+import { reportMissingFolder } from './workspace-folders.ts';
 
 export interface SendHooks {
   /** Called when the first turn of a new conversation is rejected, just before the conversation is discarded. */
@@ -155,8 +157,11 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
 
   function withdrawTurn({ conversationId, question, previousRun }: StagedTurn, error: unknown, hooks: SendHooks): void {
     const isStoppedByUser = get().runs[conversationId]?.status === 'stopping';
+    const { workspaceId } = bindings().of(conversationId);
     uiSendRuns().delete(conversationId);
-    if (!isStoppedByUser) set({ chatSendNotice: sendNotice(error), chatSendNoticeCode: errorCode(error) });
+    if (workspaceId && errorCode(error) === WORKSPACE_FOLDER_MISSING) {
+      reportMissingFolder(context, workspaceId, '该任务');
+    } else if (!isStoppedByUser) set({ chatSendNotice: sendNotice(error), chatSendNoticeCode: errorCode(error) });
     if (stagedConversations().has(conversationId)) {
       warn(
         `[send] 首轮未获准入，撤下会话并写入已删除集合 conversationId=${conversationId} notice=${errorMessage(error).slice(0, 120)}`,

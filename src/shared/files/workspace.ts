@@ -23,5 +23,8 @@ export function isSystemCronWorkspace({ name }: Pick<Workspace, 'name'>): boolea
 /** Error code for creating a workspace in a folder that already is one. */
 export const WORKSPACE_ALREADY_REGISTERED = 'WORKSPACE_ALREADY_REGISTERED';
 
+/** Error code for a turn whose workspace's folder has been moved, renamed or deleted. */
+export const WORKSPACE_FOLDER_MISSING = 'WORKSPACE_FOLDER_MISSING';
+
 /** Error code for the first listing after the registry was found corrupt. The next listing succeeds. */
 export const WORKSPACE_LIST_CORRUPT = 'WORKSPACE_LIST_CORRUPT';
