@@ -118,6 +118,7 @@ export class Turn {
   /** Undefined until the conversation is known. */
   describe(): OpenTurn | undefined {
     const { id: runId, conversationId, startedAt, text } = this;
-    return conversationId === undefined ? undefined : { conversationId, runId, startedAt, text };
+    if (conversationId === undefined) return undefined;
+    return { conversationId, runId, startedAt, text, isAskedHere: this.starter === 'window' };
   }
 }

@@ -45,6 +45,8 @@ export interface ChatRun {
   runId?: string;
   userMessageId: string;
   userText: string;
+  /** The user asked it in this window or an earlier one, and not on another device or through a schedule. */
+  isAskedHere?: boolean;
   status: RunStatus;
   startedAt: number;
   endedAt?: number;
@@ -111,6 +113,14 @@ export function newRun(init: RunInit & Partial<ChatRun>): ChatRun {
 
 export function isRunActive(run: ChatRun | undefined): run is ActiveRun {
   return run?.status === 'submitting' || run?.status === 'running' || run?.status === 'stopping';
+}
+
+/**
+ * Whether a queued message is sent when the run ends. One that was on hold when someone else's turn began stays on hold,
+ * and one that was queued behind such a turn goes out even if the turn fails.
+ */
+export function sendsNext(run: ChatRun, queuedAt: number, status: TerminalRunStatus = 'completed'): boolean {
+  return run.isAskedHere ? status === 'completed' : status !== 'aborted' && queuedAt >= run.startedAt;
 }
 
 export function pendingApprovals(run: ChatRun | undefined): ApprovalRequest[] {

@@ -1,6 +1,7 @@
 import { ArrowUp, Pencil, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { cardTitle, type ComposerEntry } from '../chat-model/composer-entry.ts';
+import { isRunActive, sendsNext } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
 import { ignoreSecondClick } from '../ui/second-click.ts';
 import { Spinner } from '../ui/spinner.tsx';
@@ -17,7 +18,10 @@ interface QueuedSendsProps {
 /** The messages queued while the agent was running. */
 export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
   const entries = useAppStore((state) => state.queuedSends[conversationId]);
-  const isRunning = useAppStore(({ runs }) => ['submitting', 'running'].includes(runs[conversationId]?.status ?? ''));
+  const isNext = useAppStore(({ runs, queuedSends }) => {
+    const [run, first] = [runs[conversationId], queuedSends[conversationId]?.[0]];
+    return isRunActive(run) && run.status !== 'stopping' && first && sendsNext(run, first.createdAt);
+  });
   const preparingId = useAppStore((state) => state.preparingSends[conversationId]);
   const sendQueuedEntryNow = useAppStore((state) => state.sendQueuedEntryNow);
   const removeQueuedSend = useAppStore((state) => state.removeQueuedSend);
@@ -32,9 +36,7 @@ export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
     reorderQueuedSends(conversationId, others.toSpliced(position, 0, draggedId));
   }
 
-  const queueState = isRunning
-    ? `${entries.length} 条消息将在本轮结束后依次发送`
-    : '排队已暂停，可以立即发送或取回编辑';
+  const queueState = isNext ? `${entries.length} 条消息将在本轮结束后依次发送` : '排队已暂停，可以立即发送或取回编辑';
   const isUploading = entries.some(({ id, files = [] }) => id === preparingId && files.length > 0);
   const preparingState = isUploading ? '附件上传完成后自动发送' : '准备好后自动发送';
   return (

@@ -24,7 +24,7 @@ export async function joinOpenTurns(context: StoreContext): Promise<void> {
   }
 }
 
-function join({ set, runs }: StoreContext, { conversationId, runId, startedAt, text }: OpenTurn): void {
+function join({ set, runs }: StoreContext, { conversationId, runId, startedAt, text, isAskedHere }: OpenTurn): void {
   const question: ChatMessage = {
     id: userMessageIdForRunId(runId),
     conversationId,
@@ -45,6 +45,7 @@ function join({ set, runs }: StoreContext, { conversationId, runId, startedAt, t
       runId,
       userMessageId: question.id,
       userText: textFromMessage(question),
+      isAskedHere,
       status: 'running',
       startedAt,
       joinedMidway: true,

@@ -56,6 +56,32 @@ it('pauses the queue after a stopped or failed turn', async () => {
   expect(state().runs[id]?.userText).toBe('二');
 });
 
+it('keeps a paused queue on hold while turns of the phone or a schedule end', async () => {
+  const { core, state, id, submit, waiting, sent } = await openQueue();
+  submit('一', '二');
+  await settled();
+  core.lastTurn(id).emit({ type: 'aborted' });
+  const runElsewhere = async (runId: string, end: 'done' | 'error') => {
+    await vi.advanceTimersByTimeAsync(1000);
+    state().handleStreamEvent({ type: 'delta', conversationId: id, runId, text: '早报' });
+    return async () => {
+      await vi.advanceTimersByTimeAsync(1000);
+      state().handleStreamEvent({ type: end, conversationId: id, runId, error: '坏了' });
+      await settled();
+    };
+  };
+  await (
+    await runElsewhere('phone', 'done')
+  )();
+  expect([sent(), waiting()]).toEqual([['一'], ['二']]);
+
+  state().removeQueuedSend(id, 'queue-2');
+  const end = await runElsewhere('schedule', 'error');
+  submit('三');
+  await end();
+  expect([sent(), waiting()]).toEqual([['一', '三'], []]);
+});
+
 it('puts a rejected entry back in its position and sends nothing twice', async () => {
   const { core, state, id, submit, waiting } = await openQueue();
   core.onSend = () => Promise.reject(new Error('余额不足'));

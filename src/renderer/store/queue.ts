@@ -2,7 +2,7 @@ import type { SendContext } from '#shared/chat/user-context';
 import { isCloudAttachmentPath } from '../chat-model/cloud-attachment-path.ts';
 import { fileKey, type UploadStates } from '../chat-model/composer-draft.ts';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
-import { isRunActive, type TerminalRunStatus } from '../chat-model/run.ts';
+import { isRunActive, sendsNext, type TerminalRunStatus } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 import { buildExpertIdentityForSend, needsExpertPreparation, prepareExpert } from './experts/expert-for-send.ts';
 import { discardConversation } from './new-conversation.ts';
@@ -172,10 +172,10 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
       return isSent;
     },
     onRunTerminal(conversationId, status) {
-      // After a stopped or failed turn the queue waits for the user.
-      if (!sendPrioritized(conversationId) && status === 'completed') {
-        void runDispatch(conversationId, queueOf(conversationId)[0]);
-      }
+      if (sendPrioritized(conversationId)) return;
+      const [entry] = queueOf(conversationId);
+      const run = get().runs[conversationId];
+      if (entry && run && sendsNext(run, entry.createdAt, status)) void runDispatch(conversationId, entry);
     },
   };
 }

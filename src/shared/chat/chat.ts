@@ -204,6 +204,8 @@ export interface OpenTurn {
   startedAt: number;
   /** The text as sent to the agent. */
   text: string;
+  /** The user asked it in the window, and not on another device or through a schedule. */
+  isAskedHere: boolean;
 }
 
 export interface ConversationListing {

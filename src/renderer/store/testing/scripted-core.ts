@@ -133,7 +133,9 @@ export class ScriptedCore {
       listOpenTurns: () =>
         this.turns
           .filter((turn) => !turn.hasEnded)
-          .map(({ conversationId, runId, startedAt, text }) => ({ conversationId, runId, startedAt, text })),
+          .map(({ conversationId, runId, startedAt, text }) => {
+            return { conversationId, runId, startedAt, text, isAskedHere: true };
+          }),
       abort: (conversationId) => this.onAbort(conversationId),
       listConversations: async () => {
         const rows = structuredClone(this.conversations);
