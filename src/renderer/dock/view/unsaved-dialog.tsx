@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
+import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { Button } from '../../ui/button.tsx';
 import { MessageModal } from '../../ui/message-modal.tsx';
-import { useUnsavedTabs } from '../unsaved-tabs.ts';
 
 interface UnsavedDialogProps {
   /** The tabs that are about to close. */
@@ -12,9 +12,17 @@ interface UnsavedDialogProps {
   onCancel?: () => void;
   /** Says why the tabs close, if it isn't what the user has just asked for. */
   reason?: string;
+  /** What happens to the changes if they aren't saved. */
+  otherwise?: string;
 }
 
-export function UnsavedDialog({ tabIds, onProceed, onCancel, reason = '' }: UnsavedDialogProps) {
+export function UnsavedDialog({
+  tabIds,
+  onProceed,
+  onCancel,
+  reason = '',
+  otherwise = '不保存将会丢失',
+}: UnsavedDialogProps) {
   const [tabs] = useState(() => tabIds.flatMap((id) => useUnsavedTabs.getState()[id] ?? []));
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState<string>();
@@ -59,7 +67,7 @@ export function UnsavedDialog({ tabIds, onProceed, onCancel, reason = '' }: Unsa
         </>
       }
     >
-      {`${reason}${tabs.map(({ name }) => `「${name}」`).join('')}有未保存的修改，不保存将会丢失。`}
+      {`${reason}${tabs.map(({ name }) => `「${name}」`).join('')}有未保存的修改，${otherwise}。`}
     </MessageModal>
   );
 }
