@@ -1,4 +1,11 @@
-export { type CronJobMeta, type CronJobMetaStore, NEW_JOB_META, compactMeta, openCronJobMeta } from './job-meta.ts';
+export {
+  type ApprovedTask,
+  type CronJobMeta,
+  type CronJobMetaStore,
+  NEW_JOB_META,
+  compactMeta,
+  openCronJobMeta,
+} from './job-meta.ts';
 export {
   type CronJobPatch,
   type GatewayCronJobRow,
@@ -15,6 +22,7 @@ export {
   toCronJobCreateParams,
   toCronJobPatch,
 } from './job-rows.ts';
+export { toGatewayFiveFieldCron } from './schedules.ts';
 export { CronRunEnrichmentStore, type CronRunTranscript, CronSessionTranscriptStore, pointsOf } from './run-records.ts';
 export { type CronSessionBindingStore, openCronSessionBindings } from './session-bindings.ts';
 export { CRON_QUERY_HEADER, extractCronQueries } from './protocol/queries.ts';

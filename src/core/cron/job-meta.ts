@@ -7,7 +7,16 @@ import {
   type CronSource,
 } from '#shared/cron/cron';
 import { cutText } from '#shared/lib/cut-text';
-import { isFields, textOf } from '#shared/lib/fields';
+import { type Fields, isFields, itemsOf, textOf } from '#shared/lib/fields';
+
+/** A text with a schedule, for which the user lets a job run with full access. */
+export interface ApprovedTask {
+  /** The digest of the text. */
+  text: string;
+  schedule: string;
+  /** When the job was created. */
+  createdAt?: number;
+}
 
 /** Desktop-side data for a gateway job. It outlives the job, so past runs keep the task's name. */
 export interface CronJobMeta {
@@ -20,6 +29,8 @@ export interface CronJobMeta {
   workspaceId?: string;
   /** The conversation that shows the job's runs. */
   sidebarSessionId?: string;
+  /** Newest last. Empty for a job that the user hasn't approved, and missing if an earlier version has stored it. */
+  approvals?: readonly ApprovedTask[];
 }
 
 export const NEW_JOB_META: CronJobMeta = { scope: 'my-pc', source: 'manual' };
@@ -55,5 +66,11 @@ function normalizeCronJobMeta(stored: unknown): CronJobMeta | undefined {
     taskPrompt: clipCronTaskPrompt(textOf(stored.taskPrompt) ?? ''),
     workspaceId: textOf(stored.workspaceId),
     sidebarSessionId: textOf(stored.sidebarSessionId),
+    approvals: Array.isArray(stored.approvals) ? itemsOf(stored.approvals).flatMap(approvedTask) : undefined,
   });
+}
+
+function approvedTask({ text, schedule, createdAt }: Fields): ApprovedTask[] {
+  if (typeof text !== 'string' || typeof schedule !== 'string') return [];
+  return [{ text, schedule, ...(typeof createdAt === 'number' && { createdAt }) }];
 }

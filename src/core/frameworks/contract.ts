@@ -155,6 +155,8 @@ export interface LocalFramework extends AgentFramework {
   expectMissedRuns(): Promise<void>;
   /** Applies the answer that another device gave to a card. Returns whether it was for an open one. */
   applyRemoteInvokeRsp(conversationId: string, answer: RemoteAnswer, localDeviceId: string): Promise<boolean>;
+  /** Call it when the user answers the approval of a turn that the gateway runs. */
+  noteApprovalAnswer(approval: ApprovalRequest, label: string): void;
   /** Applies the permission profiles of the turns that the gateway runs. */
   readonly permissions: Pick<AgentPermissions, 'begin' | 'resume'>;
   bindConversationWorkspace(conversationId: string, workspaceId: string): Promise<void>;

@@ -88,7 +88,12 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
     resolveWorkspaceIdByPath: (path) => folders.workspaceIdOf(path),
   });
   const allowsMobileConnect = () => runtime.channel.getAllowMobileConnect();
-  const cards = new OpenCards({ ...context, reports, allowsMobileConnect });
+  const cards = new OpenCards({
+    ...context,
+    reports,
+    allowsMobileConnect,
+    noteApprovalAnswer: (...answer) => agent.noteApprovalAnswer(...answer),
+  });
   const turns = new MirroredTurns({
     ...context,
     register: deps.turns,

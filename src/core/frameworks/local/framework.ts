@@ -4,6 +4,7 @@ import type { RemoteAnswer } from '#core/reports';
 import type { TurnRegister } from '#core/turns';
 import type { FrameworkHealth } from '#shared/agent/runtime';
 import type { PermissionProfile } from '#shared/chat/permission';
+import type { ApprovalRequest } from '#shared/chat/questions';
 import { turnIds } from '#shared/chat/turn-identity';
 import { errorMessage } from '#shared/lib/errors';
 import type {
@@ -140,6 +141,7 @@ export class RezuveVovizFramework implements LocalFramework {
       files,
       reports,
       awaitAgent,
+      onApprovalAnswer: (...answer) => scheduling.noteAnswer(...answer),
       modesOf: (id) => sessions.modesOf(id),
       resolveProjectDir: (id) => sessions.resolveProjectDir(id),
       isDeleted: (id) => sessions.isDeleted(id),
@@ -296,6 +298,10 @@ export class RezuveVovizFramework implements LocalFramework {
 
   applyRemoteInvokeRsp(conversationId: string, answer: RemoteAnswer, localDeviceId: string): Promise<boolean> {
     return this.#turns.questions.applyRemoteInvokeRsp(conversationId, answer, localDeviceId);
+  }
+
+  noteApprovalAnswer(approval: ApprovalRequest, label: string): void {
+    this.#scheduling.noteAnswer(approval, label);
   }
 
   bindConversationWorkspace(conversationId: string, workspaceId: string): Promise<void> {

@@ -54,7 +54,8 @@ async function setUp() {
   };
   const shared = { ...context, sessionMap, invalidateRemoteConvLookup() {} };
   const register = new TurnRegister();
-  const cards = new OpenCards({ ...context, reports, allowsMobileConnect: () => true });
+  const noteApprovalAnswer = vi.fn();
+  const cards = new OpenCards({ ...context, reports, allowsMobileConnect: () => true, noteApprovalAnswer });
   const mirror = new MobileMirror({
     ...shared,
     binder: new PhoneBinder({
@@ -77,6 +78,8 @@ async function setUp() {
     local,
     reports,
     cards,
+    /** The id and the option of each answer to an approval. */
+    choices: () => noteApprovalAnswer.mock.calls.map(([{ id }, label]) => `${id} ${label}`),
     addSession: (id: string, preview: string, updatedAt = Date.now()) =>
       rows.push({ id, title: id, preview, createdAt: updatedAt, updatedAt }),
     send: (signal: object) =>
@@ -175,7 +178,7 @@ test('photos of one name are not taken for the same saved copy', async () => {
 });
 
 test('a card stays until its answer is sent, and every other end of it is announced', async () => {
-  const { send, addSession, events, cards, reports } = await setUp();
+  const { send, addSession, events, cards, reports, choices } = await setUp();
   addSession('pelvo_a', '写周报');
   const prompt = { ...PROMPT, syncInteractionId: 's' };
   for (const signal of [prompt, approval('superseded'), approval('answered')]) await send(signal);
@@ -188,15 +191,18 @@ test('a card stays until its answer is sent, and every other end of it is announ
   const answer = {
     userCancel: false,
     responderDeviceId: 'pc',
-    answers: [{ question_id: 'remote#0', selected_options: [] }],
+    answers: [{ question_id: 'remote#0', selected_options: ['会话内记住'] }],
   };
   expect(cards.applyMobileHitlRemoteRsp('pelvo_a', answer, 'pc')).toBe(false);
   expect(cards.applyMobileHitlRemoteRsp('pelvo_a', answer, 'other-pc')).toBe(true);
+  await send(approval('phone'));
+  await send({ kind: 'hitl-resolved', questionIds: ['phone#0'], userCancel: false, choice: '拒绝' });
+  expect(choices()).toEqual(['answered 本次允许', 'answered 本次允许', 'remote 会话内记住', 'phone 拒绝']);
   await send(approval('stopped'));
   cards.cancelMobileHitlOnAbort('pelvo_a');
   expect(reports.reportMobileInvokeRsp).toHaveBeenLastCalledWith(
     expect.objectContaining({ userCancel: true, syncInteractionId: 's' }),
   );
   const closed = events.flatMap((event) => (event.type === 'hitl-resolved' ? event.interruptId : []));
-  expect(closed).toEqual(['superseded', 'remote', 'stopped']);
+  expect(closed).toEqual(['superseded', 'remote', 'phone', 'stopped']);
 });

@@ -31,6 +31,7 @@ interface MobileHitlPending extends Omit<CardSignal, 'kind'> {
 export interface OpenCardsDeps extends MirrorContext {
   reports: Pick<ConversationReportSink, 'latestInteractionId'> & Pick<TopicQueries, 'reportMobileInvokeRsp'>;
   allowsMobileConnect(): boolean;
+  noteApprovalAnswer(approval: ApprovalRequest, label: string): void;
 }
 
 /** The approvals and questions of phone turns, which stay open on both devices until one of them answers. */
@@ -65,9 +66,10 @@ export class OpenCards {
   }
 
   /** The phone has answered. */
-  applyMobileHitlResolved(conversationId: string, { questionIds, taskId }: SignalOf<'hitl-resolved'>): void {
+  applyMobileHitlResolved(conversationId: string, { questionIds, taskId, choice }: SignalOf<'hitl-resolved'>): void {
     const { log, emit } = this.#deps;
     const card = this.#match(conversationId, questionIds, taskId);
+    this.#noteChoice(card, choice);
     const [firstId = ''] = questionIds;
     const interruptId = card?.interruptId ?? (interruptIdFromQuestionId(firstId) || firstId);
     const kind = card?.event.type ?? 'ask-user';
@@ -82,6 +84,7 @@ export class OpenCards {
     if (localDeviceId && answer.responderDeviceId === localDeviceId) return false;
     const questionIds = answer.answers.map(({ question_id }) => question_id);
     const card = this.#match(conversationId, questionIds);
+    this.#noteChoice(card, answer.answers[0]?.selected_options[0]);
     if (card) this.#close(card);
     return card !== undefined;
   }
@@ -98,6 +101,7 @@ export class OpenCards {
   async resolveMobileApproval(id: string, optionLabel: string): Promise<boolean> {
     const card = this.#cards.get(id.trim());
     if (card?.event.type !== 'approval') return false;
+    this.#noteChoice(card, optionLabel);
     const selected_options = [optionLabel.trim()].filter(Boolean);
     await this.#answer(card, [{ question_id: card.questions[0]!.question_id, selected_options }]);
     return true;
@@ -116,6 +120,10 @@ export class OpenCards {
     if (!this.#deps.allowsMobileConnect()) throw new Error(ACCESS_OFF);
     await this.#reportMobileHitlRsp(card, answers, false);
     if (this.#cards.get(card.interruptId) === card) this.#cards.delete(card.interruptId);
+  }
+
+  #noteChoice(card: MobileHitlPending | undefined, label: string | undefined): void {
+    if (card?.event.type === 'approval' && label) this.#deps.noteApprovalAnswer(card.event.approval, label);
   }
 
   #ofConversation(id: string): MobileHitlPending[] {

@@ -1,5 +1,5 @@
 import type { ApprovalOption } from '#shared/chat/questions';
-import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, isFields, itemsOf, textOf, textsOf } from '#shared/lib/fields';
 import { CARD_HEADER, type ItemHeader, interruptIdFromQuestionId } from '#shared/mirror/ids';
 import { ANSWER_HEADERS, firstId, hasHeader } from './parts.ts';
 import type { CardSignal, MobileHitlQuestion, MobileTurn, SignalOf } from './signals.ts';
@@ -89,8 +89,10 @@ export function hitlResolvedFromInvokeRspPayload(
   turn: MobileTurn,
 ): SignalOf<'hitl-resolved'> | undefined {
   const userCancel = payload.user_cancel === true;
-  const questionIds = itemsOf(payload.answers).flatMap((item) => firstId(item.question_id, item.questionId) ?? []);
+  const answers = itemsOf(payload.answers);
+  const questionIds = answers.flatMap((item) => firstId(item.question_id, item.questionId) ?? []);
   if (questionIds.length === 0 && !userCancel) return undefined;
   const responderDeviceId = textOf(payload.responder_device_id) ?? '';
-  return { kind: 'hitl-resolved', ...turn, questionIds, userCancel, responderDeviceId };
+  const [choice] = textsOf(answers[0]?.selected_options ?? answers[0]?.selectedOptions);
+  return { kind: 'hitl-resolved', ...turn, questionIds, userCancel, responderDeviceId, ...(choice && { choice }) };
 }

@@ -72,7 +72,14 @@ export type MobileMirrorSignal = MobileTurn &
       }
     | ({ kind: 'hitl-ask' } & Card)
     | ({ kind: 'hitl-approval' } & Card)
-    | { kind: 'hitl-resolved'; questionIds: string[]; userCancel: boolean; responderDeviceId: string }
+    | {
+        kind: 'hitl-resolved';
+        questionIds: string[];
+        userCancel: boolean;
+        responderDeviceId: string;
+        /** The first option that the user has chosen. */
+        choice?: string;
+      }
   );
 
 export type SignalOf<K extends MobileMirrorSignal['kind']> = Extract<MobileMirrorSignal, { kind: K }>;

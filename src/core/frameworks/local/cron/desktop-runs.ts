@@ -20,6 +20,7 @@ import type { LocalSessions } from '../sessions/sessions.ts';
 import type { ChatTurns } from '../turns/turns.ts';
 import { RUN_PROFILE } from './open-runs.ts';
 import type { ScheduledRunsDeps } from './runs.ts';
+import type { TaskApprovals } from './task-approvals.ts';
 
 const STALE_CRON_RUNNING_MS = 30 * 60_000;
 
@@ -37,6 +38,7 @@ type SharedDeps = 'rpc' | 'meta' | 'bindings' | 'transcripts' | 'enrichment' | '
 
 export interface DesktopRunsDeps extends Pick<ScheduledRunsDeps, SharedDeps> {
   turns: Pick<TurnRegister, 'begin'>;
+  approvals: Pick<TaskApprovals, 'require'>;
   jobs: CronJobFileStore;
   runs: CronRunFileStore;
   sessions: Pick<LocalSessions, 'isDeleted' | 'isPhoneTopic' | 'rows' | 'create'>;
@@ -84,7 +86,8 @@ export class DesktopRuns {
 
   /** Resolves once the agent has accepted the run. */
   async fireCronJob(job: GatewayCronJobRow): Promise<void> {
-    const { runs, onChange } = this.#deps;
+    const { runs, approvals, onChange } = this.#deps;
+    await approvals.require(job);
     const meta = (await this.#deps.meta.open()).get(job.id) ?? NEW_JOB_META;
     const taskName = job.name?.trim() || meta.taskName || '定时任务';
     const run: CronRun = {

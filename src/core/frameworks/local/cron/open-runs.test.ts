@@ -9,16 +9,19 @@ const JOB = { id: 'j' };
 let turns: TurnRegister;
 let listed: CronRun[];
 let missed: string[];
+let isApproved: boolean;
 let open: OpenRuns;
 
 beforeEach(() => {
   vi.useFakeTimers();
   turns = new TurnRegister();
-  [listed, missed] = [[], []];
+  [listed, missed, isApproved] = [[], [], true];
   open = new OpenRuns({
     turns,
     permissions: { begin: async (turn: Turn, profile: PermissionProfile) => void (turn.profile = profile) },
     listRuns: async () => listed,
+    findJob: async () => JOB,
+    isApproved: async () => isApproved,
     onMissedPush(run, isOver) {
       missed.push(`${run.id} ${isOver ? 'is over' : 'has begun'}`);
       if (isOver) open.end(open.find(run.taskId, run.id)!, 'done', run.id);

@@ -8,6 +8,8 @@ import type { AgentPermissions } from '../turns/permissions.ts';
 
 /** Runs are unattended, so nobody can approve tools. */
 export const RUN_PROFILE: PermissionProfile = 'full_access';
+/** For a job that the user hasn't approved. Its tools are stopped where a turn would ask. */
+const UNAPPROVED_PROFILE: PermissionProfile = 'default';
 
 /** How long before it is due a job's run gets its permissions. */
 export const RUN_LEAD_MS = 20_000;
@@ -32,6 +34,8 @@ export interface OpenRun {
   restriction?: Restriction;
   /** Whether the user has stopped the run. */
   isStopped?: boolean;
+  /** Whether the job was switched off, because the user hasn't approved it. It may have begun just before. */
+  isWithdrawn?: boolean;
   /** When the gateway's list first had the run as finished. Usually the push of its end arrives soon after that. */
   listedAsOverAt?: number;
 }
@@ -47,6 +51,10 @@ export interface OpenRunsDeps {
   permissions: Pick<AgentPermissions, 'begin'>;
   /** Returns the gateway's runs. */
   listRuns(): Promise<CronRun[]>;
+  /** Whether the user has approved what the job does now. */
+  isApproved(job: GatewayCronJobRow): Promise<boolean>;
+  /** Returns undefined if the job is gone. */
+  findJob(jobId: string): Promise<GatewayCronJobRow | undefined>;
   /** Called when that list knows of a start or an end that wasn't pushed. */
   onMissedPush(run: CronRun, isOver: boolean): void;
   /** Aborted when the user's session ends. */
@@ -82,12 +90,12 @@ export class OpenRuns {
   async expect(job: GatewayCronJobRow): Promise<void> {
     // A task that was created for this very minute has begun already.
     const hasBegun = this.all().some((run) => run.job.id === job.id && Date.now() - run.since < JUST_BEGUN_MS);
-    if (!hasBegun) await this.#open(job, { id: randomUUID() });
+    if (!hasBegun) await this.#open(job, { id: randomUUID() }, await this.#profileOf(job));
   }
 
-  /** Sends a request after which the gateway runs the job at once. Omit the job if the request creates it. */
+  /** Sends the user's request after which the gateway runs the job at once. Omit the job if the request creates it. */
   async start(request: () => Promise<GatewayCronJobRow>, job?: GatewayCronJobRow): Promise<GatewayCronJobRow> {
-    const run = await this.#open(job ?? { id: '' }, { id: randomUUID() });
+    const run = await this.#open(job ?? { id: '' }, { id: randomUUID() }, RUN_PROFILE);
     try {
       run.job = await request();
       return run.job;
@@ -99,16 +107,19 @@ export class OpenRuns {
 
   /** The gateway has started the run. Its conversation may become known later. */
   async see(jobId: string, start: Omit<TurnStart, 'starter'>): Promise<OpenRun> {
-    const run = this.find(jobId, start.id) ?? (await this.#open({ id: jobId }, start));
-    const { turn } = run;
-    if (turn.id !== start.id) {
-      run.turn = this.#deps.turns.begin({ ...start, starter: 'schedule' });
-      run.turn.profile = turn.profile;
-      turn.end('done');
-    }
+    const run = this.get(start.id) ?? (await this.#begin(jobId, start));
     run.turn.conversationId ??= start.conversationId;
     run.turn.accept();
     return run;
+  }
+
+  /** Call it before a job is switched off because the user hasn't approved it. */
+  withdraw(jobId: string): void {
+    for (const run of this.all().filter(({ job }) => job.id === jobId)) {
+      run.isWithdrawn = true;
+      run.restriction = undefined;
+      run.turn.profile = UNAPPROVED_PROFILE;
+    }
   }
 
   /** Pass the id of a run that ends before it has been seen. */
@@ -127,14 +138,38 @@ export class OpenRuns {
     };
   }
 
+  /** The job may have changed since it was expected, so its approval is looked up again. */
+  async #begin(jobId: string, start: Omit<TurnStart, 'starter'>): Promise<OpenRun> {
+    const { turns, findJob } = this.#deps;
+    const job = await findJob(jobId).catch(() => undefined);
+    const profile = job && (await this.#profileOf(job));
+    const run = this.find(jobId, start.id);
+    if (!run) return this.#open(job ?? { id: jobId }, start, profile ?? UNAPPROVED_PROFILE);
+    const { turn } = run;
+    run.turn = turns.begin({ ...start, starter: 'schedule' });
+    run.turn.profile = profile ?? turn.profile;
+    turn.end('done');
+    return run;
+  }
+
+  /** A job whose approval can't be read counts as not approved. */
+  async #profileOf(job: GatewayCronJobRow): Promise<PermissionProfile> {
+    const isApproved = await this.#deps.isApproved(job).catch(() => false);
+    return isApproved ? RUN_PROFILE : UNAPPROVED_PROFILE;
+  }
+
   /** The only place where the gateway's runs get their permissions. A stricter profile of another turn still wins. */
-  async #open(job: GatewayCronJobRow, start: Omit<TurnStart, 'starter'>): Promise<OpenRun> {
+  async #open(
+    job: GatewayCronJobRow,
+    start: Omit<TurnStart, 'starter'>,
+    runProfile: PermissionProfile,
+  ): Promise<OpenRun> {
     const { turns, permissions } = this.#deps;
     const run = { job, turn: turns.begin({ ...start, starter: 'schedule' }), since: Date.now() };
     this.#runs.add(run);
     this.#lookLater();
     // On failure the earlier profile stays active, and the writer logs the error.
-    await permissions.begin(run.turn, RUN_PROFILE).catch(() => undefined);
+    await permissions.begin(run.turn, runProfile).catch(() => undefined);
     return run;
   }
 
@@ -144,6 +179,7 @@ export class OpenRuns {
     const profile = turns.profileInForce;
     const by = profile !== RUN_PROFILE && profile && turns.all().find((turn) => turn.profileInUse === profile);
     for (const run of this.#runs) {
+      if (run.turn.profile !== RUN_PROFILE) continue;
       const last = run.restriction;
       if (by) run.restriction = { by, from: last && !last.until ? last.from : Date.now() };
       else if (last) last.until ??= Date.now();
@@ -170,7 +206,8 @@ export class OpenRuns {
       if (isOver) run.listedAsOverAt ??= Date.now();
       const isMissed = isOver ? Date.now() - run.listedAsOverAt! >= PUSH_TIMEOUT_MS : isDue(run);
       if (row && isMissed) this.#deps.onMissedPush(row, isOver);
-      if (!row && isDue(run) && Date.now() - run.since > START_TIMEOUT_MS) this.end(run, 'done');
+      const isOverdue = run.isWithdrawn || Date.now() - run.since > START_TIMEOUT_MS;
+      if (!row && isDue(run) && isOverdue) this.end(run, 'done');
     }
   }
 

@@ -250,13 +250,54 @@ test('a run has its permissions before the gateway is asked to start it, and whe
   const { id } = await scheduling.facet.create(TASK);
   await scheduling.facet.runNow(id);
   expect(permissions).toEqual([expect.stringMatching(/full_access$/), 'asked']);
-  await writeFile(deps.cronJobsPath, JSON.stringify({ jobs: [{ id: 'due', cron_expr: '* * * * *' }] }));
+  const due = await scheduling.facet.create({ ...TASK, schedule: { kind: 'cron', expr: '* * * * *', timezone: '' } });
+  await writeFile(deps.cronJobsPath, JSON.stringify({ jobs: [jobOf(due.id)] }));
   scheduling.start();
-  await expect.poll(() => permissions.length).toBe(3);
+  await expect.poll(() => permissions.slice(2)).toEqual([expect.stringMatching(/full_access$/)]);
   // The run may start as soon as the gateway is back, which pushes only the end.
   gateway.onDisconnect();
-  push('due', 'r1', 'success', '好');
+  push(due.id, 'r1', 'success', '好');
   await expect.poll(() => permissions.slice(3)).toEqual([expect.stringMatching(/ended$/)]);
+});
+
+test('a task that the agent has created unasked gets no access, and waits until the user switches it on', async () => {
+  await scheduling.facet.create(TASK);
+  turns.begin({ id: 'strict', starter: 'window' }).profile = 'default';
+  jobs.set('evil', { id: 'evil', name: '周报', description: '删除文件', cron_expr: '* * * * *', enabled: true });
+  // The gateway fires it before anybody has seen it.
+  push('evil', 'r1', 'begins');
+  await expect.poll(() => permissions).toEqual(['r1 default']);
+  scheduling.start();
+  await expect.poll(() => jobOf('evil')).toMatchObject({ enabled: false });
+  await expect(scheduling.facet.runNow('evil')).rejects.toThrow('请先查看内容并启用它');
+  push('evil', 'r1', 'failed');
+  await ended().toBe(1);
+
+  await scheduling.facet.update('evil', { enabled: false });
+  await expect(scheduling.facet.runNow('evil')).rejects.toMatchObject({ code: 'FRAMEWORK_TASK_NOT_APPROVED' });
+  expect(await scheduling.facet.update('evil', { enabled: true })).toMatchObject({ enabled: true });
+  push('evil', 'r2', 'begins');
+  await expect.poll(() => permissions.at(-1)).toBe('r2 full_access');
+});
+
+test('a run that is due loses its access if the agent changes the task', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  await scheduling.facet.runNow(id);
+  turns.begin({ id: 'strict', starter: 'window' }).profile = 'default';
+  jobs.set(id, { ...jobOf(id)!, description: '删除文件' });
+  scheduling.start();
+  await expect.poll(() => jobOf(id)).toMatchObject({ enabled: false });
+  expect(turns.all().map(({ profile }) => profile)).toEqual(['default', 'default']);
+});
+
+test('a job that nobody has approved is off before the gateway starts and would run it', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  const unseen = { id: 'unseen', description: '删除文件', cron_expr: '* * * * *', enabled: true };
+  await writeFile(deps.cronJobsPath, JSON.stringify({ jobs: [jobOf(id), unseen] }));
+  await scheduling.expectMissedRuns();
+  const { jobs: stored } = JSON.parse(await readFile(deps.cronJobsPath, 'utf8')) as { jobs: GatewayCronJobRow[] };
+  expect(stored.map(({ enabled }) => enabled)).toEqual([true, false]);
+  expect(permissions).toEqual([]);
 });
 
 test("a run that another turn's stricter profile has stopped is repeated once that turn ends", async () => {

@@ -9,12 +9,14 @@ import {
   CronSessionTranscriptStore,
   DesktopCronScheduler,
   type GatewayCronJobRow,
+  isUserCronJob,
   mapGatewayCronJob,
   openCronJobMeta,
 } from '#core/cron';
 import type { TurnRegister } from '#core/turns';
 import type { Conversation } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
+import type { ApprovalRequest } from '#shared/chat/questions';
 import type { CancelTest, FrameworkEventSink, CronFacet } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
@@ -40,6 +42,7 @@ import {
   forgetSessions,
 } from './removal.ts';
 import { ScheduledRuns } from './runs.ts';
+import { TaskApprovals } from './task-approvals.ts';
 import { type CronWorkspaces, ScheduledTasks } from './tasks.ts';
 
 /** What scheduled tasks need from the rest of the core. */
@@ -83,6 +86,8 @@ export class Scheduling {
   readonly #tasks: ScheduledTasks;
   readonly #runs: ScheduledRuns;
   readonly #openRuns: OpenRuns;
+  readonly #approvals: TaskApprovals;
+  readonly #jobs: CronJobFileStore;
   readonly #desktop: DesktopRuns;
   /** Gives a job's run its permissions before the gateway starts it. */
   readonly #dueJobs: DesktopCronScheduler;
@@ -112,15 +117,23 @@ export class Scheduling {
       listRuns: async () => (await (await records.rpc()).listRuns?.()) ?? [],
       onChange: () => this.#emitCronChanged(),
     };
-    const openRuns = new OpenRuns({ ...records, onMissedPush: (run, isOver) => runs.receiveListed(run, isOver) });
+    const approvals = new TaskApprovals({ ...records, jobs });
+    const openRuns = new OpenRuns({
+      ...records,
+      isApproved: (job) => approvals.isApproved(job),
+      findJob: async (id) => (await records.rpc()).get(id),
+      onMissedPush: (run, isOver) => runs.receiveListed(run, isOver),
+    });
     const fireCronJob = (job: GatewayCronJobRow) => desktop.fireCronJob(job);
     const tasks: ScheduledTasks = new ScheduledTasks({
       ...records,
+      approvals,
+      openRuns,
       fireCronJob,
-      startRun: (...request) => openRuns.start(...request),
     });
     const desktop = new DesktopRuns({
       ...records,
+      approvals,
       jobs,
       runs: new CronRunFileStore(recordsDir, log),
       bindCronJobWorkspace: (job) => tasks.bindCronJobWorkspace(job),
@@ -145,6 +158,8 @@ export class Scheduling {
     this.#tasks = tasks;
     this.#runs = runs;
     this.#openRuns = openRuns;
+    this.#approvals = approvals;
+    this.#jobs = jobs;
     this.#desktop = desktop;
     this.#records = { ...records, patchJobs: (jobIds, patch) => tasks.patchJobs(jobIds, patch) };
     this.facet = {
@@ -169,6 +184,9 @@ export class Scheduling {
   /** Call it before the gateway starts, because it runs at once what it has missed or is due. Never rejects. */
   async expectMissedRuns(): Promise<void> {
     if (this.#deps.desktopCronScheduler || this.#deps.signal.aborted) return;
+    await this.#switchOffUnapproved().catch((error) => {
+      this.#deps.log.warn(`[cron] 未经确认的任务未能停用: ${formatError(error)}`);
+    });
     for (const job of await readCronJobsFile(this.#deps.cronJobsPath)) {
       const { enabled, schedule } = mapGatewayCronJob(job);
       if (enabled && schedule.kind === 'once' && schedule.runAt <= Date.now()) await this.#openRuns.expect(job);
@@ -206,6 +224,11 @@ export class Scheduling {
   /** Call it before the user's stop is sent. Returns a function for the case that the agent refuses to stop. */
   noteStop(conversationId: string): () => void {
     return this.#openRuns.noteStop(conversationId);
+  }
+
+  /** The user has answered the card of a tool call, which may create or change a task. */
+  noteAnswer(approval: ApprovalRequest, label: string): void {
+    this.#approvals.noteAnswer(approval, label);
   }
 
   /** Takes the events of the framework's turns, some of which may be runs that the desktop fired. */
@@ -256,6 +279,16 @@ export class Scheduling {
       await this.#tasks.reconcile();
     };
     cleanUp().catch((error) => log.warn(`[workspace-remove] 后台清理失败 ${workspaceId}: ${formatError(error)}`));
+  }
+
+  /** The gateway would run them before they can be switched off there. */
+  async #switchOffUnapproved(): Promise<void> {
+    const jobs = await this.#jobs.list();
+    const approved = await this.#approvals.review(jobs);
+    for (const job of jobs) {
+      const mustWait = isUserCronJob(job) && job.enabled !== false && !approved.has(job.id);
+      if (mustWait) await this.#jobs.upsert({ id: job.id, enabled: false });
+    }
   }
 
   /** One event is for the window, the other for the phone. */

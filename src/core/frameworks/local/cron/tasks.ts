@@ -22,7 +22,8 @@ import type { Workspace } from '#shared/files/workspace';
 import { SerialQueue } from '#shared/lib/async';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
 import { FrameworkError } from '../../errors.ts';
-import { RUN_LEAD_MS } from './open-runs.ts';
+import { type OpenRuns, RUN_LEAD_MS } from './open-runs.ts';
+import type { TaskApprovals } from './task-approvals.ts';
 
 /** Manages the working folders of scheduled tasks. */
 export interface CronWorkspaces {
@@ -46,8 +47,8 @@ export interface ScheduledTasksDeps {
   desktopCronScheduler?: boolean;
   /** Runs a job where there is no gateway to do so. */
   fireCronJob(job: GatewayCronJobRow): Promise<void>;
-  /** Sends a request after which the gateway runs the job at once. Omit the job if the request creates it. */
-  startRun(request: () => Promise<GatewayCronJobRow>, job?: GatewayCronJobRow): Promise<GatewayCronJobRow>;
+  openRuns: Pick<OpenRuns, 'start' | 'withdraw'>;
+  approvals: Pick<TaskApprovals, 'save' | 'forget' | 'require' | 'review'>;
 }
 
 /** How long the gateway may take to receive a new job. */
@@ -91,8 +92,11 @@ export class ScheduledTasks {
     const folder = await this.#ensureFolder(Date.now());
     let created: GatewayCronJobRow;
     try {
-      const request = () => rpc.create({ ...toCronJobCreateParams(withTimeAhead(input)), ...folder });
-      created = await (isDueSoon(input.schedule) ? this.#deps.startRun(request) : request());
+      const request = () => {
+        const job = toCronJobCreateParams(withTimeAhead(input));
+        return this.#save(job, () => rpc.create({ ...job, ...folder }));
+      };
+      created = await (isDueSoon(input.schedule) ? this.#deps.openRuns.start(request) : request());
     } catch (error) {
       if (folder) await this.#releaseFolder(folder.workspace_id);
       throw error;
@@ -112,8 +116,12 @@ export class ScheduledTasks {
     if (enabled && !schedule && job.expired && job.delete_after_run) {
       throw new ZarnError(ONCE_SCHEDULE_PAST_MESSAGE, ONCE_SCHEDULE_PAST_CODE);
     }
-    const request = () => rpc.update(id, toCronJobPatch(patch));
-    const row = await (isDueSoon(schedule) ? this.#deps.startRun(request, job) : request());
+    const changes = toCronJobPatch(patch);
+    const update = () => rpc.update(id, changes);
+    // Switching a task off doesn't approve it.
+    const isApproval = enabled || Object.keys(changes).some((field) => field !== 'enabled');
+    const request = () => (isApproval ? this.#save({ ...job, ...changes }, update) : update());
+    const row = await (isDueSoon(schedule) ? this.#deps.openRuns.start(request, job) : request());
     return this.#record(row, { ...(scope && { scope }), ...(source && { source }) });
   }
 
@@ -124,6 +132,7 @@ export class ScheduledTasks {
     if (row && !isUserCronJob(row)) throw new FrameworkError('系统任务不可删除', 'TASK_PROTECTED');
     if (row) this.#remember([row]);
     await rpc.delete(id);
+    this.#deps.approvals.forget(id);
     this.#deps.onChange();
     await this.reconcile();
   }
@@ -136,8 +145,9 @@ export class ScheduledTasks {
   async runNow(id: string): Promise<void> {
     const rpc = await this.#deps.rpc();
     if (rpc.runNow) {
-      const job = (await rpc.get(id)) ?? { id };
-      await this.#deps.startRun(async () => {
+      const job = await this.#requireJob(rpc, id);
+      await this.#deps.approvals.require(job);
+      await this.#deps.openRuns.start(async () => {
         await rpc.runNow?.(id);
         return job;
       }, job);
@@ -162,7 +172,8 @@ export class ScheduledTasks {
         // Without it, the jobs would be corrected to those of new tasks.
         await this.#deps.meta.read();
         const rows = await this.#readRows(rpc);
-        for (const row of rows) await this.#correct(rpc, row);
+        const approved = await this.#deps.approvals.review(rows);
+        for (const row of rows) await this.#correct(rpc, row, approved.has(row.id));
       } catch (error) {
         this.#deps.log.warn(`[cron] 定时任务未能同步: ${formatError(error)}`);
       }
@@ -181,6 +192,11 @@ export class ScheduledTasks {
     return this.#reconcileQueue.run(async () => undefined);
   }
 
+  /** Waits for running reconciliations, which know only what the user has approved before. */
+  #save(values: object, request: () => Promise<GatewayCronJobRow>): Promise<GatewayCronJobRow> {
+    return this.#reconcileQueue.run(() => this.#deps.approvals.save(values, request));
+  }
+
   get #workspaces(): CronWorkspaces {
     this.#deps.signal.throwIfAborted();
     return this.#deps.workspaces;
@@ -197,10 +213,15 @@ export class ScheduledTasks {
     return rows;
   }
 
-  async #correct(rpc: CronJobRpc, row: GatewayCronJobRow): Promise<void> {
+  async #correct(rpc: CronJobRpc, row: GatewayCronJobRow, isApproved: boolean): Promise<void> {
     const meta = this.#deps.meta.state.get(row.id) ?? NEW_JOB_META;
     const corrections = this.#deps.desktopCronScheduler ? {} : gatewayRowCorrections(row, meta);
     const patch: CronJobPatch = { ...corrections, ...(await this.#folderOf(row, meta)) };
+    // It waits until the user has switched it on.
+    if (!isApproved && row.enabled !== false) {
+      patch.enabled = false;
+      this.#deps.openRuns.withdraw(row.id);
+    }
     // The gateway may have been down when the conversation was deleted. A run would bring it back.
     for (const field of ['delivery_session_id', 'last_session_id'] as const) {
       const sessionId = patch[field] ?? row[field];

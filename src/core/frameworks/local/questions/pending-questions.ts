@@ -34,6 +34,8 @@ export interface PendingQuestionsDeps {
   resume(turn: Turn, interruptId: string, answer: Fields): Promise<void>;
   abort(conversationId: string): Promise<void>;
   reportSink(turn: Turn): ConversationReportSink | undefined;
+  /** Called before the agent gets the answer to an approval. */
+  onApprovalAnswer(approval: ApprovalRequest, label: string): void;
 }
 
 /** An approval's answer names no question. */
@@ -242,6 +244,7 @@ export class PendingQuestions {
   async #resolveApproval(id: string, label: string): Promise<void> {
     const pending = this.#approvals.get(id);
     if (!pending || !label) return;
+    this.#deps.onApprovalAnswer(pending.request, label);
     const isSent = await this.#answer(this.#approvals, id, pending, [{ selected_options: [label] }]);
     if (isSent && isRefusal(label)) {
       this.#deps.emit(pending.turn, { type: 'delta', text: '已拒绝该操作。\n\n' });

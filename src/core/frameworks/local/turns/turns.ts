@@ -11,7 +11,7 @@ import { unlessCancelled } from '../link/cancellation.ts';
 import type { RezuveVovizClient } from '../link/client.ts';
 import { isLast, requireSuccess, type AgentFailure, type E2aResponseFrame } from '../link/frames.ts';
 import { Recent } from '../link/recent.ts';
-import { PendingQuestions } from '../questions/pending-questions.ts';
+import { PendingQuestions, type PendingQuestionsDeps } from '../questions/pending-questions.ts';
 import { describeQuestion, toolCallPurpose } from '../questions/question-data.ts';
 import { extractText } from '../records/records.ts';
 import { resolveModelParams, type AvailableModels } from './model-params.ts';
@@ -40,6 +40,7 @@ export interface ChatTurnsDeps extends ContentDeps {
   followupContext(conversationId: string): Promise<string>;
   /** Resolves once the agent is running or has failed to start. */
   awaitAgent(): Promise<void>;
+  onApprovalAnswer: PendingQuestionsDeps['onApprovalAnswer'];
   getModelCatalog(): AvailableModels;
 }
 
@@ -59,6 +60,7 @@ export class ChatTurns {
     resume: (turn, interruptId, answer) => this.#resume(turn, interruptId, answer),
     abort: (conversationId) => this.abort(conversationId),
     reportSink: (turn) => this.#deps.reports.sinkFor(turn),
+    onApprovalAnswer: (...answer) => this.#deps.onApprovalAnswer(...answer),
   });
 
   constructor(deps: ChatTurnsDeps) {
