@@ -28,6 +28,8 @@ export const cronCreateJob: Tool = {
   description: 'Create a scheduled task. `description` is the prompt of each run, `cron_expr` has five fields.',
   parameters: { name: { type: 'string' }, description: { type: 'string' }, cron_expr: { type: 'string' } },
   required: ['name', 'description', 'cron_expr'],
+  // Each run may use commands.
+  permission: (_args, _context, permissions) => permissions.run,
   async run({ name, description, cron_expr }, { askGateway }) {
     if (!askGateway) throw new Error('定时任务不可用');
     const params = { name, description, cron_expr, timezone: localTimeZone(), targets: 'web', mode: 'agent' };

@@ -73,11 +73,23 @@ function replaceFile(path: string, text: string): void {
   renameWhenFree(`${path}.tmp`, path);
 }
 
+interface Config {
+  channels?: { pelvo?: { enabled?: boolean; ws_url1?: string } };
+  permissions?: {
+    enabled?: boolean;
+    tools?: { bash?: string };
+    file_guard?: { defaults?: { read?: string; write?: string } };
+  };
+  sandbox?: { enabled?: boolean; policy_file: string };
+}
+
+function readConfig(workspace: string): Config {
+  return (parse(read(join(workspace, AGENT_CONFIG_FILE))) ?? {}) as Config;
+}
+
 /** Returns the phone relay's URL, or undefined while the phone channel is disabled. */
 export function readRelayUrl(workspace: string): string | undefined {
-  const { channels } = (parse(read(join(workspace, AGENT_CONFIG_FILE))) ?? {}) as {
-    channels?: { pelvo?: { enabled?: boolean; ws_url1?: string } };
-  };
+  const { channels } = readConfig(workspace);
   return (channels?.pelvo?.enabled && channels.pelvo.ws_url1) || undefined;
 }
 
@@ -94,22 +106,18 @@ export interface Permissions {
 }
 
 export function readPermissions(workspace: string): Permissions {
-  const section = topLevelSections(read(join(workspace, AGENT_CONFIG_FILE))).find(
-    (part) => sectionName(part) === 'permissions',
-  );
+  const { permissions = {} } = readConfig(workspace);
   const closed = readSandbox(workspace);
-  if (section && /^ {2}enabled:\s*false\s*$/m.test(section))
-    return { run: 'allow', read: 'allow', write: 'allow', closed };
+  if (permissions.enabled === false) return { run: 'allow', read: 'allow', write: 'allow', closed };
+  const { tools, file_guard } = permissions;
   // Default to "ask" if the setting is missing or invalid.
-  const level = (key: string): Level =>
-    (section?.match(new RegExp(`^ {4,6}${key}:\\s*(allow|ask|deny)\\s*$`, 'm'))?.[1] as Level | undefined) ?? 'ask';
-  return { run: level('bash'), read: level('read'), write: level('write'), closed };
+  const level = (value: unknown): Level => (value === 'allow' || value === 'deny' ? value : 'ask');
+  const { read, write } = file_guard?.defaults ?? {};
+  return { run: level(tools?.bash), read: level(read), write: level(write), closed };
 }
 
 function readSandbox(workspace: string): Permissions['closed'] {
-  const { sandbox } = (parse(read(join(workspace, AGENT_CONFIG_FILE))) ?? {}) as {
-    sandbox?: { enabled?: boolean; policy_file: string };
-  };
+  const { sandbox } = readConfig(workspace);
   if (!sandbox?.enabled) return { read: [], write: [] };
   const { filesystem } = (parse(read(join(workspace, sandbox.policy_file))) as Policy).windows;
   return { read: filesystem.deny_read, write: filesystem.deny_write };

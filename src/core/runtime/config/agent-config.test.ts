@@ -91,6 +91,12 @@ test('reapplies the core settings after the agent has updated its file', async (
   });
 });
 
+test('a profile that the agent would not read from its file is reported', async () => {
+  await config.prepare();
+  await writeFile(join(workspaceDir, 'config.yaml'), 'permissions:\n  enabled: true\npermissions:\n  enabled: false\n');
+  await expect(config.applyPermissionProfile('default')).rejects.toThrow(/^权限模式未能生效: .*请检查或删除这个文件/);
+});
+
 test('distinguishes an unchanged profile from a failed write', async () => {
   await config.prepare();
   expect(await config.applyPermissionProfile('default')).toBe(true);

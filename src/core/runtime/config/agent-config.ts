@@ -9,7 +9,6 @@ import { forceSandboxOff } from '../sandbox/sandbox-section.ts';
 import { patchOstrumMemoryConfig } from './memory-section.ts';
 import { type AgentModelEndpoint, patchModelEnv } from './model-env.ts';
 import { resolveDovrinPermissionConfig } from './permission-profiles.ts';
-import { upsertPermissionsForProfile } from './permissions-section.ts';
 import { type PelvoRuntimeConfig, isPelvoReady, upsertPelvoRuntime } from './phone-section.ts';
 import { waitForTemplateStamp } from './template-stamp.ts';
 
@@ -84,7 +83,13 @@ export class AgentConfig implements AgentFiles {
     const file = this.#configFile();
     const knobs = resolveDovrinPermissionConfig(profile);
     try {
+      // Loaded on first use, because of the parser.
+      const { hasPermissions, upsertPermissionsForProfile } = await import('./permissions-section.ts');
       const changed = await this.#edit(file, (text) => upsertPermissionsForProfile(text, knobs));
+      // The agent would otherwise work with other permissions than the user has chosen.
+      if (!hasPermissions((await readTextFile(file)) ?? '', knobs)) {
+        throw new Error(`${AGENT_CONFIG_FILE} 中的权限设置无法更新，请检查或删除这个文件：${file}`);
+      }
       this.#written = { file, profile };
       if (changed) log.info(`[dovrin] permissions 已按档位写入系统 yaml: ${profile}`);
       return changed;

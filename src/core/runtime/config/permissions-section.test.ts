@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { parse } from 'yaml';
 import { resolveDovrinPermissionConfig } from './permission-profiles.ts';
-import { upsertPermissionsForProfile } from './permissions-section.ts';
+import { hasPermissions, upsertPermissionsForProfile } from './permissions-section.ts';
 
 const apply = (text: string, profile: string) =>
   upsertPermissionsForProfile(text, resolveDovrinPermissionConfig(profile));
@@ -36,13 +36,15 @@ const FILE = `# written by hand
 model: x
 
 permissions: # keep an eye on this
-  enabled: true   
+  enabled: true
   permission_mode: normal
   # which tools
   tools:
     bash: allow
     other_tool: deny
     mcp_free_search: allow
+    mcp_paid_search: ask
+    mcp_fetch_webpage: ask
   file_guard:
     enabled: false
     defaults:
@@ -56,8 +58,7 @@ logging:
 `;
 
 test.each(['\n', '\r\n'])('changes only its own values, with line endings %j', (lineEnd) => {
-  const strict = FILE.replace('enabled: true   ', 'enabled: true')
-    .replace('permission_mode: normal', 'permission_mode: strict')
+  const strict = FILE.replace('permission_mode: normal', 'permission_mode: strict')
     .replace('    bash: allow', '    bash: ask')
     .replace('mcp_free_search: allow', 'mcp_free_search: ask')
     .replace('read: allow', 'read: ask')
@@ -70,19 +71,41 @@ test('applies the profile to a manually reindented file', () => {
   expect(parse(apply(wide, 'default'))).toEqual(parse(apply(FILE, 'default')));
 });
 
-test('preserves unknown values and structures', () => {
-  const unknown = `permissions:
-  enabled: yes
-  tools:
-    bash: sometimes
-  file_guard:
-    enabled: true
-    defaults:
-      exec: allow
-      read: allow
-      write: allow
-`;
-  expect(apply(unknown, 'default')).toBe(unknown);
+test.each([
+  ['comments behind the values', (file: string) => file.replace(/(allow|true|normal)$/gm, '$1 # mine')],
+  ['quoted values', (file: string) => file.replace(/: (allow|normal)$/gm, ": '$1'").replace('true', '"true"')],
+  ['values that only the agent knows', (file: string) => file.replace(/allow$/gm, 'sometimes').replace('true', 'yes')],
+  ['another order', (file: string) => file.replace(/( +read: allow\n)( +write: allow\n)/, '$2      # why\n$1')],
+  ['missing keys', (file: string) => file.replace(/^ +(bash|read|permission_mode): .*\n/gm, '')],
+  ['keys that are commented out', (file: string) => file.replace(/^( +)(bash|other_tool|mcp_\w+): /gm, '$1# $2: ')],
+  [
+    'sections on one line',
+    (file: string) => file.replace(/defaults:[^]*deny$/m, 'defaults: {read: allow, exec: deny}'),
+  ],
+])('the default profile holds in a file with %s', (_, rewrite) => {
+  const file = rewrite(FILE);
+  expect(file).not.toBe(FILE);
+  const patched = apply(file, 'default');
+  expect(parse(patched)).toMatchObject({
+    model: 'x',
+    permissions: {
+      ...settings(true, 'strict', 'ask'),
+      file_guard: { enabled: false, defaults: { read: 'ask', write: 'ask' } },
+      rules: ['a', 'b'],
+    },
+  });
+  expect(patched.split('logging:')[1]).toBe(file.split('logging:')[1]);
+  for (const [comment] of file.matchAll(/#.*/g)) expect(patched).toContain(comment);
+  expect(apply(patched, 'default')).toBe(patched);
+});
+
+test('a file that the profile does not reach is noticed', () => {
+  const knobs = resolveDovrinPermissionConfig('default');
+  const twice = `${apply('', 'default')}permissions:\n  enabled: false\n`;
+  expect([apply('', 'default'), apply(twice, 'default')].map((text) => hasPermissions(text, knobs))).toEqual([
+    true,
+    false,
+  ]);
 });
 
 test.each([
