@@ -61,6 +61,8 @@ export class TestComputer {
         ZARN_DEBUG_PORT: '0',
         // Otherwise what a test sees, and how fast, would depend on the office programs of the machine.
         ZARN_OFFICE_CONVERT: 'off',
+        // Journeys call the tool servers while no turn runs.
+        ZARN_TOOL_GUARD: 'off',
         ...env,
       },
       args,

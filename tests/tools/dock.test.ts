@@ -1,16 +1,24 @@
 import { execFileSync } from 'node:child_process';
 import ExcelJS from 'exceljs';
 import { beforeAll, expect, test } from 'vitest';
+import { BrowserClient } from '../browser/browser-client.ts';
 import { LinkedFiles } from '../previews/linked-files.ts';
 import { computer, page, setUpJourney } from '../support/journey.ts';
-import { approve, ask } from '../support/person.ts';
-import { DOCK_CLI, dockCli, dockTabId, skillEnvironment } from './skill-client.ts';
+import { approve, ask, headline } from '../support/person.ts';
+import { DOCK_CLI, conversationOnScreen, dockCli, dockTabId, skillEnvironment } from './skill-client.ts';
+
+const BROWSER_CLI = DOCK_CLI.replace('workspace-dock', 'in-app-browser').replace('dock-cli', 'browser-cli');
 
 let env: Record<string, string>;
 let tabId: string;
 let files: LinkedFiles;
 
-setUpJourney();
+const startLongTurn = async () => {
+  await ask(page, '迟答 600');
+  await page.getByTestId('composer-stop').waitFor();
+};
+
+setUpJourney({ prepare: async () => ({ ZARN_TOOL_GUARD: 'on' }) });
 beforeAll(async () => {
   await page.evaluate(() => localStorage.setItem('zarn.dockPluginEnabled', '["git"]'));
   await page.reload();
@@ -20,7 +28,10 @@ beforeAll(async () => {
   files = await LinkedFiles.start(page);
   await files.open('销售.xlsx', Buffer.from(await workbook.xlsx.writeBuffer()));
   await page.getByRole('gridcell', { name: '华东' }).waitFor();
+  await startLongTurn();
   tabId = await dockTabId(env, '销售.xlsx');
+  await page.getByTestId('composer-stop').click();
+  await page.getByTestId('composer-stop').waitFor({ state: 'detached' });
 }, 120_000);
 
 test('the agent writes a cell of the open workbook with the dock skill', async () => {
@@ -29,6 +40,20 @@ test('the agent writes a cell of the open workbook with the dock skill', async (
   await approve(page);
   await page.getByRole('gridcell', { name: '华南' }).waitFor();
   await expect.poll(() => computer.log()).toMatch(/dock\.execute.*argsSummary/);
+});
+
+test('the agent can use the tabs and web pages of a task only while it runs', async () => {
+  const address = `${computer.development.cloud.web}form`;
+  await ask(page, `运行 \`"${process.execPath}" "${BROWSER_CLI}" open --url ${address}\``);
+  await approve(page);
+  await page.getByRole('tab', { name: '活动报名' }).waitFor();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  const browser = new BrowserClient(env, conversationOnScreen());
+  expect(await browser.call('tabs')).toMatchObject({ status: 403, error: { code: 'WRONG_CONVERSATION' } });
+  expect(await dockCli(env, 'state')).toMatchObject({ ok: false, error: { code: 'TAB_WRONG_CONVERSATION' } });
+  await startLongTurn();
+  expect(await browser.call('tabs')).toMatchObject({ status: 200, tabs: [{ url: address }] });
+  expect(await dockCli(env, 'state')).toMatchObject({ ok: true });
 });
 
 test('a reload shows the file again instead of what the agent wrote into the preview', async () => {

@@ -1,6 +1,7 @@
 import type { Feature, Logger } from '#core/base';
 import type { Runtime } from '#core/runtime';
 import { IPC } from '#shared/bridge/contract';
+import { debugSetting } from '#shared/lib/build-flavor';
 import type { Shell } from '#shell';
 import { createBrowserTools } from './browser/create-browser-tools.ts';
 import { type DesktopControlDeps, createDesktopControl } from './desktop/create-desktop-control.ts';
@@ -22,7 +23,10 @@ export type Tools = Awaited<ReturnType<typeof createTools>>;
 export async function createTools(deps: ToolsDeps) {
   const { log, shell, runtime, runningConversations } = deps;
 
-  const browser = createBrowserTools({ log, shell, runningConversations, skillToken: () => runtime.skillToken() });
+  const isGuarded = debugSetting('TOOL_GUARD') !== 'off';
+  const isAtWork = (id: string) => !isGuarded || runningConversations().includes(id);
+  const skillToken = () => runtime.skillToken();
+  const browser = createBrowserTools({ log, shell, runningConversations, isAtWork, skillToken });
 
   // A page reports as soon as it can run commands.
   let isPageListening = false;
@@ -30,18 +34,19 @@ export async function createTools(deps: ToolsDeps) {
   const dock = new DockPipeProxy({
     logger: log,
     tcp: true,
-    configProvider: () => ({ skillToken: runtime.skillToken() }),
+    configProvider: () => ({ skillToken: skillToken() }),
     rendererBridge: {
       isReady: () => isPageListening,
       sendExecute: (request) => shell.broadcast(IPC.dock.executePush, request),
     },
     runningConversations,
+    isAtWork,
     browserEndpointHandler: (request, response) => browser.server.handleRequest(request, response),
     onAudit: (record) => log.writeAudit({ ...record, source: 'main' }),
   });
 
   const desktop = createDesktopControl(deps);
-  const themes = createThemeServer(deps, () => runtime.skillToken());
+  const themes = createThemeServer(deps, skillToken);
 
   const servers = {
     ZARN_DESKTOP_API_BASE: desktop.server,

@@ -26,6 +26,8 @@ export interface BrowserPipeProxyOptions extends ToolListeners {
   configProvider(): { skillToken?: string } | undefined;
   /** Returns nothing unless exactly one turn is running. */
   activeConversationProvider?(): string | undefined;
+  /** Whether the agent may act for this conversation right now. */
+  isAtWork(conversationId: string): boolean;
   /** Loads the executor on first use. */
   executor(): Promise<BrowserExecutor>;
   bodyIdleTimeoutMs?: number;
@@ -71,6 +73,10 @@ async function serve(
   const conversationId = named ?? (path === HEALTH_PATH ? '' : textOf(options.activeConversationProvider?.()));
   if (conversationId === undefined) {
     throw new ToolError(403, 'NO_CONVERSATION', '缺少 x-zarn-conversation 会话标识（当前没有唯一的活跃轮次）');
+  }
+  // The ids of all conversations can be read from the agent's files.
+  if (named !== undefined && !options.isAtWork(named)) {
+    throw new ToolError(403, 'WRONG_CONVERSATION', '这个任务没有在运行，不能操作它的网页');
   }
   const body = await readJsonBody(request, { maxBytes: MAX_BODY_BYTES, timeoutMs: bodyIdleTimeoutMs });
   if (!body.ok) {

@@ -110,6 +110,7 @@ const served = createControl();
 const server = new BrowserPipeProxy({
   tcp: true,
   configProvider: () => ({ skillToken: 'skt' }),
+  isAtWork: (id) => id === 'c',
   executor: async () => createBrowserPipeExecutor(served.control),
 });
 beforeAll(async () => {
@@ -127,6 +128,7 @@ test.each<[string, string | undefined, number, string | undefined, object?]>([
   ['unknown', '', 404, 'BROWSER_PATH_NOT_ALLOWED'],
   ['tabs', '', 405, 'BROWSER_METHOD_NOT_ALLOWED'],
   ['state', '{"tabId":"t"}', 403, 'NO_CONVERSATION', { 'x-zarn-conversation': '' }],
+  ['state', '{"tabId":"t"}', 403, 'WRONG_CONVERSATION', { 'x-zarn-conversation': 'idle' }],
   ['state', ' '.repeat(2 ** 20 + 1), 413, 'BROWSER_BAD_REQUEST'],
   ['state', '{"tabId"', 400, 'BROWSER_BAD_REQUEST'],
   ['state', '', 400, 'BROWSER_BAD_REQUEST'],

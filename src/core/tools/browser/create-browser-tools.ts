@@ -8,10 +8,11 @@ interface BrowserToolsDeps {
   shell: Shell;
   skillToken(): string;
   runningConversations(): string[];
+  isAtWork(conversationId: string): boolean;
 }
 
 /** The browser's tool server has no listener of its own: the dock's server hands it the requests. */
-export function createBrowserTools({ log, shell, skillToken, runningConversations }: BrowserToolsDeps) {
+export function createBrowserTools({ log, shell, skillToken, runningConversations, isAtWork }: BrowserToolsDeps) {
   async function create() {
     const [{ BrowserControlService }, { createBrowserPipeExecutor }] = await Promise.all([
       import('./browser-control.ts'),
@@ -36,6 +37,7 @@ export function createBrowserTools({ log, shell, skillToken, runningConversation
         const running = new Set(runningConversations());
         return running.size === 1 ? [...running][0] : undefined;
       },
+      isAtWork,
       executor: async () => (await load()).executor,
     }),
     handlers: {

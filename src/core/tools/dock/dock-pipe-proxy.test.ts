@@ -24,6 +24,7 @@ async function setUp(executeTimeoutMs?: number) {
     configProvider: () => ({ skillToken: 'token' }),
     rendererBridge: { isReady: (): boolean => proxy.hasRegistryReport(), sendExecute: (request) => sent.push(request) },
     runningConversations: () => running,
+    isAtWork: (id) => running.includes(id),
     browserEndpointHandler: async ({ headers }, response) =>
       sendJson(response, 200, { ok: true, calledBy: headers['x-zarn-conversation'] }),
   });
@@ -53,6 +54,7 @@ test('is not ready before a valid report, and then lists only the tabs of the ca
 test.each([
   [{ tabId: 'theirs' }, 'a', 403],
   [{}, '', 403],
+  [{}, 'idle', 403],
   [{ surface: 'git' }, 'a', 404],
   [{ surface: 'editor' }, 'a', 404],
   [{ command: '' }, 'a', 400],

@@ -47,6 +47,8 @@ export interface DockPipeProxyOptions extends ToolListeners {
   rendererBridge: { isReady(): boolean; sendExecute(request: DockCommandRequest): void };
   /** The conversations in which the agent is working right now. */
   runningConversations(): string[];
+  /** Whether the agent may act for this conversation right now. */
+  isAtWork(conversationId: string): boolean;
   executeTimeoutMs?: number;
   onAudit?(record: Pick<AuditInput, 'event' | 'result' | 'details'>): void;
   browserEndpointHandler?(request: IncomingMessage, response: ServerResponse): Promise<void>;
@@ -109,6 +111,10 @@ export class DockPipeProxy extends ToolServer {
     if (path === '/dock/conversation') return this.#findConversation(await readBody(request));
     const conversationId = request.headersDistinct['x-zarn-conversation']?.[0]?.trim();
     if (!conversationId) throw new ToolError(403, WRONG_CONVERSATION, '缺少 x-zarn-conversation 会话标识');
+    // The ids of all conversations can be read from the agent's files.
+    if (!this.#options.isAtWork(conversationId)) {
+      throw new ToolError(403, WRONG_CONVERSATION, '这个任务没有在运行，不能操作它的工作台');
+    }
     const body = await readBody(request);
 
     if (path === '/dock/execute') {
