@@ -6,7 +6,7 @@ import type { ZarnApi } from '#shared/bridge/contract';
 import type { PhoneLink } from '../../dev/cloud/phone/page/phone-link.ts';
 import { audit, auditPopup } from '../support/audit.ts';
 import { computer, control, page, setUpJourney } from '../support/journey.ts';
-import { ask, headline } from '../support/person.ts';
+import { approve, ask, headline } from '../support/person.ts';
 import { openPhone } from '../support/phone.ts';
 import { processesOf } from '../support/processes.ts';
 import {
@@ -119,8 +119,11 @@ test('the agent creates a monthly task, which stays monthly when it is renamed',
   await page.getByRole('menuitem', { name: '通过对话创建' }).click();
   await page.getByTestId('composer-input').filter({ hasText: '创建定时任务：' }).waitFor();
   await ask(page, '每月整理发票');
+  const approval = page.getByTestId('approval-card');
+  for (const shown of ['整理发票', '0 9 1 * *']) await approval.getByText(shown).first().waitFor();
+  await approve(page);
   await completed();
-  await expect.poll(() => taskNamed('整理发票'), { timeout: 10_000 }).toMatchObject({ source: 'chat' });
+  await expect.poll(() => taskNamed('整理发票'), { timeout: 10_000 }).toMatchObject({ source: 'chat', enabled: true });
   await expect
     .poll(() => control.analyticsReports.map(({ cd }) => cd).join('\n'), { timeout: 10_000 })
     .toMatch(/"aid":"create".*整理发票/);

@@ -1,4 +1,4 @@
-import { readFile, readdir, writeFile } from 'node:fs/promises';
+import { readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { CRON_JOBS_FILE } from '#shared/agent/agent-files';
@@ -25,7 +25,10 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
     page.evaluate((input) => zarn.cron.create(input), { name, prompt, schedule });
   const runs = () => page.evaluate(() => zarn.cron.listRuns());
 
-  /** Changes the only job as if it had been due a few minutes ago. The app must be closed. */
+  /**
+   * Changes the only job as if it had been due a few minutes ago. The app must be closed. Without its own records, it
+   * takes the job for the user's.
+   */
   async function letJobBeMissed(): Promise<void> {
     const users = join(computer.dataDir, 'pelvoDevuDebug/users');
     const name = (await readdir(users, { recursive: true })).find((path) => path.endsWith(CRON_JOBS_FILE))!;
@@ -34,6 +37,8 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
     const times = { created_at: createdAt / 1000, updated_at: createdAt / 1000, next_run_at: runAt / 1000 };
     table.jobs = table.jobs.map((job) => ({ ...job, ...times, cron_expr: fixedDateExpression(runAt, createdAt) }));
     await writeFile(join(users, name), JSON.stringify(table));
+    const records = (await readdir(users, { recursive: true })).find((path) => path.endsWith('cron-job-meta.json'))!;
+    await rm(join(users, records));
   }
 
   test('a scheduled task writes its file while a task, a phone turn and a team wait for approval', async () => {

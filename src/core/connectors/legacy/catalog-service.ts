@@ -26,24 +26,32 @@ export class ConnectorCatalogService extends ConnectorService implements LegacyC
   override async install(id: string, options?: ConnectorInstallOptions): Promise<ConnectorState> {
     assertPublic(id);
     const state = await super.install(id, options);
-    syncConnectorCliConfig(this.context);
+    await syncConnectorCliConfig(this.context);
     return state;
   }
 
   override async login(id: string, credential?: string): Promise<ConnectorState> {
     assertPublic(id);
-    return super.login(id, credential);
+    const state = await super.login(id, credential);
+    await syncConnectorCliConfig(this.context);
+    return state;
+  }
+
+  override async setEnabled(id: string, enabled: boolean): Promise<ConnectorState> {
+    const state = await super.setEnabled(id, enabled);
+    await syncConnectorCliConfig(this.context);
+    return state;
   }
 
   override async unbind(id: string): Promise<ConnectorState> {
     const state = await super.unbind(id);
-    syncConnectorCliConfig(this.context);
+    await syncConnectorCliConfig(this.context);
     return state;
   }
 
   override async resyncSkills(): Promise<void> {
     await super.resyncSkills();
-    syncConnectorCliConfig(this.context);
+    await syncConnectorCliConfig(this.context);
   }
 
   #directoryFile(scope: string): string {

@@ -24,7 +24,7 @@ export function installReady(context: ServiceContext, spec: ConnectorRuntimeSpec
   if (!spec.nodeEntry || !existsSync(packagePath(context, spec, spec.nodeEntry))) return false;
   // The shim is written last. Without it the install broke off, and the agent has no command.
   const files = [spec.bundledNodeEntry, bridgeSettings(spec) && BRIDGE_CONFIG_FILE, spec.shimName];
-  return files.every((name) => !name || existsSync(context.connectorDir(spec, name)));
+  return files.every((name) => !name || existsSync(context.commandPath(spec, name)));
 }
 
 /** Returns the command that starts the connector's tool, or undefined if it isn't installed. */

@@ -1,24 +1,47 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { mkdir, rename } from 'node:fs/promises';
 import { join } from 'node:path';
-import { formatError } from '#core/base';
+import { formatError, retryBusy } from '#core/base';
 import { CONNECTOR_CLI_CONFIG_FILE } from '#shared/connectors/folders';
+import type { ConnectorRuntimeSpec } from '#shared/connectors/runtime-spec';
 import { replaceFile } from '../store/durable.ts';
 import { installReady } from './cli.ts';
-import type { ServiceContext } from './context.ts';
+import { HIDDEN_COMMANDS_DIR, type ServiceContext } from './context.ts';
 import { readOrEmpty } from './files.ts';
+import { readDisabled } from './switches.ts';
 
-function installedCliConfigEntries(context: ServiceContext): { id: string; commands: string[] }[] {
+/** Puts the connector's command on the agent's search path, or takes it away. The application finds it in both places. */
+export async function offerCommand(
+  context: ServiceContext,
+  spec: ConnectorRuntimeSpec,
+  isEnabled: boolean,
+): Promise<void> {
+  const { cliRuntime, shimName = '' } = spec;
+  const visible = context.connectorDir(spec);
+  const hidden = join(visible, HIDDEN_COMMANDS_DIR);
+  const [from, to] = isEnabled ? [hidden, visible] : [visible, hidden];
+  const names = cliRuntime === 'node' ? [shimName, `${shimName}.cmd`] : [context.exeName(spec)];
+  for (const name of names.filter((each) => existsSync(join(from, each)))) {
+    await mkdir(to, { recursive: true });
+    await retryBusy(() => rename(join(from, name), join(to, name)));
+  }
+}
+
+function installedCliConfigEntries(context: ServiceContext, disabled: ReadonlySet<string>) {
   return context.rows().flatMap(({ definition: { id, retired, skillName }, spec }) => {
     const command = skillName?.trim();
-    return command && !retired && installReady(context, spec) ? { id, commands: [command] } : [];
+    const isOffered = command && !retired && !disabled.has(id) && installReady(context, spec);
+    return isOffered ? { id, commands: [command] } : [];
   });
 }
 
-/** Tells the agent which commands belong to installed connectors. Never throws. */
-export function syncConnectorCliConfig(context: ServiceContext): void {
+/** Offers the agent the commands of the installed connectors that are switched on. Never rejects. */
+export async function syncConnectorCliConfig(context: ServiceContext): Promise<void> {
   const file = join(context.rootDir, CONNECTOR_CLI_CONFIG_FILE);
   try {
-    const connectors = installedCliConfigEntries(context);
+    const disabled = await readDisabled(context);
+    for (const { spec } of context.rows()) await offerCommand(context, spec, !disabled.has(spec.id));
+    const connectors = installedCliConfigEntries(context, disabled);
     const body = JSON.stringify({ connectors });
     if (readOrEmpty(file) === body) return;
     mkdirSync(context.rootDir, { recursive: true });

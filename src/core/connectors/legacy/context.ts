@@ -1,4 +1,5 @@
 import { setMaxListeners } from 'node:events';
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Log, NetworkRoutes } from '#core/base';
@@ -11,6 +12,9 @@ import type { Platform } from '#shell';
 import { refuse } from '../errors.ts';
 import { type CommandRunner, spawnRunner } from './runner.ts';
 import type { CredentialCleanupDeps } from './unbind/credentials.ts';
+
+/** Inside a connector's folder. It isn't on the agent's search path. */
+export const HIDDEN_COMMANDS_DIR = 'disabled';
 
 export interface ConnectorServiceOptions {
   dataDir: string;
@@ -108,7 +112,13 @@ export class ServiceContext {
   }
 
   exePath(spec: ConnectorRuntimeSpec): string {
-    return this.connectorDir(spec, this.exeName(spec));
+    return this.commandPath(spec, this.exeName(spec));
+  }
+
+  /** Returns where the command is now, which depends on whether the connector is switched on. */
+  commandPath(spec: ConnectorRuntimeSpec, name: string): string {
+    const hidden = this.connectorDir(spec, HIDDEN_COMMANDS_DIR, name);
+    return existsSync(hidden) ? hidden : this.connectorDir(spec, name);
   }
 
   async proxyUrl(url: string): Promise<string | undefined> {

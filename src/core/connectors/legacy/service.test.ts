@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join, win32 } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { addConnectorRows } from '#shared/connectors/catalog';
@@ -101,6 +101,24 @@ test.each([
 ] as const)('the probe %j reads %j as %s', async (expected, stdout, bound) => {
   define({ statusProbe: { args: [], expect: expected, userNamePattern: '(' } });
   expect(await setUp([], stdout).service.install('lark')).toEqual({ id: 'lark', installed: true, bound });
+});
+
+test('the agent has no command of a connector that is switched off, and the application still asks it', async () => {
+  const { service, dir, platform } = setUp([]);
+  define({ loginKind: 'cli', statusProbe: { args: [], expect: { type: 'exit-zero' } } }, { skillName: 'lark' });
+  await service.install('lark');
+  const offered = () => {
+    const list = readFileSync(join(dir, 'connectors/connect_cli_config.json'), 'utf8');
+    return [existsSync(join(dir, 'connectors/lark', platform.executable('lark'))), list.includes('"lark"')];
+  };
+  expect(offered()).toEqual([true, true]);
+  expect(await service.setEnabled('lark', false)).toMatchObject({ installed: true, bound: true, disabled: true });
+  expect(offered()).toEqual([false, false]);
+  await service.install('lark');
+  await service.resyncSkills();
+  expect(offered()).toEqual([false, false]);
+  await service.setEnabled('lark', true);
+  expect(offered()).toEqual([true, true]);
 });
 
 test('the switch shows in the list until the connector is connected again', async () => {

@@ -2,6 +2,7 @@ import { formatError } from '#core/base';
 import { getConnectorDef } from '#shared/connectors/catalog';
 import type { ConnectorDefinition, ConnectorInstallOptions, ConnectorState } from '#shared/connectors/connectors';
 import { refuse } from '../errors.ts';
+import { offerCommand } from './command-list.ts';
 import { type ConnectorServiceOptions, ServiceContext } from './context.ts';
 import { doInstall } from './install/install.ts';
 import { runLogin } from './login/login.ts';
@@ -47,6 +48,7 @@ export class ConnectorService {
     if (enabled) offered(id);
     else known(id);
     await writeEnabled(this.context, id, enabled);
+    await offerCommand(this.context, this.context.specFor(id), enabled);
     const state = await this.getState(id);
     return enabled ? state : { ...state, disabled: true };
   }

@@ -58,6 +58,9 @@ describe.runIf(process.platform === 'linux')('with the stand-ins of the vendors'
     expect(skills()).toEqual([`${id}-cli`]);
 
     const folder = join(dir, 'connectors', id);
+    expect(await service.setEnabled(id, false)).toMatchObject({ bound: true, disabled: true });
+    expect(existsSync(join(folder, command))).toBe(false);
+    await service.setEnabled(id, true);
     expect(execFileSync(join(folder, command), ['hello'], { encoding: 'utf8' })).toContain('你好');
     const leftovers = namesIn(folder).filter((name) => /^\.|^package|^node_modules/.test(name));
     expect(leftovers).toEqual(specOf(id).cliRuntime ? ['node_modules'] : []);
