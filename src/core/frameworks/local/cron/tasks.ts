@@ -92,10 +92,11 @@ export class ScheduledTasks {
     const folder = await this.#ensureFolder(Date.now());
     let created: GatewayCronJobRow;
     try {
-      const request = () => {
-        const job = toCronJobCreateParams(withTimeAhead(input));
-        return this.#save(job, () => rpc.create({ ...job, ...folder }));
-      };
+      const request = () =>
+        this.#save(
+          () => toCronJobCreateParams(withTimeAhead(input)),
+          (job) => rpc.create({ ...job, ...folder }),
+        );
       created = await (isDueSoon(input.schedule) ? this.#deps.openRuns.start(request) : request());
     } catch (error) {
       if (folder) await this.#releaseFolder(folder.workspace_id);
@@ -120,7 +121,7 @@ export class ScheduledTasks {
     const update = () => rpc.update(id, changes);
     // Switching a task off doesn't approve it.
     const isApproval = enabled || Object.keys(changes).some((field) => field !== 'enabled');
-    const request = () => (isApproval ? this.#save({ ...job, ...changes }, update) : update());
+    const request = () => (isApproval ? this.#save(() => ({ ...job, ...changes }), update) : update());
     const row = await (isDueSoon(schedule) ? this.#deps.openRuns.start(request, job) : request());
     return this.#record(row, { ...(scope && { scope }), ...(source && { source }) });
   }
@@ -193,8 +194,14 @@ export class ScheduledTasks {
   }
 
   /** Waits for running reconciliations, which know only what the user has approved before. */
-  #save(values: object, request: () => Promise<GatewayCronJobRow>): Promise<GatewayCronJobRow> {
-    return this.#reconcileQueue.run(() => this.#deps.approvals.save(values, request));
+  #save<V extends object>(
+    read: () => V,
+    request: (values: V) => Promise<GatewayCronJobRow>,
+  ): Promise<GatewayCronJobRow> {
+    return this.#reconcileQueue.run(() => {
+      const values = read();
+      return this.#deps.approvals.save(values, () => request(values));
+    });
   }
 
   get #workspaces(): CronWorkspaces {
