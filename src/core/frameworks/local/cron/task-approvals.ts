@@ -20,7 +20,8 @@ import { FrameworkError } from '../../errors.ts';
 import { Recent } from '../link/recent.ts';
 import { isRefusal } from '../questions/question-data.ts';
 
-const CRON_TOOL = /^cron(?:_|$)/i;
+/** An agent may put a namespace before the name. */
+const CRON_TOOL = /(?:^|__|[./:])cron(?:_|$)/i;
 const APPROVALS_MAX = 5;
 
 export interface TaskApprovalsDeps {
