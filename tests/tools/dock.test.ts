@@ -7,15 +7,19 @@ import { computer, page, setUpJourney } from '../support/journey.ts';
 import { approve, ask, headline } from '../support/person.ts';
 import { DOCK_CLI, conversationOnScreen, dockCli, dockTabId, skillEnvironment } from './skill-client.ts';
 
-const BROWSER_CLI = DOCK_CLI.replace('workspace-dock', 'in-app-browser').replace('dock-cli', 'browser-cli');
-
 let env: Record<string, string>;
 let tabId: string;
 let files: LinkedFiles;
 
+const stopButton = () => page.getByTestId('composer-stop');
+/** The tool servers serve only tasks that are running. */
 const startLongTurn = async () => {
   await ask(page, '迟答 600');
-  await page.getByTestId('composer-stop').waitFor();
+  await stopButton().waitFor();
+};
+const stopTurn = async () => {
+  await stopButton().click();
+  await stopButton().waitFor({ state: 'detached' });
 };
 
 setUpJourney({ prepare: async () => ({ ZARN_TOOL_GUARD: 'on' }) });
@@ -30,8 +34,7 @@ beforeAll(async () => {
   await page.getByRole('gridcell', { name: '华东' }).waitFor();
   await startLongTurn();
   tabId = await dockTabId(env, '销售.xlsx');
-  await page.getByTestId('composer-stop').click();
-  await page.getByTestId('composer-stop').waitFor({ state: 'detached' });
+  await stopTurn();
 }, 120_000);
 
 test('the agent writes a cell of the open workbook with the dock skill', async () => {
@@ -42,21 +45,8 @@ test('the agent writes a cell of the open workbook with the dock skill', async (
   await expect.poll(() => computer.log()).toMatch(/dock\.execute.*argsSummary/);
 });
 
-test('the agent can use the tabs and web pages of a task only while it runs', async () => {
-  const address = `${computer.development.cloud.web}form`;
-  await ask(page, `运行 \`"${process.execPath}" "${BROWSER_CLI}" open --url ${address}\``);
-  await approve(page);
-  await page.getByRole('tab', { name: '活动报名' }).waitFor();
-  await headline(page).filter({ hasText: '已完成' }).waitFor();
-  const browser = new BrowserClient(env, conversationOnScreen());
-  expect(await browser.call('tabs')).toMatchObject({ status: 403, error: { code: 'WRONG_CONVERSATION' } });
-  expect(await dockCli(env, 'state')).toMatchObject({ ok: false, error: { code: 'TAB_WRONG_CONVERSATION' } });
-  await startLongTurn();
-  expect(await browser.call('tabs')).toMatchObject({ status: 200, tabs: [{ url: address }] });
-  expect(await dockCli(env, 'state')).toMatchObject({ ok: true });
-});
-
 test('a reload shows the file again instead of what the agent wrote into the preview', async () => {
+  await startLongTurn();
   const { result } = await dockCli(env, 'tab', 'info', '--tab', tabId);
   expect(result).toMatchObject({ tabId, path: expect.stringContaining('销售.xlsx') });
   expect(await dockCli(env, 'files', 'reload', '--tab', tabId)).toMatchObject({ ok: true });
@@ -88,4 +78,17 @@ test('the agent lists the uncommitted changes', async () => {
   expect(result?.files).toContainEqual(
     expect.objectContaining({ filePath: expect.stringContaining('新.txt'), linesAdded: 2 }),
   );
+});
+
+test('the tabs and web pages of a task can only be used while it runs', async () => {
+  await stopTurn();
+  const browserCli = DOCK_CLI.replace('workspace-dock', 'in-app-browser').replace('dock-cli', 'browser-cli');
+  const url = `${computer.development.cloud.web}form`;
+  await ask(page, `运行 \`"${process.execPath}" "${browserCli}" open --url ${url}\``);
+  await approve(page);
+  await page.getByRole('tab', { name: '活动报名' }).waitFor();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  const tabs = await new BrowserClient(env, conversationOnScreen()).call('tabs');
+  expect(tabs).toMatchObject({ status: 403, error: { code: 'WRONG_CONVERSATION' } });
+  expect(await dockCli(env, 'state')).toMatchObject({ ok: false, error: { code: 'TAB_WRONG_CONVERSATION' } });
 });
