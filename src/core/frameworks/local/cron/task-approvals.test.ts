@@ -60,7 +60,11 @@ test.each<[string, boolean, () => unknown]>([
     'the card has another form',
     true,
     () => (
-      answer({ job: { payload: { message: description }, schedule: { expr: '0 0 9 1 * ?' } } }, '永久记住', 'gateway.cron'),
+      answer(
+        { job: { payload: { message: description }, schedule: { expr: '0 0 9 1 * ?' } } },
+        '永久记住',
+        'gateway.cron',
+      ),
       create()
     ),
   ],
