@@ -92,6 +92,28 @@ export async function enterAddress(page: Page, address: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
+export async function openBrowserTab(page: Page, conversation: string): Promise<void> {
+  await page
+    .locator(`a[href$="${encodeURIComponent(conversation)}"]`)
+    .first()
+    .click();
+  await page.getByRole('button', { name: '展开工作区' }).click();
+  await page.getByTestId('workspace-dock').getByRole('button', { name: '浏览器' }).click();
+  await browserPane(page).getByText('打开网页').waitFor();
+}
+
+/** Moves the mouse to a place in the page. */
+export async function pointAt(page: Page, { x, y }: { x: number; y: number }): Promise<void> {
+  const canvas = (await browserPane(page).locator('canvas').boundingBox())!;
+  await page.mouse.move(canvas.x + x, canvas.y + y);
+}
+
+export async function clickAt(page: Page, point: { x: number; y: number }): Promise<void> {
+  await pointAt(page, point);
+  await page.mouse.down();
+  await page.mouse.up();
+}
+
 /** Counts the frames that the window decodes from now on. */
 export async function countFrames(page: Page): Promise<() => Promise<number>> {
   const counter = await page.evaluateHandle(() => {

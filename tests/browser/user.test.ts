@@ -7,7 +7,15 @@ import { audit } from '../support/audit.ts';
 import { computer, fakeProgram, page, programsDir, restartApp, setUpJourney } from '../support/journey.ts';
 import { ask, signIn } from '../support/person.ts';
 import { conversationOnScreen, skillEnvironment } from '../tools/skill-client.ts';
-import { BrowserClient, BrowserTab, browserPane, enterAddress } from './browser-client.ts';
+import {
+  BrowserClient,
+  BrowserTab,
+  browserPane,
+  clickAt,
+  enterAddress,
+  openBrowserTab,
+  pointAt,
+} from './browser-client.ts';
 
 const SOON = { timeout: 15_000 };
 let conversation: string;
@@ -24,25 +32,9 @@ async function visit(address: string, title: string): Promise<void> {
   await titled(title);
 }
 
-async function pointAt({ x, y }: { x: number; y: number }): Promise<void> {
-  const canvas = (await browserPane(page).locator('canvas').boundingBox())!;
-  await page.mouse.move(canvas.x + x, canvas.y + y);
-}
-
 async function click(selector: string, offset = { x: 6, y: 6 }): Promise<void> {
   const { rect } = await tab.find(selector);
-  await pointAt({ x: rect.x + offset.x, y: rect.y + offset.y });
-  await page.mouse.down();
-  await page.mouse.up();
-}
-
-async function openBrowserTab(): Promise<void> {
-  await page
-    .locator(`a[href$="${encodeURIComponent(conversation)}"]`)
-    .first()
-    .click();
-  await page.getByRole('button', { name: '展开工作区' }).click();
-  await page.getByTestId('workspace-dock').getByRole('button', { name: '浏览器' }).click();
+  await clickAt(page, { x: rect.x + offset.x, y: rect.y + offset.y });
 }
 
 async function localPage(name: string, html: string): Promise<string> {
@@ -76,8 +68,7 @@ beforeAll(async () => {
   const env = await skillEnvironment();
   conversation = conversationOnScreen();
   const client = new BrowserClient(env, conversation);
-  await openBrowserTab();
-  await browserPane(page).getByText('打开网页').waitFor();
+  await openBrowserTab(page, conversation);
   await visit(web('form'), '活动报名');
   tab = new BrowserTab(client, (await client.call('tabs')).tabs[0]!.tabId);
 }, 120_000);
@@ -112,7 +103,7 @@ test('a picked element travels with the next turn, without its password', async 
 
   await pick.click();
   const { rect } = await tab.find('#password');
-  await pointAt({ x: rect.x + 9, y: rect.y + 9 });
+  await pointAt(page, { x: rect.x + 9, y: rect.y + 9 });
   await expect.poll(() => tab.text('[data-zarn-picker="popover"]'), SOON).toMatch(/^input · \d+×\d+$/);
   await click('#password');
   await page.getByTestId('chat-input-web-elements').waitFor();
@@ -129,7 +120,7 @@ test('a picked element travels with the next turn, without its password', async 
 test('the user scrolls, goes back and forward, and reloads', async () => {
   expect(await button('后退').isDisabled()).toBe(true);
   await visit(web('long'), '很长的页面');
-  await pointAt({ x: 100, y: 200 });
+  await pointAt(page, { x: 100, y: 200 });
   await page.mouse.wheel(0, 2000);
   await expect.poll(async () => (await tab.elements())[0]!.rect.y, SOON).toBeLessThan(-1500);
   await button('后退').click();

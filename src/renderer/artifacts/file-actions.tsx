@@ -1,7 +1,6 @@
 import { TriangleAlert } from 'lucide-react';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
-import { settleUnsavedFiles } from '../store/unsaved-tabs.ts';
 import { resolveFileRevealPath } from './artifact-paths.ts';
 import type { DockArtifact } from './artifacts.ts';
 
@@ -28,6 +27,6 @@ export async function findLocalFile(
 
 export async function shareFile(artifact: DockArtifact, name: string, hostPath: string | undefined): Promise<void> {
   const path = await findLocalFile(artifact, hostPath);
-  if (!path) return showFileGone();
-  if (await settleUnsavedFiles([path])) await zarn.files.share(name, [path]).catch(() => undefined);
+  if (path) await zarn.files.share(name, [path]).catch(() => undefined);
+  else showFileGone();
 }

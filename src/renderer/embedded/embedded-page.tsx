@@ -30,6 +30,8 @@ export function EmbeddedPage({ partition, url, label, className, onEvent }: Embe
   useEffect(() => {
     const link = openPageLink(partition, (event) => {
       if (event.type === 'attached') setPage(link);
+      else if (event.type === 'dialog' && event.kind === 'prompt')
+        link.send({ type: 'answerDialog', isAccepted: false });
       else if (event.type === 'dialog') setDialog(event);
       else if (REPORTED.has(event.type)) listener.current(event);
     });

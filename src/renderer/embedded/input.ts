@@ -70,16 +70,17 @@ function isShortcutKey(event: KeyboardEvent): boolean {
   return (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
 }
 
-export function clipboardKey(event: KeyboardEvent): 'copy' | 'cut' | 'paste' | undefined {
-  if (!isShortcutKey(event) || event.altKey || event.shiftKey) return undefined;
-  return ({ c: 'copy', x: 'cut', v: 'paste' } as const)[event.key.toLowerCase()];
+/** With Shift, the browser pastes plain text. */
+function isPasteKey(event: KeyboardEvent): boolean {
+  if (event.key === 'Insert') return event.shiftKey && !isShortcutKey(event);
+  return event.key.toLowerCase() === 'v' && isShortcutKey(event) && !event.altKey;
 }
 
-/** Returns undefined for keys handled by the IME or the clipboard. */
+/** Returns undefined for keys that the IME handles, and for those that cause a "paste" event. */
 export function toKeyInput(event: KeyboardEvent): (KeyInput & { type: 'key' }) | undefined {
   const { key, code, keyCode, location, repeat } = event;
   if (event.isComposing || key === 'Process' || key === 'Dead' || key === 'Unidentified') return undefined;
-  if (clipboardKey(event)) return undefined;
+  if (isPasteKey(event)) return undefined;
   const isShortcut = isShortcutKey(event);
   const written = key === 'Enter' ? '\r' : [...key].length === 1 && !isShortcut ? key : '';
   return {

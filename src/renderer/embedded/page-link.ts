@@ -5,6 +5,8 @@ export interface PageLink {
   send(command: EmbeddedCommand): void;
   /** Runs a script in the page as a user gesture, and returns its awaited value. */
   evaluate(script: string): Promise<unknown>;
+  /** Asks the page whether leaving it would lose changes. */
+  hasChanges(): Promise<boolean>;
   /** Gives the frames and events to a view, until the returned function is called. */
   watch(view: PageLinkEvents): () => void;
   /** Closes the connection and the page. */
@@ -22,13 +24,13 @@ export function openPageLink(partition: string, listener: (event: EmbeddedEvent)
   let socket: WebSocket | undefined;
   let isClosed = false;
   let view: PageLinkEvents | undefined;
-  const scripts = new Map<number, (result: { value?: unknown; error?: string }) => void>();
-  let lastScriptId = 0;
+  const requests = new Map<number, (result: { value?: unknown; error?: string }) => void>();
+  let lastRequestId = 0;
 
-  const failScripts = () => scripts.forEach((settle) => settle({ error: 'the page is closed' }));
+  const failRequests = () => requests.forEach((settle) => settle({ error: 'the page is closed' }));
   const onEvent = (event: EmbeddedEvent) => {
-    if (event.type === 'evaluated') return scripts.get(event.id)?.(event);
-    if (event.type === 'gone') failScripts();
+    if (event.type === 'evaluated') return requests.get(event.id)?.(event);
+    if (event.type === 'gone') failRequests();
     view?.onEvent(event);
     listener(event);
   };
@@ -37,6 +39,17 @@ export function openPageLink(partition: string, listener: (event: EmbeddedEvent)
     if (socket?.readyState === WebSocket.OPEN) socket.send(text);
     else waiting.push(text);
   };
+
+  const request = (command: { type: 'evaluate'; script: string } | { type: 'checkChanges' }) =>
+    new Promise<unknown>((resolve, reject) => {
+      const id = (lastRequestId += 1);
+      requests.set(id, ({ value, error }) => {
+        requests.delete(id);
+        if (error === undefined) resolve(value);
+        else reject(new Error(error));
+      });
+      send({ ...command, id });
+    });
 
   const connect = async () => {
     const ticket = await zarn.embedded.open(partition);
@@ -61,16 +74,8 @@ export function openPageLink(partition: string, listener: (event: EmbeddedEvent)
 
   return {
     send,
-    evaluate: (script) =>
-      new Promise((resolve, reject) => {
-        const id = (lastScriptId += 1);
-        scripts.set(id, ({ value, error }) => {
-          scripts.delete(id);
-          if (error === undefined) resolve(value);
-          else reject(new Error(error));
-        });
-        send({ type: 'evaluate', id, script });
-      }),
+    evaluate: (script) => request({ type: 'evaluate', script }),
+    hasChanges: async () => (await request({ type: 'checkChanges' })) === true,
     watch(next) {
       view = next;
       return () => {
@@ -79,7 +84,7 @@ export function openPageLink(partition: string, listener: (event: EmbeddedEvent)
     },
     close() {
       isClosed = true;
-      failScripts();
+      failRequests();
       socket?.close();
     },
   };

@@ -1,9 +1,11 @@
 import { useEffect, useRef } from 'react';
+import { writeClipboard } from '#shared/desktop/clipboard';
 import type { MouseInput } from '#shared/desktop/embedded';
 import { copyTextToClipboard } from '../ui/clipboard.ts';
 import { showFieldPicker } from './field-picker.ts';
-import { clipboardKey, createScroller, toKeyInput, toMouseInput } from './input.ts';
+import { createScroller, toKeyInput, toMouseInput } from './input.ts';
 import type { PageLink } from './page-link.ts';
+import { readPaste } from './paste.ts';
 import styles from './embedded-page.module.css';
 
 interface PageSurfaceProps {
@@ -27,7 +29,6 @@ export function PageSurface({ page, label, className = '' }: PageSurfaceProps) {
   useEffect(() => {
     const [element, field] = [surface.current!, keyboard.current!];
     const draw = createPainter(canvas.current!);
-    let hadFocus = false;
     const stopWatching = page.watch({
       onPicture: (picture) => void draw(picture).then(() => page.send({ type: 'drawn' })),
       onEvent(event) {
@@ -35,16 +36,12 @@ export function PageSurface({ page, label, className = '' }: PageSurfaceProps) {
         else if (event.type === 'caret') field.style.translate = `${event.x}px ${event.y}px`;
         else if (event.type === 'copied') {
           // The agent's clicks must not change the user's clipboard.
-          if (event.byPage && document.activeElement !== field) return;
-          void copyTextToClipboard(event.text).catch(() => undefined);
+          if (document.activeElement !== field) return;
+          writeClipboard(event).catch(() => copyTextToClipboard(event.text).catch(() => undefined));
         } else if (event.type === 'picker') {
           // The agent's clicks must not take the focus from the user.
           if (document.activeElement !== field) return;
           showFieldPicker(element, event, (value) => page.send({ type: 'choose', value }));
-        } else if (event.type === 'dialog') hadFocus = document.activeElement === field;
-        else if (event.type === 'dialog-closed' && hadFocus) {
-          hadFocus = false;
-          field.focus({ preventScroll: true });
         }
       },
     });
@@ -127,14 +124,15 @@ function connectControls(surface: HTMLElement, keyboard: HTMLTextAreaElement, pa
 
   on(keyboard, ['focus', 'blur'], (event) => page.send({ type: 'focus', hasFocus: event.type === 'focus' }));
   on(keyboard, ['keydown', 'keyup'], (event) => {
-    const command = clipboardKey(event);
-    if (event.type === 'keydown' && (command === 'copy' || command === 'cut')) {
-      page.send({ type: 'copy', isCut: command === 'cut' });
-    }
     const input = toKeyInput(event);
     if (!input) return;
     event.preventDefault();
     page.send(input);
+  });
+  on(keyboard, ['paste'], (event) => {
+    event.preventDefault();
+    if (event.clipboardData)
+      void readPaste(event.clipboardData).then((content) => page.send({ type: 'paste', ...content }));
   });
   const insert = () => {
     if (keyboard.value) page.send({ type: 'insert', text: keyboard.value });
@@ -145,7 +143,7 @@ function connectControls(surface: HTMLElement, keyboard: HTMLTextAreaElement, pa
     if (!event.data) page.send({ type: 'compose', text: '' });
     insert();
   });
-  // Handles pasted text and input from the emoji picker.
+  // Handles input from the emoji picker.
   on(keyboard, ['input'], (event) => {
     if (!(event as InputEvent).isComposing) insert();
   });

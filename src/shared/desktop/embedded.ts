@@ -19,10 +19,13 @@ export type EmbeddedCommand =
   /** The uncommitted IME composition text. */
   | { type: 'compose'; text: string }
   | { type: 'insert'; text: string }
-  | { type: 'copy'; isCut: boolean }
+  /** Presses Ctrl+V with this in the page's clipboard. */
+  | ({ type: 'paste' } & ClipboardContent)
   /** The value that the user chose in the picker that the page last asked for. */
   | { type: 'choose'; value: string }
-  | { type: 'answerDialog'; isAccepted: boolean };
+  | { type: 'answerDialog'; isAccepted: boolean; text?: string }
+  /** Asks whether leaving the page would lose changes. The answer comes in an "evaluated" event with the same id. */
+  | { type: 'checkChanges'; id: number };
 
 export interface MouseInput {
   action: 'mousePressed' | 'mouseReleased' | 'mouseMoved' | 'mouseWheel';
@@ -49,6 +52,23 @@ export interface KeyInput {
   text: string;
 }
 
+/** What has been copied in a page, or is pasted into it. A missing part is empty. */
+export interface ClipboardContent {
+  text: string;
+  html: string;
+  /** A picture, in Base64. */
+  png: string;
+}
+
+/** A question or message that stops the page's scripts until it is answered. */
+export interface ScriptDialog {
+  /** "beforeunload" asks whether to leave the page, which would lose changes. Its message is empty. */
+  kind: 'alert' | 'confirm' | 'prompt' | 'beforeunload';
+  message: string;
+  /** What a prompt's text field contains at first. */
+  defaultText: string;
+}
+
 /** A drop-down list, a calendar or a colour picker, which frames of the page don't contain. */
 export interface FieldPicker {
   /** "select", or the type of an input element. */
@@ -68,6 +88,12 @@ export type EmbeddedEvent =
   | { type: 'start'; url: string }
   /** The main frame shows a new address, also within the same document. */
   | { type: 'navigated'; url: string }
+  /** A load has ended without a new document, because it was a download or was cancelled. */
+  | { type: 'stayed'; url: string }
+  /** The main frame has a new document. `wasPosted` is set if it answers a form, which a reload would send again. */
+  | { type: 'document'; wasPosted: boolean }
+  /** Something was entered in the document. */
+  | { type: 'edited' }
   | { type: 'history'; canGoBack: boolean; canGoForward: boolean }
   | { type: 'meta'; title: string; icons: string[] }
   | { type: 'evaluated'; id: number; value?: unknown; error?: string }
@@ -84,8 +110,8 @@ export type EmbeddedEvent =
   | { type: 'cursor'; cursor: string }
   /** The bottom left of the focused field, where the IME shows its candidates. */
   | { type: 'caret'; x: number; y: number }
-  /** The user has copied the selection or, with `byPage`, a script of the page has copied something. */
-  | { type: 'copied'; text: string; byPage?: true }
+  /** The user or a script of the page has copied something. */
+  | ({ type: 'copied' } & ClipboardContent)
   | ({ type: 'picker' } & FieldPicker)
-  | { type: 'dialog'; kind: 'alert' | 'confirm'; message: string }
+  | ({ type: 'dialog' } & ScriptDialog)
   | { type: 'dialog-closed' };

@@ -14,10 +14,6 @@ export class DevToolsPipe {
   constructor(toBrowser: Writable, fromBrowser: Readable) {
     this.#toBrowser = toBrowser;
     this.browser = this.#open(BROWSER);
-    this.browser.on('Target.detachedFromTarget', ({ sessionId }) => {
-      this.#sessions.get(sessionId)?.end();
-      this.#sessions.delete(sessionId);
-    });
     // A broken pipe also closes `fromBrowser`, which is handled below.
     toBrowser.on('error', () => undefined);
     fromBrowser.on('error', () => undefined);
@@ -27,7 +23,7 @@ export class DevToolsPipe {
     });
   }
 
-  /** Returns the session of an attached page. */
+  /** Returns the session of an attached page, or of a frame attached to a page's session. */
   page(sessionId: string): DevToolsSession {
     return this.#sessions.get(sessionId) ?? this.#open(sessionId);
   }
@@ -38,6 +34,16 @@ export class DevToolsPipe {
       this.#toBrowser.write(`${JSON.stringify({ ...message, ...address })}\0`);
     });
     this.#sessions.set(sessionId, session);
+    const attached = new Set<string>();
+    const end = (id: string) => {
+      attached.delete(id);
+      this.#sessions.get(id)?.end();
+      this.#sessions.delete(id);
+    };
+    session.on('Target.attachedToTarget', (child) => attached.add(child.sessionId));
+    session.on('Target.detachedFromTarget', (child) => end(child.sessionId));
+    // Nothing reports the end of the frames in a page that has closed.
+    void session.closed.then(() => attached.forEach(end));
     return session;
   }
 

@@ -6,6 +6,7 @@ import { errorMessage } from '#shared/lib/errors';
 import type { ProxySetting } from '../browser/proxy.ts';
 import { type Browser, startBrowser } from '../browser/start-browser.ts';
 import type { Platform } from '../platform.ts';
+import { BrowserClipboard } from './clipboard.ts';
 import { EmbeddedPage } from './embedded-page.ts';
 import type { GuestPage } from './guest-page.ts';
 import type { EmbeddedPartition, PartitionStore } from './partition.ts';
@@ -28,6 +29,7 @@ export interface EmbeddedBrowserDeps {
 interface Running {
   browser: Browser;
   targets: Targets;
+  clipboard: BrowserClipboard;
 }
 
 interface OpenPartition {
@@ -132,7 +134,7 @@ export class EmbeddedBrowser {
 
   async #openPartition(name: string) {
     const { store, proxy } = this.#deps;
-    const { targets } = await this.#start();
+    const { targets, clipboard } = await this.#start();
     const open = this.#partitions.get(name) ?? {
       name,
       sites: await SiteData.open(targets, { store, partition: name, proxy: proxy?.browserProxy() }),
@@ -140,19 +142,19 @@ export class EmbeddedBrowser {
     };
     open.pages += 1;
     this.#partitions.set(name, open);
-    return { open, targets };
+    return { open, targets, clipboard };
   }
 
   /** Several pages may be set up at once, since each can take seconds on a busy computer. */
   async #openPage(partition: EmbeddedPartition, view: PageView) {
     const { platform, openExternal, proxy, log } = this.#deps;
-    const { open, targets } = await this.#changes.run(() => this.#openPartition(partition.name));
+    const { open, targets, clipboard } = await this.#changes.run(() => this.#openPartition(partition.name));
     const { sites } = open;
     for (let attempt = 1; ; attempt += 1) {
       let target: Target | undefined;
       try {
         target = await targets.open(sites.contextId);
-        const page = new EmbeddedPage({ target, partition, sites, proxy, platform, openExternal, ...view });
+        const page = new EmbeddedPage({ target, partition, sites, clipboard, proxy, platform, openExternal, ...view });
         await page.prepare();
         return { open, page, target };
       } catch (error) {
@@ -199,7 +201,8 @@ export class EmbeddedBrowser {
       ],
       onCrash,
     });
-    const running = { browser, targets: new Targets(browser.pipe) };
+    const targets = new Targets(browser.pipe);
+    const running = { browser, targets, clipboard: new BrowserClipboard(targets) };
     this.#running = running;
     void browser.pipe.browser.closed.then(() => {
       if (this.#running !== running) return;

@@ -19,20 +19,11 @@ export const FIELD_PICKER = `
   const CALENDARS = 'input:is([type=date], [type=time], [type=month], [type=week], [type=datetime-local]):not([readonly])';
   const PICKABLE = LISTS + ', input[type=color], ' + CALENDARS;
   let field;
-  const placeOf = (element) => {
-    let { left, top, width, height } = element.getBoundingClientRect();
-    for (let view = window; view.frameElement; view = view.parent) {
-      const frame = view.frameElement.getBoundingClientRect();
-      left += frame.left + view.frameElement.clientLeft;
-      top += frame.top + view.frameElement.clientTop;
-    }
-    return { left, top, width, height };
-  };
   const openPicker = (event) => {
     const isList = field.matches(LISTS);
     event.preventDefault();
     emit({
-      type: 'picker',
+      type: 'pick',
       field: isList ? 'select' : field.type,
       value: isList ? String(field.selectedIndex) : field.value,
       limits: { min: field.min ?? '', max: field.max ?? '', step: field.step ?? '' },
@@ -42,7 +33,6 @@ export const FIELD_PICKER = `
         isDisabled: option.disabled || option.parentElement.disabled === true,
         isHidden: getComputedStyle(option).display === 'none',
       })),
-      box: placeOf(field),
     });
   };
   const onClick = (event) => {
@@ -80,6 +70,7 @@ export const FIELD_PICKER = `
     field = target;
     openPicker(event);
   }, true);
+  globalThis.pickedField = () => field;
   globalThis.choose = (value) => {
     if (field.matches(LISTS)) field.selectedIndex = Number(value);
     else field.value = value;

@@ -1,3 +1,4 @@
+import type { ScriptDialog } from '#shared/desktop/embedded';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
 
 /** An embedded page as the core's services see it. Calls to a hung page never settle. */
@@ -18,8 +19,21 @@ export interface GuestPage {
   send: DevToolsSession['send'];
   /** The listener is called for every navigation of the main frame to another document. */
   onNavigated(listener: (url: string) => void): void;
-  /** While a dialog is open, the browser drops input. */
-  hasDialog(): boolean;
+  /** The dialog that waits for the user. While one is open, the browser drops input. */
+  dialog(): ScriptDialog | undefined;
   /** Resolves when the page next opens a dialog. */
   nextDialog(): Promise<void>;
+  /**
+   * The listener is called when the page starts a download, which is always refused, or asks for a file while the user
+   * works elsewhere.
+   */
+  onRefused(listener: (refused: 'download' | 'file') => void): void;
+  /** The frames from other sites. `evaluate` and `send` of the page don't reach these. */
+  foreignFrames(): ForeignFrame[];
+}
+
+export interface ForeignFrame {
+  evaluate(script: string): Promise<unknown>;
+  /** The place of the frame's view in the page. Input goes to the page, at the page's coordinates. */
+  origin(): Promise<{ x: number; y: number }>;
 }

@@ -23,6 +23,7 @@ export class PageNavigation {
   #isLoaded = true;
   /** Whether a new document has been requested and has not arrived yet. */
   #isPending = false;
+  #isPosted = false;
   #hasFailed = false;
 
   constructor({ session, targetId }: Target, emit: (event: EmbeddedEvent) => void) {
@@ -32,10 +33,11 @@ export class PageNavigation {
       if (frame.id !== targetId || !this.hasStarted) return;
       const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
       // A blank page, or one from a service worker, arrives without a request.
-      if (!this.#isPending && !frame.unreachableUrl) this.noteStart(url);
+      if (!this.#isPending && !frame.unreachableUrl) this.noteStart({ url, method: 'GET' });
       this.#isPending = this.#isLoaded = false;
       this.#documents += 1;
       this.#meta = { title: '', icons: [] };
+      this.#emit({ type: 'document', wasPosted: this.#isPosted });
       this.#arrive(url);
       // An HTTP error without a body. The browser shows a page of its own for it.
       if (frame.unreachableUrl && !this.#hasFailed) {
@@ -48,11 +50,7 @@ export class PageNavigation {
     session.on('Page.loadEventFired', () => this.#stop());
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId !== targetId || !this.hasStarted) return;
-      // A navigation that was cancelled, such as a download, leaves the old document with its address and title.
-      if (this.#isPending && this.url) {
-        this.#emit({ type: 'navigated', url: this.url });
-        this.#emit({ type: 'meta', ...this.#meta });
-      }
+      if (this.#isPending && this.url) this.noteStay();
       this.#isPending = false;
       this.#emit({ type: 'stop' });
       this.#stop();
@@ -72,10 +70,18 @@ export class PageNavigation {
     this.#listeners.push(listener);
   }
 
-  noteStart(url: string): void {
+  /** Call for every request for a new document, including redirects. */
+  noteStart({ url, method }: { url: string; method: string }): void {
     this.#isPending = true;
+    this.#isPosted = method === 'POST';
     this.#hasFailed = false;
     this.#emit({ type: 'start', url });
+  }
+
+  /** A navigation was cancelled, or became a download. It leaves the old document with its address and title. */
+  noteStay(): void {
+    this.#emit({ type: 'stayed', url: this.url });
+    this.#emit({ type: 'meta', ...this.#meta });
   }
 
   noteFailure(): void {

@@ -1,9 +1,17 @@
+import type { EmbeddedEvent, FieldPicker } from '#shared/desktop/embedded';
 import { FIELD_PICKER } from './field-picker.ts';
 import { PAGE_COPIES } from './page-copies.ts';
 
 /** The isolated world in which the helper runs, out of reach of the page's scripts. */
 export const HELPER_WORLD = 'pelvodevu';
 export const HELPER_REPORT = 'report';
+
+export type HelperReport =
+  | (EmbeddedEvent & { type: 'cursor' | 'caret' | 'meta' | 'edited' })
+  /** The page's clipboard has new content. */
+  | { type: 'copy' }
+  /** The field is what the helper's `pickedField()` returns. */
+  | ({ type: 'pick' } & Omit<FieldPicker, 'box'>);
 
 /** Runs in every document and reports what frames don't show: the cursor, the caret position, the title and icons. */
 export const PAGE_HELPER = `{
@@ -22,6 +30,7 @@ export const PAGE_HELPER = `{
     const { left, bottom } = target.getBoundingClientRect();
     emit({ type: 'caret', x: Math.max(left, 0), y: Math.min(bottom, innerHeight) });
   }, true);
+  addEventListener('input', () => emit({ type: 'edited' }), { capture: true, once: true });
   let meta = '';
   const reportMeta = () => {
     const icons = [...document.querySelectorAll('link[rel~=icon i]')].map((link) => link.href);
@@ -44,14 +53,3 @@ export const PAGE_HELPER = `{
 export const INTERRUPTIBLE_DIALOGS = `for (const name of ['alert', 'confirm', 'prompt']) {
   window[name] = new Proxy(window[name], { apply: (...call) => Reflect.apply(...call) });
 }`;
-
-/** Builds a script that returns the selected text, and deletes it if `isCut` is set. */
-export function selectionScript(isCut: boolean): string {
-  return `(() => {
-    const field = document.activeElement;
-    const text = typeof field?.selectionStart === 'number'
-      ? field.value.slice(field.selectionStart, field.selectionEnd) : String(getSelection());
-    if (${isCut} && text) document.execCommand('delete');
-    return text;
-  })()`;
-}

@@ -124,13 +124,8 @@ export class SiteData {
 
   /** Storage is only accessible from a page of its origin, so this loads an empty one. */
   async #fill(origin: string, items: Record<string, string>, databases: SiteDatabase[]): Promise<void> {
-    const { session, close } = await this.#targets.open(this.contextId);
+    const { session, close } = await this.#targets.openEmpty(this.contextId, origin);
     try {
-      session.on('Fetch.requestPaused', ({ requestId }) => {
-        session.send('Fetch.fulfillRequest', { requestId, responseCode: 200 }).catch(() => undefined);
-      });
-      await Promise.all([session.send('Fetch.enable', {}), session.send('Runtime.runIfWaitingForDebugger')]);
-      await session.send('Page.navigate', { url: `${origin}/` });
       await session.send('Runtime.evaluate', {
         expression: `for (const item of Object.entries(${JSON.stringify(items)})) localStorage.setItem(...item);
           ${writeDatabasesScript(databases)}`,

@@ -6,6 +6,8 @@ export interface Target {
   targetId: string;
   session: DevToolsSession;
   close(): Promise<void>;
+  /** Returns the session of a frame that was attached to this page's session. */
+  frame(sessionId: string): DevToolsSession;
   /** Takes over a window that this page has opened, which is still paused. By default it is closed. */
   onPopup?(popup: Target): void;
 }
@@ -27,7 +29,7 @@ export class Targets {
     this.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const { targetId, openerId } = targetInfo;
       if (!openerId) return void this.#sessionIds.set(targetId, sessionId);
-      const popup = { targetId, session: this.#pipe.page(sessionId), close: () => this.#close(targetId) };
+      const popup = this.#target(targetId, sessionId);
       const opener = this.#open.get(openerId);
       if (opener?.onPopup) opener.onPopup(popup);
       // Close popups, which would be invisible.
@@ -46,13 +48,37 @@ export class Targets {
     // As a background tab of another page's window, it would be throttled and not drawn.
     const options = { url: 'about:blank', browserContextId, newWindow: true };
     const { targetId } = await this.browser.send('Target.createTarget', options);
-    const session = this.#pipe.page(this.#sessionIds.get(targetId)!);
+    const target = this.#target(targetId, this.#sessionIds.get(targetId)!);
     this.#sessionIds.delete(targetId);
-    session.send('Emulation.setUserAgentOverride', { userAgent: this.#userAgent }).catch(() => undefined);
-    const target = { targetId, session, close: () => this.#close(targetId) };
     this.#open.set(targetId, target);
-    void session.closed.then(() => this.#open.delete(targetId));
+    void target.session.closed.then(() => this.#open.delete(targetId));
     return target;
+  }
+
+  /** Opens an empty page of the origin, without any request to its server. */
+  async openEmpty(browserContextId: string, origin: string): Promise<Target> {
+    const target = await this.open(browserContextId);
+    const { session } = target;
+    session.on('Fetch.requestPaused', ({ requestId }) => {
+      session.send('Fetch.fulfillRequest', { requestId, responseCode: 200 }).catch(() => undefined);
+    });
+    try {
+      await Promise.all([session.send('Fetch.enable', {}), session.send('Runtime.runIfWaitingForDebugger')]);
+      await session.send('Page.navigate', { url: `${origin}/` });
+      return target;
+    } catch (error) {
+      await target.close();
+      throw error;
+    }
+  }
+
+  #target(targetId: string, sessionId: string): Target {
+    const frame = (id: string) => {
+      const session = this.#pipe.page(id);
+      session.send('Emulation.setUserAgentOverride', { userAgent: this.#userAgent }).catch(() => undefined);
+      return session;
+    };
+    return { targetId, session: frame(sessionId), frame, close: () => this.#close(targetId) };
   }
 
   /** Ignores errors because the page may already be closed. */

@@ -27,8 +27,10 @@ function createControl() {
       evaluate: async () => ({}),
       send: () => Promise.reject(new Error('no')),
       onNavigated: (listener) => (page.navigate = listener),
-      hasDialog: () => false,
+      dialog: () => undefined,
       nextDialog: () => new Promise(() => undefined),
+      onRefused: () => undefined,
+      foreignFrames: () => [],
     });
     return page;
   }

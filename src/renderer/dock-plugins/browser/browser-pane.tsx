@@ -3,11 +3,9 @@ import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { type DockPaneProps, dockKeyOf, dockTabPayloadString } from '../../dock/index.ts';
 import { isPageTab } from '../../dock/pane.ts';
-import type { PageLink } from '../../embedded/page-link.ts';
 import { PageSurface } from '../../embedded/page-surface.tsx';
-import { Button } from '../../ui/button.tsx';
 import { EmptyState, FailedState } from '../../ui/page/page-state.tsx';
-import type { PageState } from './page-state.ts';
+import { PageDialog } from './page-dialog.tsx';
 import { closeTabPage, tabPageOf } from './tab-pages.ts';
 import { BrowserToolbar } from './toolbar.tsx';
 import { useWebElementPicker } from './use-web-element-picker.ts';
@@ -22,8 +20,12 @@ export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProp
   const picker = useWebElementPicker({ tabId, getWebview: () => link, onError });
   const { cancel } = picker;
   const body = useRef<HTMLDivElement>(null);
-  // A new tab has its page only after the next render.
-  const focusPage = () => requestAnimationFrame(() => body.current?.querySelector('textarea')?.focus());
+  function focusPage(): void {
+    const focus = () => body.current?.querySelector('textarea')?.focus();
+    // A new tab has its page only after the next render.
+    if (link) focus();
+    else requestAnimationFrame(focus);
+  }
   const error = notice?.loads === loads ? notice.text : isDownload && '内置浏览器不能下载文件';
 
   useEffect(() => {
@@ -49,7 +51,6 @@ export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProp
       )}
       <div ref={body} className={styles.body}>
         {link && <PageSurface page={link} label="网页" className={styles.page} />}
-        {link && dialog && <PageDialog link={link} dialog={dialog} />}
         {(!link || status === 'missing' || status === 'failed') && (
           <div className={styles.cover}>
             {!url && <EmptyState icon={Globe} text="打开网页" hint="在地址栏输入网址或本地 html 路径" />}
@@ -63,39 +64,8 @@ export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProp
             )}
           </div>
         )}
+        {link && dialog && <PageDialog dialog={dialog} onAnswer={page.answer} />}
       </div>
     </>
-  );
-}
-
-/** Covers only the page, so that endless dialogs can't lock the user out of the application. */
-function PageDialog({ link, dialog }: { link: PageLink; dialog: NonNullable<PageState['dialog']> }) {
-  const { kind, message } = dialog;
-  const scrim = useRef<HTMLDivElement>(null);
-  const answer = (isAccepted: boolean) => link.send({ type: 'answerDialog', isAccepted });
-
-  useEffect(() => {
-    // A page in the background must not take the focus from what the user is typing elsewhere.
-    const isInUse = scrim.current?.parentElement?.contains(document.activeElement);
-    if (isInUse) scrim.current?.querySelector<HTMLElement>('button:last-of-type')?.focus();
-  }, [dialog]);
-
-  return (
-    <div
-      ref={scrim}
-      className={styles.scrim}
-      onKeyDown={({ key }) => key === 'Escape' && answer(kind === 'alert')}
-      // A click beside the dialog must not take the focus from it.
-      onMouseDown={(event) => event.target === event.currentTarget && event.preventDefault()}
-    >
-      <div className={styles.dialog} role="alertdialog" aria-label="网页的提示">
-        <strong>网页的提示</strong>
-        <p>{message}</p>
-        <footer>
-          {kind === 'confirm' && <Button onClick={() => answer(false)}>取消</Button>}
-          <Button onClick={() => answer(true)}>确定</Button>
-        </footer>
-      </div>
-    </div>
   );
 }

@@ -1,6 +1,9 @@
-import type { EmbeddedEvent } from '#shared/desktop/embedded';
+import type { EmbeddedEvent, ScriptDialog } from '#shared/desktop/embedded';
 import { fileNameFromPath } from '#shared/files/preview-paths';
 import type { DockTabMeta } from '../../dock/tabs.ts';
+
+/** "resend" is our own question: whether to reload a page that answers a form. */
+export type PageQuestion = ScriptDialog | { kind: 'resend' };
 
 export interface PageState {
   /** Empty until the tab has an address. */
@@ -9,10 +12,12 @@ export interface PageState {
   canGoBack: boolean;
   canGoForward: boolean;
   /** Waits for the user's answer. */
-  dialog?: { kind: 'alert' | 'confirm'; message: string };
+  dialog?: PageQuestion;
   controlledByAgent: boolean;
-  /** The last load was a download. */
+  /** The page has tried to start a download. */
   isDownload: boolean;
+  /** A reload would send a form again. */
+  wasPosted: boolean;
 }
 
 export const BLANK_PAGE: PageState = {
@@ -22,6 +27,7 @@ export const BLANK_PAGE: PageState = {
   canGoForward: false,
   controlledByAgent: false,
   isDownload: false,
+  wasPosted: false,
 };
 
 /** A load is aborted when another one replaces it, or when it turns out to be a download. */
@@ -50,7 +56,11 @@ export function readPageEvent(
   switch (event.type) {
     case 'start':
       return { state: { status: 'loading', isDownload: false }, meta: { title: siteLabel(event.url), iconUrl: null } };
+    case 'document':
+      return { state: { wasPosted: event.wasPosted, dialog: undefined } };
     case 'navigated':
+      return { state: { url: event.url, isDownload: false }, meta: { url: event.url } };
+    case 'stayed':
       return { state: { url: event.url }, meta: { url: event.url } };
     case 'history':
       return { state: { canGoBack: event.canGoBack, canGoForward: event.canGoForward } };

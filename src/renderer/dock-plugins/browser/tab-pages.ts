@@ -4,6 +4,7 @@ import { isAgentVisibleConversationKey } from '#shared/dock/commands';
 import { zarn } from '../../bridge/zarn.ts';
 import { useDockStore } from '../../dock/index.ts';
 import { isPageTab } from '../../dock/pane.ts';
+import { holdUnsavedTab } from '../../dock/unsaved-tabs.ts';
 import { type PageLink, openPageLink } from '../../embedded/page-link.ts';
 import { BLANK_PAGE, type PageState, readPageEvent } from './page-state.ts';
 
@@ -22,8 +23,11 @@ function createTabPage(tabId: string, conversationId: string) {
   const store = createStore<TabPageState>(() => ({ ...BLANK_PAGE, loads: 0 }));
   const { getState, setState } = store;
   const { updateTabMeta } = useDockStore.getState();
+  let title = '';
+  let releaseChanges = () => {};
 
   function close(): void {
+    releaseChanges();
     getState().link?.close();
     setState({ link: undefined });
   }
@@ -40,6 +44,10 @@ function createTabPage(tabId: string, conversationId: string) {
       if (state) setState(state);
       if (meta) updateTabMeta(conversationId, tabId, meta);
       if (event.type === 'start') setState({ loads: getState().loads + 1 });
+      else if (event.type === 'meta') title = event.title;
+      else if (event.type === 'edited')
+        releaseChanges = holdUnsavedTab(tabId, { name: title || '网页', hasChanges: link.hasChanges });
+      else if (event.type === 'document') releaseChanges();
       else if (event.type === 'attached') register(event.pageId).catch(() => undefined);
       else if (event.type === 'gone') close();
     });
@@ -54,18 +62,26 @@ function createTabPage(tabId: string, conversationId: string) {
     setState({ url });
     updateTabMeta(conversationId, tabId, { url });
     // Loading an address with a fragment again would only scroll.
-    if (link && url === shown && url.includes('#')) link.send({ type: 'go', offset: 0 });
+    if (link && url === shown && url.includes('#')) go(0);
     else (link ?? open()).send({ type: 'navigate', url });
   }
 
   /** Moves through the history. 0 reloads, and also brings back a page that has crashed. */
   function go(offset: number): void {
-    const { link, url } = getState();
-    if (link) link.send({ type: 'go', offset });
-    else navigate(url);
+    const { link, url, wasPosted } = getState();
+    if (!link) navigate(url);
+    else if (offset === 0 && wasPosted) setState({ dialog: { kind: 'resend' } });
+    else link.send({ type: 'go', offset });
   }
 
-  return { store, conversationId, navigate, go, close };
+  function answer(isAccepted: boolean, text?: string): void {
+    const { link, dialog } = getState();
+    if (dialog?.kind !== 'resend') return link?.send({ type: 'answerDialog', isAccepted, text });
+    setState({ dialog: undefined });
+    if (isAccepted) link?.send({ type: 'go', offset: 0 });
+  }
+
+  return { store, conversationId, navigate, go, answer, close };
 }
 
 /** A page belongs to its tab and not to a pane, so it keeps running whether or not the dock shows it. */

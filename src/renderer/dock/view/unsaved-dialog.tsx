@@ -1,7 +1,11 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
+import { withTimeout } from '#shared/lib/async';
 import { Button } from '../../ui/button.tsx';
 import { MessageModal } from '../../ui/message-modal.tsx';
+import { useUnsavedTabs } from '../unsaved-tabs.ts';
+
+/** A page that takes longer to answer is stuck, so nothing in it can be saved. */
+const CHECK_MS = 3000;
 
 interface UnsavedDialogProps {
   /** The tabs that are about to close. */
@@ -12,17 +16,38 @@ interface UnsavedDialogProps {
   onCancel?: () => void;
   /** Says why the tabs close, if it isn't what the user has just asked for. */
   reason?: string;
-  /** What happens to the changes if they aren't saved. */
-  otherwise?: string;
 }
 
-export function UnsavedDialog({
-  tabIds,
-  onProceed,
-  onCancel,
-  reason = '',
-  otherwise = '不保存将会丢失',
-}: UnsavedDialogProps) {
+/** Asks about the tabs that have changes. Without any, it proceeds at once. */
+export function UnsavedDialog(props: UnsavedDialogProps) {
+  const [changed, setChanged] = useState<string[]>();
+  const check = useEffectEvent(() => findChanged(props.tabIds));
+  const decide = useEffectEvent((found: string[]) => (found.length > 0 ? setChanged(found) : props.onProceed()));
+  useEffect(() => {
+    let isOpen = true;
+    void check().then((found) => isOpen && decide(found));
+    return () => {
+      isOpen = false;
+    };
+  }, []);
+  return changed && <UnsavedQuestion {...props} tabIds={changed} />;
+}
+
+async function findChanged(tabIds: readonly string[]): Promise<string[]> {
+  const unsaved = useUnsavedTabs.getState();
+  const found = await Promise.all(
+    tabIds.map(async (id) => {
+      const tab = unsaved[id];
+      const hasChanges = tab?.hasChanges
+        ? await withTimeout(tab.hasChanges(), CHECK_MS, () => false).catch(() => false)
+        : Boolean(tab);
+      return hasChanges ? [id] : [];
+    }),
+  );
+  return found.flat();
+}
+
+function UnsavedQuestion({ tabIds, onProceed, onCancel, reason = '' }: UnsavedDialogProps) {
   const [tabs] = useState(() => tabIds.flatMap((id) => useUnsavedTabs.getState()[id] ?? []));
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState<string>();
@@ -38,7 +63,7 @@ export function UnsavedDialog({
     setSaving(true);
     for (const id of tabIds) {
       const tab = useUnsavedTabs.getState()[id];
-      if (!tab || (await tab.save().catch(() => false))) continue;
+      if (!tab || (await tab.save?.().catch(() => false))) continue;
       setSaving(false);
       return setError(`「${tab.name}」未能保存，请回到它的标签页查看原因。`);
     }
@@ -61,13 +86,15 @@ export function UnsavedDialog({
           <Button disabled={isSaving} onClick={onProceed}>
             不保存
           </Button>
-          <Button kind="primary" autoFocus disabled={isSaving} onClick={saveAll}>
-            保存
-          </Button>
+          {tabs.some(({ save }) => save) && (
+            <Button kind="primary" autoFocus disabled={isSaving} onClick={saveAll}>
+              保存
+            </Button>
+          )}
         </>
       }
     >
-      {`${reason}${tabs.map(({ name }) => `「${name}」`).join('')}有未保存的修改，${otherwise}。`}
+      {`${reason}${tabs.map(({ name }) => `「${name}」`).join('')}有未保存的修改，不保存将会丢失。`}
     </MessageModal>
   );
 }

@@ -13,14 +13,13 @@ export function useEditorDocument({ tabId, payload, ctx }: DockPaneProps) {
   const [path] = useState(() => dockTabPayloadString(payload, 'path') ?? '');
   const [{ document, setContext }] = useState(() => openDocument(path));
   const { workspaceId = '', conversationId, hostPath } = ctx;
-  const localPath = path && joinWorkspaceRelativePath(hostPath, path);
-  const reloadToken = useFileReloadToken(tabId, localPath);
+  const reloadToken = useFileReloadToken(tabId, path && joinWorkspaceRelativePath(hostPath, path));
   useEffect(() => {
     setContext(workspaceId, conversationId);
     void document.refresh();
   }, [document, setContext, workspaceId, conversationId, reloadToken]);
   const { save, markDirty, getState } = document;
-  return { tabId, path, localPath, document, state: useStore(document.store), getState, save, markDirty };
+  return { tabId, path, document, state: useStore(document.store), getState, save, markDirty };
 }
 
 /** The context is set apart from the path, since a change of it must not drop unsaved changes. */

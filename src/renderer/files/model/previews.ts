@@ -7,9 +7,9 @@ import { zarn } from '../../bridge/zarn.ts';
 import { dockRegistry } from '../../dock/index.ts';
 import { PAGE_TAB_PREFIX } from '../../dock/pane.ts';
 import { DOCK_FILES_PLUGIN_ID } from '../../dock/plugins/registry.ts';
+import { useUnsavedTabs } from '../../dock/unsaved-tabs.ts';
 import type { OpenPath } from '../../previews/markdown/open-link.ts';
 import { showToast } from '../../store/index.ts';
-import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { downloadCloudFileWithProgress, warnToast } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
 import { browsing } from './page.ts';
@@ -121,7 +121,7 @@ export function showInFolder(entry: FilesPageEntry, localPath = entry.localPath)
 export async function uploadPreviewed({ entry, localPath, cloudParentId }: PreviewTarget): Promise<void> {
   // The upload reads the disk. If the save fails, the editor shows why.
   const unsaved = useUnsavedTabs.getState()[previewTabId(entry.id)];
-  if (unsaved && !(await unsaved.save().catch(() => false))) return warnToast('修改还没有保存，文件未上传');
+  if (unsaved?.save && !(await unsaved.save().catch(() => false))) return warnToast('修改还没有保存，文件未上传');
   reportFilePreviewAction('res_file_upload_cloud', entry.name, entry.id, entry.conversationId);
   await uploadToCloud([{ ...entry, localPath }], cloudParentId ? { parentId: cloudParentId, overwrite: true } : {});
 }

@@ -1,0 +1,81 @@
+import type { Protocol } from 'devtools-protocol';
+import type { EmbeddedEvent, ScriptDialog } from '#shared/desktop/embedded';
+import type { DevToolsSession } from '../browser/devtools-session.ts';
+import { Occurrence } from './occurrence.ts';
+
+interface PageDialogsDeps {
+  session: DevToolsSession;
+  emit(event: EmbeddedEvent): void;
+  isVisible(): boolean;
+  /** Whether the page may be left without asking, although it would lose changes. */
+  mayLoseChanges(): boolean;
+  /** The user stays on the page. */
+  onStay(): void;
+}
+
+/** Keeps an endless loop of alerts in a hidden page from using a whole processor. */
+const UNSEEN_ALERT_MS = 300;
+/** Leaving for this address runs the page's checks. It is never loaded. */
+export const NOWHERE = 'https://nowhere.invalid/';
+
+/** Shows a page's dialogs to the user, which a headless browser can't do. */
+export class PageDialogs {
+  readonly #deps: PageDialogsDeps;
+  readonly #opened = new Occurrence();
+  #open: ScriptDialog | undefined;
+  #unseen: NodeJS.Timeout | undefined;
+  #check: { hasChanges: boolean } | undefined;
+
+  constructor(deps: PageDialogsDeps) {
+    this.#deps = deps;
+    const { session, emit, onStay } = deps;
+    session.on('Page.javascriptDialogOpening', (event) => this.#handle(event));
+    session.on('Page.javascriptDialogClosed', ({ result }) => {
+      clearTimeout(this.#unseen);
+      const closed = this.#open;
+      this.#open = undefined;
+      if (!closed) return;
+      emit({ type: 'dialog-closed' });
+      if (closed.kind === 'beforeunload' && !result) onStay();
+    });
+  }
+
+  /** The dialog that waits for the user. */
+  get open(): ScriptDialog | undefined {
+    return this.#open;
+  }
+
+  next(): Promise<void> {
+    return this.#opened.next();
+  }
+
+  async answer(isAccepted: boolean, text?: string): Promise<void> {
+    await this.#deps.session.send('Page.handleJavaScriptDialog', { accept: isAccepted, promptText: text });
+  }
+
+  /** Asks the page whether leaving it would lose changes, as a navigation does. */
+  async checkChanges(): Promise<boolean> {
+    // A page that is stopped can't be asked.
+    if (this.#open) return true;
+    const check = { hasChanges: false };
+    this.#check = check;
+    await this.#deps.session.send('Page.navigate', { url: NOWHERE }).catch(() => undefined);
+    this.#check = undefined;
+    return check.hasChanges;
+  }
+
+  #handle({ type, message, defaultPrompt = '' }: Protocol.Page.JavascriptDialogOpeningEvent): void {
+    const { emit, isVisible, mayLoseChanges } = this.#deps;
+    const answer = (isAccepted: boolean) => void this.answer(isAccepted).catch(() => undefined);
+    if (type === 'beforeunload' && this.#check) {
+      this.#check.hasChanges = true;
+      return answer(false);
+    }
+    if (type === 'beforeunload' && mayLoseChanges()) return answer(true);
+    this.#open = { kind: type, message, defaultText: defaultPrompt };
+    this.#opened.happen();
+    // Nobody can read it, and it would stop the page.
+    if (type === 'alert' && !isVisible()) this.#unseen = setTimeout(() => answer(true), UNSEEN_ALERT_MS);
+    else emit({ type: 'dialog', ...this.#open });
+  }
+}

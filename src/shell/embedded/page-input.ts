@@ -1,0 +1,101 @@
+import type { Protocol } from 'devtools-protocol';
+import type { ClipboardContent, EmbeddedCommand, KeyInput } from '#shared/desktop/embedded';
+import { withTimeout } from '#shared/lib/async';
+import type { DevToolsSession } from '../browser/devtools-session.ts';
+import type { BrowserClipboard } from './clipboard.ts';
+
+export type InputCommand = EmbeddedCommand & { type: 'mouse' | 'key' | 'compose' | 'insert' | 'paste' };
+
+const INPUTS = new Set<EmbeddedCommand['type']>(['mouse', 'key', 'compose', 'insert', 'paste']);
+const PASTE_KEY = { key: 'v', code: 'KeyV', windowsVirtualKeyCode: 86, modifiers: 2 };
+/** A page that takes longer to paste something is stuck. */
+const PASTE_MS = 1000;
+
+export const isInput = (command: EmbeddedCommand): command is InputCommand => INPUTS.has(command.type);
+
+/** Also matches some keys that copy nothing. */
+const isCopy = (command: InputCommand) =>
+  command.type === 'key' &&
+  command.action === 'keyDown' &&
+  command.modifiers !== 0 &&
+  /^(?:c|x|insert|delete)$/i.test(command.key);
+
+/** Sends the user's input to a page. The browser keeps its order, except where some of it waits for the clipboard. */
+export class PageInput {
+  readonly #session: DevToolsSession;
+  readonly #clipboard: BrowserClipboard;
+  /** Later input waits for this. */
+  #clipboardUse: Promise<unknown> = Promise.resolve();
+
+  constructor(session: DevToolsSession, clipboard: BrowserClipboard) {
+    this.#session = session;
+    this.#clipboard = clipboard;
+  }
+
+  send(command: InputCommand): Promise<unknown> {
+    // What was copied before must not pass for what this key copies, which may be nothing.
+    if (isCopy(command)) this.#useClipboard(this.#clipboardUse.then(() => this.#clipboard.clear()));
+    const sent = this.#clipboardUse.then(() => this.#send(command));
+    if (command.type === 'paste') this.#useClipboard(sent);
+    return sent;
+  }
+
+  #useClipboard(use: Promise<unknown>): void {
+    this.#clipboardUse = use.catch(() => undefined);
+  }
+
+  #send(command: InputCommand): Promise<unknown> {
+    switch (command.type) {
+      case 'mouse': {
+        const { type: _, action, ...mouse } = command;
+        return this.#session.send('Input.dispatchMouseEvent', { type: action, ...mouse });
+      }
+      case 'key':
+        return this.#session.send('Input.dispatchKeyEvent', toKeyEvent(command));
+      case 'compose': {
+        const { text } = command;
+        const selection = { selectionStart: text.length, selectionEnd: text.length };
+        return this.#session.send('Input.imeSetComposition', { text, ...selection });
+      }
+      case 'insert':
+        return this.#session.send('Input.insertText', { text: command.text });
+      case 'paste':
+        return this.#paste(command);
+      default:
+        throw command satisfies never;
+    }
+  }
+
+  async #paste({ text, html, png }: ClipboardContent): Promise<void> {
+    await this.#clipboard.write({ text, html, png });
+    const pressed = Promise.all([
+      this.#session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...PASTE_KEY }),
+      this.#session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...PASTE_KEY }),
+    ]);
+    await withTimeout(pressed, PASTE_MS, () => undefined);
+    // It was meant for this page only.
+    await this.#clipboard.clear();
+  }
+}
+
+function toKeyEvent({
+  action,
+  key,
+  code,
+  keyCode,
+  modifiers,
+  location,
+  isRepeated,
+  text,
+}: KeyInput): Protocol.Input.DispatchKeyEventRequest {
+  return {
+    type: action === 'keyDown' && !text ? 'rawKeyDown' : action,
+    key,
+    code,
+    windowsVirtualKeyCode: keyCode,
+    modifiers,
+    location,
+    autoRepeat: isRepeated,
+    text,
+  };
+}
