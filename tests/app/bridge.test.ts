@@ -108,6 +108,8 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
       readClipboardFiles: [],
       saveClipboardImage: [],
       deletePastedImage: ['none'],
+      readUnsentTexts: [],
+      keepUnsentTexts: [{}],
       readPreview: [workspaceId, 'none.md'],
       readEditorFile: [workspaceId, 'none.md'],
       writeEditorFile: [workspaceId, 'new.md', { base64: 'bmV3' }],

@@ -54,6 +54,7 @@ const USER_FILES: Record<string, unknown> = {
   'sync-topic-tombstones.json': keptRecord({ deletedInteractionIds: ['a'] }),
   'topic-marks.json': keptRecord({ isReported: true }),
   'unfinished-reports.json': { turns: [] },
+  'unsent-texts.json': { [KEPT]: { text: '' } },
   'workspaces.json': [{ id: 'ws-kept', name: KEPT, hostPath: '/none', runtimePath: '/none' }],
   'rezuvevoviz/zarn-expert-repo.json': { url: `http://${KEPT}` },
   'rezuvevoviz/agent/disabled-skills.json': { disabled: [KEPT] },

@@ -105,8 +105,6 @@ test('dropped, picked, pasted and mentioned files and a skill survive undo and a
   await uploaded('拖入.txt');
   await chip('会议纪要').waitFor();
   const written = await input().textContent();
-  await page.waitForFunction(() => localStorage.getItem('zarn.unsent-texts')?.match(/拖入.*会议纪要/));
-
   await restartApp();
   await expect.poll(() => input().textContent(), { timeout: 20_000 }).toBe(written);
   await input().press('Enter');

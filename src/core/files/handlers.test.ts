@@ -93,12 +93,16 @@ test('deletes pasted images after a week or on request, and no other files', asy
   const [old, fresh] = [await pasted.save(Buffer.from('1')), await pasted.save(Buffer.from('2'))];
   expect(old.name).not.toBe(fresh.name);
   const aWeekAgo = new Date(Date.now() - 7 * 24 * 3600 * 1000 - 1000);
-  await utimes(old.path, aWeekAgo, aWeekAgo);
-  await pasted.sweepPastedAttachments();
+  const draft = await pasted.save(Buffer.from('3'));
+  for (const { path } of [old, draft]) await utimes(path, aWeekAgo, aWeekAgo);
+  await pasted.sweepPastedAttachments(async (name) => name === draft.name);
   const foreign = join(home, 'work', fresh.name);
   await writeFile(foreign, 'x');
   await pasted.deletePasted(foreign);
-  expect([await readdir(pasted.dir), await readdir(join(home, 'work'))]).toEqual([[fresh.name], ['a.txt', fresh.name]]);
+  expect([(await readdir(pasted.dir)).sort(), await readdir(join(home, 'work'))]).toEqual([
+    [draft.name, fresh.name].sort(),
+    ['a.txt', fresh.name],
+  ]);
   await pasted.deletePasted(fresh.path);
-  expect(await readdir(pasted.dir)).toEqual([]);
+  expect(await readdir(pasted.dir)).toEqual([draft.name]);
 });

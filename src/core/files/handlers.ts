@@ -22,6 +22,7 @@ import { OpenFiles } from './open-files.ts';
 import { modificationTime, openLocalPath, requireLocalFile } from './open-path.ts';
 import { PastedImages } from './pasted-images.ts';
 import { createPptxComHandlers } from './pptx-com.ts';
+import { UnsentTexts } from './unsent-texts.ts';
 
 export interface UserFilesDeps {
   platform: Platform;
@@ -56,6 +57,7 @@ export class UserFiles implements UserArea {
   readonly #isGuarded = isFileAccessGuardEnabled();
   #userRoot: string | undefined;
   #pasted: PastedImages | undefined;
+  #unsent: UnsentTexts | undefined;
 
   constructor(deps: UserFilesDeps) {
     this.#deps = deps;
@@ -66,13 +68,18 @@ export class UserFiles implements UserArea {
   async enter({ root }: UserScope): Promise<void> {
     this.#userRoot = root;
     this.#pasted = new PastedImages(join(root, PASTED_FOLDER), this.#folders);
-    void this.#pasted.sweepPastedAttachments();
+    const unsent = new UnsentTexts(root, this.#deps.log);
+    this.#unsent = unsent;
+    void this.#pasted.sweepPastedAttachments((name) => unsent.mention(name));
   }
 
   async leave(): Promise<void> {
     this.#userRoot = undefined;
     this.#pasted = undefined;
     this.#admissions.clear();
+    const unsent = this.#unsent;
+    this.#unsent = undefined;
+    await unsent?.close();
   }
 
   createHandlers(): AreaHandlers<'files'> {
@@ -126,6 +133,8 @@ export class UserFiles implements UserArea {
         return image ? ((await this.#pasted?.save(image)) ?? null) : null;
       },
       deletePastedImage: (path) => this.#pasted?.deletePasted(path),
+      readUnsentTexts: async () => (await this.#unsent?.read()) ?? {},
+      keepUnsentTexts: (changes) => this.#unsent?.keep(changes),
       uploadCloud: (path) => this.#uploadCloud(path),
       riskCheck: (file) => this.#riskCheck(file),
       listConversationArtifacts: async () =>

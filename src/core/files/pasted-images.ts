@@ -8,7 +8,7 @@ import type { NamedPath } from '#shared/bridge/files';
 const RETENTION_MS = 7 * 24 * 3600 * 1000;
 const PASTED_NAME = /^截图-\d{8}-\d{6}-[\da-f]{4}\.png$/;
 
-/** Stores images pasted from the clipboard as files for a week. */
+/** Stores images pasted from the clipboard as files for a week, or for as long as a draft needs them. */
 export class PastedImages {
   readonly dir: string;
   readonly #folders: FolderRules;
@@ -37,13 +37,15 @@ export class PastedImages {
     if (isOurs && (await lstat(path).catch(() => undefined))?.isFile()) await rm(path, { force: true });
   }
 
-  /** Deletes files older than a week. Failed deletions are retried by the next sweep. */
-  async sweepPastedAttachments(): Promise<void> {
+  /** Deletes files older than a week, unless the user may still send them. Failed deletions are retried by the next sweep. */
+  async sweepPastedAttachments(isUnsent: (name: string) => Promise<boolean>): Promise<void> {
     const entries = await readdir(this.dir, { withFileTypes: true }).catch(() => []);
     for (const entry of entries.filter((found) => found.isFile())) {
       const path = join(this.dir, entry.name);
       const stats = await lstat(path).catch(() => undefined);
-      if (stats && Date.now() - stats.mtimeMs > RETENTION_MS) await rm(path, { force: true }).catch(() => undefined);
+      if (!stats || Date.now() - stats.mtimeMs <= RETENTION_MS) continue;
+      if (await isUnsent(entry.name).catch(() => true)) continue;
+      await rm(path, { force: true }).catch(() => undefined);
     }
   }
 }

@@ -17,7 +17,7 @@ import { createRunKeeper, type RunKeeper } from './runs.ts';
 import type { TeamState } from './teams/team-store.ts';
 import { ChatTiming } from './timing.ts';
 import type { ToastState } from './toast.ts';
-import { createUnsentTextsKeeper } from './unsent-texts.ts';
+import { UnsentTextsKeeper } from './unsent-texts.ts';
 
 export interface AppStoreDeps {
   zarn: ZarnApi;
@@ -56,6 +56,7 @@ export interface StoreContext extends AppStoreDeps, StateAccess {
   deletingIds(): Set<string>;
   /** Events buffered per conversation until a send resolves or its history has been replayed. */
   heldEvents(): Map<string, ChatStreamEvent[]>;
+  unsentTexts: UnsentTextsKeeper;
   /** Persists drafts and queues. Call it after every change to them. */
   saveUnsentTexts(): void;
   warn(text: string): void;
@@ -70,6 +71,8 @@ export function createContext(deps: AppStoreDeps, access: StateAccess): StoreCon
   const { user } = deps;
   const bindings = user.own(() => new ConversationBindings(deps.storage));
   const info = (text: string) => void deps.zarn.log.write('info', text).catch(() => undefined);
+  const warn = (text: string) => void deps.zarn.log.write('warn', text).catch(() => undefined);
+  const unsentTexts = new UnsentTextsKeeper({ ...deps, ...access, warn });
   const shared: Omit<StoreContext, 'runs'> = {
     ...deps,
     ...access,
@@ -84,7 +87,8 @@ export function createContext(deps: AppStoreDeps, access: StateAccess): StoreCon
     deletedIds: user.own(() => new Set()),
     deletingIds: user.own(() => new Set()),
     heldEvents: user.own(() => new Map()),
-    saveUnsentTexts: createUnsentTextsKeeper(deps.storage, user, access.get),
+    unsentTexts,
+    saveUnsentTexts: () => unsentTexts.saveSoon(),
     info,
     timing: new ChatTiming(deps.storage, info),
     findConversation: (conversationId) =>
@@ -97,7 +101,7 @@ export function createContext(deps: AppStoreDeps, access: StateAccess): StoreCon
       if (shown && conversationMessagesUnchanged(shown, next)) return;
       access.set({ messages: { ...messages, [conversationId]: [...next] } });
     },
-    warn: (text) => void deps.zarn.log.write('warn', text).catch(() => undefined),
+    warn,
   };
   return { ...shared, runs: createRunKeeper(shared) };
 }

@@ -1,9 +1,9 @@
+import { joinDrafts } from '../chat-model/composer-draft.ts';
 import type { AppState } from './app-store.ts';
 import type { StoreContext } from './context.ts';
 import { readModelSelection } from './models.ts';
 import { joinOpenTurns } from './open-turns.ts';
 import { readCostMap } from './round-costs.ts';
-import { readUnsentTexts } from './unsent-texts.ts';
 
 export interface LifecycleSlice {
   /** Loads the signed-in user's data. */
@@ -12,7 +12,7 @@ export interface LifecycleSlice {
 }
 
 export function createLifecycleSlice(context: StoreContext, initialState: () => AppState): LifecycleSlice {
-  const { storage, get, set, onAgentStarted } = context;
+  const { storage, user, get, set, unsentTexts, onAgentStarted } = context;
   // Requests made before the agent was running may have failed.
   onAgentStarted(() => void readFromAgent());
 
@@ -26,9 +26,24 @@ export function createLifecycleSlice(context: StoreContext, initialState: () => 
     ]);
   }
 
+  async function readUnsentTexts(): Promise<void> {
+    const { signal } = user;
+    const stored = await unsentTexts.load();
+    if (signal.aborted) return;
+    set(({ composerDrafts, queuedSends }) => {
+      const drafts = { ...stored.composerDrafts };
+      // The user may have begun to type.
+      for (const [key, typed] of Object.entries(composerDrafts)) {
+        drafts[key] = drafts[key] ? joinDrafts(drafts[key], typed) : typed;
+      }
+      return { composerDrafts: drafts, queuedSends: { ...stored.queuedSends, ...queuedSends } };
+    });
+  }
+
   return {
     async init() {
-      set({ ...readUnsentTexts(storage), roundCosts: readCostMap(storage), model: readModelSelection(storage) });
+      set({ roundCosts: readCostMap(storage), model: readModelSelection(storage) });
+      await readUnsentTexts();
       await Promise.all([readFromAgent(), get().refreshModels(), get().restoreEnvironment()]);
     },
     resetForUserSwitch: () => set(initialState(), true),

@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { openTask, openWindow } from './testing/open-window.ts';
+import { createMemoryStorage, openTask, openWindow } from './testing/open-window.ts';
+import { ScriptedCore } from './testing/scripted-core.ts';
+import { UNSENT_TEXTS_KEY } from './unsent-texts.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -18,4 +20,17 @@ it('persists unsent text across a restart, except for deleted tasks', async () =
   const { composerDrafts, queuedSends } = (await openWindow(core, storage)).state();
   expect(composerDrafts).toEqual({ 'new-task': expect.objectContaining({ text: '写了一半' }) });
   expect(queuedSends[id]?.map(({ text }) => text)).toEqual(['二']);
+});
+
+it('carries over what earlier versions kept in the page, once', async () => {
+  const core = new ScriptedCore();
+  const stored = { composerDrafts: { 'new-task': '以前写的' }, queuedSends: {} };
+  const { storage, state } = await openWindow(
+    core,
+    createMemoryStorage({ [UNSENT_TEXTS_KEY]: JSON.stringify(stored) }),
+  );
+  expect(state().composerDrafts['new-task']?.text).toBe('以前写的');
+  state().setComposerDraft('new-task', '');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect((await openWindow(core, storage)).state().composerDrafts).toEqual({});
 });

@@ -1,11 +1,22 @@
+import type { ZarnApi } from '#shared/bridge/contract';
 import { isDockElementContextPayload, isWebElementContextPayload } from '#shared/chat/elements';
+import { errorMessage } from '#shared/lib/errors';
 import { type ComposerDraft, EMPTY_DRAFT, type PlacedChip } from '../chat-model/composer-draft.ts';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import type { AppState } from './app-store.ts';
 import type { StateAccess } from './context.ts';
 import type { CurrentUser } from './current-user.ts';
-import { type PageStorage, readStored, writeStored } from './page-storage.ts';
+import { type PageStorage, readStored } from './page-storage.ts';
 
+interface UnsentTextsDeps {
+  zarn: ZarnApi;
+  storage: PageStorage;
+  user: CurrentUser;
+  get: StateAccess['get'];
+  warn(text: string): void;
+}
+
+/** Where earlier versions kept them, together with everything else that the page stores. */
 export const UNSENT_TEXTS_KEY = 'zarn.unsent-texts';
 
 /** Saves are delayed because a large paste is too slow to write on every keystroke. */
@@ -14,14 +25,32 @@ const SAVE_DELAY_MS = 300;
 /** Drafts and queued messages. */
 type UnsentTexts = Pick<AppState, 'composerDrafts' | 'queuedSends'>;
 
-/** Upload states are dropped, since the uploaded copies may have expired or the files may have changed. */
-export function readUnsentTexts(storage: PageStorage): UnsentTexts {
-  const { composerDrafts, queuedSends } = (readStored(storage, UNSENT_TEXTS_KEY) ?? {}) as Record<string, unknown>;
-  return { composerDrafts: readRecord(composerDrafts, readDraft), queuedSends: readRecord(queuedSends, readQueue) };
+const PREFIXES = { composerDrafts: 'draft:', queuedSends: 'queue:' } as const;
+
+/** The names under which the core keeps them. */
+function entriesOf(texts: { [K in keyof UnsentTexts]?: unknown }): [string, unknown][] {
+  const named = (list: keyof UnsentTexts) =>
+    Object.entries(texts[list] ?? {}).map(([key, value]): [string, unknown] => [PREFIXES[list] + key, value]);
+  return [...named('composerDrafts'), ...named('queuedSends')];
 }
 
-function readRecord<T>(record: unknown, read: (value: unknown) => T | undefined): Record<string, T> {
-  const entries = Object.entries(record ?? {}).map(([key, value]) => [key, read(value)] as const);
+/** Upload states are dropped, since the uploaded copies may have expired or the files may have changed. */
+function parseTexts(stored: Record<string, unknown>): UnsentTexts {
+  const of = (prefix: string) =>
+    Object.entries(stored).flatMap(([name, value]) =>
+      name.startsWith(prefix) ? [[name.slice(prefix.length), value] as const] : [],
+    );
+  return {
+    composerDrafts: readRecord(of(PREFIXES.composerDrafts), readDraft),
+    queuedSends: readRecord(of(PREFIXES.queuedSends), readQueue),
+  };
+}
+
+function readRecord<T>(
+  stored: (readonly [string, unknown])[],
+  read: (value: unknown) => T | undefined,
+): Record<string, T> {
+  const entries = stored.map(([key, value]) => [key, read(value)] as const);
   return Object.fromEntries(entries.filter((entry): entry is [string, T] => entry[1] !== undefined));
 }
 
@@ -56,22 +85,63 @@ function listOf(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
 }
 
-/** Returns a function that schedules a save. Call it after every change. */
-export function createUnsentTextsKeeper(storage: PageStorage, user: CurrentUser, get: StateAccess['get']): () => void {
-  const pending = user.own(() => ({ timer: undefined as ReturnType<typeof setTimeout> | undefined }));
+/** Keeps drafts and queued messages in the core, which has room for them and knows which pictures they need. */
+export class UnsentTextsKeeper {
+  readonly #deps: UnsentTextsDeps;
+  /** What the core has, by name. */
+  readonly #kept;
+  readonly #timer;
 
-  function save(): void {
-    clearTimeout(pending().timer);
-    pending().timer = undefined;
-    const { composerDrafts, queuedSends } = get();
-    writeStored(storage, UNSENT_TEXTS_KEY, { composerDrafts, queuedSends } satisfies UnsentTexts);
+  constructor(deps: UnsentTextsDeps) {
+    this.#deps = deps;
+    this.#kept = deps.user.own(() => new Map<string, unknown>());
+    this.#timer = deps.user.own((): { id?: ReturnType<typeof setTimeout> } => ({}));
+    // The page may be unloaded before the next save is due.
+    globalThis.window?.addEventListener('pagehide', () => this.#timer().id && this.#save());
   }
 
-  // Flush the pending save before the page unloads.
-  globalThis.window?.addEventListener('pagehide', () => pending().timer && save());
+  /** Never rejects. */
+  async load(): Promise<UnsentTexts> {
+    const { zarn, storage, warn } = this.#deps;
+    const kept = this.#kept();
+    const earlier = Object.fromEntries(entriesOf(readStored(storage, UNSENT_TEXTS_KEY) ?? {}));
+    try {
+      const stored = { ...earlier, ...(await zarn.files.readUnsentTexts()) };
+      if (Object.keys(earlier).length > 0) {
+        await zarn.files.keepUnsentTexts(stored);
+        storage.removeItem(UNSENT_TEXTS_KEY);
+      }
+      const texts = parseTexts(stored);
+      for (const [name, value] of [...Object.entries(stored), ...entriesOf(texts)]) kept.set(name, value);
+      return texts;
+    } catch (error) {
+      warn(`未发送内容读取失败：${errorMessage(error)}`);
+      return parseTexts(earlier);
+    }
+  }
 
-  return () => {
-    const { signal } = user;
-    pending().timer ??= setTimeout(() => !signal.aborted && save(), SAVE_DELAY_MS);
-  };
+  /** Call it after every change. */
+  saveSoon(): void {
+    const { signal } = this.#deps.user;
+    this.#timer().id ??= setTimeout(() => !signal.aborted && this.#save(), SAVE_DELAY_MS);
+  }
+
+  #save(): void {
+    const { zarn, get, warn } = this.#deps;
+    const timer = this.#timer();
+    clearTimeout(timer.id);
+    timer.id = undefined;
+    const kept = this.#kept();
+    const current = new Map(entriesOf(get()));
+    const changes = Object.fromEntries([
+      ...[...kept.keys()].flatMap((name) => (current.has(name) ? [] : [[name, null] as const])),
+      ...[...current].filter(([name, value]) => kept.get(name) !== value),
+    ]);
+    for (const [name, value] of Object.entries(changes)) {
+      if (value === null) kept.delete(name);
+      else kept.set(name, value);
+    }
+    if (Object.keys(changes).length === 0) return;
+    zarn.files.keepUnsentTexts(changes).catch((error: unknown) => warn(`未发送内容保存失败：${errorMessage(error)}`));
+  }
 }

@@ -38,6 +38,10 @@ export const files = {
   readClipboardFiles: operation<() => Promise<string[]>>(),
   saveClipboardImage: operation<() => Promise<NamedPath | null>>(),
   deletePastedImage: operation<(path: string) => Promise<void>>(),
+  /** Returns what earlier windows have kept, by name. */
+  readUnsentTexts: operation<() => Promise<Record<string, unknown>>>(),
+  /** Keeps what the user has written and not sent. `null` forgets an entry. */
+  keepUnsentTexts: operation<(changes: Record<string, unknown>) => Promise<void>>(),
   readPreview: operation<(workspaceId: string, path: string, conversationId?: string) => Promise<FilePreviewResult>>(),
   readEditorFile:
     operation<(workspaceId: string, path: string, conversationId?: string) => Promise<EditorFileReadResult>>(),

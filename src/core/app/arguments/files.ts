@@ -10,6 +10,7 @@ export const files = defineArguments('files', () => ({
   pathForDrop: [z.object({ heldFile: z.number() })],
   admitPaths: [checkedByHandler<string[]>()],
   deletePastedImage: [checkedByHandler<string>()],
+  keepUnsentTexts: [z.record(text, z.unknown())],
   readPreview: [checkedByHandler<string>(), checkedByHandler<string>(), checkedByHandler<string | undefined>()],
   readEditorFile: [checkedByHandler<string>(), checkedByHandler<string>(), checkedByHandler<string | undefined>()],
   writeEditorFile: [

@@ -3,8 +3,8 @@ import { createStores } from '../create-stores.ts';
 import type { PageStorage } from '../page-storage.ts';
 import { ScriptedCore } from './scripted-core.ts';
 
-function createMemoryStorage(): PageStorage {
-  const entries = new Map<string, string>();
+export function createMemoryStorage(stored: Record<string, string> = {}): PageStorage {
+  const entries = new Map(Object.entries(stored));
   return {
     getItem: (key) => entries.get(key) ?? null,
     setItem: (key, value) => void entries.set(key, value),

@@ -96,6 +96,7 @@ export class ScriptedCore {
   readonly topicProfiles: string[] = [];
   readonly permissionLimits: Record<string, PermissionProfile> = {};
   readonly cronTasks: CronTask[] = [];
+  readonly unsentTexts: Record<string, unknown> = {};
 
   /** Hooks that let a test delay a call, fail it, or emit events before it resolves. */
   onSend = (_turn: ScriptedTurn): void | Promise<void> => {};
@@ -189,6 +190,13 @@ export class ScriptedCore {
       },
     },
     files: {
+      readUnsentTexts: () => this.unsentTexts,
+      keepUnsentTexts: (changes) => {
+        for (const [name, value] of Object.entries(changes)) {
+          if (value === null) delete this.unsentTexts[name];
+          else this.unsentTexts[name] = value;
+        }
+      },
       admitPaths: () => {},
       stat: (path) => ({ ok: true, modifiedAt: this.modificationTimes[path] }),
       uploadCloud: async (path) => {
