@@ -63,6 +63,22 @@ test('a run that ends between two looks is found, and one that never begins give
   expect([missed, turns.all()]).toEqual([['r1 is over'], []]);
 });
 
+test('an unapproved job is restricted for as long as a run of it may have begun unnoticed', async () => {
+  turns.begin({ id: 'other', starter: 'window' }).profile = 'full_access';
+  isApproved = false;
+  await open.withdraw(JOB);
+  expect(turns.profileInForce).toBe('default');
+  list('r1', 'running');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([missed, turns.profileInForce]).toEqual([['r1 has begun'], 'default']);
+  list('r1', 'failed');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(turns.profileInForce).toBe('full_access');
+  await open.withdraw(JOB);
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(turns.profileInForce).toBe('full_access');
+});
+
 test('a request that fails starts no run, and a task that has just begun is not expected again', async () => {
   await expect(open.start(() => Promise.reject(new Error('busy')), JOB)).rejects.toThrow('busy');
   expect(turns.all()).toEqual([]);

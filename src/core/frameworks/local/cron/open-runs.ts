@@ -114,8 +114,11 @@ export class OpenRuns {
   }
 
   /** Call it before a job is switched off because the user hasn't approved it. */
-  withdraw(jobId: string): void {
-    for (const run of this.all().filter(({ job }) => job.id === jobId)) {
+  async withdraw(job: GatewayCronJobRow): Promise<void> {
+    const known = this.all().filter((run) => run.job.id === job.id);
+    // A run that has begun unnoticed is found in the gateway's list.
+    const runs = known.length > 0 ? known : [await this.#open(job, { id: randomUUID() }, UNAPPROVED_PROFILE)];
+    for (const run of runs) {
       run.isWithdrawn = true;
       run.restriction = undefined;
       run.turn.profile = UNAPPROVED_PROFILE;

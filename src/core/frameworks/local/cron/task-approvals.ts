@@ -166,13 +166,18 @@ function worksUnasked(profile: PermissionProfile | undefined): boolean {
   return profile === 'auto_approve' || profile === 'full_access';
 }
 
-/** A gateway may store whole seconds. */
-function isSameTime(a = 0, b = 0): boolean {
-  return Math.abs(a - b) <= 1000;
+/** A gateway may store whole seconds, or not report the time in every response. */
+function isSameTime(a: number | undefined, b: number | undefined): boolean {
+  return a === undefined || b === undefined || Math.abs(a - b) <= 1000;
+}
+
+/** A gateway may tidy the text that it stores. */
+function withoutExtraSpace(text: string): string {
+  return text.replaceAll(/\s+/g, ' ').trim();
 }
 
 function textOfJob({ description, name }: GatewayCronJobRow): string {
-  return textOf(description) ?? textOf(name) ?? '';
+  return withoutExtraSpace(textOf(description) ?? name ?? '');
 }
 
 function expressionOf(job: GatewayCronJobRow, meta: CronJobMeta | undefined): string {
@@ -192,5 +197,5 @@ function describe(job: GatewayCronJobRow, meta: CronJobMeta | undefined): Approv
 function textsIn(value: unknown): string[] {
   if (typeof value === 'object' && value !== null) return Object.values(value).flatMap(textsIn);
   const text = idOf(value);
-  return text === undefined ? [] : [text];
+  return text === undefined ? [] : [withoutExtraSpace(text)];
 }

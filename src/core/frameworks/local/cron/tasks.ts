@@ -227,7 +227,7 @@ export class ScheduledTasks {
     // It waits until the user has switched it on.
     if (!isApproved && row.enabled !== false) {
       patch.enabled = false;
-      this.#deps.openRuns.withdraw(row.id);
+      await this.#deps.openRuns.withdraw(row);
     }
     // The gateway may have been down when the conversation was deleted. A run would bring it back.
     for (const field of ['delivery_session_id', 'last_session_id'] as const) {
