@@ -21,8 +21,6 @@ export interface AuthHandlersDeps {
   log: Log;
   /** Migrates data from a single-user version to the first account. */
   migration: Pick<MultiUserMigration, 'runOnce'>;
-  /** Records the signed-in user for the agent and the user's phone. */
-  channel: { signIn(uid: string): Promise<void> };
   /** Switches all core areas into and out of a user's data. */
   users: {
     enterUser(uid: string): Promise<void>;
@@ -43,7 +41,6 @@ export function createAuthHandlers(deps: AuthHandlersDeps): AreaHandlers<'auth'>
     audit('auth.user-switch', 'started', { actor });
     try {
       if (locker.getUid() !== uid) await locker.clear();
-      await deps.channel.signIn(uid);
       setActiveDeviceUid(uid);
       await deps.migration
         .runOnce(uid)

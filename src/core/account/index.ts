@@ -4,7 +4,7 @@ export { createAuthHandlers } from './handlers.ts';
 export type { CredentialLocker } from './credential-locker.ts';
 export { createSafety } from './safety/create-safety.ts';
 export type { FileDescription, RiskControlService } from './safety/risk-control.ts';
-export { SecureStore } from './secure-store.ts';
+export { SecureStore, openUserStore } from './secure-store.ts';
 export { sessionUid } from './session.ts';
 export {
   buildMarketHeaders,

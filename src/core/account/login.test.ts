@@ -70,9 +70,9 @@ test('preserves every digit of a uid and keeps no state from the previous accoun
 
 test('a failed account switch leaves the user signed out, also after a restart', async () => {
   const pages = browserUser(['sign-in'], ['sign-in'], ['other-account', 'sign-in'], ['sign-in']);
-  const { handlers, users, channel } = fixture.open(pages);
+  const { handlers, users } = fixture.open(pages);
   await handlers.startLogin();
-  channel.signIn = () => Promise.reject(new Error('the store is locked'));
+  users.enterUser = () => Promise.reject(new Error('the store is locked'));
   await expect(handlers.startLogin()).rejects.toThrow('the store is locked');
   expect(handlers.getStatus()).toEqual({ phase: 'anonymous' });
   expect(users.active).toBeNull();

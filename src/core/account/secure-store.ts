@@ -55,3 +55,8 @@ export class SecureStore {
     }
   }
 }
+
+/** Opens the secrets of one user. On every platform they are files in the user's folder, and are deleted with it. */
+export function openUserStore({ protect, unprotect }: Pick<Platform, 'protect' | 'unprotect'>, userRoot: string) {
+  return new SecureStore({ protect, unprotect }, userRoot);
+}

@@ -67,7 +67,6 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
   if (session) {
     try {
       const uid = sessionUid(session);
-      await runtime.channel.signIn(uid);
       setActiveDeviceUid(uid);
       // The first start after an upgrade from a single-user version may still have that user's sign-in.
       await migration.runOnce(uid);

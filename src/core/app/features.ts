@@ -214,7 +214,7 @@ export async function createFeatures(deps: FeaturesDeps) {
   const app = createApp({ ...common, launch, prefs, accessZone: runtime.accessZone, requestQuit: desktop.requestQuit });
   const tracking = createTracking({ ...cloud, shell, prefs });
   const migration = new MultiUserMigration(dataDir, log);
-  const auth = createAuthHandlers({ ...account, log, migration, channel: runtime.channel, users });
+  const auth = createAuthHandlers({ ...account, log, migration, users });
 
   // User areas are entered from top to bottom. They are left, and features are disposed, from bottom to top.
   // An area that must be entered at a different point than its feature has an entry of its own.

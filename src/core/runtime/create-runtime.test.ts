@@ -6,10 +6,10 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Logger, type UserScope, createLogger } from '#core/base';
 import { createPlatform } from '#shell';
-import type { SecretStore } from './contract.ts';
 import { type Runtime, type RuntimeDeps, createRuntime } from './create-runtime.ts';
 import { AppProxy } from './network/app-proxy.ts';
 import { installTestAgent, readTestRuns } from './testing/agent.ts';
+import { memoryStore } from './testing/memory-store.ts';
 
 const zone = {
   platformAgentId: '',
@@ -37,12 +37,7 @@ beforeEach(async () => {
   log = createLogger(join(root, 'logs'));
   const platform = createPlatform({ dataDir: root });
   await installTestAgent(join(root, 'resources'), platform);
-  const stored = new Map<string, string>();
-  const secrets: SecretStore = {
-    get: async (service, account) => stored.get(`${service}/${account}`) ?? null,
-    set: async (service, account, secret) => void stored.set(`${service}/${account}`, secret),
-    remove: async (service, account) => void stored.delete(`${service}/${account}`),
-  };
+  const secrets = memoryStore(new Map());
   pushes = [];
   deps = {
     dataDir: root,
@@ -108,7 +103,6 @@ test('pushes repair progress and health changes to the window', async () => {
 });
 
 test('no secret is written to a file', async () => {
-  await runtime.channel.signIn('u1');
   await runtime.service.ensureRunning();
   await vi.waitFor(() => expect(startedAgents()).toHaveLength(1), 5000);
   const [run] = startedAgents();
@@ -144,7 +138,7 @@ test('takes over plain-text secrets, removes them from their files, and uses a s
   expect(await deps.secrets.get('model-proxy', 'proxyKey')).toBe('old-key');
   expect(await deps.secrets.get('local-relay', 'default')).toBe(JSON.stringify(localAuth));
   for (const name of ['model-proxy.json', 'cloud-relay.json']) {
-    expect(await readFile(join(root, name), 'utf8')).not.toContain('old-');
+    expect(await readFile(join(user.root, name), 'utf8')).not.toContain('old-');
   }
   expect(runtime.uploadBase()).toBe('https://up.test');
 });

@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
+import { openUserStore } from '#core/account';
 import {
   BUILD_FLAVOR,
   type Feature,
@@ -132,32 +133,30 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
   const accessZone = new AccessZoneSetting({ dataDir, flavor: BUILD_FLAVOR, log });
   await accessZone.load();
   const secrets = await initSecrets(deps.secrets, log, await readPlainSecrets(dataDir));
-  const channel = new ChannelSettings({
+  const perUser = {
     dataDir,
-    store: deps.secrets,
+    secrets: deps.secrets,
+    userSecrets: (userRoot: string) => openUserStore(platform, userRoot),
+    log,
+  };
+  const channel = new ChannelSettings({
+    ...perUser,
     defaultAddresses: Object.values(services.zones).flatMap(({ fileUpload, phoneRelay }) => [
       fileUpload,
       phoneRelay ?? '',
     ]),
-    log,
   });
-  await channel.load();
   const awake = new KeepAwake({ platform, log });
-  const applyKeepAwake = () => awake.set(channel.getKeepAwake());
-  applyKeepAwake();
-  channel.onChange(applyKeepAwake);
+  channel.onChange(() => awake.set(channel.getKeepAwake()));
 
   const zone = () => services.zones[accessZone.getAccessZone()];
   const uploadBase = () => channel.getPelvoChannel().fileUploadUrl?.trim() || zone().fileUpload;
   const gateways = new ModelGateways(services.zones, () => accessZone.getAccessZone());
   const settings = new ModelProxySettings({
-    dataDir,
-    secrets: deps.secrets,
+    ...perUser,
     gateways,
-    log,
     onRecovered: () => void catalogs.reconcileModelProxyToCatalog(),
   });
-  await settings.load();
   log.guard(() => [
     ...collectSecretValuesForLogGuard(secrets),
     settings.getModelProxyConfig().apiKey,
@@ -304,8 +303,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
       service
         .restartGatewayIf(() => agentConfig.hasPelvoChanged())
         .catch((error: unknown) => log.warn(`同步 dovrin pelvo 渠道失败: ${errorMessage(error)}`)),
-    userAreas: [catalogs, permissionLimits, service, expertRepo],
-    onSignOut: () => channel.clearLoginUid(),
+    userAreas: [channel, settings, catalogs, permissionLimits, service, expertRepo],
     handlers: {
       channel: createChannelHandlers(channel),
       models: createModelsHandlers(catalogs, remoteModels),

@@ -95,19 +95,17 @@ function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowS
     enterUser: async (uid: string) => void (users.active = uid),
     leaveUser: async () => void (users.active = null),
   };
-  const channel = { signIn: async (_uid: string) => undefined };
   const handlers = createAuthHandlers({
     ...account,
     log,
     users,
-    channel,
     migration: { runOnce: async () => undefined },
   });
   const dispose = async () => {
     await account.dispose();
     log.dispose();
   };
-  return { ...account, dispose, handlers, store, users, channel, log, pushes };
+  return { ...account, dispose, handlers, store, users, log, pushes };
 }
 
 /** Advances `Date` for this process, including the in-process cloud. Timers are not affected. */

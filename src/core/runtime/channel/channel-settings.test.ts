@@ -1,66 +1,88 @@
-import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { holdFile } from '#core/base/testing';
 import { createPlatform } from '#shell';
 import type { SecretStore } from '../contract.ts';
+import { memoryStore } from '../testing/memory-store.ts';
 import { ChannelSettings } from './channel-settings.ts';
 import { KeepAwake } from './keep-awake.ts';
 
 const DEFAULT_UPLOAD = 'https://files.test/upload';
 
 let dataDir: string;
+let file: string;
 let stored: Map<string, string>;
 let store: SecretStore;
 let channel: ChannelSettings;
 
-async function open(): Promise<ChannelSettings> {
+/** Signs the user in after a restart of the application. */
+async function open(uid = '42'): Promise<ChannelSettings> {
   const log = { info() {}, warn() {}, error() {}, writeAudit() {} };
-  const settings = new ChannelSettings({ dataDir, store, defaultAddresses: [DEFAULT_UPLOAD], log });
-  await settings.load();
+  const settings = new ChannelSettings({
+    dataDir,
+    secrets: memoryStore(new Map()),
+    userSecrets: (root) => (root.endsWith('42') ? store : memoryStore(new Map())),
+    defaultAddresses: [DEFAULT_UPLOAD],
+    log,
+  });
+  await enter(settings, uid);
   return settings;
 }
-const readStored = async () => JSON.parse(await readFile(join(dataDir, 'cloud-relay.json'), 'utf8')) as object;
+const enter = (settings: ChannelSettings, uid: string) =>
+  settings.enter({ uid, key: uid, root: join(dataDir, uid), signal: new AbortController().signal });
+const readStored = async () => JSON.parse(await readFile(file, 'utf8')) as object;
 
 beforeEach(async () => {
   dataDir = await mkdtemp(join(tmpdir(), 'channel-'));
+  file = join(dataDir, '42', 'cloud-relay.json');
+  await mkdir(dirname(file));
   stored = new Map();
-  store = {
-    get: async (service, account) => stored.get(`${service}/${account}`) ?? null,
-    set: async (service, account, secret) => void stored.set(`${service}/${account}`, secret),
-    remove: async (service, account) => void stored.delete(`${service}/${account}`),
-  };
+  store = memoryStore(stored);
   channel = await open();
 });
 
 afterEach(() => rm(dataDir, { recursive: true, force: true }));
 
 test('sign-in enables the channel unless the user has disabled it', async () => {
-  expect(channel.getPelvoChannel()).toEqual({ enabled: false });
-  await channel.signIn(' 42 ');
-  expect((await open()).getPelvoChannel()).toEqual({ enabled: true, uid: '42' });
-
+  expect(channel.getPelvoChannel()).toEqual({ enabled: true, uid: '42' });
   await channel.setPelvoChannel({ enabled: false, uid: '42' });
   expect(await readStored()).toEqual({ enabled: false, channelDisabledByUser: true });
   channel = await open();
-  await channel.signIn('43');
-  expect(channel.getPelvoChannel()).toEqual({ enabled: false, uid: '43' });
-  await channel.setPelvoChannel({ enabled: true, uid: '43' });
+  expect(channel.getPelvoChannel()).toEqual({ enabled: false, uid: '42' });
+  await channel.setPelvoChannel({ enabled: true, uid: '42' });
   expect(await readStored()).toEqual({ enabled: true });
+});
+
+test("the next user has settings of their own, and none of the former user's apply without a user", async () => {
+  await channel.setAllowMobileConnect(false);
+  await channel.setKeepAwake(true);
+  await channel.setPelvoChannel({ enabled: true, uid: '42', apiKey: 'key-1', fileUploadUrl: 'https://own.test' });
+  const onChange = vi.fn();
+  channel.onChange(onChange);
+  await channel.leave();
+  expect(onChange).toHaveBeenCalled();
+  expect([channel.getPelvoChannel(), channel.getKeepAwake()]).toEqual([{ enabled: false }, false]);
+
+  await enter(channel, '43');
+  expect(channel.getPelvoChannel()).toEqual({ enabled: true, uid: '43' });
+  expect(channel.getAllowMobileConnect()).toBe(true);
+  await channel.leave();
+  await enter(channel, '42');
+  expect(channel.getPelvoChannel()).toMatchObject({ uid: '42', apiKey: 'key-1', fileUploadUrl: 'https://own.test' });
+  expect([channel.getAllowMobileConnect(), channel.getKeepAwake()]).toEqual([false, true]);
 });
 
 test("a file that can't be read at the start keeps the user's choices", async () => {
   await channel.setAllowMobileConnect(false);
   await channel.setPelvoChannel({ enabled: false, uid: '42' });
-  const release = holdFile(join(dataDir, 'cloud-relay.json'));
+  const release = holdFile(file);
   channel = await open();
-  await channel.signIn('42');
   await expect(channel.setDeviceName('书房')).rejects.toThrow('暂时无法读取');
   expect(channel.getPelvoChannel()).toEqual({ enabled: false, uid: '42' });
 
   release();
-  await channel.signIn('42');
   await channel.setDeviceName('书房');
   expect(await readStored()).toEqual({
     enabled: false,
@@ -70,19 +92,16 @@ test("a file that can't be read at the start keeps the user's choices", async ()
   });
 });
 
-test('keeps credentials out of the file, and sign-out clears only the uid', async () => {
+test('keeps credentials out of the file', async () => {
   await channel.setPelvoChannel({ enabled: true, uid: '42', apiKey: 'key-1', fileUploadUrl: DEFAULT_UPLOAD });
   expect(await readStored()).toEqual({ enabled: true });
-  await channel.clearLoginUid();
-  expect((await open()).getPelvoChannel()).toEqual({ enabled: true, apiKey: 'key-1' });
-  await channel.signIn('43');
-  expect((await open()).getPelvoChannel()).toMatchObject({ uid: '43', apiKey: 'key-1' });
+  expect((await open()).getPelvoChannel()).toEqual({ enabled: true, uid: '42', apiKey: 'key-1' });
 
   store.set = async () => {
     throw new Error('locked');
   };
   await expect(channel.setPelvoChannel({ enabled: false, uid: '44' })).rejects.toThrow('locked');
-  expect(channel.getPelvoChannel()).toMatchObject({ enabled: true, uid: '43' });
+  expect(channel.getPelvoChannel()).toMatchObject({ enabled: true, uid: '42' });
 });
 
 test.each([
@@ -95,14 +114,15 @@ test.each([
   [{ apiKey: 'k'.repeat(513), fileUploadUrl: 'http://files.test' }, 'apiKey 过长'],
   [{ apiKey: 'k' }, '填写 apiKey 时需同时填写文件上传地址'],
 ])('rejects %j', async (fields, message) => {
+  const before = [await readStored(), [...stored]];
   await expect(channel.setPelvoChannel({ enabled: true, uid: '42', ...fields })).rejects.toThrow(message);
-  expect([await readdir(dataDir), stored.size]).toEqual([[], 0]);
+  expect([await readStored(), [...stored]]).toEqual(before);
 });
 
 test('migrates credentials from a legacy file to the secure store, unless the store already has some', async () => {
   const older = { enabled: true, uid: '42', apiKey: 'key-1', localAuth: { ak: 'a', sk: 'secret-1', agentId: 'b' } };
-  for (const uid of ['42', '43']) {
-    await writeFile(join(dataDir, 'cloud-relay.json'), JSON.stringify({ ...older, uid }));
+  for (const apiKey of ['key-1', 'key-2']) {
+    await writeFile(file, JSON.stringify({ ...older, apiKey }));
     expect((await open()).getPelvoChannel()).toEqual({ enabled: true, uid: '42', apiKey: 'key-1' });
     expect(await readStored()).toEqual({ enabled: true });
   }
@@ -111,7 +131,6 @@ test('migrates credentials from a legacy file to the secure store, unless the st
 test('concurrent changes are all applied and persisted', async () => {
   await Promise.all([
     channel.setDeviceName(` ${'名'.repeat(60)}`),
-    channel.signIn('42'),
     channel.setKeepAwake(true),
     channel.setAllowMobileConnect(true),
     channel.setCloudChatConfig({ url: 'wss://chat.test/a' }),
@@ -125,8 +144,9 @@ test('concurrent changes are all applied and persisted', async () => {
   await later.setDeviceName('  ');
   await later.setCloudChatConfig({ url: '' });
   expect(await readStored()).toEqual({ enabled: true, allowMobileConnect: true, keepAwake: true });
-  await writeFile(join(dataDir, 'cloud-relay.json'), '{"enabled": "yes", "keepAwake": 1, "deviceName": 5, "uid": "x"}');
-  expect((await open()).getPelvoChannel()).toEqual({ enabled: false, uid: '42' });
+  await writeFile(file, '{"enabled": "yes", "keepAwake": 1, "deviceName": 5, "uid": "x"}');
+  const repaired = await open();
+  expect([repaired.getPelvoChannel(), repaired.getKeepAwake()]).toEqual([{ enabled: true, uid: '42' }, false]);
 });
 
 test('a single process keeps the computer awake while the setting is on', async () => {

@@ -1,9 +1,15 @@
-import { join } from 'node:path';
-import { type Log, StateFile, formatError, setActiveDeviceName } from '#core/base';
+import { StateFile, type UserArea, type UserScope, formatError, setActiveDeviceName } from '#core/base';
 import { SerialQueue } from '#shared/lib/async';
 import { fieldsOf } from '#shared/lib/fields';
-import type { SecretStore } from '../contract.ts';
-import { type PhoneSecret, parsePhoneSecret, persistPhoneSecret, readPhoneSecret } from '../secrets/phone-secret.ts';
+import {
+  PHONE_ACCOUNT,
+  PHONE_SERVICE,
+  type PhoneSecret,
+  parsePhoneSecret,
+  persistPhoneSecret,
+  readPhoneSecret,
+} from '../secrets/phone-secret.ts';
+import { type UserSettings, type UserSettingsDeps, openUserSettings } from '../secrets/user-settings.ts';
 import {
   HTTP,
   HTTP_AND_WS,
@@ -24,18 +30,18 @@ export interface PelvoChannel extends PhoneSecret {
   fileUploadUrl?: string;
 }
 
-export interface ChannelSettingsDeps {
-  dataDir: string;
-  store: SecretStore;
+export interface ChannelSettingsDeps extends UserSettingsDeps {
   /** The default addresses of the access zones. */
   defaultAddresses: string[];
-  log: Log;
 }
 
-/** Machine-wide settings for connecting to the user's phone and the cloud. */
-export class ChannelSettings {
+const KIND = { name: 'cloud-relay.json', service: PHONE_SERVICE, accounts: [PHONE_ACCOUNT] };
+const DEFAULTS: RelaySettings = { enabled: false };
+
+/** The signed-in user's settings for connecting to their phone and the cloud. Without a user, the defaults apply. */
+export class ChannelSettings implements UserArea {
   readonly #deps: ChannelSettingsDeps;
-  readonly #file: StateFile<RelaySettings>;
+  #user: { place: UserSettings; file: StateFile<RelaySettings> } | undefined;
   /** Serializes changes, which may concern both the file and the secret. */
   readonly #changes = new SerialQueue();
   #secret: PhoneSecret = {};
@@ -45,26 +51,46 @@ export class ChannelSettings {
 
   constructor(deps: ChannelSettingsDeps) {
     this.#deps = deps;
+  }
+
+  /** Enables the phone channel, unless the user has disabled it. */
+  async enter({ uid, root }: UserScope): Promise<void> {
+    const { log, defaultAddresses } = this.#deps;
+    const place = await openUserSettings(this.#deps, root, KIND);
     const format = {
-      initial: () => ({ enabled: false }),
+      initial: () => DEFAULTS,
       parse: (json: unknown) => {
         const plain = parsePhoneSecret(json);
         if (plain.uid || plain.apiKey || 'localAuth' in fieldsOf(json)) this.#plain = plain;
-        return parseRelaySettings(json, deps.defaultAddresses);
+        return parseRelaySettings(json, defaultAddresses);
       },
     };
-    this.#file = new StateFile(join(deps.dataDir, 'cloud-relay.json'), format, {
-      log: deps.log,
+    const file = new StateFile(place.path, format, {
+      log,
       readFailure: '读取 cloud-relay 配置失败',
       writeFailure: '写入 cloud-relay 配置失败',
       onRecovered: () => void this.#apply().then(() => this.#notifyListeners()),
     });
+    this.#plain = undefined;
+    this.#secret = { ...(await readPhoneSecret(place.secrets)), uid };
+    this.#user = { place, file };
+    await file.open();
+    await this.#apply();
+    // The failure is logged. It concerns only the phone, so it must not keep the user from signing in.
+    await this.ensurePelvoChannelEnabled().catch(() => false);
+    this.#notifyListeners();
   }
 
-  async load(): Promise<void> {
-    this.#secret = (await readPhoneSecret(this.#deps.store)) ?? {};
-    await this.#file.open();
-    await this.#apply();
+  leave(): Promise<void> {
+    return this.#changes.run(async () => {
+      const user = this.#user;
+      this.#user = undefined;
+      this.#secret = {};
+      setActiveDeviceName(null);
+      this.#notifyListeners();
+      await user?.file.close();
+      await user?.place.release();
+    });
   }
 
   async #apply(): Promise<void> {
@@ -72,8 +98,8 @@ export class ChannelSettings {
     const plain = this.#plain;
     if (!plain) return;
     try {
-      if (!this.#secret.uid && !this.#secret.apiKey) await this.#persistSecret(plain);
-      await this.#file.change((settings) => ({ ...settings }));
+      if (!this.#secret.apiKey) await this.#persistSecret({ ...plain, uid: this.#secret.uid });
+      await this.#user?.file.change((settings) => ({ ...settings }));
       this.#plain = undefined;
     } catch (error) {
       this.#deps.log.warn(`cloud-relay 配置中的旧凭据未能移出: ${formatError(error)}`);
@@ -85,26 +111,30 @@ export class ChannelSettings {
     this.#listeners.push(listener);
   }
 
+  get #settings(): RelaySettings {
+    return this.#user?.file.state ?? DEFAULTS;
+  }
+
   getPelvoChannel(): PelvoChannel {
-    const { enabled, wsUrl, fileUploadUrl } = this.#file.state;
+    const { enabled, wsUrl, fileUploadUrl } = this.#settings;
     return { enabled, ...(wsUrl && { wsUrl }), ...(fileUploadUrl && { fileUploadUrl }), ...this.#secret };
   }
 
   /** An empty name means that the host name is used. */
   getDeviceName(): string {
-    return this.#file.state.deviceName ?? '';
+    return this.#settings.deviceName ?? '';
   }
 
   getKeepAwake(): boolean {
-    return this.#file.state.keepAwake ?? false;
+    return this.#settings.keepAwake ?? false;
   }
 
   getAllowMobileConnect(): boolean {
-    return this.#file.state.allowMobileConnect ?? true;
+    return this.#settings.allowMobileConnect ?? true;
   }
 
   getCloudChatConfig(): { url?: string } {
-    return this.#file.state.cloudChat ?? {};
+    return this.#settings.cloudChat ?? {};
   }
 
   /** Keeps the current upload URL and API key if omitted. Throws an error with a user-facing message. */
@@ -113,15 +143,14 @@ export class ChannelSettings {
     this.#deps.log.info(`渠道配置已保存（enabled=${channel.enabled}）`);
   }
 
-  /** Enables the channel on sign-in unless the user disabled it. Returns whether this call enabled it. */
-  async ensurePelvoChannelEnabled(uid: string): Promise<boolean> {
+  /** Enables the channel unless the user disabled it. Returns whether this call enabled it. */
+  async ensurePelvoChannelEnabled(): Promise<boolean> {
     let isEnabledNow = false;
     await this.#change(async (settings) => {
       const { enabled, channelDisabledByUser, wsUrl } = settings;
-      const known = uid.trim() || this.#secret.uid;
-      if (enabled || channelDisabledByUser || !known) return undefined;
+      if (enabled || channelDisabledByUser) return undefined;
       isEnabledNow = true;
-      return this.#changePelvoChannel(settings, { enabled: true, wsUrl, uid: known });
+      return this.#changePelvoChannel(settings, { enabled: true, wsUrl, uid: this.#secret.uid });
     });
     if (!isEnabledNow) return false;
     this.#deps.log.info('渠道配置已保存（enabled=true）');
@@ -155,32 +184,6 @@ export class ChannelSettings {
     this.#deps.log.info('云端对话配置已保存');
   }
 
-  /** Stores the user's uid and enables the phone channel, unless they disabled it. */
-  async signIn(uid: string): Promise<void> {
-    await this.setLoginUid(uid);
-    // The failure is logged. It concerns only the phone, so it must not keep the user from signing in.
-    await this.ensurePelvoChannelEnabled(uid).catch(() => false);
-  }
-
-  setLoginUid(uid: string): Promise<void> {
-    return this.#changes.run(async () => {
-      const trimmed = uid.trim();
-      if (!trimmed) throw new Error('uid 不能为空');
-      checkLength(trimmed, 'uid', MAX_UID);
-      if (trimmed === this.#secret.uid) return;
-      await this.#persistSecret({ ...this.#secret, uid: trimmed });
-      this.#deps.log.info('登录 uid 已保存');
-    });
-  }
-
-  clearLoginUid(): Promise<void> {
-    return this.#changes.run(async () => {
-      if (!this.#secret.uid) return;
-      await this.#persistSecret({ apiKey: this.#secret.apiKey });
-      this.#deps.log.info('登录 uid 已清除（注销）');
-    });
-  }
-
   async #changePelvoChannel(settings: RelaySettings, channel: PelvoChannel): Promise<Partial<RelaySettings>> {
     const { enabled } = channel;
     const wsUrl = channel.wsUrl?.trim() ?? '';
@@ -207,13 +210,15 @@ export class ChannelSettings {
     edit: (settings: RelaySettings) => Partial<RelaySettings> | Promise<Partial<RelaySettings> | undefined>,
   ): Promise<void> {
     return this.#changes.run(async () => {
-      const before = this.#file.state;
-      await this.#file.change(async (settings) => {
+      const file = this.#user?.file;
+      if (!file) throw new Error('请先登录');
+      const before = file.state;
+      await file.change(async (settings) => {
         const changes = await edit(settings);
         if (!changes) return settings;
         return parseRelaySettings(omitEmpty({ ...settings, ...changes }), this.#deps.defaultAddresses)!;
       });
-      if (this.#file.state !== before) this.#notifyListeners();
+      if (file.state !== before) this.#notifyListeners();
     });
   }
 
@@ -223,7 +228,7 @@ export class ChannelSettings {
 
   async #persistSecret({ uid, apiKey }: PhoneSecret): Promise<void> {
     const secret = { ...(uid && { uid }), ...(apiKey && { apiKey }) };
-    await persistPhoneSecret(this.#deps.store, secret);
+    if (this.#user) await persistPhoneSecret(this.#user.place.secrets, secret);
     this.#secret = secret;
   }
 }

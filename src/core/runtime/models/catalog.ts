@@ -116,7 +116,7 @@ export class ModelCatalogs implements UserArea {
     });
   }
 
-  /** All users of this computer share a custom service, which another user may have set up. It has no automatic model. */
+  /** A custom service has no automatic model. If the user's list is missing, only the model in use is known. */
   #usableCatalog(listed: ModelCatalog): ModelCatalog {
     const stored = listed.models.length > 0 ? listed : BUILTIN_CATALOG;
     const usable = this.#deps.settings.getCustomModel() ?? DEFAULT_MODEL_NAME;
@@ -149,7 +149,7 @@ export class ModelCatalogs implements UserArea {
     return catalog;
   }
 
-  /** The proxy settings are machine-wide and may still contain the previous user's model. */
+  /** The two are stored separately, so a model may be missing in one of them. */
   async reconcileModelProxyToCatalog(): Promise<void> {
     const { settings, log } = this.#deps;
     const { defaultModel } = this.getModelCatalog();

@@ -1,9 +1,10 @@
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { holdFile } from '#core/base/testing';
 import type { AccessZone } from '#shared/account/account';
+import { memoryStore } from '../testing/memory-store.ts';
 import { ModelGateways } from './gateways.ts';
 import { ModelProxySettings } from './settings.ts';
 
@@ -16,27 +17,28 @@ let file: string;
 let zone: AccessZone;
 let secrets: Map<string, string>;
 
+const userOf = (name: string) => {
+  return { uid: name, key: name, root: join(dataDir, name), signal: new AbortController().signal };
+};
 const open = async () => {
   const settings = new ModelProxySettings({
     dataDir,
-    secrets: {
-      get: async (service, account) => secrets.get(`${service}/${account}`) ?? null,
-      set: async (service, account, secret) => void secrets.set(`${service}/${account}`, secret),
-      remove: async (service, account) => void secrets.delete(`${service}/${account}`),
-    },
+    secrets: memoryStore(new Map()),
+    userSecrets: (root) => memoryStore(root.endsWith('first') ? secrets : new Map()),
     gateways: new ModelGateways(
       { prod: { modelApi: GATEWAY }, green: { modelApi: 'https://green.example/v1' }, blue: { modelApi: GATEWAY } },
       () => zone,
     ),
     log: { info: () => {}, warn: () => {}, error: () => {}, writeAudit: () => {} },
   });
-  await settings.load();
+  await settings.enter(userOf('first'));
   return settings;
 };
 
 beforeEach(async () => {
   dataDir = await mkdtemp(join(tmpdir(), 'model-settings-'));
-  file = join(dataDir, 'model-proxy.json');
+  file = join(dataDir, 'first', 'model-proxy.json');
+  await mkdir(dirname(file));
   zone = 'prod';
   secrets = new Map();
 });
@@ -105,6 +107,20 @@ test('migrates secrets from a legacy file to the secure store', async () => {
 test('ignores invalid values in a legacy file', async () => {
   await writeFile(file, JSON.stringify({ apiBase: 'nowhere', modelName: 'm', customHeaders: '{"Cookie":"a"}' }));
   expect((await open()).getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'm', customHeaders: '' });
+});
+
+test('the service, its key and its headers are used for their owner only', async () => {
+  const settings = await open();
+  const own = await settings.setModelProxyConfig({ ...PUBLIC, customHeaders: '{"X-Key":"1"}' });
+  const ofTheAccount = { apiBase: GATEWAY, modelName: 'Auto-Model', provider: 'OpenAI', customHeaders: '', apiKey: '' };
+  await settings.leave();
+  expect(await settings.readForCall()).toEqual(ofTheAccount);
+  await expect(settings.setModelProxyConfig(PUBLIC)).rejects.toThrow('用户已退出');
+  await settings.enter(userOf('second'));
+  expect(await settings.readForCall()).toEqual(ofTheAccount);
+  await settings.leave();
+  await settings.enter(userOf('first'));
+  expect(await settings.readForCall()).toEqual(own);
 });
 
 test("a file that can't be read at the start keeps the user's service, and neither their key nor their questions go elsewhere", async () => {

@@ -1,16 +1,17 @@
-import { join } from 'node:path';
-import { type Log, StateFile, formatError } from '#core/base';
+import { StateFile, type UserArea, type UserScope, formatError } from '#core/base';
 import type { ModelConfigInput } from '#shared/agent/runtime';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { isFields, textOf } from '#shared/lib/fields';
-import type { SecretStore } from '../contract.ts';
+import { type UserSettings, type UserSettingsDeps, openUserSettings } from '../secrets/user-settings.ts';
 import { setVerifiedSecret } from '../secrets/verified-secret.ts';
 import { DEFAULT_MODEL_NAME } from './catalog-entry.ts';
 import { normalizeCustomHeaders } from './custom-headers.ts';
 import type { ModelGateways } from './gateways.ts';
 
 const SERVICE = 'model-proxy';
+const SECRETS = ['apiKey', 'customHeaders'] as const;
+const KIND = { name: 'model-proxy.json', service: SERVICE, accounts: SECRETS };
 const API_BASE = /^https?:\/\/[\w.~:/?#@!$&()*+,;=%-]{1,300}$/;
 const MAX_API_KEY_LENGTH = 1024;
 
@@ -26,15 +27,14 @@ export interface ModelProxyConfig {
   apiKey: string;
 }
 
-type StoredSecrets = Pick<ModelProxyConfig, 'apiKey' | 'customHeaders'>;
+type StoredSecrets = Pick<ModelProxyConfig, (typeof SECRETS)[number]>;
 
 const EMPTY: ModelProxyConfig = { apiBase: '', modelName: '', provider: '', customHeaders: '', apiKey: '' };
 
-export interface ModelProxySettingsDeps {
-  dataDir: string;
-  secrets: SecretStore;
+const NO_SECRETS: StoredSecrets = { apiKey: '', customHeaders: '' };
+
+export interface ModelProxySettingsDeps extends UserSettingsDeps {
   gateways: ModelGateways;
-  log: Log;
   /** Called if the file couldn't be read at the start and now could. */
   onRecovered?(): void;
 }
@@ -43,13 +43,16 @@ function isApiBase(text: string): boolean {
   return API_BASE.test(text) && URL.canParse(text);
 }
 
-/** Machine-wide settings. The key and headers are kept in the secure store, the rest in "model-proxy.json". */
-export class ModelProxySettings {
+/**
+ * The signed-in user's model service. Its key and headers are kept in their secure store, the rest in "model-proxy.json".
+ * Without a user, it is the account's.
+ */
+export class ModelProxySettings implements UserArea {
   readonly #deps: ModelProxySettingsDeps;
-  /** Includes the secrets, so that a new address never meets the key of the old one. */
-  readonly #file: StateFile<ModelProxyConfig>;
+  /** The file's state includes the secrets, so that a new address never meets the key of the old one. */
+  #user: { place: UserSettings; file: StateFile<ModelProxyConfig> } | undefined;
   /** What the secure store holds. */
-  #secrets: StoredSecrets = { apiKey: '', customHeaders: '' };
+  #secrets = NO_SECRETS;
   /** Keeps the secrets and the file in step. */
   readonly #changes = new SerialQueue();
   /** An older version stored the secrets in the file. */
@@ -57,26 +60,38 @@ export class ModelProxySettings {
 
   constructor(deps: ModelProxySettingsDeps) {
     this.#deps = deps;
+  }
+
+  async enter({ root }: UserScope): Promise<void> {
+    const place = await openUserSettings(this.#deps, root, KIND);
+    const read = async (account: string) => (await place.secrets.get(SERVICE, account)) ?? '';
+    this.#secrets = { apiKey: await read('apiKey'), customHeaders: await read('customHeaders') };
+    this.#hasPlainSecrets = false;
     const format = {
       initial: () => EMPTY,
       parse: (json: unknown) => this.#parse(json),
       serialize: ({ apiBase, modelName, provider }: ModelProxyConfig) =>
         JSON.stringify({ apiBase, modelName, provider }, null, 2),
     };
-    this.#file = new StateFile(join(deps.dataDir, 'model-proxy.json'), format, {
-      log: deps.log,
+    const file = new StateFile(place.path, format, {
+      log: this.#deps.log,
       readFailure: '读取 model-proxy 配置失败',
       writeFailure: '写入 model-proxy 配置失败',
-      onRecovered: () => void this.#removePlainSecrets().then(deps.onRecovered),
+      onRecovered: () => void this.#removePlainSecrets().then(this.#deps.onRecovered),
     });
+    this.#user = { place, file };
+    await file.open();
+    await this.#removePlainSecrets();
   }
 
-  async load(): Promise<void> {
-    const { secrets } = this.#deps;
-    const [apiKey, customHeaders] = [await secrets.get(SERVICE, 'apiKey'), await secrets.get(SERVICE, 'customHeaders')];
-    this.#secrets = { apiKey: apiKey ?? '', customHeaders: customHeaders ?? '' };
-    await this.#file.open();
-    await this.#removePlainSecrets();
+  leave(): Promise<void> {
+    return this.#changes.run(async () => {
+      const user = this.#user;
+      this.#user = undefined;
+      this.#secrets = NO_SECRETS;
+      await user?.file.close();
+      await user?.place.release();
+    });
   }
 
   #parse(json: unknown): ModelProxyConfig | undefined {
@@ -114,7 +129,7 @@ export class ModelProxySettings {
 
   getModelProxyConfig(): ModelProxyConfig {
     const { gateways } = this.#deps;
-    const { apiBase, modelName, provider, ...secrets } = this.#file.state;
+    const { apiBase, modelName, provider, ...secrets } = this.#user?.file.state ?? EMPTY;
     return {
       // A default address stored by an older version also follows the access zone.
       apiBase: !apiBase || gateways.isDefaultBase(apiBase) ? gateways.defaultBase() : apiBase,
@@ -129,7 +144,7 @@ export class ModelProxySettings {
    * be read yet, because what they ask must not go to another service.
    */
   async readForCall(): Promise<ModelProxyConfig> {
-    if (this.#secrets.apiKey || this.#secrets.customHeaders) await this.#file.read();
+    if (this.#secrets.apiKey || this.#secrets.customHeaders) await this.#user?.file.read();
     return this.getModelProxyConfig();
   }
 
@@ -148,7 +163,7 @@ export class ModelProxySettings {
   /** Returns whether the name changed. */
   async setModelName(modelName: string): Promise<boolean> {
     let hasChanged = false;
-    await this.#file.change((stored) => {
+    await this.#open().file.change((stored) => {
       hasChanged = (stored.modelName || DEFAULT_MODEL_NAME) !== modelName;
       return hasChanged ? { ...stored, modelName } : stored;
     });
@@ -179,11 +194,17 @@ export class ModelProxySettings {
     return URL.parse(apiBase)?.origin === new URL(this.getModelProxyConfig().apiBase).origin;
   }
 
+  #open() {
+    if (!this.#user) throw new Error('用户已退出，模型服务未保存');
+    return this.#user;
+  }
+
   #change(edit: (stored: ModelProxyConfig) => ModelProxyConfig): Promise<void> {
     return this.#changes.run(async () => {
+      const { file } = this.#open();
       const previous = this.#secrets;
       try {
-        await this.#file.change(async (stored) => {
+        await file.change(async (stored) => {
           const next = edit(stored);
           await this.#saveSecrets(next);
           return next;
@@ -197,7 +218,7 @@ export class ModelProxySettings {
   }
 
   async #saveSecrets(next: StoredSecrets): Promise<void> {
-    for (const account of ['apiKey', 'customHeaders'] as const) {
+    for (const account of SECRETS) {
       if (next[account] === this.#secrets[account]) continue;
       await this.#saveSecret(account, next[account]);
       this.#secrets = { ...this.#secrets, [account]: next[account] };
@@ -205,7 +226,7 @@ export class ModelProxySettings {
   }
 
   async #saveSecret(account: string, secret: string): Promise<void> {
-    const { secrets } = this.#deps;
+    const { secrets } = this.#open().place;
     if (secret) return setVerifiedSecret(secrets, SERVICE, account, secret);
     await secrets.remove(SERVICE, account);
     if ((await secrets.get(SERVICE, account)) !== null) throw new Error(`安全存储删除校验失败: ${SERVICE}/${account}`);

@@ -3,8 +3,8 @@ import { parseJson } from '#shared/lib/json';
 import type { SecretStore } from '../contract.ts';
 import { setVerifiedSecret } from './verified-secret.ts';
 
-const SERVICE = 'phone-channel';
-const ACCOUNT = 'default';
+export const PHONE_SERVICE = 'phone-channel';
+export const PHONE_ACCOUNT = 'default';
 
 /** Identifies the user to the phone channel and the agent. */
 export interface PhoneSecret {
@@ -14,7 +14,7 @@ export interface PhoneSecret {
 
 /** Returns undefined if no valid secret is stored. */
 export async function readPhoneSecret(store: SecretStore): Promise<PhoneSecret | undefined> {
-  const stored = await store.get(SERVICE, ACCOUNT);
+  const stored = await store.get(PHONE_SERVICE, PHONE_ACCOUNT);
   const value = stored === null ? undefined : parseJson(stored);
   return value === undefined ? undefined : parsePhoneSecret(value);
 }
@@ -26,6 +26,6 @@ export function parsePhoneSecret(value: unknown): PhoneSecret {
 }
 
 export async function persistPhoneSecret(store: SecretStore, { uid, apiKey }: PhoneSecret): Promise<void> {
-  if (!uid && !apiKey) return store.remove(SERVICE, ACCOUNT);
-  await setVerifiedSecret(store, SERVICE, ACCOUNT, JSON.stringify({ uid, apiKey }));
+  if (!uid && !apiKey) return store.remove(PHONE_SERVICE, PHONE_ACCOUNT);
+  await setVerifiedSecret(store, PHONE_SERVICE, PHONE_ACCOUNT, JSON.stringify({ uid, apiKey }));
 }
