@@ -1,17 +1,19 @@
+import { openUserStore } from '#core/account';
 import type { Feature, Log, NetworkRoutes, UserScope, ZoneAddresses } from '#core/base';
 import type { AccessZone } from '#shared/account/account';
 import type { AreaHandlers, Broadcast } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
 import { readCloudDriveAuthConfig } from './auth/config.ts';
-import type { GrantStore } from './auth/stored-grant.ts';
+import { type GrantStore, takeFormerGrant } from './auth/stored-grant.ts';
 import { createDriveApiProxy } from './tool/drive-api-proxy.ts';
 import type { UserDrive } from './user-drive.ts';
 
 export interface DriveDeps {
   dataDir: string;
-  platform: Pick<Platform, 'pipePath'>;
+  platform: Pick<Platform, 'pipePath' | 'protect' | 'unprotect'>;
   log: Log;
   routes: NetworkRoutes;
+  /** The computer's secrets. */
   store: GrantStore;
   broadcast: Broadcast;
   addresses(): Pick<ZoneAddresses, 'drive' | 'driveConfig'>;
@@ -41,6 +43,7 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
     user = next;
     opened = undefined;
     await (await left?.catch(() => undefined))?.close();
+    if (next) await takeFormerGrant(deps.store, openUserStore(deps.platform, next.root), next.uid);
   }
   const service = async () => (await drive()).service;
   const auth = async () => (await drive()).auth;

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { openUserStore } from '#core/account';
 import { type UserScope, applyAccessZoneToUrl } from '#core/base';
 import { IPC } from '#shared/bridge/contract';
 import { createCloudDriveAuthService } from './auth/auth-service.ts';
@@ -18,7 +19,7 @@ export type UserDrive = ReturnType<typeof openUserDrive>;
 
 /** Builds the drive's services for one user. Once they have left, or without a user, no operation gets a token. */
 export function openUserDrive(deps: DriveDeps, user: UserScope | undefined) {
-  const { log: logger, routes, store, broadcast } = deps;
+  const { log: logger, routes, broadcast } = deps;
   const signal = user?.signal ?? AbortSignal.abort();
   const network = {
     logger,
@@ -39,7 +40,7 @@ export function openUserDrive(deps: DriveDeps, user: UserScope | undefined) {
   const auth = createCloudDriveAuthService({
     userId: user?.uid ?? '',
     signal,
-    store,
+    store: user ? openUserStore(deps.platform, user.root) : deps.store,
     logger,
     poster: createDriveFormPoster(network),
     onChange: (state) => broadcast(IPC.cloudFiles.authorizeState, state),

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -15,33 +15,61 @@ afterEach(() => rm(dataDir, { recursive: true, force: true }));
 
 const bounds = { x: 10, y: 20, width: 900, height: 700 };
 const open = () => new UiPrefs(dataDir, { warn: () => {} });
-
-test('concurrent writes keep all values', async () => {
+const userOf = (key: string) => ({ uid: key, key, root: join(dataDir, key), signal: new AbortController().signal });
+const openFor = async (key: string) => {
   const prefs = open();
+  await prefs.enter(userOf(key));
+  return prefs;
+};
+const readFileOf = async (...path: string[]) =>
+  JSON.parse(await readFile(join(dataDir, ...path, 'ui-prefs.json'), 'utf8')) as object;
+
+test('concurrent writes keep all values, and another user has their own', async () => {
+  const prefs = await openFor('a');
   expect(await prefs.getTelemetryEnabled()).toBe(true);
   prefs.setLastDirectory('  /home/me/工作 ');
   prefs.setLastDirectory('   ');
   prefs.setWindowState({ bounds, isMaximized: true });
   await prefs.setTelemetryEnabled(false);
+  await prefs.leave();
+  expect([await prefs.getTelemetryEnabled(), await prefs.getLastDirectory()]).toEqual([false, undefined]);
+  await prefs.enter(userOf('b'));
+  expect([await prefs.getTelemetryEnabled(), await prefs.getLastDirectory()]).toEqual([true, undefined]);
   await prefs.close();
 
-  const next = open();
+  const next = await openFor('a');
   expect(await next.getTelemetryEnabled()).toBe(false);
   expect(await next.getLastDirectory()).toBe('/home/me/工作');
   expect(await next.getWindowState()).toEqual({ bounds, isMaximized: true });
 });
 
-test('ignores values of the wrong type and drops them on the next write', async () => {
-  const file = join(dataDir, 'ui-prefs.json');
-  await writeFile(file, JSON.stringify({ lastDirectory: 5, telemetryEnabled: false, other: 1 }));
+test("the preferences that the computer's file still holds go to the first user who signs in", async () => {
+  const windowState = { bounds, isMaximized: false };
+  const former = { lastDirectory: '/tmp', telemetryEnabled: false };
+  await writeFile(join(dataDir, 'ui-prefs.json'), JSON.stringify({ ...former, windowState }));
   const prefs = open();
+  prefs.setWindowState(windowState);
+  await prefs.close();
+
+  // The first try ends before they are copied.
+  await writeFile(join(dataDir, 'a'), 'in the way');
+  await openFor('a');
+  await rm(join(dataDir, 'a'));
+
+  expect(await (await openFor('b')).getTelemetryEnabled()).toBe(true);
+  expect(await (await openFor('a')).getTelemetryEnabled()).toBe(false);
+  expect([await readFileOf(), await readFileOf('a')]).toEqual([{ windowState }, former]);
+});
+
+test('ignores values of the wrong type and drops them on the next write', async () => {
+  await mkdir(join(dataDir, 'a'));
+  const file = join(dataDir, 'a', 'ui-prefs.json');
+  await writeFile(file, JSON.stringify({ lastDirectory: 5, telemetryEnabled: false, other: 1 }));
+  const prefs = await openFor('a');
   expect(await prefs.getLastDirectory()).toBeUndefined();
   prefs.setLastAttachmentDirectory('/tmp');
   await prefs.close();
-  expect(JSON.parse(await readFile(file, 'utf8'))).toEqual({
-    lastAttachmentDirectory: '/tmp',
-    telemetryEnabled: false,
-  });
+  expect(await readFileOf('a')).toEqual({ lastAttachmentDirectory: '/tmp', telemetryEnabled: false });
 });
 
 test.each([
@@ -55,15 +83,17 @@ test.each([
   expect(isWindowState(value)).toBe(expected);
 });
 
-test('an unreadable file reads as no preferences, but not as consent', async () => {
-  await open().setTelemetryEnabled(false);
-  const release = holdFile(join(dataDir, 'ui-prefs.json'));
-  const prefs = open();
-  expect(await prefs.getWindowState()).toBeUndefined();
+test.each(['', 'a'])('an unreadable file in "%s" reads as no preferences, but not as consent', async (folder) => {
+  const first = await openFor('a');
+  await first.setTelemetryEnabled(false);
+  first.setWindowState({ bounds, isMaximized: true });
+  await first.close();
+  const release = holdFile(join(dataDir, folder, 'ui-prefs.json'));
+  const prefs = await openFor('a');
   expect(await prefs.getTelemetryEnabled()).toBe(false);
   prefs.setLastDirectory('/tmp');
   release();
   await prefs.close();
-  const next = open();
+  const next = await openFor('a');
   expect([await next.getTelemetryEnabled(), await next.getLastDirectory()]).toEqual([false, '/tmp']);
 });

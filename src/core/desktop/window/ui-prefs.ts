@@ -1,5 +1,6 @@
 import { join } from 'node:path';
-import { type Log, StateFile } from '#core/base';
+import { type Log, StateFile, type UserArea, type UserScope } from '#core/base';
+import { isFields } from '#shared/lib/fields';
 import type { Bounds } from '#shell';
 
 /** The user may still be moving the window. */
@@ -10,30 +11,48 @@ export interface SavedWindowState {
   isMaximized: boolean;
 }
 
-interface UiPrefsFile {
+interface UserPrefs {
   lastDirectory?: string;
   lastAttachmentDirectory?: string;
-  windowState?: SavedWindowState;
   telemetryEnabled?: boolean;
+}
+
+interface UiPrefsFile extends UserPrefs {
+  windowState?: SavedWindowState;
+  /** The user who gets the preferences that an earlier version kept in the computer's file. */
+  heir?: string;
 }
 
 const FORMAT = { initial: (): UiPrefsFile => ({}), parse: parsePrefs };
 
-/** UI preferences for this computer, shared by all accounts. */
-export class UiPrefs {
-  readonly #file: StateFile<UiPrefsFile>;
+/** UI preferences: the window's for this computer, the others for the signed-in user. */
+export class UiPrefs implements UserArea {
+  readonly #log: Pick<Log, 'warn'>;
+  readonly #computer: StateFile<UiPrefsFile>;
+  #user: { key: string; file: StateFile<UiPrefsFile> } | undefined;
 
   constructor(dataDir: string, log: Pick<Log, 'warn'>) {
-    const texts = { readFailure: '界面偏好读取失败', writeFailure: '界面偏好保存失败' };
-    this.#file = new StateFile(join(dataDir, 'ui-prefs.json'), FORMAT, { log, ...texts });
+    this.#log = log;
+    this.#computer = this.#fileIn(dataDir);
+  }
+
+  async enter({ key, root }: UserScope): Promise<void> {
+    this.#user = { key, file: this.#fileIn(root) };
+    await this.#userPrefs().catch(() => undefined);
+  }
+
+  async leave(): Promise<void> {
+    const user = this.#user;
+    this.#user = undefined;
+    await user?.file.close();
   }
 
   async getLastDirectory(): Promise<string | undefined> {
-    return (await this.#file.open()).lastDirectory?.trim() || undefined;
+    return (await this.#user?.file.open())?.lastDirectory?.trim() || undefined;
   }
 
   async getLastAttachmentDirectory(): Promise<string | undefined> {
-    return (await this.#file.open()).lastAttachmentDirectory?.trim() || undefined;
+    return (await this.#user?.file.open())?.lastAttachmentDirectory?.trim() || undefined;
   }
 
   setLastDirectory(dir: string): void {
@@ -45,41 +64,64 @@ export class UiPrefs {
   }
 
   async getWindowState(): Promise<SavedWindowState | undefined> {
-    return (await this.#file.open()).windowState;
+    return (await this.#computer.open()).windowState;
   }
 
   setWindowState(windowState: SavedWindowState): void {
-    this.#note({ windowState }, WINDOW_DELAY_MS);
+    this.#computer.note((prefs) => ({ ...prefs, windowState }), WINDOW_DELAY_MS);
   }
 
+  /** Without a user, nobody has agreed. While their choice can't be read, it may be "off". */
   async getTelemetryEnabled(): Promise<boolean> {
-    const { telemetryEnabled = true } = await this.#file.open();
-    // While the user's choice can't be read, it may be "off".
-    return this.#file.isRead && telemetryEnabled;
+    const prefs = await this.#userPrefs().catch(() => ({ telemetryEnabled: false }));
+    return prefs.telemetryEnabled ?? true;
   }
 
   async setTelemetryEnabled(telemetryEnabled: boolean): Promise<void> {
-    await this.#file.change((prefs) => ({ ...prefs, telemetryEnabled }));
+    await this.#userPrefs();
+    await this.#user?.file.change((prefs) => ({ ...prefs, telemetryEnabled }));
   }
 
-  close(): Promise<void> {
-    return this.#file.close();
+  async close(): Promise<void> {
+    await Promise.all([this.#computer.close(), this.leave()]);
   }
 
-  #note(change: UiPrefsFile, delayMs?: number): void {
-    this.#file.note((prefs) => ({ ...prefs, ...change }), delayMs);
+  /** Rejects without a user, or if their preferences can't be read. */
+  async #userPrefs(): Promise<UserPrefs> {
+    if (!this.#user) throw new Error('请先登录');
+    const { key, file } = this.#user;
+    // Recorded before the copy, so that nobody else gets one if the application is killed.
+    const { heir, windowState, ...former } = await this.#computer.change((prefs) => {
+      const hasFormer = Object.keys(prefs).some((name) => name !== 'windowState');
+      return hasFormer && !prefs.heir ? { ...prefs, heir: key } : prefs;
+    });
+    if (heir === key) {
+      await file.change((own) => ({ ...former, ...own }));
+      await this.#computer.change(({ windowState: current }) => (current ? { windowState: current } : {}));
+    }
+    return file.read();
+  }
+
+  #fileIn(folder: string): StateFile<UiPrefsFile> {
+    const texts = { readFailure: '界面偏好读取失败', writeFailure: '界面偏好保存失败' };
+    return new StateFile(join(folder, 'ui-prefs.json'), FORMAT, { log: this.#log, ...texts });
+  }
+
+  #note(change: UserPrefs): void {
+    this.#user?.file.note((prefs) => ({ ...prefs, ...change }));
   }
 }
 
 /** Drops unknown keys and values of the wrong type. */
 function parsePrefs(value: unknown): UiPrefsFile | undefined {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined;
-  const { lastDirectory, lastAttachmentDirectory, windowState, telemetryEnabled } = value as Record<string, unknown>;
+  if (!isFields(value)) return undefined;
+  const { lastDirectory, lastAttachmentDirectory, windowState, telemetryEnabled, heir } = value;
   return {
-    lastDirectory: typeof lastDirectory === 'string' ? lastDirectory : undefined,
-    lastAttachmentDirectory: typeof lastAttachmentDirectory === 'string' ? lastAttachmentDirectory : undefined,
-    windowState: isWindowState(windowState) ? windowState : undefined,
-    telemetryEnabled: typeof telemetryEnabled === 'boolean' ? telemetryEnabled : undefined,
+    ...(typeof lastDirectory === 'string' && { lastDirectory }),
+    ...(typeof lastAttachmentDirectory === 'string' && { lastAttachmentDirectory }),
+    ...(isWindowState(windowState) && { windowState }),
+    ...(typeof telemetryEnabled === 'boolean' && { telemetryEnabled }),
+    ...(typeof heir === 'string' && { heir }),
   };
 }
 

@@ -20,7 +20,19 @@ export interface DriveAuthRecord {
   obtainedAt: number;
 }
 
-/** The computer's one stored grant, as seen by one user: a grant of another user counts as none. Nothing rejects. */
+/** Earlier versions kept one grant for the whole computer. Moves it to the user whom it names. Never rejects. */
+export async function takeFormerGrant(former: GrantStore, store: GrantStore, userId: string): Promise<void> {
+  try {
+    const text = await former.get(SERVICE, DRIVE_AUTH_ACCOUNT);
+    if (!text || bodyFields(text).userId !== userId) return;
+    await store.set(SERVICE, DRIVE_AUTH_ACCOUNT, text);
+    await former.remove(SERVICE, DRIVE_AUTH_ACCOUNT);
+  } catch {
+    // It stays where it is until the next sign-in.
+  }
+}
+
+/** A user's stored grant. One that names another user counts as none. Nothing rejects. */
 export function createStoredGrant(store: GrantStore, userId: string, logger?: DriveLog) {
   const read = () => store.get(SERVICE, DRIVE_AUTH_ACCOUNT).catch(() => null);
   const warn = (text: string) => (error: unknown) => logger?.warn(`[cloud-drive-auth] ${text}: ${errorMessage(error)}`);
