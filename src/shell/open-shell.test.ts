@@ -11,7 +11,8 @@ import { type Browser, type Page, chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type BridgeHandlers, IPC, type ZarnApi } from '#shared/bridge/contract';
 import { ZarnError } from '#shared/lib/errors';
-import { type Shell, claimInstance, createPlatform, openShell } from './index.ts';
+import type { BrowserProxy } from './browser/start-browser.ts';
+import { type Shell, type ShellOptions, claimInstance, createPlatform, openShell } from './index.ts';
 
 declare const zarn: ZarnApi;
 declare const seenAtStart: string;
@@ -39,7 +40,9 @@ const handlers = {
   app: { openExternal: (url: string) => void opened.push(url) },
 } as unknown as BridgeHandlers;
 
-async function start(): Promise<{ shell: Shell; browser: Browser; page: Page; stop(): Promise<void> }> {
+async function start(
+  options: Partial<ShellOptions> = {},
+): Promise<{ shell: Shell; browser: Browser; page: Page; stop(): Promise<void> }> {
   const platform = { ...createPlatform({ dataDir }), openExternal: async (url: string) => void opened.push(url) };
   const profileDir = join(dataDir, 'window');
   const portFile = join(profileDir, 'DevToolsActivePort');
@@ -60,6 +63,7 @@ async function start(): Promise<{ shell: Shell; browser: Browser; page: Page; st
       store: { read: async () => undefined, write: async () => {}, clear: async () => {} },
     },
     onCrash: () => undefined,
+    ...options,
   });
   shell.serve(handlers, (_channel, run) => run());
   await shell.window.getPlacement();
@@ -201,6 +205,51 @@ test('sign-in resolves with the callback URL, or null when the popup is closed',
   expect(await shell.showSignIn(form.url, callback, AbortSignal.timeout(100))).toBeNull();
   form.close();
   await stop();
+});
+
+test("once a user has signed out, the sign-in pages don't know them", { timeout: 60_000 }, async () => {
+  const callback = 'http://127.0.0.1:28123/callback';
+  const site = await serve(`<script>
+    const known = [document.cookie, localStorage.user ?? ''].join();
+    document.cookie = 'user=a; Max-Age=9999';
+    localStorage.user = 'a';
+    location.href = '${callback}?' + known;
+  </script>`);
+  const signIn = async ({ showSignIn }: Shell) =>
+    (await showSignIn(site.url, callback, new AbortController().signal))?.replace(/.*\?/, '');
+  const [STRANGER, KNOWN] = [',', 'user=a,a'];
+
+  let browserProxy: BrowserProxy | undefined;
+  const proxy = { browserProxy: () => browserProxy, readManualProxyAuth: async () => undefined };
+  const first = await start({ proxy, outlivesWindow: async () => true });
+  await first.page.evaluate(() => localStorage.setItem('draft', '未发送的内容'));
+  expect([await signIn(first.shell), await signIn(first.shell)]).toEqual([STRANGER, KNOWN]);
+  await first.shell.forgetSignIns();
+  expect(await signIn(first.shell)).toBe(STRANGER);
+
+  // With another proxy, the pages have a browser context of their own.
+  browserProxy = { server: 'direct://', bypassed: [] };
+  expect(await signIn(first.shell)).toBe(STRANGER);
+  await first.shell.forgetSignIns();
+  expect(await signIn(first.shell)).toBe(STRANGER);
+  browserProxy = undefined;
+  expect(await signIn(first.shell)).toBe(STRANGER);
+
+  await first.shell.window.close();
+  await vi.waitFor(() => expect(first.shell.windowPid).toBeUndefined(), WAIT_OPTIONS);
+  await first.shell.forgetSignIns();
+  await first.shell.show();
+  await vi.waitFor(() => expect(first.shell.windowPid).toBeDefined(), WAIT_OPTIONS);
+  expect(await signIn(first.shell)).toBe(STRANGER);
+  await first.stop();
+
+  const second = await start();
+  expect(await signIn(second.shell)).toBe(KNOWN);
+  await second.shell.forgetSignIns();
+  expect(await signIn(second.shell)).toBe(STRANGER);
+  expect(await second.page.evaluate(() => localStorage.getItem('draft'))).toBe('未发送的内容');
+  site.close();
+  await second.stop();
 });
 
 test('closing the window stops the browser, and page storage survives a restart', async () => {

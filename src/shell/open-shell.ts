@@ -14,6 +14,7 @@ import { startPageServer } from './server/page-server.ts';
 import type { Bounds } from './window/bounds.ts';
 import { localPathOf, readClipboardImage } from './window/page-contents.ts';
 import { ShellWindow } from './window/shell-window.ts';
+import { SignInSites } from './window/sign-in-sites.ts';
 import { type SignInPage, showSignIn } from './window/sign-in.ts';
 import { windowArguments } from './window/window-arguments.ts';
 import { startWindowBrowser } from './window/window-browser.ts';
@@ -65,6 +66,8 @@ export interface Shell {
   onPageGone(listener: () => void): void;
   /** Resolves with the callback URL that the authorization page redirects to, or null if it is closed first. */
   showSignIn(url: string, callback: string, signal: AbortSignal, place?: SignInPage['place']): Promise<string | null>;
+  /** Signs the user out of the authorization pages. Never rejects. */
+  forgetSignIns(): Promise<void>;
   /** Resolves when the window has closed for good; rejects if it fails to open. */
   readonly closed: Promise<void>;
   dispose(): Promise<void>;
@@ -121,6 +124,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   });
   const mainPage = () => life.browser.pages.main;
   const window = new ShellWindow(mainPage);
+  const signInSites = new SignInSites(options.profileDir, () => life.browser.pages);
   /** The browser keeps its startup proxy. Returns an override if the user has changed the setting since. */
   const findProxyOverride = async (url: string): Promise<BrowserProxy | undefined> => {
     const proxy = options.proxy?.browserProxy();
@@ -157,8 +161,12 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
       const proxyOverride = await findProxyOverride(url);
       // Foreign pages get the script without the bridge's key.
       const script = pageScript('');
-      return showSignIn(life.browser.pages, { url, callback, signal, script, place, proxyCredentials, proxyOverride });
+      await signInSites.clean();
+      const onVisit = (visited: string) => signInSites.note(visited);
+      const page = { url, callback, signal, script, place, proxyCredentials, proxyOverride, onVisit };
+      return showSignIn(life.browser.pages, page);
     },
+    forgetSignIns: () => signInSites.forget(),
     closed: life.ended,
     async dispose() {
       await Promise.all([life.dispose(), embedded.dispose()]);

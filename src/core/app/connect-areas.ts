@@ -49,7 +49,9 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
     areas: () => features.flatMap((feature: Feature) => feature.userAreas ?? []),
     invalidateSession,
     deleteUserFolders: (root) => files.workspaces.clearDefaultWorkspaces(root),
-    clearWebviewPartitions: () => shell.embedded.clearPartitions(),
+    async clearWebviewPartitions() {
+      await Promise.all([shell.forgetSignIns(), shell.embedded.clearPartitions()]);
+    },
   });
   const { features, account, runtime, files, migration } = await createFeatures({ ...deps, services, users });
   features.forEach((feature: Feature) => owner.add(() => feature.dispose?.()));
@@ -79,6 +81,8 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
   }
   const isSignedIn = account.auth.ensureAuthenticated() !== null;
   void window.setLoginWindow(!isSignedIn);
+  // The last run may have been killed while it signed the user out.
+  if (!isSignedIn) void shell.forgetSignIns();
 
   // A type error here means that no feature handles some operation of the bridge contract.
   const handlers = checkArguments(mergeHandlers(features), log);

@@ -59,6 +59,17 @@ export class Pages {
     await browser.send('Target.createTarget', { url: 'about:blank', browserContextId, newWindow: true });
   }
 
+  /** Deletes all cookies, of which our own page has none, and everything else that these origins have stored. */
+  async clearSites(origins: string[]): Promise<void> {
+    const { session } = await this.main;
+    const { browser } = this.#pipe;
+    const browserContextId = this.#proxyOverride?.browserContextId;
+    this.#proxyOverride = undefined;
+    if (browserContextId) await browser.send('Target.disposeBrowserContext', { browserContextId });
+    await browser.send('Storage.clearCookies', {});
+    for (const origin of origins) await session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' });
+  }
+
   close({ targetId }: Page): void {
     // The user may have closed it already.
     this.#pipe.browser.send('Target.closeTarget', { targetId }).catch(() => undefined);

@@ -14,12 +14,14 @@ export interface SignInPage {
   /** Used instead of the proxy that the browser was started with. */
   proxyOverride?: BrowserProxy;
   proxyCredentials(): Promise<ProxyCredentials | undefined>;
+  /** Called with the address of each document that the popup loads. */
+  onVisit(url: string): void;
 }
 
 /** Shows an authorization page. Resolves with the callback URL that it redirects to, or null if it is closed first. */
 export async function showSignIn(
   pages: Pages,
-  { url, callback, signal, script, place, proxyOverride, proxyCredentials }: SignInPage,
+  { url, callback, signal, script, place, proxyOverride, proxyCredentials, onVisit }: SignInPage,
 ): Promise<string | null> {
   const popup = await pages.openPopup(proxyOverride);
   const close = () => pages.close(popup);
@@ -30,7 +32,7 @@ export async function showSignIn(
     await place?.(new ShellWindow(async () => popup));
     await popup.session.send('Page.addScriptToEvaluateOnNewDocument', { source: script });
     handleProxyAuth(popup.session, proxyCredentials);
-    return waitForCallback(popup, url, callback);
+    return waitForCallback(popup, { url, callback, onVisit });
   };
   try {
     // Commands to the popup fail only when it has been closed.
@@ -42,11 +44,15 @@ export async function showSignIn(
 }
 
 /** No server listens at the callback URL; the request is intercepted in the browser. */
-async function waitForCallback({ session }: Page, url: string, callback: string): Promise<string> {
+async function waitForCallback(
+  { session }: Page,
+  { url, callback, onVisit }: Pick<SignInPage, 'url' | 'callback' | 'onVisit'>,
+): Promise<string> {
   const reached = new Promise<string>((resolve) => {
     session.on('Fetch.requestPaused', ({ requestId, request }) => {
-      if (withoutQuery(request.url) === withoutQuery(callback)) resolve(request.url);
-      else session.send('Fetch.continueRequest', { requestId }).catch(() => undefined);
+      if (withoutQuery(request.url) === withoutQuery(callback)) return resolve(request.url);
+      onVisit(request.url);
+      session.send('Fetch.continueRequest', { requestId }).catch(() => undefined);
     });
   });
   // The browser reports proxy auth challenges only for intercepted requests.
