@@ -79,6 +79,6 @@ test('signing out deletes the tasks if the user asks for it', async () => {
   await page.getByRole('menuitem', { name: '退出登录' }).click();
   await page.getByRole('checkbox', { name: '同时删除本机数据' }).check();
   await page.getByRole('button', { name: '确认退出' }).click();
-  await signIn(page);
+  await signIn(page, 'other');
   await page.getByText('还没有任务').waitFor();
 });

@@ -43,7 +43,7 @@ test('each account sees only its own data, even after quick switches', async () 
   expect(await userData()).toEqual(NOTHING);
   await expect(page.evaluate(({ id }) => zarn.terminal.write(id, 'id\n'), terminal)).rejects.toThrow('终端已关闭');
   await signOut();
-  await signIn(page, 'other');
+  await signIn(page);
   await expect.poll(userData).toEqual(own);
 });
 

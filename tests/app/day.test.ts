@@ -6,7 +6,7 @@ import { card, openTasksPage, save, startNewTask } from '../cron/tasks-page.ts';
 import { wordPane } from '../editors/word-files.ts';
 import { phoneButton, phoneSays, waitForChannel } from '../phone/both-devices.ts';
 import { startCloudTask } from '../support/cloud-tasks.ts';
-import { button, openMyFiles, shown, storedDrive, switchToOtherUser } from '../support/drive.ts';
+import { button, openMyFiles, shown, storedDrive, switchUser } from '../support/drive.ts';
 import { computer, fakeProgram, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask, headline, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
@@ -159,7 +159,7 @@ describe.runIf(canShowWindows)('a working day', () => {
   });
 
   test('the next user finds nothing of all this', async () => {
-    await switchToOtherUser();
+    await switchUser('other');
     await searchFor('报告');
     await shown('没有找到相关的聊天记录');
     await page.keyboard.press('Escape');
@@ -175,7 +175,7 @@ describe.runIf(canShowWindows)('a working day', () => {
   });
 
   test('the first user finds everything again', async () => {
-    await switchToOtherUser();
+    await switchUser('first');
     await link(TASK).click();
     await fileCard(REPORT).waitFor();
   });

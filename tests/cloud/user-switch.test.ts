@@ -30,9 +30,9 @@ function holdBack(event: string): () => void {
   return release;
 }
 
-async function switchUser(): Promise<void> {
+async function switchUser(account: 'first' | 'other'): Promise<void> {
   await page.evaluate(() => zarn.auth.logout());
-  await signIn(page, 'other');
+  await signIn(page, account);
 }
 
 test("a topic list that arrives after a user switch doesn't touch the next user's tasks", async () => {
@@ -42,7 +42,7 @@ test("a topic list that arrives after a user switch doesn't touch the next user'
   await restartApp();
   await expect.poll(() => requests('QueryTopics'), { timeout: 20_000 }).toBeGreaterThan(before);
   control.reports.delays = {};
-  await switchUser();
+  await switchUser('other');
   await link('乙的话题').waitFor();
   await expect.poll(() => logged('启动预拉失败'), { timeout: 20_000 }).toBeGreaterThan(0);
   release();
@@ -58,7 +58,7 @@ test('a running turn and a history load end with their user', async () => {
   await expect.poll(() => requests('QueryConversations')).toBeGreaterThan(before);
   await page.getByTestId('chat-history-sync').or(page.getByTestId('chat-loading')).first().waitFor();
   control.reports.delays = {};
-  await switchUser();
+  await switchUser('first');
   release();
   await link('甲的话题').click();
   await page.getByTestId('chat-answer').getByText('甲的回答').waitFor();
@@ -70,7 +70,7 @@ test('a running turn and a history load end with their user', async () => {
       .map((topic) => topic.conv_id),
   ).toEqual(['of-first']);
 
-  await switchUser();
+  await switchUser('other');
   await link('乙的话题').click();
   await page.getByTestId('chat-answer').getByText('乙的回答').waitFor();
 });

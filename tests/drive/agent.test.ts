@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { button, chooseForRow, openMyFiles, shown, storedDrive, switchToOtherUser } from '../support/drive.ts';
+import { button, chooseForRow, openMyFiles, shown, storedDrive, switchUser } from '../support/drive.ts';
 import { computer, control, page, setUpJourney } from '../support/journey.ts';
 import { approve, startTask } from '../support/person.ts';
 
@@ -54,7 +54,7 @@ test('cancelling the upload of a file card is no failure', async () => {
 test("the next user doesn't see the drive", async () => {
   await openMyFiles();
   await button('PelvoDevu').waitFor();
-  await switchToOtherUser();
+  await switchUser('other');
   await openMyFiles();
   await shown('这个文件夹是空的');
 });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { audit } from '../support/audit.ts';
-import { button, openMyFiles, shown, storedDrive, switchToOtherUser } from '../support/drive.ts';
+import { button, openMyFiles, shown, storedDrive, switchUser } from '../support/drive.ts';
 import { computer, control, page, restartApp, setUpJourney } from '../support/journey.ts';
 
 const qrCode = () => page.getByRole('img', { name: '云空间授权二维码' });
@@ -55,7 +55,7 @@ test('the grant survives a restart, but is not passed to the next user', async (
   await openMyFiles();
   await button('私人.txt').waitFor();
   await page.getByRole('button', { name: '新建任务' }).click();
-  await switchToOtherUser();
+  await switchUser('other');
   await openMyFiles();
   await qrCode().waitFor();
   expect(await page.getByText('私人.txt').count()).toBe(0);

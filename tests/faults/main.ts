@@ -141,8 +141,7 @@ async function changeUsers(): Promise<void> {
       await report(`${role} runs on after the sign-out`);
   }
   await page.evaluate(() => zarn.auth.logout());
-  // The sign-in page offers the account that was used last, and the other one.
-  await signIn(page, 'other');
+  await signIn(page);
   day = { ...day, page };
 }
 

@@ -18,9 +18,9 @@ export async function chooseForRow(name: string, action: string): Promise<void> 
   await page.getByRole('menuitem', { name: action }).click();
 }
 
-export async function switchToOtherUser(): Promise<void> {
+export async function switchUser(account: 'first' | 'other'): Promise<void> {
   await page.getByRole('button', { name: /^账号：/ }).click();
   await page.getByRole('menuitem', { name: '退出登录' }).click();
   await button('确认退出').click();
-  await signIn(page, 'other');
+  await signIn(page, account);
 }

@@ -7,6 +7,7 @@ import {
   DATA_DIR_NAME,
   Owner,
   createLogger,
+  createPrivateDir,
   reapOwnedChildren,
   resolveDataDir,
 } from '#core/base';
@@ -48,9 +49,11 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     const instance = await claimInstance(platform, dataDir);
     if (!instance) return;
     // Only now, because this moves an earlier version's data, which a running instance may still be using.
-    const movedData: string[] = [];
-    dataDir = resolveDataDir(platform.appDataDir, (message) => movedData.push(message));
-    await runApp({ installation, platform, instance, dataDir, movedData });
+    const reports: string[] = [];
+    const report = (message: string) => void reports.push(message);
+    dataDir = resolveDataDir(platform.appDataDir, report);
+    createPrivateDir(dataDir, report);
+    await runApp({ installation, platform, instance, dataDir, reports });
   } catch (error) {
     const text = `${APP_DISPLAY_NAME} 因错误退出：\n${errorMessage(error)}\n\n日志：\n${join(dataDir, 'logs')}`;
     if (!installation.headless) await platform.showError?.(APP_DISPLAY_NAME, text);
@@ -63,11 +66,11 @@ interface Start {
   platform: Platform;
   instance: Instance;
   dataDir: string;
-  /** What `resolveDataDir` reported. */
-  movedData: string[];
+  /** What there is to log about the data directory. */
+  reports: string[];
 }
 
-async function runApp({ installation, platform, instance, dataDir, movedData }: Start): Promise<void> {
+async function runApp({ installation, platform, instance, dataDir, reports }: Start): Promise<void> {
   const { version, appDir, resourcesDir, installDir, headless, debugPort } = installation;
   const log = createLogger(join(dataDir, 'logs'));
   const crashed = watchUncaughtErrors(log);
@@ -77,7 +80,7 @@ async function runApp({ installation, platform, instance, dataDir, movedData }: 
   try {
     const breadcrumbs = new IpcBreadcrumbs();
     owner.add(watchLoop({ log, describeIpc: () => breadcrumbs.formatIpcBreadcrumb() }));
-    for (const message of movedData) log.info(message);
+    for (const message of reports) log.info(message);
     log.info(`PelvoDevu ${version} (${BUILD_FLAVOR}) 启动${installation.isSafeMode ? '（安全模式）' : ''}`);
 
     const store = new SecureStore(platform, dataDir);

@@ -37,7 +37,7 @@ export { buildRuntimeEnv, withoutCoreSecrets } from './process/runtime-env.ts';
 
 export { migrateBrandedDataDirectories } from './data-dir/branded-rename.ts';
 export { MultiUserMigration } from './data-dir/multi-user-migration.ts';
-export { resolveDataDir } from './data-dir/resolve.ts';
+export { createPrivateDir, resolveDataDir } from './data-dir/resolve.ts';
 export { writeUserIdentity } from './data-dir/user-identity.ts';
 export { uidToKey, userDataRoot } from './data-dir/user-root.ts';
 export { getDeviceInfo, setActiveDeviceName, setActiveDeviceUid, type DeviceInfo } from './device-info.ts';

@@ -96,6 +96,20 @@ test('the first sign-in writes the settings and starts the agent once', async ()
   expect(startedAgents()[1]?.settings).toContain('MODEL_NAME="another"');
 });
 
+test("the next user's agent starts with their own model service", async () => {
+  const { getModelConfig, setModelConfig } = runtime.handlers.rezuvevoviz;
+  const config = { ...(await getModelConfig()), apiBase: 'http://127.0.0.1:9', modelName: 'own' };
+  expect(await setModelConfig({ ...config, customHeaders: '{"X-Key":"1"}' })).toEqual({ ok: true });
+  for (const area of runtime.userAreas.toReversed()) await area.leave();
+
+  const next = { ...user, uid: 'u2', key: 'k2', root: join(root, 'users/k2') };
+  for (const area of runtime.userAreas) await area.enter(next);
+  expect(await getModelConfig()).toMatchObject({ apiBase: 'https://models.test/v1', customHeaders: '' });
+  await runtime.service.ensureRunning();
+  await vi.waitFor(() => expect(startedAgents()).toHaveLength(1), 5000);
+  expect(startedAgents()[0]?.settings).toContain('MODEL_NAME="Auto-Model"');
+});
+
 test('pushes repair progress and health changes to the window', async () => {
   await runtime.handlers.setup.repair();
   expect(pushes).toContainEqual(['setup.progress', { message: '本地服务已恢复', percent: 100 }]);

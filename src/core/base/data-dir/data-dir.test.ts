@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -13,7 +14,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { migrateBrandedDataDirectories } from './branded-rename.ts';
 import { MultiUserMigration } from './multi-user-migration.ts';
-import { DATA_DIR_NAME, LEGACY_DATA_DIR_NAME, resolveDataDir } from './resolve.ts';
+import { DATA_DIR_NAME, LEGACY_DATA_DIR_NAME, createPrivateDir, resolveDataDir } from './resolve.ts';
 import { writeUserIdentity } from './user-identity.ts';
 import { uidToKey, userDataRoot } from './user-root.ts';
 
@@ -78,6 +79,16 @@ describe('the data directory', () => {
     expect(resolve()).toBe(NEW);
   });
 });
+
+test.runIf(process.platform === 'linux').each([false, true])(
+  'other users of the computer cannot read the data directory (exists already: %s)',
+  (exists) => {
+    const dataDir = join(dir, 'config/data');
+    if (exists) mkdirSync(dataDir, { recursive: true, mode: 0o755 });
+    createPrivateDir(dataDir);
+    expect(statSync(dataDir).mode & 0o777).toBe(0o700);
+  },
+);
 
 test('renames legacy runtime folders in every location', async () => {
   lay('dovrin/x', 'users/a/dovrin/x', 'users/b/dovrin/x', 'users/b/rezuvevoviz/x', 'logs/2024-03-07/dovrin/x');

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { BUILD_FLAVOR } from '#shared/lib/build-flavor';
 import { errorMessage } from '#shared/lib/errors';
@@ -41,6 +41,16 @@ export function resolveDataDir(appDataDir: string, report: (message: string) => 
   }
   mergeEntries(legacy, current, report);
   return current;
+}
+
+/** Creates the data directory, and closes it to the computer's other users, as earlier versions didn't. */
+export function createPrivateDir(dataDir: string, report: (message: string) => void = () => {}): void {
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  try {
+    chmodSync(dataDir, 0o700);
+  } catch (error) {
+    report(`数据目录权限未能收紧：${errorMessage(error)}`);
+  }
 }
 
 function mergeEntries(legacy: string, current: string, report: (message: string) => void): void {
