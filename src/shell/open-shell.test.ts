@@ -222,7 +222,10 @@ test("once a user has signed out, the sign-in pages don't know them", { timeout:
   let browserProxy: BrowserProxy | undefined;
   const proxy = { browserProxy: () => browserProxy, readManualProxyAuth: async () => undefined };
   const first = await start({ proxy, outlivesWindow: async () => true });
-  await first.page.evaluate(() => localStorage.setItem('draft', '未发送的内容'));
+  await first.page.evaluate(() => {
+    localStorage.setItem('draft', '未发送的内容');
+    document.cookie = 'visitor=1; Max-Age=9999';
+  });
   expect([await signIn(first.shell), await signIn(first.shell)]).toEqual([STRANGER, KNOWN]);
   await first.shell.forgetSignIns();
   expect(await signIn(first.shell)).toBe(STRANGER);
@@ -247,7 +250,8 @@ test("once a user has signed out, the sign-in pages don't know them", { timeout:
   expect(await signIn(second.shell)).toBe(KNOWN);
   await second.shell.forgetSignIns();
   expect(await signIn(second.shell)).toBe(STRANGER);
-  expect(await second.page.evaluate(() => localStorage.getItem('draft'))).toBe('未发送的内容');
+  const own = await second.page.evaluate(() => [localStorage.getItem('draft'), document.cookie]);
+  expect(own).toEqual(['未发送的内容', 'visitor=1']);
   site.close();
   await second.stop();
 });

@@ -51,8 +51,9 @@ export function createTrackingClient({ app, tracking, loadSdk }: TrackingClientD
     }
   }
 
-  /** Never rejects. It may be called again, for example after the access zone has changed. */
+  /** Call after each sign-in, because the switch is the user's. Never rejects. */
   async function initTracking(): Promise<void> {
+    desiredEnabled = true;
     const [config, version] = await Promise.all([
       app.getTrackingConfig().catch(() => undefined),
       app.getVersion().catch(() => ''),
@@ -64,9 +65,9 @@ export function createTrackingClient({ app, tracking, loadSdk }: TrackingClientD
 
   /** Follows the user's switch. Switch on only after the core has saved it, since the config depends on it. */
   async function setTrackingEnabled(isEnabled: boolean): Promise<void> {
-    desiredEnabled = isEnabled;
-    if (isEnabled) await initTracking();
-    else settle(false);
+    if (isEnabled) return initTracking();
+    desiredEnabled = false;
+    settle(false);
   }
 
   const track: Track = (kind, page, fields) =>

@@ -25,7 +25,7 @@ const pages = createPageSwitcher({
 });
 const overlays = createOverlayPresence({ onChange: pages.setOverlay });
 
-export const { initTracking, setTrackingEnabled } = client;
+export const { setTrackingEnabled } = client;
 export const { reportCommonCall } = resources;
 
 interface ClickFields {
@@ -89,7 +89,7 @@ export function useOverlayPage(page: PageId): void {
 /** Starts analytics, and reports page views, turns and resource use while the calling view is mounted. */
 export function useUsageTracking(store: RunStore, path: string): void {
   useEffect(() => {
-    const idle = requestIdleCallback(() => void initTracking(), { timeout: 3000 });
+    const idle = requestIdleCallback(() => void client.initTracking(), { timeout: 3000 });
     const followVisibility = () => pages.setSuspended(document.hidden);
     const stops = [resources.initResourceUsageTracking(), watchCompletedRuns(store, zarn.cron, track, reportCronOp)];
     followVisibility();

@@ -2,7 +2,6 @@ import { startTransition, Suspense, useEffect, useState } from 'react';
 import type { AccessZone } from '#shared/account/account';
 import { PRIVACY_POLICY_URL, SERVICE_TERMS_URL } from '#shared/account/agreements';
 import { BUILD_FLAVOR } from '#shared/lib/build-flavor';
-import { initTracking } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { Button } from '../ui/button.tsx';
 import { Choice } from '../ui/choice.tsx';
@@ -41,8 +40,6 @@ export function LoginPage() {
     void run(async () => {
       const saved = await zarn.app.setAccessZone(zone);
       if (!saved.ok) throw new Error(saved.error || '接入区域保存失败');
-      // The report address depends on the zone.
-      void initTracking();
       await signIn();
     }, '登录失败，请重试');
   }

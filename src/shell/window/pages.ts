@@ -4,7 +4,7 @@ import type { DevToolsPipe } from '../browser/devtools-pipe.ts';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
 import { releaseOpener } from '../browser/release-opener.ts';
 import type { BrowserProxy } from '../browser/start-browser.ts';
-import { PAGE_URL } from '../page-origin.ts';
+import { PAGE_HOST, PAGE_URL } from '../page-origin.ts';
 
 export interface Page {
   targetId: string;
@@ -59,14 +59,20 @@ export class Pages {
     await browser.send('Target.createTarget', { url: 'about:blank', browserContextId, newWindow: true });
   }
 
-  /** Deletes all cookies, of which our own page has none, and everything else that these origins have stored. */
+  /** Deletes the cookies of all sites, except our own page, and everything else that these origins have stored. */
   async clearSites(origins: string[]): Promise<void> {
     const { session } = await this.main;
     const { browser } = this.#pipe;
     const browserContextId = this.#proxyOverride?.browserContextId;
     this.#proxyOverride = undefined;
     if (browserContextId) await browser.send('Target.disposeBrowserContext', { browserContextId });
+    const { cookies } = await browser.send('Storage.getCookies', {});
+    const own = cookies.filter(({ domain }) => domain === PAGE_HOST);
     await browser.send('Storage.clearCookies', {});
+    // Set by URL, because a cookie with a domain would also be one for subdomains.
+    await browser.send('Storage.setCookies', {
+      cookies: own.map(({ domain: _, ...cookie }) => ({ ...cookie, url: PAGE_URL })),
+    });
     for (const origin of origins) await session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' });
   }
 
