@@ -28,6 +28,8 @@ export function isNetworkPath(path: string): boolean {
   return /^[\\/]{2}/.test(path);
 }
 
+export const isNetworkFileUrl = (url: string): boolean => isNetworkPath(fileUrlToFsPath(url) ?? '');
+
 export const isWindowsPath = (path: string): boolean => /^[a-z]:[\\/]/i.test(path);
 export const isUncPath = (path: string): boolean => /^\\\\[^\\/]/.test(path);
 export const isWindowsHostPath = (path: string): boolean => isWindowsPath(path) || isUncPath(path);

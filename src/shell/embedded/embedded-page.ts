@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { EmbeddedCommand, EmbeddedEvent } from '#shared/desktop/embedded';
+import { isNetworkFileUrl } from '#shared/files/preview-paths';
 import { errorMessage } from '#shared/lib/errors';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
 import { type ProxySetting, handleProxyAuth } from '../browser/proxy.ts';
@@ -34,6 +35,7 @@ export interface EmbeddedPageDeps {
 
 const HOST_BINDING = 'zarnSendToHost';
 const DOCUMENTS = { resourceType: 'Document' } as const;
+const FILES = { urlPattern: 'file:*' };
 const NO_BOX = { left: 0, top: 0, width: 0, height: 0 };
 const DOCUMENT_REPLACED = /context was destroyed|target navigated|find (?:default execution )?context/;
 
@@ -117,7 +119,7 @@ export class EmbeddedPage {
     const script = await partition.script?.();
     await Promise.all([
       session.send('Fetch.enable', {
-        patterns: [DOCUMENTS, { ...DOCUMENTS, requestStage: 'Response' }],
+        patterns: [DOCUMENTS, { ...DOCUMENTS, requestStage: 'Response' }, FILES],
         handleAuthRequests: true,
       }),
       ...(script ? [session.send('Runtime.addBinding', { name: HOST_BINDING })] : []),
@@ -290,6 +292,7 @@ export class EmbeddedPage {
     requestId,
     frameId,
     request,
+    resourceType,
     responseStatusCode,
     responseErrorReason,
     responseHeaders = [],
@@ -297,7 +300,13 @@ export class EmbeddedPage {
     const { target, partition, sites, openExternal } = this.#deps;
     const { session, targetId } = target;
     const { url } = request;
-    const isMainFrame = frameId === targetId;
+    const isDocument = resourceType === 'Document';
+    const isMainFrame = isDocument && frameId === targetId;
+    if (isNetworkFileUrl(url)) {
+      this.#emit({ type: 'fail', errorDescription: 'AccessDenied', isMainFrame, url });
+      await session.send('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
+      return;
+    }
     if (responseErrorReason) {
       // The browser gives no more exact reason for a local file.
       const isMissing = responseErrorReason === 'Failed' && url.startsWith('file:');
