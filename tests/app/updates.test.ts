@@ -11,7 +11,7 @@ setUpJourney({
   async prepare() {
     installDir = join(computer.dir, 'Pelvo Devu');
     await mkdir(installDir);
-    return { ZARN_INSTALL_DIR: installDir, TMPDIR: computer.dir, TEMP: computer.dir };
+    return { ZARN_INSTALL_DIR: installDir };
   },
 });
 
@@ -19,7 +19,7 @@ const button = (name: string) => page.getByRole('button', { name });
 /** The first automatic check, 30 seconds after startup, turns the button's "重新下载" back into "下载更新". */
 const DOWNLOAD_AGAIN = /^(重新下载|下载更新)$/;
 const installed = () => readFile(join(installDir, 'installed.txt'), 'utf8').catch(() => '');
-const downloads = () => readdir(join(computer.dir, 'pelvodevu-update'));
+const downloads = () => readdir(join(computer.dataDir, 'pelvoDevuDebug/updates'));
 
 test('reports that the app is up to date', async () => {
   await button('设置').click();

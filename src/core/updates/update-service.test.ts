@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, readdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { directRoutes } from '#core/base';
 import type { UpdateState } from '#shared/desktop/updates';
 import { downloadInstallerFile } from './installer-download.ts';
@@ -37,7 +37,6 @@ const redirect =
 
 beforeEach(async () => {
   dir = await mkdtemp(join(tmpdir(), 'updates-'));
-  for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, dir);
   await once(server.listen(0, '127.0.0.1'), 'listening');
   base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   handlers = {
@@ -50,7 +49,6 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.useRealTimers();
-  vi.unstubAllEnvs();
   server.closeAllConnections();
   server.close();
   await rm(dir, { recursive: true });
@@ -59,6 +57,7 @@ afterEach(async () => {
 function createService(deps: Partial<AppUpdateDeps> = {}) {
   return new AppUpdateService({
     appVersion: '1.0.0',
+    dataDir: dir,
     installDir: '/installed',
     feedUrl: `${base}/feed`,
     platform: {
@@ -101,11 +100,11 @@ test('launches only a verified installer, and only once for concurrent calls', a
   expect([first, second]).toEqual([{ ok: true }, { ok: false, error: '正在下载更新' }]);
   expect(changes.at(-1)).toMatchObject({ status: 'available', installReady: true, downloadBytes: INSTALLER.length });
 
-  const path = join(dir, 'pelvodevu-update/setup.exe');
+  const path = join(dir, 'updates/setup.exe');
   await writeFile(path, 'something else');
   handlers['/files/setup.exe'] = (_, response) => response.end('something else');
   expect(await updates.apply()).toEqual({ ok: false, error: '安装包校验失败，请重试或改用完整安装包' });
-  expect(await readdir(join(dir, 'pelvodevu-update'))).toEqual([]);
+  expect(await readdir(join(dir, 'updates'))).toEqual([]);
   expect(launches).toEqual([]);
 
   handlers['/files/setup.exe'] = (_, response) => response.end(INSTALLER);
@@ -160,11 +159,23 @@ test('a failed installer launch can be retried', async () => {
   expect(await updates.apply()).toEqual({ ok: true });
 });
 
+test('the next start removes an installer that has been used', async () => {
+  const updates = createService();
+  await updates.check(false);
+  await updates.install();
+  const hoursAgo = new Date(Date.now() - 2 * 3600_000);
+  await utimes(join(dir, 'updates/setup.exe'), hoursAgo, hoursAgo);
+  const next = createService();
+  onTestFinished(() => next.dispose());
+  next.start();
+  await vi.waitFor(async () => expect(await readdir(join(dir, 'updates'))).toEqual([]));
+});
+
 test('a development run reveals the installer instead of launching it', async () => {
   const updates = createService({ installDir: undefined });
   await updates.check(false);
   expect(await updates.apply()).toEqual({ ok: true });
-  expect(launches).toEqual([{ shown: join(dir, 'pelvodevu-update') }]);
+  expect(launches).toEqual([{ shown: join(dir, 'updates') }]);
 });
 
 test.each([

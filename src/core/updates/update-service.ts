@@ -1,6 +1,5 @@
 import { mkdir, rm } from 'node:fs/promises';
 import type { Agent } from 'node:http';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { callWithMarketAuth, type MarketAccount } from '#core/account';
 import { applyAccessZoneToUrl, formatError, type Log, type NetworkRoutes } from '#core/base';
@@ -12,13 +11,19 @@ import { errorCode } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { formatInstallerLaunchError, formatUpdateOperationError } from './failure-texts.ts';
 import { isRemoteNewer, parseUpdateFeed, pickUpdateArtifact, type UpdateArtifact, type UpdateFeed } from './feed.ts';
-import { type DownloadedInstaller, downloadInstallerFile, hashInstallerFile } from './installer-download.ts';
+import {
+  type DownloadedInstaller,
+  downloadInstallerFile,
+  hashInstallerFile,
+  removeOldDownloads,
+} from './installer-download.ts';
 import { NoUpdateFeedError, queryUpdateFeedLocatorUrl } from './locator.ts';
 import { fetchJson, type UpdateRoute } from './requests.ts';
 import { findingOf, type State, toUpdateState } from './state.ts';
 
 export interface AppUpdateDeps {
   appVersion: string;
+  dataDir: string;
   /** The installation to update. Absent when running from source, where installers are revealed instead of launched. */
   installDir?: string;
   /** Feed URL override from the environment. */
@@ -43,6 +48,8 @@ type Ready = Pick<Extract<State, { type: 'ready' }>, 'feed' | 'installer'>;
 /** Checks for newer releases, downloads their installers and launches them. `State` shows the order of the steps. */
 export class AppUpdateService {
   readonly #deps: AppUpdateDeps;
+  /** Not in the system's temporary folder, where another user could exchange an installer before it runs. */
+  readonly #folder: string;
   #state: State = { type: 'up-to-date', notice: 'none' };
 
   #firstCheck: NodeJS.Timeout | undefined;
@@ -51,10 +58,12 @@ export class AppUpdateService {
 
   constructor(deps: AppUpdateDeps) {
     this.#deps = deps;
+    this.#folder = join(deps.dataDir, 'updates');
   }
 
   start(initialDelayMs = UPDATE_CHECK_INITIAL_DELAY_MS, intervalMs = UPDATE_CHECK_INTERVAL_MS): void {
     this.dispose();
+    void removeOldDownloads(this.#folder);
     this.#firstCheck = setTimeout(() => void this.#requestCheck({ isFirst: true }), initialDelayMs);
     this.#laterChecks = setInterval(() => void this.check(false), intervalMs);
     const [seconds, hours] = [Math.round(initialDelayMs / 1000), Math.round(intervalMs / 3600_000)];
@@ -229,14 +238,13 @@ export class AppUpdateService {
     const showProgress = (received: number, total = size) =>
       void this.#enter({ type: 'downloading', notice: 'available', feed, received, total });
     showProgress(0);
-    const folder = join(tmpdir(), 'pelvodevu-update');
-    await mkdir(folder, { recursive: true, mode: 0o700 });
+    await mkdir(this.#folder, { recursive: true, mode: 0o700 });
     const address = applyAccessZoneToUrl(url, accessZone());
     log.info(`[update] 下载${kind === 'delta' ? '增量' : '全量'}包 ${address}`);
     const file = await routes.requestUpdateCdn(address, (agent) =>
       downloadInstallerFile({
         url: address,
-        folder,
+        folder: this.#folder,
         expectedSha256: sha256,
         route: this.#route(agent),
         onProgress: showProgress,
