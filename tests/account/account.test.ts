@@ -11,7 +11,9 @@ setUpJourney({ app: 'signed-out' });
 async function restoreSingleUserLayout(dataDir: string): Promise<void> {
   const users = join(dataDir, 'users');
   const [user = ''] = await readdir(users);
-  for (const name of await readdir(join(users, user))) await rename(join(users, user, name), join(dataDir, name));
+  for (const name of await readdir(join(users, user))) {
+    if (name !== 'secure-store') await rename(join(users, user, name), join(dataDir, name));
+  }
   await rm(users, { recursive: true });
   await rm(join(dataDir, 'migrations.json'));
 }
@@ -74,10 +76,16 @@ test('a revoked sign-in blocks the window until the user signs in again', async 
   await page.getByText('第二个账号的任务').first().waitFor();
 });
 
-test('signing out deletes the tasks if the user asks for it', async () => {
+test('signing out deletes the tasks if the user asks for it, and the next sign-in page offers another account', async () => {
   await page.getByRole('button', { name: /^账号：/ }).click();
   await page.getByRole('menuitem', { name: '退出登录' }).click();
   await page.getByRole('checkbox', { name: '同时删除本机数据' }).check();
+  await page.getByRole('button', { name: '确认退出' }).click();
+  await signIn(page);
+  await page.getByText('第一个账号的任务').first().waitFor();
+
+  await page.getByRole('button', { name: /^账号：/ }).click();
+  await page.getByRole('menuitem', { name: '退出登录' }).click();
   await page.getByRole('button', { name: '确认退出' }).click();
   await signIn(page, 'other');
   await page.getByText('还没有任务').waitFor();

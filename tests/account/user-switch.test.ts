@@ -23,19 +23,25 @@ const userData = () =>
       workspaces: (await zarn.workspaces.list()).filter(({ kind }) => !kind).map(({ name }) => name),
       scheduled: (await zarn.cron.list()).map(({ name }) => name),
       files: produced.ok ? produced.entries.map(({ name }) => name) : produced.error,
+      headers: (await zarn.rezuvevoviz.getModelConfig()).customHeaders,
+      allowsPhone: await zarn.channel.getMobileConnect(),
     };
   });
-const NOTHING = { tasks: 0, workspaces: [], scheduled: [], files: [] };
+const NOTHING = { tasks: 0, workspaces: [], scheduled: [], files: [], headers: '', allowsPhone: true };
 
 test('each account sees only its own data, even after quick switches', async () => {
-  const terminal = await page.evaluate(async () => {
+  const headers = '{"X-Key":"secret"}';
+  const terminal = await page.evaluate(async (customHeaders) => {
     const { id } = await zarn.workspaces.create('季度报告');
     const schedule = { kind: 'interval', everyMs: 3_600_000 } as const;
     const task = await zarn.cron.create({ name: '整点简报', prompt: '写文件：简报.md', schedule });
     await zarn.cron.runNow(task.id);
+    await zarn.rezuvevoviz.setModelConfig({ ...(await zarn.rezuvevoviz.getModelConfig()), customHeaders });
+    await zarn.channel.setMobileConnect(false);
     return zarn.terminal.open({ workspaceId: id });
-  });
-  const own = { tasks: 1, workspaces: ['季度报告'], scheduled: ['整点简报'], files: ['简报.md'] };
+  }, headers);
+  const lists = { tasks: 1, workspaces: ['季度报告'], scheduled: ['整点简报'], files: ['简报.md'] };
+  const own = { ...lists, headers, allowsPhone: false };
   await expect.poll(userData, { timeout: 20_000 }).toEqual(own);
 
   await signOut();

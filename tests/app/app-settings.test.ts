@@ -1,6 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
+import { uidToKey, userDataRoot } from '../../src/core/base/data-dir/user-root.ts';
 import { computer, page, restartApp, setUpJourney } from '../support/journey.ts';
 
 setUpJourney();
@@ -21,7 +23,8 @@ test('the launch-at-login and telemetry settings are applied and persist', async
 
   const entry = () => readFile(join(computer.dataDir, 'autostart/pelvoDevuDebug.desktop'), 'utf8').catch(() => '');
   await expect.poll(entry).toMatch(/^Exec=".*node" ".*main\.js"$/m);
-  const prefs = () => readFile(join(computer.dataDir, 'pelvoDevuDebug/ui-prefs.json'), 'utf8');
+  const userRoot = userDataRoot(join(computer.dataDir, 'pelvoDevuDebug'), uidToKey(ACCOUNTS[0].uid));
+  const prefs = () => readFile(join(userRoot, 'ui-prefs.json'), 'utf8').catch(() => '');
   await expect.poll(prefs).toContain('"telemetryEnabled": false');
 
   await restartApp();
