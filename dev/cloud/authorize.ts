@@ -72,7 +72,7 @@ function rememberedAccount(request: IncomingMessage): Account {
 }
 
 function redirect(response: ServerResponse, location: string, account: Account): void {
-  const cookie = `${COOKIE}=${account.sub}; Path=/oauth2; HttpOnly; SameSite=Lax`;
+  const cookie = `${COOKIE}=${account.sub}; Path=/oauth2; Max-Age=2592000; HttpOnly; SameSite=Lax`;
   response.writeHead(302, { Location: location, 'Set-Cookie': cookie }).end();
 }
 

@@ -71,16 +71,20 @@ test('a revoked sign-in blocks the window until the user signs in again', async 
   await audit('expired sign-in');
 
   Object.assign(control, { refuseAccessTokens: false, credentialSeconds });
-  await authorize(page, 'other', () => prompt.getByRole('button', { name: '重新登录' }).click());
+  // The page still offers the account that is signed in.
+  await authorize(page, 'first', () => prompt.getByRole('button', { name: '重新登录' }).click());
   await prompt.waitFor({ state: 'detached' });
   await page.getByText('第二个账号的任务').first().waitFor();
 });
 
-test('signing out deletes the tasks if the user asks for it, and the next sign-in page offers another account', async () => {
+test("signing out deletes the tasks if the user asks for it, and the next sign-in page doesn't offer their account", async () => {
   await page.getByRole('button', { name: /^账号：/ }).click();
   await page.getByRole('menuitem', { name: '退出登录' }).click();
   await page.getByRole('checkbox', { name: '同时删除本机数据' }).check();
   await page.getByRole('button', { name: '确认退出' }).click();
+  await page.getByRole('button', { name: '登录 Quendra 账号' }).waitFor();
+  process.kill(computer.pid, 'SIGKILL');
+  await startApp();
   await signIn(page);
   await page.getByText('第一个账号的任务').first().waitFor();
 

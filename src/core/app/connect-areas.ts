@@ -53,7 +53,7 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
       await Promise.all([shell.forgetSignIns(), shell.embedded.clearPartitions()]);
     },
   });
-  const { features, account, runtime, files, migration } = await createFeatures({ ...deps, services, users });
+  const { features, account, files, migration } = await createFeatures({ ...deps, services, users });
   features.forEach((feature: Feature) => owner.add(() => feature.dispose?.()));
   deps.quitHooks.push(invalidateSession);
   features.forEach((feature: Feature) => deps.quitHooks.push(() => feature.onQuit?.()));

@@ -91,13 +91,14 @@ export class UiPrefs implements UserArea {
     if (!this.#user) throw new Error('请先登录');
     const { key, file } = this.#user;
     // Recorded before the copy, so that nobody else gets one if the application is killed.
-    const { heir, windowState, ...former } = await this.#computer.change((prefs) => {
+    const shared = await this.#computer.change((prefs) => {
       const hasFormer = Object.keys(prefs).some((name) => name !== 'windowState');
       return hasFormer && !prefs.heir ? { ...prefs, heir: key } : prefs;
     });
-    if (heir === key) {
+    if (shared.heir === key) {
+      const { heir: _heir, windowState: _window, ...former } = shared;
       await file.change((own) => ({ ...former, ...own }));
-      await this.#computer.change(({ windowState: current }) => (current ? { windowState: current } : {}));
+      await this.#computer.change(({ windowState }) => (windowState ? { windowState } : {}));
     }
     return file.read();
   }
