@@ -36,8 +36,14 @@ export class SignInSites {
   clean(): Promise<void> {
     return this.#clearing.run(async () => {
       if (this.#isClean) return;
-      await this.#pages().clearSites(this.#origins());
+      // Set first, because the next user may sign out meanwhile.
       this.#isClean = true;
+      try {
+        await this.#pages().clearSites(this.#origins());
+      } catch (error) {
+        this.#isClean = false;
+        throw error;
+      }
     });
   }
 
