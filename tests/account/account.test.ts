@@ -1,4 +1,5 @@
-import { readdir, rename, rm } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { audit } from '../support/audit.ts';
@@ -81,8 +82,11 @@ test("signing out deletes the tasks if the user asks for it, and the next sign-i
   await page.getByRole('button', { name: /^账号：/ }).click();
   await page.getByRole('menuitem', { name: '退出登录' }).click();
   await page.getByRole('checkbox', { name: '同时删除本机数据' }).check();
+  const converted = join(computer.dataDir, 'pelvoDevuDebug/preview-docx-cache');
+  await mkdir(converted, { recursive: true });
   await page.getByRole('button', { name: '确认退出' }).click();
   await page.getByRole('button', { name: '登录 Quendra 账号' }).waitFor();
+  expect(existsSync(converted)).toBe(false);
   process.kill(computer.pid, 'SIGKILL');
   await startApp();
   await signIn(page);

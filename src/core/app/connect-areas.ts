@@ -48,12 +48,14 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
     log,
     areas: () => features.flatMap((feature: Feature) => feature.userAreas ?? []),
     invalidateSession,
-    deleteUserFolders: (root) => files.workspaces.clearDefaultWorkspaces(root),
+    async deleteUserFolders(root) {
+      await Promise.all([previews.clearCache(), files.workspaces.clearDefaultWorkspaces(root)]);
+    },
     async clearWebviewPartitions() {
       await Promise.all([shell.forgetSignIns(), shell.embedded.clearPartitions()]);
     },
   });
-  const { features, account, files, migration } = await createFeatures({ ...deps, services, users });
+  const { features, account, previews, files, migration } = await createFeatures({ ...deps, services, users });
   features.forEach((feature: Feature) => owner.add(() => feature.dispose?.()));
   deps.quitHooks.push(invalidateSession);
   features.forEach((feature: Feature) => deps.quitHooks.push(() => feature.onQuit?.()));

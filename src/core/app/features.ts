@@ -245,5 +245,5 @@ export async function createFeatures(deps: FeaturesDeps) {
     { handlers: { auth } },
   ] as const satisfies Feature[];
 
-  return { features, account, files, migration };
+  return { features, account, previews, files, migration };
 }

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { debugSetting, type Feature, type Logger, type UserArea, formatError, withoutCoreSecrets } from '#core/base';
@@ -87,5 +88,7 @@ export function createPreviews(deps: PreviewsDeps) {
   return {
     ...feature,
     office: new OfficeReader({ client: isConverting ? client : undefined, encoder, logOfficePreview }),
+    /** Deletes the converted documents. */
+    clearCache: () => rm(workerData.cacheDir, { recursive: true, force: true }),
   };
 }
