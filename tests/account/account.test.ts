@@ -72,8 +72,7 @@ test('a revoked sign-in blocks the window until the user signs in again', async 
   await audit('expired sign-in');
 
   Object.assign(control, { refuseAccessTokens: false, credentialSeconds });
-  // The page still offers the account that is signed in.
-  await authorize(page, 'first', () => prompt.getByRole('button', { name: '重新登录' }).click());
+  await authorize(page, 'other', () => prompt.getByRole('button', { name: '重新登录' }).click());
   await prompt.waitFor({ state: 'detached' });
   await page.getByText('第二个账号的任务').first().waitFor();
 });
