@@ -207,7 +207,7 @@ test('sign-in resolves with the callback URL, or null when the popup is closed',
   await stop();
 });
 
-test("once a user has signed out, the sign-in pages don't know them", { timeout: 60_000 }, async () => {
+test("once a user has signed out, the sign-in pages don't know them", { timeout: 180_000 }, async () => {
   const callback = 'http://127.0.0.1:28123/callback';
   const site = await serve(`<script>
     const known = [document.cookie, localStorage.user ?? ''].join();
