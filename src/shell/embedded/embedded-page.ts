@@ -300,8 +300,8 @@ export class EmbeddedPage {
     const { target, partition, sites, openExternal } = this.#deps;
     const { session, targetId } = target;
     const { url } = request;
-    const isDocument = resourceType === 'Document';
-    const isMainFrame = isDocument && frameId === targetId;
+    const isMainFrame = resourceType === 'Document' && frameId === targetId;
+    // Windows would send the user's credentials to that host.
     if (isNetworkFileUrl(url)) {
       this.#emit({ type: 'fail', errorDescription: 'AccessDenied', isMainFrame, url });
       await session.send('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
