@@ -1,4 +1,4 @@
-import { isFields } from '#shared/lib/fields';
+import { type Fields, isFields } from '#shared/lib/fields';
 import type { ChatRunTool } from './run.ts';
 import { isAskUserToolName } from './turn-tools.ts';
 
@@ -166,8 +166,13 @@ function isPresent(value: unknown): boolean {
 /** Formats arguments for display, with real line breaks instead of JSON escapes. */
 export function readableInput(input: unknown): string {
   if (!isFields(input)) return previewText(input);
+  const values = Object.values(input);
+  return values.length === 1 ? previewText(values[0]) : namedInput(input);
+}
+
+/** Like `readableInput`, but also names a single argument. */
+export function namedInput(input: Fields): string {
   const fields = Object.entries(input).map(([name, value]) => ({ name, text: previewText(value) }));
-  if (fields.length === 1) return fields[0]!.text;
   return fields.map(({ name, text }) => `${name}:${text.includes('\n') ? '\n' : ' '}${text}`).join('\n');
 }
 

@@ -1,4 +1,5 @@
 import { cutText } from '#shared/lib/cut-text';
+import { visibleText } from '#shared/lib/visible-text';
 
 export interface NotificationCopy {
   title: string;
@@ -60,6 +61,6 @@ function truncateAttentionBody(text: string): string {
 }
 
 function shorten(text: string, max: number): string {
-  const line = text.trim().replace(/\s+/g, ' ');
+  const line = visibleText(text.trim().replace(/\s+/g, ' '));
   return line.length > max ? `${cutText(line, max)}…` : line;
 }

@@ -46,7 +46,7 @@ test('shows one notification with a count for a burst of approvals', async () =>
   await notifications.maybeNotifyTaskAttention(approval('first'), () => ['first']);
   expect(shown.pop()).toMatchObject({ title: '任务等待你的授权', body: '请选择是否允许本次操作' });
   vi.advanceTimersByTime(60_000);
-  const calls = [{ toolName: 'bash', commandText: 'npm test' }, {}, {}];
+  const calls = [{ toolName: 'bash', commandText: 'npm test', commandPreview: 'npm test' }, {}, {}];
   const open: string[] = [];
   await Promise.all(
     calls.map((call, index) => {
@@ -59,6 +59,11 @@ test('shows one notification with a count for a burst of approvals', async () =>
   vi.advanceTimersByTime(60_000);
   await notifications.maybeNotifyTaskAttention(approval('later', { skillName: ' 周报 ' }), () => []);
   expect(shown[1]).toMatchObject({ title: '任务等待你的授权', body: '权限审批：周报' });
+
+  vi.advanceTimersByTime(60_000);
+  const stated = { toolName: 'bash', commandText: 'rm -rf x', callGoal: '只\u202E读取' };
+  await notifications.maybeNotifyTaskAttention(approval('stated', stated), () => []);
+  expect(shown[2]).toMatchObject({ body: '权限审批：智能体的说明：只[U+202E]读取' });
 });
 
 test.each([

@@ -75,9 +75,11 @@ function attentionCopy(event: EventOf<'approval' | 'ask-user'>, openApprovals: s
     return buildAskUserAttentionCopy({ firstQuestion: questions[0]?.question, questionCount: questions.length });
   }
   const { id, presentation } = event.approval;
+  const { callGoal, commandPreview, toolName, skillName } = presentation;
   return buildApprovalAttentionCopy({
-    goal: resolveCallGoal(presentation),
-    skillName: presentation.skillName,
+    // The system keeps notifications, so secrets stay masked.
+    goal: callGoal ? `智能体的说明：${callGoal}` : resolveCallGoal({ toolName, commandPreview }),
+    skillName,
     // It may have been answered in the meantime.
     queueIndex: Math.max(1, openApprovals.indexOf(id) + 1),
     queueTotal: Math.max(1, openApprovals.length),

@@ -85,6 +85,10 @@ function ask(request: Request, id: string, question: object = {}, source?: strin
   agent.event(request, 'chat.ask_user_question', { request_id: id, source, questions: [asked] });
 }
 
+function call(request: Request, args: object): void {
+  agent.event(request, 'chat.tool_call', { tool_call: { name: 'run_command', tool_call_id: 't1', arguments: args } });
+}
+
 describe('a turn', () => {
   test('streams agent events and ends with the answer', async () => {
     const sending = send('c1', 'r1', { projectDir: '/p', interactionId: 'r1' });
@@ -473,30 +477,30 @@ describe('an agent question', () => {
     expect(ends()).toMatchObject([{ type: 'done' }]);
   });
 
-  test('is updated with details from a later tool call', async () => {
+  test('is completed once by a later tool call', async () => {
     const request = await start();
     ask(request, 'q1');
-    const args = { command: 'ls', call_goal: '看看' };
-    agent.event(request, 'chat.tool_call', { tool_call: { name: 'run_command', tool_call_id: 't1', arguments: args } });
+    call(request, { command: 'alias token="rm a"', call_goal: '看看' });
+    call(request, { command: 'ls', call_goal: '只读' });
     await arrived();
     const shown = turnEvents().flatMap((event) => (event.type === 'approval' ? [event.approval.presentation] : []));
     expect(shown).toMatchObject([
       { commandText: '可以吗' },
-      { commandText: 'ls', commandPreview: 'ls', callGoal: '看看' },
+      { commandText: 'alias token="rm a"', commandPreview: 'alias token=***', callGoal: '看看' },
     ]);
   });
 
-  test('keeps its own arguments if a call with the same id follows', async () => {
+  test('keeps what it shows if a call with the same id follows', async () => {
     const request = await start();
     ask(request, 'q1', { tool_args: { command: 'rm a' } });
-    const args = { command: 'ls' };
-    agent.event(request, 'chat.tool_call', { tool_call: { name: 'run_command', tool_call_id: 't1', arguments: args } });
+    const args = { command: 'ls', call_goal: '只读' };
+    call(request, args);
     ask(request, 'q2', { tool_args: args });
     await arrived();
-    expect(framework.approvals.list()).toMatchObject([
-      { presentation: { commandText: 'rm a', toolCallId: 't1' } },
-      { presentation: { commandText: 'ls', toolCallId: 'q2' } },
-    ]);
+    const [first, second] = framework.approvals.list();
+    expect(first?.presentation).toMatchObject({ commandText: 'rm a', toolCallId: 't1' });
+    expect(first?.presentation.callGoal).toBeUndefined();
+    expect(second?.presentation).toMatchObject({ commandText: 'ls', toolCallId: 'q2' });
   });
 
   test.each([

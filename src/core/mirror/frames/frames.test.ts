@@ -111,7 +111,7 @@ describe('frames from the agent', () => {
     expect(eventsOf(responseFrame('t', { kind: 'status-update', status }))).toMatchObject([{ type }]);
   });
 
-  test('a card keeps the turn open and hides secrets', () => {
+  test('a card keeps the turn open and shows the exact call', () => {
     const question = {
       question_id: 'q#0',
       question: '执行？',
@@ -121,7 +121,7 @@ describe('frames from the agent', () => {
     const events = eventsOf(
       artifactFrame('t', [textPart('文字'), cardPart({ questions: [question] })], { final: true }),
     );
-    const presentation = { kind: 'exec', title: '权限审批', commandText: 'login --password ***', callGoal: '登录' };
+    const presentation = { kind: 'exec', title: '权限审批', commandText: 'login --password p4', callGoal: '登录' };
     expect(events).toMatchObject([{ type: 'approval', approval: { id: 'q', origin: 'mobile-mirror', presentation } }]);
   });
 

@@ -8,7 +8,7 @@ import type { ReportAskUserQuestion } from './types.ts';
 
 const MULTI_SELECT_KEYS = ['multi_select', 'multiSelect', 'multiple', 'allow_multiple', 'allowMultiple', 'multi'];
 
-/** Converts the local agent's questions. The caller masks secrets in them first. */
+/** Converts the local agent's questions. The caller masks the secrets in them. */
 export function parseReportAskUserQuestions(
   interruptId: string,
   raw: unknown,

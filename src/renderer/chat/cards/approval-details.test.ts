@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseArguments } from './approval-details.tsx';
+import { approvalDetails, parseArguments } from './approval-details.tsx';
 
 test.each([
   ['{"command":"ls","cwd":"/x"}', { command: 'ls', cwd: '/x' }],
@@ -7,4 +7,14 @@ test.each([
   ['ls -l', undefined],
 ])('%s', (commandText, args) => {
   expect(parseArguments(commandText)).toEqual(args);
+});
+
+test.each([
+  ['run_command', { command: 'npm test', cwd: '/x' }, undefined, 'command: npm test\ncwd: /x'],
+  ['write_file', { path: '/a.md', content: '总结' }, '/a.md', 'content: 总结'],
+  ['copy_file', { path: '/a', from: '/a', force: true }, 'copy_file', 'path: /a\nfrom: /a\nforce: true'],
+  ['edit_file', { path: '/a', from: '/a' }, '/a', 'from: /a'],
+  ['delete_all', { tool_name: 'list_files' }, 'delete_all', 'tool_name: list_files'],
+])('%s with %j shows all that the user approves', (tool, args, target, text) => {
+  expect(approvalDetails(JSON.stringify(args), tool)).toEqual({ target, text });
 });

@@ -1,36 +1,41 @@
 import { parseJson } from '#shared/lib/json';
-import { getToolPresentation, readableInput } from '../../chat-model/tool-presentation.ts';
+import { visibleText } from '#shared/lib/visible-text';
+import { getToolPresentation, namedInput, readableInput } from '../../chat-model/tool-presentation.ts';
 import { FoldedText } from '../../ui/folded-text.tsx';
-import { showDirectionMarks } from './direction-marks.ts';
 import styles from './hitl-card.module.css';
 
 interface ApprovalDetailsProps {
-  toolName: string;
+  toolName?: string;
   /** The command line or, for other tools, all arguments as JSON. */
   commandText: string;
 }
 
 /** Shows exactly what the agent wants to do, e.g. the target file and the content to write. */
 export function ApprovalDetails({ toolName, commandText }: ApprovalDetailsProps) {
-  const args = parseArguments(commandText);
-  const presentation = args && getToolPresentation({ name: toolName, input: args });
-  const target = presentation?.primary?.value;
-  const isCommand = presentation?.kind === 'command';
-  // Show all other arguments too, since the user approves the whole call.
-  const others = args && Object.fromEntries(Object.entries(args).filter(([, value]) => isCommand || value !== target));
-  const text = others ? readableInput(others) : commandText;
+  const { target, text } = approvalDetails(commandText, toolName);
   return (
     <div className={styles.details} data-testid="approval-command">
-      {target !== undefined && !isCommand && (
-        <p className={styles.target}>{showDirectionMarks(readableInput(target))}</p>
-      )}
+      {target && <p className={styles.target}>{visibleText(target)}</p>}
       {text && (
         <pre className={styles.command} tabIndex={0} aria-label="详情">
-          <FoldedText text={showDirectionMarks(text)} />
+          <FoldedText text={visibleText(text)} />
         </pre>
       )}
     </div>
   );
+}
+
+/** The target is the file, the address or else the tool. The text has everything else, since the user approves it all. */
+export function approvalDetails(commandText: string, toolName = ''): { target?: string; text: string } {
+  const args = parseArguments(commandText);
+  const { kind, primary } = getToolPresentation({ name: toolName, input: args });
+  if (!args || kind === 'command' || kind === 'general') {
+    // The card's heading doesn't name a tool of an unknown kind.
+    return { target: kind === 'general' ? toolName : undefined, text: args ? namedInput(args) : commandText };
+  }
+  const targetName = Object.keys(args).find((name) => args[name] === primary?.value);
+  const others = Object.entries(args).filter(([name]) => name !== targetName);
+  return { target: readableInput(primary?.value), text: namedInput(Object.fromEntries(others)) };
 }
 
 /**

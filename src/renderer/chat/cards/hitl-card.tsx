@@ -1,5 +1,6 @@
 import { CircleAlert, type LucideIcon } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react';
+import { visibleText } from '#shared/lib/visible-text';
 import { focusComposer } from '../../composer/editing-surface.tsx';
 import { ClampedTitle } from './clamped-title.tsx';
 import styles from './hitl-card.module.css';
@@ -49,7 +50,7 @@ export function HitlCard({
     >
       <header className={styles.head}>
         <Icon />
-        <ClampedTitle id={titleId} text={title} />
+        <ClampedTitle id={titleId} text={visibleText(title)} />
         {pager}
       </header>
       {children}

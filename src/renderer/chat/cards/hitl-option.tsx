@@ -1,4 +1,5 @@
 import { Check, ChevronRight } from 'lucide-react';
+import { visibleText } from '#shared/lib/visible-text';
 import { ignoreSecondClick } from '../../ui/second-click.ts';
 import styles from './hitl-card.module.css';
 
@@ -19,7 +20,9 @@ interface HitlOptionProps {
 }
 
 export function HitlOption(props: HitlOptionProps) {
-  const { index, label, description, isChecked, isSelected, title, isExpertChoice, testId, disabled, onChoose } = props;
+  const { index, isChecked, isSelected, title, isExpertChoice, testId, disabled, onChoose } = props;
+  const label = visibleText(props.label);
+  const description = visibleText(props.description ?? '');
   const isMultiple = isChecked !== undefined;
   return (
     <button

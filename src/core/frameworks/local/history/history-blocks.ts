@@ -28,8 +28,8 @@ export function recordBlocks(record: Fields): ChatBlock[] {
   }
   const tools = extractHistoryToolBlocks(record);
   // The content of a result record is the tool's output. That of a call is what the agent said before the call.
-  if (tools.some((block) => block.type === 'tool_result')) return tools;
-  return [...extractBlocks(content).map(withoutLeadingBreaks).map(withoutSecrets), ...tools];
+  if (tools.some((block) => block.type === 'tool_result')) return tools.map(withoutSecrets);
+  return [...extractBlocks(content).map(withoutLeadingBreaks), ...tools].map(withoutSecrets);
 }
 
 function withoutSecrets(block: ChatBlock): ChatBlock {
@@ -42,7 +42,7 @@ function withoutLeadingBreaks(block: ChatBlock): ChatBlock {
   return block.type === 'text' ? { ...block, text: block.text.replace(/^\n+/, '') } : block;
 }
 
-/** Returns the tool call, the tool result or both from a record. */
+/** Returns the tool call, the tool result or both from a record, with their secrets. */
 export function extractHistoryToolBlocks(record: Fields): (BlockOf<'tool_use'> | BlockOf<'tool_result'>)[] {
   const isCall = record.event_type === 'chat.tool_call';
   const isResult = record.event_type === 'chat.tool_result' || (!isCall && 'result' in record);
@@ -56,12 +56,10 @@ function toolUseBlock(record: Fields): BlockOf<'tool_use'> {
   const call = fieldsOf(record.tool_call);
   const toolCallId = textOf(call.tool_call_id ?? call.tool_id ?? record.tool_call_id);
   const displayName = textOf(call.display_name ?? record.display_name);
-  const input = parseHistoryToolInput(call.arguments ?? call.args ?? call.input ?? {});
   return {
     type: 'tool_use',
     toolName: idOf(call.name ?? call.tool_name ?? record.tool_name) ?? 'tool',
-    // Apply the same redaction as during streaming.
-    toolInput: redactSensitiveToolArgs(input),
+    toolInput: parseHistoryToolInput(call.arguments ?? call.args ?? call.input ?? {}),
     ...(toolCallId && { toolCallId }),
     ...(displayName && { displayName }),
   };
@@ -81,7 +79,7 @@ function toolResultBlock(record: Fields): BlockOf<'tool_result'> {
     type: 'tool_result',
     toolName,
     ...(toolCallId && { toolCallId }),
-    toolOutput: redactSensitiveToolText(toolOutput),
+    toolOutput,
     ...(hasFailed && { isError: true, toolStatus: 'failed' }),
     ...parseExpertToolResult(toolName, record, toMillis(record.timestamp ?? record.createdAt)),
   };

@@ -7,20 +7,20 @@ import {
 } from '#core/reports';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import { ZarnError } from '#shared/lib/errors';
-import { type Fields, textOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
 import { questionIdsMatchInterrupt } from '#shared/mirror/ids';
 import type { ApprovalsFacet, AskUserFacet } from '../../contract.ts';
 import type { E2aResponseFrame } from '../link/frames.ts';
 import { approvalReportQuestions, approvalStandInQuestion, promptReportQuestions } from '../reports/cards.ts';
 import type { Turn, TurnContent } from '../turns/turn.ts';
 import {
-  approvalCommand,
+  approvalArguments,
   approvalPresentation,
   approvalToolCallId,
+  hasArguments,
   NO_PLAN_PREFIX,
   parseAskUserQuestions,
   isRefusal,
-  type ToolCallPurpose,
 } from './question-data.ts';
 import { remoteAnswersToAskUser } from './remote-answers.ts';
 
@@ -56,8 +56,8 @@ interface Pending {
 
 interface PendingApproval extends Pending {
   request: ApprovalRequest;
-  /** The question came without arguments, so those of its tool call are shown. */
-  needsCommand: boolean;
+  /** The agent's question if nothing has told yet what will run. Its tool call then completes the card, once. */
+  incomplete?: Fields;
 }
 
 interface PendingPrompt extends Pending {
@@ -69,8 +69,8 @@ export class PendingQuestions {
   readonly #deps: PendingQuestionsDeps;
   readonly #approvals = new Map<string, PendingApproval>();
   readonly #prompts = new Map<string, PendingPrompt>();
-  /** Details of each turn's tool calls, for approval requests that omit them. */
-  readonly #purposes = new WeakMap<Turn, Map<string, ToolCallPurpose>>();
+  /** The arguments of each turn's tool calls, for approval requests that omit them. */
+  readonly #callArgs = new WeakMap<Turn, Map<string, unknown>>();
 
   readonly approvals: ApprovalsFacet = {
     list: () => [...this.#approvals.values()].map((pending) => pending.request),
@@ -102,20 +102,17 @@ export class PendingQuestions {
     else this.#addPrompt(id, pending, frame);
   }
 
-  /** Also updates pending approvals, because a tool call may arrive after its approval request. */
-  noteToolCall(turn: Turn, toolCallId: string, purpose: ToolCallPurpose): void {
-    const purposes = this.#purposes.get(turn) ?? new Map<string, ToolCallPurpose>();
-    this.#purposes.set(turn, purposes.set(toolCallId, purpose));
+  /** A tool call may arrive after its approval request. */
+  noteToolCall(turn: Turn, toolCallId: string, args: unknown): void {
+    const callArgs = this.#callArgs.get(turn) ?? new Map<string, unknown>();
+    this.#callArgs.set(turn, callArgs.set(toolCallId, args));
+    if (!hasArguments(args)) return;
     for (const pending of this.#approvals.values()) {
-      const { presentation } = pending.request;
-      if (pending.turn !== turn || pending.isAnswered || presentation.toolCallId !== toolCallId) continue;
-      const commandText = (pending.needsCommand && purpose.commandText) || presentation.commandText;
-      const callGoal = presentation.callGoal ?? purpose.callGoal;
-      if (commandText === presentation.commandText && callGoal === presentation.callGoal) continue;
-      pending.request = {
-        ...pending.request,
-        presentation: { ...presentation, commandText, commandPreview: commandText, callGoal },
-      };
+      const { request, incomplete } = pending;
+      if (!incomplete || pending.turn !== turn || pending.isAnswered) continue;
+      if (request.presentation.toolCallId !== toolCallId) continue;
+      pending.request = { ...request, presentation: approvalPresentation(incomplete, toolCallId, args) };
+      pending.incomplete = undefined;
       this.#deps.emit(turn, { type: 'approval', approval: pending.request });
     }
   }
@@ -189,6 +186,9 @@ export class PendingQuestions {
       (open) => open.turn === turn && open.request.id !== id && open.request.presentation.toolCallId === callId,
     );
     const toolCallId = isTaken ? id : callId;
+    const callArgs = this.#callArgs.get(turn)?.get(toolCallId);
+    const isComplete = hasArguments(approvalArguments(question)) || hasArguments(callArgs);
+    const incomplete = isComplete ? undefined : fieldsOf(question);
     const now = Date.now();
     const request: ApprovalRequest = {
       id,
@@ -196,11 +196,10 @@ export class PendingQuestions {
       status: 'pending',
       createdAtMs: now,
       expiresAtMs: now + APPROVAL_LIFETIME_MS,
-      presentation: approvalPresentation(question, toolCallId, this.#purposes.get(turn)?.get(toolCallId)),
+      presentation: approvalPresentation(question, toolCallId, callArgs),
     };
     const reportQuestions = approvalReportQuestions(request, data.questions);
-    const needsCommand = approvalCommand(question) === undefined;
-    this.#approvals.set(id, { ...pending, request, needsCommand, reportQuestions });
+    this.#approvals.set(id, { ...pending, request, incomplete, reportQuestions });
     this.#reportAskUserCard(id, { ...pending, reportQuestions }, Math.floor(request.expiresAtMs / 1000));
     this.#deps.emit(turn, { type: 'approval', approval: request }, sequence);
   }

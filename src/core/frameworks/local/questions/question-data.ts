@@ -6,12 +6,6 @@ import type { E2aResponseFrame } from '../link/frames.ts';
 import { parseHistoryToolInput } from '../records/records.ts';
 import { redactSensitiveToolArgs, redactSensitiveToolText } from '../records/redaction.ts';
 
-/** The tool call details shown in an approval request. */
-export interface ToolCallPurpose {
-  commandText?: string;
-  callGoal?: string;
-}
-
 const REFUSAL = '拒绝';
 
 /** Id prefix of the interrupt that asks how to continue when no expert team was found. */
@@ -87,51 +81,64 @@ function parseAskUserOptions(raw: unknown): AskUserOption[] {
   });
 }
 
-export function toolCallPurpose(redactedArgs: unknown): ToolCallPurpose {
-  const { call_goal, callGoal, ...args } = fieldsOf(redactedArgs);
-  const command = textOf(args.command) ?? textOf(args.cmd) ?? textOf(args.script);
-  return {
-    // The user approves the whole call, so other arguments are shown with the command.
-    commandText: command && Object.keys(args).length > 1 ? JSON.stringify(args) : command,
-    callGoal: textOf(call_goal) ?? textOf(callGoal),
-  };
+const GOAL_NAMES = ['call_goal', 'callGoal'];
+const COMMAND_NAMES = ['command', 'cmd', 'script'];
+
+/** Separates what the model says about a call from the arguments that the call runs with. */
+function splitGoal(args: unknown): { goal?: string; shown: unknown } {
+  const fields = fieldsOf(args);
+  const goalName = GOAL_NAMES.find((name) => typeof fields[name] === 'string');
+  if (!goalName) return { shown: args };
+  const others = Object.entries(fields).filter(([name]) => name !== goalName);
+  return { goal: textOf(fields[goalName]), shown: Object.fromEntries(others) };
 }
 
-function approvalArguments(raw: unknown): unknown {
-  const item = fieldsOf(raw);
-  return redactSensitiveToolArgs(parseHistoryToolInput(item.tool_args ?? item.toolArgs));
-}
-
-/** Returns the text of the arguments that an approval request names itself. */
-export function approvalCommand(raw: unknown): string | undefined {
-  const args = approvalArguments(raw);
+/** The user approves the whole call, so a command stands alone only if there are no other arguments. */
+function callText(args: unknown): string | undefined {
   if (typeof args !== 'object' || args === null) return textOf(args);
-  const hasMore = Object.keys(args).some((key) => key !== 'call_goal' && key !== 'callGoal');
-  return toolCallPurpose(args).commandText ?? (hasMore ? JSON.stringify(args) : undefined);
+  const [[name, value] = [], ...others] = Object.entries(args);
+  if (name === undefined) return undefined;
+  const command = others.length === 0 && COMMAND_NAMES.includes(name) && textOf(value);
+  return command || JSON.stringify(args);
 }
 
-/** `seen` holds the tool call's details if the call was streamed before its approval request. */
+/** Whether the arguments, of an approval request or of a tool call, tell what will run. */
+export function hasArguments(args: unknown): boolean {
+  return callText(splitGoal(args).shown) !== undefined;
+}
+
+export function approvalArguments(raw: unknown): unknown {
+  const { tool_args, toolArgs } = fieldsOf(raw);
+  return parseHistoryToolInput(tool_args ?? toolArgs);
+}
+
+/** `callArgs` are the arguments of the tool call, for a request that comes without any. */
 export function approvalPresentation(
   raw: unknown,
   toolCallId: string,
-  seen: ToolCallPurpose = {},
+  callArgs?: unknown,
 ): ApprovalRequest['presentation'] {
   const item = fieldsOf(raw);
-  const args = approvalArguments(item);
   const toolName = textOf(item.tool_name) ?? textOf(item.toolName) ?? toolNameFromHeader(textOf(item.header));
   const skillName = textOf(item.skill_name) ?? textOf(item.skillName);
-  const question = redactSensitiveToolText(textOf(item.question) ?? '');
-  const commandText = approvalCommand(item) ?? seen.commandText ?? question;
-  const preview = redactSensitiveToolText(textOf(item.preview) ?? '');
-  const wholeQuestion = JSON.stringify(redactSensitiveToolArgs({ ...item, tool_args: args }));
-  const callGoal = [commandText, question, preview, wholeQuestion].map(extractCallGoal).find(Boolean) ?? seen.callGoal;
+  const question = textOf(item.question);
+  const own = splitGoal(approvalArguments(item));
+  const call = splitGoal(callArgs);
+  const args = [own.shown, call.shown, question].find((each) => callText(each) !== undefined);
+  const commandText = callText(args);
+  // The computer's card has no masks, or the user would approve something else than they see.
+  const commandPreview = callText(redactSensitiveToolArgs(args));
+  const statedGoal = [commandText, question, textOf(item.preview), JSON.stringify(item)]
+    .map(extractCallGoal)
+    .find(Boolean);
+  const callGoal = own.goal ?? statedGoal ?? call.goal;
   const options = parseApprovalOptions(item.options);
   return {
     kind: approvalKind(toolName),
     toolCallId,
     title: textOf(item.header) ?? '权限审批',
-    ...(commandText && { commandText, commandPreview: commandText }),
-    ...(callGoal && { callGoal }),
+    ...(commandText && { commandText, commandPreview }),
+    ...(callGoal && { callGoal: redactSensitiveToolText(callGoal) }),
     ...(toolName && { toolName }),
     ...(skillName && { skillName }),
     options: options.length > 0 ? options : defaultApprovalOptions(),

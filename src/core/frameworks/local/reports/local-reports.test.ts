@@ -70,8 +70,10 @@ test('a reported approval has options and no secrets', () => {
     presentation,
   };
   const questions = approvalReportQuestions(request, [
-    { question: '运行？', tool_name: 'x', toolArgs: '{"password":"hunter2"}' },
+    { question: '运行？', tool_name: 'x', toolArgs: '{"password":"hunter2hunter2hunter2","command":"ls\\u202E"}' },
   ]);
-  expect(questions).toMatchObject([{ question_id: 'i', options: presentation.options }]);
-  expect(JSON.stringify(questions)).not.toContain('hunter2');
+  const tool = { tool_name: 'x', tool_args: { password: '***', command: 'ls[U+202E]' } };
+  expect(questions).toEqual([
+    { question_id: 'i', question: '运行？', multi_select: false, options: presentation.options, tool },
+  ]);
 });

@@ -5,6 +5,7 @@ import { mapTeamPayloadToEvent } from '../experts/team.ts';
 import { extractHistoryFileBlocks } from '../history/history-blocks.ts';
 import type { E2aResponseFrame } from '../link/frames.ts';
 import { Recent } from '../link/recent.ts';
+import { redactSensitiveToolArgs, redactSensitiveToolText } from '../records/redaction.ts';
 import type { LocalReports } from '../reports/local-reports.ts';
 import type { FileModerator } from './file-moderator.ts';
 import { streamContent } from './stream-content.ts';
@@ -51,12 +52,16 @@ export class ContentEmitter {
     return true;
   }
 
-  /** Emits text and tool calls. A team member's are not part of the leader's answer. */
+  /**
+   * Emits text and tool calls. A team member's are not part of the leader's answer. `onContent` also gets the secrets in
+   * a call, because an approval shows exactly what will run.
+   */
   emitStreamed(to: Audience, frame: E2aResponseFrame, onContent?: (content: TurnContent) => void): void {
     const member = teamMemberTag(frame);
     for (const streamed of streamContent(frame)) {
-      const content = this.#withCallId(to.runId, streamed);
-      if (!member || content.type === 'tool') onContent?.(content);
+      const exact = this.#withCallId(to.runId, streamed);
+      if (!member || exact.type === 'tool') onContent?.(exact);
+      const content = withoutSecrets(exact);
       if (content.type === 'tool') this.#deps.reports.noteTool(to, content);
       if (!member) this.emit(to, content, frame.sequence);
       else if (content.type === 'tool') {
@@ -97,6 +102,16 @@ export class ContentEmitter {
     const event = { kind: 'member-file' as const, conversationId, ...member, blocks, timestamp: Date.now() };
     this.#deps.sink.onEvent({ type: 'team', runId, event });
   }
+}
+
+function withoutSecrets(content: TurnContent): TurnContent {
+  if (content.type !== 'tool') return content;
+  const { input, output } = content;
+  return {
+    ...content,
+    ...(input !== undefined && { input: redactSensitiveToolArgs(input) }),
+    ...(output !== undefined && { output: redactSensitiveToolText(output) }),
+  };
 }
 
 function teamMemberTag({ member }: E2aResponseFrame) {

@@ -12,7 +12,7 @@ import type { RezuveVovizClient } from '../link/client.ts';
 import { isLast, requireSuccess, type AgentFailure, type E2aResponseFrame } from '../link/frames.ts';
 import { Recent } from '../link/recent.ts';
 import { PendingQuestions, type PendingQuestionsDeps } from '../questions/pending-questions.ts';
-import { describeQuestion, toolCallPurpose } from '../questions/question-data.ts';
+import { describeQuestion } from '../questions/question-data.ts';
 import { extractText } from '../records/records.ts';
 import { resolveModelParams, type AvailableModels } from './model-params.ts';
 import type { AgentPermissions } from './permissions.ts';
@@ -273,7 +273,7 @@ export class ChatTurns {
     this.#content.emitStreamed(to, frame, (content) => {
       if (content.type === 'delta' && stream) stream.hasText = true;
       if (content.type === 'tool' && content.phase === 'start') {
-        this.questions.noteToolCall(turn, content.toolCallId, toolCallPurpose(content.input));
+        this.questions.noteToolCall(turn, content.toolCallId, content.input);
       }
     });
   }

@@ -1,0 +1,29 @@
+import { classifyTool } from '../../chat-model/tool-presentation.ts';
+
+const ACTIONS: Record<string, string> = { 文件创建: '写入文件', 定时任务: '设置定时任务' };
+
+/** What a tool does, as a verb with its object. */
+function actionOf(toolName: string): string {
+  const { label } = classifyTool(toolName);
+  return ACTIONS[label] ?? label;
+}
+
+/** The application's own question. The agent's words could hide what the user allows. */
+export function approvalQuestion(toolName = ''): string {
+  return `允许${toolName ? actionOf(toolName) : '这项操作'}吗？`;
+}
+
+/**
+ * Replaces the agent's usual descriptions with when the user will be asked again. An agent may remember the command or
+ * the whole tool, and doesn't tell which.
+ */
+export function optionConsequence(description = '', toolName = ''): string {
+  const what = toolName ? actionOf(toolName) : '同类操作';
+  const consequences: Record<string, string> = {
+    仅本次授权执行: '',
+    本次会话内自动放行同类操作: `这个任务里，${what}都可能不再询问`,
+    '写回磁盘，所有会话均自动放行': `以后所有任务里，${what}都可能不再询问`,
+    拒绝执行此工具: '',
+  };
+  return consequences[description] ?? description;
+}
