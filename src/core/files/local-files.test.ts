@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -14,7 +14,7 @@ beforeEach(async () => {
 afterEach(() => rm(home, { recursive: true, force: true }));
 
 test('hands the desktop only an absolute, existing, local path', async () => {
-  const platform = { path, openPath: vi.fn(async () => {}) };
+  const platform = { path, openPath: vi.fn(async () => {}), showInFolder: vi.fn(async () => {}) };
   for (const refused of ['', '--help', '../..', `file://${home}`, `/${home}`, '\\\\host\\share', `${home}/gone`]) {
     await expect(openLocalPath(platform, refused), refused).rejects.toThrow(/路径无效|不存在/);
   }
@@ -23,6 +23,31 @@ test('hands the desktop only an absolute, existing, local path', async () => {
   // POSIX resolves the network form to the local folder.
   await openLocalPath(platform, `/${home}`, async (share) => share === `/${home}`);
   expect(platform.openPath).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ['季度报告.pdf', '%PDF-1.7', 'openPath'],
+  ['空白', '', 'openPath'],
+  ['季度报告\u202Efdp.exe', 'MZ', 'showInFolder'],
+  ['报告.pdf.LNK ', 'L', 'showInFolder'],
+  ['工具.desktop', '[Desktop Entry]', 'showInFolder'],
+  ['报告', '#!/bin/sh', 'showInFolder'],
+  ['报告.docx', '\x7fELF\x02', 'showInFolder'],
+] as const)('%j is passed to %3$s', async (name, content, operation) => {
+  const calls: string[][] = [];
+  const note = (called: string) => async (file: string) => void calls.push([called, file]);
+  const file = path.join(home, name);
+  await writeFile(file, content);
+  await openLocalPath({ path, openPath: note('openPath'), showInFolder: note('showInFolder') }, file);
+  expect(calls).toEqual([[operation, file]]);
+});
+
+test.skipIf(process.platform === 'win32')('a link to a program is shown in its folder', async () => {
+  const platform = { path, openPath: vi.fn(async () => {}), showInFolder: vi.fn(async () => {}) };
+  await writeFile(path.join(home, 'tool.exe'), 'MZ');
+  await symlink(path.join(home, 'tool.exe'), path.join(home, '报告.pdf'));
+  await openLocalPath(platform, path.join(home, '报告.pdf'));
+  expect(platform.openPath).not.toHaveBeenCalled();
 });
 
 test("adds a sandbox's deliverables to the listing, except those that a conversation has", async () => {

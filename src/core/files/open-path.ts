@@ -2,15 +2,20 @@ import { stat } from 'node:fs/promises';
 import { ZarnError } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { isNetworkPath } from './admissions.ts';
+import { mayRun } from './programs.ts';
 
 /** Whether a path on a network share is in a folder that the user has chosen as a workspace. */
 export type ShareCheck = (path: string) => Promise<boolean>;
 
 const refuseShares: ShareCheck = async () => false;
 
-/** The desktop would also act on an option, a URL or a network share, and the path may come from the agent. */
+/**
+ * Opens a file or folder in the system's application for it, but shows a program only in its folder: the path may come
+ * from the agent or a link, and a program may pass for a document. The desktop would also act on an option, a URL or a
+ * network share.
+ */
 export async function openLocalPath(
-  platform: Pick<Platform, 'path' | 'openPath'>,
+  platform: Pick<Platform, 'path' | 'openPath' | 'showInFolder'>,
   path: string,
   isKnownShare = refuseShares,
 ): Promise<void> {
@@ -21,7 +26,8 @@ export async function openLocalPath(
     throw new ZarnError('文件或文件夹不存在', 'PATH_NOT_FOUND', { cause: error });
   });
   if (!found.isFile() && !found.isDirectory()) throw new ZarnError('路径无效', 'INVALID_PATH');
-  await platform.openPath(resolved);
+  if (found.isFile() && (await mayRun(resolved))) await platform.showInFolder(resolved);
+  else await platform.openPath(resolved);
 }
 
 /** Returns the normalized path of a regular local file, and throws for anything else. */

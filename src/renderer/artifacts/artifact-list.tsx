@@ -1,6 +1,7 @@
 import { ChevronDown } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { isHttpUrl } from '#shared/files/preview-targets';
+import { visibleText } from '#shared/lib/visible-text';
 import type { Point } from '../ui/menu.tsx';
 import { artifactFileName } from './artifact-paths.ts';
 import { artifactIdentityKey, dedupeDockArtifacts, type DockArtifact, dockArtifactDisplayName } from './artifacts.ts';
@@ -51,7 +52,7 @@ function ArtifactRow({ id, onOpen, ...file }: ArtifactRowProps) {
       <button
         type="button"
         className={styles.row}
-        title={isMissing ? `${artifact.path}（${FILE_GONE}）` : artifact.path}
+        title={visibleText(isMissing ? `${artifact.path}（${FILE_GONE}）` : artifact.path)}
         data-missing={isMissing}
         data-testid={`dock-artifact-${id}`}
         onClick={() => void open()}

@@ -1,4 +1,5 @@
 import type { ChatMessage, FileBlock } from '#shared/chat/chat';
+import { visibleText } from '#shared/lib/visible-text';
 import {
   artifactFileName,
   artifactKey,
@@ -119,5 +120,5 @@ export function dockArtifactDisplayName(
 ): string {
   const name = artifactFileName(artifact.path);
   const hasNamesake = all.some((other) => other !== artifact && artifactFileName(other.path) === name);
-  return hasNamesake ? conflictDockLabel(artifact.path, hostPath) : name;
+  return visibleText(hasNamesake ? conflictDockLabel(artifact.path, hostPath) : name);
 }

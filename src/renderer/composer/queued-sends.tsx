@@ -1,5 +1,6 @@
 import { ArrowUp, Pencil, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { visibleText } from '#shared/lib/visible-text';
 import { cardTitle, type ComposerEntry } from '../chat-model/composer-entry.ts';
 import { isRunActive, sendsNext } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
@@ -82,7 +83,7 @@ export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
 }
 
 function EntryText({ entry }: { entry: ComposerEntry }) {
-  const title = cardTitle({ ...entry, text: entry.text.slice(0, SHOWN_LENGTH) });
+  const title = visibleText(cardTitle({ ...entry, text: entry.text.slice(0, SHOWN_LENGTH) }));
   return (
     <span className={styles.text} title={title}>
       {title.replace('\n———\n', ' · ')}

@@ -1,6 +1,5 @@
 import { useEffect } from 'react';
 import { create } from 'zustand';
-import { isWebPreviewTarget } from '#shared/files/preview-kinds';
 import { fileNameFromPath, fileUrlToFsPath } from '#shared/files/preview-paths';
 import { artifactOpenTarget, remoteFileUrlCandidate } from '#shared/files/preview-targets';
 import { zarn } from '../bridge/zarn.ts';
@@ -79,8 +78,7 @@ async function fetchCloudFile(conversationId: string, url: string): Promise<stri
 
 function openExternal(url: string): void {
   const path = fileUrlToFsPath(url);
-  // Only web pages go to the system: any other file might be a program.
-  if (path && isWebPreviewTarget(path)) zarn.files.openPath(path).catch(() => showToast('找不到该文件或目录'));
+  if (path) zarn.files.openPath(path).catch(() => showToast('找不到该文件或目录'));
   else zarn.app.openExternal(url).catch(() => showToast('无法打开链接，请重试'));
 }
 

@@ -1,3 +1,4 @@
+import { visibleText } from '#shared/lib/visible-text';
 import type { Crumb } from './model/browsing.ts';
 import styles from './files.module.css';
 
@@ -8,11 +9,11 @@ export function Crumbs({ label, trail, onChange }: { label: string; trail: Crumb
         <button
           key={id}
           type="button"
-          title={name}
+          title={visibleText(name)}
           aria-current={index === trail.length - 1 || undefined}
           onClick={() => onChange(trail.slice(0, index + 1))}
         >
-          {name}
+          {visibleText(name)}
         </button>
       ))}
     </nav>

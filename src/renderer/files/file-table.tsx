@@ -13,6 +13,7 @@ import {
 } from 'lucide-react';
 import { useState } from 'react';
 import { DEFAULT_TASK_WORKSPACE_NAME } from '#shared/files/workspace';
+import { visibleText } from '#shared/lib/visible-text';
 import { menuPoint } from '../artifacts/file-menu.tsx';
 import { DEFAULT_WORKSPACE_LABEL } from '../store/sidebar-groups.ts';
 import { useUploadTaskStore } from '../transfers/index.ts';
@@ -158,8 +159,8 @@ function NameCell({ entry }: { entry: FilesPageEntry }) {
   return (
     <div className={styles.name}>
       <Tile name={name} icon={ICONS[group]} hue={TYPE_GROUPS[group].hue} size={28} />
-      <button type="button" title={entry.localPath ?? name} onClick={ignoreSecondClick(open)}>
-        {name}
+      <button type="button" title={visibleText(entry.localPath ?? name)} onClick={ignoreSecondClick(open)}>
+        {visibleText(name)}
       </button>
       {activity && <RowTransferBadge rowId={id} label={activity} />}
     </div>

@@ -1,5 +1,6 @@
 import { CloudUpload, Download, FolderOpen, Globe, Maximize2, Minimize2, X } from 'lucide-react';
 import { type PointerEvent, useRef, useState } from 'react';
+import { visibleText } from '#shared/lib/visible-text';
 import { FileTypeIcon } from '../artifacts/file-type-icon.tsx';
 import { zarn } from '../bridge/zarn.ts';
 import { UnsavedDialog } from '../dock/view/unsaved-dialog.tsx';
@@ -66,12 +67,12 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
             <div key={id} className={styles.tab}>
               <button
                 type="button"
-                title={name}
+                title={visibleText(name)}
                 aria-current={id === activePreviewId || undefined}
                 onClick={() => usePreviews.setState({ activePreviewId: id })}
               >
                 <FileTypeIcon name={name} />
-                <span>{name}</span>
+                <span>{visibleText(name)}</span>
               </button>
               <IconButton
                 icon={X}

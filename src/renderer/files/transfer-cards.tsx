@@ -1,6 +1,7 @@
 import { SquareCheck, X } from 'lucide-react';
 import { createPortal } from 'react-dom';
 import { useShallow } from 'zustand/react/shallow';
+import { visibleText } from '#shared/lib/visible-text';
 import { cancelTransferTask, useUploadTaskStore } from '../transfers/index.ts';
 import type { UploadTask } from '../transfers/transfer-store.ts';
 import { useContentCenterX } from '../ui/content-center.ts';
@@ -30,15 +31,16 @@ function UploadTaskCard({ task }: { task: UploadTask }) {
   const isDownload = kind === 'download';
   const verb = isDownload ? '下载' : '上传';
   const action = task.cancelLabel ?? verb;
-  const label =
-    task.progressLabel ?? `正在${verb}${name}${total > 1 ? '' : ' '}到${isDownload ? '本地' : UPLOAD_SCOPE}`;
+  const label = visibleText(
+    task.progressLabel ?? `正在${verb}${name}${total > 1 ? '' : ' '}到${isDownload ? '本地' : UPLOAD_SCOPE}`,
+  );
   return (
     <div className={styles.card} data-testid="transfer-card" data-status={status} title={task.detail}>
       {status === 'success' && <SquareCheck className={styles.check} />}
       <div className={styles.body}>
         <p role="status">
           {status === 'uploading' && (total > 1 ? `${label} ${done}/${total}` : label)}
-          {status === 'success' && (task.successLabel ?? (isDownload ? '已下载完成' : '已成功上传'))}
+          {status === 'success' && visibleText(task.successLabel ?? (isDownload ? '已下载完成' : '已成功上传'))}
           {status === 'canceled' && `文件已取消${action}`}
         </p>
         {status === 'uploading' && <TransferProgressBar task={task} />}

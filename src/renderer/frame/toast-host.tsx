@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
+import { visibleText } from '#shared/lib/visible-text';
 import { useToastStore } from '../store/index.ts';
 import type { AppToast } from '../store/toast.ts';
 import { useContentCenterX } from '../ui/content-center.ts';
@@ -35,7 +36,7 @@ function Toast({ toast: { id, message, durationMs, icon, tone, detail } }: { toa
     <div
       className={styles.toast}
       style={{ animationDelay: `0s, ${Math.max(0, durationMs - FADE_OUT_MS)}ms` }}
-      title={detail}
+      title={detail && visibleText(detail)}
       data-tone={tone}
       data-held={isHeld}
       data-testid="toast"
@@ -43,7 +44,7 @@ function Toast({ toast: { id, message, durationMs, icon, tone, detail } }: { toa
       onPointerLeave={() => setHeld(false)}
     >
       {icon}
-      <span>{message}</span>
+      <span>{visibleText(message)}</span>
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import type { ReviewDiffFile } from '#shared/files/review';
+import { visibleText } from '#shared/lib/visible-text';
 import { reviewFileDisplayName, reviewFileRelativeDir } from './review-files.ts';
 import styles from './code-review-pane.module.css';
 
@@ -10,8 +11,8 @@ interface FileRowProps {
 }
 
 export function FileRow({ file, hostPath, isSelected, onSelect }: FileRowProps) {
-  const name = reviewFileDisplayName(file.filePath);
-  const folder = reviewFileRelativeDir(file.filePath, hostPath);
+  const name = visibleText(reviewFileDisplayName(file.filePath));
+  const folder = visibleText(reviewFileRelativeDir(file.filePath, hostPath));
   return (
     <button
       type="button"

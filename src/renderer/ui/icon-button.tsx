@@ -1,5 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ButtonHTMLAttributes } from 'react';
+import { visibleText } from '#shared/lib/visible-text';
 import styles from './icon-button.module.css';
 
 interface IconButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
@@ -8,8 +9,9 @@ interface IconButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
 }
 
 export function IconButton({ icon: Icon, label, ...props }: IconButtonProps) {
+  const shown = visibleText(label);
   return (
-    <button type="button" className={styles.button} title={label} aria-label={label} {...props}>
+    <button type="button" className={styles.button} title={shown} aria-label={shown} {...props}>
       <Icon />
     </button>
   );

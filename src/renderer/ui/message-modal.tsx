@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { visibleText } from '#shared/lib/visible-text';
 import { ModalShell } from './modal-shell.tsx';
 import styles from './modal.module.css';
 
@@ -35,12 +36,12 @@ export function MessageModal({
       <div className={styles.message}>
         <h2 className={styles.title}>
           {icon}
-          {title}
+          {visibleText(title)}
         </h2>
-        <div className={styles.description}>{children}</div>
+        <div className={styles.description}>{typeof children === 'string' ? visibleText(children) : children}</div>
         {error && (
           <p className={styles.error} role="alert">
-            {error}
+            {visibleText(error)}
           </p>
         )}
         {buttons && <div className={styles.footer}>{buttons}</div>}

@@ -11,6 +11,7 @@ import {
   Wrench,
 } from 'lucide-react';
 import { memo } from 'react';
+import { visibleText } from '#shared/lib/visible-text';
 import type { ChatRunTool } from '../../chat-model/run.ts';
 import {
   formatToolPreview,
@@ -53,7 +54,7 @@ export const ToolRow = memo(function ToolRow({ tool, showInlineParam = true, isW
   const { kind, label, primary } = getToolPresentation(tool);
   const Icon = ICONS[kind];
   const isRunning = tool.status === 'running';
-  const parameter = inlineText(primary?.value);
+  const parameter = visibleText(inlineText(primary?.value));
   const result = isWaiting ? WAITING_LABEL : RESULT_LABELS[tool.status];
   return (
     <ProcessRow
@@ -95,8 +96,11 @@ function ToolDetails({ tool, result, isWaiting }: { tool: ChatRunTool; result: s
   return (
     <div className={styles.details}>
       <div className={styles.name}>{tool.name}</div>
-      <ToolDetail title={primary?.label ?? '详情'} value={formatToolPreview(primary?.value)} />
-      <ToolDetail title="参数" value={formatToolPreview(readableInput(additionalInput))} />
+      <ToolDetail
+        title={primary?.label ?? '详情'}
+        value={formatToolPreview(visibleText(readableInput(primary?.value)))}
+      />
+      <ToolDetail title="参数" value={formatToolPreview(visibleText(readableInput(additionalInput)))} />
       <ToolDetail title={isRunning ? '当前输出' : '结果'} value={formatToolPreview(tool.output)} />
       <div className={`${styles.result} ${tool.status === 'failed' ? styles.failed : styles.name}`}>
         {isRunning && !isWaiting && <Spinner />}

@@ -3,6 +3,7 @@ import { use, useState } from 'react';
 import type { FileBlock, FileError } from '#shared/chat/chat';
 import { previewKind } from '#shared/files/preview-kinds';
 import { isHttpUrl } from '#shared/files/preview-targets';
+import { visibleText } from '#shared/lib/visible-text';
 import { reportResultFileAction } from '../../analytics/index.ts';
 import { artifactFileName, resolveFileRevealPath } from '../../artifacts/artifact-paths.ts';
 import { artifactFromFileBlock, artifactIdentityKey } from '../../artifacts/artifacts.ts';
@@ -77,7 +78,7 @@ export function FileCard({ block }: { block: FileBlock }) {
       <button
         type="button"
         className={styles.open}
-        title={target}
+        title={visibleText(target)}
         disabled={isBlocked}
         aria-busy={isBusy}
         data-testid="file-card"
@@ -88,7 +89,7 @@ export function FileCard({ block }: { block: FileBlock }) {
           <FileTypeIcon name={name} />
         </span>
         <span className={styles.text}>
-          <span className={styles.name}>{name}</span>
+          <span className={styles.name}>{visibleText(name)}</span>
           {isBusy ? (
             <span className={styles.path}>
               <bdi>正在下载…</bdi>
@@ -97,7 +98,7 @@ export function FileCard({ block }: { block: FileBlock }) {
             <span className={styles.error}>{retryText ?? block.errorMessage ?? '文件暂不可用'}</span>
           ) : (
             <span className={styles.path}>
-              <bdi>{place}</bdi>
+              <bdi>{visibleText(place)}</bdi>
             </span>
           )}
         </span>

@@ -2,6 +2,7 @@ import { FileText, Sparkles } from 'lucide-react';
 import { memo, type ReactNode, useSyncExternalStore } from 'react';
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
+import { visibleText } from '#shared/lib/visible-text';
 import { textFromMessage } from '../../chat-model/messages.ts';
 import { formatMessageStamp } from '../../chat-model/turn-status.ts';
 import { categoryIconSvg } from '../../composer/category-icon.ts';
@@ -20,8 +21,8 @@ export const UserBubble = memo(function UserBubble({ message }: { message: ChatM
         {files.length > 0 && (
           <div className={styles.files}>
             {files.map(({ name, url }) => (
-              <Chip key={url ?? name} icon={<FileText />} title={url}>
-                {name ?? url}
+              <Chip key={url ?? name} icon={<FileText />} title={url && visibleText(url)}>
+                {visibleText(name ?? url ?? '')}
               </Chip>
             ))}
           </div>

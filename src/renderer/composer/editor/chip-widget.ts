@@ -1,5 +1,6 @@
 import { isolateHistory } from '@codemirror/commands';
 import { type EditorView, WidgetType } from '@codemirror/view';
+import { visibleText } from '#shared/lib/visible-text';
 import { isCloudAttachmentPath } from '../../chat-model/cloud-attachment-path.ts';
 import type { Chip, ComposerUploadState } from '../../chat-model/composer-draft.ts';
 import { skillDisplayOf } from '../../market/market-snapshot.ts';
@@ -38,9 +39,12 @@ export class ChipWidget extends WidgetType {
 
   override toDOM(view: EditorView): HTMLElement {
     const { chip } = this;
-    const root = element('span', styles.chip, { [`data-${chip.kind}-chip`]: 'true', title: tooltipOf(chip) });
+    const root = element('span', styles.chip, {
+      [`data-${chip.kind}-chip`]: 'true',
+      title: visibleText(tooltipOf(chip)),
+    });
     const label = element('span', styles.label, chip.kind === 'file' ? {} : { [`data-${chip.kind}-name`]: chip.name });
-    label.textContent = chip.kind === 'skill' ? skillDisplayOf(chip.name) : chip.name;
+    label.textContent = visibleText(chip.kind === 'skill' ? skillDisplayOf(chip.name) : chip.name);
     if (chip.kind === 'category') root.style.setProperty('--icon', categoryIconSvg(chip.name));
     const iconUrl = chip.kind === 'category' && chip.iconUrl;
     root.append(iconUrl ? element('img', styles.picture, { src: iconUrl, alt: '' }) : element('i', styles.icon), label);
@@ -54,7 +58,7 @@ export class ChipWidget extends WidgetType {
       );
     }
 
-    const action = chip.kind === 'category' ? '返回分类清单' : `移除 ${chip.name}`;
+    const action = chip.kind === 'category' ? '返回分类清单' : `移除 ${visibleText(chip.name)}`;
     const remove = element('button', styles.remove, { type: 'button', tabindex: '-1', title: action });
     remove.ariaLabel = action;
     // Keeps the focus and the caret in the editor.

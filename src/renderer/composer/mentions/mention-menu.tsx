@@ -1,5 +1,6 @@
 import { File, Search } from 'lucide-react';
 import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { visibleText } from '#shared/lib/visible-text';
 import { skillDisplayOf, skillIconOf } from '../../market/market-snapshot.ts';
 import { SkillCardIcon } from '../../market/skill-icon.tsx';
 import { useClickOutside } from '../../ui/use-click-outside.ts';
@@ -121,15 +122,15 @@ function MenuPanel({ mentions, label, searchLabel, emptyText, note, rows }: Menu
                 className={styles.row}
                 role="option"
                 aria-selected={index === highlighted}
-                title={row.title}
+                title={visibleText(row.title)}
                 onMouseMove={() => mentions.onHighlight(index)}
                 onMouseDown={(event) => event.preventDefault()}
                 onClick={row.select}
               >
                 {row.icon}
                 <span className={styles.texts}>
-                  <span>{row.name}</span>
-                  <small>{row.detail}</small>
+                  <span>{visibleText(row.name)}</span>
+                  <small>{visibleText(row.detail)}</small>
                 </span>
               </li>
             ))}

@@ -1,6 +1,7 @@
 import { ChevronRight, Folder, FolderOpen, RotateCw } from 'lucide-react';
 import { Fragment, useState } from 'react';
 import { joinWorkspaceRelativePath } from '#shared/files/preview-targets';
+import { visibleText } from '#shared/lib/visible-text';
 import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
 import { type DockPaneProps, useFileReloadToken } from '../../dock/index.ts';
 import { FilePreviewPane } from '../../previews/file-preview-pane.tsx';
@@ -40,7 +41,7 @@ function ProjectView({ tabId, payload, active, ctx }: DockPaneProps) {
   return (
     <>
       <div className={styles.toolbar}>
-        <span title={path || hostPath}>{label}</span>
+        <span title={visibleText(path || hostPath || '')}>{visibleText(label)}</span>
         <IconButton icon={RotateCw} label="刷新" onClick={tree.refresh} />
         <IconButton
           icon={FolderOpen}
@@ -87,14 +88,14 @@ function Entries({ tree, folder, depth }: { tree: ProjectTree; folder: string; d
               type="button"
               className={styles.row}
               style={indentOf(isFolder ? depth : depth + 1)}
-              title={relativePath}
+              title={visibleText(relativePath)}
               aria-expanded={isExpanded}
               aria-current={relativePath === tree.selected}
               onClick={() => (isFolder ? tree.toggleDir(relativePath) : tree.select(relativePath))}
             >
               {isFolder && <ChevronRight className={styles.chevron} />}
               {isFolder ? <Folder /> : <FileTypeIcon name={name} />}
-              <span>{name}</span>
+              <span>{visibleText(name)}</span>
             </button>
             {isExpanded && <Entries tree={tree} folder={relativePath} depth={depth + 1} />}
           </Fragment>

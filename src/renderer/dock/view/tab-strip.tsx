@@ -1,5 +1,6 @@
 import { Plus, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import { visibleText } from '#shared/lib/visible-text';
 import { menuPoint } from '../../artifacts/file-menu.tsx';
 import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
@@ -58,6 +59,7 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
     else if (KEY_STEPS[key]) setActive(dockKey, tabs.at((index + KEY_STEPS[key]) % tabs.length)!.id);
   }
 
+  const shownTabs = tabs.map((tab) => ({ ...tab, title: visibleText(tab.title) }));
   return (
     <>
       <div ref={list} className={styles.tabs} onWheel={(event) => event.currentTarget.scrollBy(event.deltaY, 0)}>
@@ -68,7 +70,7 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
           aria-label="标签页"
           aria-owns={tabs.map((_, index) => `${idPrefix}-${index}`).join(' ')}
         />
-        {tabs.map(({ id, pluginId, title, iconUrl }, index) => (
+        {shownTabs.map(({ id, pluginId, title, iconUrl }, index) => (
           <div
             key={id}
             className={styles.tab}

@@ -10,7 +10,7 @@ test.each([
   ['C:/WS/images', ['stat', 'tree c images']],
   ['C:/WS/.github', ['stat', 'system C:/WS/.github']],
   ['C:/gone', ['stat', '找不到该文件或目录']],
-  ['C:/locked.exe', ['stat', '找不到该文件或目录']],
+  ['C:/locked.exe', ['stat', 'system C:/locked.exe']],
   ['\\\\host\\share\\run.exe', ['找不到该文件或目录']],
   ['file://host/share/run.exe', ['找不到该文件或目录']],
   ['#top', []],

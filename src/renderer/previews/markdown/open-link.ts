@@ -54,9 +54,7 @@ export async function openMarkdownLink(deps: OpenLinkDeps, source: LinkSource, h
   // A tab usually holds an absolute path, which makes its relative links absolute too.
   const inner = await pathInWorkspace(deps, source, path);
   if (inner && (await openRelative(inner))) return;
-  // The system would run a program, so it only gets a path that is known not to be a file.
-  if (stat) await zarn.files.openPath(path).catch(() => showToast(NOT_FOUND));
-  else showToast(NOT_FOUND);
+  await zarn.files.openPath(path).catch(() => showToast(NOT_FOUND));
 }
 
 async function pathInWorkspace({ folderOf }: OpenLinkDeps, source: LinkSource, path: string) {
