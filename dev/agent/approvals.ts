@@ -9,7 +9,13 @@ export const APPROVAL_OPTIONS = [
   { label: '拒绝', description: '拒绝执行此工具' },
 ];
 
-/** Tool approvals remembered for a session or permanently. */
+interface Call {
+  sessionId: string;
+  tool: string;
+  args: object;
+}
+
+/** Remembers a tool for a session, but permanently only a call that is exactly the same. */
 export class Approvals {
   readonly #path: string;
   readonly #bySession = new Map<string, Set<string>>();
@@ -18,17 +24,18 @@ export class Approvals {
     this.#path = join(workspace, 'agent', 'approved-tools.json');
   }
 
-  has(sessionId: string, tool: string): boolean {
-    return this.#bySession.get(sessionId)?.has(tool) || this.#always().includes(tool);
+  has(call: Call): boolean {
+    return this.#bySession.get(call.sessionId)?.has(call.tool) || this.#always().includes(textOf(call));
   }
 
   /** Records the user's choice and returns whether the call is allowed. */
-  decide(sessionId: string, tool: string, choice: string | undefined): boolean {
+  decide(call: Call, choice: string | undefined): boolean {
+    const { sessionId, tool } = call;
     if (choice === '会话内记住') {
       const tools = this.#bySession.get(sessionId) ?? new Set();
       this.#bySession.set(sessionId, tools.add(tool));
     } else if (choice === '永久记住') {
-      writeFileSync(this.#path, JSON.stringify([...this.#always(), tool]));
+      writeFileSync(this.#path, JSON.stringify([...this.#always(), textOf(call)]));
     }
     return APPROVAL_OPTIONS.some((option) => option.label === choice && choice !== '拒绝');
   }
@@ -38,4 +45,8 @@ export class Approvals {
     // Treat a corrupt file as empty, so the user is asked again.
     return (parseJson(readFileSync(this.#path, 'utf8')) ?? []) as string[];
   }
+}
+
+function textOf({ tool, args }: Call): string {
+  return `${tool} ${JSON.stringify(args)}`;
 }

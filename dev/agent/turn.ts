@@ -270,7 +270,8 @@ export class Turn {
     const { workspace, approvals } = this.#deps;
     const level = tool.permission?.(args, context, readPermissions(workspace)) ?? 'allow';
     if (level === 'deny') throw new Error('当前的权限设置不允许此操作');
-    if (level === 'ask' && !approvals.has(this.#session.metadata.session_id, name)) {
+    const call = { sessionId: this.#session.metadata.session_id, tool: name, args };
+    if (level === 'ask' && !approvals.has(call)) {
       const [answer] = await this.#ask('permission_interrupt', [
         {
           header: '权限审批',
@@ -281,7 +282,7 @@ export class Turn {
           tool_args: args,
         },
       ]);
-      const allowed = approvals.decide(this.#session.metadata.session_id, name, answer?.selected_options?.[0]);
+      const allowed = approvals.decide(call, answer?.selected_options?.[0]);
       if (!allowed) throw new Error('用户拒绝');
     }
     return tool.run(args, context);
