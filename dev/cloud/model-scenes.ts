@@ -221,7 +221,8 @@ const SCENES: Scene[] = [
     play({ question, results: [output] }) {
       const command = /`([^`]+)`/.exec(question)?.[1] ?? 'echo PelvoDevu';
       if (output === undefined) {
-        return { text: `我运行 \`${command}\`。`, tools: [{ name: 'run_command', args: { command } }] };
+        const args = { command, call_goal: '按你的要求运行一条命令' };
+        return { text: `我运行 \`${command}\`。`, tools: [{ name: 'run_command', args }] };
       }
       return { text: `${hasFailed(output) ? '命令没有成功' : '命令已完成'}，输出是：${quote(output)}` };
     },

@@ -78,6 +78,19 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     expect((await writtenFiles()).has('被拒绝.md')).toBe(false);
   });
 
+  test('the approval card shows the exact command, also after a reload', async () => {
+    await startTask(page, '运行 `export token="touch 已运行\u202E"; ls`');
+    const card = page.getByTestId('approval-card');
+    for (const reload of [() => page.reload(), () => approve(page, '拒绝')]) {
+      await card.getByRole('heading', { name: '允许运行命令吗？', exact: true }).waitFor();
+      await card.getByText('智能体的说明：按你的要求运行一条命令').waitFor();
+      const details = await card.getByTestId('approval-command').innerText();
+      expect(details.trim()).toBe('export token="touch 已运行[U+202E]"; ls');
+      await reload();
+    }
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+  });
+
   test('full access skips the approval prompt', async () => {
     await page.getByRole('button', { name: '新建任务' }).click();
     await page.getByTestId('composer-permission').click();

@@ -290,3 +290,13 @@ test('an oversized file gives a clear message', async ({ skip }) => {
   await button('用其他应用打开').click();
   await eventually(() => readFile(join(computer.dir, 'opened'), 'utf8')).toContain('很大.pdf');
 });
+
+test('a program that passes for a PDF shows its real name, and is never started', async ({ skip }) => {
+  await files.write('季度报告\u202Efdp.exe', 'MZ');
+  await (await files.linkTo('季度报告\u202Efdp.exe')).click();
+  await page.getByRole('tab', { name: '季度报告[U+202E]fdp.exe' }).waitFor();
+  skip(process.platform !== 'linux', 'needs a fake system program');
+  await button('用其他应用打开').click();
+  const opened = async () => (await readFile(join(computer.dir, 'opened'), 'utf8')).trim().split('\n').at(-1);
+  await eventually(opened).toBe(files.folder);
+});
