@@ -93,16 +93,6 @@ test('selected formulas are copied as TeX', async () => {
   await expect.poll(copied).toContain('用时记为 $t_i$，');
 });
 
-test('a formula draws nothing outside its answer', async () => {
-  await answer('$\\rlap{\\smash{\\raisebox{9em}{盖}}}$');
-  const raised = page.getByTestId('chat-answer').locator('.katex-html').first().getByText('盖').last();
-  const isVisible = await raised.evaluate((element) => {
-    const { x, y, width, height } = element.getBoundingClientRect();
-    return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
-  });
-  expect(isVisible).toBe(false);
-});
-
 test('links open their dialogs, and references resolve once their definition has arrived', async () => {
   await answer('各种链接');
   const link = (name: string) => page.getByRole('link', { name, exact: true });

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { approvalQuestion, optionConsequence } from './approval-texts.ts';
 
 test.each([
-  ['run_command', '允许运行命令吗？', '以后所有任务里，运行命令都可能不再询问'],
-  ['write_file', '允许写入文件吗？', '以后所有任务里，写入文件都可能不再询问'],
+  ['run_command', '允许运行命令吗？', '以后所有任务里，运行任何命令都可能不再询问'],
+  ['write_file', '允许写入文件吗？', '以后所有任务里，写入任何文件都可能不再询问'],
   [undefined, '允许这项操作吗？', '以后所有任务里，同类操作都可能不再询问'],
 ])('the card for %s asks "%s"', (tool, question, always) => {
   expect(approvalQuestion(tool)).toBe(question);

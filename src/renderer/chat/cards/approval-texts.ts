@@ -18,7 +18,7 @@ export function approvalQuestion(toolName = ''): string {
  * the whole tool, and doesn't tell which.
  */
 export function optionConsequence(description = '', toolName = ''): string {
-  const what = toolName ? actionOf(toolName) : '同类操作';
+  const what = toolName ? actionOf(toolName).replace(/命令$|文件$/, '任何$&') : '同类操作';
   const consequences: Record<string, string> = {
     仅本次授权执行: '',
     本次会话内自动放行同类操作: `这个任务里，${what}都可能不再询问`,
