@@ -1,4 +1,5 @@
 import {
+  type XmlSpan,
   childrenOf,
   contentOf,
   decodeXmlText,
@@ -12,7 +13,7 @@ import {
   replaceSpan,
   withAttributes,
 } from '../../files/xml-text.ts';
-import { alignParagraphs } from '../text.ts';
+import { type RetypedPiece, retype } from '../retype.ts';
 import { DEFAULT_SLIDE_CX, FILLS, solidFill, toFontSize, typefaces } from './drawing.ts';
 
 export interface TextStylePatch {
@@ -35,40 +36,60 @@ const AFTER_RUN_FILL = [
   ...AFTER_FONTS,
 ];
 
-export function linesOf(paragraph: string): string[] {
-  const pieces = Array.from(findElements(paragraph, ['a:t', 'a:br']), ({ name, xml }) =>
-    name === 'a:br' ? '\n' : decodeXmlText(contentOf(xml)),
-  );
-  return pieces.join('').split(/\r\n?|\n/);
+/** The runs, fields, breaks and whatever else stands between a paragraph's properties. */
+const piecesOf = (paragraph: string) =>
+  childrenOf(paragraph).filter(({ name }) => name !== 'a:pPr' && name !== 'a:endParaRPr');
+
+function textOf({ name, xml }: XmlSpan): string {
+  if (name === 'a:br') return '\n';
+  return Array.from(findElements(xml, 'a:t'), (text) => decodeXmlText(contentOf(text.xml))).join('');
 }
 
-/** Paragraphs whose text is unchanged stay as they are. Each of the others becomes one run. */
+/** What the old and the new text share keeps its runs, with their formats and links. */
 export function patchShapeText(block: string, text: string): string | null {
   return editFirst(block, ['p:txBody', 'a:txBody'], (body) => {
     const old = [...findElements(body, 'a:p')];
     if (old.length === 0) return null;
-    const paragraphs = alignParagraphs(
-      old.map(({ xml }) => linesOf(xml)),
-      text,
-    ).map((entry) => ('kept' in entry ? old[entry.kept]!.xml : buildParagraph(old[entry.template]!.xml, entry.line)));
+    const pieces = old.map(({ xml }) => piecesOf(xml));
+    const texts = pieces.map((paragraph) => paragraph.map(textOf));
+    const write = ({ text: words, from }: RetypedPiece, template: string) => {
+      const piece = from && pieces[from.paragraph]![from.piece]!;
+      const old = from && texts[from.paragraph]![from.piece]!;
+      if (piece && words === old) return piece.xml;
+      if (words === '\n') return '<a:br/>';
+      const properties = piece ? (findElement(piece.xml, 'a:rPr')?.xml ?? '') : runPropertiesOf(template);
+      // Text that is typed beside a page number doesn't become a part of it.
+      const at = piece?.name === 'a:fld' && old ? words.indexOf(old) : -1;
+      if (at < 0) return runOf(properties, words);
+      return runOf(properties, words.slice(0, at)) + piece!.xml + runOf(properties, words.slice(at + old!.length));
+    };
+    const paragraphs = retype(texts, text).map((entry) => {
+      if ('kept' in entry) return old[entry.kept]!.xml;
+      const template = old[entry.template]!.xml;
+      return buildParagraph(template, entry.pieces.map((piece) => write(piece, template)).join(''));
+    });
     return replaceSpan(body, { start: old[0]!.start, end: old.at(-1)!.end }, paragraphs.join(''));
   });
 }
 
-export function buildParagraph(template: string, line: string): string {
-  const children = childrenOf(template);
-  const child = (...names: string[]) => children.find(({ name }) => names.includes(name))?.xml ?? '';
-  const firstRun = child('a:r', 'a:fld');
-  // An empty paragraph keeps the format for typed text in its end properties.
-  const properties = firstRun
-    ? (findElement(firstRun, 'a:rPr')?.xml ?? '')
-    : child('a:endParaRPr').replaceAll('a:endParaRPr', 'a:rPr');
-  return paragraphOf(child('a:pPr'), properties, line, child('a:endParaRPr'));
+/** The format of text that is added to the paragraph. An empty one keeps it in its end properties. */
+function runPropertiesOf(paragraph: string): string {
+  const runs = piecesOf(paragraph).filter(({ name }) => name === 'a:r' || name === 'a:fld');
+  const run = runs.find((each) => textOf(each).trim()) ?? runs[0];
+  if (run) return findElement(run.xml, 'a:rPr')?.xml ?? '';
+  return (findElement(paragraph, 'a:endParaRPr')?.xml ?? '').replaceAll('a:endParaRPr', 'a:rPr');
+}
+
+const runOf = (properties: string, text: string) =>
+  text && element('a:r', {}, properties + element('a:t', {}, escapeText(text)));
+
+function buildParagraph(template: string, content: string): string {
+  const child = (name: string) => childrenOf(template).find((each) => each.name === name)?.xml ?? '';
+  return element('a:p', {}, child('a:pPr') + content + child('a:endParaRPr'));
 }
 
 export function paragraphOf(properties: string, runProperties: string, line: string, endProperties: string): string {
-  const run = line && element('a:r', {}, runProperties + element('a:t', {}, escapeText(line)));
-  return element('a:p', {}, properties + run + endProperties);
+  return element('a:p', {}, properties + runOf(runProperties, line) + endProperties);
 }
 
 /** A run without properties gets some, or the change would be reported as saved without being in the file. */

@@ -115,7 +115,7 @@ export function snapshotElement(element: EditorElement): ElementSnapshot {
     defaultFontName: layout?.defaultFontName ?? '',
     lineColor: element.color === undefined ? '' : cssColorToHex(element.color),
     styleSignature: styleSignature(element),
-    contentStyleSignature: JSON.stringify(paragraphs.map(({ runs }) => runs)),
+    contentStyleSignature: JSON.stringify(paragraphs),
     paragraphs,
     otherSignature: otherSignature(element),
     ...(groupId && { groupId }),

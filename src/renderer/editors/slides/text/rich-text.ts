@@ -1,6 +1,6 @@
 import { DOMParser as SchemaParser, DOMSerializer, type Node, Schema } from 'prosemirror-model';
 import { escapeAttribute, escapeText } from '#shared/files/xml-text';
-import { alignParagraphs } from '#shared/slides/text';
+import { retype } from '#shared/slides/retype';
 
 const EMPHASIS = ['font-weight', 'font-style', 'text-decoration-line'];
 const PARAGRAPH_STYLES = [
@@ -76,19 +76,24 @@ export function cleanParserHtml(html: string, fontScale = 100): string {
   return readRichText(repaired).children.map(paragraphHtml).join('');
 }
 
-/** Gives rich text new words as a save would: unchanged paragraphs stay, and each other becomes one run. */
+/** Gives rich text new words as a save would: what the old and the new text share keeps its format. */
 export function withPlainText(html: string | undefined, text: string): string {
   const old = readRichText(html).children;
-  const hasText = (paragraph: Node) => paragraph.textContent.trim() !== '';
-  const aligned = alignParagraphs(
-    old.map((paragraph) => paragraph.textContent.split('\n')),
-    text,
-  );
-  const paragraphs = aligned.map((entry) => {
+  const hasText = (node: Node) => (node.text ?? node.textContent).trim() !== '';
+  const pieces = old.map((paragraph) => paragraph.children.map((child) => child.text ?? '\n'));
+  const paragraphs = retype(pieces, text).map((entry) => {
     if ('kept' in entry) return old[entry.kept]!;
+    // A blank paragraph has no format of its own here.
     const template = old.slice(0, entry.template + 1).findLast(hasText) ?? old.find(hasText) ?? old[0]!;
-    const run = template.children.find((child) => child.text?.trim()) ?? template.firstChild;
-    return template.type.create(template.attrs, entry.line ? schema.text(entry.line, run?.marks) : undefined);
+    const content = entry.pieces.map(({ text: words, from }) => {
+      if (words === '\n') return schema.node('lineBreak');
+      const run = from ? old[from.paragraph]!.children[from.piece] : template.children.find(hasText);
+      return words ? schema.text(words, run?.marks) : undefined;
+    });
+    return template.type.create(
+      template.attrs,
+      content.filter((node) => node !== undefined),
+    );
   });
   return paragraphs.map(paragraphHtml).join('');
 }
