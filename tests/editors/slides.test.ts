@@ -272,7 +272,7 @@ test('text in mixed formats is edited and undone after a save, and saved again w
   await editor.save();
   await editor.button('撤销').click();
   await editor.save();
-  expect(await runsOnDisk()).toEqual(['1甲', '0乙丙']);
+  expect(await runsOnDisk()).toEqual(['1甲', '0乙', '1丙']);
 
   await retype('甲', '新', '乙丙');
   await retype('甲', '新');
@@ -286,13 +286,12 @@ test('table text is saved by the office application, whose failure leaves the fi
     await editor.stage.locator('[data-cell-index="1_1"]').dblclick();
     await editor.stage.getByLabel('编辑单元格').fill(text);
     await page.keyboard.press('Control+s');
-    await editor.dialog.getByText('检测到 A 无法直接写回的改动（表格文字已修改）').waitFor();
+    await editor.dialog.getByText('检测到无法直接写回的改动（表格文字已修改）').waitFor();
     await answer('确定');
   };
   await typeInCell('模拟失败');
   await editor.dialog.getByText('本机 Office 保存失败：演示文稿无法保存。').waitFor();
-  await answer('确定');
-  await editor.dialog.getByText('但没有可无损保存的文字修改').waitFor();
+  await editor.dialog.getByText('此外没有可以保存的文字修改').waitFor();
   await answer('确定');
   expect(await onDisk('表格.pptx')).toEqual(DECK);
 
