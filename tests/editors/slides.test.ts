@@ -437,6 +437,23 @@ test('signing out and deleting the task ask about unsaved changes first', async 
   expect(await slideOnDisk('未存.pptx', 1)).toContain('季度总结!');
 });
 
+test('sending a file asks about the changes in its tab first', async () => {
+  await open('附带.pptx', DECK);
+  await editor.append(editor.element('季度总结'), '!');
+  await page.getByTestId('composer-input').click();
+  await page.keyboard.type('@附带');
+  await page.getByRole('option', { name: '附带.pptx' }).click();
+  await ask(page, '看看这个文件');
+  const question = page.getByRole('dialog', { name: '保存修改？' });
+  await question.getByText('不保存则使用上次保存的内容').waitFor();
+  await question.getByRole('button', { name: '取消' }).click();
+  await page.getByTestId('composer-input').filter({ hasText: '看看这个文件' }).click();
+  await page.keyboard.press('Enter');
+  await question.getByRole('button', { name: '保存', exact: true }).click();
+  await page.getByTestId('chat-user').filter({ hasText: '看看这个文件' }).waitFor();
+  expect(await slideOnDisk('附带.pptx', 1)).toContain('季度总结!');
+});
+
 test('a task deleted on another device asks about unsaved changes, and its message moves to a new task', async () => {
   await open('别处删除.pptx', DECK);
   await editor.append(editor.element('季度总结'), '!');

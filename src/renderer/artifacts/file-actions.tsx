@@ -1,6 +1,7 @@
 import { TriangleAlert } from 'lucide-react';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
+import { settleUnsavedFiles } from '../store/unsaved-tabs.ts';
 import { resolveFileRevealPath } from './artifact-paths.ts';
 import type { DockArtifact } from './artifacts.ts';
 
@@ -27,6 +28,6 @@ export async function findLocalFile(
 
 export async function shareFile(artifact: DockArtifact, name: string, hostPath: string | undefined): Promise<void> {
   const path = await findLocalFile(artifact, hostPath);
-  if (path) await zarn.files.share(name, [path]).catch(() => undefined);
-  else showFileGone();
+  if (!path) return showFileGone();
+  if (await settleUnsavedFiles([path])) await zarn.files.share(name, [path]).catch(() => undefined);
 }

@@ -3,6 +3,7 @@ import { DRIVE_SPACE_FULL } from '#shared/drive/texts';
 import { fileNameFromPath } from '#shared/files/preview-paths';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
+import { settleUnsavedFiles } from '../store/unsaved-tabs.ts';
 import { cards, failureOf, forgetCancelledTransferTask, warnToast } from '../transfers/index.ts';
 import { resolveFileRevealPath } from './artifact-paths.ts';
 
@@ -33,6 +34,7 @@ export async function uploadArtifactToCloud(source: ArtifactSource): Promise<boo
     warnToast(UPLOAD_FAILED, `无法定位本地文件：${source.rawPath}`);
     return false;
   }
+  if (!(await settleUnsavedFiles([path]))) return false;
   const name = source.name?.trim() || fileNameFromPath(path) || 'file';
   const taskId = cards.begin({ name, total: 1 });
   const transferId = `artifact-${Date.now()}`;

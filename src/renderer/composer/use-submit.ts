@@ -4,6 +4,7 @@ import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { canSubmit, type ComposerDraft, filesOf } from '../chat-model/composer-draft.ts';
 import { composerDraftKey } from '../store/composer-drafts.ts';
 import { showToast, useAppStore } from '../store/index.ts';
+import { settleUnsavedFiles } from '../store/unsaved-tabs.ts';
 import { areUploadsSettled, uploadFailureNotice } from '../store/uploads.ts';
 import { useAction } from '../ui/use-action.ts';
 import type { EditorRef } from './editing-surface.tsx';
@@ -78,6 +79,7 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
     const draft = draftOf(conversationId);
     if (isCreating || !canSubmit(draft) || refuseFailedUpload(draft)) return;
     clearError();
+    if (!(await settleUnsavedFiles(filesOf(draft).map(({ path }) => path)))) return;
     if (conversationId) enqueueFromComposer(conversationId);
     else await run(() => startTask(draft), START_FAILURE);
     requestAnimationFrame(() => editor.current?.view.focus());

@@ -1,10 +1,10 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { zarn } from '../bridge/zarn.ts';
-import { useUnsavedTabs } from '../dock/unsaved-tabs.ts';
 import { UnsavedDialog } from '../dock/view/unsaved-dialog.tsx';
 import { useAppStore } from '../store/index.ts';
 import { hasUnsentTask } from '../store/new-conversation.ts';
+import { useUnsavedTabs } from '../store/unsaved-tabs.ts';
 import { useUploadTaskStore } from '../transfers/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 

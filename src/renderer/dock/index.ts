@@ -4,11 +4,11 @@ import { fileNameFromPath, fileUrlToFsPath } from '#shared/files/preview-paths';
 import { artifactOpenTarget, remoteFileUrlCandidate } from '#shared/files/preview-targets';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast, useAppStore, userSwitch } from '../store/index.ts';
+import { useUnsavedTabs } from '../store/unsaved-tabs.ts';
 import { createDockStore, dockKeyOf } from './dock-store.ts';
 import { createFileWatch } from './file-watch.ts';
 import { createDockPackages } from './plugins/packages.ts';
 import { createDockRegistry } from './plugins/registry.ts';
-import { useUnsavedTabs } from './unsaved-tabs.ts';
 
 export { dockKeyOf } from './dock-store.ts';
 export {

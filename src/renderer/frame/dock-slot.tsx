@@ -4,7 +4,7 @@ import { BackgroundBrowserTabs, useAgentOpenTabListener } from '../dock-plugins/
 import { installDockPlugins } from '../dock-plugins/builtin-packages.ts';
 import { useDockStore } from '../dock/index.ts';
 import { restoreDockState } from '../dock/kept-state.ts';
-import { OrphanedDocks } from '../dock/view/unsaved-first.tsx';
+import { OrphanedDocks, UnsavedFileQuestion } from '../dock/view/unsaved-first.tsx';
 
 installDockPlugins();
 
@@ -23,6 +23,7 @@ export function DockSlot() {
     <>
       <BackgroundBrowserTabs />
       <OrphanedDocks />
+      <UnsavedFileQuestion />
       <Suspense>{wasExpanded && <DockHost conversationId={conversationId} />}</Suspense>
     </>
   );

@@ -2,8 +2,8 @@ import { useState } from 'react';
 import { useLocation, useNavigate, useOutlet } from 'react-router-dom';
 import { useShallow } from 'zustand/react/shallow';
 import { isPageTab } from '../dock/pane.ts';
-import { useUnsavedTabs } from '../dock/unsaved-tabs.ts';
 import { UnsavedDialog } from '../dock/view/unsaved-dialog.tsx';
+import { useUnsavedTabs } from '../store/unsaved-tabs.ts';
 
 /** Shows the current route's page. One with unsaved tabs of its own stays until the user has decided about them. */
 export function PageOutlet() {

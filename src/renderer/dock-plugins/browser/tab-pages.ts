@@ -4,8 +4,8 @@ import { isAgentVisibleConversationKey } from '#shared/dock/commands';
 import { zarn } from '../../bridge/zarn.ts';
 import { useDockStore } from '../../dock/index.ts';
 import { isPageTab } from '../../dock/pane.ts';
-import { holdUnsavedTab } from '../../dock/unsaved-tabs.ts';
 import { type PageLink, openPageLink } from '../../embedded/page-link.ts';
+import { holdUnsavedTab } from '../../store/unsaved-tabs.ts';
 import { BLANK_PAGE, type PageState, readPageEvent } from './page-state.ts';
 
 /** The size of a page that no pane has shown yet. */

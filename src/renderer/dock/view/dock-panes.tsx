@@ -1,10 +1,10 @@
 import { Component, memo, type ReactNode, Suspense, useState } from 'react';
 import { zarn } from '../../bridge/zarn.ts';
+import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { Button } from '../../ui/button.tsx';
 import type { DockState } from '../dock-store.ts';
 import { dockRegistry, useDockStore } from '../index.ts';
 import type { DockPaneContext, DockPaneProps } from '../pane.ts';
-import { useUnsavedTabs } from '../unsaved-tabs.ts';
 import styles from './workspace-dock.module.css';
 
 function collectDockPaneEntries(byConversation: DockState['byConversation'], mountedTabs: DockState['mountedTabs']) {

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { withTimeout } from '#shared/lib/async';
+import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { Button } from '../../ui/button.tsx';
 import { MessageModal } from '../../ui/message-modal.tsx';
-import { useUnsavedTabs } from '../unsaved-tabs.ts';
 
 /** A page that takes longer to answer is stuck, so nothing in it can be saved. */
 const CHECK_MS = 3000;
@@ -16,6 +16,8 @@ interface UnsavedDialogProps {
   onCancel?: () => void;
   /** Says why the tabs close, if it isn't what the user has just asked for. */
   reason?: string;
+  /** What happens to the changes if they aren't saved. */
+  otherwise?: string;
 }
 
 /** Asks about the tabs that have changes. Without any, it proceeds at once. */
@@ -47,7 +49,13 @@ async function findChanged(tabIds: readonly string[]): Promise<string[]> {
   return found.flat();
 }
 
-function UnsavedQuestion({ tabIds, onProceed, onCancel, reason = '' }: UnsavedDialogProps) {
+function UnsavedQuestion({
+  tabIds,
+  onProceed,
+  onCancel,
+  reason = '',
+  otherwise = '不保存将会丢失',
+}: UnsavedDialogProps) {
   const [tabs] = useState(() => tabIds.flatMap((id) => useUnsavedTabs.getState()[id] ?? []));
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState<string>();
@@ -94,7 +102,7 @@ function UnsavedQuestion({ tabIds, onProceed, onCancel, reason = '' }: UnsavedDi
         </>
       }
     >
-      {`${reason}${tabs.map(({ name }) => `「${name}」`).join('')}有未保存的修改，不保存将会丢失。`}
+      {`${reason}${tabs.map(({ name }) => `「${name}」`).join('')}有未保存的修改，${otherwise}。`}
     </MessageModal>
   );
 }

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
+import { useUnsavedTabs, useWaitingFileUse } from '../../store/unsaved-tabs.ts';
 import { closeOrphanedDock, dockKeyOf, useDockStore, useOrphanedDocks } from '../index.ts';
-import { useUnsavedTabs } from '../unsaved-tabs.ts';
 import { UnsavedDialog } from './unsaved-dialog.tsx';
 
 interface UnsavedFirstProps {
@@ -38,4 +38,18 @@ function unsavedTabsOf(taskIds: readonly string[] | undefined): string[] {
   const { byConversation } = useDockStore.getState();
   const tabs = taskIds.flatMap((id) => byConversation[dockKeyOf(id)]?.tabs ?? []);
   return tabs.flatMap(({ id }) => (id in unsaved ? [id] : []));
+}
+
+/** Asks about unsaved changes before their files are sent, uploaded or shared. */
+export function UnsavedFileQuestion() {
+  const use = useWaitingFileUse((state) => state.use);
+  if (!use) return null;
+  return (
+    <UnsavedDialog
+      tabIds={use.tabIds}
+      otherwise="不保存则使用上次保存的内容"
+      onProceed={() => use.answer(true)}
+      onCancel={() => use.answer(false)}
+    />
+  );
 }

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useUnsavedTabs } from '../unsaved-tabs.ts';
+import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { UnsavedDialog } from './unsaved-dialog.tsx';
 
 /** Asks about unsaved changes before an action that ends the page or the user's session. */

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent } from 'react';
 import { fileNameFromPath } from '#shared/files/preview-paths';
-import { holdUnsavedTab } from '../../dock/unsaved-tabs.ts';
 import { PreviewMessage } from '../../previews/preview-message.tsx';
+import { holdUnsavedTab } from '../../store/unsaved-tabs.ts';
 import { Button } from '../../ui/button.tsx';
 import type { EditorTab } from './use-editor-document.ts';
 import styles from './editor-frame.module.css';
@@ -20,12 +20,13 @@ interface EditorFrameProps {
 
 /** What all editors share: loading, the save button and its shortcut, failed saves, and asking before closing. */
 export function EditorFrame({ tab, onSave, status, actions, children }: EditorFrameProps) {
-  const { tabId, path, state, getState } = tab;
+  const { tabId, path, localPath, state, getState } = tab;
   const { dirty, saving } = state;
   const saveAll = useEffectEvent(async () => (await onSave()) && !getState().dirty);
   useEffect(() => {
-    if (dirty) return holdUnsavedTab(tabId, { name: fileNameFromPath(path), save: () => saveAll() });
-  }, [tabId, path, dirty]);
+    if (!dirty) return undefined;
+    return holdUnsavedTab(tabId, { name: fileNameFromPath(path), path: localPath, save: () => saveAll() });
+  }, [tabId, path, localPath, dirty]);
 
   function saveOnShortcut(event: KeyboardEvent): void {
     if (!(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey || event.key.toLowerCase() !== 's') return;

@@ -13,13 +13,14 @@ export function useEditorDocument({ tabId, payload, ctx }: DockPaneProps) {
   const [path] = useState(() => dockTabPayloadString(payload, 'path') ?? '');
   const [{ document, setContext }] = useState(() => openDocument(path));
   const { workspaceId = '', conversationId, hostPath } = ctx;
-  const reloadToken = useFileReloadToken(tabId, path && joinWorkspaceRelativePath(hostPath, path));
+  const localPath = path && joinWorkspaceRelativePath(hostPath, path);
+  const reloadToken = useFileReloadToken(tabId, localPath);
   useEffect(() => {
     setContext(workspaceId, conversationId);
     void document.refresh();
   }, [document, setContext, workspaceId, conversationId, reloadToken]);
   const { save, markDirty, getState } = document;
-  return { tabId, path, document, state: useStore(document.store), getState, save, markDirty };
+  return { tabId, path, localPath, document, state: useStore(document.store), getState, save, markDirty };
 }
 
 /** The context is set apart from the path, since a change of it must not drop unsaved changes. */
