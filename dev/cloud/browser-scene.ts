@@ -1,4 +1,4 @@
-import { fieldsOf, itemsOf } from '#shared/lib/fields';
+import { fieldsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import type { Scene } from './scene.ts';
 
@@ -12,13 +12,14 @@ export const BROWSER_SCENE: Scene = {
     if (instructions === undefined) return { tools: [{ name: 'use_skill', args: { name: 'in-app-browser' } }] };
     const folder = /^Skill folder: (.+)$/m.exec(instructions)?.[1];
     const replies = outputs.map((output) => fieldsOf(parseJson(output)));
-    if (!folder || replies.some(({ ok }) => !ok)) return { text: `没能完成报名：${outputs.at(-1) ?? instructions}` };
+    const hasFailed = outputs.some((output) => output.includes('"error":{'));
+    if (!folder || hasFailed) return { text: `没能完成报名：${outputs.at(-1) ?? instructions}` };
 
-    const [opened, seen] = replies;
-    const tab = `--tab ${String(opened?.tabId)}`;
-    const elements = itemsOf(fieldsOf(seen?.snapshot).elements);
-    const field = (role: string, name: string) =>
-      `${tab} --ref ${String(elements.find((each) => each.role === role && each.name === name)?.ref)}`;
+    const tab = `--tab ${String(replies[0]?.tabId)}`;
+    const field = (role: string, name: string) => {
+      const line = outputs[1]?.split('\n').find((each) => each.includes(` ${role} "${name}"`));
+      return `${tab} --ref ${line?.split(' ', 1)[0]}`;
+    };
     const step = [
       ['我先打开报名页面。', `open --url ${url}`],
       ['看看页面上有哪些内容。', `snapshot ${tab}`],

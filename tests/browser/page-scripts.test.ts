@@ -3,11 +3,11 @@ import type { Browser, Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CANCEL_PICKER_SCRIPT, buildWebElementPickerScript } from '#shared/browser/picker';
 import {
-  type BrowserSnapshot,
   buildBrowserSnapshotScript,
   buildResolveRefScript,
   buildSetControlValueScript,
 } from '../../src/core/tools/browser/page-scripts.ts';
+import type { BrowserSnapshot } from '../../src/core/tools/browser/page/snapshot.ts';
 import { launchPlainBrowser } from './plain-browser.ts';
 
 let browser: Browser;

@@ -26,7 +26,14 @@ export async function createTools(deps: ToolsDeps) {
   const isGuarded = debugSetting('TOOL_GUARD') !== 'off';
   const isAtWork = (id: string) => !isGuarded || runningConversations().includes(id);
   const skillToken = () => runtime.skillToken();
-  const browser = createBrowserTools({ log, shell, runningConversations, isAtWork, skillToken });
+  const browser = createBrowserTools({
+    log,
+    shell,
+    runningConversations,
+    isAtWork,
+    skillToken,
+    isDockFull: (conversationId) => dock.isFull(conversationId),
+  });
 
   // A page reports as soon as it can run commands.
   let isPageListening = false;

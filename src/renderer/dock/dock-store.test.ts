@@ -1,10 +1,10 @@
 import { describe, expect, test, vi } from 'vitest';
+import { DOCK_MAX_TABS } from '#shared/dock/commands';
 import { createDockStore } from './dock-store.ts';
 import { validateDockPluginDeclaration } from './plugins/declaration.ts';
 import { installDevDockPlugins } from './plugins/dev-plugins.tsx';
 import { createDockPackages } from './plugins/packages.ts';
 import { createDockRegistry } from './plugins/registry.ts';
-import { DOCK_MAX_TABS } from './tabs.ts';
 
 const createPane = () => null;
 const declare = (id: string, fields = {}) => ({

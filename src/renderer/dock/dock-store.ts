@@ -1,11 +1,11 @@
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
+import { DOCK_MAX_TABS } from '#shared/dock/commands';
 import { fileExtension, fileNameFromPath } from '#shared/files/preview-paths';
 import { artifactOpenTarget, remoteFileUrlCandidate } from '#shared/files/preview-targets';
 import { without } from '../store/records.ts';
 import type { DockTabPayload } from './pane.ts';
 import { DOCK_FILES_PLUGIN_ID, DOCK_NEW_TAB_ID, DOCK_TERMINAL_ID, type DockRegistry } from './plugins/registry.ts';
 import {
-  DOCK_MAX_TABS,
   type DockConversationState,
   type DockTabMeta,
   emptyConversation,

@@ -1,8 +1,8 @@
+import { DOCK_MAX_TABS } from '#shared/dock/commands';
 import { cutText } from '#shared/lib/cut-text';
 import { dockTabPayloadString, type DockTabPayload } from './pane.ts';
 import { DOCK_NEW_TAB_ID, type DockPluginManifest } from './plugins/registry.ts';
 
-export const DOCK_MAX_TABS = 20;
 const MAX_TITLE_LENGTH = 200;
 
 export interface DockTab {

@@ -88,6 +88,13 @@ function createElementRules(names: NameRules) {
       return rules.selectorCandidates(element).find(isUnique) ?? rules.buildPositionalSelector(element);
     },
 
+    /** " >>> " leads into a shadow tree. */
+    selectorOf(element: Element): string {
+      const root = element.getRootNode();
+      if (root === element.ownerDocument) return rules.buildStableSelectorForGuest(element);
+      return `${rules.selectorOf((root as ShadowRoot).host)} >>> ${rules.buildPositionalSelector(element)}`;
+    },
+
     implicitRoleFor(element: Element): string | undefined {
       const tag = rules.tagOf(element);
       if (tag === 'a') return element.hasAttribute('href') ? 'link' : undefined;
@@ -113,7 +120,8 @@ function createElementRules(names: NameRules) {
       const name = [
         textsOf(labelledBy.map((id) => element.ownerDocument.getElementById(id))),
         attribute('aria-label'),
-        textsOf([...((element as Partial<HTMLInputElement>).labels ?? [])]),
+        // A label around its field also contains the field's options or text.
+        textsOf([...((element as Partial<HTMLInputElement>).labels ?? [])]).replace(element.textContent, ' '),
         attribute('alt'),
         attribute('placeholder'),
         text,

@@ -8,13 +8,6 @@ export function pickerCollectElement(element: Element, rules: ElementRules): Omi
   const ATTRIBUTES = /^(?:id|class|href|src|alt|title|name|type|placeholder|role|aria-.*)$/;
   const SURROUNDINGS = 'article,section,main,form,li,tr,dialog,nav,header,footer';
 
-  function buildSelector(): string {
-    const root = element.getRootNode();
-    if (root === element.ownerDocument) return rules.buildStableSelectorForGuest(element);
-    const { host } = root as ShadowRoot;
-    return `${rules.buildStableSelectorForGuest(host)} >>> ${rules.buildPositionalSelector(element)}`;
-  }
-
   function buildXPath(): string {
     const steps: string[] = [];
     for (let level: Element | null = element; level && steps.length <= MAX_ANCESTORS; level = level.parentElement) {
@@ -56,7 +49,7 @@ export function pickerCollectElement(element: Element, rules: ElementRules): Omi
     tagName: rules.tagOf(element),
     role: rules.roleOf(element),
     accessibleName: rules.accessibleNameOf(element, text),
-    selector: buildSelector(),
+    selector: rules.selectorOf(element),
     xpath: buildXPath(),
     text: text || undefined,
     nearbyText: rules.collapse(element.parentElement?.closest(SURROUNDINGS)?.textContent).slice(0, 1000) || undefined,

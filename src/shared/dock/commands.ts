@@ -13,6 +13,9 @@ export const DOCK_ERROR = {
   NO_RUNTIME: 'DOCK_NO_RUNTIME',
 } as const;
 
+/** How many tabs a conversation can have in the dock. */
+export const DOCK_MAX_TABS = 20;
+
 /** These address a tab by its id, whatever its plug-in. */
 export const GENERIC_DOCK_SURFACES: readonly string[] = ['tab', 'editor'];
 

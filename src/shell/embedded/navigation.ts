@@ -96,14 +96,25 @@ export class PageNavigation {
     if (this.hasStarted) await this.#interruptIfStuck();
     this.firstUrl ||= url;
     const before = this.#documents;
+    const isNew = await this.#request(url);
+    const hasLoaded = () => !isNew || (this.#documents > before && this.#isLoaded);
+    const closed = this.#session.closed.then(() => true);
+    while (!hasLoaded()) if (await Promise.race([this.#stopped.next(), closed])) throw new Error('the page is closed');
+  }
+
+  /** Returns whether a new document will arrive. */
+  async #request(url: string): Promise<boolean> {
+    // Loading an address with a fragment again would only scroll.
+    if (url === this.url && url.includes('#')) {
+      await this.#session.send('Page.reload', {});
+      return true;
+    }
     const { loaderId, errorText } = await this.#session.send('Page.navigate', { url });
     // An HTTP error without a body is still a response, and the browser shows a page for it.
     if (errorText && errorText !== 'net::ERR_HTTP_RESPONSE_CODE_FAILURE') throw new Error(errorText);
     // Only the fragment has changed.
     if (!loaderId) this.url = url;
-    const hasLoaded = () => !loaderId || (this.#documents > before && this.#isLoaded);
-    const closed = this.#session.closed.then(() => true);
-    while (!hasLoaded()) if (await Promise.race([this.#stopped.next(), closed])) throw new Error('the page is closed');
+    return loaderId !== undefined;
   }
 
   /** Moves through the history. 0 reloads. */

@@ -1,4 +1,5 @@
-// A command-line client of the browser's tool server. It prints the reply as JSON, and exits with 1 on a failure.
+// A command-line client of the browser's tool server. It prints a snapshot as lines and any other reply as JSON, and
+// exits with 1 on a failure. No output is longer than about 10 KB.
 import { readFile, writeFile } from 'node:fs/promises';
 import { request } from 'node:http';
 import { resolve as resolvePath } from 'node:path';
@@ -8,8 +9,10 @@ const LISTINGS = ['health', 'tabs'];
 const ROUTES = ['open', 'navigate', 'state', 'snapshot', 'text', 'element-info', 'screenshot', 'wait'];
 const ACTIONS = ['click', 'hover', 'type', 'press', 'scroll', 'select', 'check'];
 const COMMANDS = [...LISTINGS, ...ROUTES, ...ACTIONS];
-const NUMBERS = ['x', 'y', 'deltaX', 'deltaY', 'max', 'maxChars', 'timeoutMs'];
-const FLAGS = ['doubleClick', 'append', 'checked'];
+const NUMBERS = ['x', 'y', 'deltaX', 'deltaY', 'max', 'from', 'maxChars', 'timeoutMs'];
+const FLAGS = ['doubleClick', 'append', 'checked', 'selectors'];
+const MAX_LIST_BYTES = 9500;
+const MAX_TEXT = 3000;
 const USAGE = `用法：browser-cli ${COMMANDS.join('|')} [--tab 页签] [--conversation 任务] [--args-file 文件] [--参数 值]…`;
 
 /** Every option takes a value, which may itself start with a dash. */
@@ -42,21 +45,72 @@ function call(path, conversation, body) {
   });
 }
 
+const shorten = (text, length) => (text.length > length ? `${text.slice(0, length)}…` : text);
+
+/** Describes an element by its ref, role, name, state and value. */
+function toLine(element, withSelector) {
+  const { ref, tag, role, name = '', near, text = '', disabled, checked, selected, expanded } = element;
+  const content = element.value ?? (role === 'textbox' ? text : '');
+  const value = element.shown ?? (checked === undefined ? content : '');
+  const states = [
+    disabled && 'disabled',
+    checked !== undefined && (checked ? 'checked' : 'unchecked'),
+    selected && 'selected',
+    expanded !== undefined && (expanded ? 'expanded' : 'collapsed'),
+  ].filter(Boolean);
+  return [
+    `${ref} ${role ?? tag} "${shorten(name, 60)}"`,
+    near && `（${near}）`,
+    states.length > 0 && `[${states.join(' ')}]`,
+    value && value !== name && `= ${shorten(value.replace(/\s+/g, ' '), 60)}`,
+    tag === 'select' && `可选：${shorten(text, 60)}`,
+    withSelector && element.selector,
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+/** Lists what can be used at once before what has to be scrolled to or uncovered. */
+function toList({ title, url, notice, elements, truncated }, withSelectors) {
+  const names = new Set(elements.filter(({ tag }) => tag !== 'label').map(({ name }) => name));
+  const useful = elements.filter(
+    ({ tag, role, name, container }) => (!container || /dialog/.test(role)) && !(tag === 'label' && names.has(name)),
+  );
+  const isReady = ({ inViewport, covered }) => inViewport && !covered;
+  const [ready, others] = [useful.filter(isReady), useful.filter((element) => !isReady(element))];
+  const head = [title, shorten(url, 200), notice].filter(Boolean);
+  const lines = [...head, ...ready.map((element) => toLine(element, withSelectors))];
+  if (others.length > 0)
+    lines.push('--- 在视野外或被挡住 ---', ...others.map((element) => toLine(element, withSelectors)));
+  let bytes = 0;
+  const shown = lines.filter((line) => (bytes += Buffer.byteLength(line) + 1) <= MAX_LIST_BYTES);
+  if (truncated || shown.length < lines.length) shown.push('--- 还有更多，滚动后再 snapshot ---');
+  return shown.join('\n');
+}
+
+async function readText(owner, { from = 0, maxChars = MAX_TEXT, ...args }) {
+  const reply = await call('/browser/text', owner, { ...args, maxChars: from + maxChars });
+  return reply.ok ? { ...reply, text: reply.text.slice(from, from + maxChars) } : reply;
+}
+
 async function run([command, ...rest]) {
   if (!COMMANDS.includes(command)) throw new Error(USAGE);
-  const { tab: tabId, conversation, 'args-file': file, out = 'screenshot.png', ...given } = parseOptions(rest);
+  const options = parseOptions(rest);
+  const { tab: tabId, conversation, 'args-file': file, out = 'screenshot.png', selectors, ...given } = options;
   // Trimming drops the byte order mark that Windows tools write.
   const args = { ...(file && JSON.parse((await readFile(file, 'utf8')).trim())), ...given };
   if (LISTINGS.includes(command)) return call(`/browser/${command}`, conversation);
   // While other tasks run too, only the tab tells which one is calling.
   const owner = conversation ?? (tabId && (await call('/dock/conversation', undefined, { tabId })).conversationId);
   if (ACTIONS.includes(command)) return call('/browser/act', owner, { tabId, action: { ...args, action: command } });
+  if (command === 'text') return readText(owner, { tabId, ...args });
   const reply = await call(`/browser/${command}`, owner, { tabId, ...args });
+  if (reply.snapshot) return toList(reply.snapshot, selectors);
   if (!reply.image) return reply;
   await writeFile(out, Buffer.from(reply.image.base64, 'base64'));
   return { ok: true, path: resolvePath(out) };
 }
 
 const reply = await run(process.argv.slice(2)).catch(({ message }) => ({ error: { code: 'CLIENT_ERROR', message } }));
-console.log(JSON.stringify(reply));
-process.exitCode = reply.ok ? 0 : 1;
+console.log(typeof reply === 'string' ? reply : JSON.stringify(reply));
+process.exitCode = reply.error ? 1 : 0;

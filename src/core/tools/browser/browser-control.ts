@@ -6,8 +6,9 @@ import { delay, withTimeout } from '#shared/lib/async';
 import type { GuestPage } from '#shell';
 import type { BrowserTabAction } from './action.ts';
 import { isNavigableUrl } from './navigation-url.ts';
-import { BrowserControlError, PageDriver, badRequest } from './page-driver.ts';
-import { buildBrowserSnapshotScript, buildElementAtPointScript, buildTextScript } from './page-scripts.ts';
+import { BrowserControlError, badRequest } from './page-access.ts';
+import { PageDriver } from './page-driver.ts';
+import { buildElementAtPointScript } from './page-scripts.ts';
 
 const CONTROLLED_IDLE_MS = 8000;
 const OPEN_TIMEOUT_MS = 15_000;
@@ -20,6 +21,8 @@ export interface BrowserControlDeps {
   hasWindow(): boolean;
   /** Asks the window for a tab. Its page then registers itself. */
   requestTab(request: { url: string; conversationId: string }): void;
+  /** Whether the conversation has no room for another tab. */
+  isDockFull(conversationId: string): boolean;
   onTabUpdated(update: BrowserTabUpdate): void;
 }
 
@@ -114,10 +117,11 @@ export class BrowserControlService {
     if (!this.#deps.hasWindow()) throw new BrowserControlError('主窗口不可用', 'NO_SUCH_TAB');
     const known = new Set(this.#tabs.keys());
     const call = { owner, wanted: urlKey(url) };
+    const isFull = this.#deps.isDockFull(owner);
     this.#opening.add(call);
     try {
       this.#deps.requestTab({ url, conversationId: owner });
-      for (const deadline = Date.now() + OPEN_TIMEOUT_MS; Date.now() < deadline;) {
+      for (const deadline = Date.now() + OPEN_TIMEOUT_MS; ;) {
         await delay(OPEN_POLL_MS);
         const tab = this.#tabsOf(owner).find((each) => !known.has(each.tabId) && this.#isFreeFor(each, call.wanted));
         if (tab) {
@@ -126,11 +130,12 @@ export class BrowserControlService {
           await withTimeout(tab.page.firstDocument, FIRST_DOCUMENT_MS, () => undefined);
           return { tabId: tab.tabId, url: tab.page.url() || url };
         }
+        // While there is room, the dock adds a tab, and the user watches that one, however slowly it starts.
+        const isLate = Date.now() >= deadline;
+        const existing = isFull || isLate ? this.findTabByUrl(call.wanted, owner) : undefined;
+        if (existing && known.has(existing.tabId)) return existing;
+        if (isLate) throw new BrowserControlError('等待标签页创建超时（15s）', 'TIMEOUT');
       }
-      // Only as a last resort: the dock always adds a tab, and the user watches that one, however slowly it starts.
-      const existing = this.findTabByUrl(call.wanted, owner);
-      if (existing && known.has(existing.tabId)) return existing;
-      throw new BrowserControlError('等待标签页创建超时（15s）', 'TIMEOUT');
     } finally {
       this.#opening.delete(call);
     }
@@ -146,43 +151,48 @@ export class BrowserControlService {
     const tab = this.#guest(key, tabId);
     checkUrl(url);
     const { href } = new URL(url);
-    await this.#markControlled(tab).driver.load(href);
+    const { generation } = tab;
+    await this.#markControlled(tab).driver.load(href, () => tab.generation > generation);
     this.#announce(tab, { url: href, title: tab.page.title(), generation: tab.generation });
     return { generation: tab.generation, url: tab.page.url() };
   }
 
+  /** `notice` says what the page has asked for in vain since the last reply. */
   async snapshot(key: string, tabId: string, max?: number) {
     const tab = this.#markControlled(this.#guest(key, tabId));
-    return { ...(await tab.driver.evalJs(buildBrowserSnapshotScript(max))), generation: tab.generation };
+    const snapshot = await tab.driver.snapshot(max);
+    return { ...snapshot, generation: tab.generation, ...tab.driver.takeNotice() };
   }
 
   async screenshot(key: string, tabId: string) {
     const { driver } = this.#markControlled(this.#guest(key, tabId));
-    return { image: { base64: await driver.screenshot(), mimeType: 'image/png' } };
+    return { image: { base64: await driver.access.screenshot(), mimeType: 'image/png' } };
   }
 
   async elementInfo(key: string, tabId: string, x: number, y: number) {
     const tab = this.#markControlled(this.#guest(key, tabId));
     this.#probeSeq += 1;
-    const element = await tab.driver.evalJs(buildElementAtPointScript(x, y, `p${tab.generation}-${this.#probeSeq}`));
+    const element = await tab.driver.access.evaluate(
+      buildElementAtPointScript(x, y, `p${tab.generation}-${this.#probeSeq}`),
+    );
     return { ...(element && { element }), generation: tab.generation };
   }
 
   async text(key: string, tabId: string, selector?: string, maxChars = 8000) {
     const { driver, page } = this.#markControlled(this.#guest(key, tabId));
-    const found = await driver.evalJs(buildTextScript(selector, Math.min(Math.max(maxChars, 200), 50_000)));
+    const found = await driver.access.text(selector, Math.min(Math.max(maxChars, 200), 50_000));
     if (!found) throw badRequest(`未找到元素：${selector ?? 'body'}`);
     return { ...found, url: page.url() };
   }
 
   async act(key: string, tabId: string, action: BrowserTabAction) {
     const tab = this.#markControlled(this.#guest(key, tabId));
-    await tab.driver.act(action);
-    return { ok: true, generation: tab.generation };
+    const report = await tab.driver.act(action);
+    return { ok: true, generation: tab.generation, ...report, ...tab.driver.takeNotice() };
   }
 
   async probe(key: string, tabId: string, script: string): Promise<boolean> {
-    return (await this.#guest(key, tabId).driver.evalJs<unknown>(script)) === true;
+    return (await this.#guest(key, tabId).driver.access.evaluate<unknown>(script)) === true;
   }
 
   #tabsOf(key: string): Tab[] {

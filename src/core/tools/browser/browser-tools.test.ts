@@ -8,10 +8,12 @@ import { mapKeyPress } from './keys.ts';
 function createControl() {
   const pages: GuestPage[] = [];
   const onTabUpdated = vi.fn();
+  const dock = { isFull: false };
   const control = new BrowserControlService({
     pageById: (id) => pages[id],
     hasWindow: () => true,
     requestTab: () => undefined,
+    isDockFull: () => dock.isFull,
     onTabUpdated,
   });
   function addPage(url: string, partition = 'persist:zarn-preview-browser') {
@@ -24,7 +26,7 @@ function createControl() {
       url: () => url,
       title: () => '',
       load: async () => undefined,
-      evaluate: async () => ({}),
+      evaluate: async (script) => !script.includes('getAnimations') && {},
       send: () => Promise.reject(new Error('no')),
       onNavigated: (listener) => (page.navigate = listener),
       dialog: () => undefined,
@@ -34,7 +36,7 @@ function createControl() {
     });
     return page;
   }
-  return { control, addPage, onTabUpdated };
+  return { control, addPage, onTabUpdated, dock };
 }
 
 function useFakeTime(): void {
@@ -81,6 +83,16 @@ test('a new tab that starts slowly is not mistaken for an older one with the sam
   control.registerTab('new', addPage('http://a/').id, 'c');
   await vi.advanceTimersByTimeAsync(300);
   expect(await opened).toMatchObject({ tabId: 'new' });
+});
+
+test('an open page is found at once if the dock has no room for another tab', async () => {
+  useFakeTime();
+  const { control, addPage, dock } = createControl();
+  dock.isFull = true;
+  control.registerTab('old', addPage('http://a/').id, 'c');
+  const opened = control.openTab('c', 'http://a/');
+  await vi.advanceTimersByTimeAsync(300);
+  expect(await opened).toMatchObject({ tabId: 'old' });
 });
 
 test('a tab counts as operated until the agent has left it alone for a while', async () => {

@@ -9,10 +9,12 @@ interface BrowserToolsDeps {
   skillToken(): string;
   runningConversations(): string[];
   isAtWork(conversationId: string): boolean;
+  isDockFull(conversationId: string): boolean;
 }
 
 /** The browser's tool server has no listener of its own: the dock's server hands it the requests. */
-export function createBrowserTools({ log, shell, skillToken, runningConversations, isAtWork }: BrowserToolsDeps) {
+export function createBrowserTools(deps: BrowserToolsDeps) {
+  const { log, shell, skillToken, runningConversations, isAtWork, isDockFull } = deps;
   async function create() {
     const [{ BrowserControlService }, { createBrowserPipeExecutor }] = await Promise.all([
       import('./browser-control.ts'),
@@ -22,6 +24,7 @@ export function createBrowserTools({ log, shell, skillToken, runningConversation
       pageById: (id) => shell.embedded.pageById(id),
       hasWindow: () => shell.windowPid !== undefined,
       requestTab: (request) => shell.broadcast(IPC.browser.openTab, request),
+      isDockFull,
       onTabUpdated: (update) => shell.broadcast(IPC.browser.tabUpdated, update),
     });
     return { control, executor: createBrowserPipeExecutor(control) };

@@ -1,7 +1,7 @@
 import { delay } from '#shared/lib/async';
 import type { BrowserTabAction } from './action.ts';
 import type { BrowserControlService } from './browser-control.ts';
-import { BrowserControlError } from './page-driver.ts';
+import { BrowserControlError } from './page-access.ts';
 import { buildBrowserProbeWaitScript } from './page-scripts.ts';
 
 const WAIT_DEFAULT_TIMEOUT_MS = 10_000;

@@ -10,6 +10,7 @@ import {
 } from '#core/base';
 import {
   DOCK_ERROR,
+  DOCK_MAX_TABS,
   type DockCommandRequest,
   type DockCommandResponse,
   type DockRegistryReport,
@@ -82,6 +83,11 @@ export class DockPipeProxy extends ToolServer {
 
   hasRegistryReport(): boolean {
     return this.#report !== undefined;
+  }
+
+  /** Whether the conversation has no room for another tab. */
+  isFull(conversationId: string): boolean {
+    return this.#visibleTabs(conversationId).length >= DOCK_MAX_TABS;
   }
 
   handleRegistryReport(report: unknown): boolean {

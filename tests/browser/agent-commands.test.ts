@@ -1,0 +1,152 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startAgentBrowser } from './agent-browser.ts';
+
+let agent: Awaited<ReturnType<typeof startAgentBrowser>>;
+
+beforeAll(async () => {
+  agent = await startAgentBrowser();
+});
+afterAll(() => agent.dispose());
+
+test('a form made with Ant Design is filled in and submitted', async () => {
+  const run = await agent.open(agent.web('antd'));
+  await run('type', 'textbox "申请人"', '--text', '林晓');
+  await run('click', 'combobox "城市"');
+  await run('click', '"上海市"');
+  await run('click', 'combobox "大区"');
+  await run('click', '"华东"');
+  await run('click', 'menuitemcheckbox "上海"');
+  await run('type', 'textbox "出发日期"', '--text', '2027-01-05');
+  await run('press', '', '--key', 'Enter');
+  await run('type', 'spinbutton "天数"', '--text', '3');
+  for (const name of ['radio "高铁"', 'checkbox "住宿"', 'switch "加急"'])
+    await run('check', name, '--checked', 'true');
+  const filled = await run('snapshot');
+  for (const part of ['= 上海市', '= 华东 / 上海', '"高铁" [checked]', '"飞机" [unchecked]', '"加急" [checked]']) {
+    expect(filled).toContain(part);
+  }
+  await run('click', 'button "提交申请"');
+  expect(JSON.parse(await run('text', '', '--selector', 'output')).text).toBe(
+    '提交成功：{"name":"林晓","city":"310000","region":["east","sh"],"date":"2027-01-05","days":3,"transport":"高铁","needs":["住宿"],"urgent":true}',
+  );
+});
+
+test('a form made with Element Plus is filled in and submitted', async () => {
+  const run = await agent.open(agent.web('element'));
+  await run('click', 'combobox "城市"');
+  await run('click', 'option "上海市"');
+  await run('click', '"大区"');
+  await run('click', 'menuitem "华东"');
+  await run('click', 'menuitem "杭州"');
+  await run('click', 'combobox "日期"');
+  await run('click', 'td "15"');
+  for (const name of ['switch "线上活动"', 'checkbox "团建"', 'radio "个人"'])
+    await run('check', name, '--checked', 'true');
+  await run('click', 'button "登记"');
+  expect(JSON.parse(await run('text', '', '--selector', 'output')).text).toMatch(
+    /"city":"310000","region":\["east","hz"\],"date":"\d{4}-\d\d-15","online":true,"kinds":\["团建"\],"payer":"个人"/,
+  );
+});
+
+test('a row of a table is edited, and what its dialog covers is not clicked', async () => {
+  const run = await agent.open(agent.web('antd-table'));
+  await run('click', '（钱芳 财务部 1377 编辑）');
+  expect(await run('click', 'button "页 2"')).toMatch(/挡住.*没有点击/);
+  await run('type', 'textbox "金额"', '--text', '2048');
+  await run('click', '"确 定"');
+  expect(await run('hover', 'td "2048"')).toContain('"ok":true');
+});
+
+test('a cell of an online table is edited', async () => {
+  const run = await agent.open(agent.web('grid'));
+  expect(await run('type', 'td "1377"', '--text', '2048')).toContain('"value":"2048"');
+  await run('press', '', '--key', 'Enter');
+  expect(await run('text', '', '--selector', 'output')).toContain('\\"财务部\\",\\"2048\\"],[\\"孙娜\\"');
+});
+
+test('an article is written and formatted in an editor that is a frame', async () => {
+  const run = await agent.open(agent.web('editor'));
+  await run('type', 'textbox "Rich Text Area"', '--text', '第一季度\n总结');
+  await run('press', '', '--key', 'shift+Home');
+  await run('click', 'button "Bold"');
+  expect(await run('snapshot')).toMatch(/button "Bold" \[checked\]/);
+  await run('click', 'button "发布"');
+  expect(await run('text', '', '--selector', 'output')).toContain('<p>第一季度</p> <p><strong>总结</strong></p>');
+});
+
+test('tasks are told apart and ticked off', async () => {
+  const run = await agent.open(agent.web('todo'));
+  await run('check', 'checkbox "" （写周报）', '--checked', 'true');
+  expect(await run('snapshot')).toMatch(/（订会议室） \[unchecked\][^]*（写周报） \[checked\]/);
+  await run('check', 'checkbox "全部完成"', '--checked', 'true');
+  expect(await run('text')).toContain('还剩 0 项');
+});
+
+test('frames of other sites and shadow trees can be used', async () => {
+  const framed = await agent.open(agent.web('framed'));
+  await framed('click', 'button "★ 收藏"');
+  expect(await framed('text')).toContain('已点击');
+  const shadow = `<my-box><template shadowrootmode="open"><button onclick="textContent = '好'"><slot></slot></button></template>确定</my-box>`;
+  const boxed = await agent.open(agent.page(shadow));
+  await boxed('click', 'button "确定"');
+  expect(await boxed('snapshot')).toContain('button "好"');
+});
+
+test('fields are set by what the user sees, and a field that takes no text says so', async () => {
+  const run = await agent.open(
+    agent.page(`<label>省市 <select><option value="1">北京市<option value="310000">上海市</select></label>
+      <label>日期 <input type="date"></label> <label>部门 <input disabled></label> <label>来源 <input readonly></label>`),
+  );
+  await run('select', '"省市"', '--value', '上海市');
+  expect(await run('snapshot')).toContain('listbox "省市" = 上海市');
+  expect(await run('select', '"省市"', '--value', '火星')).toContain('可选：北京市、上海市');
+  expect(await run('type', '"日期"', '--text', '1月5日')).toContain('要写成 2026-01-31');
+  await run('type', '"日期"', '--text', '2027-01-05');
+  expect(await run('snapshot')).toContain('"日期" = 2027-01-05');
+  expect(await run('type', '"部门"', '--text', '研发')).toContain('已禁用');
+  expect(await run('type', '"来源"', '--text', '官网')).toContain('只读');
+  expect(await run('type', '"省市"', '--text', '上海市')).toContain('用 select');
+});
+
+test('a long page is scrolled in its middle, and a snapshot begins with what is in view', async () => {
+  const run = await agent.open(
+    agent.page(`<title>公告</title><nav style="position: fixed; inset: 0 auto 0 0; width: 150px; overflow: auto">
+      <div style="height: 3000px">菜单</div></nav><main style="margin-left: 200px"></main><script>for (let index = 0; index < 900; index += 1) {
+        document.querySelector('main').innerHTML += '<p><a href="#">第 ' + index + ' 条通知公告</a></p>'; }</script>`),
+  );
+  expect(await run('scroll', '', '--deltaY', '20000')).toContain('"scrolled":{"x":0,"y":20000}');
+  const seen = await run('snapshot');
+  expect(Buffer.byteLength(seen)).toBeLessThan(10_000);
+  expect(Number(/第 (\d+) 条/.exec(seen)?.[1])).toBeGreaterThan(300);
+  await run('scroll', '', '--deltaY', '90000');
+  expect(await run('scroll', '', '--deltaY', '500')).toContain('"scrolled":{"x":0,"y":0}');
+});
+
+test('a question of the page is reported at once, with its text', async () => {
+  const run = await agent.open(agent.page(`<button onclick="textContent = confirm('确定删除吗？')">删除</button>`));
+  expect(await run('click', '"删除"')).toContain('确定删除吗？');
+  const start = Date.now();
+  for (const command of ['snapshot', 'text', 'screenshot']) expect(await run(command)).toContain('确定删除吗？');
+  expect(Date.now() - start).toBeLessThan(9000);
+});
+
+test('refused downloads and requests for a file are reported', async () => {
+  const run = await agent.open(
+    agent.page(`<a href="${agent.web('download')}">报表</a> <input type="file" aria-label="附件">`),
+  );
+  // The download may begin only after the click's reply.
+  expect((await run('click', '"报表"')) + (await run('snapshot'))).toContain('不能下载文件');
+  expect((await run('click', '"附件"')) + (await run('snapshot'))).toContain('请用户');
+  expect(await run('navigate', '', '--url', agent.web('download'))).toContain('不能下载文件');
+});
+
+test('navigate reloads an address with a fragment, and succeeds on a page that can be used while it loads', async () => {
+  const url = `${agent.page('<input aria-label="备注">')}#/list`;
+  const run = await agent.open(url);
+  await run('type', '"备注"', '--text', '旧');
+  await run('navigate', '', '--url', url);
+  expect(await run('snapshot')).not.toContain('旧');
+  const slow = agent.page('<p>可以用了</p><img src="/blocked">');
+  expect(await run('navigate', '', '--url', slow)).toContain('"ok":true');
+  expect(await run('text')).toContain('可以用了');
+});
