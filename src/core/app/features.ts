@@ -76,7 +76,10 @@ export async function createFeatures(deps: FeaturesDeps) {
     network,
     sourceRoot: installation.runtimeSourceRoot,
     hasOpenTurn: hasActiveRun,
-    onPermissionChoice: (conversationId, profile) => turns.withdrawAccess(conversationId, profile),
+    async onPermissionChoice(conversationId, profile) {
+      turns.withdrawAccess(conversationId, profile);
+      await frameworks.service.getDovrinFramework().permissions.confirm();
+    },
     phoneRelayUrl: (): Promise<string | undefined> => mirror.relayUrl(),
     behaviorHandler: (event) => safety.behaviorSecurity.handle(event),
     toolEnvironment: () => ({ ...drive.agentEnvironment(), ...tools.agentEnvironment() }),

@@ -57,7 +57,7 @@ beforeEach(async () => {
     onConnectionNeeded: () => {},
     onAgentExit: () => {},
     hasOpenTurn: () => false,
-    onPermissionChoice: () => undefined,
+    onPermissionChoice: async () => undefined,
     broadcast: (channel, payload) => void pushes.push([channel, payload]),
   };
   runtime = await createRuntime(deps);

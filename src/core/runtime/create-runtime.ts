@@ -21,7 +21,7 @@ import { createChannelHandlers } from './channel/handlers.ts';
 import { KeepAwake } from './channel/keep-awake.ts';
 import { ExpertRepoConfig } from './config/expert-repo.ts';
 import { AgentConfig } from './config/index.ts';
-import { PermissionLimits } from './config/permission-limits.ts';
+import { type PermissionChoiceListener, PermissionLimits } from './config/permission-limits.ts';
 import type { GatewayWebEndpoint, SecretStore } from './contract.ts';
 import {
   type ModelCatalog,
@@ -88,7 +88,7 @@ export interface RuntimeDeps {
   /** Whether a turn is being sent or is running, including a scheduled one. */
   hasOpenTurn(): boolean;
   /** The user has chosen the permissions of a conversation. */
-  onPermissionChoice(conversationId: string, profile: PermissionProfile): void;
+  onPermissionChoice: PermissionChoiceListener;
   broadcast: Broadcast;
 }
 

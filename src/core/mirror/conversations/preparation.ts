@@ -9,7 +9,7 @@ type Agent = ReturnType<FrameworkService['getDovrinFramework']>;
 
 export interface PhonePreparationDeps {
   turns: Pick<TurnRegister, 'begin' | 'get' | 'of'>;
-  agent: { permissions: Agent['permissions']; chat: Pick<Agent['chat'], 'abort'> };
+  agent: { permissions: Pick<Agent['permissions'], 'begin' | 'resume'>; chat: Pick<Agent['chat'], 'abort'> };
   sessionMap: Pick<PhonePelvoSessionMap, 'getByPhoneConvId'>;
   /** The user's last choice for a conversation. */
   permissionOf(conversationId: string): PermissionProfile | undefined;

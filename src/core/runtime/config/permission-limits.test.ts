@@ -10,7 +10,7 @@ test('a turn that starts before the file can be read does not restore access tha
   const root = await mkdtemp(join(tmpdir(), 'limits-'));
   onTestFinished(() => rm(root, { recursive: true }));
   const user = { root } as UserScope;
-  const limits = new PermissionLimits({ warn() {} }, () => undefined);
+  const limits = new PermissionLimits({ warn() {} }, async () => undefined);
   await limits.enter(user);
   await limits.set('withdrawn', 'default');
   await limits.leave();

@@ -7,6 +7,9 @@ import {
   strictestProfile,
 } from '#shared/chat/permission';
 
+/** Rejects if a running turn keeps the access that the user has withdrawn. */
+export type PermissionChoiceListener = (conversationId: string, profile: PermissionProfile) => Promise<void>;
+
 const FORMAT = recordsFormat({ parse: (value) => (isPermissionProfile(value) ? value : undefined) });
 
 /**
@@ -15,10 +18,10 @@ const FORMAT = recordsFormat({ parse: (value) => (isPermissionProfile(value) ? v
  */
 export class PermissionLimits implements UserArea {
   readonly #log: Pick<Log, 'warn'>;
-  readonly #onChoice: (conversationId: string, profile: PermissionProfile) => void;
+  readonly #onChoice: PermissionChoiceListener;
   #file: StateFile<ReadonlyMap<string, PermissionProfile>> | undefined;
 
-  constructor(log: Pick<Log, 'warn'>, onChoice: (conversationId: string, profile: PermissionProfile) => void) {
+  constructor(log: Pick<Log, 'warn'>, onChoice: PermissionChoiceListener) {
     this.#log = log;
     this.#onChoice = onChoice;
   }
@@ -39,12 +42,11 @@ export class PermissionLimits implements UserArea {
     return Object.fromEntries(this.#file?.state ?? []);
   }
 
-  /** Applies at once, and resolves when it is on disk. */
+  /** Applies at once, and resolves when it is on disk and the agent works with it. */
   async set(conversationId: string, profile: PermissionProfile): Promise<void> {
     if (!this.#file) throw new Error('请先登录');
     this.#file.note((limits) => new Map(limits).set(conversationId, profile));
-    this.#onChoice(conversationId, profile);
-    await this.#file.flush();
+    await Promise.all([this.#onChoice(conversationId, profile), this.#file.flush()]);
   }
 
   /** Returns the stricter of the requested profile and the user's last choice. */

@@ -69,6 +69,17 @@ test('an answer that is repeated after a failure still brings back the permissio
   expect(written).toBe('default');
 });
 
+test('the user learns that a running turn keeps the access that they withdraw', async () => {
+  turns.get('strict')!.end('done');
+  await permissions.confirm();
+  write = () => Promise.reject(new Error('locked'));
+  turns.withdrawAccess('free', 'default');
+  await expect(permissions.confirm()).rejects.toThrow('locked');
+  write = async () => undefined;
+  await permissions.confirm();
+  expect(written).toBe('default');
+});
+
 test('a turn does not get back the access that the user has withdrawn meanwhile', async () => {
   turns.get('strict')!.end('done');
   chosen = 'auto_approve';

@@ -58,7 +58,11 @@ export class AgentPermissions {
     await this.begin(turn, conversationId ? this.#deps.limitPermission(conversationId, profile) : profile);
   }
 
-  /** Resolves once the agent works with the profile that is in force now. */
+  /** Resolves once the agent works with the profile that is in force now. Rejects if it could not be applied. */
+  confirm(): Promise<void> {
+    return this.#update();
+  }
+
   #update(): Promise<void> {
     this.#next ??= this.#updates.run(async () => {
       this.#next = undefined;
