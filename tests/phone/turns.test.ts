@@ -1,6 +1,8 @@
+import { readFile, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { page, restartApp, setUpJourney } from '../support/journey.ts';
+import { computer, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
 import {
@@ -23,6 +25,18 @@ setUpJourney();
 beforeAll(() => waitForChannel());
 
 const approvalCard = () => page.getByTestId('approval-card');
+
+/** Returns what the core has stored as approved by the user. */
+async function approvalsOfTask(prompt: string): Promise<object[] | undefined> {
+  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
+  const name = (await readdir(users, { recursive: true })).find((path) => path.endsWith('cron-job-meta.json'));
+  const metas = JSON.parse(name ? await readFile(join(users, name), 'utf8') : '{}') as Record<string, Meta>;
+  return Object.values(metas).find(({ taskPrompt }) => taskPrompt === prompt)?.approvals;
+}
+interface Meta {
+  taskPrompt?: string;
+  approvals?: object[];
+}
 
 test('a desktop turn streams to the phone, which stops it and asks on in the same task', async () => {
   const phone = await openPhone();
@@ -73,7 +87,8 @@ test.each([
   ['desktop', 'desktop'],
 ])('the approval of a %s turn is given on the %s and closes on both', async (origin, approver) => {
   const phone = await openPhone();
-  const text = `运行 ${origin} ${approver}`;
+  const prompt = `${origin} ${approver}`;
+  const text = `创建定时任务：${prompt}`;
   if (origin === 'phone') await startOnPhone(phone, text);
   else {
     await startTask(page, text);
@@ -85,6 +100,8 @@ test.each([
   else await approve(page);
   await Promise.all([desktopSays('已完成'), phoneSays(phone, '已完成')]);
   expect([await phoneCard.count(), await approvalCard().count()]).toEqual([0, 0]);
+  // The answer also lets the scheduled task run with full access.
+  await expect.poll(() => approvalsOfTask(prompt), WAIT).toHaveLength(1);
 });
 
 test('a desktop turn that waits for approval ends when the phone stops it or asks something else', async () => {
