@@ -120,7 +120,7 @@ test('the agent creates a monthly task, which stays monthly when it is renamed',
   await page.getByTestId('composer-input').filter({ hasText: '创建定时任务：' }).waitFor();
   await ask(page, '每月整理发票');
   const approval = page.getByTestId('approval-card');
-  for (const shown of ['整理发票', '0 9 1 * *']) await approval.getByText(shown).first().waitFor();
+  for (const shown of ['整理发票', '每月1日 09:00']) await approval.getByText(shown).first().waitFor();
   await approve(page);
   await completed();
   await expect.poll(() => taskNamed('整理发票'), { timeout: 10_000 }).toMatchObject({ source: 'chat', enabled: true });

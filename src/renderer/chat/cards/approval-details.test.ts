@@ -14,6 +14,7 @@ test.each([
   ['write_file', { path: '/a.md', content: '总结' }, '/a.md', 'content: 总结'],
   ['copy_file', { path: '/a', from: '/a', force: true }, 'copy_file', 'path: /a\nfrom: /a\nforce: true'],
   ['edit_file', { path: '/a', from: '/a' }, '/a', 'from: /a'],
+  ['cron_create_job', { cron_expr: '0 9 1 * *' }, 'cron_create_job（每月1日 09:00）', 'cron_expr: 0 9 1 * *'],
   ['delete_all', { tool_name: 'list_files' }, 'delete_all', 'tool_name: list_files'],
 ])('%s with %j shows all that the user approves', (tool, args, target, text) => {
   expect(approvalDetails(JSON.stringify(args), tool)).toEqual({ target, text });

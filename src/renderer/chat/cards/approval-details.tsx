@@ -1,6 +1,9 @@
+import { localTimeZone } from '#shared/cron/cron-expression';
 import { parseJson } from '#shared/lib/json';
 import { visibleText } from '#shared/lib/visible-text';
+import { readCronOpItem, resolveCronOp } from '../../analytics/cron-ops.ts';
 import { getToolPresentation, namedInput, readableInput } from '../../chat-model/tool-presentation.ts';
+import { describeSchedule } from '../../scheduled/describe-schedule.ts';
 import { FoldedText } from '../../ui/folded-text.tsx';
 import styles from './hitl-card.module.css';
 
@@ -31,11 +34,19 @@ export function approvalDetails(commandText: string, toolName = ''): { target?: 
   const { kind, primary } = getToolPresentation({ name: toolName, input: args });
   if (!args || kind === 'command' || kind === 'general') {
     // The card's heading doesn't name a tool of an unknown kind.
-    return { target: kind === 'general' ? toolName : undefined, text: args ? namedInput(args) : commandText };
+    const target = kind === 'general' ? toolName + scheduleInWords(toolName, args) : undefined;
+    return { target, text: args ? namedInput(args) : commandText };
   }
   const targetName = Object.keys(args).find((name) => args[name] === primary?.value);
   const others = Object.entries(args).filter(([name]) => name !== targetName);
   return { target: readableInput(primary?.value), text: namedInput(Object.fromEntries(others)) };
+}
+
+/** Few users can read the expression in the call that creates or changes a scheduled task. */
+function scheduleInWords(toolName: string, args: unknown): string {
+  const expr = resolveCronOp(toolName, args) && readCronOpItem(toolName, args, '').cron;
+  const words = expr && describeSchedule({ kind: 'cron', expr, timezone: localTimeZone() });
+  return words ? `（${words}）` : '';
 }
 
 /**
