@@ -85,7 +85,7 @@ afterAll(() => {
 
 test('an editor in a frame cuts its own text, and takes formatted text and pictures', async () => {
   await visit(`${computer.development.cloud.web}editor`, '写文章（TinyMCE）');
-  await expect.poll(() => tab.text(), SOON).toContain('Paragraph');
+  await expect.poll(() => tab.text(), SOON).toMatch(/^p$/m);
   const title = await tab.find('#title');
   const intoEditor = () => clickAt(page, { x: title.rect.x + 60, y: title.rect.y + 200 });
   const publish = async () => {
@@ -144,7 +144,7 @@ test('unsaved text in a page is only given up if the user says so', async () => 
   }
   await audit('page with unsaved text');
 
-  const unsaved = page.getByRole('dialog', { name: '保存修改？' });
+  const unsaved = page.getByRole('dialog', { name: '放弃修改？' });
   await page.getByRole('button', { name: '关闭 /draft' }).click();
   await unsaved.getByRole('button', { name: '取消' }).click();
   expect(await valueOf('#text')).toBe('写了很久');

@@ -35,11 +35,9 @@ export function PageSurface({ page, label, className = '' }: PageSurfaceProps) {
         if (event.type === 'cursor') element.style.cursor = event.cursor;
         else if (event.type === 'caret') field.style.translate = `${event.x}px ${event.y}px`;
         else if (event.type === 'copied') {
-          // The agent's clicks must not change the user's clipboard.
-          if (document.activeElement !== field) return;
           writeClipboard(event).catch(() => copyTextToClipboard(event.text).catch(() => undefined));
         } else if (event.type === 'picker') {
-          // The agent's clicks must not take the focus from the user.
+          // The user may already be typing elsewhere.
           if (document.activeElement !== field) return;
           showFieldPicker(element, event, (value) => page.send({ type: 'choose', value }));
         }

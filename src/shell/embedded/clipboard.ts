@@ -16,6 +16,11 @@ export class BrowserClipboard {
     this.#targets = targets;
   }
 
+  /** Opens the page in advance, because the user may go elsewhere right after copying something. */
+  prepare(): void {
+    this.#session().catch(() => undefined);
+  }
+
   async read(): Promise<ClipboardContent> {
     return (await this.#run(`(${String(readClipboard)})()`)) as ClipboardContent;
   }
@@ -29,7 +34,7 @@ export class BrowserClipboard {
   }
 
   async #run(expression: string): Promise<unknown> {
-    const session = await (this.#page ??= this.#open());
+    const session = await this.#session();
     const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
       expression,
       awaitPromise: true,
@@ -37,6 +42,10 @@ export class BrowserClipboard {
     });
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value;
+  }
+
+  #session(): Promise<DevToolsSession> {
+    return (this.#page ??= this.#open());
   }
 
   async #open(): Promise<DevToolsSession> {

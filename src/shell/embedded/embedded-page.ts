@@ -51,6 +51,8 @@ export class EmbeddedPage {
   /** Whether the user, and not only the agent, has operated the present document. */
   #isUsed = false;
   #hasFocus = false;
+  /** Whether the last input came from the agent. What it causes must not reach the user's clipboard or screen. */
+  #isAgentsTurn = false;
   /** The helper that last asked for a picker. */
   #picker: { session: DevToolsSession; contextId: number } | undefined;
 
@@ -87,7 +89,10 @@ export class EmbeddedPage {
           if (!DOCUMENT_REPLACED.test(errorMessage(error))) throw error;
           return evaluate(target.session, { expression });
         }),
-      send: (method, ...params) => target.session.send(method, ...params),
+      send: (method, ...params) => {
+        if (method.startsWith('Input.')) this.#isAgentsTurn = true;
+        return target.session.send(method, ...params);
+      },
       onNavigated: (listener) => navigation.onNavigated(listener),
       dialog: () => this.#dialogs.open,
       nextDialog: () => this.#dialogs.next(),
@@ -156,7 +161,10 @@ export class EmbeddedPage {
   }
 
   async execute(command: EmbeddedCommand): Promise<void> {
-    if (isUserAction(command)) this.#isUsed = true;
+    if (isUserAction(command)) {
+      this.#isUsed = true;
+      this.#isAgentsTurn = false;
+    }
     if (isInput(command)) return void (await this.#input.send(command));
     const { session } = this.#deps.target;
     switch (command.type) {
@@ -173,6 +181,7 @@ export class EmbeddedPage {
         return this.#screencast.setVisible(command.isVisible);
       case 'focus':
         this.#hasFocus = command.hasFocus;
+        if (command.hasFocus) this.#deps.clipboard.prepare();
         await session.send('Emulation.setFocusEmulationEnabled', { enabled: command.hasFocus });
         return;
       case 'drawn':
@@ -211,11 +220,13 @@ export class EmbeddedPage {
   }
 
   async #reportCopy(): Promise<void> {
+    if (this.#isAgentsTurn) return;
     const content = await this.#deps.clipboard.read();
     if (Object.values(content).some(Boolean)) this.#emit({ type: 'copied', ...content });
   }
 
   async #openPicker({ type: _, ...picker }: HelperReport & { type: 'pick' }, frame: PageFrame, contextId: number) {
+    if (this.#isAgentsTurn) return;
     const { session } = frame;
     this.#picker = { session, contextId };
     const { result } = await session.send('Runtime.evaluate', { expression: 'pickedField()', contextId });
@@ -229,7 +240,7 @@ export class EmbeddedPage {
     { mode, backendNodeId }: Protocol.Page.FileChooserOpenedEvent,
   ): Promise<void> {
     // The dialog would open over the user's work, and take what they type.
-    if (!this.#hasFocus) return this.#noteRefusal('file');
+    if (this.#isAgentsTurn || !this.#hasFocus) return this.#noteRefusal('file');
     const files = await this.#deps.platform.selectFiles();
     if (files.length === 0) return;
     const chosen = mode === 'selectMultiple' ? files : files.slice(0, 1);

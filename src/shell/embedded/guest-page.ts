@@ -24,8 +24,8 @@ export interface GuestPage {
   /** Resolves when the page next opens a dialog. */
   nextDialog(): Promise<void>;
   /**
-   * The listener is called when the page starts a download, which is always refused, or asks for a file while the user
-   * works elsewhere.
+   * The listener is called when the page starts a download, which is always refused, or asks for a file although the
+   * user isn't operating it.
    */
   onRefused(listener: (refused: 'download' | 'file') => void): void;
   /** The frames from other sites. `evaluate` and `send` of the page don't reach these. */

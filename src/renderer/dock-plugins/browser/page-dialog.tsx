@@ -28,11 +28,13 @@ export function PageDialog({ dialog, onAnswer }: PageDialogProps) {
     const isInPane = focused?.closest('[data-plugin]')?.contains(element);
     // A page in the background must not take the focus from what the user is typing elsewhere.
     if (!isInPane || !(focused instanceof HTMLElement) || focused.matches('input')) return;
-    element.querySelector<HTMLElement>('input, button:last-of-type')?.focus();
+    // An Enter that is still held, such as in the address field, must not give up the user's text.
+    const isDestructive = kind === 'beforeunload' || kind === 'resend';
+    element.querySelector<HTMLElement>(isDestructive ? 'button' : 'input, button:last-of-type')?.focus();
     return () => {
       if (element.contains(document.activeElement)) focused.focus({ preventScroll: true });
     };
-  }, [dialog]);
+  }, [dialog, kind]);
 
   return (
     <div

@@ -57,6 +57,7 @@ function UnsavedQuestion({
   otherwise = '不保存将会丢失',
 }: UnsavedDialogProps) {
   const [tabs] = useState(() => tabIds.flatMap((id) => useUnsavedTabs.getState()[id] ?? []));
+  const canSave = tabs.some(({ save }) => save);
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState<string>();
 
@@ -80,7 +81,7 @@ function UnsavedQuestion({
 
   return (
     <MessageModal
-      title="保存修改？"
+      title={canSave ? '保存修改？' : '放弃修改？'}
       busy={isSaving}
       error={error}
       onClose={onCancel}
@@ -94,7 +95,7 @@ function UnsavedQuestion({
           <Button disabled={isSaving} onClick={onProceed}>
             不保存
           </Button>
-          {tabs.some(({ save }) => save) && (
+          {canSave && (
             <Button kind="primary" autoFocus disabled={isSaving} onClick={saveAll}>
               保存
             </Button>
