@@ -17,7 +17,7 @@ export interface ProcessEntry {
 export interface TerminalTools {
   resolveWorkspaceShell(): { program: string; args: string[] };
   /** Reads the system's persisted PATH; empty on platforms that have none. */
-  readStoredPath(): Promise<string>;
+  readStoredPath(): string;
   /** Common install folders of tools. They may not exist. */
   wellKnownToolDirs: string[];
   /** Scripts that emulate familiar commands from other platforms, by file name. */

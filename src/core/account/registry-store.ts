@@ -15,20 +15,28 @@ export class RegistryStore implements SecretBackend {
     this.#registry = registry;
   }
 
-  get(service: string, account: string): Promise<string | undefined> {
+  async get(service: string, account: string): Promise<string | undefined> {
     return this.#registry.readText(keyOf(service), valueName(account));
   }
 
   async set(service: string, account: string, sealed: string): Promise<void> {
-    await this.#registry.writeText(keyOf(service), valueName(account), sealed);
+    this.#registry.writeText(keyOf(service), valueName(account), sealed);
   }
 
   async remove(service: string, account: string): Promise<void> {
-    await this.#registry.remove(keyOf(service), valueName(account)).catch(() => undefined);
+    this.#remove(service, valueName(account));
   }
 
   async removeService(service: string): Promise<void> {
-    await this.#registry.remove(keyOf(service)).catch(() => undefined);
+    this.#remove(service);
+  }
+
+  #remove(service: string, name?: string): void {
+    try {
+      this.#registry.remove(keyOf(service), name);
+    } catch {
+      // The interface promises not to throw.
+    }
   }
 }
 

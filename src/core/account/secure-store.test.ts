@@ -19,9 +19,9 @@ function memoryRegistry() {
   // Windows ignores the case of names.
   const place = (key: string, name: string) => `${key}|${name}`.toLowerCase();
   const registry = {
-    readText: async (key: string, name: string) => values.get(place(key, name)),
-    writeText: async (key: string, name: string, text: string) => void values.set(place(key, name), text),
-    async remove(key: string, name?: string) {
+    readText: (key: string, name: string) => values.get(place(key, name)),
+    writeText: (key: string, name: string, text: string) => void values.set(place(key, name), text),
+    remove(key: string, name?: string) {
       const removed = (at: string) => (name === undefined ? at.startsWith(place(key, '')) : at === place(key, name));
       for (const at of [...values.keys()].filter(removed)) values.delete(at);
     },
@@ -85,7 +85,9 @@ test('stores one registry value per account, and reports a registry that fails',
   await store.set('auth', 'me', 'secret');
   expect([...values.keys()]).toEqual(['hkcu\\software\\zarndesktopdebug\\auth|6d65']);
 
-  const refuse = () => Promise.reject(new Error('错误 5'));
+  const refuse = () => {
+    throw new Error('错误 5');
+  };
   const refusing = { readText: refuse, writeText: refuse, remove: refuse };
   const closed = new SecureStore({ ...system, registry: refusing }, dataDir);
   await expect(closed.set('auth', 'me', 'secret')).rejects.toThrow('错误 5');

@@ -1,20 +1,5 @@
 import type { OfficeKind } from '#shared/files/office-messages';
 
-export interface RegistryLocation {
-  hive: 'HKLM' | 'HKCU';
-  subKey: string;
-  view: '64' | '32';
-}
-
-/** `code` is a Windows error number, or else -1 or the query's exit code. */
-export type RegistryRead =
-  | { status: 'found'; code: 0; value: string; type: number }
-  | { status: 'missing'; code: 2 }
-  | { status: 'error'; code: number; message: string };
-
-export const REGISTRY_QUERY_TIMEOUT_MS = 2000;
-export const REGISTRY_TIMED_OUT = { status: 'error', code: 1460, message: '注册表查询等待超时' } as const;
-
 export type Command = [executable: string, args: string[]];
 
 export interface AutomationJob {
@@ -44,8 +29,8 @@ export interface SlideAutomation {
 
 /** The platform's part of document conversion. It is apart from `Platform` because only a worker thread uses it. */
 export interface OfficeTools {
-  /** Never rejects. */
-  readRegistryDefaultValue(location: RegistryLocation): Promise<RegistryRead>;
+  /** Reads the default text of a registry key as 64-bit or 32-bit programs see it. Returns undefined if it has none. */
+  readRegistryText(key: string, view: '64' | '32'): string | undefined;
   /** Where LibreOffice's program may be, in order of preference. */
   readonly sofficePaths: string[];
   /** See `Platform.childrenLeadGroups`. */

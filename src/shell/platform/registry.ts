@@ -1,8 +1,8 @@
 /** Texts in the system's registry. Keys look like "HKCU\Software\Name". */
 export interface Registry {
   /** Returns undefined if there is no such text. */
-  readText(key: string, name: string): Promise<string | undefined>;
-  writeText(key: string, name: string, text: string): Promise<void>;
+  readText(key: string, name: string): string | undefined;
+  writeText(key: string, name: string, text: string): void;
   /** Deletes one value, or without a name the whole key. */
-  remove(key: string, name?: string): Promise<void>;
+  remove(key: string, name?: string): void;
 }

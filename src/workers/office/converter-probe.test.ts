@@ -1,46 +1,39 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { OfficeKind } from '#shared/files/office-messages';
-import type { RegistryRead } from '#shell/platform/office';
 import { defaultConverterProbe } from './converter-probe.ts';
 import { Reporter } from './reporter.ts';
 
 const FILE = import.meta.filename;
-const found = (value: string): RegistryRead => ({ status: 'found', code: 0, value, type: 1 });
-const DENIED: RegistryRead = { status: 'error', code: 5, message: '' };
+const DENIED = new Error('错误 5');
 
-/** The keys of the registry are the last segment of a path and its view. */
-function probeOf(
-  kind: OfficeKind,
-  registry: Record<string, RegistryRead | Promise<RegistryRead>>,
-  sofficePaths = ['gone'],
-) {
+/** The keys of the registry are the last segment of a path and its view. An error is thrown. */
+function probeOf(kind: OfficeKind, registry: Record<string, string | Error>, sofficePaths = ['gone']) {
   const reads: string[] = [];
-  async function readRegistryDefaultValue({ subKey, view }: { subKey: string; view: string }): Promise<RegistryRead> {
-    reads.push(`${subKey.split('\\').at(-1)} ${view}`);
-    return registry[reads.at(-1)!] ?? { status: 'missing', code: 2 };
+  function readRegistryText(key: string, view: string): string | undefined {
+    reads.push(`${key.split('\\').at(-1)} ${view}`);
+    const found = registry[reads.at(-1)!];
+    if (found instanceof Error) throw found;
+    return found;
   }
-  return {
-    reads,
-    probe: defaultConverterProbe(kind, { readRegistryDefaultValue, sofficePaths }, new Reporter(() => {})),
-  };
+  return { reads, probe: defaultConverterProbe(kind, { readRegistryText, sofficePaths }, new Reporter(() => {})) };
 }
 
 afterEach(() => void vi.useRealTimers());
 
-test.each<[OfficeKind, Record<string, RegistryRead>, object]>([
+test.each<[OfficeKind, Record<string, string | Error>, object]>([
   [
     'docx',
-    { 'winword.exe 32': found(` "${FILE}" `), 'wps.exe 64': found(FILE), 'soffice.exe 64': found(FILE) },
+    { 'winword.exe 32': ` "${FILE}" `, 'wps.exe 64': FILE, 'soffice.exe 64': FILE },
     { status: 'found', progId: 'Word.Application', soffice: FILE },
   ],
   [
     'docx',
-    { 'winword.exe 64': found('gone'), 'wps.exe 32': DENIED, 'KWps.Application 64': found('KWPS.Application.9') },
+    { 'winword.exe 64': 'gone', 'wps.exe 32': DENIED, 'KWps.Application 64': 'KWPS.Application.9' },
     { status: 'found', progId: 'KWps.Application' },
   ],
-  ['docx', { 'KWps.Application 64': found('other') }, { status: 'missing' }],
-  ['docx', { 'wps.exe 32': DENIED }, { status: 'error', errors: [expect.stringMatching(/wps\.exe: 5$/)] }],
-  ['pptx', { 'soffice.exe 64': found(FILE) }, { status: 'missing' }],
+  ['docx', { 'KWps.Application 64': 'other' }, { status: 'missing' }],
+  ['docx', { 'wps.exe 32': DENIED }, { status: 'error', errors: [expect.stringMatching(/wps\.exe: 错误 5$/)] }],
+  ['pptx', { 'soffice.exe 64': FILE }, { status: 'missing' }],
 ])('finds the converter for %s in %j', async (kind, registry, expected) => {
   expect(await probeOf(kind, registry).probe.probe()).toEqual(expected);
 });
@@ -54,28 +47,19 @@ test('concurrent and later probes share one query until it is invalidated', asyn
   expect(reads).toHaveLength(20);
 });
 
-test('an expired answer is returned at once, and renewed for the next probe', async () => {
+test('an answer expires after a minute, and a failure after 10 seconds', async () => {
   vi.useFakeTimers();
-  const registry: Record<string, RegistryRead | Promise<RegistryRead>> = { 'POWERPNT.EXE 64': found(FILE) };
+  const registry: Record<string, string | Error> = { 'POWERPNT.EXE 64': DENIED };
   const { probe } = probeOf('pptx', registry);
-  const first = await probe.probe();
-  await vi.advanceTimersByTimeAsync(60_001);
-  registry['POWERPNT.EXE 64'] = new Promise((resolve) => setTimeout(resolve, 1000, found('gone')));
-  expect(await probe.probe()).toBe(first);
-  await vi.advanceTimersByTimeAsync(1000);
-  await vi.waitFor(async () => expect(await probe.probe()).toEqual({ status: 'missing' }));
-});
-
-test('a hung registry query is not repeated until 10 seconds after it ends', async () => {
-  vi.useFakeTimers();
-  const hung = new Promise<RegistryRead>((resolve) => setTimeout(resolve, 60_000, DENIED));
-  const { probe, reads } = probeOf('pptx', { 'POWERPNT.EXE 64': hung });
-  void probe.probe();
-  for (const waitMs of [59_000, 10_000]) {
-    await vi.advanceTimersByTimeAsync(waitMs);
-    expect(await probe.probe()).toEqual({ status: 'error', errors: [expect.stringMatching(/EXE: 1460$/)] });
+  for (const [found, status, lifeMs] of [
+    [FILE, 'error', 10_000],
+    ['gone', 'found', 60_000],
+  ] as const) {
+    expect(await probe.probe()).toMatchObject({ status });
+    registry['POWERPNT.EXE 64'] = found;
+    await vi.advanceTimersByTimeAsync(lifeMs - 1);
+    expect(await probe.probe()).toMatchObject({ status });
+    await vi.advanceTimersByTimeAsync(2);
   }
-  expect(reads).toHaveLength(1);
-  await vi.advanceTimersByTimeAsync(1001);
-  expect((await probe.probe()).errors?.[0]).toMatch(/EXE: 5$/);
+  expect(await probe.probe()).toEqual({ status: 'missing' });
 });

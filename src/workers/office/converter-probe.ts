@@ -1,18 +1,15 @@
 import { stat } from 'node:fs/promises';
 import { measureAsync } from '#core/base';
 import type { OfficeKind } from '#shared/files/office-messages';
-import { withTimeout } from '#shared/lib/async';
+import { singleFlight } from '#shared/lib/async';
 import { errorCode, errorMessage } from '#shared/lib/errors';
-import {
-  type OfficeTools,
-  REGISTRY_QUERY_TIMEOUT_MS,
-  REGISTRY_TIMED_OUT,
-  type RegistryLocation,
-  type RegistryRead,
-} from '#shell/platform/office';
+import type { OfficeTools } from '#shell/platform/office';
 import type { Reporter } from './reporter.ts';
 
-interface Candidate extends RegistryLocation {
+interface Candidate {
+  /** A registry key, and whether 64-bit or 32-bit programs see it. */
+  key: string;
+  view: '64' | '32';
   /** Absent for LibreOffice. */
   progId?: string;
   /** The key is the ProgID's class registration, so its value is a name instead of a path. */
@@ -29,7 +26,7 @@ export interface ProbeResult {
 interface ProbeOptions {
   candidates: Candidate[];
   defaultPaths: string[];
-  tools: Pick<OfficeTools, 'readRegistryDefaultValue'>;
+  tools: Pick<OfficeTools, 'readRegistryText'>;
   reporter: Reporter;
 }
 
@@ -44,22 +41,22 @@ const PROGRAMS = {
 function appPaths(executable: string, progId?: string): Candidate[] {
   const subKey = `SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\App Paths\\${executable}`;
   return [
-    { hive: 'HKLM', view: '64', subKey, progId },
-    { hive: 'HKLM', view: '32', subKey, progId },
-    { hive: 'HKCU', view: '64', subKey, progId },
+    { key: `HKLM\\${subKey}`, view: '64', progId },
+    { key: `HKLM\\${subKey}`, view: '32', progId },
+    { key: `HKCU\\${subKey}`, view: '64', progId },
   ];
 }
 
 export function defaultConverterProbe(
   kind: OfficeKind,
-  tools: Pick<OfficeTools, 'readRegistryDefaultValue' | 'sofficePaths'>,
+  tools: Pick<OfficeTools, 'readRegistryText' | 'sofficePaths'>,
   reporter: Reporter,
 ): OfficeConverterProbe {
   const { office, wpsExe, wpsId } = PROGRAMS[kind];
   const candidates: Candidate[] = [
     ...office,
     ...appPaths(wpsExe, wpsId),
-    { hive: 'HKLM', view: '64', subKey: `SOFTWARE\\Classes\\${wpsId}`, progId: wpsId, registration: true },
+    { key: `HKLM\\SOFTWARE\\Classes\\${wpsId}`, view: '64', progId: wpsId, registration: true },
     ...(kind === 'docx' ? appPaths('soffice.exe') : []),
   ];
   const defaultPaths = kind === 'docx' ? tools.sofficePaths : [];
@@ -70,33 +67,21 @@ export function defaultConverterProbe(
 export class OfficeConverterProbe {
   readonly #options: ProbeOptions;
   #cached: { result: ProbeResult; until: number } | undefined;
-  #pending: Promise<ProbeResult> | undefined;
-  /** A registry read that timed out but hasn't ended yet. */
-  #activeRead: Promise<unknown> | undefined;
+  readonly #renew = singleFlight(async () => {
+    const result = await measureAsync('office.detect', () => this.#query());
+    if (result.errors) this.#options.reporter.emit('warn', `probe-error errors=${result.errors.join('; ')}`);
+    this.#cached = { result, until: performance.now() + (result.errors ? RETRY_MS : TTL_MS) };
+    return result;
+  });
 
   constructor(options: ProbeOptions) {
     this.#options = options;
   }
 
-  /**
-   * Never rejects. A query can take seconds, so an expired answer is returned while the next one is found. If its program
-   * is gone, the conversion fails and calls `invalidate`.
-   */
+  /** Never rejects. */
   async probe(): Promise<ProbeResult> {
-    const last = this.#cached;
-    if (last && performance.now() < last.until) return last.result;
-    this.#pending ??= measureAsync('office.detect', () => this.#query()).then((result) => {
-      if (result.errors) this.#options.reporter.emit('warn', `probe-error errors=${result.errors.join('; ')}`);
-      const release = () => {
-        this.#cached = { result, until: performance.now() + (result.errors ? RETRY_MS : TTL_MS) };
-        this.#pending = this.#activeRead = undefined;
-      };
-      // While a query process hangs, starting another would only add to the problem.
-      if (this.#activeRead) void this.#activeRead.then(release);
-      else release();
-      return result;
-    });
-    return last && !last.result.errors ? last.result : this.#pending;
+    if (this.#cached && performance.now() < this.#cached.until) return this.#cached.result;
+    return this.#renew();
   }
 
   /** An error is still kept until its retry time. */
@@ -114,23 +99,25 @@ export class OfficeConverterProbe {
           return false;
         },
       );
+    const readText = ({ key, view }: Candidate) => {
+      try {
+        return this.#options.tools.readRegistryText(key, view);
+      } catch (error) {
+        errors.push(`${key}: ${errorMessage(error)}`);
+        return undefined;
+      }
+    };
     let progId: string | undefined;
     let soffice: string | undefined;
 
     for (const candidate of this.#options.candidates) {
       if (candidate.progId ? progId : soffice) continue;
-      const reading = this.#read(candidate);
-      this.#activeRead = reading;
-      const read = await withTimeout(reading, REGISTRY_QUERY_TIMEOUT_MS, () => REGISTRY_TIMED_OUT);
-      const failure = `${candidate.subKey}: ${read.code}`;
-      if (read.code === REGISTRY_TIMED_OUT.code) return { status: 'error', errors: [failure] };
-      this.#activeRead = undefined;
-      if (read.status === 'error') errors.push(failure);
-      if (read.status !== 'found') continue;
+      const value = readText(candidate);
+      if (value === undefined) continue;
 
-      const path = read.value.trim().replaceAll(/^"|"$/g, '');
+      const path = value.trim().replaceAll(/^"|"$/g, '');
       const product = candidate.progId?.split('.')[0]!.toLowerCase() ?? '';
-      if (!(candidate.registration ? read.value.toLowerCase().includes(product) : await isFile(path))) continue;
+      if (!(candidate.registration ? value.toLowerCase().includes(product) : await isFile(path))) continue;
       if (candidate.progId) progId = candidate.progId;
       else soffice = path;
     }
@@ -139,16 +126,5 @@ export class OfficeConverterProbe {
     }
     if (progId || soffice) return { status: 'found', progId, soffice };
     return errors.length > 0 ? { status: 'error', errors } : { status: 'missing' };
-  }
-
-  async #read(location: Candidate): Promise<RegistryRead> {
-    const { tools, reporter } = this.#options;
-    const startedAt = performance.now();
-    const report = reporter.reportOfficeOperation('process', `${location.hive}\\${location.subKey} (${location.view})`);
-    const read = await tools.readRegistryDefaultValue(location);
-    const valueType = read.status === 'found' ? read.type : null;
-    const elapsedMs = Math.round(performance.now() - startedAt);
-    report('end', JSON.stringify({ ...location, code: read.code, valueType, elapsedMs }));
-    return read;
   }
 }

@@ -26,7 +26,7 @@ export async function buildTerminalEnv(
   const aliasDir = await ensureTerminalAliasDir(terminal.aliases);
   const toolDirs = await Promise.all([...terminal.wellKnownToolDirs, ...providedDirs].map(existing));
   const PATH = mergePathEntries(new FolderRules(path), [
-    await terminal.readStoredPath(),
+    terminal.readStoredPath(),
     process.env.PATH ?? '',
     ...toolDirs,
     aliasDir,

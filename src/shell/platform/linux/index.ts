@@ -39,7 +39,7 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
     isAlive,
     terminal: {
       resolveWorkspaceShell: () => ({ program: env.SHELL || '/bin/sh', args: [] }),
-      readStoredPath: async () => '',
+      readStoredPath: () => '',
       wellKnownToolDirs: [],
       aliases: {},
       variables: {},

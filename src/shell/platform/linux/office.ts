@@ -5,7 +5,7 @@ import { isAlive, killTree } from './processes.ts';
 export function createLinuxOfficeTools(env: NodeJS.ProcessEnv): OfficeTools {
   const folders = (env.PATH ?? '').split(':').filter((folder) => posix.isAbsolute(folder));
   return {
-    readRegistryDefaultValue: async () => ({ status: 'missing', code: 2 }),
+    readRegistryText: () => undefined,
     sofficePaths: folders.map((folder) => posix.join(folder, 'soffice')),
     childrenLeadGroups: true,
     treeKiller: { kill: killTree },

@@ -8,20 +8,19 @@ import { channelName } from '../channel-name.ts';
 import { toolOutput } from '../run-tool.ts';
 import { unpackWith } from '../unpack.ts';
 import { webAddress } from '../web-address.ts';
-import { createAutoLaunch } from './auto-launch.ts';
+import { autoLaunch } from './auto-launch.ts';
 import { runElevated, windowHandle } from './desktop-control.ts';
 import { launchInstaller } from './installer.ts';
+import { trustedRoots } from './native/certificates.ts';
 import { showError } from './native/message-box.ts';
-import { registry } from './native/registry.ts';
+import { readText, registry } from './native/registry.ts';
+import { protect, unprotect } from './native/sealing.ts';
 import { powershellArgs, psLiteral } from './powershell.ts';
 import { NO_PRESENCE, openPresence } from './presence.ts';
 import { isAlive, killTree, listProcesses, reapSoftdeleteHolders } from './processes.ts';
-import { findProxy, proxyScript, readProxySettings } from './proxy.ts';
-import { readRegistryTextSync } from './registry-text.ts';
-import { expandVariables } from './registry.ts';
+import { systemProxy } from './proxy.ts';
 import { WINDOWS_RUNTIMES, tarProgram } from './runtimes.ts';
 import {
-  CERTIFICATES_SCRIPT,
   CLIPBOARD_FILES_SCRIPT,
   fileDialogScript,
   folderDialogScript,
@@ -30,7 +29,6 @@ import {
   showInFolderScript,
   trashScript,
 } from './scripts.ts';
-import { protect, unprotect } from './sealing.ts';
 import { WINDOWS_SLIDE_AUTOMATION } from './slide-edit-script.ts';
 import { createWindowsTerminalTools } from './terminal.ts';
 
@@ -44,7 +42,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     kind: 'windows',
     path: win32,
     appDataDir,
-    documentsDir: root ? win32.join(root, 'Documents') : documentsFolder(env),
+    documentsDir: root ? win32.join(root, 'Documents') : documentsFolder(),
     executable: (name) => `${name}.exe`,
     pipePath: (key) => `\\\\.\\pipe\\pelvodevu-${channelName(key, root)}`,
 
@@ -71,27 +69,28 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     registry: root ? undefined : registry,
 
     machineId: async () => {
-      const id = await registry.readText('HKLM\\SOFTWARE\\Microsoft\\Cryptography', 'MachineGuid');
+      const id = readText('HKLM\\SOFTWARE\\Microsoft\\Cryptography', 'MachineGuid');
       if (!id) throw new Error('the registry holds no machine id');
       return id;
     },
     async systemModel() {
       const key = 'HKLM\\SYSTEM\\CurrentControlSet\\Control\\SystemInformation';
-      return (await registry.readText(key, 'SystemProductName').catch(() => undefined)) ?? '';
+      try {
+        return readText(key, 'SystemProductName') ?? '';
+      } catch {
+        return '';
+      }
     },
     async systemCertificates() {
       // The development cloud passes its certificate authority this way.
       if (BUILD_FLAVOR === 'debug' && env.SSL_CERT_FILE)
         return splitCertificates(await readFile(env.SSL_CERT_FILE, 'utf8'));
-      return (await runScript(CERTIFICATES_SCRIPT)).split(/\s+/).filter(Boolean).map(pemCertificate);
+      return (await trustedRoots()).map(pemCertificate);
     },
-    async systemProxy(url) {
-      const settings = await readProxySettings();
-      return settings.script ? (await runScript(proxyScript(url))) || undefined : findProxy(settings, url);
-    },
+    systemProxy,
 
     launchInstaller,
-    autoLaunch: createAutoLaunch(),
+    autoLaunch,
     // The tray and the notification registration belong to the Windows user, so a separate data folder leaves them alone.
     openPresence: (options) => (root ? NO_PRESENCE : openPresence(options, appDataDir)),
     showError,
@@ -129,8 +128,7 @@ async function listDrives(): Promise<string[]> {
 }
 
 /** Read from the registry because it is often redirected to a cloud drive. */
-function documentsFolder(env: NodeJS.ProcessEnv): string {
+function documentsFolder(): string {
   const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
-  const folder = readRegistryTextSync(key, 'Personal');
-  return folder ? expandVariables(folder, env) : win32.join(homedir(), 'Documents');
+  return readText(key, 'Personal') || win32.join(homedir(), 'Documents');
 }

@@ -1,9 +1,9 @@
 import { win32 } from 'node:path';
 import type { OfficeTools } from '../office.ts';
+import { readText } from './native/registry.ts';
 import { convertScript, enumScript } from './office-scripts.ts';
 import { encodedPowershellArgs } from './powershell.ts';
 import { isAlive, killTreeArgs } from './processes.ts';
-import { readRegistryDefaultValue } from './registry-default.ts';
 
 export function createWindowsOfficeTools(env: NodeJS.ProcessEnv): OfficeTools {
   const system = win32.join(env.SystemRoot || 'C:\\Windows', 'System32');
@@ -15,7 +15,7 @@ export function createWindowsOfficeTools(env: NodeJS.ProcessEnv): OfficeTools {
     env.LOCALAPPDATA && win32.join(env.LOCALAPPDATA, 'Program'),
   ];
   return {
-    readRegistryDefaultValue: (location) => readRegistryDefaultValue(powershell, location),
+    readRegistryText: (key, view) => readText(key, '', view),
     sofficePaths: programFolders.flatMap((folder) =>
       folder ? win32.join(folder, 'LibreOffice', 'program', 'soffice.exe') : [],
     ),

@@ -10,8 +10,8 @@ export const NO_PRESENCE: DesktopPresence = { hasTray: async () => false, notify
 
 export function openPresence(options: PresenceOptions, appDataDir: string): DesktopPresence {
   const { log } = options;
-  void ensureWindowsNotifyIdentity(options, appDataDir).then(({ ok }) => {
-    if (!ok) log.warn('[notify] 系统未登记应用的通知身份');
+  ensureWindowsNotifyIdentity(options, appDataDir).catch((error: unknown) => {
+    log.warn(`[notify] 系统未登记应用的通知身份: ${errorMessage(error)}`);
   });
   const reportFailure = (error: unknown) => log.warn(`[notify] 托盘未能启动: ${errorMessage(error)}`);
   try {

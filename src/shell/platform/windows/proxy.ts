@@ -1,28 +1,42 @@
+import { withTimeout } from '#shared/lib/async';
 import { isLoopbackHost } from '#shared/network/hosts';
-import { readNumber, registry } from './native/registry.ts';
-import { psLiteral } from './powershell.ts';
+import { runProxyScript } from './native/proxy-script.ts';
+import { readNumber, readText } from './native/registry.ts';
 
+const SCRIPT_TIMEOUT_MS = 20_000;
 const INTERNET_SETTINGS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
 
 export interface ProxySettings {
   isEnabled: boolean;
+  /** An address for all protocols, alone or before its substitutes, or a list such as "http=host:80;https=host:443". */
   server: string | undefined;
-  exceptions: string | undefined;
-  /** The address of a PAC script, which selects the proxy. The system has to evaluate it. */
-  script: string | undefined;
-}
-
-export async function readProxySettings(): Promise<ProxySettings> {
-  const readText = (name: string) => registry.readText(INTERNET_SETTINGS, name);
-  return {
-    isEnabled: (await readNumber(INTERNET_SETTINGS, 'ProxyEnable')) === 1,
-    server: await readText('ProxyServer'),
-    exceptions: await readText('ProxyOverride'),
-    script: await readText('AutoConfigURL'),
-  };
+  exceptions?: string;
 }
 
 /** Returns the proxy for a URL according to the user's settings. */
+export async function systemProxy(url: string): Promise<string | undefined> {
+  const settings: ProxySettings = {
+    isEnabled: readNumber(INTERNET_SETTINGS, 'ProxyEnable') === 1,
+    server: readText(INTERNET_SETTINGS, 'ProxyServer'),
+    exceptions: readText(INTERNET_SETTINGS, 'ProxyOverride'),
+  };
+  const script = readText(INTERNET_SETTINGS, 'AutoConfigURL');
+  if (!script) return findProxy(settings, url);
+  // The script learns no more than the origin.
+  const origin = new URL(url).origin.replace(/^ws/, 'http');
+  try {
+    const running = runProxyScript(script, origin);
+    const server = await withTimeout(running, SCRIPT_TIMEOUT_MS, () => {
+      throw new Error(`the proxy script at ${script} takes too long`);
+    });
+    return findProxy({ isEnabled: true, server }, url);
+  } catch (error) {
+    // Windows, too, then goes by the other settings.
+    if (settings.isEnabled) return findProxy(settings, url);
+    throw error;
+  }
+}
+
 export function findProxy(
   { isEnabled, server: setting, exceptions }: ProxySettings,
   address: string,
@@ -30,11 +44,10 @@ export function findProxy(
   const { protocol, hostname } = new URL(address);
   if (!setting || !isEnabled) return undefined;
   if (isLoopbackHost(hostname) || isExcepted(hostname, exceptions)) return undefined;
-  // One address for all protocols, or a list such as "http=host:80;https=host:443".
   const scheme = protocol === 'http:' || protocol === 'ws:' ? 'http' : 'https';
   const server = setting.includes('=')
     ? new RegExp(`(?:^|;)\\s*${scheme}=([^;\\s]+)`, 'i').exec(setting)?.[1]
-    : setting.trim();
+    : setting.trim().split(/[;\s]/, 1)[0];
   if (!server) return undefined;
   return /^https?:\/\//i.test(server) ? server : `http://${server}`;
 }
@@ -47,14 +60,4 @@ function isExcepted(hostname: string, exceptions = ''): boolean {
     const parts = pattern.split('*').map((part) => part.replaceAll(/[^\w-]/g, String.raw`\$&`));
     return pattern !== '' && new RegExp(`^${parts.join('.*')}$`, 'i').test(hostname);
   });
-}
-
-/** The script prints the proxy URL, or nothing for a direct connection. */
-export function proxyScript(address: string): string {
-  return [
-    "$ErrorActionPreference='Stop'",
-    `$address=[Uri]${psLiteral(new URL(address).origin.replace(/^ws/, 'http'))}`,
-    '$proxy=[Net.WebRequest]::GetSystemWebProxy().GetProxy($address)',
-    'if($proxy -and $proxy.Authority -ne $address.Authority){$proxy.AbsoluteUri}',
-  ].join('; ');
 }

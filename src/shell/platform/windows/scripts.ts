@@ -9,11 +9,6 @@ export const STAY_AWAKE_SCRIPT = [
   '[void][Console]::In.ReadToEnd()',
 ].join('; ');
 
-/** Prints each trusted root certificate as one line of base64. */
-export const CERTIFICATES_SCRIPT =
-  'Get-ChildItem Cert:\\LocalMachine\\Root,Cert:\\CurrentUser\\Root | ' +
-  'ForEach-Object { [Convert]::ToBase64String($_.RawData) }';
-
 export function showInFolderScript(path: string): string {
   return `$ErrorActionPreference='Stop'; Start-Process explorer.exe ('/select,' + [char]34 + ${psLiteral(path)} + [char]34)`;
 }

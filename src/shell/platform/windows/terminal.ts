@@ -3,9 +3,8 @@ import { homedir } from 'node:os';
 import { win32 } from 'node:path';
 import type { TerminalTools } from '../../platform.ts';
 import { runTool } from '../run-tool.ts';
+import { readText } from './native/registry.ts';
 import { powershellArgs, psLiteral } from './powershell.ts';
-import { readRegistryText } from './registry-text.ts';
-import { expandVariables } from './registry.ts';
 
 const PATH_KEYS = ['HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment', 'HKCU\\Environment'];
 
@@ -28,7 +27,7 @@ export function createWindowsTerminalTools(env: NodeJS.ProcessEnv): TerminalTool
       program: env.ComSpec || systemPath(env, 'cmd.exe'),
       args: ['/k', `${systemPath(env, 'chcp.com')} 65001>nul`],
     }),
-    readStoredPath: () => readWindowsPathFromRegistry(env),
+    readStoredPath,
     wellKnownToolDirs: wellKnownToolDirs(env, homedir()),
     aliases: ALIASES,
     variables: { PATHEXT: env.PATHEXT || '.COM;.EXE;.BAT;.CMD;.VBS;.JS;.MSC' },
@@ -62,9 +61,10 @@ export function endChildrenScript(shellPid: number): string {
 }
 
 /** The machine PATH comes before the user's, as Windows orders them. */
-async function readWindowsPathFromRegistry(env: NodeJS.ProcessEnv): Promise<string> {
-  const parts = await Promise.all(PATH_KEYS.map((key) => readRegistryText(key, 'Path')));
-  return expandVariables(parts.filter(Boolean).join(';'), env);
+function readStoredPath(): string {
+  return PATH_KEYS.map((key) => readText(key, 'Path'))
+    .filter(Boolean)
+    .join(';');
 }
 
 function powershellPath(env: NodeJS.ProcessEnv): string {

@@ -2,16 +2,15 @@ import { mkdtemp, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { createAutoLaunch } from './auto-launch.ts';
 import { ensureBrandIco } from './brand-icon.ts';
 import { buildElevatedInstallerScript } from './installer.ts';
-import { buildLnkIdentityScript, hasIdentity } from './notify-identity.ts';
+import { guid } from './native/com.ts';
+import type { ShortcutProperty } from './native/shortcut.ts';
+import { isUpToDate } from './notify-identity.ts';
 import { encodedPowershellArgs, psLiteral } from './powershell.ts';
 import { presenceScript, toastXml } from './presence-script.ts';
 import { endOrphansScript, killTreeArgs, parseProcessList, processListScript } from './processes.ts';
-import { findProxy, proxyScript } from './proxy.ts';
-import { parseExportedText } from './registry-text.ts';
-import { expandVariables } from './registry.ts';
+import { findProxy } from './proxy.ts';
 import { tarProgram } from './runtimes.ts';
 import { fileDialogScript, folderDialogScript, openPathScript, STAY_AWAKE_SCRIPT } from './scripts.ts';
 import { createWindowsTerminalTools, endChildrenScript, wellKnownToolDirs } from './terminal.ts';
@@ -22,27 +21,6 @@ test('escapes all quote characters in PowerShell literals', () => {
   for (const script of [openPathScript(path), folderDialogScript(path), fileDialogScript(path)]) {
     expect(script).toContain(`'C:\\Users\\O’’Brien; Remove-Item x'`);
   }
-});
-
-test.each([
-  ['Plain', 'C:\\Jörg\\"文档"\\'],
-  ['PATH', '%A%\\文'],
-  ['Number', undefined],
-  ['Below', undefined],
-])('reads the value %s from a registry export', (name, text) => {
-  const exported = [
-    '\ufeffWindows Registry Editor Version 5.00',
-    '',
-    '[HKEY_CURRENT_USER\\Key]',
-    String.raw`"Plain"="C:\\Jörg\\\"文档\"\\"`,
-    '"Path"=hex(2):25,00,41,00,25,\\',
-    '  00,5c,00,87,65,00,00',
-    '"Number"=dword:00000001',
-    '',
-    '[HKEY_CURRENT_USER\\Key\\Subkey]',
-    '"Below"="x"',
-  ];
-  expect(parseExportedText(exported.join('\r\n'), name)).toBe(text);
 });
 
 test('uses the system tar, and the sleep blocker exits when stdin closes', () => {
@@ -92,11 +70,6 @@ test('a process is no child of a later one that was given the id of its exited p
   ]);
 });
 
-test('expands variables, and leaves unknown ones', () => {
-  const text = '%USERPROFILE%\\%OTHER%\\My Documents';
-  expect(expandVariables(text, { USERPROFILE: 'C:\\Users\\a' })).toBe('C:\\Users\\a\\%OTHER%\\My Documents');
-});
-
 test('starts the installer elevated, with its folder as one argument', () => {
   const script = buildElevatedInstallerScript('C:\\Users\\O’Brien\\Setup 1.exe', ['/UPDATE', '/INSTDIR=D:\\My Apps\\']);
   expect(script).toContain("$start.FileName='C:\\Users\\O’’Brien\\Setup 1.exe'");
@@ -108,53 +81,26 @@ test('starts the installer elevated, with its folder as one argument', () => {
 
 const IDENTITY = { appId: 'com.example', activatorId: '{8F3B9C21-0000-0000-0000-000000000000}', name: 'PelvoDevu' };
 
-test('the shortcut launches the application and sets its identity properties', () => {
-  const script = buildLnkIdentityScript({
-    shortcutPath: 'C:\\Users\\O’Brien\\PelvoDevu.lnk',
-    launch: ['C:\\My Apps\\node.exe', 'C:\\My Apps\\main.js'],
-    aumid: IDENTITY.appId,
-    displayName: IDENTITY.name,
-    iconPath: 'C:\\a.ico',
-    toastClsid: IDENTITY.activatorId,
-  });
-  const [, steps] = script.split("\n'@\n");
-  expect(steps!.split('\n')).toEqual([
-    "$null=New-Item -ItemType Directory -Force -Path 'C:\\Users\\O’’Brien'",
-    '$link=New-Object IdentityLink',
-    `$link.Point('C:\\My Apps\\node.exe','"C:\\My Apps\\main.js"','C:\\My Apps','PelvoDevu')`,
-    "$link.SetIcon('C:\\a.ico')",
-    "$link.SetProperty('9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3',5,'com.example')",
-    "$link.SetProperty('9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3',4,'PelvoDevu')",
-    "$link.SetProperty('9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3',3,'C:\\a.ico,0')",
-    "$link.SetProperty('9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3',26,'{8F3B9C21-0000-0000-0000-000000000000}')",
-    "$link.SetProperty('F29F85E0-4FF9-1068-AB91-08002B27B3D9',2,'PelvoDevu')",
-    "$link.Save('C:\\Users\\O’’Brien\\PelvoDevu.lnk')",
-  ]);
-});
-
-test('a shortcut is written again only if one of its texts would change', async () => {
+test('a shortcut is written again only if something would change', async () => {
   const dir = await mkdtemp(join(tmpdir(), 'shortcut-'));
   const shortcut = {
-    shortcutPath: join(dir, 'PelvoDevu.lnk'),
-    launch: ['C:\\conhost.exe', '--headless', 'C:\\我的 Apps\\node.exe'],
-    aumid: IDENTITY.appId,
-    displayName: IDENTITY.name,
+    path: join(dir, 'PelvoDevu.lnk'),
+    program: 'C:\\conhost.exe',
+    arguments: '"--headless" "C:\\我的 Apps\\node.exe"',
+    description: IDENTITY.name,
     iconPath: 'C:\\a.ico',
-    toastClsid: IDENTITY.activatorId,
+    properties: [['format', 26, guid(IDENTITY.activatorId)]] satisfies ShortcutProperty[],
   };
-  expect(await hasIdentity(shortcut)).toBe(false);
-  const texts = [
-    '"--headless" "C:\\我的 Apps\\node.exe"',
-    'com.example',
-    'PelvoDevu',
-    'C:\\a.ico',
-    IDENTITY.activatorId,
-  ];
-  // An odd offset, as texts are not aligned in such a file.
-  await writeFile(shortcut.shortcutPath, Buffer.from(`L${texts.join('\0')}`, 'utf16le').subarray(1));
-  expect(await hasIdentity(shortcut)).toBe(true);
-  expect(await hasIdentity({ ...shortcut, launch: ['C:\\conhost.exe', 'D:\\node.exe'] })).toBe(false);
-  expect(await hasIdentity({ ...shortcut, iconPath: 'C:\\b.ico' })).toBe(false);
+  expect(await isUpToDate(shortcut)).toBe(false);
+  const texts = Buffer.from([shortcut.arguments, IDENTITY.name, 'C:\\a.ico'].join('\0'), 'utf16le');
+  const write = (id: Buffer) => writeFile(shortcut.path, Buffer.concat([Buffer.from('L'), texts, id]));
+  await write(guid(IDENTITY.activatorId));
+  expect(await isUpToDate(shortcut)).toBe(true);
+  expect(await isUpToDate({ ...shortcut, arguments: '"D:\\node.exe"' })).toBe(false);
+  expect(await isUpToDate({ ...shortcut, iconPath: 'C:\\b.ico' })).toBe(false);
+  // Earlier versions wrote the id as text, which Windows doesn't understand.
+  await write(Buffer.from(IDENTITY.activatorId, 'utf16le'));
+  expect(await isUpToDate(shortcut)).toBe(false);
   await rm(dir, { recursive: true });
 });
 
@@ -199,6 +145,7 @@ test.each([
   [true, 'http=one:80;https=two:443;ftp=three:21', 'https://a.test', 'http://two:443'],
   [true, 'http=one:80;https=two:443;ftp=three:21', 'ws://a.test', 'http://one:80'],
   [true, 'http=one:80', 'http://a.test', 'http://one:80'],
+  [true, 'one:80;two:81', 'https://a.test', 'http://one:80'],
   [true, 'socks=one:1080', 'https://a.test', undefined],
   [false, 'proxy:7890', 'https://a.test', undefined],
   [true, 'proxy:7890', 'https://files.corp.test', undefined],
@@ -208,11 +155,7 @@ test.each([
   [true, 'proxy:7890', 'http://127.0.0.1:80', undefined],
 ])('with the system proxy %s %s, %s goes through %s', (isEnabled, server, url, expected) => {
   const exceptions = '*.corp.test;10.*;<local>';
-  expect(findProxy({ isEnabled, server, exceptions, script: undefined }, url)).toBe(expected);
-});
-
-test('passes only the origin to the PAC lookup', () => {
-  expect(proxyScript("wss://a.test/path'?key=secret")).toContain("[Uri]'https://a.test'");
+  expect(findProxy({ isEnabled, server, exceptions }, url)).toBe(expected);
 });
 
 test('kills the children of a shell except its console host', () => {
@@ -226,33 +169,4 @@ test('skips tool folders whose base variable is blank', () => {
   const dirs = wellKnownToolDirs({ LOCALAPPDATA: ' ', APPDATA: 'D:\\Roaming' }, 'C:\\Users\\a');
   expect(dirs).toHaveLength(7);
   expect(dirs).toContain('D:\\Roaming\\npm');
-});
-
-test('auto-launch uses the Run key and respects a Task Manager override', async () => {
-  const version = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion';
-  const run = `${version}\\Run`;
-  const approved = `${version}\\Explorer\\StartupApproved\\Run`;
-  const values = new Map([[approved, '    pelvoDevu    REG_BINARY    0300000012AB']]);
-  const registry = async ([action, key, ...rest]: string[]) => {
-    if (action === 'add') values.set(key!, `    ${rest.join(' ')}`);
-    const stdout = values.get(key!);
-    if (action === 'delete') values.delete(key!);
-    return { code: stdout === undefined ? 1 : 0, stdout: stdout ?? '', stderr: '' };
-  };
-  const autoLaunch = createAutoLaunch(registry);
-  const entry = { id: 'pelvoDevu', name: 'PelvoDevu', launch: ['C:\\My Apps\\node.exe', 'main.js'] };
-  await autoLaunch.setEnabled(entry, false);
-  expect(await autoLaunch.isEnabled(entry)).toBe(false);
-
-  await autoLaunch.setEnabled(entry, true);
-  expect([...values.keys()]).toEqual([run]);
-  expect(values.get(run)).toMatch(/REG_SZ \/d ".*\\conhost.exe" "--headless" "C:\\My Apps\\node.exe" "main.js" \/f$/);
-  expect(await autoLaunch.isEnabled(entry)).toBe(true);
-  values.set(approved, '    pelvoDevu    REG_BINARY    0300000012AB');
-  expect(await autoLaunch.isEnabled(entry)).toBe(false);
-  values.set(approved, '    pelvoDevu    REG_BINARY    020000000000');
-  expect(await autoLaunch.isEnabled(entry)).toBe(true);
-
-  await autoLaunch.setEnabled(entry, false);
-  expect(await autoLaunch.isEnabled(entry)).toBe(false);
 });

@@ -6,7 +6,8 @@ const ole32 = windowsLibrary('ole32.dll', {
     'int32_t (const uint8_t *classId, void *outer, uint32_t context, const uint8_t *interfaceId, _Out_ void **object)',
 });
 
-const APARTMENT_THREADED = 2;
+/** Needs no message loop, which this thread doesn't have. */
+const MULTITHREADED = 0;
 const IN_PROCESS = 1;
 const [QUERY_INTERFACE, RELEASE] = [0, 2];
 
@@ -22,7 +23,7 @@ export function guid(text: string): Buffer {
   return bytes;
 }
 
-/** A COM object, seen through one of its interfaces. Whoever gets one releases it. */
+/** A COM object, seen through one of its interfaces. */
 export class ComObject {
   readonly #pointer: bigint;
 
@@ -30,26 +31,33 @@ export class ComObject {
     this.#pointer = pointer;
   }
 
+  /** The caller must release the object. */
   static create(classId: string, interfaceId: string): ComObject {
     // Fails harmlessly if this thread has been initialized.
-    ole32.CoInitializeEx(null, APARTMENT_THREADED);
+    ole32.CoInitializeEx(null, MULTITHREADED);
     const created: [bigint | null] = [null];
     check(ole32.CoCreateInstance(guid(classId), null, IN_PROCESS, guid(interfaceId), created));
     return new ComObject(created[0]!);
   }
 
   /**
-   * Calls a method by its position in the interface, where IUnknown's three methods come first. The parameters are
-   * written as in C. Throws if the method fails.
+   * Calls a method by its position in the interface, which begins with the three methods of IUnknown. Its parameters are
+   * declared as in C. Throws if the method fails.
    */
-  call(position: number, parameters: string, ...args: unknown[]): void {
-    check(this.#invoke(position, `, ${parameters}`, args));
+  call(position: number, parameters = '', ...args: unknown[]): void {
+    check(this.#invoke(position, parameters, args));
   }
 
-  as(interfaceId: string): ComObject {
+  /** Passes the object, seen through another interface, to `use`. */
+  as(interfaceId: string, use: (object: ComObject) => void): void {
     const found: [bigint | null] = [null];
     this.call(QUERY_INTERFACE, 'const uint8_t *interfaceId, _Out_ void **object', guid(interfaceId), found);
-    return new ComObject(found[0]!);
+    const object = new ComObject(found[0]!);
+    try {
+      use(object);
+    } finally {
+      object.release();
+    }
   }
 
   release(): void {
@@ -60,7 +68,8 @@ export class ComObject {
     const koffi = loadKoffi();
     const methods = koffi.decode(this.#pointer, 'void *') as bigint;
     const method = (koffi.decode(methods, 'void *', position + 1) as bigint[])[position];
-    return koffi.call(method, koffi.proto(`int32_t (void *self${parameters})`), this.#pointer, ...args) as number;
+    const type = koffi.proto(`int32_t (${['void *self', parameters].filter(Boolean).join(', ')})`);
+    return koffi.call(method, type, this.#pointer, ...args) as number;
   }
 }
 

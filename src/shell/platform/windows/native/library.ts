@@ -10,17 +10,26 @@ export const loadKoffi = (): Koffi => load('koffi') as Koffi;
 
 /**
  * Returns the functions of a Windows library. A signature is a C declaration without the name, such as
- * "int32_t (intptr_t window, str16 text)". Each function is looked up on first use.
+ * "int32_t (intptr_t window, str16 text)". The members of its structures are given by the structures' names, which must
+ * be unique in the program. Each function is looked up on first use.
  */
 export function windowsLibrary<Name extends string>(
   file: string,
   signatures: Record<Name, string>,
+  structures: Record<string, Record<string, string>> = {},
 ): Record<Name, NativeFunction> {
   const functions = {} as Record<Name, NativeFunction>;
+  let library: ReturnType<Koffi['load']> | undefined;
+  const open = () => {
+    const koffi = loadKoffi();
+    for (const [name, members] of Object.entries(structures)) koffi.struct(name, members);
+    return koffi.load(file);
+  };
   for (const name of Object.keys(signatures) as Name[]) {
-    const declaration = signatures[name].replace('(', `${name}(`);
     let found: NativeFunction | undefined;
-    Object.defineProperty(functions, name, { get: () => (found ??= loadKoffi().load(file).func(declaration)) });
+    Object.defineProperty(functions, name, {
+      get: () => (found ??= (library ??= open()).func(signatures[name].replace('(', `${name}(`))),
+    });
   }
   return functions;
 }
