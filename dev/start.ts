@@ -8,9 +8,6 @@ if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY && !ZARN_HEADLE
   process.exit(1);
 }
 
-// PowerShell 7 puts its own modules into this path, and they fail in the Windows PowerShell that the app runs.
-if (process.platform === 'win32') delete process.env.PSModulePath;
-
 // Runs from the build folder. Starts the development cloud and the app, and exits when the app does.
 const { cloud, startApplication } = await prepareDevelopment({
   buildDir: join(import.meta.dirname, '..'),

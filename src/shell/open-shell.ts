@@ -122,7 +122,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     onClosed: onGone,
     onReopened: () => options.onReopened?.(),
   });
-  const mainPage = () => life.browser.pages.main;
+  const mainPage = () => life.browser.main;
   const window = new ShellWindow(mainPage);
   const signInSites = new SignInSites(options.profileDir, () => life.browser.pages);
   /** The browser keeps its startup proxy. Returns an override if the user has changed the setting since. */

@@ -34,6 +34,8 @@ export interface Platform {
   /** The parent of the data directory. */
   readonly appDataDir: string;
   readonly documentsDir: string;
+  /** Where a browser keeps its cache; by default in its profile. */
+  browserCacheDir?(profileDir: string): string;
   /** Adds the platform's extension: "node" becomes "node.exe" on Windows. */
   executable(name: string): string;
   /** The address of a private local channel: a named pipe or a socket file. */

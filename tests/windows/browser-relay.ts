@@ -5,7 +5,7 @@ import type { Readable, Writable } from 'node:stream';
 import { createPlatform } from '#shell';
 import { findBrowser } from '../../src/shell/browser/find-browser.ts';
 
-const PROFILE_FLAG = '--user-data-dir=';
+const FOLDER_FLAG = /^(--(?:user-data|disk-cache)-dir=)(.*)$/;
 
 export interface BrowserRelay {
   port: number;
@@ -21,7 +21,7 @@ export async function startBrowserRelay(toLinuxPath: (windowsPath: string) => st
 
   function startBrowser(socket: Socket, args: string[]): void {
     const translated = args.map((arg) =>
-      arg.startsWith(PROFILE_FLAG) ? PROFILE_FLAG + toLinuxPath(arg.slice(PROFILE_FLAG.length)) : arg,
+      arg.replace(FOLDER_FLAG, (_, flag: string, folder: string) => flag + toLinuxPath(folder)),
     );
     const browser = spawn(program, [...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), ...translated], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],

@@ -26,6 +26,9 @@ function debugSettings() {
   };
 }
 
+// PowerShell 7 puts its own modules into this path, and they fail in the Windows PowerShell that drives Office.
+if (process.platform === 'win32') delete process.env.PSModulePath;
+
 try {
   await bootstrapApp({
     version: process.env.APP_VERSION ?? '',

@@ -27,17 +27,26 @@ export interface Browser {
   pipe: DevToolsPipe;
   /** Undefined if the browser failed to start. */
   pid: number | undefined;
+  /** Resolves when the browser has exited; with null if it was killed or failed to start. */
+  exitCode: Promise<number | null>;
   /** Closes the browser and resolves with the tail of its stderr, which explains a failed start. */
   end(): Promise<string>;
 }
 
 const MAX_STDERR_CHARS = 2000;
 const END_TIMEOUT_MS = 3000;
+/** What the browser prints if the policy RemoteDebuggingAllowed forbids the pipe. It then runs on without reading it. */
+const PIPE_FORBIDDEN = 'remote debugging is disallowed';
 
-function browserArguments({ profileDir, headless, proxy, args }: BrowserOptions, isRoot: boolean): string[] {
+function browserArguments(
+  { browserCacheDir }: Platform,
+  { profileDir, headless, proxy, args }: BrowserOptions,
+  isRoot: boolean,
+): string[] {
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${profileDir}`,
+    ...(browserCacheDir ? [`--disk-cache-dir=${browserCacheDir(profileDir)}`] : []),
     '--no-first-run',
     '--no-default-browser-check',
     '--password-store=basic',
@@ -76,12 +85,12 @@ function disableFeatures(args: string[]): string[] {
 export function startBrowser(platform: Platform, options: BrowserOptions): Browser {
   switchOffBrowserPrompts(options.profileDir);
   dropForeignProfileLock(options.profileDir);
-  const child = spawn(options.program, browserArguments(options, process.getuid?.() === 0), {
+  const child = spawn(options.program, browserArguments(platform, options, process.getuid?.() === 0), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     detached: platform.childrenLeadGroups,
   });
   const pipe = new DevToolsPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
-  const exited = watchExit(child);
+  const { exited, stderrTail } = watch(child, () => void end());
   let isClosing = false;
   child.once('exit', (exitCode, signal) => {
     if (isClosing || exitCode === 0) return;
@@ -92,21 +101,26 @@ export function startBrowser(platform: Platform, options: BrowserOptions): Brows
     isClosing = true;
     pipe.browser.send('Browser.close').catch(() => undefined);
     const timer = setTimeout(() => child.pid && platform.killTree(child.pid), END_TIMEOUT_MS);
-    const stderrTail = await exited;
+    await exited;
     clearTimeout(timer);
-    return stderrTail;
+    return stderrTail();
   }
 
-  return { pipe, pid: child.pid, end };
+  return { pipe, pid: child.pid, exitCode: exited, end };
 }
 
-function watchExit(child: ChildProcess): Promise<string> {
-  let stderrTail = '';
+function watch(child: ChildProcess, onForbidden: () => void) {
+  let stderr = '';
   child.stderr?.on('data', (chunk: Buffer) => {
-    stderrTail = (stderrTail + chunk.toString()).slice(-MAX_STDERR_CHARS);
+    stderr = (stderr + chunk.toString()).slice(-MAX_STDERR_CHARS);
+    if (stderr.includes(PIPE_FORBIDDEN)) onForbidden();
   });
-  return new Promise((resolve) => {
-    child.on('error', (error) => resolve(error.message));
-    child.on('close', () => resolve(stderrTail.trim()));
+  const exited = new Promise<number | null>((resolve) => {
+    child.on('error', (error) => {
+      stderr = error.message;
+      resolve(null);
+    });
+    child.on('close', resolve);
   });
+  return { exited, stderrTail: () => stderr.trim() };
 }

@@ -29,6 +29,12 @@ export class Pages {
     this.main = this.#attach();
   }
 
+  /** Whether the browser shows our page but refuses to attach it. */
+  async isRefused(): Promise<boolean> {
+    const { targetInfos } = await this.#pipe.browser.send('Target.getTargets');
+    return targetInfos.some(({ url, attached }) => url.startsWith(PAGE_URL) && !attached);
+  }
+
   /** Opens a blank window that is paused until `Runtime.runIfWaitingForDebugger`. */
   async openPopup(proxyOverride?: BrowserProxy): Promise<Page> {
     const popup = new Promise<Page>((resolve) => {

@@ -1,13 +1,16 @@
+import { delay } from '#shared/lib/async';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
 import { type BrowserOptions, startBrowser } from '../browser/start-browser.ts';
 import type { Platform } from '../platform.ts';
 import { type MainPageOptions, prepareMainPage } from './main-page.ts';
-import { Pages } from './pages.ts';
+import { type Page, Pages } from './pages.ts';
 
 /** The browser from the window's opening to its closing. */
 export interface WindowBrowser {
-  pages: Pages;
-  pid: number | undefined;
+  /** The application's own page. */
+  main: Promise<Page>;
+  readonly pages: Pages;
+  readonly pid: number | undefined;
   /** The proxy that it was started with. */
   proxy: BrowserOptions['proxy'];
   /** Resolves once the page may load; rejects if the window fails to open. */
@@ -19,27 +22,68 @@ export interface WindowBrowser {
 
 /** Without a timeout, a hung browser would also block every later launch. */
 const OPEN_TIMEOUT_MS = 60_000;
+const REFUSAL_CHECK_MS = 5000;
+const RETRY_DELAY_MS = 1000;
 
-/** The policy keeps Edge from opening the DevTools pipe. */
+/** The first policy closes the DevTools pipe, the second keeps pages from it. */
 const WINDOW_FAILED =
-  '窗口未能打开。如果这台电脑由公司管理，请确认浏览器策略 RemoteDebuggingAllowed 没有禁止远程调试。';
+  '窗口未能打开。如果这台电脑由公司管理，请确认浏览器策略没有禁止远程调试（RemoteDebuggingAllowed）' +
+  '或开发者工具（DeveloperToolsAvailability）。';
 
 export function startWindowBrowser(platform: Platform, options: BrowserOptions, page: MainPageOptions): WindowBrowser {
-  const browser = startBrowser(platform, options);
-  const pages = new Pages(browser.pipe, page.openExternal);
-  const prepare = async () => {
-    const limit = setTimeout(() => void browser.end(), OPEN_TIMEOUT_MS);
+  const start = () => {
+    const browser = startBrowser(platform, options);
+    return { ...browser, pages: new Pages(browser.pipe, page.openExternal) };
+  };
+  let browser = start();
+  let isEnding = false;
+  const end = () => {
+    isEnding = true;
+    return browser.end();
+  };
+
+  /** After a crash, an old browser that is still closing may take the window over and close it. */
+  const findMain = async () => {
     try {
-      await prepareMainPage(pages.main, page);
+      return await browser.pages.main;
     } catch (error) {
-      const stderrTail = await browser.end();
-      const text = `${WINDOW_FAILED}\n${errorMessage(error)} ${stderrTail}`;
+      if (isEnding || (await browser.exitCode) !== 0) throw error;
+      await delay(RETRY_DELAY_MS);
+      if (isEnding) throw error;
+      browser = start();
+      return browser.pages.main;
+    }
+  };
+  const main = findMain();
+
+  const prepare = async () => {
+    const endIfRefused = async () => {
+      if (await browser.pages.isRefused()) await end();
+    };
+    const check = setTimeout(() => void endIfRefused().catch(() => undefined), REFUSAL_CHECK_MS);
+    const limit = setTimeout(() => void end(), OPEN_TIMEOUT_MS);
+    try {
+      await prepareMainPage(main, page);
+    } catch (error) {
+      const text = `${WINDOW_FAILED}\n${errorMessage(error)} ${await end()}`;
       throw new ZarnError(text, 'WINDOW_FAILED', { cause: error });
     } finally {
+      clearTimeout(check);
       clearTimeout(limit);
     }
   };
   const opened = prepare();
-  const closed = opened.then(async () => (await pages.main).session.closed);
-  return { pages, pid: browser.pid, proxy: options.proxy, opened, closed, end: browser.end };
+  return {
+    main,
+    get pages() {
+      return browser.pages;
+    },
+    get pid() {
+      return browser.pid;
+    },
+    proxy: options.proxy,
+    opened,
+    closed: opened.then(async () => (await main).session.closed),
+    end,
+  };
 }

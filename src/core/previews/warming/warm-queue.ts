@@ -81,6 +81,11 @@ export class WarmQueue {
     const { folders, convert, log } = this.#deps;
     const found = await stat(file);
     if (this.#stopped.aborted || !found.isFile()) return;
+    // The content is only in a cloud folder, and reading it would download it.
+    if (found.size > 0 && found.blocks === 0) {
+      this.counts.skipped += 1;
+      return;
+    }
     const key = pathKey(folders, file);
     const version = Math.round(found.mtimeMs);
     if (this.#warmed.get(key) === version) {

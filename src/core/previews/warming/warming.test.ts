@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, realpath, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, realpath, rm, symlink, truncate, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import systemPath, { basename, dirname, join, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -59,6 +59,15 @@ test('warms each version of a document once, and retries a failed one', async ()
   expect(converted.splice(0).toSorted()).toEqual(['A.DOCM', 'bad.docx', 'deep.docx']);
   await utimes(join(home, deep, 'deep.docx'), 1, 1);
   expect(await round()).toContain('docx=3 warmedSkips=1 hits=0 converted=1 failed=1');
+});
+
+test.runIf(process.platform === 'linux')('a document whose content is only in the cloud stays there', async () => {
+  await put('local.docx', 'online.docx');
+  await writeFile(join(home, 'local.docx'), 'content');
+  // Like such a document, it has a size but takes no space.
+  await truncate(join(home, 'online.docx'), 5000);
+  await round();
+  expect(converted).toEqual(['local.docx']);
 });
 
 test('the walk waits for room in the queue instead of dropping documents', async () => {

@@ -38,11 +38,14 @@ const NO_TIMEOUT = 0;
 
 export function createWindowsPlatform(root: string | undefined, env: NodeJS.ProcessEnv): Platform {
   const appDataDir = root ?? env.APPDATA ?? win32.join(homedir(), 'AppData', 'Roaming');
+  const localDir = env.LOCALAPPDATA ?? win32.join(homedir(), 'AppData', 'Local');
   return {
     kind: 'windows',
     path: win32,
     appDataDir,
     documentsDir: root ? win32.join(root, 'Documents') : documentsFolder(),
+    // Some companies copy the folder of application data at each sign-in, which a cache would slow down.
+    browserCacheDir: root ? undefined : (profileDir) => win32.join(localDir, win32.relative(appDataDir, profileDir)),
     executable: (name) => `${name}.exe`,
     pipePath: (key) => `\\\\.\\pipe\\pelvodevu-${channelName(key, root)}`,
 

@@ -6,8 +6,7 @@ const ole32 = windowsLibrary('ole32.dll', {
     'int32_t (const uint8_t *classId, void *outer, uint32_t context, const uint8_t *interfaceId, _Out_ void **object)',
 });
 
-/** Needs no message loop, which this thread doesn't have. */
-const MULTITHREADED = 0;
+const APARTMENT_THREADED = 2;
 const IN_PROCESS = 1;
 const [QUERY_INTERFACE, RELEASE] = [0, 2];
 
@@ -23,41 +22,41 @@ export function guid(text: string): Buffer {
   return bytes;
 }
 
-/** A COM object, seen through one of its interfaces. */
+/** A COM object, seen through one of its interfaces. Whoever gets one releases it. */
 export class ComObject {
-  readonly #pointer: bigint;
+  /** For functions that take the object as an argument. */
+  readonly pointer: bigint;
 
   private constructor(pointer: bigint) {
-    this.#pointer = pointer;
+    this.pointer = pointer;
   }
 
-  /** The caller must release the object. */
   static create(classId: string, interfaceId: string): ComObject {
     // Fails harmlessly if this thread has been initialized.
-    ole32.CoInitializeEx(null, MULTITHREADED);
-    const created: [bigint | null] = [null];
-    check(ole32.CoCreateInstance(guid(classId), null, IN_PROCESS, guid(interfaceId), created));
-    return new ComObject(created[0]!);
+    ole32.CoInitializeEx(null, APARTMENT_THREADED);
+    return ComObject.receive((object) =>
+      checkResult(ole32.CoCreateInstance(guid(classId), null, IN_PROCESS, guid(interfaceId), object)),
+    );
+  }
+
+  /** Returns the object that `run` puts into its argument. */
+  static receive(run: (object: [bigint | null]) => void): ComObject {
+    const object: [bigint | null] = [null];
+    run(object);
+    return new ComObject(object[0]!);
   }
 
   /**
-   * Calls a method by its position in the interface, which begins with the three methods of IUnknown. Its parameters are
-   * declared as in C. Throws if the method fails.
+   * Calls a method by its position in the interface, where IUnknown's three methods come first. The parameters are
+   * written as in C. Throws if the method fails.
    */
   call(position: number, parameters = '', ...args: unknown[]): void {
-    check(this.#invoke(position, parameters, args));
+    checkResult(this.#invoke(position, parameters, args));
   }
 
-  /** Passes the object, seen through another interface, to `use`. */
-  as(interfaceId: string, use: (object: ComObject) => void): void {
-    const found: [bigint | null] = [null];
-    this.call(QUERY_INTERFACE, 'const uint8_t *interfaceId, _Out_ void **object', guid(interfaceId), found);
-    const object = new ComObject(found[0]!);
-    try {
-      use(object);
-    } finally {
-      object.release();
-    }
+  as(interfaceId: string): ComObject {
+    const parameters = 'const uint8_t *interfaceId, _Out_ void **object';
+    return ComObject.receive((object) => this.call(QUERY_INTERFACE, parameters, guid(interfaceId), object));
   }
 
   release(): void {
@@ -66,13 +65,22 @@ export class ComObject {
 
   #invoke(position: number, parameters: string, args: unknown[]): number {
     const koffi = loadKoffi();
-    const methods = koffi.decode(this.#pointer, 'void *') as bigint;
+    const methods = koffi.decode(this.pointer, 'void *') as bigint;
     const method = (koffi.decode(methods, 'void *', position + 1) as bigint[])[position];
-    const type = koffi.proto(`int32_t (${['void *self', parameters].filter(Boolean).join(', ')})`);
-    return koffi.call(method, type, this.#pointer, ...args) as number;
+    const type = koffi.proto(`int32_t (void *self${parameters && `, ${parameters}`})`);
+    return koffi.call(method, type, this.pointer, ...args) as number;
   }
 }
 
-function check(result: number): void {
-  if (result < 0) throw new Error(`COM 调用失败（错误 0x${(result >>> 0).toString(16).toUpperCase()}）`);
+export class ComError extends Error {
+  readonly result: number;
+
+  constructor(result: number) {
+    super(`COM 调用失败（错误 0x${result.toString(16).toUpperCase()}）`);
+    this.result = result;
+  }
+}
+
+export function checkResult(result: number): void {
+  if (result < 0) throw new ComError(result >>> 0);
 }
