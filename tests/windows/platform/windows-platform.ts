@@ -35,18 +35,23 @@ export class WindowsPlatform {
     await build({
       absWorkingDir: ROOT,
       entryPoints: [join(import.meta.dirname, 'main.ts')],
-      outfile: wine.linuxPath(`${FOLDER}\\main.cjs`),
+      outfile: wine.linuxPath(`${FOLDER}\\core\\main.mjs`),
       bundle: true,
       platform: 'node',
+      format: 'esm',
       packages: 'external',
       define: { 'process.env.BUILD_FLAVOR': '"debug"' },
       logLevel: 'error',
     });
+    // The platform starts some of its calls in programs of the build.
+    const workers = join(ROOT, process.env.ZARN_BUILD_DIR ?? 'build', 'workers');
+    await symlink(workers, wine.linuxPath(`${FOLDER}\\workers`)).catch(() => undefined);
     await symlink(join(ROOT, 'node_modules'), wine.linuxPath(`${FOLDER}\\node_modules`)).catch(() => undefined);
     const listener = createServer();
     await once(listener.listen(0, '127.0.0.1'), 'listening');
     const connected = once(listener, 'connection');
-    wine.start(['C:\\node\\node.exe', `${FOLDER}\\main.cjs`, String((listener.address() as AddressInfo).port)], env);
+    const { port } = listener.address() as AddressInfo;
+    wine.start(['C:\\node\\node.exe', `${FOLDER}\\core\\main.mjs`, String(port)], env);
     const [socket] = (await connected) as [Socket];
     listener.close();
     return new WindowsPlatform(socket);
