@@ -32,13 +32,13 @@ test('a sealed secret opens again', async () => {
 });
 
 test('the registry keeps a text with any characters, and forgets it', async () => {
-  const texts = await windows.evaluate(async ({ registry }, text) => {
+  const texts = await windows.evaluate(({ registry }, text) => {
     const key = 'HKCU\\Software\\PelvoDevuTest';
     const read = () => registry!.readText(key, 'name');
-    await registry!.writeText(key, 'name', text);
-    const written = await read();
-    await registry!.remove(key, 'name');
-    return [written, (await read()) ?? 'none'];
+    registry!.writeText(key, 'name', text);
+    const written = read();
+    registry!.remove(key, 'name');
+    return [written, read() ?? 'none'];
   }, '林 "晓" ẞ\n2');
   expect(texts).toEqual(['林 "晓" ẞ\n2', 'none']);
 });

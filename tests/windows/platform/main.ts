@@ -4,8 +4,10 @@ import { createInterface } from 'node:readline';
 import { runInThisContext } from 'node:vm';
 import { errorMessage } from '#shared/lib/errors';
 import { createWindowsPlatform } from '../../../src/shell/platform/windows/index.ts';
+import { createWindowsOfficeTools } from '../../../src/shell/platform/windows/office.ts';
 
 const platform = createWindowsPlatform(undefined, process.env);
+Object.assign(globalThis, { officeTools: createWindowsOfficeTools(process.env) });
 const socket = connect(Number(process.argv[2]), '127.0.0.1');
 socket.on('close', () => process.exit());
 

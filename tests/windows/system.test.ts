@@ -1,0 +1,156 @@
+// What the application reads from Windows and registers there, under Wine.
+import { X509Certificate } from 'node:crypto';
+import { readFile, stat } from 'node:fs/promises';
+import { userInfo } from 'node:os';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { OfficeTools } from '#shell/platform/office';
+import { WindowsPlatform } from './platform/windows-platform.ts';
+import { Wine, whyNoWine } from './wine.ts';
+
+declare const officeTools: OfficeTools;
+
+const reason = whyNoWine();
+let wine: Wine;
+let windows: WindowsPlatform;
+
+beforeAll(async () => {
+  if (reason && process.env.ZARN_REQUIRE_PROGRAMS) throw new Error(`This test ${reason}`);
+  if (reason) return;
+  wine = await Wine.create();
+  windows = await WindowsPlatform.start(wine);
+});
+beforeEach(({ skip, onTestFailed }) => {
+  skip(reason !== undefined, reason);
+  onTestFailed(async () => console.error(await wine.output()));
+});
+afterAll(async () => {
+  windows?.dispose();
+  await wine?.dispose();
+});
+
+const setValue = (key: string, name: string, type: string, data: string) =>
+  wine.run('reg', 'add', key, '/v', name, '/t', type, '/d', data, '/f');
+
+test('finds a program that only one registry view knows', async () => {
+  const key = 'HKLM\\SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\App Paths\\winword.exe';
+  await wine.run('reg', 'add', key, '/ve', '/d', 'C:\\WINWORD.EXE', '/f', '/reg:32');
+  const found = await windows.evaluate(
+    (_, name) => (['64', '32'] as const).map((view) => officeTools.readRegistryText(name, view) ?? 'none'),
+    key,
+  );
+  expect(found).toEqual(['none', 'C:\\WINWORD.EXE']);
+});
+
+test("the stored PATH has the machine's folders before the user's, without variables", async () => {
+  await setValue('HKCU\\Environment', 'Path', 'REG_EXPAND_SZ', `%SystemRoot%\\我的;${'C:\\long;'.repeat(300)}`);
+  const path = await windows.evaluate(({ terminal }) => terminal.readStoredPath());
+  expect(path).toMatch(/^C:\\windows\\system32;.*;C:\\windows\\我的;(C:\\long;){300}$/i);
+});
+
+test('auto-start is on until the user switches it off in the Task Manager', async () => {
+  const version = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion';
+  const entry = { id: 'pelvoDevu', name: 'PelvoDevu', launch: ['C:\\My Apps\\node.exe', 'main.js'] };
+  const isEnabled = () => windows.evaluate(({ autoLaunch }, each) => autoLaunch.isEnabled(each), entry);
+  const setEnabled = (enabled: boolean) =>
+    windows.evaluate(({ autoLaunch }, [each, on]) => autoLaunch.setEnabled(each, on), [entry, enabled] as const);
+  const approve = (state: string) =>
+    setValue(`${version}\\Explorer\\StartupApproved\\Run`, entry.id, 'REG_BINARY', state);
+
+  await setEnabled(false);
+  expect(await isEnabled()).toBe(false);
+  await approve('0300000012AB');
+  await setEnabled(true);
+  expect(await isEnabled()).toBe(true);
+  const command = await windows.evaluate(
+    ({ registry }, key) => registry!.readText(key, 'pelvoDevu'),
+    `${version}\\Run`,
+  );
+  expect(command).toMatch(/^".*\\conhost.exe" "--headless" "C:\\My Apps\\node.exe" "main.js"$/i);
+  await approve('0300000012AB');
+  expect(await isEnabled()).toBe(false);
+  await approve('020000000000');
+  expect(await isEnabled()).toBe(true);
+  await setEnabled(false);
+  expect(await isEnabled()).toBe(false);
+});
+
+test('a shortcut and the registry identify the application, and the shortcut is written once', async () => {
+  const classId = '{8F3B9C21-4A7E-4D5A-9C11-C1A0D35A70B1}';
+  const register = () =>
+    windows.evaluate((platform, activatorId) => {
+      platform
+        .openPresence({
+          name: '林 Devu',
+          appId: 'com.example',
+          activatorId,
+          iconPath: 'C:\\windows\\win.ini',
+          dataDir: 'C:\\data',
+          launch: ['C:\\My Apps\\node.exe', 'C:\\My Apps\\main.js'],
+          log: console,
+          trayMenu: [],
+          onTrayClick() {},
+          onNotificationClick() {},
+        })
+        .dispose();
+    }, classId);
+  const menu = `C:\\users\\${userInfo().username}\\AppData\\Roaming\\Microsoft\\Windows\\Start Menu\\Programs`;
+  const path = wine.linuxPath(`${menu}\\林 Devu.lnk`);
+  await register();
+  await expect.poll(() => readFile(path).catch(() => Buffer.alloc(0)), { timeout: 10_000 }).not.toHaveLength(0);
+
+  const link = await readFile(path);
+  const texts = [
+    '"--headless" "C:\\My Apps\\node.exe" "C:\\My Apps\\main.js"',
+    '林 Devu',
+    'com.example',
+    'notify.ico,0',
+  ];
+  for (const text of texts) expect(link.includes(Buffer.from(text, 'utf16le')), text).toBe(true);
+  // The class id in its binary form.
+  expect(link.includes(Buffer.from('219c3b8f7e4a5a4d9c11c1a0d35a70b1', 'hex'))).toBe(true);
+  const values = await windows.evaluate(({ registry }, id) => {
+    const app = 'HKCU\\Software\\Classes\\AppUserModelId\\com.example';
+    const server = `HKCU\\Software\\Classes\\CLSID\\${id}\\LocalServer32`;
+    const names = ['DisplayName', 'IconUri', 'CustomActivator'];
+    return [...names.map((name) => registry!.readText(app, name)), registry!.readText(server, '')];
+  }, classId);
+  expect(values.slice(0, 3)).toEqual(['林 Devu', 'C:\\windows\\win.ini', classId]);
+  expect(values[3]).toMatch(/conhost.exe" "--headless" "C:\\My Apps\\node.exe" "C:\\My Apps\\main.js"$/i);
+
+  const { mtimeMs } = await stat(path);
+  await register();
+  await windows.evaluate(() => new Promise((resolve) => setTimeout(resolve, 500)));
+  expect((await stat(path)).mtimeMs).toBe(mtimeMs);
+});
+
+test('returns the trusted root certificates without those that the user distrusts', async () => {
+  const read = async () =>
+    (await windows.evaluate((platform) => platform.systemCertificates())).map((pem) => new X509Certificate(pem));
+  const [first, ...others] = await read();
+  const { raw, fingerprint } = first!;
+  const header = Buffer.from(new Uint32Array([32, 1, raw.length]).buffer);
+  const store = 'HKCU\\Software\\Microsoft\\SystemCertificates\\Disallowed\\Certificates';
+  const blob = Buffer.concat([header, raw]).toString('hex');
+  await setValue(`${store}\\${fingerprint.replaceAll(':', '')}`, 'Blob', 'REG_BINARY', blob);
+  expect((await read()).map((each) => each.fingerprint)).toEqual(others.map((each) => each.fingerprint));
+});
+
+test('a proxy script chooses the proxy, and learns only the origin', async () => {
+  const found = await windows.evaluate(async ({ registry, systemProxy }) => {
+    const settings = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
+    const script = `function FindProxyForURL(url, host) {
+      return url == 'https://a.test/' ? 'PROXY proxy.test:8080; DIRECT' : 'DIRECT';
+    }`;
+    const server = process.getBuiltinModule('http').createServer((_, response) => response.end(script));
+    await new Promise((resolve) => server.listen(0, '127.0.0.1', () => resolve(undefined)));
+    const { port } = server.address() as { port: number };
+    registry!.writeText(settings, 'AutoConfigURL', `http://127.0.0.1:${port}/proxy.pac`);
+    const proxies = await Promise.all(['wss://a.test/path?key=1', 'https://b.test'].map((url) => systemProxy(url)));
+    server.close();
+    server.closeAllConnections();
+    const failed = await systemProxy('https://a.test').catch((error: Error) => error.message);
+    registry!.remove(settings, 'AutoConfigURL');
+    return [...proxies.map((proxy) => proxy ?? 'direct'), failed, (await systemProxy('https://a.test')) ?? 'direct'];
+  });
+  expect(found).toEqual(['http://proxy.test:8080', 'direct', expect.stringContaining('proxy script'), 'direct']);
+});
