@@ -6,7 +6,7 @@ import { prepare, root } from './prepare.mjs';
 import { writeSkillsManifest } from './skills-manifest.mjs';
 
 /** Native or rarely used packages, which are loaded from node_modules on first use. */
-const LATE_PACKAGES = ['@lydell/node-pty', '@photostructure/sqlite', '@primno/dpapi', 'koffi', 'mediabunny'];
+const LATE_PACKAGES = ['@lydell/node-pty', '@photostructure/sqlite', 'koffi', 'mediabunny'];
 /** Bundled CommonJS packages need `require` for the built-in modules. */
 const REQUIRE_FOR_PACKAGES = `import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);`;
 

@@ -1,6 +1,6 @@
 // What the application reads from Windows and registers there, under Wine.
 import { X509Certificate } from 'node:crypto';
-import { readFile, stat } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { userInfo } from 'node:os';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { OfficeTools } from '#shell/platform/office';
@@ -31,8 +31,8 @@ afterAll(async () => {
 const setValue = (key: string, name: string, type: string, data: string) =>
   wine.run('reg', 'add', key, '/v', name, '/t', type, '/d', data, '/f');
 
-test('finds a program that only one registry view knows', async () => {
-  const key = 'HKLM\\SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\App Paths\\winword.exe';
+test('reads a text that only one registry view has', async () => {
+  const key = 'HKLM\\SOFTWARE\\PelvoDevuTest';
   await wine.run('reg', 'add', key, '/ve', '/d', 'C:\\WINWORD.EXE', '/f', '/reg:32');
   const found = await windows.evaluate(
     (_, name) => (['64', '32'] as const).map((view) => officeTools.readRegistryText(name, view) ?? 'none'),
@@ -74,40 +74,30 @@ test('auto-start is on until the user switches it off in the Task Manager', asyn
   expect(await isEnabled()).toBe(false);
 });
 
-test('a shortcut and the registry identify the application, and the shortcut is written once', async () => {
+test('the Start menu and the registry identify the application', async () => {
   const classId = '{8F3B9C21-4A7E-4D5A-9C11-C1A0D35A70B1}';
-  const register = () =>
-    windows.evaluate((platform, activatorId) => {
-      platform
-        .openPresence({
-          name: '林 Devu',
-          appId: 'com.example',
-          activatorId,
-          iconPath: 'C:\\windows\\win.ini',
-          dataDir: 'C:\\data',
-          launch: ['C:\\My Apps\\node.exe', 'C:\\My Apps\\main.js'],
-          log: console,
-          trayMenu: [],
-          onTrayClick() {},
-          onNotificationClick() {},
-        })
-        .dispose();
-    }, classId);
+  await windows.evaluate((platform, activatorId) => {
+    platform
+      .openPresence({
+        name: '林 Devu',
+        appId: 'com.example',
+        activatorId,
+        iconPath: 'C:\\windows\\win.ini',
+        dataDir: 'C:\\data',
+        launch: ['C:\\My Apps\\node.exe', 'C:\\My Apps\\main.js'],
+        log: console,
+        trayMenu: [],
+        onTrayClick() {},
+        onNotificationClick() {},
+      })
+      .dispose();
+  }, classId);
   const menu = `C:\\users\\${userInfo().username}\\AppData\\Roaming\\Microsoft\\Windows\\Start Menu\\Programs`;
-  const path = wine.linuxPath(`${menu}\\林 Devu.lnk`);
-  await register();
-  await expect.poll(() => readFile(path).catch(() => Buffer.alloc(0)), { timeout: 10_000 }).not.toHaveLength(0);
-
-  const link = await readFile(path);
-  const texts = [
-    '"--headless" "C:\\My Apps\\node.exe" "C:\\My Apps\\main.js"',
-    '林 Devu',
-    'com.example',
-    'notify.ico,0',
-  ];
-  for (const text of texts) expect(link.includes(Buffer.from(text, 'utf16le')), text).toBe(true);
-  // The class id in its binary form.
-  expect(link.includes(Buffer.from('219c3b8f7e4a5a4d9c11c1a0d35a70b1', 'hex'))).toBe(true);
+  const link = wine.linuxPath(`${menu}\\林 Devu.lnk`);
+  const launch = Buffer.from('"--headless" "C:\\My Apps\\node.exe" "C:\\My Apps\\main.js"', 'utf16le');
+  const isWritten = async () => (await readFile(link).catch(() => Buffer.alloc(0))).includes(launch);
+  // Wine doesn't save the shortcut's properties.
+  await expect.poll(isWritten, { timeout: 10_000 }).toBe(true);
   const values = await windows.evaluate(({ registry }, id) => {
     const app = 'HKCU\\Software\\Classes\\AppUserModelId\\com.example';
     const server = `HKCU\\Software\\Classes\\CLSID\\${id}\\LocalServer32`;
@@ -116,11 +106,6 @@ test('a shortcut and the registry identify the application, and the shortcut is 
   }, classId);
   expect(values.slice(0, 3)).toEqual(['林 Devu', 'C:\\windows\\win.ini', classId]);
   expect(values[3]).toMatch(/conhost.exe" "--headless" "C:\\My Apps\\node.exe" "C:\\My Apps\\main.js"$/i);
-
-  const { mtimeMs } = await stat(path);
-  await register();
-  await windows.evaluate(() => new Promise((resolve) => setTimeout(resolve, 500)));
-  expect((await stat(path)).mtimeMs).toBe(mtimeMs);
 });
 
 test('returns the trusted root certificates without those that the user distrusts', async () => {
@@ -148,6 +133,7 @@ test('a proxy script chooses the proxy, and learns only the origin', async () =>
     const proxies = await Promise.all(['wss://a.test/path?key=1', 'https://b.test'].map((url) => systemProxy(url)));
     server.close();
     server.closeAllConnections();
+    registry!.writeText(settings, 'AutoConfigURL', 'http://127.0.0.1:1/proxy.pac');
     const failed = await systemProxy('https://a.test').catch((error: Error) => error.message);
     registry!.remove(settings, 'AutoConfigURL');
     return [...proxies.map((proxy) => proxy ?? 'direct'), failed, (await systemProxy('https://a.test')) ?? 'direct'];

@@ -23,7 +23,7 @@ export async function systemProxy(url: string): Promise<string | undefined> {
   const script = readText(INTERNET_SETTINGS, 'AutoConfigURL');
   if (!script) return findProxy(settings, url);
   // The script learns no more than the origin.
-  const origin = new URL(url).origin.replace(/^ws/, 'http');
+  const origin = `${new URL(url).origin.replace(/^ws/, 'http')}/`;
   try {
     const running = runProxyScript(script, origin);
     const server = await withTimeout(running, SCRIPT_TIMEOUT_MS, () => {

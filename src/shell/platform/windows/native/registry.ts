@@ -25,16 +25,16 @@ const VIEWS = { '64': 0x10000, '32': 0x20000 };
 const [NOT_FOUND, MORE_DATA, OTHER_TYPE] = [2, 234, 1630];
 
 function read(key: string, name: string, flags: number): Buffer | undefined {
-  let bytes = Buffer.alloc(1024);
-  for (;;) {
-    const size: [number] = [bytes.length];
-    const code = advapi32.RegGetValueW(...locate(key), name, flags, null, bytes, size) as number;
-    if (code === 0) return bytes.subarray(0, size[0]);
-    if (code === NOT_FOUND || code === OTHER_TYPE) return undefined;
-    if (code !== MORE_DATA) throw new Error(`注册表读取失败（错误 ${code}）`);
-    // Windows may report too small a size for a text whose variables it replaces.
-    bytes = Buffer.alloc(Math.max(size[0], bytes.length * 2));
-  }
+  const size: [number] = [0];
+  const query = (bytes: Buffer | null): number => advapi32.RegGetValueW(...locate(key), name, flags, null, bytes, size);
+  let code = query(null);
+  let bytes = Buffer.alloc(size[0]);
+  if (code === 0) code = query(bytes);
+  // The first size may be too small for a text whose variables Windows replaces.
+  while (code === MORE_DATA) code = query((bytes = Buffer.alloc(size[0])));
+  if (code === NOT_FOUND || code === OTHER_TYPE) return undefined;
+  if (code !== 0) throw new Error(`注册表读取失败（错误 ${code}）`);
+  return bytes;
 }
 
 /** Replaces references such as "%USERPROFILE%" if the value is of the type that may contain them. */
