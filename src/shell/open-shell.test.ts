@@ -295,7 +295,7 @@ test('a killed core leaves no browser running and releases the data directory', 
     format: 'esm',
     // Loaded only on Windows.
     external: ['koffi'],
-    banner: { js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);" },
+    banner: { js: "import { createRequire as from } from 'node:module'; const require = from(import.meta.url);" },
   });
   const core = spawn(process.execPath, [program], { stdio: ['ignore', 'pipe', 'inherit'] });
   await once(core.stdout, 'data');

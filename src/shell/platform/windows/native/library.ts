@@ -1,6 +1,7 @@
 import { createRequire } from 'node:module';
+import type koffi from 'koffi';
 
-type Koffi = (typeof import('koffi'))['default'];
+type Koffi = typeof koffi;
 type NativeFunction = ReturnType<ReturnType<Koffi['load']>['func']>;
 
 const load = createRequire(import.meta.url);
