@@ -93,6 +93,17 @@ test('selected formulas are copied as TeX', async () => {
   await expect.poll(copied).toContain('用时记为 $t_i$，');
 });
 
+test('a formula draws nothing below its answer', async () => {
+  await startTask(page, '用技能 $\\rlap{\\smash{\\raisebox{-2em}{盖}}}$');
+  await page.getByTestId('chat-round-cost').waitFor();
+  const lowered = page.getByTestId('chat-answer').locator('.katex-html').getByText('盖').last();
+  const isDrawn = await lowered.evaluate((element) => {
+    const { x, y, width, height } = element.getBoundingClientRect();
+    return document.elementsFromPoint(x + width / 2, y + height / 2).includes(element);
+  });
+  expect(isDrawn).toBe(false);
+});
+
 test('links open their dialogs, and references resolve once their definition has arrived', async () => {
   await answer('各种链接');
   const link = (name: string) => page.getByRole('link', { name, exact: true });
