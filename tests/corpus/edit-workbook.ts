@@ -64,13 +64,14 @@ async function findText(bytes: Uint8Array) {
   return undefined;
 }
 
-/** Ignores the calculation chain, its entries in other parts, and the request to calculate on loading. */
+/** Ignores the calculation chain, its entries in other parts, the request to calculate on loading, and the charts' copies. */
 function changedParts(original: Uint8Array, saved: Uint8Array): string[] {
   const [before, after] = [unzipSync(original), unzipSync(saved)];
   const textOf = (bytes: Uint8Array | undefined) =>
     bytes &&
     strFromU8(bytes, true)
       .replace(/<[^<>]*calcChain[^<>]*>| fullCalcOnLoad="\w+"/g, '')
+      .replace(/<c:(num|str|multiLvlStr)Cache>[^]*?<\/c:\1Cache>/g, '')
       .replace('<calcPr/>', '');
   return Object.keys({ ...before, ...after }).filter(
     (part) => !part.endsWith('calcChain.xml') && textOf(before[part]) !== textOf(after[part]),

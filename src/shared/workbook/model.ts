@@ -49,6 +49,8 @@ export interface ConditionalRule {
   style?: CellStyle | null;
   /** A list for a colour scale, a single colour for a data bar. */
   color?: CellColor | CellColor[];
+  /** The limits of a colour scale or a data bar. */
+  cfvo?: { type?: string; value?: number }[];
 }
 
 export type SheetState = 'visible' | 'hidden' | 'veryHidden';

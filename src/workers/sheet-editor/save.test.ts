@@ -71,6 +71,17 @@ describe('patching', () => {
     await expect(patch(source, [1, 1, { v: '长'.repeat(32_768) }])).rejects.toThrow('单元格 B2 的文字超过');
   });
 
+  test('charts lose their copies of the values of a changed sheet only', async () => {
+    const series = ["'销 量'!$A$1", 'S2!$A$1'].map(
+      (source) => `<c:val><c:numRef><c:f>${source}</c:f><c:numCache><c:v>1</c:v></c:numCache></c:numRef></c:val>`,
+    );
+    const charts = [chartOf('barChart', '', series.join(''))];
+    const source = xlsxOf([{ name: '销 量', rows: [[1]], charts }, { rows: [[1]] }]);
+    const { 'xl/charts/0-0.xml': chart } = await patch(source, [0, 0, { v: 2 }]);
+    expect(chart).toContain("<c:numRef><c:f>'销 量'!$A$1</c:f></c:numRef>");
+    expect(chart).toContain(series[1]);
+  });
+
   const shared = xlsxOf([
     {
       rows: [

@@ -90,10 +90,15 @@ function applyColorScale({ palette, registry }: ParseContext, rule: ConditionalR
 function applyDataBar({ palette, registry }: ParseContext, rule: ConditionalRule, cells: RuleCell[]): void {
   const color = resolveColor([rule.color].flat()[0], palette) ?? DEFAULT_BAR_COLOR;
   const { min, max } = extremes(cells);
-  const start = Math.min(0, min);
+  const [from, to] = [0, 1].map((index) => {
+    const limit = rule.cfvo?.[index];
+    return limit?.type === 'num' ? limit.value : undefined;
+  });
+  const start = from ?? Math.min(0, min);
+  const length = to === undefined ? Math.max(1, max - start) : to - start;
   for (const { cell, value } of cells) {
     if (value === undefined) continue;
-    const percent = Math.min(100, ((value - start) / Math.max(1, max - start)) * 100);
+    const percent = length > 0 ? Math.min(100, Math.max(0, ((value - start) / length) * 100)) : 100;
     const backgroundImage = `linear-gradient(to right, ${color} 0 ${percent}%, transparent ${percent}% 100%)`;
     cell.styleId = registry.overlay(cell.styleId, { backgroundImage });
   }

@@ -124,6 +124,14 @@ test.each([
   expect(css.map(({ backgroundColor }) => backgroundColor)).toEqual(colors);
 });
 
+test('a data bar follows its fixed limits', async () => {
+  const limits = '<cfvo type="num" val="0"/><cfvo type="num" val="100"/>';
+  const rule = `<cfRule type="dataBar"><dataBar>${limits}<color rgb="FF638EC6"/></dataBar></cfRule>`;
+  const tail = `<conditionalFormatting sqref="A1:B1">${rule}</conditionalFormatting>`;
+  const { css } = await parse([{ rows: [[37, 5]], tail }]);
+  expect(css.map(({ backgroundImage }) => /0 (\S+)%/.exec(backgroundImage!)?.[1])).toEqual(['37', '5']);
+});
+
 test('merges, columns and links shape the sheet, and a huge merge costs nothing', async () => {
   const { sheet, cells } = await parse(
     [

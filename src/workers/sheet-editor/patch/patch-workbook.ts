@@ -1,5 +1,6 @@
-import { findElement } from '#shared/files/xml-text';
+import { contentOf, decodeXmlText, editAll, editChildren, findElement } from '#shared/files/xml-text';
 import type { WorkbookChanges } from '#shared/workbook/grid/changes';
+import { readArchiveText } from '#shared/workbook/package/archive';
 import { RELATIONSHIPS, WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
 import { patchSheet } from './patch-sheet.ts';
 import { StyleTable } from './style-table.ts';
@@ -37,6 +38,7 @@ export async function patchWorkbook(source: Uint8Array, changes: WorkbookChanges
     }
   }
 
+  dropChartCaches(file, changes);
   if (table.styles) {
     file.edit(stylesPath, 'styleSheet', () => styles().toXml(), EMPTY_STYLES);
     if (!linked('styles')) {
@@ -52,3 +54,29 @@ export async function patchWorkbook(source: Uint8Array, changes: WorkbookChanges
   }
   return file.toBytes();
 }
+
+const CHART_REFERENCES = ['num', 'str', 'multiLvlStr'].flatMap((kind) => [`c:${kind}Ref`, `${kind}Ref`]);
+const CHART_CACHES = CHART_REFERENCES.map((name) => name.replace('Ref', 'Cache'));
+
+/** Charts hold copies of their cells' values, which would hide the new ones. Without them, the cells are read. */
+function dropChartCaches(file: WorkbookPackage, changes: WorkbookChanges): void {
+  const changed = new Set(
+    [...changes].flatMap(([name, { cells }]) => (cells.some(({ content }) => content) ? name : [])),
+  );
+  if (changed.size === 0) return;
+  for (const path of file.original.names.filter((name) => /(?:^|\/)charts\/[^/]+\.xml$/.test(name))) {
+    const xml = readArchiveText(file.original, path)!;
+    const current = editAll(xml, CHART_REFERENCES, ({ xml: reference }) => {
+      const source = decodeXmlText(contentOf(findElement(reference, ['c:f', 'f'])?.xml ?? ''));
+      if (!changed.has(sheetOf(source))) return reference;
+      return editChildren(reference, { remove: CHART_CACHES });
+    });
+    if (current !== xml) file.write(path, current);
+  }
+}
+
+const sheetOf = (reference: string) =>
+  reference
+    .slice(0, Math.max(0, reference.lastIndexOf('!')))
+    .replace(/^\(?'(.*)'$/s, '$1')
+    .replaceAll("''", "'");

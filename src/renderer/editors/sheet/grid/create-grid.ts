@@ -53,7 +53,10 @@ export function createGrid(container: HTMLElement, records: GridWorkbook) {
     styles: records.styles,
     defaultStyle: records.defaultStyle,
     sheetOrder: records.sheets.map(({ id }) => id),
-    sheets: Object.fromEntries(records.sheets.map((sheet) => [sheet.id, { ...sheet, ...extentOf(sheet) }])),
+    sheets: Object.fromEntries(
+      // The grid takes the style of a plain cell from its sheet only.
+      records.sheets.map((sheet) => [sheet.id, { ...sheet, defaultStyle: records.defaultStyle, ...extentOf(sheet) }]),
+    ),
     resources: [{ name: 'SHEET_DEFINED_NAME_PLUGIN', data: JSON.stringify(Object.fromEntries(names)) }],
   } as Partial<IWorkbookData>);
   workbook.setActiveSheet(records.activeSheetId);
