@@ -4,6 +4,7 @@ import { escapeText } from '#shared/files/xml-text';
 import { findChanges } from '#shared/workbook/grid/changes';
 import type { GridCell, GridSheet, GridStyle, GridWorkbook } from '#shared/workbook/grid/records';
 import { chartOf, relationshipsOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
+import { followSheets } from './chart-references.ts';
 import { exportSheetGridToXlsx } from './export/export-workbook.ts';
 import { listExportLosses } from './export/losses.ts';
 import { preserveWorkbookArtifacts } from './export/preserve.ts';
@@ -316,15 +317,28 @@ describe('exporting', () => {
 
   test('the charts of renamed sheets are copied with their types and external links', async () => {
     const grid = await load(source);
-    const names = new Map(grid.sheets.map(({ name }) => [name, `新 ${name}`]));
-    for (const sheet of grid.sheets) sheet.name = names.get(sheet.name)!;
-    const parts = partsOf(await preserveWorkbookArtifacts(await exportSheetGridToXlsx(grid), source, names));
+    const sheets = new Map(grid.sheets.map(({ name }) => [name, { name: `新 ${name}`, shifts: [] }]));
+    for (const sheet of grid.sheets) sheet.name = sheets.get(sheet.name)!.name;
+    const parts = partsOf(await preserveWorkbookArtifacts(await exportSheetGridToXlsx(grid), source, sheets));
     expect(parts['xl/worksheets/sheet2.xml']).toMatch(/r:id="rIdDrawing3"\/><\/worksheet>/);
     expect(parts['xl/worksheets/_rels/sheet2.xml.rels']).toContain('Target="../drawings/1.xml"');
     expect(parts['xl/charts/1-0.xml']).toContain("<c:f>'新 数据'!A1</c:f>");
     expect(parts['xl/charts/_rels/1-0.xml.rels']).toContain('Target="https://example.com/" TargetMode="External"');
     expect(parts['[Content_Types].xml']).toContain(`PartName="/xl/charts/style.xml" ContentType="${STYLE_TYPE}"`);
   });
+});
+
+test.each([
+  ['insert 1 2', 'D!$A$4:$B$6'],
+  ['insert 2 2', 'D!$A$2:$B$5'],
+  ['insert 4 4', 'D!$A$2:$B$4'],
+  ['remove 1 1', 'D!$A$2:$B$3'],
+  ['remove 0 2', 'D!$A$1:$B$1'],
+  ['remove 1 3', 'D!#REF!'],
+  ['move 0 1 4', 'D!$A$1:$B$3'],
+])('after the rows of its sheet %s, the data of a chart is %s', (step, expected) => {
+  const sheets = new Map([['D', { name: 'D', shifts: [`s row ${step}`] }]]);
+  expect(followSheets('<c:f>D!$A$2:$B$4</c:f>', sheets)).toBe(`<c:f>${expected}</c:f>`);
 });
 
 test.each([

@@ -129,7 +129,7 @@ test('a data bar follows its fixed limits', async () => {
   const rule = `<cfRule type="dataBar"><dataBar>${limits}<color rgb="FF638EC6"/></dataBar></cfRule>`;
   const tail = `<conditionalFormatting sqref="A1:B1">${rule}</conditionalFormatting>`;
   const { css } = await parse([{ rows: [[37, 5]], tail }]);
-  expect(css.map(({ backgroundImage }) => /0 (\S+)%/.exec(backgroundImage!)?.[1])).toEqual(['37', '5']);
+  expect(css.map(({ backgroundImage }) => /0 (\S+)%/.exec(String(backgroundImage))?.[1])).toEqual(['37', '5']);
 });
 
 test('merges, columns and links shape the sheet, and a huge merge costs nothing', async () => {

@@ -25,8 +25,12 @@ test('drawings are dropped only with consent, and come back with the next export
   saver.accept(version!);
 
   preserve.mockResolvedValue(COMPLETE);
-  expect((await saver.build(withSheet('更新'), ''))?.bytes).toBe(COMPLETE);
-  expect(preserve).toHaveBeenLastCalledWith(PLAIN, LOADED, new Map([['旧', '更新']]));
+  expect((await saver.build(withSheet('更新'), 'a row insert 1 1,b row insert 1 1'))?.bytes).toBe(COMPLETE);
+  expect(preserve).toHaveBeenLastCalledWith(
+    PLAIN,
+    LOADED,
+    new Map([['旧', { name: '更新', shifts: ['a row insert 1 1'] }]]),
+  );
 });
 
 const rows = (startRow: number, endRow = startRow) => ({ startRow, endRow, startColumn: 0, endColumn: 9 });

@@ -40,7 +40,7 @@ export class WorkbookSaver {
   async build(records: GridWorkbook, shifts: string): Promise<WorkbookVersion | undefined> {
     const saved = this.#saved;
     const changes = shifts === saved.shifts ? findChanges(saved.records, records) : undefined;
-    const bytes = changes ? await this.#deps.run('patch', saved.bytes, changes) : await this.#export(records);
+    const bytes = changes ? await this.#deps.run('patch', saved.bytes, changes) : await this.#export(records, shifts);
     return bytes && { bytes, records, shifts };
   }
 
@@ -49,17 +49,18 @@ export class WorkbookSaver {
     this.#saved = version;
   }
 
-  async #export(records: GridWorkbook): Promise<Uint8Array | undefined> {
+  async #export(records: GridWorkbook, shifts: string): Promise<Uint8Array | undefined> {
     const { run, ask } = this.#deps;
     if (records.sheets.length === 0) return undefined;
     if (!(await ask({ kind: 'export', losses: await run('losses', this.#saved.bytes) }))) return undefined;
     const exported = await run('export', records);
-    const names = records.sheets.flatMap(({ id, name }) => {
+    const sheets = records.sheets.flatMap(({ id, name }) => {
       const loadedName = this.#loaded.names.get(id);
-      return loadedName ? [[loadedName, name] as const] : [];
+      const own = shifts.split(',').filter((shift) => shift.startsWith(`${id} `));
+      return loadedName ? [[loadedName, { name, shifts: own }] as const] : [];
     });
     try {
-      return await run('preserve', exported, this.#loaded.bytes, new Map(names));
+      return await run('preserve', exported, this.#loaded.bytes, new Map(sheets));
     } catch (error) {
       console.warn('[sheet-editor] 图表保留失败，按纯单元格写回:', errorMessage(error));
       return (await ask({ kind: 'without-drawings' })) ? exported : undefined;

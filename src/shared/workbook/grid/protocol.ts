@@ -2,8 +2,8 @@ import type { SheetChartModel, SheetImage } from '../drawings/types.ts';
 import type { WorkbookChanges } from './changes.ts';
 import type { GridWorkbook } from './records.ts';
 
-/** For each sheet of the loaded file that still exists: its name there, and its name now. */
-export type SheetNames = Map<string, string>;
+/** The sheets of the loaded file that still exist, by their names there. */
+export type KeptSheets = Map<string, { name: string; /** How its rows and columns have moved. */ shifts: string[] }>;
 
 /** What the sheet editor's worker does. Each call gets a worker of its own. */
 export interface SheetJobs {
@@ -14,7 +14,7 @@ export interface SheetJobs {
   /** Names, in Chinese, what the file holds and an export doesn't. */
   losses(source: Uint8Array): string[];
   export(workbook: GridWorkbook): Uint8Array;
-  preserve(exported: Uint8Array, source: Uint8Array, names: SheetNames): Uint8Array;
+  preserve(exported: Uint8Array, source: Uint8Array, sheets: KeptSheets): Uint8Array;
 }
 
 export interface SheetJobRequest<Name extends keyof SheetJobs = keyof SheetJobs> {

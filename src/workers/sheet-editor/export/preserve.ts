@@ -1,13 +1,14 @@
-import { decodeXmlText, editChildren, element, escapeText, findElements } from '#shared/files/xml-text';
+import { editChildren, element, findElements } from '#shared/files/xml-text';
 import { mediaType } from '#shared/workbook/drawings/artifacts';
-import type { SheetNames } from '#shared/workbook/grid/protocol';
+import type { KeptSheets } from '#shared/workbook/grid/protocol';
 import { readArchiveText } from '#shared/workbook/package/archive';
+import { dropChartCaches, followSheets, isChart } from '../chart-references.ts';
 import { RELATIONSHIPS, WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
 
 interface Copying {
   source: WorkbookPackage;
   target: WorkbookPackage;
-  names: SheetNames;
+  sheets: KeptSheets;
   /** The path that each source part was copied to. */
   copied: Map<string, string>;
 }
@@ -19,12 +20,12 @@ const hasDrawings = ({ original }: WorkbookPackage) =>
 export async function preserveWorkbookArtifacts(
   exported: Uint8Array,
   loaded: Uint8Array,
-  names: SheetNames,
+  sheets: KeptSheets,
 ): Promise<Uint8Array> {
   const source = new WorkbookPackage(loaded);
   if (!hasDrawings(source)) return exported;
   const target = new WorkbookPackage(exported);
-  const copying: Copying = { source, target, names, copied: new Map() };
+  const copying: Copying = { source, target, sheets, copied: new Map() };
   const exportedSheets = target.sheetTargets();
 
   for (const [name, sheet] of source.sheetTargets()) {
@@ -32,7 +33,7 @@ export async function preserveWorkbookArtifacts(
       copyChartSheet(copying, name, sheet);
       continue;
     }
-    const sheetPath = exportedSheets.get(names.get(name) ?? '')?.target;
+    const sheetPath = exportedSheets.get(sheets.get(name)?.name ?? '')?.target;
     const drawing = source.relationships(sheet.target).find(({ type }) => type.endsWith('/drawing'));
     const copy = sheetPath && drawing && copyPartTree(copying, drawing.target);
     if (!copy) continue;
@@ -60,14 +61,14 @@ function copyChartSheet(copying: Copying, name: string, sheet: { type: string; t
 }
 
 function copyPartTree(copying: Copying, path: string): string | undefined {
-  const { source, target, copied, names } = copying;
+  const { source, target, copied, sheets } = copying;
   const bytes = source.original.read(path);
   if (copied.has(path) || !bytes) return copied.get(path);
   const copy = uniquePath(target, path);
   const type = source.contentTypeOf(path) ?? (path.endsWith('.xml') ? 'application/xml' : mediaType(path));
-  const chart = /charts\/[^/]+\.xml$/.test(path) ? readArchiveText(source.original, path) : undefined;
-  const renamed = chart && followSheetNames(chart, names);
-  target.write(copy, renamed && renamed !== chart ? renamed : bytes);
+  const chart = isChart(path) ? readArchiveText(source.original, path) : undefined;
+  const current = chart && followSheets(dropChartCaches(chart, [...sheets.keys()]), sheets);
+  target.write(copy, current && current !== chart ? current : bytes);
   target.ensureContentType(copy, type);
   copied.set(path, copy);
   for (const link of source.relationships(path)) {
@@ -75,18 +76,6 @@ function copyPartTree(copying: Copying, path: string): string | undefined {
     if (linked) target.upsertRelationship(copy, { ...link, target: linked });
   }
   return copy;
-}
-
-/** A chart names the sheets that its data comes from. */
-function followSheetNames(chart: string, names: SheetNames): string {
-  const follow = (reference: string, quoted?: string, plain?: string) => {
-    const old = quoted?.replaceAll("''", "'") ?? plain!;
-    const name = names.get(old) ?? old;
-    return name === old ? reference : `'${name.replaceAll("'", "''")}'!`;
-  };
-  return chart.replace(/(?<=<(?:\w+:)?f>)[^<]+/g, (text) =>
-    escapeText(decodeXmlText(text).replace(/'((?:[^']|'')+)'!|([^\s'!(),]+)!/g, follow)),
-  );
 }
 
 function uniquePath(file: WorkbookPackage, path: string): string {

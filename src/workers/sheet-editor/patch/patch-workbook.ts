@@ -1,6 +1,7 @@
-import { contentOf, decodeXmlText, editAll, editChildren, findElement } from '#shared/files/xml-text';
+import { findElement } from '#shared/files/xml-text';
 import type { WorkbookChanges } from '#shared/workbook/grid/changes';
 import { readArchiveText } from '#shared/workbook/package/archive';
+import { dropChartCaches, isChart } from '../chart-references.ts';
 import { RELATIONSHIPS, WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
 import { patchSheet } from './patch-sheet.ts';
 import { StyleTable } from './style-table.ts';
@@ -38,7 +39,12 @@ export async function patchWorkbook(source: Uint8Array, changes: WorkbookChanges
     }
   }
 
-  dropChartCaches(file, changes);
+  const changed = [...changes].flatMap(([name, { cells }]) => (cells.some(({ content }) => content) ? name : []));
+  for (const path of changed.length > 0 ? file.original.names.filter(isChart) : []) {
+    const chart = readArchiveText(file.original, path)!;
+    const current = dropChartCaches(chart, changed);
+    if (current !== chart) file.write(path, current);
+  }
   if (table.styles) {
     file.edit(stylesPath, 'styleSheet', () => styles().toXml(), EMPTY_STYLES);
     if (!linked('styles')) {
@@ -54,29 +60,3 @@ export async function patchWorkbook(source: Uint8Array, changes: WorkbookChanges
   }
   return file.toBytes();
 }
-
-const CHART_REFERENCES = ['num', 'str', 'multiLvlStr'].flatMap((kind) => [`c:${kind}Ref`, `${kind}Ref`]);
-const CHART_CACHES = CHART_REFERENCES.map((name) => name.replace('Ref', 'Cache'));
-
-/** Charts hold copies of their cells' values, which would hide the new ones. Without them, the cells are read. */
-function dropChartCaches(file: WorkbookPackage, changes: WorkbookChanges): void {
-  const changed = new Set(
-    [...changes].flatMap(([name, { cells }]) => (cells.some(({ content }) => content) ? name : [])),
-  );
-  if (changed.size === 0) return;
-  for (const path of file.original.names.filter((name) => /(?:^|\/)charts\/[^/]+\.xml$/.test(name))) {
-    const xml = readArchiveText(file.original, path)!;
-    const current = editAll(xml, CHART_REFERENCES, ({ xml: reference }) => {
-      const source = decodeXmlText(contentOf(findElement(reference, ['c:f', 'f'])?.xml ?? ''));
-      if (!changed.has(sheetOf(source))) return reference;
-      return editChildren(reference, { remove: CHART_CACHES });
-    });
-    if (current !== xml) file.write(path, current);
-  }
-}
-
-const sheetOf = (reference: string) =>
-  reference
-    .slice(0, Math.max(0, reference.lastIndexOf('!')))
-    .replace(/^\(?'(.*)'$/s, '$1')
-    .replaceAll("''", "'");
