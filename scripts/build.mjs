@@ -50,7 +50,11 @@ export async function build({ flavor = 'debug' } = {}) {
     }),
     esbuild.build({
       ...node,
-      entryPoints: { office: 'src/workers/office/main.ts', encoder: 'src/workers/encoder/main.ts' },
+      entryPoints: {
+        office: 'src/workers/office/main.ts',
+        encoder: 'src/workers/encoder/main.ts',
+        'windows-thread': 'src/shell/platform/windows/thread/main.ts',
+      },
       outdir: join(buildDir, 'workers'),
       format: 'esm',
       banner: { js: REQUIRE_FOR_PACKAGES },

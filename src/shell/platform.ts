@@ -47,8 +47,8 @@ export interface Platform {
   killTree(pid: number): Promise<void>;
   listProcesses(...imageNames: string[]): Promise<ProcessEntry[]>;
   isAlive(pid: number): boolean;
-  /** Runs the script that frees deleted files under `root`, and returns its output. Absent if files never lock. */
-  reapSoftdeleteHolders?(root: string, script: string): Promise<string>;
+  /** Ends what still runs from deleted files under `root`, and returns what it did. Absent if files never lock. */
+  reapSoftdeleteHolders?(root: string): Promise<string>;
   /** Runs a program behind the elevation prompt. Resolves to false if the user declines or the program fails. */
   runElevated?(program: string, argument: string): Promise<boolean>;
   /** The native handle of a process's main window, in decimal. */
@@ -64,8 +64,8 @@ export interface Platform {
   /** Absent on platforms without COM. */
   readonly slideAutomation?: SlideAutomation;
 
-  /** A command that prevents automatic sleep until its stdin closes. */
-  readonly sleepBlocker: readonly [command: string, ...args: string[]];
+  /** Prevents automatic sleep until the signal aborts. Rejects if that fails or ends early. */
+  preventSleep(signal: AbortSignal): Promise<void>;
 
   /** Whether a process's working directory is locked against deletion and renaming. */
   readonly holdsWorkingFolders: boolean;

@@ -1,4 +1,8 @@
 // Calls the Windows platform's operations under Wine, one by one.
+import { existsSync } from 'node:fs';
+import { readFile, readdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type Koffi from 'koffi';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { WindowsPlatform } from './platform/windows-platform.ts';
 import { Wine, whyNoWine } from './wine.ts';
@@ -41,4 +45,143 @@ test('the registry keeps a text with any characters, and forgets it', async () =
     return [written, read() ?? 'none'];
   }, '林 "晓" ẞ\n2');
   expect(texts).toEqual(['林 "晓" ẞ\n2', 'none']);
+});
+
+test('ends a process with its descendants, also after it has exited, and nothing else', async () => {
+  const alive = await windows.evaluate(async (platform) => {
+    const { spawn } = process.getBuiltinModule('child_process');
+    const { once } = process.getBuiltinModule('events');
+    const start = async (script: string) => {
+      const child = spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'pipe', 'ignore'] });
+      return { pid: child.pid!, said: Number((await once(child.stdout, 'data'))[0]), exited: once(child, 'exit') };
+    };
+    const wait = 'setInterval(() => {}, 1000);';
+    const startAnother = `const options = { detached: true, stdio: 'ignore' };
+      const { pid } = require('child_process').spawn(process.execPath, ['-e', '${wait}'], options);`;
+    const bystander = await start(`${wait} console.log(1)`);
+    const parent = await start(`${startAnother} ${wait} console.log(pid)`);
+    const exited = await start(`${startAnother} console.log(pid); process.exit()`);
+    await exited.exited;
+    const pids = [parent.pid, parent.said, exited.said, bystander.pid];
+    const before = pids.map(platform.isAlive);
+    for (const pid of [parent.pid, exited.pid]) await platform.killTree(pid);
+    const after = pids.map(platform.isAlive);
+    await platform.killTree(bystander.pid);
+    return [...before, ...after];
+  });
+  expect(alive).toEqual([true, true, true, true, false, false, false, true]);
+});
+
+test('lists processes with their parent, program and command line', async () => {
+  const { pid, entry, parent, others } = await windows.evaluate(async (platform) => {
+    const { spawn } = process.getBuiltinModule('child_process');
+    const { once } = process.getBuiltinModule('events');
+    const child = spawn(process.execPath, ['-e', 'console.log(1); setInterval(() => {}, 1000)', '--名 "a b"']);
+    await once(child.stdout, 'data');
+    const listed = await platform.listProcesses('NODE.exe', 'none.exe');
+    child.kill();
+    const found = listed.find((each) => each.pid === child.pid);
+    return { pid: process.pid, entry: found, parent: found?.ppid, others: await platform.listProcesses('none.exe') };
+  });
+  expect(entry).toMatchObject({ exe: 'C:\\node\\node.exe', cmd: expect.stringContaining('"--名 \\"a b\\""') });
+  expect([parent, others]).toEqual([pid, []]);
+});
+
+test('ends what runs from a program that was moved aside', async () => {
+  const [report, alive] = await windows.evaluate(async (platform) => {
+    const { spawn } = process.getBuiltinModule('child_process');
+    const { once } = process.getBuiltinModule('events');
+    const { copyFileSync, mkdirSync, renameSync } = process.getBuiltinModule('fs');
+    mkdirSync('C:\\installed');
+    const children = ['old', 'kept'].map((name) => {
+      copyFileSync(process.execPath, `C:\\installed\\${name}.exe`);
+      return spawn(`C:\\installed\\${name}.exe`, ['-e', 'console.log(1); setInterval(() => {}, 1000)']);
+    });
+    await Promise.all(children.map((child) => once(child.stdout, 'data')));
+    const ended = once(children[0]!, 'exit');
+    renameSync('C:\\installed\\old.exe', 'C:\\installed\\old.exe.deleted');
+    const done = await platform.reapSoftdeleteHolders!('C:\\INSTALLED');
+    await ended;
+    const kept = platform.isAlive(children[1]!.pid!);
+    children[1]!.kill();
+    return [done, kept];
+  });
+  expect(report).toMatch(/^ended pid=\d+ C:\\installed\\old\.exe$/);
+  expect(alive).toBe(true);
+});
+
+test('a deleted file is in the recycle bin', async () => {
+  await writeFile(wine.linuxPath('C:\\周 报.md'), 'text');
+  await windows.evaluate((platform) => platform.trash('C:\\周 报.md'));
+  expect(existsSync(wine.linuxPath('C:\\周 报.md'))).toBe(false);
+  // Wine uses the recycle bin of the Linux desktop.
+  expect(await readdir(join(wine.linuxPath('C:\\'), '../../.local/share/Trash/files'))).toEqual(['周 报.md']);
+  await expect(windows.evaluate((platform) => platform.trash('C:\\missing.md'))).rejects.toThrow('回收站');
+});
+
+test('opens a file with its registered program', async () => {
+  const classes = 'HKCU\\Software\\Classes';
+  const write = `require('fs').writeFileSync('C:/opened.txt', process.argv[1])`;
+  await wine.run('reg', 'add', `${classes}\\.report`, '/ve', '/d', 'Report', '/f');
+  const command = `C:\\node\\node.exe -e "${write}" "%1"`;
+  await wine.run('reg', 'add', `${classes}\\Report\\shell\\open\\command`, '/ve', '/d', command, '/f');
+  await writeFile(wine.linuxPath('C:\\周 报.report'), '');
+  await writeFile(wine.linuxPath('C:\\a.unknown'), '');
+  await windows.evaluate((platform) => platform.openPath('C:\\周 报.report'));
+  const opened = () => readFile(wine.linuxPath('C:\\opened.txt'), 'utf8').catch(() => '');
+  await expect.poll(opened, { timeout: 10_000 }).toBe('C:\\周 报.report');
+  await expect(windows.evaluate((platform) => platform.openPath('C:\\a.unknown'))).rejects.toThrow('无法打开');
+});
+
+test('starts an installer and an elevated program, and reports why one fails', async () => {
+  const [pid, succeeded, failed, missing] = await windows.evaluate(async (platform) => {
+    const launch = { installDir: 'C:\\a b', kind: 'full' } as const;
+    return [
+      await platform.launchInstaller({ ...launch, path: 'C:\\node\\node.exe' }),
+      await platform.runElevated!('C:\\node\\node.exe', '--version'),
+      await platform.runElevated!('C:\\node\\node.exe', '--unknown-option'),
+      await platform.launchInstaller({ ...launch, path: 'C:\\missing.exe' }).catch(String),
+    ];
+  });
+  expect([typeof pid, succeeded, failed]).toEqual(['number', true, false]);
+  expect(missing).toContain('INSTALL_LAUNCH_ERROR:{"code":2,');
+});
+
+test('writes text to the clipboard, and reads files from it', async () => {
+  const [text, files] = await windows.evaluate(async (platform) => {
+    const { createRequire } = process.getBuiltinModule('module');
+    const koffi = createRequire('C:\\platform\\')('koffi') as typeof Koffi;
+    const user32 = koffi.load('user32.dll');
+    const kernel32 = koffi.load('kernel32.dll');
+    const open = user32.func('int OpenClipboard(intptr_t window)');
+    const close = user32.func('int CloseClipboard()');
+    const lock = kernel32.func('void *GlobalLock(intptr_t memory)');
+
+    await platform.writeClipboardText('密码 🔑');
+    open(0);
+    const written = koffi.decode(lock(user32.func('intptr_t GetClipboardData(uint32_t format)')(13)), 'char16_t', -1);
+    // A list of files is a header of 20 bytes and the paths.
+    const list = Buffer.concat([Buffer.alloc(20), Buffer.from('C:\\a b.txt\0C:\\文.md\0\0', 'utf16le')]);
+    list.writeUInt32LE(20, 0);
+    list.writeUInt32LE(1, 16);
+    const memory = kernel32.func('intptr_t GlobalAlloc(uint32_t flags, size_t size)')(2, list.length) as number;
+    koffi.encode(lock(memory), koffi.array('uint8_t', list.length), list);
+    user32.func('int EmptyClipboard()')();
+    user32.func('intptr_t SetClipboardData(uint32_t format, intptr_t data)')(15, memory);
+    close();
+    return [written as string, await platform.readClipboardUriList()];
+  });
+  expect(text).toBe('密码 🔑');
+  expect(files).toBe('file:///C:/a%20b.txt\nfile:///C:/%E6%96%87.md');
+});
+
+test('lists the drives, and keeps the computer awake until told otherwise', async () => {
+  const drives = await windows.evaluate(async (platform) => {
+    const active = new AbortController();
+    await platform.preventSleep(active.signal);
+    active.abort();
+    return platform.listDrives();
+  });
+  expect(drives).toContain('C:\\');
+  expect(drives).not.toContain('B:\\');
 });

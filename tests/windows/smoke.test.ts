@@ -1,7 +1,7 @@
 // Runs the core, the agent and the development cloud as Windows processes under Wine. The browser runs on Linux.
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { readdir, rm, writeFile } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { userInfo } from 'node:os';
 import { basename } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -105,22 +105,6 @@ test("works in the user's own folders, with the sign-in stored in the registry",
   expect(await wine.run('reg', 'query', SECRETS_KEY)).toBe(0);
 });
 
-test('works where policies forbid PowerShell and registry tools', async () => {
-  await wine.run('reg', 'delete', SECRETS_KEY, '/f');
-  // Windows refuses to start these files, as it does programs that a policy forbids.
-  for (const program of ['C:\\stubs\\powershell.exe', 'C:\\windows\\system32\\reg.exe']) {
-    await rm(wine.linuxPath(program));
-    await writeFile(wine.linuxPath(program), 'forbidden');
-  }
-  const env = { BROWSER_RELAY_PORT: String(relay.port), WINEDLLOVERRIDES: 'mscoree=;mshtml=;taskkill.exe,reg.exe=n' };
-  const appData = `C:\\users\\${userInfo().username}\\AppData\\Roaming`;
-  const { page, quit } = await startApplication(wine, appData, env);
-  await signIn(page);
-  await startTask(page, '你好');
-  await headline(page).filter({ hasText: '已完成' }).waitFor();
-  expect(await quit()).toBe(0);
-});
-
 test.runIf(canShowWindows)('a failed start shows its reason and where the log is', async () => {
   const screen = new Screen();
   onTestFinished(() => screen.dispose());
@@ -130,4 +114,14 @@ test.runIf(canShowWindows)('a failed start shows its reason and where the log is
   await vi.waitUntil(() => screen.xdotool('search --name ^PelvoDevu$').catch(() => ''), 60_000);
   await screen.xdotool('search --name ^PelvoDevu$ windowactivate --sync keydown Return');
   expect((await exited)[0]).toBe(1);
+});
+
+test('none of this has started PowerShell or the registry tool', async () => {
+  expect(await wine.forbiddenStarts()).toEqual([]);
+  // Shows that a start would have been noticed.
+  for (const program of ['powershell.exe', 'reg.exe']) await once(wine.start([program, 'anything']), 'exit');
+  expect(await wine.forbiddenStarts()).toEqual([
+    expect.stringMatching(/powershell.*anything/),
+    expect.stringMatching(/reg.*anything/),
+  ]);
 });

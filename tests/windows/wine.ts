@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { closeSync, existsSync, openSync } from 'node:fs';
 import { copyFile, mkdir, mkdtemp, readFile, readdir, rename, rm, symlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, win32 } from 'node:path';
+import { join } from 'node:path';
 import { type RunningProcess, processesOf } from '../support/processes.ts';
 
 const COMPILER = 'x86_64-w64-mingw32-gcc';
@@ -11,6 +11,9 @@ const NODE_VERSION = '20.20.2';
 const STUBS = join(import.meta.dirname, 'stubs');
 const PACKAGES = join(import.meta.dirname, '../../node_modules');
 const CACHE = join(PACKAGES, '.cache/windows');
+/** What company policies and virus scanners block. Wine's own versions stay available to `run`. */
+const FORBIDDEN = ['reg.exe', 'WindowsPowerShell\\v1.0\\powershell.exe'];
+const NO_PROGRAMS = 'mscoree=;mshtml=;winemenubuilder.exe=';
 
 /** Returns why Windows programs can't be run here, if they can't. */
 export function whyNoWine(): string | undefined {
@@ -32,7 +35,7 @@ export class Wine {
       LANG: 'C.UTF-8',
       WINEPREFIX: join(dir, 'prefix'),
       WINEDEBUG: '-all',
-      WINEDLLOVERRIDES: 'mscoree=;mshtml=;winemenubuilder.exe=;taskkill.exe=n',
+      WINEDLLOVERRIDES: NO_PROGRAMS,
       WINEPATH: 'C:\\stubs;C:\\node',
     };
   }
@@ -53,14 +56,21 @@ export class Wine {
     return join(this.#dir, 'prefix/drive_c', windowsPath.replace(/^C:/i, '').replaceAll('\\', '/'));
   }
 
-  /** Starts a Windows program. */
+  /** Starts a Windows program, which can't use PowerShell or the registry tool. */
   start(args: string[], env: NodeJS.ProcessEnv = {}): ChildProcess {
-    return this.#spawn('wine', args, { ...this.#env, ...env });
+    const WINEDLLOVERRIDES = `${NO_PROGRAMS};powershell.exe,reg.exe=n`;
+    return this.#spawn('wine', args, { ...this.#env, WINEDLLOVERRIDES, ...env });
   }
 
-  /** Runs a Windows program and returns its exit code. */
+  /** The command lines of the attempts to use PowerShell or the registry tool. */
+  async forbiddenStarts(): Promise<string[]> {
+    const lines = await readFile(this.linuxPath('C:\\forbidden.txt'), 'utf8').catch(() => '');
+    return lines.split('\n').filter(Boolean);
+  }
+
+  /** Runs one of Wine's own programs and returns its exit code. */
   async run(...args: string[]): Promise<number> {
-    return (await once(this.start(args), 'exit'))[0] as number;
+    return (await once(this.#spawn('wine', args, this.#env), 'exit'))[0] as number;
   }
 
   /** Everything that the programs have printed. */
@@ -70,9 +80,7 @@ export class Wine {
 
   /** The running Windows programs, except Wine's own. */
   programs(): RunningProcess[] {
-    return processesOf(this.#dir).filter(({ command }) =>
-      /^"?C:[\\/](?!windows\b)|\b(node|cmd|powershell)\.exe/i.test(command),
-    );
+    return processesOf(this.#dir).filter(({ command }) => /^"?C:[\\/](?!windows\b)|\b(node|cmd)\.exe/i.test(command));
   }
 
   async dispose(): Promise<void> {
@@ -94,11 +102,10 @@ export class Wine {
     await mkdir(this.linuxPath('C:\\node_modules\\@koromix'), { recursive: true });
     await symlink(koffi, this.linuxPath('C:\\node_modules\\@koromix\\koffi-win32-x64'));
     await copyFile(join(STUBS, 'browser.cjs'), this.linuxPath('C:\\stubs\\browser.cjs'));
-    // The application starts taskkill by its full path, so the stand-in replaces Wine's own.
-    for (const program of ['stubs\\powershell', 'stubs\\browser', 'windows\\system32\\taskkill']) {
-      const source = join(STUBS, `${win32.basename(program)}.c`);
-      await this.#mustRun(COMPILER, [source, '-o', this.linuxPath(`C:\\${program}.exe`)]);
-    }
+    const compile = (source: string, program: string) =>
+      this.#mustRun(COMPILER, [join(STUBS, source), '-o', this.linuxPath(program)]);
+    await compile('browser.c', 'C:\\stubs\\browser.exe');
+    for (const program of FORBIDDEN) await compile('forbidden.c', `C:\\windows\\system32\\${program}`);
   }
 
   /** Returns the folder of a package, which is downloaded once. */

@@ -12,7 +12,6 @@ import { OfficeReader } from './office/office-reader.ts';
 
 export interface PreviewsDeps {
   appDir: string;
-  resourcesDir: string;
   dataDir: string;
   isSafeMode: boolean;
   platform: Pick<Platform, 'kind' | 'path' | 'killTree'>;
@@ -24,11 +23,10 @@ export interface PreviewsDeps {
 /** Background work waits until the window and the agent have started. */
 const WARM_DELAY_MS = 5000;
 const SWEEP_DELAY_MS = 30_000;
-const SWEEP_SCRIPT = 'scripts/reap-orphan-wps.ps1';
 
 /** Document conversion and pre-warming. The threads start on first use. */
 export function createPreviews(deps: PreviewsDeps) {
-  const { appDir, resourcesDir, dataDir, platform, log } = deps;
+  const { appDir, dataDir, platform, log } = deps;
   const isWindows = platform.kind === 'windows';
   const isConverting = debugSetting('OFFICE_CONVERT') !== 'off';
   const logOfficePreview = (line: string) => log.info(`[office] ${line}`);
@@ -44,11 +42,7 @@ export function createPreviews(deps: PreviewsDeps) {
   });
   const encoder = new PreviewEncoder(() => new Worker(join(appDir, 'workers/encoder.js')));
 
-  if (isConverting && isWindows) {
-    const scriptCandidates = [resourcesDir, join(appDir, 'resources')].map((dir) => join(dir, SWEEP_SCRIPT));
-    const logPath = join(log.logDir, 'reap-orphan-wps.log');
-    setTimeout(() => client.sweep({ scriptCandidates, logPath }), SWEEP_DELAY_MS).unref();
-  }
+  if (isConverting && isWindows) setTimeout(() => client.sweep(), SWEEP_DELAY_MS).unref();
 
   async function warm(signal: AbortSignal): Promise<void> {
     await delay(WARM_DELAY_MS, signal);

@@ -2,15 +2,12 @@ import { expect, test } from 'vitest';
 import { UPDATE_ERROR_MESSAGES as texts } from '#shared/desktop/updates';
 import { formatInstallerLaunchError, formatUpdateOperationError } from './failure-texts.ts';
 
-const clixml = (error: string) => `#< CLIXML\r\n<Objs><S S="Error">${error}_x000D__x000A_</S><S S="Error">+</S></Objs>`;
-
 test.each([
   ['Error: INSTALL_LAUNCH_ERROR:1223', texts.cancelled],
   ['INSTALL_LAUNCH_ERROR:{"code":740}\n{"exitCode":1}', texts.permission],
   ['INSTALL_LAUNCH_ERROR:{"code":"5"} sharing violation', texts.busy],
   ['INSTALL_LAUNCH_ERROR:{"code":87}', texts.launch],
-  ['Error: spawn powershell.exe ENOENT', texts.missing],
-  [clixml('The operation was canceled_x0020_by the user.'), texts.cancelled],
+  ['Error: spawn /tmp/setup ENOENT', texts.missing],
   ['an unknown system error', texts.launch],
 ])('formats the launch error %j', (raw, text) => expect(formatInstallerLaunchError(raw)).toBe(text));
 

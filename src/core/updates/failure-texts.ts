@@ -34,7 +34,7 @@ const OPERATION_TEXTS: [RegExp, Reason][] = [
 export function formatInstallerLaunchError(raw: string): string {
   const diagnostic = parseInstallerLaunchDiagnostic(raw);
   if (diagnostic) return UPDATE_ERROR_MESSAGES[LAUNCH_REASONS[diagnostic.code] ?? 'launch'];
-  return findMessage(LAUNCH_TEXTS, extractClixmlErrorText(raw) || raw, 'launch');
+  return findMessage(LAUNCH_TEXTS, raw, 'launch');
 }
 
 /** Returns the user-facing message for a failed check or download. */
@@ -45,21 +45,4 @@ export function formatUpdateOperationError(raw: string, phase: 'check' | 'downlo
 function findMessage(texts: [RegExp, Reason][], raw: string, phase: Reason): string {
   const [, reason] = texts.find(([pattern]) => pattern.test(raw)) ?? [];
   return reason ? UPDATE_ERROR_MESSAGES[reason] : updateErrorForDisplay(raw, UPDATE_ERROR_MESSAGES[phase]);
-}
-
-const XML_ENTITIES: Record<string, string> = { lt: '<', gt: '>', quot: '"', apos: "'", amp: '&' };
-
-/** Extracts the error messages from PowerShell's CLIXML output. Returns an empty string for other text. */
-function extractClixmlErrorText(text: string): string {
-  return [...text.matchAll(/<S S="Error">([\s\S]*?)<\/S>/gi)]
-    .map(([, content = '']) =>
-      content
-        .replaceAll(/&(lt|gt|quot|apos|amp);/g, (_, name: string) => XML_ENTITIES[name]!)
-        .replaceAll(/_x([\da-f]{4})_/gi, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16)))
-        .replaceAll(/[\r\n]+/g, ' ')
-        .trim(),
-    )
-    .filter((piece) => piece && piece !== '+')
-    .join(' ')
-    .replaceAll(/\s+/g, ' ');
 }

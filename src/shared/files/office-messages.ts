@@ -21,14 +21,10 @@ export interface ConvertRequest {
   metadataOnly: boolean;
 }
 
-export interface SweepOptions {
-  scriptCandidates: string[];
-  logPath: string;
-}
-
 export type OfficeWorkerRequest =
   | ConvertRequest
-  | { type: 'sweep'; options: SweepOptions }
+  /** Ends the office programs that earlier runs of the application left. */
+  | { type: 'sweep' }
   | { type: 'pause'; paused: boolean }
   /** Ends the running conversion and drops the waiting ones. */
   | { type: 'cancel' }

@@ -9,13 +9,19 @@ export interface AutomationJob {
   output: string;
 }
 
-/** Commands that drive Word, PowerPoint and WPS, and clean up after them. */
+export interface AutomationProcess {
+  pid: number;
+  /** In milliseconds since 1970. */
+  createdAt: number;
+  commandLine: string;
+  /** Whether it shows a window, so that the user may be working in it. */
+  hasWindow: boolean;
+}
+
+/** Drives Word, PowerPoint and WPS, and cleans up after them. */
 export interface OfficeAutomation {
   convert(job: AutomationJob): Command;
-  /** Prints a JSON array of `{ processId, parentProcessId, createdMs, commandLine }`. */
-  listProcesses(imageName: string): Command;
-  killTree(pid: number): Command;
-  sweep(script: string, logPath: string): Command;
+  listProcesses(imageName: string): AutomationProcess[];
 }
 
 /** Has the local office application edit a presentation. */
@@ -35,8 +41,8 @@ export interface OfficeTools {
   readonly sofficePaths: string[];
   /** See `Platform.childrenLeadGroups`. */
   readonly childrenLeadGroups: boolean;
-  /** Kills a process and its descendants: either a command to run, or a function that needs no child process. */
-  readonly treeKiller: { command(pid: number): Command } | { kill(pid: number): Promise<void> };
+  /** Kills a process and its descendants. Never rejects. */
+  killTree(pid: number): Promise<void>;
   isAlive(pid: number): boolean;
   /** Absent on platforms without COM. */
   readonly automation?: OfficeAutomation;

@@ -49,7 +49,7 @@ test('sweeps go first, a preview overtakes pre-warming, and cached results never
   queue.handle({ type: 'pause', paused: true });
   ['a', 'b', 'cached', 'broken'].forEach((path, id) => ask(id, path));
   ask(4, 'b', 'preview');
-  queue.handle({ type: 'sweep', options: { scriptCandidates: [], logPath: '' } });
+  queue.handle({ type: 'sweep' });
   expect(await newEvents()).toEqual(['hit 2', 'failed 3']);
   queue.handle({ type: 'pause', paused: false });
   expect(await newEvents()).toEqual(['sweep', 'convert b']);

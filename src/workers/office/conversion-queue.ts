@@ -1,9 +1,4 @@
-import type {
-  ConversionOutcome,
-  ConvertRequest,
-  OfficeWorkerRequest,
-  SweepOptions,
-} from '#shared/files/office-messages';
+import type { ConversionOutcome, ConvertRequest, OfficeWorkerRequest } from '#shared/files/office-messages';
 import { errorMessage } from '#shared/lib/errors';
 import type { ConversionService } from './conversion-service.ts';
 import type { AutomationReaper } from './reaper.ts';
@@ -33,7 +28,7 @@ export class ConversionQueue {
   readonly #tasks = new Map<string, Task>();
   readonly #shutdown = new AbortController();
   #queue: Task[] = [];
-  #sweeps: SweepOptions[] = [];
+  #needsSweep = false;
   #running = false;
   #conversion: { task: Task; cancel: AbortController } | undefined;
   #paused = false;
@@ -51,7 +46,7 @@ export class ConversionQueue {
     if (request.type === 'close') return this.#close();
     if (request.type === 'cancel') return this.#cancel();
     if (request.type === 'pause') this.#paused = request.paused;
-    else if (request.type === 'sweep') this.#sweeps.push(request.options);
+    else if (request.type === 'sweep') this.#needsSweep = true;
     else this.#accept(request);
     void this.#drain();
   }
@@ -59,7 +54,7 @@ export class ConversionQueue {
   #close(): void {
     this.#paused = true;
     this.#queue = [];
-    this.#sweeps = [];
+    this.#needsSweep = false;
     this.#tasks.clear();
     this.#shutdown.abort();
     if (!this.#running) this.#deps.exit();
@@ -105,9 +100,8 @@ export class ConversionQueue {
     if (this.#running || this.#paused) return;
     this.#running = true;
     try {
-      while (!this.#paused && this.#sweeps.length + this.#queue.length > 0) {
-        const sweep = this.#sweeps.shift();
-        await (sweep ? this.#sweep(sweep) : this.#convert(this.#takeNext()));
+      while (!this.#paused && (this.#needsSweep || this.#queue.length > 0)) {
+        await (this.#needsSweep ? this.#sweep() : this.#convert(this.#takeNext()));
       }
     } finally {
       this.#running = false;
@@ -120,10 +114,11 @@ export class ConversionQueue {
     return this.#queue.splice(Math.max(preview, 0), 1)[0]!;
   }
 
-  async #sweep(options: SweepOptions): Promise<void> {
+  async #sweep(): Promise<void> {
     const { reaper, reporter } = this.#deps;
+    this.#needsSweep = false;
     await reaper
-      .startOrphanWpsSweep(options, this.#shutdown.signal)
+      .startOrphanWpsSweep()
       .catch((error: unknown) => reporter.post({ type: 'cleanup-error', message: errorMessage(error) }));
   }
 

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { Command, OfficeAutomation } from '#shell/platform/office';
+import type { AutomationProcess, Command, OfficeAutomation } from '#shell/platform/office';
 import { ConversionService } from './conversion-service.ts';
 import { PdfCache } from './pdf-cache.ts';
 import { AutomationReaper } from './reaper.ts';
@@ -13,34 +13,47 @@ import { makeSafeCopy } from './safe-copy.ts';
 const PDF = Buffer.from('%PDF %%EOF');
 const automation: OfficeAutomation = {
   convert: ({ output }) => ['automate', [output]],
-  listProcesses: (name) => ['list', [name]],
-  killTree: (pid) => ['kill', [String(pid)]],
-  sweep: () => ['sweep', []],
+  listProcesses() {
+    if (!running) throw new Error('refused');
+    return [...running];
+  },
 };
-const automated = (processId: number, more = {}) => ({ processId, commandLine: 'WPS.exe /Automation', ...more });
+
+const tools = {
+  automation,
+  isAlive: (pid: number) => pid === 9,
+  killTree: async (pid: number) => void commands.push(`kill ${pid}`),
+};
 
 let home: string;
 let commands: string[];
-/** What the process listings print, in turn. */
-let listings: unknown[];
+/** Undefined if Windows refuses to list them. */
+let running: AutomationProcess[] | undefined;
+/** What an automation leaves running. */
+let started: AutomationProcess[];
 let failing: string[];
+
+function officeProcess(pid: number, more: Partial<AutomationProcess> = {}): AutomationProcess {
+  const commandLine = 'WPS.exe /Automation WINWORD.EXE -Embedding';
+  return { pid, createdAt: Date.now() + 60_000, commandLine, hasWindow: false, ...more };
+}
 
 beforeEach(async () => {
   home = await mkdtemp(join(tmpdir(), 'conversion-'));
-  [commands, listings, failing] = [[], [], []];
+  [commands, running, started, failing] = [[], [], [], []];
   await writeFile(join(home, 'a.docx'), zipSync({}));
 });
 afterEach(() => rm(home, { recursive: true, force: true }));
 
 async function runOfficeProcess([program, args]: Command) {
-  commands.push(program === 'kill' ? `kill ${args[0]}` : program);
+  commands.push(program);
+  if (program === 'automate') running?.push(...started);
   if (failing.includes(program)) return { code: 1, stdout: '', stderr: 'refused' };
   if (program === 'automate' || program === 'soffice') await writeFile(args.at(-1)!.replace(/docx$/, 'pdf'), PDF);
-  return { code: 0, stdout: program === 'list' ? (JSON.stringify(listings.shift()) ?? '') : '', stderr: '' };
+  return { code: 0, stdout: '', stderr: '' };
 }
 
 async function convertWith(progId: string) {
-  const tools = { automation, isAlive: (pid: number) => pid === 9 };
   const deps = { tools, runner: { runOfficeProcess }, reporter: new Reporter(() => {}) };
   const probe = { probe: async () => ({ status: 'found' as const, progId, soffice: 'soffice' }), invalidate() {} };
   const service = new ConversionService({
@@ -56,35 +69,45 @@ async function convertWith(progId: string) {
   return service.cachedPdf(version);
 }
 
-test('ends only the WPS processes that the conversion started', async () => {
-  const others = [automated(1), automated(2, { commandLine: 'wps.exe a.docx' }), automated(3, { createdMs: 1000 })];
-  listings = [
-    automated(1),
-    [...others, automated(4), automated(5, { processId: '5', createdMs: Date.now() + 60_000 })],
+test.each(['KWps.Application', 'Word.Application'])('%s: ends only what the conversion left', async (progId) => {
+  running = [officeProcess(1)];
+  started = [
+    officeProcess(2, { commandLine: 'wps.exe winword.exe a.docx' }),
+    officeProcess(3, { createdAt: 1000 }),
+    officeProcess(4, { hasWindow: true }),
+    officeProcess(5),
+    officeProcess(6),
   ];
-  // The kill command also fails for a process that has just exited.
-  failing = ['kill'];
-  expect(await convertWith('KWps.Application')).toEqual(PDF);
-  expect(commands).toEqual(['list', 'automate', 'list', 'kill 4', 'kill 5']);
+  expect(await convertWith(progId)).toEqual(PDF);
+  expect(commands).toEqual(['automate', 'kill 5', 'kill 6']);
 });
 
-test.each([
-  [[], '转换后 WPS 回收失败: Error: 转换前 WPS 枚举失败，无法确定回收范围'],
-  [[[]], '转换后 WPS 枚举失败，无法确认回收结果'],
-  [[[], [automated(9)]], 'PID 9 终止失败，退出码 1: refused'],
-])('the listings %j make the cleanup fail', async (printed, message) => {
-  [listings, failing] = [[...printed], ['kill']];
-  await expect(convertWith('KWps.Application')).rejects.toThrow(message);
+test('a sweep ends only what automation left during earlier runs', async () => {
+  running = [
+    officeProcess(1),
+    officeProcess(2, { createdAt: 1000 }),
+    officeProcess(3, { createdAt: 1000, hasWindow: true }),
+    officeProcess(4, { createdAt: 1000, commandLine: 'wps.exe wpp.exe' }),
+  ];
+  await new AutomationReaper({ tools, reporter: new Reporter(() => {}) }).startOrphanWpsSweep();
+  expect(commands).toEqual(['kill 2']);
+});
+
+test('a process that survives, or a failed listing, makes the cleanup fail', async () => {
+  started = [officeProcess(9)];
+  await expect(convertWith('KWps.Application')).rejects.toThrow('WPS 进程终止失败: 9');
+  running = undefined;
+  await expect(convertWith('KWps.Application')).rejects.toThrow('转换前 WPS 枚举失败，无法确定回收范围');
 });
 
 test('when Word fails, its process is ended and LibreOffice takes over', async () => {
-  [listings, failing] = [[automated(4, { commandLine: 'WINWORD.EXE /Automation -Embedding' })], ['automate']];
+  [started, failing] = [[officeProcess(4)], ['automate']];
   expect(await convertWith('Word.Application')).toEqual(PDF);
-  expect(commands).toEqual(['automate', 'list', 'kill 4', 'soffice']);
+  expect(commands).toEqual(['automate', 'kill 4', 'soffice']);
 });
 
 test('remembers a document that no program converts, and leaves no copy of it', async () => {
-  [listings, failing] = [[[]], ['automate', 'soffice']];
+  failing = ['automate', 'soffice'];
   expect(await convertWith('Word.Application')).toBe('failed');
   expect((await readdir(home)).toSorted()).toEqual(['a.docx', 'profile']);
 });

@@ -35,7 +35,12 @@ interface Job extends Omit<AutomationJob, 'progId'> {
 /** Writes the PDF to the job's output path. */
 type Converter = (job: Job) => Promise<void>;
 
-const WPS_EXES: Record<string, AutomationExe> = { 'KWps.Application': 'wps', 'KWPP.Application': 'wpp' };
+const AUTOMATED_EXES: Record<string, AutomationExe> = {
+  'Word.Application': 'word',
+  'PowerPoint.Application': 'powerpoint',
+  'KWps.Application': 'wps',
+  'KWPP.Application': 'wpp',
+};
 
 /** Converts a document with the first installed program that succeeds, and caches the PDF. */
 export class ConversionService {
@@ -101,18 +106,13 @@ export class ConversionService {
 
   async #automate(automation: OfficeAutomation, progId: string, job: Job): Promise<void> {
     const { reaper } = this.#deps;
-    const wps = WPS_EXES[progId];
-    const exe = wps ?? (job.kind === 'docx' ? 'word' : 'powerpoint');
-    // Office quits when told to, so it is reaped only after a failure, and recognised by its start time alone.
-    const before = wps ? await reaper.listAutomationProcesses(wps, job.signal) : [];
-    job.signal.throwIfAborted();
+    const exe = AUTOMATED_EXES[progId]!;
+    const before = reaper.listAutomationProcesses(exe);
     const startedAtMs = Date.now();
-    let hasSucceeded = false;
     try {
       await this.#run(automation.convert({ ...job, progId }), { signal: job.signal });
-      hasSucceeded = true;
     } finally {
-      if (wps || !hasSucceeded) await reaper.reapAfterConversion({ before, startedAtMs, exe });
+      await reaper.reapAfterConversion({ before, startedAtMs, exe });
     }
   }
 

@@ -16,7 +16,7 @@ const { cacheDir, tempRoot } = workerData as OfficeWorkerData;
 const tools = createOfficeTools();
 const reporter = new Reporter((reply) => port.postMessage(reply));
 const runner = new ProcessRunner(tools, reporter);
-const reaper = new AutomationReaper({ tools, runner, reporter });
+const reaper = new AutomationReaper({ tools, reporter });
 const probes = {
   docx: defaultConverterProbe('docx', tools, reporter),
   pptx: defaultConverterProbe('pptx', tools, reporter),

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { OperationReport } from '#shared/files/office-messages';
 import { createOfficeTools } from '#shell/platform/create-office';
 import type { Command } from '#shell/platform/office';
@@ -35,11 +35,14 @@ test('a child that exceeds its time limit is gone when the run rejects', async (
   expect(tools.isAlive(reports[1]!.pid!)).toBe(false);
 });
 
-test('reports a child as unconfirmed when the kill command fails, and its later exit too', async () => {
-  const failing = { childrenLeadGroups: false, treeKiller: { command: () => node('process.exit(5)') } };
+test('reports a child as unconfirmed when it survives the kill, and its later exit too', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const failing = { childrenLeadGroups: false, killTree: async () => {} };
   const run = new ProcessRunner(failing, reporter).runOfficeProcess(HANG, { timeoutMs: 1 });
-  await expect.poll(states, { timeout: 30_000 }).toContain('unconfirmed');
+  await vi.advanceTimersByTimeAsync(5001);
+  expect(states()).toContain('unconfirmed');
   process.kill(reports[1]!.pid!);
-  await expect(run).rejects.toThrow('Command failed');
+  await expect(run).rejects.toThrow('执行超时');
   expect(reports.findLast(({ id }) => id === reports[0]!.id)?.state).toBe('end');
 });

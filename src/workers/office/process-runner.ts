@@ -1,7 +1,6 @@
-import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { SerialQueue } from '#shared/lib/async';
 import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
-import { errorMessage } from '#shared/lib/errors';
 import type { Command, OfficeTools } from '#shell/platform/office';
 import type { ReportState, Reporter } from './reporter.ts';
 
@@ -21,7 +20,7 @@ export interface RunResult {
   stderr: string;
 }
 
-type Tools = Pick<OfficeTools, 'childrenLeadGroups' | 'treeKiller'>;
+type Tools = Pick<OfficeTools, 'childrenLeadGroups' | 'killTree'>;
 
 const DEFAULT_TIMEOUT_MS = 90_000;
 const KILL_TIMEOUT_MS = 5000;
@@ -73,7 +72,6 @@ export class ProcessRunner {
     report('pid', executable, pid);
     const [stdout, stderr] = [collect(child.stdout), collect(child.stderr)];
     const end = { timedOut: false, aborted: false };
-    let hasClosed = false;
     let killing: Promise<void> | undefined;
     let unconfirmed: NodeJS.Timeout | undefined;
 
@@ -81,17 +79,13 @@ export class ProcessRunner {
       end[reason] = true;
       if (killing) return;
       unconfirmed = setTimeout(() => report('unconfirmed', executable, pid), KILL_TIMEOUT_MS);
-      killing = this.#terminateProcessTree(pid);
-      killing.catch((error: unknown) => {
-        if (!hasClosed) report('unconfirmed', JSON.stringify({ executable, error: errorMessage(error) }), pid);
-      });
+      killing = this.#tools.killTree(pid);
     };
     const abort = () => terminate('aborted');
     const limit = setTimeout(() => terminate('timedOut'), timeoutMs);
     signal?.addEventListener('abort', abort);
 
     const code = await new Promise<number | null>((resolve) => child.once('close', resolve));
-    hasClosed = true;
     clearTimeout(limit);
     clearTimeout(unconfirmed);
     signal?.removeEventListener('abort', abort);
@@ -101,21 +95,6 @@ export class ProcessRunner {
     if (end.aborted) throw new Error(`${executable} 执行已取消，进程已退出`);
     if (end.timedOut) throw new Error(`${executable} 执行超时，进程已退出`);
     return { code, stdout: stdout(), stderr: stderr() };
-  }
-
-  /** Runs outside the chain, which the process to be killed is holding. */
-  async #terminateProcessTree(targetPid: number): Promise<void> {
-    const { treeKiller } = this.#tools;
-    if ('kill' in treeKiller) return treeKiller.kill(targetPid);
-    const [executable, args] = treeKiller.command(targetPid);
-    const report = this.#reporter.reportOfficeOperation('process', executable);
-    let pid: number | undefined;
-    const error = await new Promise<Error | null>((resolve) => {
-      pid = execFile(executable, args, { windowsHide: true, timeout: KILL_TIMEOUT_MS }, resolve).pid;
-      if (pid) report('pid', executable, pid);
-    }).catch((thrown: Error) => thrown);
-    report('end', JSON.stringify({ executable, targetPid, error: error?.message }), pid);
-    if (error) throw error;
   }
 }
 

@@ -1,7 +1,4 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type ReapScope, quitReapVictimPids, reapOwnedChildren } from './reap.ts';
 
 const SELF = 100;
@@ -49,11 +46,7 @@ test('compares Windows paths ignoring case and slash direction', () => {
   expect(quitReapVictimPids([entry], { ...scope, kind: 'windows', dataDir: '' })).toEqual([]);
 });
 
-test('runs the soft-delete script only in an installation', async () => {
-  const resourcesDir = await mkdtemp(join(tmpdir(), 'reap-'));
-  onTestFinished(() => rm(resourcesDir, { recursive: true }));
-  await mkdir(join(resourcesDir, 'scripts'));
-  await writeFile(join(resourcesDir, 'scripts/kill-softdelete-holders.ps1'), '');
+test('frees deleted files only in an installation', async () => {
   const log = { info: vi.fn(), warn: vi.fn() };
   const platform = {
     kind: 'windows' as const,
@@ -62,7 +55,7 @@ test('runs the soft-delete script only in an installation', async () => {
     killTree: async () => {},
     reapSoftdeleteHolders: async (root: string) => `ended in ${root}`,
   };
-  await reapOwnedChildren({ platform, log, dataDir: '/data', resourcesDir });
-  await reapOwnedChildren({ platform, log, dataDir: '/data', resourcesDir, installDir: '/app' });
+  await reapOwnedChildren({ platform, log, dataDir: '/data', resourcesDir: '/app/resources' });
+  await reapOwnedChildren({ platform, log, dataDir: '/data', resourcesDir: '/app/resources', installDir: '/app' });
   expect(log.info.mock.calls).toEqual([['软删除占用清理: ended in /app']]);
 });

@@ -1,12 +1,9 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Platform, ProcessEntry } from '#shell';
 import type { Log } from '../log/logger.ts';
 import { formatError } from '../log/masks.ts';
 
 /** Programs that the core starts, directly or through the agent. */
 const QUIT_REAP_IMAGE_NAMES = ['rezuvevoviz', 'ostrum_memory_service', 'ostrum_mcp_server', 'python', 'node'];
-const SOFTDELETE_SCRIPT = 'scripts/kill-softdelete-holders.ps1';
 
 const DOVRIN_DESKTOP_COMMAND_RE = /\s--desktop-run-(?:agent|gateway)\b/;
 const PIP_INSTALL_COMMAND_RE = /\bpip[\d.]*(?:\.exe)?"?\s(?:.*\s)?install\b/i;
@@ -39,8 +36,7 @@ export async function reapOwnedChildren({ platform, log, dataDir, resourcesDir, 
   } catch (error) {
     log.warn(`退出收割残留进程失败（忽略）: ${formatError(error)}`);
   }
-  const script = join(resourcesDir, SOFTDELETE_SCRIPT);
-  const output = installDir && existsSync(script) && (await platform.reapSoftdeleteHolders?.(installDir, script));
+  const output = installDir && (await platform.reapSoftdeleteHolders?.(installDir));
   if (output) log.info(`软删除占用清理: ${output}`);
 }
 

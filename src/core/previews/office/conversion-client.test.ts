@@ -59,7 +59,7 @@ test('replaces a worker that crashed before it started a converter, after 10 sec
 });
 
 test('stops converting for good when a worker crashes with a converter running', async () => {
-  client.sweep({ scriptCandidates: [], logPath: '' });
+  client.sweep();
   workers[0]!.report(1, 'process', 'pid', { pid: 7, phase: 'conversion' });
   workers[0]!.emit('exit', 1);
   await vi.advanceTimersByTimeAsync(3_600_000);

@@ -6,7 +6,6 @@ import type {
   OfficeWorkerReply,
   OfficeWorkerRequest,
   OperationReport,
-  SweepOptions,
 } from '#shared/files/office-messages';
 import { withTimeout } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
@@ -46,7 +45,6 @@ export class OfficeConversionClient {
   #retryAt = 0;
   #closing: Promise<void> | undefined;
   #cleanupError: Error | undefined;
-  #sweepOptions: SweepOptions | undefined;
   #sweepTimer: NodeJS.Timeout | undefined;
 
   constructor(options: ConversionClientOptions) {
@@ -66,9 +64,8 @@ export class OfficeConversionClient {
   }
 
   /** Looks for automation processes of earlier runs, now and periodically. */
-  sweep(options: SweepOptions): void {
+  sweep(): void {
     if (this.#closed) return;
-    this.#sweepOptions = options;
     this.#runSweep();
     this.#sweepTimer ??= setInterval(() => this.#runSweep(), SWEEP_INTERVAL_MS).unref();
   }
@@ -208,9 +205,8 @@ export class OfficeConversionClient {
   }
 
   #runSweep(): void {
-    const options = this.#sweepOptions;
-    if (!options || this.#paused || this.#pending.size > 0) return;
-    if (this.#ensureWorker()) this.#post({ type: 'sweep', options });
+    if (this.#paused || this.#pending.size > 0) return;
+    if (this.#ensureWorker()) this.#post({ type: 'sweep' });
   }
 
   #setPaused(paused: boolean, reason: string): void {

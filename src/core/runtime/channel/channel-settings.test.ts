@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { holdFile } from '#core/base/testing';
-import { createPlatform } from '#shell';
 import type { SecretStore } from '../contract.ts';
 import { memoryStore } from '../testing/memory-store.ts';
 import { ChannelSettings } from './channel-settings.ts';
@@ -149,40 +148,24 @@ test('concurrent changes are all applied and persisted', async () => {
   expect([repaired.getPelvoChannel(), repaired.getKeepAwake()]).toEqual([{ enabled: true, uid: '42' }, false]);
 });
 
-test('a single process keeps the computer awake while the setting is on', async () => {
-  const platform = createPlatform();
-  const file = join(dataDir, 'pids');
-  const awake = new KeepAwake({
-    platform: {
-      sleepBlocker: [
-        process.execPath,
-        '-e',
-        `fs.appendFileSync(process.argv[1], process.pid + '\\n'); process.stdin.resume()`,
-        file,
-      ],
-    },
-    log: { warn() {} },
-  });
-  awake.set(true);
-  awake.set(true);
-  const pids = await vi.waitFor(async () => {
-    const text = await readFile(file, 'utf8');
-    expect(text).toMatch(/\n$/);
-    return text.trim().split('\n').map(Number);
-  }, 10_000);
-  expect(pids.map(platform.isAlive)).toEqual([true]);
-  awake.set(false);
-  await vi.waitFor(() => expect(platform.isAlive(pids[0]!)).toBe(false), 10_000);
-});
-
-// Node reports the first failure as an event and throws the second.
-test.each([
-  ['is missing', 'no-such-program'],
-  ['has an impossible path', join(import.meta.filename, 'program')],
-])('a sleep blocker that %s is only reported', async (_state, program) => {
+test('the computer is kept awake once while the setting is on, and again after a failure', async () => {
+  const requests: AbortSignal[] = [];
   const warn = vi.fn();
-  new KeepAwake({ platform: { sleepBlocker: [program] }, log: { warn } }).set(true);
+  const preventSleep = async (signal: AbortSignal) => {
+    requests.push(signal);
+    if (requests.length === 2) throw new Error('refused');
+  };
+  const awake = new KeepAwake({ platform: { preventSleep }, log: { warn } });
+  awake.set(true);
+  awake.set(true);
+  expect(requests.map(({ aborted }) => aborted)).toEqual([false]);
+  awake.set(false);
+  expect(requests.map(({ aborted }) => aborted)).toEqual([true]);
+
+  awake.set(true);
   await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(expect.stringContaining('保持唤醒已失效')));
+  awake.set(true);
+  expect(requests).toHaveLength(3);
 });
 
 test('the cloud chat address is checked, stored trimmed and removed when empty', async () => {

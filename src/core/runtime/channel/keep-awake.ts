@@ -1,16 +1,15 @@
-import { type ChildProcess, spawn } from 'node:child_process';
 import type { Log } from '#core/base';
 import type { Platform } from '#shell';
 
 export interface KeepAwakeDeps {
-  platform: Pick<Platform, 'sleepBlocker'>;
+  platform: Pick<Platform, 'preventSleep'>;
   log: Pick<Log, 'warn'>;
 }
 
 /** Prevents system sleep while enabled and the core is running. */
 export class KeepAwake {
   readonly #deps: KeepAwakeDeps;
-  #blocker: ChildProcess | undefined;
+  #active: AbortController | undefined;
 
   constructor(deps: KeepAwakeDeps) {
     this.#deps = deps;
@@ -18,38 +17,18 @@ export class KeepAwake {
 
   set(enabled: boolean): void {
     if (!enabled) return this.dispose();
-    if (this.#blocker) return;
-    try {
-      this.#start();
-    } catch (error) {
-      // `spawn` throws if a policy or a virus scanner blocks the program.
-      this.#reportEnd(error);
-    }
-  }
-
-  #start(): void {
-    const [command, ...args] = this.#deps.platform.sleepBlocker;
-    // The blocker exits when its stdin closes, which also happens if the core is killed.
-    const blocker = spawn(command, args, { stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true });
-    this.#blocker = blocker;
-    // The process may already have exited when stdin is closed.
-    blocker.stdin.on('error', () => undefined);
-    const handleEnd = (reason: unknown) => {
-      if (this.#blocker !== blocker) return;
-      this.#blocker = undefined;
-      this.#reportEnd(reason);
-    };
-    blocker.once('error', handleEnd);
-    blocker.once('exit', (code) => handleEnd(`${command} ended with code ${code}`));
-  }
-
-  #reportEnd(reason: unknown): void {
-    this.#deps.log.warn(`保持唤醒已失效: ${String(reason)}`);
+    if (this.#active) return;
+    const active = new AbortController();
+    this.#active = active;
+    this.#deps.platform.preventSleep(active.signal).catch((reason: unknown) => {
+      if (this.#active !== active) return;
+      this.#active = undefined;
+      this.#deps.log.warn(`保持唤醒已失效: ${String(reason)}`);
+    });
   }
 
   dispose(): void {
-    const blocker = this.#blocker;
-    this.#blocker = undefined;
-    blocker?.stdin?.end();
+    this.#active?.abort();
+    this.#active = undefined;
   }
 }

@@ -15,7 +15,6 @@ export async function sweepLeftovers(launch: LaunchOptions, platform: Platform, 
     (exe !== '' && relative(exe, program) === '') ||
     (entryScript !== undefined && cmd.toLowerCase().includes(entryScript.toLowerCase()));
   try {
-    // One list for both, because each costs a PowerShell start on Windows.
     const processes = await platform.listProcesses(
       basename(process.execPath),
       basename(program),

@@ -126,3 +126,17 @@ test('falls back to pipes when pseudo-terminals are unavailable', async ({ skip 
   expect(shell.text().split('\n').sort()).toEqual(['', 'bad', '在 2']);
   expect(interrupted).toHaveLength(1);
 });
+
+test('a pseudo-terminal passes Ctrl-C on to the running command', async ({ skip }) => {
+  skip(process.platform !== 'linux');
+  const interruptProcessChildren = vi.fn();
+  const terminal = { ...platform.terminal, interruptProcessChildren };
+  const terminals = new WorkspaceTerminal({ platform: { ...platform, terminal }, getProvidedDirs: () => [] });
+  const shell = await open(terminals);
+  expect(shell.pty).toBe(true);
+  terminals.write(shell.id, 'trap "exit 5" INT; echo rea""dy; while :; do sleep 0.1; done\n');
+  await vi.waitFor(() => expect(shell.text()).toContain('ready'), 10_000);
+  terminals.write(shell.id, '\x03');
+  await vi.waitFor(() => expect(shell.exitCode()).toBe(5), 10_000);
+  expect(interruptProcessChildren).not.toHaveBeenCalled();
+});

@@ -54,12 +54,12 @@ export class WorkspaceTerminal {
     return { id, cwd, pty: shell.pty };
   }
 
-  /** Ctrl-C interrupts the running command without ending the shell. */
+  /** Ctrl-C interrupts the running command without ending the shell. A pseudo-terminal does that itself. */
   write(id: string, text: string): void {
     const { interruptProcessChildren } = this.#deps.platform.terminal;
     const shell = this.#shells.get(id);
     if (!shell) throw closed();
-    if (interruptProcessChildren && shell.pid && text.includes(CTRL_C)) {
+    if (interruptProcessChildren && shell.pid && !shell.pty && text.includes(CTRL_C)) {
       interruptProcessChildren(shell.pid);
       if (text === CTRL_C) return;
     }

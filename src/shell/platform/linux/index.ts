@@ -14,6 +14,7 @@ import { isAlive, killTree, listProcesses } from './processes.ts';
 import { proxyFromEnvironment } from './proxy.ts';
 import { LINUX_RUNTIMES } from './runtimes.ts';
 import { seal, readOrCreate, unseal } from './sealing.ts';
+import { preventSleep } from './sleep.ts';
 import { moveToTrash } from './trash.ts';
 
 const CERTIFICATE_BUNDLES = [
@@ -48,7 +49,7 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
 
     runtimes: LINUX_RUNTIMES,
     unpack: unpackWith('tar'),
-    sleepBlocker: ['systemd-inhibit', '--what=idle:sleep', '--who=PelvoDevu', '--why=保持唤醒', 'cat'],
+    preventSleep,
 
     protect: async (plain) => seal(folders.keys, plain),
     unprotect: async (sealed) => unseal(folders.keys, sealed),

@@ -136,6 +136,20 @@ describe.runIf(process.platform === 'linux')('Linux platform', () => {
     await withProgram('xdg-open', 'exit 2', () => expect(platform.openPath('/missing')).rejects.toThrow('无法打开'));
   });
 
+  test('the computer may sleep again after an abort, and an early end of the sleep blocker is an error', async () => {
+    const platform = createLinuxPlatform(dir, process.env);
+    await withProgram('systemd-inhibit', `cat; echo > ${dir}/released`, async () => {
+      const active = new AbortController();
+      const blocked = platform.preventSleep(active.signal);
+      active.abort();
+      await blocked;
+      expect(await readdir(dir)).toContain('released');
+    });
+    await withProgram('systemd-inhibit', 'exit 3', () =>
+      expect(platform.preventSleep(new AbortController().signal)).rejects.toThrow('code 3'),
+    );
+  });
+
   /** Puts a fake program first on PATH. */
   async function withProgram(name: string, script: string, run: () => Promise<unknown>) {
     const path = process.env.PATH;

@@ -8,7 +8,7 @@ export function createLinuxOfficeTools(env: NodeJS.ProcessEnv): OfficeTools {
     readRegistryText: () => undefined,
     sofficePaths: folders.map((folder) => posix.join(folder, 'soffice')),
     childrenLeadGroups: true,
-    treeKiller: { kill: killTree },
+    killTree,
     isAlive,
   };
 }

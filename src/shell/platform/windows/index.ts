@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { win32 } from 'node:path';
 import { BUILD_FLAVOR } from '#shared/lib/build-flavor';
@@ -10,27 +10,22 @@ import { unpackWith } from '../unpack.ts';
 import { webAddress } from '../web-address.ts';
 import { autoLaunch } from './auto-launch.ts';
 import { runElevated, windowHandle } from './desktop-control.ts';
+import { listDrives, openWithDesktop, readClipboardUriList, showInFolder } from './desktop.ts';
 import { launchInstaller } from './installer.ts';
 import { trustedRoots } from './native/certificates.ts';
 import { showError } from './native/message-box.ts';
+import { preventSleep } from './native/power.ts';
 import { readText, registry } from './native/registry.ts';
 import { protect, unprotect } from './native/sealing.ts';
-import { powershellArgs, psLiteral } from './powershell.ts';
+import { powershellArgs } from './powershell.ts';
 import { NO_PRESENCE, openPresence } from './presence.ts';
 import { isAlive, killTree, listProcesses, reapSoftdeleteHolders } from './processes.ts';
 import { systemProxy } from './proxy.ts';
 import { WINDOWS_RUNTIMES, tarProgram } from './runtimes.ts';
-import {
-  CLIPBOARD_FILES_SCRIPT,
-  fileDialogScript,
-  folderDialogScript,
-  openPathScript,
-  STAY_AWAKE_SCRIPT,
-  showInFolderScript,
-  trashScript,
-} from './scripts.ts';
+import { fileDialogScript, folderDialogScript } from './scripts.ts';
 import { WINDOWS_SLIDE_AUTOMATION } from './slide-edit-script.ts';
 import { createWindowsTerminalTools } from './terminal.ts';
+import { callInThread } from './thread/call-in-thread.ts';
 
 const TIMEOUT_MS = 20_000;
 // For dialogs, which wait for the user.
@@ -64,7 +59,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     // Windows' tar can't read a name that the system's code page lacks. The relative path leaves out the user's name.
     unpack: unpackWith(tarProgram(env), win32.relative),
     slideAutomation: WINDOWS_SLIDE_AUTOMATION,
-    sleepBlocker: ['powershell.exe', ...powershellArgs(STAY_AWAKE_SCRIPT)],
+    preventSleep,
 
     protect,
     unprotect,
@@ -97,37 +92,23 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     // The tray and the notification registration belong to the Windows user, so a separate data folder leaves them alone.
     openPresence: (options) => (root ? NO_PRESENCE : openPresence(options, appDataDir)),
     showError,
-    openPath: async (path) => void (await runScript(openPathScript(path))),
-    showInFolder: async (path) => void (await runScript(showInFolderScript(path))),
-    trash: async (path) => void (await runScript(trashScript(path))),
-    openExternal: async (url) =>
-      void (await toolOutput('rundll32.exe', ['url.dll,FileProtocolHandler', webAddress(url)], { opensWindow: true })),
+    openPath: openWithDesktop,
+    showInFolder,
+    trash: (path) => callInThread('recycle', path),
+    openExternal: async (url) => openWithDesktop(webAddress(url)),
     selectDirectory: async (startPath) =>
       (await runScript(folderDialogScript(startPath), { timeoutMs: NO_TIMEOUT })) || null,
     selectFiles: async (startPath) =>
       (await runScript(fileDialogScript(startPath), { timeoutMs: NO_TIMEOUT })).split(/\r?\n/).filter(Boolean),
     listDrives,
-    readClipboardUriList: () => runScript(CLIPBOARD_FILES_SCRIPT),
-    writeClipboardText: async (text) => void (await runScript(`Set-Clipboard -Value ${psLiteral(text)}`)),
+    readClipboardUriList,
+    writeClipboardText: (text) => callInThread('writeClipboardText', text),
     sharePanel: 'share-panel.exe',
   };
 }
 
 async function runScript(script: string, options: { timeoutMs?: number } = {}): Promise<string> {
   return (await toolOutput('powershell.exe', powershellArgs(script), { timeoutMs: TIMEOUT_MS, ...options })).trim();
-}
-
-async function listDrives(): Promise<string[]> {
-  const roots = Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:\\`);
-  const isFolder = await Promise.all(
-    roots.map((root) =>
-      stat(root).then(
-        (found) => found.isDirectory(),
-        () => false,
-      ),
-    ),
-  );
-  return roots.filter((_, index) => isFolder[index]);
 }
 
 /** Read from the registry because it is often redirected to a cloud drive. */

@@ -5,16 +5,6 @@ const PREAMBLE = `$ErrorActionPreference = 'Stop'
 $ProgressPreference = 'SilentlyContinue'
 [Console]::OutputEncoding = [Text.Encoding]::UTF8`;
 
-export function enumScript(processName: string): string {
-  return `${PREAMBLE}
-$found = @(Get-CimInstance Win32_Process -Filter ${psLiteral(`Name='${processName}'`)} | ForEach-Object {
-  $createdMs = 0
-  if ($_.CreationDate) { $createdMs = ([DateTimeOffset]$_.CreationDate.ToUniversalTime()).ToUnixTimeMilliseconds() }
-  @{ processId = [long]$_.ProcessId; parentProcessId = [long]$_.ParentProcessId; createdMs = $createdMs; commandLine = [string]$_.CommandLine }
-})
-ConvertTo-Json -InputObject $found -Compress`;
-}
-
 /** Files open read-only and stay off the list of recent files. 17 and 32 are the programs' numbers for PDF. */
 const PROGRAMS = {
   docx: {

@@ -25,5 +25,4 @@ test('the conversion script quotes its paths and disables macros before it opens
   // With an argument it would fail, and Word would stay open.
   expect(scriptOf(command)).toContain('$file.Close()');
   expect(scriptOf(tools.automation!.convert({ ...job, kind: 'pptx' }))).toContain('Presentations.Count -eq 0');
-  expect(scriptOf(tools.automation!.listProcesses('wps.exe'))).toContain("-Filter 'Name=''wps.exe'''");
 });

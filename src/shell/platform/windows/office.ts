@@ -1,14 +1,13 @@
 import { win32 } from 'node:path';
 import type { OfficeTools } from '../office.ts';
 import { readText } from './native/registry.ts';
-import { convertScript, enumScript } from './office-scripts.ts';
+import { convertScript } from './office-scripts.ts';
 import { encodedPowershellArgs } from './powershell.ts';
-import { isAlive, killTreeArgs } from './processes.ts';
+import { isAlive, killTree, listOfficeProcesses } from './processes.ts';
 
 export function createWindowsOfficeTools(env: NodeJS.ProcessEnv): OfficeTools {
   const system = win32.join(env.SystemRoot || 'C:\\Windows', 'System32');
   const powershell = win32.join(system, 'WindowsPowerShell', 'v1.0', 'powershell.exe');
-  const taskkill = win32.join(system, 'taskkill.exe');
   const programFolders = [
     env.ProgramFiles,
     env['ProgramFiles(x86)'],
@@ -20,16 +19,11 @@ export function createWindowsOfficeTools(env: NodeJS.ProcessEnv): OfficeTools {
       folder ? win32.join(folder, 'LibreOffice', 'program', 'soffice.exe') : [],
     ),
     childrenLeadGroups: false,
-    treeKiller: { command: (pid) => [taskkill, killTreeArgs(pid)] },
+    killTree,
     isAlive,
     automation: {
       convert: (job) => [powershell, encodedPowershellArgs(convertScript(job))],
-      listProcesses: (imageName) => [powershell, encodedPowershellArgs(enumScript(imageName))],
-      killTree: (pid) => [taskkill, ['/PID', String(pid), '/T', '/F']],
-      sweep: (script, logPath) => [
-        powershell,
-        ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-File', script, '-LogPath', logPath],
-      ],
+      listProcesses: listOfficeProcesses,
     },
   };
 }

@@ -14,3 +14,10 @@ export function encodedPowershellArgs(script: string): string[] {
   const format = ['-OutputFormat', 'Text'];
   return ['-NoProfile', '-STA', '-NonInteractive', ...format, '-EncodedCommand', encoded];
 }
+
+/** Runs a script file. "-File" would fail where a policy allows only signed scripts. */
+export function powershellFileArgs(file: string, parameters: Record<string, string>): string[] {
+  const named = Object.entries(parameters).map(([name, value]) => `-${name} ${psLiteral(value)}`);
+  const script = `& ([ScriptBlock]::Create([IO.File]::ReadAllText(${psLiteral(file)}))) ${named.join(' ')}`;
+  return ['-NoProfile', '-STA', '-NonInteractive', '-Command', script];
+}

@@ -1,53 +1,100 @@
+import { existsSync } from 'node:fs';
+import { win32 } from 'node:path';
+import { delay } from '#shared/lib/async';
+import { errorMessage } from '#shared/lib/errors';
 import type { ProcessEntry } from '../../platform.ts';
-import { runTool, toolOutput } from '../run-tool.ts';
-import { powershellArgs, psLiteral } from './powershell.ts';
+import type { AutomationProcess } from '../office.ts';
+import { deviceOf } from './native/drives.ts';
+import { type ListedProcess, OpenProcess, listAllProcesses } from './native/processes.ts';
+import { listMainWindows } from './native/windows.ts';
 
-const LIST_TIMEOUT_MS = 8000;
 const KILL_TIMEOUT_MS = 5000;
-const SOFTDELETE_TIMEOUT_MS = 20_000;
-const NOT_FOUND = 128;
 
-export function killTreeArgs(pid: number): string[] {
-  return ['/pid', String(pid), '/t', '/f'];
+interface Member {
+  /** In milliseconds since 1970. */
+  createdAt: number;
+  hasEnded: boolean;
+  terminate(): void;
+  close(): void;
 }
 
-export async function killTree(pid: number): Promise<void> {
-  if (!(pid > 0)) return;
-  try {
-    // A bare name would be looked up in the working folder first.
-    const taskkill = `${process.env.SystemRoot ?? 'C:\\Windows'}\\System32\\taskkill.exe`;
-    const { code } = await runTool(taskkill, killTreeArgs(pid), { timeoutMs: KILL_TIMEOUT_MS });
-    if (code !== NOT_FOUND) return;
-    const coreStartedAt = Math.floor(Date.now() - process.uptime() * 1000);
-    await runTool('powershell.exe', powershellArgs(endOrphansScript(pid, coreStartedAt)), {
-      timeoutMs: KILL_TIMEOUT_MS,
-    });
-  } catch {
-    // Best effort: there is no other way to kill it.
-  }
+/** What `killTree` asks Windows. */
+interface ProcessSystem {
+  list(): Pick<ListedProcess, 'pid' | 'ppid'>[];
+  /** Keeps the process's id from being reused until it is closed. */
+  open(pid: number): Member | undefined;
+  listWindows(): { has(pid: number): boolean };
 }
+
+const SYSTEM: ProcessSystem = {
+  list: listAllProcesses,
+  open: (pid) => OpenProcess.open(pid, 'terminate'),
+  listWindows: listMainWindows,
+};
 
 /**
- * Orphans keep the id of their exited parent. The id may have been used by an earlier process, so children created
- * before `since` are spared.
+ * Kills a process and its descendants, and waits until they have ended. A descendant that shows a window is left alone:
+ * it was opened for the user, who may have unsaved work in it. Never rejects.
  */
-export function endOrphansScript(parentPid: number, since: number): string {
-  return (
-    `Get-CimInstance Win32_Process -Filter 'ParentProcessId=${parentPid}' | ` +
-    `Where-Object CreationDate -ge ([DateTimeOffset]::FromUnixTimeMilliseconds(${since}).LocalDateTime) | ` +
-    'ForEach-Object { taskkill /PID $_.ProcessId /T /F *> $null }'
-  );
+export async function killTree(pid: number, system = SYSTEM): Promise<void> {
+  if (!(pid > 0)) return;
+  const tree = new Map<number, Member>();
+  try {
+    tree.set(pid, system.open(pid) ?? exitedChild());
+    const deadline = Date.now() + KILL_TIMEOUT_MS;
+    do {
+      // Repeated, because a member may start another process while the list is read.
+      growTree(tree, system);
+      const running = [...tree.values()].filter((member) => !member.hasEnded);
+      if (running.length === 0) return;
+      for (const member of running) member.terminate();
+      await delay(10);
+    } while (Date.now() < deadline);
+  } catch {
+    // Best effort: there is no other way to kill it.
+  } finally {
+    for (const member of tree.values()) member.close();
+  }
 }
 
-/** Never rejects. */
-export async function reapSoftdeleteHolders(root: string, script: string): Promise<string> {
-  const args = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-File', script, '-Root', root];
-  try {
-    const { stdout, stderr } = await runTool('powershell.exe', args, { timeoutMs: SOFTDELETE_TIMEOUT_MS });
-    return [stdout.trim(), stderr.trim()].filter(Boolean).join('\n');
-  } catch {
-    return '';
+/** Its children still name it as their parent. Its id may also have been used before this process started. */
+function exitedChild(): Member {
+  return { createdAt: Date.now() - process.uptime() * 1000, hasEnded: true, terminate() {}, close() {} };
+}
+
+function growTree(tree: Map<number, Member>, system: ProcessSystem): void {
+  const listed = system.list();
+  const windows = system.listWindows();
+  let size: number;
+  do {
+    size = tree.size;
+    for (const { pid, ppid } of listed) {
+      const parent = tree.get(ppid);
+      if (!parent || tree.has(pid) || windows.has(pid)) continue;
+      const child = system.open(pid);
+      // An older process is the child of an earlier one with the same id.
+      if (child && child.createdAt >= parent.createdAt) tree.set(pid, child);
+      else child?.close();
+    }
+  } while (tree.size > size);
+}
+
+/** Kills the programs that run in a shell. Its console host is also its child, and ends the shell if it is killed. */
+export function interruptProcessChildren(shellPid: number): void {
+  const startedAt = startOf(shellPid);
+  for (const { pid, ppid, name } of listAllProcesses()) {
+    const isChild = ppid === shellPid && name.toLowerCase() !== 'conhost.exe';
+    // Not awaited: the user sees the result in the terminal.
+    if (isChild && startOf(pid) >= startedAt) void killTree(pid);
   }
+}
+
+/** Returns NaN if the process can't be opened. */
+function startOf(pid: number): number {
+  const opened = OpenProcess.open(pid);
+  const createdAt = opened?.createdAt ?? Number.NaN;
+  opened?.close();
+  return createdAt;
 }
 
 export function isAlive(pid: number): boolean {
@@ -59,38 +106,66 @@ export function isAlive(pid: number): boolean {
   }
 }
 
+function listByName(imageNames: string[]): ListedProcess[] {
+  const names = new Set(imageNames.map((name) => name.toLowerCase()));
+  return listAllProcesses().filter(({ name }) => names.has(name.toLowerCase()));
+}
+
 export async function listProcesses(...imageNames: string[]): Promise<ProcessEntry[]> {
-  const args = powershellArgs(processListScript(imageNames));
-  return parseProcessList(await toolOutput('powershell.exe', args, { timeoutMs: LIST_TIMEOUT_MS }));
-}
-
-export function processListScript(imageNames: string[]): string {
-  const filter = imageNames.map((name) => `Name='${name.replaceAll("'", "''")}'`).join(' OR ');
-  return (
-    `Get-CimInstance Win32_Process -Filter ${psLiteral(filter)} | ` +
-    'Select-Object ProcessId,ParentProcessId,CreationDate,ExecutablePath,CommandLine | ConvertTo-Json -Compress'
-  );
-}
-
-export function parseProcessList(output: string): ProcessEntry[] {
-  if (!output.trim()) return [];
-  const parsed: unknown = JSON.parse(output);
-  // A single process is printed as an object instead of an array.
-  const items = (Array.isArray(parsed) ? parsed : [parsed]) as (Record<string, unknown> | null)[];
-  // PowerShell prints a date as "/Date(MILLISECONDS)/".
-  const startOf = (item: Record<string, unknown> | null) => Number(/\d+/.exec(String(item?.CreationDate))?.[0]);
-  const starts = new Map(items.map((item) => [item?.ProcessId, startOf(item)]));
-  return items.flatMap((item) => {
-    if (typeof item?.ProcessId !== 'number') return [];
-    const text = (value: unknown) => (typeof value === 'string' ? value : '');
-    const parent = typeof item.ParentProcessId === 'number' ? item.ParentProcessId : 0;
+  return listByName(imageNames).map(({ pid, ppid }) => {
+    const program = OpenProcess.open(pid, 'read') ?? OpenProcess.open(pid);
+    if (!program) return { pid, ppid, exe: '', cmd: '' };
     // An orphan keeps the id of its exited parent, which a later process may have been given.
-    const isReused = (starts.get(parent) ?? 0) > startOf(item);
-    return {
-      pid: item.ProcessId,
-      ppid: isReused ? 0 : parent,
-      exe: text(item.ExecutablePath),
-      cmd: text(item.CommandLine),
-    };
+    const isOrphan = startOf(ppid) > program.createdAt;
+    const entry = { pid, ppid: isOrphan ? 0 : ppid, exe: program.path(), cmd: program.commandLine() };
+    program.close();
+    return entry;
+  });
+}
+
+export function listOfficeProcesses(imageName: string): AutomationProcess[] {
+  const windows = listMainWindows();
+  return listByName([imageName]).flatMap(({ pid }) => {
+    const program = OpenProcess.open(pid, 'read');
+    if (!program) return [];
+    const { createdAt } = program;
+    const commandLine = program.commandLine();
+    program.close();
+    return { pid, createdAt, commandLine, hasWindow: windows.has(pid) };
+  });
+}
+
+/**
+ * Ends the processes whose program was below `root` and has been deleted or moved aside since, as an update does with
+ * files in use. Windows can't finish removing such a file while its process lives. Returns what was done. Never rejects.
+ */
+export async function reapSoftdeleteHolders(root: string): Promise<string> {
+  const folder = win32.resolve(root);
+  // A drive's root would match every program on that drive.
+  if (win32.dirname(folder) === folder) return '';
+  try {
+    return endHolders(folder).join('\n');
+  } catch (error) {
+    return errorMessage(error);
+  }
+}
+
+function endHolders(folder: string): string[] {
+  const drive = folder.slice(0, 2);
+  const device = deviceOf(drive);
+  if (!device) return [];
+  const prefix = `${device}${folder.slice(2)}\\`.toLowerCase();
+  return listAllProcesses().flatMap(({ pid }) => {
+    const holder = pid === process.pid ? undefined : OpenProcess.open(pid, 'terminate');
+    if (!holder) return [];
+    try {
+      const started = holder.path('device');
+      const path = drive + started.slice(device.length);
+      if (!started.toLowerCase().startsWith(prefix) || existsSync(path)) return [];
+      holder.terminate();
+      return [`ended pid=${pid} ${path}`];
+    } finally {
+      holder.close();
+    }
   });
 }

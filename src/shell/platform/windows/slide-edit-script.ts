@@ -1,4 +1,5 @@
 import type { SlideAutomation } from '../office.ts';
+import { powershellFileArgs } from './powershell.ts';
 
 /**
  * Takes the path of the job file. All data comes from that file, so nothing of the user's is part of the script.
@@ -108,9 +109,6 @@ try {
 
 export const WINDOWS_SLIDE_AUTOMATION: SlideAutomation = {
   script: SCRIPT,
-  command: (script, job) => [
-    'powershell.exe',
-    ['-NoProfile', '-STA', '-ExecutionPolicy', 'Bypass', '-File', script, job],
-  ],
+  command: (script, job) => ['powershell.exe', powershellFileArgs(script, { JobFile: job })],
   spareTempFolders: ['C:\\Windows\\Temp'],
 };

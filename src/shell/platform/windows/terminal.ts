@@ -1,10 +1,8 @@
-import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { win32 } from 'node:path';
 import type { TerminalTools } from '../../platform.ts';
-import { runTool } from '../run-tool.ts';
 import { readText } from './native/registry.ts';
-import { powershellArgs, psLiteral } from './powershell.ts';
+import { interruptProcessChildren } from './processes.ts';
 
 const PATH_KEYS = ['HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment', 'HKCU\\Environment'];
 
@@ -31,10 +29,7 @@ export function createWindowsTerminalTools(env: NodeJS.ProcessEnv): TerminalTool
     wellKnownToolDirs: wellKnownToolDirs(env, homedir()),
     aliases: ALIASES,
     variables: { PATHEXT: env.PATHEXT || '.COM;.EXE;.BAT;.CMD;.VBS;.JS;.MSC' },
-    interruptProcessChildren(pid) {
-      // Not awaited: the user sees the result in the terminal.
-      runTool(powershellPath(env), powershellArgs(endChildrenScript(pid))).catch(() => undefined);
-    },
+    interruptProcessChildren,
   };
 }
 
@@ -54,22 +49,11 @@ export function wellKnownToolDirs({ LOCALAPPDATA, APPDATA }: NodeJS.ProcessEnv, 
   ];
 }
 
-/** Kills the shell's children except its console host. */
-export function endChildrenScript(shellPid: number): string {
-  const filter = psLiteral(`ParentProcessId=${shellPid} AND Name<>'conhost.exe'`);
-  return `Get-CimInstance Win32_Process -Filter ${filter} | ForEach-Object { taskkill /PID $_.ProcessId /T /F *> $null }`;
-}
-
 /** The machine PATH comes before the user's, as Windows orders them. */
 function readStoredPath(): string {
   return PATH_KEYS.map((key) => readText(key, 'Path'))
     .filter(Boolean)
     .join(';');
-}
-
-function powershellPath(env: NodeJS.ProcessEnv): string {
-  const path = systemPath(env, 'WindowsPowerShell', 'v1.0', 'powershell.exe');
-  return existsSync(path) ? path : 'powershell.exe';
 }
 
 function systemPath(env: NodeJS.ProcessEnv, ...path: string[]): string {

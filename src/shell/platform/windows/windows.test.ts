@@ -3,29 +3,26 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { ensureBrandIco } from './brand-icon.ts';
-import { buildElevatedInstallerScript } from './installer.ts';
 import { guid } from './native/com.ts';
 import type { ShortcutProperty } from './native/shortcut.ts';
 import { isUpToDate } from './notify-identity.ts';
 import { encodedPowershellArgs, psLiteral } from './powershell.ts';
 import { presenceScript, toastXml } from './presence-script.ts';
-import { endOrphansScript, killTreeArgs, parseProcessList, processListScript } from './processes.ts';
 import { findProxy } from './proxy.ts';
 import { tarProgram } from './runtimes.ts';
-import { fileDialogScript, folderDialogScript, openPathScript, STAY_AWAKE_SCRIPT } from './scripts.ts';
-import { createWindowsTerminalTools, endChildrenScript, wellKnownToolDirs } from './terminal.ts';
+import { fileDialogScript, folderDialogScript } from './scripts.ts';
+import { createWindowsTerminalTools, wellKnownToolDirs } from './terminal.ts';
 
 test('escapes all quote characters in PowerShell literals', () => {
   expect(psLiteral(`a'b‘c’d‚e‛f"$x`)).toBe(`'a''b‘‘c’’d‚‚e‛‛f"$x'`);
   const path = 'C:\\Users\\O’Brien; Remove-Item x';
-  for (const script of [openPathScript(path), folderDialogScript(path), fileDialogScript(path)]) {
+  for (const script of [folderDialogScript(path), fileDialogScript(path)]) {
     expect(script).toContain(`'C:\\Users\\O’’Brien; Remove-Item x'`);
   }
 });
 
-test('uses the system tar, and the sleep blocker exits when stdin closes', () => {
+test('uses the system tar', () => {
   expect(tarProgram({ SystemRoot: 'D:\\Windows' })).toBe('D:\\Windows\\System32\\tar.exe');
-  expect(STAY_AWAKE_SCRIPT).toMatch(/SetThreadExecutionState\(\[uint32\]2147483649\); .*ReadToEnd\(\)$/);
 });
 
 test('a terminal runs no program of the folder it opens in', () => {
@@ -33,50 +30,6 @@ test('a terminal runs no program of the folder it opens in', () => {
     program: 'D:\\Windows\\System32\\cmd.exe',
     args: ['/k', 'D:\\Windows\\System32\\chcp.com 65001>nul'],
   });
-});
-
-test('builds the commands that list and kill processes', () => {
-  expect(processListScript(['node.exe', "a'b.exe"])).toBe(
-    "Get-CimInstance Win32_Process -Filter 'Name=''node.exe'' OR Name=''a''''b.exe''' | " +
-      'Select-Object ProcessId,ParentProcessId,CreationDate,ExecutablePath,CommandLine | ConvertTo-Json -Compress',
-  );
-  expect(killTreeArgs(42)).toEqual(['/pid', '42', '/t', '/f']);
-  expect(endOrphansScript(42, 1700000000000)).toBe(
-    "Get-CimInstance Win32_Process -Filter 'ParentProcessId=42' | " +
-      'Where-Object CreationDate -ge ([DateTimeOffset]::FromUnixTimeMilliseconds(1700000000000).LocalDateTime) | ' +
-      'ForEach-Object { taskkill /PID $_.ProcessId /T /F *> $null }',
-  );
-});
-
-test.each([
-  ['\r\n', []],
-  [
-    '{"ProcessId":7,"ParentProcessId":1,"ExecutablePath":null,"CommandLine":"x y"}',
-    [{ pid: 7, ppid: 1, exe: '', cmd: 'x y' }],
-  ],
-  ['[{"ProcessId":"7"},null,{"ProcessId":8}]', [{ pid: 8, ppid: 0, exe: '', cmd: '' }]],
-])('parses the process list %j', (output, entries) => {
-  expect(parseProcessList(output)).toEqual(entries);
-});
-
-test('a process is no child of a later one that was given the id of its exited parent', () => {
-  const started = (ProcessId: number, ParentProcessId: number, time: number) =>
-    `{"ProcessId":${ProcessId},"ParentProcessId":${ParentProcessId},"CreationDate":"\\/Date(${time})\\/"}`;
-  const output = `[${[started(4, 1, 1700000000500), started(8, 4, 1700000000400), started(12, 4, 1700000000600)]}]`;
-  expect(parseProcessList(output).map(({ pid, ppid }) => [pid, ppid])).toEqual([
-    [4, 1],
-    [8, 0],
-    [12, 4],
-  ]);
-});
-
-test('starts the installer elevated, with its folder as one argument', () => {
-  const script = buildElevatedInstallerScript('C:\\Users\\O’Brien\\Setup 1.exe', ['/UPDATE', '/INSTDIR=D:\\My Apps\\']);
-  expect(script).toContain("$start.FileName='C:\\Users\\O’’Brien\\Setup 1.exe'");
-  // A single backslash would escape the closing quote.
-  expect(script).toContain(`$start.Arguments='"/UPDATE" "/INSTDIR=D:\\My Apps\\\\"'`);
-  expect(script).toContain("$start.Verb='runas'");
-  expect(Buffer.from(encodedPowershellArgs(script).at(-1)!, 'base64').toString('utf16le')).toBe(script);
 });
 
 const IDENTITY = { appId: 'com.example', activatorId: '{8F3B9C21-0000-0000-0000-000000000000}', name: 'PelvoDevu' };
@@ -156,13 +109,6 @@ test.each([
 ])('with the system proxy %s %s, %s goes through %s', (isEnabled, server, url, expected) => {
   const exceptions = '*.corp.test;10.*;<local>';
   expect(findProxy({ isEnabled, server, exceptions }, url)).toBe(expected);
-});
-
-test('kills the children of a shell except its console host', () => {
-  expect(endChildrenScript(42)).toBe(
-    "Get-CimInstance Win32_Process -Filter 'ParentProcessId=42 AND Name<>''conhost.exe''' | " +
-      'ForEach-Object { taskkill /PID $_.ProcessId /T /F *> $null }',
-  );
 });
 
 test('skips tool folders whose base variable is blank', () => {
