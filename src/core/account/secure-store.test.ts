@@ -19,6 +19,7 @@ function memoryRegistry() {
   // Windows ignores the case of names.
   const place = (key: string, name: string) => `${key}|${name}`.toLowerCase();
   const registry = {
+    listNames: () => [],
     readText: (key: string, name: string) => values.get(place(key, name)),
     writeText: (key: string, name: string, text: string) => void values.set(place(key, name), text),
     remove(key: string, name?: string) {
@@ -88,7 +89,7 @@ test('stores one registry value per account, and reports a registry that fails',
   const refuse = () => {
     throw new Error('错误 5');
   };
-  const refusing = { readText: refuse, writeText: refuse, remove: refuse };
+  const refusing = { listNames: refuse, readText: refuse, writeText: refuse, remove: refuse };
   const closed = new SecureStore({ ...system, registry: refusing }, dataDir);
   await expect(closed.set('auth', 'me', 'secret')).rejects.toThrow('错误 5');
   await expect(closed.read('auth', 'me')).rejects.toThrow('错误 5');

@@ -20,7 +20,7 @@ export interface ConnectorServiceOptions {
   dataDir: string;
   resourcesDir: string;
   homeDir?: string;
-  platform: Pick<Platform, 'childrenLeadGroups' | 'killTree' | 'executable' | 'runtimes' | 'unpack'>;
+  platform: Pick<Platform, 'childrenLeadGroups' | 'killTree' | 'executable' | 'runtimes' | 'unpack' | 'registry'>;
   logger: Pick<Log, 'info' | 'warn' | 'error'>;
   routes: Pick<NetworkRoutes, 'requestWithProxyFallback' | 'resolveAppProxyAgent'>;
   /** The provided Node. Its files may not exist until `ensureExtracted` has returned true. */

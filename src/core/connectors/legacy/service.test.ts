@@ -147,17 +147,22 @@ test('a directory snapshot is restored unless it is damaged', () => {
   expect(() => service.restoreDirectory('../registry')).toThrow('连接器目录 scope 无效');
 });
 
-const [USER, APP_SECRET] = ['cli_a:user', 'appsecret:cli_a'].map((name) => Buffer.from(name).toString('base64url'));
 const WECOM_KEY = `encryption-key:${'a'.repeat(64)}.wecom-cli`;
 
 test.each([
-  ['feishu', `HKEY_CURRENT_USER\\x\r\n    ${USER}    REG_SZ    1\r\n    ${APP_SECRET}    REG_SZ    2\r\n`, USER],
   ['wecom', `Target: ${WECOM_KEY}\r\nUser: ${WECOM_KEY}\r\nTarget: gh:github.com`, `/delete:${WECOM_KEY}`],
   ['github', `Target: LegacyGeneric:target=gh:github.com:me\r\nTarget: ${WECOM_KEY}`, '/delete:gh:github.com:me'],
 ])("the cleanup of %s deletes only that tool's sign-in", async (id, stdout, deleted) => {
   const run = vi.fn(async (_program: string, _args: string[]) => ({ code: 0, stdout }));
   await cleanupCredentials({ ...SPEC, id }, 'home', { run, rmFile: () => Promise.reject(new Error('locked')) });
   expect(run.mock.calls.slice(1).map(([, args]) => args)).toEqual([expect.arrayContaining([deleted])]);
+});
+
+test('the cleanup of feishu keeps the secret of the app itself', async () => {
+  const names = ['cli_a:user', 'appsecret:cli_a'].map((name) => Buffer.from(name).toString('base64url'));
+  const registry = { listNames: () => names, remove: vi.fn() };
+  await cleanupCredentials({ ...SPEC, id: 'feishu' }, 'home', { registry, run: vi.fn() });
+  expect(registry.remove.mock.calls).toEqual([['HKCU\\Software\\LarkCli\\keychain', names[0]]]);
 });
 
 test.each(['“C:\\Users\\林\\a.zip”', 'file:///C:/Users/林/a.zip', '\uFEFF"%SDK_TEST_HOME%\\a.zip"', '~/a.zip'])(

@@ -2,6 +2,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ConnectorRuntimeSpec } from '#shared/connectors/runtime-spec';
+import type { Platform } from '#shell';
 
 const LARK_KEYCHAIN_KEY = 'HKCU\\Software\\LarkCli\\keychain';
 const WECOM_CREDENTIAL_FILES = ['bot.enc', 'mcp_config.enc', '.encryption_key'];
@@ -12,6 +13,7 @@ export interface CredentialCleanupDeps {
   run?: Run;
   rmFile?: (path: string) => Promise<void>;
   wecomConfigDir?: string;
+  registry?: Pick<NonNullable<Platform['registry']>, 'listNames' | 'remove'>;
 }
 
 /** `run` returns undefined on failure, and neither function rejects. */
@@ -27,7 +29,7 @@ export async function cleanupCredentials(
   homeDir: string,
   deps: CredentialCleanupDeps & { run: Run },
 ): Promise<void> {
-  const { run, rmFile = (path) => rm(path, { force: true }), wecomConfigDir } = deps;
+  const { run, rmFile = (path) => rm(path, { force: true }), wecomConfigDir, registry } = deps;
   const tools: Tools = {
     homeDir,
     wecomConfigDir,
@@ -39,18 +41,16 @@ export async function cleanupCredentials(
     rmFile: (path) => rmFile(path).catch(() => undefined),
   };
   for (const file of credentialFiles) await tools.rmFile(join(homeDir, file));
-  if (id === 'feishu') await cleanupLarkCredentials(tools);
+  if (id === 'feishu') cleanupLarkCredentials(registry);
   else if (id === 'wecom') await cleanupWecomCredentials(tools);
   else if (id === 'github') await cleanupGhCredentials(tools);
 }
 
 /** The app's own secret stays, so that the next sign-in needn't create another app. */
-async function cleanupLarkCredentials({ run }: Tools): Promise<void> {
-  const listing = (await run('reg.exe', ['query', LARK_KEYCHAIN_KEY])) ?? '';
-  for (const [, name = ''] of listing.matchAll(/^ +([\w=-]+) +REG_[A-Z_]+/gm)) {
+function cleanupLarkCredentials(registry: CredentialCleanupDeps['registry']): void {
+  for (const name of registry?.listNames(LARK_KEYCHAIN_KEY) ?? []) {
     const account = Buffer.from(name, 'base64url').toString();
-    if (!account || account.startsWith('appsecret:')) continue;
-    await run('reg.exe', ['delete', LARK_KEYCHAIN_KEY, '/v', name, '/f']);
+    if (account && !account.startsWith('appsecret:')) registry?.remove(LARK_KEYCHAIN_KEY, name);
   }
 }
 

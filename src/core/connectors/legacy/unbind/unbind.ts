@@ -73,7 +73,8 @@ async function skipLogout(context: ServiceContext, spec: ConnectorRuntimeSpec, n
 async function cleanupLocalCredentials(context: ServiceContext, spec: ConnectorRuntimeSpec): Promise<void> {
   const deps = context.options.credentialCleanupDeps;
   const run = deps?.run ?? ((program, args) => context.runner(program, args, { timeoutMs: UNBIND_TIMEOUT_MS }));
-  await cleanupCredentials(spec, context.homeDir, { ...deps, run }).catch((error: unknown) =>
+  const { registry } = context.options.platform;
+  await cleanupCredentials(spec, context.homeDir, { registry, ...deps, run }).catch((error: unknown) =>
     context.log.warn(`[connector] ${spec.id} 本地凭证清理异常: ${formatError(error)}`),
   );
 }
