@@ -1,9 +1,10 @@
 // Calls the Windows platform's operations under Wine, one by one.
 import { existsSync } from 'node:fs';
-import { readFile, readdir, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type Koffi from 'koffi';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { Platform } from '#shell';
 import { WindowsPlatform } from './platform/windows-platform.ts';
 import { Wine, whyNoWine } from './wine.ts';
 
@@ -40,11 +41,11 @@ test('the registry keeps a text with any characters, and forgets it', async () =
     const key = 'HKCU\\Software\\PelvoDevuTest';
     const read = () => registry!.readText(key, 'name');
     registry!.writeText(key, 'name', text);
-    const written = read();
+    const written = [read(), ...registry!.listNames(key)];
     registry!.remove(key, 'name');
-    return [written, read() ?? 'none'];
+    return [...written, read() ?? 'none'];
   }, '林 "晓" ẞ\n2');
-  expect(texts).toEqual(['林 "晓" ẞ\n2', 'none']);
+  expect(texts).toEqual(['林 "晓" ẞ\n2', 'name', 'none']);
 });
 
 test('ends a process with its descendants, also after it has exited, and nothing else', async () => {
@@ -76,14 +77,14 @@ test('lists processes with their parent, program and command line', async () => 
   const { pid, entry, parent, others } = await windows.evaluate(async (platform) => {
     const { spawn } = process.getBuiltinModule('child_process');
     const { once } = process.getBuiltinModule('events');
-    const child = spawn(process.execPath, ['-e', 'console.log(1); setInterval(() => {}, 1000)', '--名 "a b"']);
+    const child = spawn(process.execPath, ['-e', 'console.log(1); setInterval(() => {}, 1000)', '名 "a b"']);
     await once(child.stdout, 'data');
     const listed = await platform.listProcesses('NODE.exe', 'none.exe');
     child.kill();
     const found = listed.find((each) => each.pid === child.pid);
     return { pid: process.pid, entry: found, parent: found?.ppid, others: await platform.listProcesses('none.exe') };
   });
-  expect(entry).toMatchObject({ exe: 'C:\\node\\node.exe', cmd: expect.stringContaining('"--名 \\"a b\\""') });
+  expect(entry).toMatchObject({ exe: 'C:\\node\\node.exe', cmd: expect.stringContaining('"名 \\"a b\\""') });
   expect([parent, others]).toEqual([pid, []]);
 });
 
@@ -110,17 +111,27 @@ test('ends what runs from a program that was moved aside', async () => {
   expect(alive).toBe(true);
 });
 
-test('a deleted file is in the recycle bin', async () => {
-  await writeFile(wine.linuxPath('C:\\周 报.md'), 'text');
-  await windows.evaluate((platform) => platform.trash('C:\\周 报.md'));
-  expect(existsSync(wine.linuxPath('C:\\周 报.md'))).toBe(false);
+test('a deleted file is in the recycle bin, and without one it stays unless the user agrees', async () => {
+  const file = wine.linuxPath('C:\\周 报.md');
+  await writeFile(file, 'text');
+  const trash = (platform: Platform) => platform.trash('C:\\周 报.md');
+  // Each process looks for the bin once.
+  const withoutBin = await WindowsPlatform.start(wine);
+  // Nobody can answer the question here.
+  await expect(withoutBin.evaluate(trash)).rejects.toThrow('已取消删除');
+  withoutBin.dispose();
+  expect(existsSync(file)).toBe(true);
+
   // Wine uses the recycle bin of the Linux desktop.
-  expect(await readdir(join(wine.linuxPath('C:\\'), '../../.local/share/Trash/files'))).toEqual(['周 报.md']);
-  await expect(windows.evaluate((platform) => platform.trash('C:\\missing.md'))).rejects.toThrow('回收站');
+  const desktop = join(wine.linuxPath('C:\\'), '../../.local/share');
+  await mkdir(desktop, { recursive: true });
+  await windows.evaluate(trash);
+  expect(existsSync(file)).toBe(false);
+  expect(await readdir(join(desktop, 'Trash/files'))).toEqual(['周 报.md']);
 });
 
 test('opens a file with its registered program', async () => {
-  const classes = 'HKCU\\Software\\Classes';
+  const classes = 'HKLM\\Software\\Classes';
   const write = `require('fs').writeFileSync('C:/opened.txt', process.argv[1])`;
   await wine.run('reg', 'add', `${classes}\\.report`, '/ve', '/d', 'Report', '/f');
   const command = `C:\\node\\node.exe -e "${write}" "%1"`;
