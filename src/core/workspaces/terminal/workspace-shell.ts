@@ -53,6 +53,7 @@ function startOnTerminal(
   const output = new PacedOutput(shell, onData);
   shell.onData((text) => output.push(text));
   shell.onExit(({ exitCode }) => {
+    endReader(shell);
     output.flush();
     onExit(exitCode);
   });
@@ -61,6 +62,18 @@ function startOnTerminal(
     return true;
   };
   return { pid: shell.pid, pty: true, write, resize: (columns, rows) => shell.resize(columns, rows) };
+}
+
+/**
+ * Ends the thread that reads an exited shell's terminal on Windows. The package itself does so only in `kill`, which also
+ * kills whatever program has the shell's id by then.
+ */
+function endReader(shell: object): void {
+  const { _agent: agent } = shell as {
+    _agent?: { inSocket?: { destroy(): void }; _conoutSocketWorker?: { dispose(): void } };
+  };
+  agent?._conoutSocketWorker?.dispose();
+  agent?.inSocket?.destroy();
 }
 
 function startOnPipes(
