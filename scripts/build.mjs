@@ -54,6 +54,7 @@ export async function build({ flavor = 'debug' } = {}) {
         office: 'src/workers/office/main.ts',
         encoder: 'src/workers/encoder/main.ts',
         'windows-thread': 'src/shell/platform/windows/thread/main.ts',
+        'desktop-helper': 'src/shell/platform/windows/helper/main.ts',
       },
       outdir: join(buildDir, 'workers'),
       format: 'esm',

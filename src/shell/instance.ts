@@ -22,6 +22,8 @@ export async function claimInstance(platform: Platform, dataDir: string): Promis
   for (;;) {
     const instance = await listen(address);
     if (instance) return instance;
+    // The user has just started this process, so it may pass the foreground on.
+    platform.shareForeground?.();
     if ((await requestFocus(address)) === SHOWN) return undefined;
     await delay(RETRY_MS);
   }

@@ -117,7 +117,10 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   const life: WindowLife = new WindowLife({
     instance,
     start,
-    focus: () => window.focus(),
+    focus() {
+      platform.shareForeground?.();
+      return window.focus();
+    },
     outlivesWindow: async () => (await options.outlivesWindow?.()) ?? false,
     onClosed: onGone,
     onReopened: () => options.onReopened?.(),

@@ -103,10 +103,12 @@ export interface Platform {
   /** Moves a file to the system's trash. */
   trash(path: string): Promise<void>;
   openExternal(url: string): Promise<void>;
-  /** Shows a folder dialog. Returns null if it is cancelled. */
-  selectDirectory(startPath?: string): Promise<string | null>;
-  /** Shows a file dialog. Returns an empty list if it is cancelled. */
-  selectFiles(startPath?: string): Promise<string[]>;
+  /** Lets the browser bring its window to the front. Absent where it always may. */
+  shareForeground?(): void;
+  /** Shows a folder dialog, in front of the process's window if one is given. Returns null if it is cancelled. */
+  selectDirectory(startPath?: string, windowPid?: number): Promise<string | null>;
+  /** Shows a file dialog in the same way. Returns an empty list if it is cancelled. */
+  selectFiles(startPath?: string, windowPid?: number): Promise<string[]>;
   /** Lists the file system roots. */
   listDrives(): Promise<string[]>;
   /** Returns the URIs of the files on the clipboard, one per line. */

@@ -28,6 +28,7 @@ export function switchOffBrowserPrompts(profileDir: string): void {
       credentials_enable_service: false,
       credentials_enable_autosignin: false,
       signin: { ...asPreferences(stored.signin), allowed: false, allowed_on_next_startup: false },
+      edge_quick_search: { ...asPreferences(stored.edge_quick_search), show_mini_menu: false },
       translate: { ...asPreferences(stored.translate), enabled: false },
       autofill: { ...asPreferences(stored.autofill), profile_enabled: false, credit_card_enabled: false },
       browser: { ...asPreferences(stored.browser), enable_spellchecking: false },

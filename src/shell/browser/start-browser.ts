@@ -71,6 +71,10 @@ const DISABLED_FEATURES = [
   'msEdgeSidebarV2',
   // With it, closing the window would start a background Edge with the user's own profile.
   'msEdgeStartupBoost',
+  // Edge's menu over selected text, and its buttons over pictures.
+  'msWebOOUI',
+  'msPdfOOUI',
+  'msEdgeVisualSearch',
   // On Windows it makes connections fail now and then with ERR_NO_BUFFER_SPACE.
   'TcpPortRandomizationWin',
 ].join(',');

@@ -28,6 +28,8 @@ export interface DesktopNotification {
 export interface DesktopPresence {
   /** Whether the tray icon is really shown, so that the user can get back to a closed window. Never rejects. */
   hasTray(): Promise<boolean>;
+  /** Call whenever the window has opened, with the id of its process. */
+  windowOpened(pid: number): void;
   notify(notification: DesktopNotification): void;
   /** Flashes the taskbar button of the process's window until it is focused. */
   flashWindow(pid: number): void;

@@ -50,6 +50,7 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
   const picker = new FileDialogs({
     platform,
     log,
+    windowPid: () => shell.windowPid,
     showPicker: (request) => shell.broadcast(IPC.window.pickRequested, request),
   });
   const dialogs = { selectDirectory: picker.selectDirectory, selectFiles: picker.selectFiles };
@@ -68,6 +69,7 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
       // A reload gets nothing, because a tab may be what crashed the page.
       dockState.forReopened = dockState.kept;
       void window.onReopened();
+      void onOpened();
     },
     headless,
     proxy,
@@ -121,6 +123,13 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
       show(`#/chat/${encodeURIComponent(conversationId)}`);
     },
   });
+
+  const onOpened = async () => {
+    // Fails if the window doesn't open, which the shell reports.
+    await shell.window.getPlacement().catch(() => undefined);
+    if (shell.windowPid) presence.windowOpened(shell.windowPid);
+  };
+  void onOpened();
 
   return {
     shell,

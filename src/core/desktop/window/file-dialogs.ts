@@ -8,6 +8,7 @@ export type SystemDialogs = Pick<Platform, 'selectDirectory' | 'selectFiles'>;
 interface FileDialogsDeps {
   platform: SystemDialogs & Pick<Platform, 'documentsDir'>;
   log: Pick<Log, 'warn'>;
+  windowPid(): number | undefined;
   showPicker(request: PickRequest): void;
 }
 
@@ -22,11 +23,13 @@ export class FileDialogs implements SystemDialogs {
 
   readonly selectDirectory = (startPath?: string): Promise<string | null> =>
     this.#deps.platform
-      .selectDirectory(startPath)
+      .selectDirectory(startPath, this.#deps.windowPid())
       .catch(async (error: unknown) => (await this.#pickInWindow('directory', startPath, error))[0] ?? null);
 
   readonly selectFiles = (startPath?: string): Promise<string[]> =>
-    this.#deps.platform.selectFiles(startPath).catch((error: unknown) => this.#pickInWindow('files', startPath, error));
+    this.#deps.platform
+      .selectFiles(startPath, this.#deps.windowPid())
+      .catch((error: unknown) => this.#pickInWindow('files', startPath, error));
 
   finishPick(id: string, paths: string[]): void {
     if (this.#pending?.id === id) this.#pending.resolve(paths);

@@ -44,6 +44,7 @@ export function openPresence(options: PresenceOptions): DesktopPresence {
 
   return {
     hasTray: async () => tray.exitCode === null && tray.signalCode === null && isIconInTray(),
+    windowOpened() {},
     notify(notification) {
       const entry = { notification: new AbortController(), at: Date.now() };
       const { signal } = entry.notification;

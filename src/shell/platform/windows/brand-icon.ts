@@ -4,9 +4,11 @@ import { dirname, join } from 'node:path';
 const PNG_SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 const HEADER_BYTES = 22;
 
+export const brandIcoPath = (dataDir: string) => join(dataDir, 'pelvo-devu-notify.ico');
+
 /** Creates an ICO copy of the image in the data directory. Returns its path, or undefined on failure. */
 export async function ensureBrandIco(pngPath: string, dataDir: string): Promise<string | undefined> {
-  const target = join(dataDir, 'pelvo-devu-notify.ico');
+  const target = brandIcoPath(dataDir);
   try {
     const [picture, icon] = await Promise.all([stat(pngPath), stat(target).catch(() => undefined)]);
     if (icon && icon.mtimeMs >= picture.mtimeMs) return target;

@@ -5,31 +5,26 @@ import { BUILD_FLAVOR } from '#shared/lib/build-flavor';
 import type { Platform } from '../../platform.ts';
 import { pemCertificate, splitCertificates } from '../certificates.ts';
 import { channelName } from '../channel-name.ts';
-import { toolOutput } from '../run-tool.ts';
 import { unpackWith } from '../unpack.ts';
 import { webAddress } from '../web-address.ts';
 import { autoLaunch } from './auto-launch.ts';
 import { runElevated, windowHandle } from './desktop-control.ts';
 import { listDrives, openWithDesktop, readClipboardUriList, showInFolder } from './desktop.ts';
+import { openFileDialog } from './file-dialogs.ts';
 import { launchInstaller } from './installer.ts';
 import { trustedRoots } from './native/certificates.ts';
+import { shareForeground } from './native/foreground.ts';
 import { showError } from './native/message-box.ts';
 import { preventSleep } from './native/power.ts';
 import { readText, registry } from './native/registry.ts';
 import { protect, unprotect } from './native/sealing.ts';
-import { powershellArgs } from './powershell.ts';
 import { NO_PRESENCE, openPresence } from './presence.ts';
 import { isAlive, killTree, listProcesses, reapSoftdeleteHolders } from './processes.ts';
 import { systemProxy } from './proxy.ts';
 import { WINDOWS_RUNTIMES, tarProgram } from './runtimes.ts';
-import { fileDialogScript, folderDialogScript } from './scripts.ts';
 import { WINDOWS_SLIDE_AUTOMATION } from './slide-edit-script.ts';
 import { createWindowsTerminalTools } from './terminal.ts';
 import { callInThread } from './thread/call-in-thread.ts';
-
-const TIMEOUT_MS = 20_000;
-// For dialogs, which wait for the user.
-const NO_TIMEOUT = 0;
 
 export function createWindowsPlatform(root: string | undefined, env: NodeJS.ProcessEnv): Platform {
   const appDataDir = root ?? env.APPDATA ?? win32.join(homedir(), 'AppData', 'Roaming');
@@ -92,23 +87,19 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     // The tray and the notification registration belong to the Windows user, so a separate data folder leaves them alone.
     openPresence: (options) => (root ? NO_PRESENCE : openPresence(options, appDataDir)),
     showError,
+    shareForeground,
     openPath: openWithDesktop,
     showInFolder,
     trash: (path) => callInThread('recycle', path),
     openExternal: async (url) => openWithDesktop(webAddress(url)),
-    selectDirectory: async (startPath) =>
-      (await runScript(folderDialogScript(startPath), { timeoutMs: NO_TIMEOUT })) || null,
-    selectFiles: async (startPath) =>
-      (await runScript(fileDialogScript(startPath), { timeoutMs: NO_TIMEOUT })).split(/\r?\n/).filter(Boolean),
+    selectDirectory: async (startPath, windowPid) =>
+      (await openFileDialog({ kind: 'directory', startPath }, windowPid))[0] ?? null,
+    selectFiles: (startPath, windowPid) => openFileDialog({ kind: 'files', startPath }, windowPid),
     listDrives,
     readClipboardUriList,
     writeClipboardText: (text) => callInThread('writeClipboardText', text),
     sharePanel: 'share-panel.exe',
   };
-}
-
-async function runScript(script: string, options: { timeoutMs?: number } = {}): Promise<string> {
-  return (await toolOutput('powershell.exe', powershellArgs(script), { timeoutMs: TIMEOUT_MS, ...options })).trim();
 }
 
 /** Read from the registry because it is often redirected to a cloud drive. */

@@ -4,12 +4,12 @@ import type { PresenceOptions } from '../presence.ts';
 import { ensureBrandIco } from './brand-icon.ts';
 import { quoteArguments, withoutConsole } from './command-line.ts';
 import { guid } from './native/com.ts';
+import { APP_MODEL } from './native/property-store.ts';
 import { writeText } from './native/registry.ts';
 import { type Shortcut, writeShortcut } from './native/shortcut.ts';
 
 const CLASSES = 'HKCU\\SOFTWARE\\Classes';
-/** The formats of shortcut properties. */
-const APP_MODEL = '9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3';
+/** The format of a file's title. */
 const SUMMARY = 'F29F85E0-4FF9-1068-AB91-08002B27B3D9';
 
 /**

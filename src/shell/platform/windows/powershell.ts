@@ -3,10 +3,6 @@ export function psLiteral(text: string): string {
   return `'${text.replaceAll(/['\u2018\u2019\u201a\u201b]/g, '$&$&')}'`;
 }
 
-export function powershellArgs(script: string): string[] {
-  return ['-NoProfile', '-NonInteractive', '-Command', `[Console]::OutputEncoding=[Text.Encoding]::UTF8; ${script}`];
-}
-
 /** For multi-line scripts, whose quotes would not survive the command line. */
 export function encodedPowershellArgs(script: string): string[] {
   const encoded = Buffer.from(script, 'utf16le').toString('base64');

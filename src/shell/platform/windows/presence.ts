@@ -1,49 +1,60 @@
-import { spawn } from 'node:child_process';
+import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { errorMessage } from '#shared/lib/errors';
 import { type DesktopPresence, type PresenceOptions, handlePresenceEvent } from '../presence.ts';
+import { brandIcoPath } from './brand-icon.ts';
+import { quoteArguments, withoutConsole } from './command-line.ts';
+import type { TrayCommand } from './helper/protocol.ts';
 import { ensureWindowsNotifyIdentity } from './notify-identity.ts';
-import { encodedPowershellArgs } from './powershell.ts';
-import { presenceScript, toastXml } from './presence-script.ts';
+import { startHelper } from './start-helper.ts';
 
-export const NO_PRESENCE: DesktopPresence = { hasTray: async () => false, notify() {}, flashWindow() {}, dispose() {} };
+export const NO_PRESENCE: DesktopPresence = {
+  hasTray: async () => false,
+  windowOpened() {},
+  notify() {},
+  flashWindow() {},
+  dispose() {},
+};
 
+/** One helper process shows the tray icon and notifications. It starts after the window, so as not to delay it. */
 export function openPresence(options: PresenceOptions, appDataDir: string): DesktopPresence {
-  const { log } = options;
   ensureWindowsNotifyIdentity(options, appDataDir).catch((error: unknown) => {
-    log.warn(`[notify] 系统未登记应用的通知身份: ${errorMessage(error)}`);
+    options.log.warn(`[notify] 系统未登记应用的通知身份: ${errorMessage(error)}`);
   });
-  const reportFailure = (error: unknown) => log.warn(`[notify] 托盘未能启动: ${errorMessage(error)}`);
-  try {
-    return startHelper(options, reportFailure);
-  } catch (error) {
-    // `spawn` throws if a policy or a virus scanner blocks PowerShell.
-    reportFailure(error);
-    return NO_PRESENCE;
-  }
-}
-
-/** One PowerShell helper handles the tray and notifications for the lifetime of the application. */
-function startHelper(options: PresenceOptions, onError: (error: unknown) => void): DesktopPresence {
-  // Stops PowerShell from consuming the script's stdin.
-  const args = ['-InputFormat', 'None', ...encodedPowershellArgs(presenceScript(options))];
-  const script = spawn('powershell.exe', args, { stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true });
-  script.on('error', onError);
-  script.stdin.on('error', () => undefined);
   let hasTray = false;
-  script.on('close', () => (hasTray = false));
-  createInterface(script.stdout).on('line', (line) => {
-    if (line === 'ready') hasTray = true;
-    else handlePresenceEvent(line, options);
-  });
-  createInterface(script.stderr).on('line', (line) => options.log.warn(`[notify] ${line}`));
+  let helper: ChildProcessWithoutNullStreams | undefined;
 
-  const send = (command: { toast: string } | { flash: number }) =>
-    void script.stdin.write(`${JSON.stringify(command)}\n`);
+  function start(): void {
+    const { name, appId, dataDir, iconPath, launch, trayMenu, log } = options;
+    const command = quoteArguments(withoutConsole(launch));
+    const menu = trayMenu.map(({ label }) => label);
+    const failed = (reason: string) => log.warn(`[notify] 托盘未能运行: ${reason}`);
+    try {
+      helper = startHelper({ tray: { name, appId, icon: brandIcoPath(dataDir), command, picture: iconPath, menu } });
+    } catch (error) {
+      return failed(errorMessage(error));
+    }
+    helper.on('error', (error) => failed(error.message));
+    helper.on('close', (code) => {
+      hasTray = false;
+      if (code) failed(`辅助进程已退出（代码 ${code}）`);
+    });
+    createInterface(helper.stdout).on('line', (line) => {
+      if (line === 'ready') hasTray = true;
+      else handlePresenceEvent(line, options);
+    });
+    createInterface(helper.stderr).on('line', (line) => log.warn(`[notify] ${line}`));
+  }
+
+  const send = (command: TrayCommand) => void helper?.stdin.write(`${JSON.stringify(command)}\n`);
   return {
     hasTray: async () => hasTray,
-    notify: (notification) => send({ toast: toastXml(notification) }),
+    windowOpened(pid) {
+      if (!helper) start();
+      send({ identify: pid });
+    },
+    notify: (notification) => send({ notify: notification }),
     flashWindow: (pid) => send({ flash: pid }),
-    dispose: () => void script.stdin.end(),
+    dispose: () => void helper?.stdin.end(),
   };
 }

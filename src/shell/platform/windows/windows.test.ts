@@ -4,21 +4,15 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { ensureBrandIco } from './brand-icon.ts';
 import { guid } from './native/com.ts';
-import type { ShortcutProperty } from './native/shortcut.ts';
+import type { Property } from './native/property-store.ts';
 import { isUpToDate } from './notify-identity.ts';
-import { encodedPowershellArgs, psLiteral } from './powershell.ts';
-import { presenceScript, toastXml } from './presence-script.ts';
+import { psLiteral } from './powershell.ts';
 import { findProxy } from './proxy.ts';
 import { tarProgram } from './runtimes.ts';
-import { fileDialogScript, folderDialogScript } from './scripts.ts';
 import { createWindowsTerminalTools, wellKnownToolDirs } from './terminal.ts';
 
 test('escapes all quote characters in PowerShell literals', () => {
   expect(psLiteral(`a'b‘c’d‚e‛f"$x`)).toBe(`'a''b‘‘c’’d‚‚e‛‛f"$x'`);
-  const path = 'C:\\Users\\O’Brien; Remove-Item x';
-  for (const script of [folderDialogScript(path), fileDialogScript(path)]) {
-    expect(script).toContain(`'C:\\Users\\O’’Brien; Remove-Item x'`);
-  }
 });
 
 test('uses the system tar', () => {
@@ -42,7 +36,7 @@ test('a shortcut is written again only if something would change', async () => {
     arguments: '"--headless" "C:\\我的 Apps\\node.exe"',
     description: IDENTITY.name,
     iconPath: 'C:\\a.ico',
-    properties: [['format', 26, guid(IDENTITY.activatorId)]] satisfies ShortcutProperty[],
+    properties: [['format', 26, guid(IDENTITY.activatorId)]] satisfies Property[],
   };
   expect(await isUpToDate(shortcut)).toBe(false);
   const texts = Buffer.from([shortcut.arguments, IDENTITY.name, 'C:\\a.ico'].join('\0'), 'utf16le');
@@ -55,20 +49,6 @@ test('a shortcut is written again only if something would change', async () => {
   await write(Buffer.from(IDENTITY.activatorId, 'utf16le'));
   expect(await isUpToDate(shortcut)).toBe(false);
   await rm(dir, { recursive: true });
-});
-
-test('escapes notification text, and the tray script fits on a command line', () => {
-  expect(toastXml({ title: 'a & b', body: '<audio silent="true"/>\u0000\ud800', key: 'c"1' })).toBe(
-    '<toast launch="c&quot;1"><visual><binding template="ToastGeneric"><text>a &amp; b</text>' +
-      '<text>&lt;audio silent=&quot;true&quot;/&gt;</text></binding></visual></toast>',
-  );
-  const script = presenceScript({ ...IDENTITY, iconPath: 'C:\\O’Brien\\a.png', trayMenu: [{ label: "It's" }] });
-  expect(script).toContain("FromFile('C:\\O’’Brien\\a.png')");
-  expect(script).toContain("$menu.Items.Add('It''s').add_Click({[Desktop]::Report('menu 0')})");
-  const args = encodedPowershellArgs(script);
-  expect(args.join(' ').length).toBeLessThan(32_000);
-  // Virus scanners distrust the switch, which only concerns script files.
-  expect(args).not.toContain('-ExecutionPolicy');
 });
 
 test('converts a PNG to ICO, copies an ICO unchanged and refreshes a stale icon', async () => {

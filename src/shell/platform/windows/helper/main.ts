@@ -1,0 +1,26 @@
+// Shows the tray icon and notifications, or one file dialog. Each needs a process whose main thread handles Windows'
+// messages, which would block the core's event loop.
+import { writeSync } from 'node:fs';
+import { isMainThread } from 'node:worker_threads';
+import { createDialogOwner } from '../native/dialog-owner.ts';
+import { showFileDialog } from '../native/file-dialog.ts';
+import { useExactPixels } from '../native/message-window.ts';
+import { listMainWindows } from '../native/windows.ts';
+import { forwardInput, readInput } from './input.ts';
+import type { HelperTask } from './protocol.ts';
+import { runTray } from './tray.ts';
+
+function run(task: HelperTask): void {
+  useExactPixels();
+  if ('tray' in task) return runTray(task.tray);
+  const owner = createDialogOwner(listMainWindows().get(task.dialog.windowPid ?? 0) ?? 0);
+  readInput(owner);
+  writeSync(1, JSON.stringify(showFileDialog(owner, task.dialog)));
+}
+
+if (isMainThread) {
+  run(JSON.parse(process.argv[2]!) as HelperTask);
+  process.exit(0);
+} else {
+  await forwardInput();
+}
