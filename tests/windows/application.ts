@@ -23,6 +23,10 @@ export async function installApplication(wine: Wine): Promise<void> {
 
 export interface WindowsApplication {
   page: Page;
+  /** Returns the page of a window that has opened again. */
+  findPage(): Promise<Page>;
+  /** Resolves with the exit code. */
+  exited: Promise<number>;
   /** Closes the window and returns the exit code. */
   quit(): Promise<number>;
 }
@@ -46,24 +50,28 @@ export async function startApplication(
     ZARN_BROWSER: 'C:\\stubs\\browser.exe',
     ...env,
   });
-  const exited = once(child, 'exit');
-  let port: string | undefined;
-  while (!port) {
-    if (child.exitCode !== null) throw new Error(`The application exited with code ${child.exitCode}`);
-    await delay(50);
-    [port] = (await readFile(portFile, 'utf8').catch(() => '')).split('\n');
-  }
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-  const context = browser.contexts()[0]!;
-  context.setDefaultTimeout(60_000);
-  const page = context.pages()[0] ?? (await context.waitForEvent('page'));
+  const exited = once(child, 'exit').then(([code]) => code as number);
+  const findPage = async () => {
+    let port: string | undefined;
+    while (!port) {
+      if (child.exitCode !== null) throw new Error(`The application exited with code ${child.exitCode}`);
+      await delay(50);
+      [port] = (await readFile(portFile, 'utf8').catch(() => '')).split('\n');
+    }
+    await rm(portFile);
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    const context = browser.contexts()[0]!;
+    context.setDefaultTimeout(60_000);
+    return context.pages()[0] ?? (await context.waitForEvent('page'));
+  };
+  const page = await findPage();
   return {
     page,
+    findPage,
+    exited,
     async quit() {
       await page.close();
-      const [code] = await exited;
-      await browser.close().catch(() => undefined);
-      return code as number;
+      return exited;
     },
   };
 }

@@ -1,23 +1,198 @@
 // The tray icon, notifications and file dialogs under Wine, on a virtual display.
 import { mkdir, writeFile } from 'node:fs/promises';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { userInfo } from 'node:os';
+import { join } from 'node:path';
+import type Koffi from 'koffi';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { delay } from '#shared/lib/async';
 import type { DesktopPresence } from '#shell';
 import { Screen, canShowWindows } from '../support/screen.ts';
+import { installApplication, startApplication } from './application.ts';
+import { type BrowserRelay, startBrowserRelay } from './browser-relay.ts';
 import { WindowsPlatform } from './platform/windows-platform.ts';
 import { Wine, whyNoWine } from './wine.ts';
 
-declare const events: string[];
-declare const presence: DesktopPresence;
+const PATIENT = { timeout: 60_000, interval: 100 };
 
-const reason = whyNoWine();
-let wine: Wine;
-let windows: WindowsPlatform;
+const reason = whyNoWine() ?? (canShowWindows ? undefined : 'needs a virtual display');
 const screen = new Screen();
+let wine: Wine;
+let relay: BrowserRelay;
 
 beforeAll(async () => {
-  if (reason || !canShowWindows) return;
+  if (reason && process.env.ZARN_REQUIRE_PROGRAMS) throw new Error(`This test ${reason}`);
+  if (reason) return;
   await screen.start();
-  screen.launch('trayer', '--widthtype', 'request', '--align', 'right');
   wine = await Wine.create();
-  windows = await WindowsPlatform.start(wine, { DISPLAY: screen.display });
+  relay = await startBrowserRelay((path) => wine.linuxPath(path));
+});
+beforeEach(({ skip, onTestFailed }) => {
+  skip(reason !== undefined, reason);
+  onTestFailed(async () => console.error(await wine.output()));
+});
+afterAll(async () => {
+  relay?.close();
+  await wine?.dispose();
+  screen.dispose();
+});
+
+async function startPlatform(): Promise<WindowsPlatform> {
+  const windows = await WindowsPlatform.start(wine, { DISPLAY: screen.display });
+  onTestFinished(() => windows.dispose());
+  return windows;
+}
+
+test('the tray icon opens the closed window, and 退出 in its menu quits', async () => {
+  await installApplication(wine);
+  const appData = `C:\\users\\${userInfo().username}\\AppData\\Roaming`;
+  const env = { DISPLAY: screen.display, BROWSER_RELAY_PORT: String(relay.port) };
+  const { page, findPage, exited } = await startApplication(wine, appData, env);
+  // Without a desktop environment, Wine shows the tray as a window.
+  const tray = await vi.waitUntil(() => screen.xdotool('search --name ^Wine.System.Tray$').catch(() => ''), PATIENT);
+  const click = (button: number, x: number, y: number) =>
+    screen.xdotool(`mousemove --window ${tray.trim()} ${x} ${y} click ${button}`);
+
+  await page.close();
+  await click(1, 10, 10);
+  const reopened = await findPage();
+  await reopened.getByRole('button', { name: '登录' }).first().waitFor();
+
+  await click(3, 10, 10);
+  await click(1, 30, 38);
+  expect(await exited).toBe(0);
+  await expect.poll(() => wine.programs(), PATIENT).toEqual([]);
+});
+
+/** What Windows' taskbar does with a tray icon, as Wine's doesn't do all of it. */
+interface Taskbar {
+  /** The text of the balloon that is shown. */
+  balloonText(): string;
+  clickBalloon(): void;
+  hasIcon(): boolean;
+  restart(): void;
+}
+
+declare const clicks: string[];
+declare const presence: DesktopPresence;
+declare const taskbar: Taskbar;
+
+/** Shows the tray icon, and records which notifications are clicked. */
+async function showTray(windows: WindowsPlatform): Promise<void> {
+  const iconPath = `Z:${join(import.meta.dirname, '../../src/shell/tray-icon.png')}`;
+  await windows.evaluate((platform, picture) => {
+    const clicked: string[] = [];
+    const shown = platform.openPresence({
+      name: 'PelvoDevu',
+      appId: 'com.example',
+      activatorId: '{8F3B9C21-0000-0000-0000-000000000000}',
+      iconPath: picture,
+      dataDir: 'C:\\data',
+      launch: [process.execPath],
+      log: { warn: (message) => clicked.push(message) },
+      onTrayClick: () => undefined,
+      trayMenu: [],
+      onNotificationClick: (key) => clicked.push(key),
+    });
+    shown.windowOpened(process.pid);
+
+    const { createRequire } = process.getBuiltinModule('module');
+    const koffi = createRequire('C:\\platform\\')('koffi') as typeof Koffi;
+    const user32 = koffi.load('user32.dll');
+    const findWindow = user32.func('intptr_t FindWindowW(str16 type, str16 title)');
+    const post = user32.func('int PostMessageW(intptr_t window, uint32_t message, uintptr_t wParam, intptr_t lParam)');
+    const getText = user32.func(
+      'intptr_t SendMessageW(intptr_t window, uint32_t message, uintptr_t length, _Out_ uint8_t *text)',
+    );
+    const registerMessage = user32.func('uint32_t RegisterWindowMessageW(str16 name)');
+    const changeIcon = koffi.load('shell32.dll').func('int Shell_NotifyIconW(uint32_t action, uint8_t *data)');
+    const owner = () => findWindow('PelvoDevuTray', null) as number;
+    const icon = () => {
+      const data = Buffer.alloc(976);
+      data.writeUInt32LE(data.length);
+      data.writeUInt32LE(owner(), 8);
+      data.writeUInt32LE(1, 16);
+      return data;
+    };
+    const commands: Taskbar = {
+      balloonText() {
+        const text = Buffer.alloc(512);
+        const length = getText(findWindow('tooltips_class32', null), 0x0d, 256, text) as number;
+        return text.toString('utf16le', 0, length * 2);
+      },
+      clickBalloon: () => void post(owner(), 0x8000, 0, 0x405),
+      hasIcon: () => changeIcon(1, icon()) !== 0,
+      restart() {
+        changeIcon(2, icon());
+        post(owner(), registerMessage('TaskbarCreated'), 0, 0);
+      },
+    };
+    Object.assign(globalThis, { clicks: clicked, presence: shown, taskbar: commands });
+  }, iconPath);
+  await expect.poll(() => windows.evaluate(() => presence.hasTray()), PATIENT).toBe(true);
+}
+
+test('notifications are shown one after another, and a click belongs to the one that is shown', async () => {
+  // Wine shows balloons only at an icon in a real tray.
+  screen.launch('trayer', '--widthtype', 'request', '--align', 'right');
+  const windows = await startPlatform();
+  await showTray(windows);
+  await windows.evaluate(() => {
+    presence.notify({ title: '任务已完成', body: '第一个任务', key: 'a' });
+    presence.notify({ title: '第二个任务', key: 'b' });
+  });
+  const balloonText = () => windows.evaluate(() => taskbar.balloonText());
+  await expect.poll(balloonText, PATIENT).toBe('第一个任务');
+  await windows.evaluate(() => taskbar.clickBalloon());
+  await expect.poll(balloonText, PATIENT).toBe('第二个任务');
+  await windows.evaluate(() => taskbar.clickBalloon());
+  await expect.poll(() => windows.evaluate(() => clicks), PATIENT).toEqual(['a', 'b']);
+});
+
+test('the tray icon comes back after a restart of the taskbar, and goes with the application', async () => {
+  const windows = await startPlatform();
+  await showTray(windows);
+  await windows.evaluate(() => taskbar.restart());
+  await expect.poll(() => windows.evaluate(() => taskbar.hasIcon()), PATIENT).toBe(true);
+  windows.dispose();
+  await expect.poll(() => wine.programs(), PATIENT).toEqual([]);
+});
+
+test('file dialogs open in front of the window, with the keyboard focus', async () => {
+  const folder = 'C:\\工作 1';
+  await mkdir(wine.linuxPath(folder));
+  for (const name of ['a.txt', 'b.txt']) await writeFile(wine.linuxPath(`${folder}\\${name}`), '');
+  const windows = await startPlatform();
+  const pid = await windows.evaluate(() => process.getBuiltinModule('child_process').spawn('notepad.exe').pid!);
+  const waitForFocus = (title: string) =>
+    vi.waitUntil(
+      async () => (await screen.xdotool('getactivewindow getwindowname').catch(() => '')).includes(title),
+      PATIENT,
+    );
+  /** Types into the dialog without clicking it. Its text field may not be ready at once. */
+  async function answer<Chosen>(dialog: Promise<Chosen>, title: string, text: string): Promise<Chosen> {
+    let isOpen = true;
+    void dialog.finally(() => (isOpen = false));
+    await waitForFocus(title);
+    while (isOpen) {
+      await screen.xdotool('key ctrl+a');
+      await screen.run('xdotool', 'type', text);
+      await screen.xdotool('key Return');
+      await delay(500);
+    }
+    return dialog;
+  }
+  await waitForFocus('Notepad');
+
+  const directory = windows.evaluate((platform, process) => platform.selectDirectory(undefined, process), pid);
+  expect(await answer(directory, 'Select Folder', 'C:\\users')).toBe('C:\\users');
+
+  const selectFiles = () =>
+    windows.evaluate((platform, start) => platform.selectFiles(start.folder, start.pid), { folder, pid });
+  const paths = ['a.txt', 'b.txt'].map((name) => `${folder}\\${name}`);
+  expect(await answer(selectFiles(), 'Open', '"a.txt" "b.txt"')).toEqual(paths);
+
+  const cancelled = selectFiles();
+  await waitForFocus('Open');
+  await screen.xdotool('key Escape');
+  expect(await cancelled).toEqual([]);
 });

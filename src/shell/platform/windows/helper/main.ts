@@ -4,14 +4,14 @@ import { writeSync } from 'node:fs';
 import { isMainThread } from 'node:worker_threads';
 import { createDialogOwner } from '../native/dialog-owner.ts';
 import { showFileDialog } from '../native/file-dialog.ts';
-import { useExactPixels } from '../native/message-window.ts';
+import { disableScaling } from '../native/message-window.ts';
 import { listMainWindows } from '../native/windows.ts';
 import { forwardInput, readInput } from './input.ts';
 import type { HelperTask } from './protocol.ts';
 import { runTray } from './tray.ts';
 
 function run(task: HelperTask): void {
-  useExactPixels();
+  disableScaling();
   if ('tray' in task) return runTray(task.tray);
   const owner = createDialogOwner(listMainWindows().get(task.dialog.windowPid ?? 0) ?? 0);
   readInput(owner);

@@ -3,7 +3,7 @@ import { loadKoffi, windowsLibrary } from './library.ts';
 const user32 = windowsLibrary(
   'user32.dll',
   {
-    SetProcessDpiAwarenessContext: 'int32_t (intptr_t context)',
+    SetThreadDpiAwarenessContext: 'intptr_t (intptr_t context)',
     RegisterClassExW: 'uint16_t (const WindowClass *type)',
     CreateWindowExW:
       'intptr_t (uint32_t extendedStyle, str16 type, str16 title, uint32_t style, int32_t x, int32_t y, int32_t width, ' +
@@ -44,9 +44,9 @@ export const [CLOSE, TIMER, TRAY, INPUT] = [0x10, 0x113, 0x8000, 0x8001];
 /** Sent to all windows when the taskbar has started, also after a crash. It has lost all icons. */
 export const taskbarCreated = () => user32.RegisterWindowMessageW('TaskbarCreated') as number;
 
-/** Otherwise Windows scales up this process's menus and dialogs, which blurs them. Call before the first window. */
-export function useExactPixels(): void {
-  user32.SetProcessDpiAwarenessContext(PER_MONITOR_V2);
+/** Otherwise Windows scales up this thread's menus and dialogs, which blurs them. Call before the first window. */
+export function disableScaling(): void {
+  user32.SetThreadDpiAwarenessContext(PER_MONITOR_V2);
 }
 
 /** What to do for each message. Windows handles the others. */
@@ -73,7 +73,9 @@ export function createMessageWindow(
   const procedure = koffi.register(receive, koffi.pointer(type));
   const { RegisterClassExW } = user32;
   RegisterClassExW({ size: koffi.sizeof('WindowClass'), procedure, name });
-  return user32.CreateWindowExW(0, name, name, POPUP, 0, 0, 0, 0, 0, 0, 0, null) as number;
+  const window = user32.CreateWindowExW(0, name, name, POPUP, 0, 0, 0, 0, 0, 0, 0, null) as number;
+  if (!window) throw new Error('这台电脑不能显示窗口');
+  return window;
 }
 
 /** Handles messages until `endMessages`. */

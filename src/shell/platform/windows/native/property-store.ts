@@ -11,11 +11,13 @@ export type Property = [format: string, number: number, value: string | Buffer];
 
 /** Positions of the methods in the interface. */
 const STORE = { setValue: 6, commit: 7 };
-const [TEXT, ID] = [8, 72];
+const ID = 72;
+/** A shortcut's texts have their length in front, as Windows finds them there; a window's have only a zero at the end. */
+export const [SHORTCUT_TEXT, WINDOW_TEXT] = [8, 31];
 
-export function setProperty(store: ComObject, [format, number, value]: Property): void {
+export function setProperty(store: ComObject, textType: number, [format, number, value]: Property): void {
   const key = Buffer.concat([guid(format), Buffer.from([number, 0, 0, 0])]);
-  const [type, bytes, start] = typeof value === 'string' ? [TEXT, withLength(value), 4n] : [ID, value, 0n];
+  const [type, bytes, start] = typeof value === 'string' ? [textType, withLength(value), 4n] : [ID, value, 0n];
   const variant = Buffer.alloc(24);
   variant.writeUInt16LE(type);
   variant.writeBigUInt64LE(loadKoffi().address(bytes) + start, 8);

@@ -1,7 +1,7 @@
 import { win32 } from 'node:path';
 import { ComObject } from './com.ts';
 import { windowsLibrary } from './library.ts';
-import { PROPERTY_STORE, type Property, commitProperties, setProperty } from './property-store.ts';
+import { PROPERTY_STORE, type Property, SHORTCUT_TEXT, commitProperties, setProperty } from './property-store.ts';
 
 export interface Shortcut {
   path: string;
@@ -37,7 +37,7 @@ export function writeShortcut(shortcut: Shortcut): void {
     link.call(LINK.setFolder, 'str16 path', win32.dirname(shortcut.program));
     link.call(LINK.setDescription, 'str16 text', shortcut.description);
     link.call(LINK.setIcon, 'str16 path, int32_t index', shortcut.iconPath, 0);
-    for (const property of shortcut.properties) setProperty(store, property);
+    for (const property of shortcut.properties) setProperty(store, SHORTCUT_TEXT, property);
     commitProperties(store);
     file.call(FILE.save, 'str16 path, int32_t remember', shortcut.path, 1);
   } finally {

@@ -1,6 +1,6 @@
 import { ComObject, checkResult, guid } from './com.ts';
 import { loadKoffi, windowsLibrary } from './library.ts';
-import { APP_MODEL, PROPERTY_STORE, commitProperties, setProperty } from './property-store.ts';
+import { APP_MODEL, PROPERTY_STORE, WINDOW_TEXT, commitProperties, setProperty } from './property-store.ts';
 
 const shell32 = windowsLibrary('shell32.dll', {
   SHGetPropertyStoreForWindow: 'int32_t (intptr_t window, const uint8_t *interfaceId, _Out_ void **store)',
@@ -28,10 +28,10 @@ export function setWindowIdentity(window: number, { appId, name, icon, command }
   const store = ComObject.receive((object) =>
     checkResult(shell32.SHGetPropertyStoreForWindow(window, guid(PROPERTY_STORE), object) as number),
   );
-  setProperty(store, [APP_MODEL, 2, command]);
-  setProperty(store, [APP_MODEL, 3, `${icon},0`]);
-  setProperty(store, [APP_MODEL, 4, name]);
-  setProperty(store, [APP_MODEL, 5, appId]);
+  setProperty(store, WINDOW_TEXT, [APP_MODEL, 2, command]);
+  setProperty(store, WINDOW_TEXT, [APP_MODEL, 3, `${icon},0`]);
+  setProperty(store, WINDOW_TEXT, [APP_MODEL, 4, name]);
+  setProperty(store, WINDOW_TEXT, [APP_MODEL, 5, appId]);
   commitProperties(store);
   store.release();
 }
