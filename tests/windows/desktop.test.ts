@@ -72,6 +72,7 @@ interface Taskbar {
   restart(): void;
 }
 
+/** The keys of the clicked notifications, and warnings. */
 declare const clicks: string[];
 declare const presence: DesktopPresence;
 declare const taskbar: Taskbar;
@@ -146,15 +147,22 @@ test('notifications are shown one after another, and a click belongs to the one 
   await expect.poll(balloonText, PATIENT).toBe('第二个任务');
   await windows.evaluate(() => taskbar.clickBalloon());
   await expect.poll(() => windows.evaluate(() => clicks), PATIENT).toEqual(['a', 'b']);
+
+  // The icon's process doesn't outlive the application.
+  windows.dispose();
+  await expect.poll(() => wine.programs(), PATIENT).toEqual([]);
 });
 
-test('the tray icon comes back after a restart of the taskbar, and goes with the application', async () => {
+test('the tray icon comes back after a restart of the taskbar, and its loss is noticed', async () => {
   const windows = await startPlatform();
   await showTray(windows);
   await windows.evaluate(() => taskbar.restart());
   await expect.poll(() => windows.evaluate(() => taskbar.hasIcon()), PATIENT).toBe(true);
-  windows.dispose();
-  await expect.poll(() => wine.programs(), PATIENT).toEqual([]);
+
+  const helper = wine.programs().find(({ command }) => command.includes('desktop-helper'))!;
+  process.kill(helper.pid, 'SIGKILL');
+  await expect.poll(() => windows.evaluate(() => presence.hasTray()), PATIENT).toBe(false);
+  expect(await windows.evaluate(() => clicks)).toEqual([expect.stringContaining('托盘未能运行')]);
 });
 
 test('file dialogs open in front of the window, with the keyboard focus', async () => {

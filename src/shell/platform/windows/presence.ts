@@ -29,21 +29,23 @@ export function openPresence(options: PresenceOptions, appDataDir: string): Desk
     const command = quoteArguments(withoutConsole(launch));
     const menu = trayMenu.map(({ label }) => label);
     const failed = (reason: string) => log.warn(`[notify] 托盘未能运行: ${reason}`);
+    let started: ChildProcessWithoutNullStreams;
     try {
-      helper = startHelper({ tray: { name, appId, icon: brandIcoPath(dataDir), command, picture: iconPath, menu } });
+      started = startHelper({ tray: { name, appId, icon: brandIcoPath(dataDir), command, picture: iconPath, menu } });
     } catch (error) {
       return failed(errorMessage(error));
     }
-    helper.on('error', (error) => failed(error.message));
-    helper.on('close', (code) => {
+    helper = started;
+    started.on('error', (error) => failed(error.message));
+    started.on('exit', (code) => {
       hasTray = false;
-      if (code) failed(`辅助进程已退出（代码 ${code}）`);
+      if (!started.stdin.writableEnded) failed(`辅助进程已退出（代码 ${code}）`);
     });
-    createInterface(helper.stdout).on('line', (line) => {
+    createInterface(started.stdout).on('line', (line) => {
       if (line === 'ready') hasTray = true;
       else handlePresenceEvent(line, options);
     });
-    createInterface(helper.stderr).on('line', (line) => log.warn(`[notify] ${line}`));
+    createInterface(started.stderr).on('line', (line) => log.warn(`[notify] ${line}`));
   }
 
   const send = (command: TrayCommand) => void helper?.stdin.write(`${JSON.stringify(command)}\n`);
