@@ -117,12 +117,10 @@ test.runIf(canShowWindows)('a failed start shows its reason and where the log is
 });
 
 test('none of this has started PowerShell or the registry tool', async () => {
-  // The tray icon still needs PowerShell.
-  const starts = async () => (await wine.forbiddenStarts()).filter((line) => !line.includes('-InputFormat None'));
-  expect(await starts()).toEqual([]);
+  expect(await wine.forbiddenStarts()).toEqual([]);
   // Shows that a start would have been noticed.
   for (const program of ['powershell.exe', 'reg.exe']) await once(wine.start([program, 'anything']), 'exit');
-  expect(await starts()).toEqual([
+  expect(await wine.forbiddenStarts()).toEqual([
     expect.stringMatching(/powershell.*anything/),
     expect.stringMatching(/reg.*anything/),
   ]);
