@@ -87,13 +87,10 @@ export class TrayIcon {
   }
 
   showBalloon({ title, text }: BalloonTexts): void {
-    this.#send(CHANGE, {
-      flags: HAS_BALLOON | SHOW_TIP,
-      balloonTitle: title,
-      balloonText: text,
-      balloonFlags: OWN_ICON | LARGE_ICON,
-      balloonIcon: this.#largeIcon,
-    });
+    const data = { flags: HAS_BALLOON | SHOW_TIP, balloonTitle: title, balloonText: text };
+    const picture = { balloonFlags: OWN_ICON | LARGE_ICON, balloonIcon: this.#largeIcon };
+    // Windows refuses a picture that isn't of the size it expects, which depends on the screen.
+    if (!this.#send(CHANGE, { ...data, ...picture })) this.#send(CHANGE, data);
   }
 
   remove(): void {
