@@ -53,10 +53,9 @@ export class JobTable {
     this.save();
   }
 
-  /** Also deletes the job's run history. */
+  /** Keeps the job's runs. */
   delete(id: string): void {
     this.jobs = this.jobs.filter((job) => job.id !== id);
-    this.runs = this.runs.filter((run) => run.taskId !== id);
     this.save();
   }
 

@@ -18,6 +18,7 @@ import { type Instance, type Platform, claimInstance, createPlatform } from '#sh
 import type { AreasDeps } from './connect-areas.ts';
 import { runQuitSteps } from './session/quit.ts';
 import { watchUncaughtErrors } from './session/uncaught.ts';
+import { followTimeZone } from './time-zone.ts';
 import { IpcBreadcrumbs } from './watchdog/breadcrumbs.ts';
 import { watchLoop } from './watchdog/watch-loop.ts';
 
@@ -80,6 +81,7 @@ async function runApp({ installation, platform, instance, dataDir, reports }: St
   try {
     const breadcrumbs = new IpcBreadcrumbs();
     owner.add(watchLoop({ log, describeIpc: () => breadcrumbs.formatIpcBreadcrumb() }));
+    owner.add(followTimeZone());
     for (const message of reports) log.info(message);
     log.info(`PelvoDevu ${version} (${BUILD_FLAVOR}) 启动${installation.isSafeMode ? '（安全模式）' : ''}`);
 

@@ -1,5 +1,5 @@
 import type { TaskSchedule } from '#shared/cron/cron';
-import { MINUTE_MS } from '#shared/cron/cron-expression';
+import { DAY_MS, MINUTE_MS, isKnownTimeZone, localTimeZone, zonedDate } from '#shared/cron/cron-expression';
 import { ALL_WEEKDAYS, isAllWeekdays, readSchedule } from '#shared/cron/read-cron';
 import { clockText } from '#shared/cron/run-texts';
 import { hourRangeFromWindow } from '#shared/cron/write-cron';
@@ -30,9 +30,21 @@ export function describeSchedule(schedule: TaskSchedule, { nextRunAt = 0 }: { ne
   }
 }
 
-/** Falls back to the expression itself. */
+/** Falls back to the expression itself, and names a time zone whose clock differs from the user's. */
 export function scheduleText(schedule: TaskSchedule, hints?: { nextRunAt?: number }): string {
-  return describeSchedule(schedule, hints) || (schedule.kind === 'cron' ? schedule.expr : '');
+  const text = describeSchedule(schedule, hints) || (schedule.kind === 'cron' ? schedule.expr : '');
+  const zone = schedule.kind === 'cron' && readSchedule(schedule).kind !== 'once' && foreignZone(schedule.timezone);
+  return zone ? `${text}（${zone}）` : text;
+}
+
+function foreignZone(timeZone: string | undefined): string | undefined {
+  if (!timeZone || !isKnownTimeZone(timeZone)) return undefined;
+  // Zones of different names can share their clock. Summer time may begin on other days.
+  const [now, local] = [Date.now(), localTimeZone()];
+  const differs = [now, now + 182 * DAY_MS].some((at) => zonedDate(at, timeZone).hour !== zonedDate(at, local).hour);
+  if (!differs) return undefined;
+  const parts = new Intl.DateTimeFormat('zh-CN', { timeZone, timeZoneName: 'longGeneric' }).formatToParts(now);
+  return parts.find(({ type }) => type === 'timeZoneName')?.value ?? timeZone;
 }
 
 function describeInterval(everyMs: number, weekdays: readonly number[] = [], hours?: string): string {

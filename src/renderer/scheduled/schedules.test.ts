@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CronTask, TaskSchedule } from '#shared/cron/cron';
-import { describeSchedule } from './describe-schedule.ts';
+import { localTimeZone } from '#shared/cron/cron-expression';
+import { describeSchedule, scheduleText } from './describe-schedule.ts';
 import {
   type ScheduleForm,
   buildSchedule,
@@ -32,6 +33,15 @@ test.each([
   ['0 30 8 5 6 ? 2031', '一次性 · 2031年6月5日 08:30'],
 ])('describes %s as %s', (expression, text) => {
   expect(describeSchedule(cron(expression))).toBe(text);
+});
+
+test('a task of another time zone says so, and keeps its zone when the form is saved', () => {
+  const elsewhere = localTimeZone() === 'Asia/Tokyo' ? 'Asia/Shanghai' : 'Asia/Tokyo';
+  const schedule: TaskSchedule = { kind: 'cron', expr: '0 9 * * *', timezone: elsewhere };
+  expect(scheduleText(schedule)).toMatch(/^每天 09:00（.+时间）$/);
+  expect(scheduleText({ ...schedule, timezone: localTimeZone() })).toBe('每天 09:00');
+  const form = { kind: 'daily', time: '09:30', weekdays: [1] } as const;
+  expect(buildSchedule({ ...form, weekdays: [1] }, 'local', schedule)).toMatchObject({ timezone: elsewhere });
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import type { TaskSchedule } from '#shared/cron/cron';
+import type { CronTask, TaskSchedule } from '#shared/cron/cron';
 import { ONCE_SCHEDULE_PAST_CODE, ONCE_SCHEDULE_PAST_MESSAGE, fixedDateExpression } from '#shared/cron/write-cron';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import {
@@ -43,12 +43,8 @@ export function missingInput(form: ScheduleForm): string | undefined {
   return !form.windowStart === !form.windowEnd ? undefined : '请同时选择开始时间和结束时间';
 }
 
-/**
- * The schedule to send for a task whose schedule controls weren't touched. The cloud derives the suffix of a task's
- * name from the schedule, so it gets it back, unless it has a form that can't be written.
- */
-export function untouchedSchedule(schedule: TaskSchedule, flavour: Flavour): TaskSchedule | undefined {
-  if (flavour === 'local') return undefined;
-  const isWritable = schedule.kind === 'cron' ? schedule.expr.trim() : isShownByForm(schedule, flavour);
+/** Returns undefined for a cloud task's schedule that has a form which can't be written back. */
+export function writableSchedule({ schedule }: Pick<CronTask, 'schedule'>): TaskSchedule | undefined {
+  const isWritable = schedule.kind === 'cron' ? schedule.expr.trim() : isShownByForm(schedule, 'cloud');
   return isWritable ? schedule : undefined;
 }

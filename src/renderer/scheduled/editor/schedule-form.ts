@@ -27,9 +27,14 @@ export type ScheduleForm =
 
 export type EditableKind = 'daily' | 'interval' | 'once';
 
-/** Returns undefined if the form is incomplete or invalid. */
-export function buildSchedule(form: ScheduleForm, flavour: Flavour = 'local'): TaskSchedule | undefined {
-  const cron = (expr: string): TaskSchedule => ({ kind: 'cron', expr, timezone: localTimeZone() });
+/** Returns undefined if the form is incomplete or invalid. Its clock times are in the time zone of the task's `previous` one. */
+export function buildSchedule(
+  form: ScheduleForm,
+  flavour: Flavour = 'local',
+  previous?: TaskSchedule,
+): TaskSchedule | undefined {
+  const timezone = (previous?.kind === 'cron' && previous.timezone) || localTimeZone();
+  const cron = (expr: string): TaskSchedule => ({ kind: 'cron', expr, timezone });
   if (form.kind === 'interval') return intervalFromForm(form, flavour);
   if (form.kind === 'cron') return form.expr.trim() ? cron(form.expr.trim()) : undefined;
   if (form.kind === 'once') {

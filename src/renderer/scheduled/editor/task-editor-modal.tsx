@@ -5,6 +5,7 @@ import {
   CRON_TASK_PROMPT_MAX_CHARS,
   type CronScope,
   type CronTask,
+  type CronTaskPatch,
   type TaskSchedule,
 } from '#shared/cron/cron';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
@@ -21,7 +22,7 @@ import { TextArea, TextField } from '../../ui/text-field.tsx';
 import { scheduleText } from '../describe-schedule.ts';
 import { taskCreator } from './create-task.ts';
 import { SuggestionChips, useNameSuggestions } from './name-suggestions.tsx';
-import { isOnceSchedulePastError, scheduleProblem, untouchedSchedule } from './schedule-checks.ts';
+import { isOnceSchedulePastError, scheduleProblem, writableSchedule } from './schedule-checks.ts';
 import { ScheduleFields } from './schedule-fields.tsx';
 import {
   type ScheduleForm,
@@ -34,6 +35,11 @@ import {
 import styles from './editor.module.css';
 
 const NOTICE_MS = 3000;
+
+interface Texts {
+  name: string;
+  prompt: string;
+}
 
 interface TaskEditorProps {
   /** Omit it to create a task. */
@@ -79,7 +85,7 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
     setError('');
     const problem = !keptSchedule && scheduleProblem(form, flavour);
     if (problem) showToast(problem, NOTICE_MS);
-    const schedule = problem ? undefined : (keptSchedule ?? buildSchedule(form, flavour));
+    const schedule = problem ? undefined : (keptSchedule ?? buildSchedule(form, flavour, task?.schedule));
     if (!schedule) return false;
     const texts = { name: name.trim(), prompt: prompt.trim() };
     const invalid =
@@ -100,11 +106,24 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
     }
   }
 
-  function save(texts: { name: string; prompt: string }, schedule: TaskSchedule): Promise<CronTask> {
+  /** Sends only what the user has changed: the task may have been edited on another device since it was listed. */
+  async function save({ name: title, prompt: text }: Texts, schedule: TaskSchedule): Promise<CronTask> {
     const { devuMode } = useAppStore.getState();
-    if (!task) return create({ ...texts, schedule, enabled: true, scope, source: 'manual', devuMode });
-    const sent = keptSchedule ? untouchedSchedule(keptSchedule, flavour) : schedule;
-    return zarn.cron.update(task.id, { ...texts, ...(sent && { schedule: sent }) }, scope);
+    if (!task) return create({ name: title, prompt: text, schedule, enabled: true, scope, source: 'manual', devuMode });
+    const isRenamed = title !== savedName;
+    const patch: CronTaskPatch = {
+      ...(isRenamed && { name: title }),
+      ...(text !== task.prompt && { prompt: text }),
+      ...(!keptSchedule && { schedule }),
+    };
+    // The cloud derives the suffix of a task's name from the schedule that comes with it.
+    if (flavour === 'cloud' && (isRenamed || !keptSchedule)) {
+      patch.name = title;
+      patch.schedule ??= writableSchedule(
+        (await zarn.cron.list(scope)).find(({ id: each }) => each === task.id) ?? task,
+      );
+    }
+    return zarn.cron.update(task.id, patch, scope);
   }
 
   return (

@@ -162,7 +162,14 @@ test('a one-time task whose minute passes while it is being created runs at once
 
 test('an expired task cannot be switched on', async () => {
   jobs.set('missed', { id: 'missed', cron_expr: '0 9 5 7 *', delete_after_run: true, expired: true });
-  await expect(scheduling.facet.update('missed', { enabled: true })).rejects.toThrow('执行时间已过');
+  const at = new Date(Date.now() - 5 * 60_000);
+  const date = `${at.getMinutes()} ${at.getHours()} ${at.getDate()} ${at.getMonth() + 1} *`;
+  const changed = Date.now() / 1000 - 600;
+  const paused = { cron_expr: date, delete_after_run: true, enabled: false, updated_at: changed };
+  jobs.set('paused', { id: 'paused', ...paused });
+  for (const id of ['missed', 'paused']) {
+    await expect(scheduling.facet.update(id, { enabled: true })).rejects.toThrow('执行时间已过');
+  }
   const renamed = await scheduling.facet.update('missed', { name: '补发' });
   expect(renamed).toMatchObject({ name: '补发', enabled: false, schedule: { kind: 'once' } });
   // A later change of the job must not move the date to the next year.

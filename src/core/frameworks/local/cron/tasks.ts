@@ -17,6 +17,7 @@ import {
   toCronJobPatch,
 } from '#core/cron';
 import type { CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch, TaskSchedule } from '#shared/cron/cron';
+import { MINUTE_MS } from '#shared/cron/cron-expression';
 import { ONCE_SCHEDULE_PAST_CODE, ONCE_SCHEDULE_PAST_MESSAGE } from '#shared/cron/write-cron';
 import type { Workspace } from '#shared/files/workspace';
 import { SerialQueue } from '#shared/lib/async';
@@ -59,6 +60,10 @@ function withTimeAhead(input: CronTaskInput): CronTaskInput {
   const { schedule } = input;
   if (schedule.kind !== 'once') return input;
   return { ...input, schedule: { kind: 'once', runAt: Math.max(schedule.runAt, Date.now() + DELIVERY_MS) } };
+}
+
+function isPast(schedule: TaskSchedule): boolean {
+  return schedule.kind === 'once' && schedule.runAt + MINUTE_MS <= Date.now();
 }
 
 function isDueSoon(schedule: TaskSchedule | undefined): boolean {
@@ -113,8 +118,8 @@ export class ScheduledTasks {
     const rpc = await this.#deps.rpc();
     const { scope, source, enabled, schedule } = patch;
     const job = await this.#requireJob(rpc, id);
-    // It would stay off, because only a new schedule revives it.
-    if (enabled && !schedule && job.expired && job.delete_after_run) {
+    // The gateway keeps an expired one off, and would run one that was paused at its time at once, or next year.
+    if (enabled && !schedule && job.delete_after_run && (job.expired || isPast(mapGatewayCronJob(job).schedule))) {
       throw new ZarnError(ONCE_SCHEDULE_PAST_MESSAGE, ONCE_SCHEDULE_PAST_CODE);
     }
     const changes = toCronJobPatch(patch);
