@@ -136,7 +136,7 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
     for (const element of found) {
       if (!element.matches(CONTROLS)) continue;
       let at = element.parentElement;
-      for (; at && at.textContent === element.textContent; at = at.parentElement) {
+      for (; at?.childElementCount === 1 && at.textContent === element.textContent; at = at.parentElement) {
         if (scripted.has(at) || at.matches('[tabindex]:not([role])')) doubled.add(at);
       }
     }
