@@ -95,14 +95,14 @@ test('frames of other sites and shadow trees can be used', async () => {
 test('fields are set by what the user sees, and a field that takes no text says so', async () => {
   const run = await agent.open(
     agent.page(`<label>省市 <select><option value="1">北京市<option value="310000">上海市</select></label>
-      <label>日期 <input type="date"></label> <label>部门 <input disabled></label> <label>来源 <input readonly></label>`),
+      <label>日期 <input type="date" id="day"></label> <label>部门 <input disabled></label> <label>来源 <input readonly></label>`),
   );
   await run('select', '"省市"', '--value', '上海市');
   expect(await run('snapshot')).toContain('listbox "省市" = 上海市');
   expect(await run('select', '"省市"', '--value', '火星')).toContain('可选：北京市、上海市');
   expect(await run('type', '"日期"', '--text', '1月5日')).toContain('要写成 2026-01-31');
   await run('type', '"日期"', '--text', '2027-01-05');
-  expect(await run('snapshot')).toContain('"日期" = 2027-01-05');
+  expect(await run('snapshot', '', '--selectors', 'true')).toContain('"日期" = 2027-01-05 #day');
   expect(await run('type', '"部门"', '--text', '研发')).toContain('已禁用');
   expect(await run('type', '"来源"', '--text', '官网')).toContain('只读');
   expect(await run('type', '"省市"', '--text', '上海市')).toContain('用 select');
@@ -111,8 +111,8 @@ test('fields are set by what the user sees, and a field that takes no text says 
 test('a long page is scrolled in its middle, and a snapshot begins with what is in view', async () => {
   const run = await agent.open(
     agent.page(`<title>公告</title><nav style="position: fixed; inset: 0 auto 0 0; width: 150px; overflow: auto">
-      <div style="height: 3000px">菜单</div></nav><main style="margin-left: 200px"></main><script>for (let index = 0; index < 900; index += 1) {
-        document.querySelector('main').innerHTML += '<p><a href="#">第 ' + index + ' 条通知公告</a></p>'; }</script>`),
+      <div style="height: 3000px">菜单</div></nav><main style="margin-left: 200px"></main><script>document.querySelector('main').innerHTML =
+        Array.from({ length: 900 }, (_, index) => '<p><a href="#">第 ' + index + ' 条通知公告</a></p>').join('')</script>`),
   );
   expect(await run('scroll', '', '--deltaY', '20000')).toContain('"scrolled":{"x":0,"y":20000}');
   const seen = await run('snapshot');

@@ -150,7 +150,8 @@ export class PageDriver {
         return { x: origin.x + found.x, y: origin.y + found.y };
       }
       if (found.error !== 'covered') throw staleRef(`${ref}（页面可能已跳转，请重新 snapshot）`);
-      if (Date.now() > deadline) throw badRequest(`${ref} 被“${found.by}”挡住，没有点击`);
+      const reason = found.by ? `被“${found.by}”挡住` : '在能看到的范围之外';
+      if (Date.now() > deadline) throw badRequest(`${ref} ${reason}，没有点击`);
     }
   }
 

@@ -3,7 +3,8 @@ import type { Point, Sight } from './sight.ts';
 
 type RefWindow = Window & { __zarnRefs?: Map<string, Element> };
 
-export type ResolvedRef = (Point & { tag: string }) | { error: 'stale-ref' } | { error: 'covered'; by: string };
+/** `by` is missing if the element is out of reach for another reason. */
+export type ResolvedRef = (Point & { tag: string }) | { error: 'stale-ref' } | { error: 'covered'; by?: string };
 
 export function resolveRef(ref: string, sight: Sight): ResolvedRef {
   const element = (window as RefWindow).__zarnRefs?.get(ref);
@@ -25,7 +26,7 @@ export function resolveRef(ref: string, sight: Sight): ResolvedRef {
   const name = blocker?.closest('[aria-label]')?.getAttribute('aria-label');
   while (blocker?.parentElement && !textOf(blocker) && blocker.parentElement !== document.body)
     blocker = blocker.parentElement;
-  return { error: 'covered', by: name ?? (textOf(blocker) || blocker?.tagName.toLowerCase()) ?? '' };
+  return { error: 'covered', by: name ?? (textOf(blocker) || blocker?.tagName.toLowerCase()) };
 }
 
 export type SetResult = { ok: true } | { error: 'stale-ref' } | { error: 'bad-target'; reason?: string };
