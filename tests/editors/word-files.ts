@@ -15,6 +15,9 @@ export const locked = (text: string) =>
   `<w:sdt><w:sdtPr><w:id w:val="1"/><w:lock w:val="contentLocked"/></w:sdtPr>
   <w:sdtContent>${paragraph(text)}</w:sdtContent></w:sdt>`;
 
+export const link = (text: string) =>
+  `<w:p><w:hyperlink w:anchor="a"><w:r><w:t>${text}</w:t></w:r></w:hyperlink></w:p>`;
+
 export function table(rows: string[][]): string {
   const columns = rows[0]!.map(() => '<w:gridCol w:w="2400"/>').join('');
   const cells = (row: string[]) => row.map((text) => `<w:tc>${paragraph(text)}</w:tc>`).join('');
@@ -39,7 +42,7 @@ export function textBox(...lines: string[]): string {
 /** A document with these blocks, a numbered list style, and a header that says "内部资料". */
 export function richDocument(...blocks: string[]): Uint8Array {
   const parts = unzipSync(wordDocument([]));
-  const extras = { header: 'header1.xml', numbering: 'numbering.xml' };
+  const extras = { header: 'header1.xml', numbering: 'numbering.xml', settings: 'settings.xml' };
   const each = (write: (kind: string, file: string) => string) =>
     Object.entries(extras)
       .map(([kind, file]) => write(kind, file))
@@ -60,11 +63,17 @@ export function richDocument(...blocks: string[]): Uint8Array {
       <w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="%1."/>
       <w:pPr><w:ind w:left="420" w:hanging="420"/></w:pPr></w:lvl></w:abstractNum>
       <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+    'word/settings.xml': `<w:settings ${NAMESPACES}/>`,
     'word/document.xml': `<w:document ${NAMESPACES}><w:body>${blocks.join('')}
       <w:sectPr><w:headerReference w:type="default" r:id="header"/></w:sectPr></w:body></w:document>`,
   };
   for (const [name, xml] of Object.entries(texts)) parts[name] = strToU8(xml);
   return zipSync(parts);
+}
+
+export function withSettings(file: Uint8Array, settings: string): Uint8Array {
+  const xml = `<w:settings ${NAMESPACES}>${settings}</w:settings>`;
+  return zipSync({ ...unzipSync(file), 'word/settings.xml': strToU8(xml) });
 }
 
 export const partOf = (file: Uint8Array, name = 'word/document.xml') => strFromU8(unzipSync(file)[name]!);

@@ -7,7 +7,19 @@ import { audit } from '../support/audit.ts';
 import { computer, control, page, restartApp, setUpJourney, startApp } from '../support/journey.ts';
 import { approve, ask } from '../support/person.ts';
 import { DOCK_CLI, conversationOnScreen, dockCli, dockTabId, skillEnvironment } from '../tools/skill-client.ts';
-import { locked, numbered, paragraph, partOf, richDocument, table, textBox, textOf, wordPane } from './word-files.ts';
+import {
+  link,
+  locked,
+  numbered,
+  paragraph,
+  partOf,
+  richDocument,
+  table,
+  textBox,
+  textOf,
+  withSettings,
+  wordPane,
+} from './word-files.ts';
 
 let env: Record<string, string>;
 let files: LinkedFiles;
@@ -202,6 +214,21 @@ test('text in a cell, a text box and the header is rewritten, but locked text is
   const saved = await onDisk('各处.docx');
   expect(textOf(saved)).toMatch(/^正文地区金额华东十三万含税合同编号\d*盒中文字二三$/);
   expect(textOf(saved, 'word/header1.xml')).toBe('公开资料');
+});
+
+test('a document says that its changes are not tracked or that it is protected, and links keep their format', async () => {
+  const contract = richDocument(link('第一条'), paragraph('正文'));
+  await files.open('合同.docx', withSettings(contract, '<w:trackRevisions/>'));
+  await wordPane(page).getByText('该文档已开启修订').waitFor();
+  await append('正文', '一');
+  await audit('Word document with tracked changes');
+  await paneButton('保存').click();
+  await saveState('已保存');
+  expect(partOf(await onDisk('合同.docx'))).toMatch(/<w:hyperlink w:anchor="a"><w:r><w:t>第一条</);
+
+  const protection = '<w:documentProtection w:edit="readOnly" w:enforcement="1"/>';
+  await files.open('范本.docx', withSettings(contract, protection));
+  await wordPane(page).getByText('该文档已设为只读保护').waitFor();
 });
 
 test('the menu, the outline and the format bar work', async () => {

@@ -5,7 +5,7 @@ import { EDITOR_ELEMENT_PICK_ENABLED } from '../../previews/pick/pick-buttons.ts
 import { Button } from '../../ui/button.tsx';
 import { EditorFrame, useEditorDocument } from '../document/index.ts';
 import type { WordEngine } from './elements/engine.ts';
-import { prepareDocument } from './file/repairs.ts';
+import { finishDocument, prepareDocument } from './file/repairs.ts';
 import { useWordElements } from './use-word-elements.ts';
 import { watchDisplay, watchForStall } from './view/display-repairs.ts';
 import { StatusFigures } from './view/status-figures.tsx';
@@ -36,7 +36,7 @@ export function WordEditorPane(props: DockPaneProps) {
 
   async function save(): Promise<boolean> {
     engine?.surface?.flushPendingInput();
-    return tab.save(() => engine?.save());
+    return tab.save(async () => engine && finishDocument(new Uint8Array(await engine.save())));
   }
 
   const canComment = EDITOR_ELEMENT_PICK_ENABLED && props.ctx.commentable !== false;

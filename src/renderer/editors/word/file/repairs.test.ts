@@ -1,6 +1,8 @@
+import { createServerAutomationHost } from '@docx-editor.dev/core/automation';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
-import { prepareDocument } from './repairs.ts';
+import { packWordFile } from '../../../../../dev/agent/office-files.ts';
+import { finishDocument, prepareDocument } from './repairs.ts';
 
 const zip = (parts: Record<string, string>) =>
   zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [`word/${name}.xml`, strToU8(xml)])));
@@ -9,26 +11,16 @@ function prepared(parts: Record<string, string>): Record<string, string> {
   return Object.fromEntries(entries.map(([name, data]) => [name.slice(5, -4), strFromU8(data)]));
 }
 
-const link = (run: string) => `<w:hyperlink r:id="1"><w:r>${run}<w:t>a</w:t></w:r></w:hyperlink>`;
-const style = (id: string) => `<w:rStyle w:val="${id}"/>`;
 const mark = (type: string) => `<w:fldChar w:fldCharType="${type}"/>`;
 const field = (code: string, rest = '') => `${mark('begin')}<w:instrText>${code}</w:instrText>${rest}${mark('end')}`;
 
-test.each([
-  ['', `<w:rPr>${style('Hyperlink')}</w:rPr>`],
-  ['<w:rPr/>', `<w:rPr>${style('Hyperlink')}</w:rPr>`],
-  ['<w:rPr><w:b/></w:rPr>', `<w:rPr>${style('Hyperlink')}<w:b/></w:rPr>`],
-  [`<w:rPr>${style('Code')}</w:rPr>`, `<w:rPr>${style('Code')}</w:rPr>`],
-])('a link run with the properties "%s" has exactly one style', (before, after) => {
-  const outside = '<w:hyperlink r:id="2"/><w:r><w:t>b</w:t></w:r>';
-  expect(prepared({ document: outside + link(before) }).document).toBe(outside + link(after));
-});
-
-test('the link style is added only if no style has its name', () => {
-  expect(prepared({ styles: '<w:styles></w:styles>' }).styles).toContain('w:styleId="Hyperlink"');
+test('the link style is added only if no style has its name, and links keep their own format', () => {
+  const document = '<w:hyperlink r:id="1"><w:r><w:t>a</w:t></w:r></w:hyperlink>';
+  const added = prepared({ styles: '<w:styles></w:styles>', document });
+  expect(added).toEqual({ styles: expect.stringContaining('w:styleId="Hyperlink"') as string, document });
   const styles =
     '<w:styles><w:style w:type="character" w:styleId="a3"><w:name w:val="Hyperlink"/></w:style></w:styles>';
-  expect(prepared({ styles, document: link('') })).toEqual({ styles, document: link(`<w:rPr>${style('a3')}</w:rPr>`) });
+  expect(prepared({ styles, document })).toEqual({ styles, document });
 });
 
 test('only bare PAGE fields in the body, headers and footers get a separator', () => {
@@ -49,4 +41,29 @@ test('a hint that the editor refuses is dropped', () => {
 test('a file that needs no repair is passed on as it is', () => {
   const bytes = zip({ document: '<w:document/>', styles: '<w:styles/>' });
   expect(prepareDocument(bytes)).toBe(bytes);
+});
+
+test('a placeholder stays in the file while the document property that it stands for is empty', () => {
+  const office = 'http://schemas.openxmlformats.org/officeDocument/2006';
+  const control = (property: string) =>
+    `<w:p><w:sdt><w:sdtPr><w:temporary/><w:showingPlcHdr/><w:dataBinding w:prefixMappings="xmlns:p='${office}/extended-properties'"
+      w:xpath="/p:Properties[1]/p:${property}[1]" w:storeItemID="{6668398D-A668-4E3E-A5EB-62B293D839F1}"/><w:text/></w:sdtPr>
+      <w:sdtContent><w:r><w:t>[${property}]</w:t></w:r></w:sdtContent></w:sdt></w:p>`;
+  const parts = unzipSync(packWordFile(control('Company') + control('Manager')));
+  const add = (name: string, xml: string) =>
+    (parts[name] = strToU8(strFromU8(parts[name]!).replace(/<\/\w+>$/, `${xml}$&`)));
+  add('[Content_Types].xml', '<Default Extension="xml" ContentType="application/xml"/>');
+  add('_rels/.rels', `<Relationship Id="p" Type="${office}/relationships/extended-properties" Target="app.xml"/>`);
+  parts['app.xml'] = strToU8(
+    `<Properties xmlns="${office}/extended-properties"><Company/><Manager>李雷</Manager></Properties>`,
+  );
+
+  const opened = createServerAutomationHost(prepareDocument(zipSync(parts)));
+  if (!opened.ok) throw new Error(opened.reason);
+  const saved = opened.host.save();
+  if (!saved.ok) throw new Error(saved.error.message);
+  const xml = strFromU8(unzipSync(finishDocument(saved.bytes))['word/document.xml']!);
+  expect(xml.match(/(?<=<w:t>)[^<]*/g)).toEqual(['[Company]', '李雷']);
+  expect(xml.match(/<w:showingPlcHdr/g)).toHaveLength(1);
+  expect(xml).not.toContain('<w:placeholder');
 });

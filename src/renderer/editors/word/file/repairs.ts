@@ -1,78 +1,85 @@
-import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { EditableArchive } from '#shared/files/editable-archive';
 
-const DOCUMENT = 'word/document.xml';
-const STYLES = 'word/styles.xml';
+const STYLES = /^word\/styles\.xml$/;
 const PAGE_PARTS = /^word\/(?:document|header\d*|footer\d*)\.xml$/;
+const CONTROL_PARTS = /^word\/(?:document|(?:header|footer)\d*|footnotes|endnotes)\.xml$/;
 
 const HYPERLINK_STYLE =
   '<w:style w:type="character" w:styleId="Hyperlink"><w:name w:val="Hyperlink"/><w:uiPriority w:val="99"/>' +
   '<w:unhideWhenUsed/><w:rPr><w:color w:val="0563C1"/><w:u w:val="single"/></w:rPr></w:style>';
 
-type Parts = Record<string, string>;
+const PLACEHOLDER_NAME = '<w:placeholder><w:docPart w:val="kept while editing"/></w:placeholder>';
 
 /** Returns the bytes that the editor is mounted over. A repair that fails changes nothing. */
 export function prepareDocument(bytes: Uint8Array): Uint8Array {
-  return dropPreserveHints(ensurePageFieldSeparates(ensureHyperlinkStyle(bytes)));
+  return dropPreserveHints(namePlaceholders(ensurePageFieldSeparates(ensureHyperlinkStyle(bytes))));
 }
 
+/** Returns the file to save, without what `prepareDocument` has added only for the editor. */
+export function finishDocument(exported: Uint8Array): Uint8Array {
+  return repair(exported, undefined, CONTROL_PARTS, (xml) => xml.replaceAll(PLACEHOLDER_NAME, ''), 6);
+}
+
+/** Pasted links get this style. */
 export function ensureHyperlinkStyle(bytes: Uint8Array): Uint8Array {
-  return repair(bytes, 'Hyperlink 样式', /^word\/(?:document|styles)\.xml$/, (parts) => {
-    const { [STYLES]: styles, [DOCUMENT]: body } = parts;
-    const existingId = styles && findHyperlinkStyleId(styles);
-    return {
-      ...(styles && !existingId && { [STYLES]: styles.replace('</w:styles>', `${HYPERLINK_STYLE}$&`) }),
-      ...(body && { [DOCUMENT]: styleHyperlinkRuns(body, existingId || 'Hyperlink') }),
-    };
-  });
+  return repair(bytes, 'Hyperlink 样式', STYLES, (xml) =>
+    hasHyperlinkStyle(xml) ? xml : xml.replace('</w:styles>', `${HYPERLINK_STYLE}$&`),
+  );
 }
 
 export function ensurePageFieldSeparates(bytes: Uint8Array): Uint8Array {
-  return repair(bytes, 'PAGE ', PAGE_PARTS, (parts) => mapParts(parts, separatePageFields));
+  return repair(bytes, 'PAGE ', PAGE_PARTS, separatePageFields);
+}
+
+/**
+ * The editor empties a placeholder whose document property is empty, unless the content control names the building
+ * block that the placeholder comes from.
+ */
+function namePlaceholders(bytes: Uint8Array): Uint8Array {
+  return repair(bytes, undefined, CONTROL_PARTS, (xml) =>
+    xml.replace(/<w:sdtPr>.*?<\/w:sdtPr>/gs, (control) => {
+      if (!control.includes('<w:dataBinding ') || control.includes('<w:docPart ')) return control;
+      if (!/<w:showingPlcHdr(?: w:val="(?:1|true|on)")? ?\/>/.test(control)) return control;
+      return control.replace(/<w:(?:temporary|showingPlcHdr)\b/, `${PLACEHOLDER_NAME}$&`);
+    }),
+  );
 }
 
 /** The editor refuses a file with this compatibility hint, which only names attributes for old programs to keep. */
 function dropPreserveHints(bytes: Uint8Array): Uint8Array {
-  const dropFromRoot = (xml: string) =>
-    xml.replace(/<\w[^>]*>/, (root) => root.replace(/\s\w+:PreserveAttributes="[^"]*"/, ''));
-  return repair(bytes, undefined, /^word\/\w+\.xml$/, (parts) => mapParts(parts, dropFromRoot));
+  return repair(bytes, undefined, /^word\/\w+\.xml$/, (xml) =>
+    xml.replace(/<\w[^>]*>/, (root) => root.replace(/\s\w+:PreserveAttributes="[^"]*"/, '')),
+  );
 }
 
-function repair(bytes: Uint8Array, title: string | undefined, names: RegExp, edit: (parts: Parts) => Parts) {
+/** The editor unpacks its copy at once, so compressing that would only block the window. */
+function repair(
+  bytes: Uint8Array,
+  title: string | undefined,
+  names: RegExp,
+  edit: (xml: string) => string,
+  level: 0 | 6 = 0,
+): Uint8Array {
   try {
-    const entries = Object.entries(unzipSync(bytes, { filter: ({ name }) => names.test(name) }));
-    const parts = Object.fromEntries(entries.map(([name, data]) => [name, strFromU8(data)]));
-    const changed = Object.entries(edit(parts)).filter(([name, xml]) => xml !== parts[name]);
-    if (changed.length === 0) return bytes;
-    const archive = unzipSync(bytes);
-    for (const [name, xml] of changed) archive[name] = strToU8(xml);
-    // The editor unpacks the archive again at once, so compressing it would only block the window.
-    return zipSync(archive, { level: 0 });
+    const archive = new EditableArchive(bytes);
+    let isChanged = false;
+    for (const name of archive.names.filter((part) => names.test(part))) {
+      const xml = archive.read(name)!;
+      const edited = edit(xml);
+      if (edited === xml) continue;
+      archive.write(name, edited);
+      isChanged = true;
+    }
+    return isChanged ? archive.toBytes(level) : bytes;
   } catch (error) {
     if (title) console.warn(`[word-editor] ${title}预处理失败，退回原始字节:`, (error as Error).message);
     return bytes;
   }
 }
 
-function mapParts(parts: Parts, edit: (xml: string) => string): Parts {
-  return Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, edit(xml)]));
-}
-
 /** Chinese editions of Word give the style an id such as "a3". A second style of that name would clash with it. */
-function findHyperlinkStyleId(styles: string): string | undefined {
-  if (styles.includes('w:styleId="Hyperlink"')) return 'Hyperlink';
-  return /<w:style\s[^>]*w:styleId="([^"]+)"[^>]*>\s*<w:name w:val="Hyperlink"/i.exec(styles)?.[1];
-}
-
-/** A run has at most one style, so a run that has its own keeps it. */
-function styleHyperlinkRuns(xml: string, styleId: string): string {
-  const style = `<w:rStyle w:val="${styleId}"/>`;
-  const runStart = /(<w:r(?:\s[^>]*)?(?<!\/)>)(?:\s*<w:rPr\s*\/>|(\s*<w:rPr(?:\s[^>]*)?>)(\s*<w:rStyle\b)?)?/g;
-  return xml.replace(/<w:hyperlink(?:\s[^>]*)?(?<!\/)>.*?<\/w:hyperlink>/gs, (link) =>
-    link.replace(runStart, (whole, run: string, properties?: string, ownStyle?: string) => {
-      if (ownStyle) return whole;
-      return properties ? whole + style : `${run}<w:rPr>${style}</w:rPr>`;
-    }),
-  );
+function hasHyperlinkStyle(styles: string): boolean {
+  return /w:styleId="Hyperlink"|<w:style\s[^>]*>\s*<w:name w:val="Hyperlink"/i.test(styles);
 }
 
 function separatePageFields(xml: string): string {

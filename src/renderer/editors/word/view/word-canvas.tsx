@@ -9,7 +9,7 @@ import { repairCompositions } from './composition.ts';
 import { holdElementIds } from './element-ids.ts';
 import { FormatBar } from './format-bar.tsx';
 import { MenuButton } from './menu-button.tsx';
-import { watchRefusedInput } from './refused-input.ts';
+import { describeRestriction, watchRefusedInput } from './refused-input.ts';
 import { readScrollPlace, returnToScrollPlace } from './scroll-place.ts';
 import { loadSystemFontFamilies } from './system-fonts.ts';
 import '@docx-editor.dev/core/styles/editor.css';
@@ -87,6 +87,7 @@ function Chrome({
 }: ChromeProps & { isDark: boolean; onNeedFonts(): void }) {
   const engine = useDocxEditor();
   const parseError = useEditorState((state) => state.parseError);
+  const restriction = useEditorState(() => engine?.surface && describeRestriction(engine.surface));
   const [isOutlineOpen, setOutlineOpen] = useState(false);
   const [isMenuOpen, setMenuOpen] = useState(false);
   useEffect(() => (engine ? repairCompositions(engine, canvas) : undefined), [engine, canvas]);
@@ -130,6 +131,7 @@ function Chrome({
         </DocxEditor.Viewport>
         <DocxEditor.Loading overlay />
       </div>
+      {restriction && <p className="word-editor-restriction">{restriction}</p>}
       <DocxEditor.FontNotice />
       {isMenuOpen && <FormatBar canvas={canvas} isDark={isDark} />}
     </div>
