@@ -109,7 +109,7 @@ export function ExpertsPage({ initialDetailId, onCloseDetail }: { initialDetailI
     >
       {!isLoading && hasFailed && pageColumns[type].length > 0 && (
         <PageBanner
-          text="专家列表刷新失败，显示的是上次的内容"
+          text="专家列表刷新失败，显示的内容可能不完整或已过时"
           action={
             <Button small onClick={() => void reload()}>
               重试

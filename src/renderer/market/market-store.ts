@@ -33,9 +33,10 @@ export const useSkillMarketStore = create<SkillMarketState>()((set, get) => {
     }
     // An earlier page stays until the new one is whole, so that the list doesn't shrink and grow again.
     if (!get().page) set({ page: first });
-    const page = await completeColumns(first, zarn.skills.queryMarketColumn);
+    const { page, error } = await completeColumns(first, zarn.skills.queryMarketColumn, get().page?.columns);
     writeMarketSnapshot(page);
     set({ page });
+    if (error) throw error;
   }
 
   return {

@@ -89,7 +89,7 @@ export function SkillsPage() {
     if (!page) return <EmptyState text="市场里还没有技能" action={retry} />;
     return (
       <>
-        {loadError && <PageBanner text="技能市场刷新失败，显示的是上次的内容" action={retry} />}
+        {loadError && <PageBanner text="技能市场刷新失败，显示的内容可能不完整或已过时" action={retry} />}
         {!query.trim() && <FeaturedSkills pool={featuredItems(page)}>{card}</FeaturedSkills>}
         <PageTabs label="分类" tabs={tabs.map((id) => ({ id, label: id }))} value={activeTab} onChange={setTab}>
           {items.length === 0 ? (

@@ -15,16 +15,24 @@ export function dedupeMarketItems<Item extends { id: string }>(items: readonly I
   return items.filter(({ id }) => !seen.has(id) && seen.add(id));
 }
 
-/** Adds the rest of each column, so that a search covers everything. A column that fails keeps what it has. */
+/**
+ * Adds the rest of each column, so that a search covers everything. A column that can't be read to its end also keeps
+ * the items that are `known` from an earlier page, and `error` says why.
+ */
 export async function completeColumns<Item extends { id: string }>(
   page: GalleryPage<Item>,
   queryColumn: QueryColumn<Item>,
-): Promise<GalleryPage<Item>> {
+  known: readonly GalleryColumn<Item>[] = [],
+): Promise<{ page: GalleryPage<Item>; error?: unknown }> {
+  const errors: unknown[] = [];
   const columns = await mapLimited(page.columns, COLUMNS_AT_ONCE, async (column) => {
     const rest = await readColumn(page.pageId, column.columnId, queryColumn);
-    return { ...column, contents: dedupeMarketItems([...column.contents, ...rest]) };
+    const earlier = known.find(({ columnId }) => columnId === column.columnId);
+    if (rest.error) errors.push(rest.error);
+    const kept = rest.error ? (earlier?.contents ?? []) : [];
+    return { ...column, contents: dedupeMarketItems([...column.contents, ...rest.items, ...kept]) };
   });
-  return { ...page, columns };
+  return { page: { ...page, columns }, error: errors[0] };
 }
 
 /** Returns the leading items of each column, as many as may be stored. */
@@ -41,15 +49,19 @@ async function readColumn<Item extends { id: string }>(
   pageId: string,
   columnId: string,
   queryColumn: QueryColumn<Item>,
-): Promise<Item[]> {
+): Promise<{ items: Item[]; error?: unknown }> {
   const items = new Map<string, Item>();
-  for (let count = 0, start = 0; count < MAX_SLICES; count++) {
-    const slice = await queryColumn({ pageId, columnId, start, limit: SLICE_SIZE }).catch(() => undefined);
-    const known = items.size;
-    for (const item of slice?.contents ?? []) items.set(item.id, item);
-    // A gallery that repeats a slice would otherwise be read up to the limit.
-    if (!slice?.hasMore || items.size === known) break;
-    start += slice.contents.length;
+  try {
+    for (let count = 0, start = 0; count < MAX_SLICES; count++) {
+      const { contents, hasMore } = await queryColumn({ pageId, columnId, start, limit: SLICE_SIZE });
+      const known = items.size;
+      for (const item of contents) items.set(item.id, item);
+      // A gallery that repeats a slice would otherwise be read up to the limit.
+      if (!hasMore || items.size === known) break;
+      start += contents.length;
+    }
+    return { items: [...items.values()] };
+  } catch (error) {
+    return { items: [...items.values()], error };
   }
-  return [...items.values()];
 }

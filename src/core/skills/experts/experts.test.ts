@@ -1,6 +1,9 @@
+import { once } from 'node:events';
 import { symlinkSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { HttpStatusError } from '#core/base';
 import { AGENT_EXPERTS_DIR } from '#shared/agent/agent-files';
 import { COLUMN_QUERY_PATH, EXPERT_TEAM_PAGE_TYPE } from '#shared/skills/gallery';
@@ -9,6 +12,7 @@ import { ExpertCatalog } from './catalog-cache.ts';
 import { toRepoSummary } from './catalog.ts';
 import { mergeExperts } from './expert-list.ts';
 import { readInstalledExperts, readLocalExpertAvatarDataUrl, readTeamMemberRoster } from './packages.ts';
+import { createRequestHandler } from './repository.ts';
 
 function setUpCatalog() {
   const { user, log } = createUserFolder();
@@ -47,6 +51,22 @@ test('an expert beyond the first items of a column is found', async () => {
   const { catalog } = setUpCatalog();
   expect(await catalog.find('late')).toMatchObject({ type: 'agent' });
   expect(await catalog.find('gone')).toBeUndefined();
+});
+
+test('the agent learns that a package was not delivered because the disk is full', async () => {
+  const { userRoot, log } = createUserFolder();
+  const entry = { ...(await setUpCatalog().catalog.find('late'))!, packUrl: 'https://h/pack.zip' };
+  const serveExperts = createRequestHandler({
+    catalog: () => ({ list: async () => [entry], find: async () => entry }),
+    userRoot: () => userRoot,
+    downloader: () => Promise.reject(Object.assign(new Error('ENOSPC: write'), { code: 'ENOSPC' })),
+    log,
+  });
+  const server = createServer((request, response) => void serveExperts(request, response));
+  onTestFinished(() => void server.close());
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const reply = await fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}/experts/late/package`);
+  expect(await reply.json()).toEqual({ error: { code: 'REPO_UNAVAILABLE', message: '磁盘空间不足，请清理后重试' } });
 });
 
 test('the catalog describes an installed expert whose package does not', async () => {

@@ -8,7 +8,7 @@ import {
 } from '#core/account';
 import { HttpStatusError, type NetworkRoutes, type ZoneAddresses, httpRequest } from '#core/base';
 import { delay } from '#shared/lib/async';
-import { ZarnError, errorCode } from '#shared/lib/errors';
+import { ZarnError, errorCode, failureText } from '#shared/lib/errors';
 import { parseJson } from '#shared/lib/json';
 import { API_PREFIX } from '#shared/skills/gallery';
 
@@ -71,9 +71,11 @@ async function postJsonOnce(url: string, body: unknown, auth: MarketAuth, agent:
   return reply;
 }
 
-/** Replaces the system's text for a failed connection by one that the user can act on. */
+/** Replaces the system's text for a failed connection or a full disk by one that the user can act on. */
 export function galleryFailure(error: unknown): unknown {
-  if (error instanceof ZarnError || !errorCode(error)) return error;
+  const code = errorCode(error);
+  if (error instanceof ZarnError || !code) return error;
+  if (code === 'ENOSPC') return new ZarnError(failureText(error), code, { cause: error });
   return new ZarnError('无法连接市场服务，请检查网络后重试', 'MARKET_UNREACHABLE', { cause: error });
 }
 

@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ExpertRecord } from '#shared/skills/experts';
+import type { ExpertPageItem } from '#shared/skills/market';
 import { openTask, openWindow } from '../testing/open-window.ts';
 import { buildExpertMenuSlots, buildMyExpertsList } from './expert-lists.ts';
 import { EXPERT_KEYS } from './expert-storage.ts';
+import { createExpertStore } from './expert-store.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -36,6 +38,33 @@ it('keeps a summoned expert whom only the expert pages list', async () => {
   core.experts = [expert('leading')];
   await experts().refresh();
   expect(experts()).toMatchObject({ pendingExpert: { id: 'further-down' }, pendingTeams: { task: {} } });
+});
+
+it('keeps the experts beyond the first ones of a column when their refresh fails, and asks again', async () => {
+  const { userSwitch, storage } = await openWindow();
+  const item = (id: string) => ({ id }) as ExpertPageItem;
+  const page = {
+    pageId: 'p',
+    pageName: '',
+    columns: [{ columnId: 'c', columnName: '', order: 0, contents: [item('first')] }],
+  };
+  const queryColumn = vi.fn(async () => ({ contents: [item('first'), item('late')], hasMore: false }));
+  const queryPage = async () => page;
+  const queries = { queryPage, queryTeamPage: queryPage, queryColumn, queryTeamColumn: queryColumn };
+  const store = createExpertStore({
+    zarn: { experts: queries } as never,
+    storage,
+    windowStorage: storage,
+    userSwitch,
+    app: vi.fn(),
+  });
+  await store.getState().refreshPageColumns();
+  queryColumn.mockRejectedValue(new Error('socket hang up'));
+  await store.getState().refreshPageColumns(true);
+  const { pageColumns, pageColumnsLoadedAt } = store.getState();
+  expect(pageColumns.agent[0]!.contents).toEqual([item('first'), item('late')]);
+  expect(pageColumns.team).toEqual(pageColumns.agent);
+  expect(pageColumnsLoadedAt).toBe(0);
 });
 
 it("keeps each user's experts and pending summon apart", async () => {

@@ -36,7 +36,7 @@ interface ExpertData extends StoredExperts, PendingSummon {
   localLoaded: boolean;
   localLoading: boolean;
   localError: string | null;
-  /** 0 until a query has succeeded. */
+  /** 0 if the last refresh has failed, even in part. */
   pageColumnsLoadedAt: number;
   /** The pending expert was summoned on the way from a conversation. */
   pinPendingExpert: boolean;
@@ -166,16 +166,17 @@ export function createExpertStore({ zarn, storage, windowStorage, userSwitch, ap
         if (!force && Date.now() - get().pageColumnsLoadedAt < PAGE_COLUMNS_TTL_MS) return;
         const { signal } = user;
         const { queryPage, queryColumn, queryTeamPage, queryTeamColumn } = zarn.experts;
+        const known = get().pageColumns;
         const [agent, team] = await Promise.all(
           [
-            queryPage().then((page) => completeColumns(page, queryColumn)),
-            queryTeamPage().then((page) => completeColumns(page, queryTeamColumn)),
-          ].map((loading) => loading.catch(() => undefined)),
+            queryPage().then((page) => completeColumns(page, queryColumn, known.agent)),
+            queryTeamPage().then((page) => completeColumns(page, queryTeamColumn, known.team)),
+          ].map((loading) => loading.catch((error: unknown) => ({ page: undefined, error }))),
         );
-        if (signal.aborted || (!agent && !team)) return;
-        const known = get().pageColumns;
-        const pageColumns = { agent: agent?.columns ?? known.agent, team: team?.columns ?? known.team };
-        set({ pageColumns, pageColumnsLoadedAt: Date.now() });
+        if (signal.aborted) return;
+        const isWhole = !agent!.error && !team!.error;
+        const pageColumns = { agent: agent!.page?.columns ?? known.agent, team: team!.page?.columns ?? known.team };
+        set({ pageColumns, pageColumnsLoadedAt: isWhole ? Date.now() : 0 });
         writeStored(storage, EXPERT_KEYS.pageColumns, {
           agent: storableColumns(pageColumns.agent),
           team: storableColumns(pageColumns.team),

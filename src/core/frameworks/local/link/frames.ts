@@ -1,6 +1,7 @@
 import { type Fields, fieldsOf, idOf, isFields, textOf } from '#shared/lib/fields';
 import { withinDepth } from '#shared/lib/json';
 import { FrameworkError } from '../../errors.ts';
+import { diskFullText } from './disk-full.ts';
 
 /** A request from the core to the agent. */
 export interface E2aRequestEnvelope {
@@ -138,7 +139,7 @@ export function unwrapResult(frame: E2aResponseFrame): Fields {
   const { failure } = frame;
   if (!failure) return frame.result;
   const message = failure.message ?? failure.frameCode ?? 'RPC 失败';
-  throw new FrameworkError(message, failure.code ?? 'RPC_FAILED', failure.status);
+  throw new FrameworkError(diskFullText(message) ?? message, failure.code ?? 'RPC_FAILED', failure.status);
 }
 
 /** Some methods report failure through a `success` flag in their result instead of an error frame. */
