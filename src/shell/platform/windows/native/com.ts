@@ -22,7 +22,7 @@ export function guid(text: string): Buffer {
   return bytes;
 }
 
-/** A COM object, seen through one of its interfaces. Whoever gets one releases it. */
+/** A COM object, seen through one of its interfaces. The caller that gets one releases it. */
 export class ComObject {
   /** For functions that take the object as an argument. */
   readonly pointer: bigint;
