@@ -18,7 +18,7 @@ setUpJourney({
     drive.addFile('报告.txt', '甲方版本', drive.addFolder("甲's").id);
     drive.addFile('报告.txt', '乙方版本', drive.addFolder('乙').id);
     drive.addFile('nul.txt', '设备名', drive.addFolder('..').id);
-    drive.addFile('季度汇总.csv', '华东,120\n'.repeat(400_000));
+    for (const name of ['季度汇总.csv', '长篇.csv']) drive.addFile(name, '华东,120\n'.repeat(400_000));
     for (const name of ['纪要.md', '旧稿.txt']) drive.addFile(name, `${name}的内容`);
   },
 });
@@ -54,7 +54,9 @@ async function downloads(): Promise<Record<string, string>> {
     (entry) => entry.isFile() && entry.parentPath.includes('cloud-drive') && entry.parentPath.includes('downloads'),
   );
   const paths = files.map(({ parentPath, name }) => join(parentPath, name));
-  return Object.fromEntries(paths.map((path) => [path.replaceAll('\\', '/').split('cloud-drive/')[1], path]));
+  return Object.fromEntries(
+    paths.map((path) => [path.replaceAll('\\', '/').split('/downloads/')[1]!.replace('cloud-drive/', ''), path]),
+  );
 }
 
 test('folders are made, browsed and searched, also with a quote in the name', async () => {
@@ -141,7 +143,8 @@ test('files of equal name and size keep their own previews, and an edit is saved
     await page.getByTestId('file-preview').getByText(text).waitFor();
   }
   await audit('preview dock');
-  await writeFile((await downloads())['报告 (1).txt']!, '改过了');
+  const copies = Object.entries(await downloads()).filter(([name]) => name.endsWith('报告.txt'));
+  for (const [, path] of copies) if ((await readFile(path, 'utf8')) === '乙方版本') await writeFile(path, '改过了');
   await button('保存回云空间').click();
   await expect.poll(() => cloudText('乙/报告.txt'), { timeout: 10_000 }).toBe('改过了');
   expect(await cloudText("甲's/报告.txt")).toBe('甲方版本');
@@ -175,5 +178,14 @@ test('a file is added to a task and sent once its local copy is there; a folder 
   await shown('云空间文件正在下载中：「季度汇总.csv」');
   control.drive.bytesPerSecond = undefined;
   await page.getByTestId('chat-page').getByText('季度汇总.csv').first().waitFor();
-  expect(await downloads()).toHaveProperty(['季度汇总.csv']);
+  expect(Object.keys(await downloads()).filter((name) => name.endsWith('季度汇总.csv'))).toHaveLength(2);
+});
+
+test('a preview that takes long can be cancelled', async () => {
+  control.drive.bytesPerSecond = 50_000;
+  await button('长篇.csv').click();
+  await button('取消预览').click();
+  await button('取消预览').waitFor({ state: 'detached' });
+  await expect.poll(() => computer.log()).toContain('已按用户请求中断下载');
+  await expect.poll(async () => Object.keys(await downloads()).filter((name) => name.includes('长篇'))).toEqual([]);
 });

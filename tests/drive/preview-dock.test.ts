@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { beforeEach, expect, test } from 'vitest';
 import { deckOf, partOf } from '../editors/slide-deck.ts';
 import { slideEditor } from '../editors/slide-editor.ts';
@@ -17,6 +17,7 @@ setUpJourney({
   async prepare() {
     const drive = storedDrive();
     drive.addFile('汇报.pptx', deckOf([textShape('季度总结', [80, 60, 1120, 120])]));
+    drive.addFile('方案.pptx', deckOf([textShape('初稿', [80, 60, 1120, 120])]));
     drive.addFile('合同.docx', richDocument(paragraph('第一条')));
     drive.addFile('说明.md', '# 使用说明');
     drive.addFile('网页.html', '<meta charset="utf-8"><h1>你好</h1><script>location.hash = "ran"</script>');
@@ -47,6 +48,43 @@ test('unsaved changes survive a change of tab, are saved back, and are not lost 
   await page.getByRole('button', { name: '新建任务' }).click();
   await answer('不保存');
   await page.getByTestId('home-page').waitFor();
+});
+
+test('what was saved here is shown again, and replaces nothing that was saved elsewhere', async () => {
+  const editor = slideEditor(page);
+  const titleOf = async (name: string) => partOf(await stored(name), 'slides/slide1.xml');
+  await open('方案.pptx');
+  await editor.append(editor.element('初稿'), '上午改');
+  await editor.save();
+  await page.getByText('云空间里还没有').waitFor();
+  await audit('changes that the cloud lacks');
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await page.getByRole('dialog', { name: '保存回云空间？' }).getByRole('button', { name: '稍后再说' }).click();
+  await page.getByTestId('home-page').waitFor();
+  expect(await titleOf('方案.pptx')).not.toContain('上午改');
+
+  // Meanwhile, a colleague saves their version.
+  const { id, fileName, parent } = storedDrive().find('方案.pptx')!;
+  const source = `${storedDrive().contentFile(id)}.new`;
+  await writeFile(source, deckOf([textShape('同事的版本', [80, 60, 1120, 120])]));
+  storedDrive().adopt(source, parent, fileName, true);
+  await openMyFiles();
+  await open('方案.pptx');
+  await editor.element('初稿上午改').waitFor();
+  await button('保存回云空间').click();
+  await audit('changed in the cloud');
+  await page.getByRole('dialog', { name: '云空间里的文件已被修改' }).getByRole('button', { name: '另存为' }).click();
+  await page.getByText('另存为「方案 (1).pptx」').waitFor();
+  expect(await titleOf('方案.pptx')).toContain('同事的版本');
+  expect(await titleOf('方案 (1).pptx')).toContain('初稿上午改');
+
+  // The tab now belongs to the new file, whose version is known.
+  await editor.append(editor.element('初稿上午改'), '定稿');
+  await editor.state.getByText('未保存').waitFor();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await answer('保存回云空间');
+  await page.getByTestId('home-page').waitFor();
+  expect(await titleOf('方案 (1).pptx')).toContain('初稿上午改定稿');
 });
 
 test('a web page runs in the in-app browser', async () => {

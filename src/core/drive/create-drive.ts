@@ -67,6 +67,7 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
         space: async () => (await service()).space(),
         download: async (input) => (await service()).download(input),
         upload: async (input) => (await service()).upload(input),
+        hasLocalChanges: async (path) => (await service()).hasLocalChanges(path),
         cancelUpload: async (transferId) => (await service()).cancelUpload(transferId),
         cancelDownload: async (transferId) => (await service()).cancelDownload(transferId),
         createFolder: async (input) => (await service()).createFolder(input),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { sanitizeFileName } from './file-names.ts';
+import { cleanFileName, sanitizeFileName } from './file-names.ts';
 
 test.each([
   ['../../a:b.txt', '_.._a_b.txt'],
@@ -10,7 +10,13 @@ test.each([
   ['CON', '_CON'],
   ['console.txt', 'console.txt'],
   ['报告.docx. .', '报告.docx'],
-  [`${'长'.repeat(200)}.txt`, `${'长'.repeat(60)}.txt`],
+  [`${'长'.repeat(70)}.txt`, `${'长'.repeat(70)}.txt`],
 ])('the name %j becomes %j', (name, safe) => {
-  expect(sanitizeFileName(name)).toBe(safe);
+  expect([sanitizeFileName(name), cleanFileName(name)]).toEqual([safe, safe]);
+});
+
+test('only a name for the disk is cut, and leaves room for a number', () => {
+  const name = `${'长'.repeat(200)}.txt`;
+  expect(cleanFileName(name)).toBe(name);
+  expect(sanitizeFileName(name)).toMatch(/^长{73,120}\.txt$/);
 });

@@ -1,20 +1,25 @@
 const INVALID_NAME_CHARS = /[<>:"/\\|?*\p{Cc}]/gu;
 const WINDOWS_DEVICE = /^(?:con|conin\$|conout\$|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³]) *(?:\.|$)/i;
-// File systems allow 255 bytes, and a part file adds 43 to the name.
-const MAX_STEM = { units: 120, bytes: 180 };
+// Office programs can't open a Windows path of more than 259 characters. Elsewhere, a name may have 255 bytes.
+const MAX_STEM = { units: 120, bytes: process.platform === 'win32' ? Infinity : 220 };
 const MAX_EXT = { units: 16, bytes: 24 };
 
-/** Turns a name from outside into a safe file name, which is never empty. */
-export function sanitizeFileName(value: unknown): string {
+/** Turns any value into a name that is safe on every system, and never empty. */
+export function cleanFileName(value: unknown): string {
   const text = typeof value === 'string' || typeof value === 'number' ? String(value) : '';
   const name = text
     .trim()
     .replace(INVALID_NAME_CHARS, '_')
-    .replace(/^[.\s]+/, '');
-  const [stem, extension] = splitFileName(name);
-  // Windows drops trailing dots and blanks, so such a name would stand for another file.
-  const short = (cut(stem, MAX_STEM) + cut(extension, MAX_EXT)).replace(/[.\s]+$/, '');
-  return WINDOWS_DEVICE.test(short) ? `_${short}` : short || 'file';
+    .replace(/^[.\s]+/, '')
+    // Windows drops trailing dots and blanks, so such a name would stand for another file.
+    .replace(/[.\s]+$/, '');
+  return WINDOWS_DEVICE.test(name) ? `_${name}` : name || 'file';
+}
+
+/** Like `cleanFileName`, for a file on this computer, whose name can't be as long as one in the cloud. */
+export function sanitizeFileName(value: unknown): string {
+  const [stem, extension] = splitFileName(cleanFileName(value));
+  return (cut(stem, MAX_STEM) + cut(extension, MAX_EXT)).replace(/[.\s]+$/, '');
 }
 
 function cut(text: string, max: { units: number; bytes: number }): string {

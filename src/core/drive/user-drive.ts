@@ -7,6 +7,7 @@ import { createDriveFormPoster } from './auth/poster.ts';
 import type { DriveDeps } from './create-drive.ts';
 import { createDriveBaseUrlResolver } from './rest/base-url.ts';
 import { createCloudFilesService } from './service/cloud-files.ts';
+import type { DriveFolders } from './service/download.ts';
 import { LocalCopies } from './service/local-copies.ts';
 import { createDriveSkillBridge } from './tool/skill-bridge.ts';
 
@@ -16,6 +17,12 @@ const DRIVE_DEFAULT_BASE_URL = 'https://drive.pelvodevu.example';
 const SKILL_AUTHORIZATION_WAIT_MS = 90_000;
 
 export type UserDrive = ReturnType<typeof openUserDrive>;
+
+const foldersIn = (downloads: string): DriveFolders => ({
+  downloads: join(downloads, 'cloud-drive'),
+  opened: join(downloads, 'cloud-drive-opened'),
+  attached: join(downloads, 'cloud-drive-attached'),
+});
 
 /** Builds the drive's services for one user. Once they have left, or without a user, no operation gets a token. */
 export function openUserDrive(deps: DriveDeps, user: UserScope | undefined) {
@@ -45,14 +52,14 @@ export function openUserDrive(deps: DriveDeps, user: UserScope | undefined) {
     poster: createDriveFormPoster(network),
     onChange: (state) => broadcast(IPC.cloudFiles.authorizeState, state),
   });
-  const copies = new LocalCopies(join(user?.root ?? deps.dataDir, 'drive-copies.json'));
+  const copies = new LocalCopies(user?.root ?? deps.dataDir);
   const service = createCloudFilesService({
     ...network,
     signal,
     getAccessToken,
     deviceAuth: auth,
     baseUrlProvider: createDriveBaseUrlResolver({ ...network, addresses }),
-    downloadDir: user && join(user.root, 'downloads', 'cloud-drive'),
+    folders: user && foldersIn(join(user.root, 'downloads')),
     copies,
     onTransferProgress: (progress) => broadcast(IPC.cloudFiles.transferProgress, progress),
   });

@@ -1,6 +1,7 @@
 import { basename, dirname, join } from 'node:path';
 import { debugSetting, type Log, type UserArea, type UserScope, auditOperation } from '#core/base';
 import type { UiPrefs } from '#core/desktop';
+import { sweepOpenedCopies } from '#core/drive';
 import type { FrameworkService } from '#core/frameworks';
 import type { OfficeReader } from '#core/previews';
 import {
@@ -71,6 +72,7 @@ export class UserFiles implements UserArea {
     const unsent = new UnsentTexts(root, this.#deps.log);
     this.#unsent = unsent;
     void this.#pasted.sweepPastedAttachments((name) => unsent.mention(name));
+    void sweepOpenedCopies(root, (name) => unsent.mention(name));
   }
 
   async leave(): Promise<void> {

@@ -10,6 +10,7 @@ import {
   FileText,
   Folder,
   Presentation,
+  X,
 } from 'lucide-react';
 import { useState } from 'react';
 import { DEFAULT_TASK_WORKSPACE_NAME } from '#shared/files/workspace';
@@ -27,11 +28,12 @@ import { type FilesPageEntry, fileTypeLabel, TYPE_GROUPS, typeGroupOf } from './
 import { useAddToTask, useEntryActions } from './entry-actions.ts';
 import { formatDateTime, formatSize } from './formats.ts';
 import { browsing, useBrowsing } from './model/page.ts';
-import { previewEntry, usePreviews } from './model/previews.ts';
+import { cancelPreview, previewEntry, usePreviews } from './model/previews.ts';
 import { RowTransferBadge } from './transfer-cards.tsx';
 import { visualScale } from './visual-scale.ts';
 import styles from './files.module.css';
 
+const PREVIEWING = '准备预览';
 const ROW_MENU_WIDTH = 160;
 const ROW_MENU_OFFSET_X = 0;
 const ROW_MENU_OFFSET_Y = -4;
@@ -148,7 +150,7 @@ function NameCell({ entry }: { entry: FilesPageEntry }) {
   const group = typeGroupOf(entry);
   const activity = useUploadTaskStore(({ transfers }) => {
     const transfer = Object.values(transfers).findLast(({ rowId }) => rowId === id);
-    return transfer && (transfer.taskId ? { upload: '上传中', download: '下载中' }[transfer.kind] : '准备预览');
+    return transfer && (transfer.taskId ? { upload: '上传中', download: '下载中' }[transfer.kind] : PREVIEWING);
   });
 
   function open(): void {
@@ -163,6 +165,7 @@ function NameCell({ entry }: { entry: FilesPageEntry }) {
         {visibleText(name)}
       </button>
       {activity && <RowTransferBadge rowId={id} label={activity} />}
+      {activity === PREVIEWING && <IconButton icon={X} label="取消预览" onClick={() => cancelPreview(id)} />}
     </div>
   );
 }

@@ -1,17 +1,24 @@
 import { CloudUpload, Download, FolderOpen, Globe, Maximize2, Minimize2, X } from 'lucide-react';
-import { type PointerEvent, useRef, useState } from 'react';
+import { Fragment, type PointerEvent, useRef, useState } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { FileTypeIcon } from '../artifacts/file-type-icon.tsx';
 import { zarn } from '../bridge/zarn.ts';
 import { UnsavedDialog } from '../dock/view/unsaved-dialog.tsx';
 import { showToast } from '../store/index.ts';
+import { useUnsavedTabs } from '../store/unsaved-tabs.ts';
+import { Button } from '../ui/button.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
+import { MessageModal } from '../ui/message-modal.tsx';
+import { CloudChanges } from './cloud-changes.ts';
 import { downloadEntries } from './model/downloads.ts';
 import {
   beforeClosing,
   closeDock,
   closePreviewTab,
+  cloudTabId,
+  type PreviewState,
   type PreviewTarget,
+  previewTabId,
   showInFolder,
   uploadPreviewed,
   usePreviews,
@@ -27,8 +34,12 @@ const PREVIEW_DOCK_MIN_PAGE_WIDTH = 420;
 const endQuestion = () => usePreviews.setState({ closing: undefined });
 
 export function FilePreviewDock({ width, onWidthChange }: { width: number; onWidthChange(width: number): void }) {
-  const { previewTabs, activePreviewId, dockFullscreen, closing } = usePreviews();
+  const { previewTabs, activePreviewId, dockFullscreen, closing, conflict } = usePreviews();
   const active = previewTabs.find(({ entry }) => entry.id === activePreviewId);
+  /** Whether its changes are saved, but only here. */
+  const isBehind = useUnsavedTabs(
+    (tabs) => !!active && cloudTabId(active.entry.id) in tabs && !(previewTabId(active.entry.id) in tabs),
+  );
   const [isResizing, setResizing] = useState(false);
   const drag = useRef({ x: 0, width, scale: 1, limit: 0 });
 
@@ -82,7 +93,7 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
             </div>
           ))}
         </div>
-        {active && <Actions target={active} />}
+        {active && <Actions target={active} isBehind={isBehind} />}
         <IconButton
           icon={dockFullscreen ? Minimize2 : Maximize2}
           label={dockFullscreen ? '退出全屏' : '全屏'}
@@ -90,9 +101,21 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
         />
         <IconButton icon={X} label="关闭预览" onClick={() => beforeClosing(closeDock)} />
       </div>
+      {active && isBehind && (
+        <div className={styles.notice} role="status">
+          <span>修改已保存在这台电脑上，云空间里还没有。</span>
+          <Button small onClick={() => void uploadPreviewed(active)}>
+            保存回云空间
+          </Button>
+        </div>
+      )}
       <div className={styles.panes}>
         {previewTabs.map((target) => (
-          <PreviewPane key={target.entry.id} target={target} active={target === active} />
+          // The entry changes when the file is saved as another one.
+          <Fragment key={target.localPath}>
+            <PreviewPane target={target} active={target === active} />
+            {target.cloudParentId && <CloudChanges target={target} />}
+          </Fragment>
         ))}
       </div>
       {closing && (
@@ -105,11 +128,34 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
           }}
         />
       )}
+      {conflict && <ConflictDialog {...conflict} />}
     </section>
   );
 }
 
-function Actions({ target }: { target: PreviewTarget }) {
+function ConflictDialog({ name, answer }: NonNullable<PreviewState['conflict']>) {
+  return (
+    <MessageModal
+      title="云空间里的文件已被修改"
+      onClose={() => answer(undefined)}
+      buttons={
+        <>
+          <Button onClick={() => answer(undefined)}>取消</Button>
+          <Button kind="danger" onClick={() => answer('overwrite')}>
+            覆盖
+          </Button>
+          <Button kind="primary" autoFocus onClick={() => answer('save-as')}>
+            另存为
+          </Button>
+        </>
+      }
+    >
+      {`「${name}」打开之后，云空间里的版本又有了别处的修改。「覆盖」会丢掉那些修改，「另存为」会把你的版本存成另一个文件。`}
+    </MessageModal>
+  );
+}
+
+function Actions({ target, isBehind }: { target: PreviewTarget; isBehind: boolean }) {
   const { entry, localPath, webUrl, cloudParentId } = target;
   return (
     <>
@@ -122,11 +168,14 @@ function Actions({ target }: { target: PreviewTarget }) {
       )}
       {cloudParentId && <IconButton icon={Download} label="下载" onClick={() => void downloadEntries([entry])} />}
       <IconButton icon={FolderOpen} label="打开所在文件夹" onClick={() => showInFolder(entry, localPath)} />
-      <IconButton
-        icon={CloudUpload}
-        label={cloudParentId ? '保存回云空间' : '上传到云空间'}
-        onClick={() => void uploadPreviewed(target)}
-      />
+      {/* The notice below has the same button. */}
+      {!isBehind && (
+        <IconButton
+          icon={CloudUpload}
+          label={cloudParentId ? '保存回云空间' : '上传到云空间'}
+          onClick={() => void uploadPreviewed(target)}
+        />
+      )}
     </>
   );
 }

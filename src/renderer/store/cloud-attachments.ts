@@ -1,24 +1,20 @@
 import type { NamedPath } from '#shared/bridge/files';
 import { explainFailure } from '#shared/drive/errors';
+import type { DriveDownloadInput, DriveDownloadResult } from '#shared/drive/files';
 import { withTimeout } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { cloudAttachmentPath, cloudFileIdOf, isCloudAttachmentPath } from '../chat-model/cloud-attachment-path.ts';
 import type { StoreContext } from './context.ts';
 
 const CLOUD_ATTACHMENT_WAIT_TIMEOUT_MS = 10 * 60_000;
+/** Files that are already on this computer take less. */
+const NOTICE_DELAY_MS = 300;
 
-interface Version {
-  size?: number | null;
-  modifiedAt?: string | null;
-}
-
-export interface CloudAttachment extends Version {
+export interface CloudAttachment {
   status: 'pending' | 'ready' | 'failed';
   transferId: string;
   progress?: { loaded: number; total: number | null };
-  settled?: Promise<void>;
-  /** The local copy. */
-  path?: string;
+  settled?: Promise<DriveDownloadResult>;
   error?: string;
 }
 
@@ -26,11 +22,11 @@ type Resolved = { ok: true; files: NamedPath[] } | { ok: false; message: string 
 
 /** The downloads of drive files that were added to a task, by their `cloudAttachmentPath`. */
 export interface CloudAttachmentsSlice {
-  /** Does nothing while the file is being downloaded or has a current copy. */
-  startCloudAttachmentDownload(file: { id: string; name: string } & Version): void;
+  /** Has the file at hand when the task is sent. */
+  startCloudAttachmentDownload(file: { id: string; name: string; size?: number | null }): void;
   /** Calls the listener now and on every change. Returns a function that stops this. */
   watchCloudAttachment(path: string, listener: (attachment: CloudAttachment | undefined) => void): () => void;
-  /** Waits for the drive files, with a notice, and replaces them with their local copies. */
+  /** Replaces the drive files with copies of their present versions, which only this message gets. */
   resolveCloudAttachmentsWhenReady(files: NamedPath[]): Promise<Resolved>;
 }
 
@@ -38,8 +34,6 @@ export function createCloudAttachmentsSlice({ zarn, get, set, user }: StoreConte
   const registry = user.own(() => new Map<string, CloudAttachment>());
   const watchers = new Set<{ path: string; notify(): void }>();
   let isSubscribed = false;
-
-  const exists = async (path: string) => (await zarn.files.stat(path).catch(() => undefined))?.ok === true;
 
   function notify(path: string): void {
     for (const watcher of watchers) if (watcher.path === path) watcher.notify();
@@ -57,59 +51,42 @@ export function createCloudAttachmentsSlice({ zarn, get, set, user }: StoreConte
     });
   }
 
-  function download({ name, path }: NamedPath, { size, modifiedAt }: Version = {}): void {
+  function download(path: string, input: Pick<DriveDownloadInput, 'name' | 'size' | 'use'>) {
     const id = cloudFileIdOf(path);
     const transferId = `cloud-attach:${id}:${Date.now().toString(36)}`;
-    const entry: CloudAttachment = { status: 'pending', transferId, size, modifiedAt };
-    function settle(outcome: Partial<CloudAttachment>): void {
-      Object.assign(entry, outcome, { progress: undefined });
-      notify(path);
-    }
+    const entry: CloudAttachment = { status: 'pending', transferId };
     followProgress();
     registry().set(path, entry);
-    entry.settled = zarn.cloudFiles.download({ id, name, size, modifiedAt, transferId }).then(
-      (result) =>
-        settle(
-          result.ok
-            ? { status: 'ready', path: result.path }
-            : { status: 'failed', error: explainFailure(result.error) },
-        ),
-      (error: unknown) => settle({ status: 'failed', error: explainFailure(errorMessage(error)) }),
-    );
+    const settled = zarn.cloudFiles
+      .download({ ...input, id, transferId })
+      .catch((error: unknown) => ({ ok: false as const, error: errorMessage(error) }))
+      .then((result) => {
+        Object.assign(
+          entry,
+          result.ok ? { status: 'ready' } : { status: 'failed', error: explainFailure(result.error) },
+        );
+        entry.progress = undefined;
+        notify(path);
+        return result;
+      });
+    entry.settled = settled;
     notify(path);
+    return settled;
   }
 
-  async function start(file: NamedPath, version: Version): Promise<void> {
-    const entry = registry().get(file.path);
-    const isOutdated = entry?.path && version.modifiedAt && version.modifiedAt !== entry.modifiedAt;
-    if (!entry || entry.status === 'failed' || isOutdated) download(file, version);
-    else if (entry.path && !(await exists(entry.path)) && registry().get(file.path) === entry)
-      download(file, { ...entry, ...version });
-  }
-
-  async function resolveCloudAttachments(files: NamedPath[]): Promise<Resolved> {
-    const resolved: NamedPath[] = [];
-    for (const file of files) {
-      const refuse = (text: string) => ({ ok: false as const, message: `「${file.name}」${text}` });
-      if (!isCloudAttachmentPath(file.path)) {
-        resolved.push(file);
-        continue;
-      }
-      const entry = registry().get(file.path);
-      if (!entry || entry.status === 'pending') return refuse('正在下载到本地，请稍候再发送');
-      if (!entry.path) return refuse(`下载失败${entry.error ? `（${entry.error}）` : ''}，请重新添加到任务后再发送`);
-      if (!(await exists(entry.path))) {
-        if (registry().get(file.path) === entry) download(file, entry);
-        return refuse('的本地副本已失效，正在重新下载，请稍候再发送');
-      }
-      resolved.push({ name: file.name, path: entry.path });
-    }
-    return { ok: true, files: resolved };
+  async function attach({ name, path }: NamedPath): Promise<NamedPath | string> {
+    if (!isCloudAttachmentPath(path)) return { name, path };
+    await registry().get(path)?.settled;
+    const result = await download(path, { name, use: 'attach' });
+    if (result.ok) return { name, path: result.path };
+    return `「${name}」下载失败（${explainFailure(result.error)}），请重新添加到任务后再发送`;
   }
 
   return {
-    startCloudAttachmentDownload: ({ id, name, ...version }) =>
-      void start({ name, path: cloudAttachmentPath(id, name) }, version),
+    startCloudAttachmentDownload({ id, name, size }) {
+      const path = cloudAttachmentPath(id, name);
+      if (registry().get(path)?.status !== 'pending') void download(path, { name, size, use: 'open' });
+    },
 
     watchCloudAttachment(path, listener) {
       const watcher = { path, notify: () => listener(registry().get(path)) };
@@ -120,19 +97,21 @@ export function createCloudAttachmentsSlice({ zarn, get, set, user }: StoreConte
 
     async resolveCloudAttachmentsWhenReady(files) {
       const inCloud = files.filter(({ path }) => isCloudAttachmentPath(path));
-      for (const file of inCloud) if (!registry().has(file.path)) download(file);
-      const pending = inCloud.filter(({ path }) => registry().get(path)?.status === 'pending');
-      if (pending.length === 0) return resolveCloudAttachments(files);
-
-      const names = [...new Set(pending.map(({ name }) => `「${name}」`))].join('、');
+      const names = [...new Set(inCloud.map(({ name }) => `「${name}」`))].join('、');
       const notice = `云空间文件正在下载中：${names}，需等待下载完成后才可开始执行任务`;
-      set({ chatSendNotice: notice, chatSendNoticeCode: undefined });
-      const downloads = Promise.all(pending.map(async ({ path }) => registry().get(path)?.settled));
-      const hasEnded = await withTimeout(downloads, CLOUD_ATTACHMENT_WAIT_TIMEOUT_MS, () => undefined);
+      const timer = setTimeout(() => set({ chatSendNotice: notice, chatSendNoticeCode: undefined }), NOTICE_DELAY_MS);
+      const attached = await withTimeout(
+        Promise.all(files.map(attach)),
+        CLOUD_ATTACHMENT_WAIT_TIMEOUT_MS,
+        () => undefined,
+      );
+      clearTimeout(timer);
       if (get().chatSendNotice === notice) get().clearChatSendNotice();
-      return hasEnded
-        ? resolveCloudAttachments(files)
-        : { ok: false, message: `云空间文件仍在下载中（${names}），请稍候再发送` };
+      if (!attached) return { ok: false, message: `云空间文件仍在下载中（${names}），请稍候再发送` };
+      const message = attached.find((each) => typeof each === 'string');
+      return message
+        ? { ok: false, message }
+        : { ok: true, files: attached.filter((each) => typeof each !== 'string') };
     },
   };
 }

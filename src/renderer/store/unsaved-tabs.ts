@@ -10,9 +10,14 @@ interface UnsavedTab {
   save?(): Promise<boolean>;
   /** Present if it isn't known yet whether there is anything to lose. */
   hasChanges?(): Promise<boolean>;
+  /**
+   * Present if the changes are safe on this computer, but the cloud lacks them. Saves the tab, uploads its file, and
+   * resolves to whether the cloud has it.
+   */
+  saveToCloud?(): Promise<boolean>;
 }
 
-/** The tabs whose changes would be lost by closing them, by tab id. */
+/** The tabs about whose changes the user is asked before they close, by tab id. */
 export const useUnsavedTabs = create<Record<string, UnsavedTab>>(() => ({}));
 
 /** Makes closing the tab or the window ask first, until the returned function is called. */

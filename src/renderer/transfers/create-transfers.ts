@@ -1,7 +1,13 @@
 import type { ZarnApi } from '#shared/bridge/contract';
-import type { DriveDownloadResult, DriveFailure, DriveUploadResult } from '#shared/drive/files';
+import type {
+  DriveDownloadInput,
+  DriveDownloadResult,
+  DriveFailure,
+  DriveUploadInput,
+  DriveUploadResult,
+} from '#shared/drive/files';
 import { errorMessage } from '#shared/lib/errors';
-import { createUploadTaskStore, type TransferStart } from './transfer-store.ts';
+import { createUploadTaskStore, type TransferRecord, type TransferStart } from './transfer-store.ts';
 
 type Tracked = Pick<TransferStart, 'taskId' | 'rowId' | 'name' | 'total' | 'aggregateOf' | 'aggregateBase'>;
 type InFlight<T> = Map<string, { transferId: string; result: Promise<T> }>;
@@ -35,14 +41,16 @@ export function createTransfers(cloudFiles: ZarnApi['cloudFiles'], log: (line: s
     return result;
   }
 
+  function cancelTransfer({ id, kind, inflightKey = '', mirrorOf }: TransferRecord): void {
+    // The transfer that a mirror follows goes on for the task that started it.
+    if (mirrorOf) return;
+    (kind === 'download' ? inFlightCloudDownloads : inFlightCloudUploads).delete(inflightKey);
+    (kind === 'download' ? cloudFiles.cancelDownload(id) : cloudFiles.cancelUpload(id)).catch(() => undefined);
+  }
+
   function cancelTransferTask(taskId: string): void {
     if (!taskId) return;
-    for (const { id, kind, inflightKey = '', mirrorOf } of store.transfersOfTask(taskId)) {
-      // The transfer that a mirror follows goes on for the task that started it.
-      if (mirrorOf) continue;
-      (kind === 'download' ? inFlightCloudDownloads : inFlightCloudUploads).delete(inflightKey);
-      (kind === 'download' ? cloudFiles.cancelDownload(id) : cloudFiles.cancelUpload(id)).catch(() => undefined);
-    }
+    for (const transfer of store.transfersOfTask(taskId)) cancelTransfer(transfer);
     cancelledTasks.add(taskId);
     store.cancel(taskId);
   }
@@ -50,6 +58,10 @@ export function createTransfers(cloudFiles: ZarnApi['cloudFiles'], log: (line: s
   return {
     useUploadTaskStore,
     cancelTransferTask,
+    /** Cancels the download of a file that was only to be shown. */
+    cancelPreviewDownload(rowId: string): void {
+      for (const transfer of store.transfersOfTask('')) if (transfer.rowId === rowId) cancelTransfer(transfer);
+    },
     isTransferTaskCancelled: (taskId: string) => cancelledTasks.has(taskId),
     /** Returns whether the task was cancelled. */
     forgetCancelledTransferTask: (taskId: string) => cancelledTasks.delete(taskId),
@@ -57,15 +69,14 @@ export function createTransfers(cloudFiles: ZarnApi['cloudFiles'], log: (line: s
     /** The key includes the destination, because a joiner gets the path of the running download. */
     downloadCloudFileWithProgress({
       fileId: id,
-      modifiedAt,
       subdir = '',
+      use,
       ...tracked
-    }: Tracked & { fileId: string; modifiedAt: string | null; subdir?: string }) {
+    }: Tracked & { fileId: string } & Pick<DriveDownloadInput, 'subdir' | 'use'>) {
       return run(
         inFlightCloudDownloads,
-        { ...tracked, kind: 'download', inflightKey: `${id}|${subdir}` },
-        (transferId) =>
-          cloudFiles.download({ id, name: tracked.name, size: tracked.total, modifiedAt, subdir, transferId }),
+        { ...tracked, kind: 'download', inflightKey: `${id}|${use ?? subdir}` },
+        (transferId) => cloudFiles.download({ id, name: tracked.name, size: tracked.total, subdir, use, transferId }),
       );
     },
 
@@ -74,7 +85,7 @@ export function createTransfers(cloudFiles: ZarnApi['cloudFiles'], log: (line: s
       parentId,
       overwrite,
       ...tracked
-    }: Tracked & { path: string; parentId?: string; overwrite?: boolean }) {
+    }: Tracked & Pick<DriveUploadInput, 'path' | 'parentId' | 'overwrite'>) {
       const inflightKey = `${path}|${parentId?.trim() || 'default'}`;
       return run(
         inFlightCloudUploads,

@@ -10,6 +10,7 @@ userSwitch.register({ reset: transfers.reset });
 export const {
   useUploadTaskStore,
   cancelTransferTask,
+  cancelPreviewDownload,
   isTransferTaskCancelled,
   forgetCancelledTransferTask,
   downloadCloudFileWithProgress,

@@ -43,7 +43,7 @@ export interface TransferStart {
   aggregateBase?: number;
 }
 
-interface TransferRecord extends TransferStart {
+export interface TransferRecord extends TransferStart {
   id: string;
   total: number | null;
   loaded: number;

@@ -17,7 +17,7 @@ function setUp() {
   const transfers = createTransfers(cloudFiles as unknown as ZarnApi['cloudFiles'], () => {});
   const state = transfers.useUploadTaskStore.getState;
   function download(subdir = '', taskId = state().begin({ name: 'a', total: 1 }), more = {}): string {
-    void transfers.downloadCloudFileWithProgress({ taskId, fileId: 'f', modifiedAt: null, name: 'a', subdir, ...more });
+    void transfers.downloadCloudFileWithProgress({ taskId, fileId: 'f', name: 'a', subdir, ...more });
     return taskId;
   }
   function progress(loaded: number): void {

@@ -20,6 +20,8 @@ export const cloudFiles = {
   space: operation<() => Promise<CloudSpaceUsage>>(),
   download: operation<(input: DriveDownloadInput) => Promise<DriveDownloadResult>>(),
   upload: operation<(input: DriveUploadInput) => Promise<DriveUploadResult>>(),
+  /** Returns whether the file is a copy of a cloud file with changes that the cloud lacks. */
+  hasLocalChanges: operation<(path: string) => Promise<boolean>>(),
   /** Returns whether a running transfer was aborted. */
   cancelUpload: operation<(transferId: string) => Promise<boolean>>(),
   cancelDownload: operation<(transferId: string) => Promise<boolean>>(),

@@ -49,8 +49,11 @@ export interface DriveDownloadInput {
   id: string;
   name?: string;
   size?: number | null;
-  /** When the file was last changed in the drive. A copy of another version is not reused. */
-  modifiedAt?: string | null;
+  /**
+   * 'open': the copy that the user works on, which keeps their changes until they are saved back. 'attach': a copy of it
+   * for one message. Otherwise the drive's version is downloaded.
+   */
+  use?: 'open' | 'attach';
   transferId?: string;
   /** Relative to the download folder. */
   subdir?: string;
@@ -63,7 +66,8 @@ export interface DriveUploadInput {
   name?: string;
   parentId?: string;
   transferId?: string;
-  overwrite?: boolean;
+  /** 'unchanged': only if the drive still has the version that the local copy was made from. */
+  overwrite?: boolean | 'unchanged';
 }
 
 export interface DriveFolderInput {
@@ -79,6 +83,8 @@ export interface DriveFailure {
   spaceFull?: true;
   sameName?: true;
   networkError?: true;
+  /** The file in the drive is not the version that the local copy was made from. */
+  changedInDrive?: true;
   /** The HTTP status of a refused download. */
   status?: number;
 }

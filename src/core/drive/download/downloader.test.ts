@@ -108,8 +108,13 @@ test('a cancelled download is not retried', async () => {
   let requests = 0;
   const { download, request } = await setUp((_request, response) => response.write(String(++requests)));
   const progress: unknown[] = [];
-  const onProgress = (...counts: unknown[]) => progress.push(counts, download.cancel('t'));
-  expect(await download({ ...request, transferId: 't', onProgress })).toEqual({ ok: false, error: DOWNLOAD_CANCELED });
-  expect([progress, requests, download.cancel('t')]).toEqual([[[1, null], true], 1, false]);
+  const controller = new AbortController();
+  const { signal } = controller;
+  function onProgress(...counts: unknown[]): void {
+    progress.push(counts);
+    controller.abort();
+  }
+  expect(await download({ ...request, signal, onProgress })).toEqual({ ok: false, error: DOWNLOAD_CANCELED });
+  expect([progress, requests]).toEqual([[[1, null]], 1]);
   expect(await readdir(request.destDir)).toEqual([]);
 });

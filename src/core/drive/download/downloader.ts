@@ -36,8 +36,7 @@ export interface CloudDownloadRequest {
   /** Sent only to the origin of `url`. */
   headers?: Record<string, string>;
   onProgress?: (receivedBytes: number, totalBytes: number | null) => void;
-  /** Makes the download cancellable under this id. */
-  transferId?: string;
+  signal?: AbortSignal;
   /** For wrappers; the downloader ignores it. */
   conversationId?: string;
 }
@@ -46,18 +45,12 @@ export type CloudDownloadResult = { ok: true; path: string } | { ok: false; erro
 
 export type DownloadCloudFile = (request: CloudDownloadRequest) => Promise<CloudDownloadResult>;
 
-export interface CloudFileDownloader extends DownloadCloudFile {
-  /** Returns whether a running download was aborted. */
-  cancel(transferId: string): boolean;
-}
-
 export const isLinkExpired = (status: number | undefined) => status === 403 || status === 410;
 
 /** Returns a function that streams a URL into a folder. It never throws and never overwrites a file. */
-export function createCloudFileDownloader(options: CloudFileDownloaderOptions): CloudFileDownloader {
+export function createCloudFileDownloader(options: CloudFileDownloaderOptions): DownloadCloudFile {
   const { agentProvider, fallbackAgentProvider, logger } = options;
   const { maxBytes = CLOUD_FILE_MAX_BYTES, timeoutMs = CLOUD_FILE_TIMEOUT_MS } = options;
-  const running = new Map<string, AbortController>();
   const partFiles = new PartFiles();
   const info = (text: string) => logger?.info(`[cloud-file] ${stripUrlSecrets(text)}`);
   const warn = (text: string) => logger?.warn(`[cloud-file] ${stripUrlSecrets(text)}`);
@@ -73,8 +66,8 @@ export function createCloudFileDownloader(options: CloudFileDownloaderOptions): 
     }
   }
 
-  async function downloadTo(request: CloudDownloadRequest, route: AgentProvider, signal?: AbortSignal) {
-    const { destDir, fileName, expectedBytes, onProgress } = request;
+  async function downloadTo(request: CloudDownloadRequest, route: AgentProvider) {
+    const { destDir, fileName, expectedBytes, signal, onProgress } = request;
     let url = URL.parse(request.url.trim());
     const origin = url?.origin;
     const partPath = join(destDir, partFiles.nameFor(fileName));
@@ -101,8 +94,8 @@ export function createCloudFileDownloader(options: CloudFileDownloaderOptions): 
     throw new Error('重定向次数过多');
   }
 
-  async function downloadWithRetries(request: CloudDownloadRequest, signal?: AbortSignal) {
-    const { url, expectedBytes = 0 } = request;
+  return async function download(request: CloudDownloadRequest): Promise<CloudDownloadResult> {
+    const { url, expectedBytes = 0, signal } = request;
     if (expectedBytes > maxBytes) {
       const error = overLimitError(maxBytes);
       warn(`${error.message}，跳过下载: ${url}`);
@@ -112,7 +105,7 @@ export function createCloudFileDownloader(options: CloudFileDownloaderOptions): 
     const errors: unknown[] = [];
     for (const route of routes) {
       try {
-        return { ok: true as const, path: await downloadTo(request, route, signal) };
+        return { ok: true as const, path: await downloadTo(request, route) };
       } catch (error) {
         if (signal?.aborted) return { ok: false as const, error: DOWNLOAD_CANCELED };
         const count = errors.push(error);
@@ -124,30 +117,7 @@ export function createCloudFileDownloader(options: CloudFileDownloaderOptions): 
     const result = failure(errors);
     warn(`下载失败（已重试）${stripUrlSecrets(url)}: ${result.error}`);
     return result;
-  }
-
-  async function download(request: CloudDownloadRequest): Promise<CloudDownloadResult> {
-    const id = request.transferId?.trim();
-    if (!id) return downloadWithRetries(request);
-    const controller = new AbortController();
-    running.set(id, controller);
-    try {
-      return await downloadWithRetries(request, controller.signal);
-    } finally {
-      if (running.get(id) === controller) running.delete(id);
-    }
-  }
-
-  function cancel(transferId: string): boolean {
-    const id = transferId.trim();
-    const controller = running.get(id);
-    if (!controller) return false;
-    controller.abort();
-    info(`已按用户请求中断下载 transferId=${id}`);
-    return true;
-  }
-
-  return Object.assign(download, { cancel });
+  };
 }
 
 function statusOf(error: unknown): number | undefined {

@@ -12,14 +12,17 @@ import { trimBaseUrl } from './hostname.ts';
 import { sortCloudEntries } from './names.ts';
 import {
   DRIVE_PARSE_ERROR,
+  type DriveVersion,
   describeDriveStatusError,
+  parseDriveFile,
+  parseDriveFirstEntry,
   parseDriveListPage,
   parseDriveSpace,
   spaceFailure,
 } from './replies.ts';
 import { formatDriveAuthorization, isOk } from './request.ts';
 import type { DriveTokenProvider, DriveTransport } from './transport.ts';
-import { buildDriveListUrl } from './urls.ts';
+import { buildDriveFileUrl, buildDriveFindChildUrl, buildDriveListUrl } from './urls.ts';
 
 interface ProviderDeps {
   transport: DriveTransport;
@@ -28,7 +31,9 @@ interface ProviderDeps {
   authScheme?: string;
 }
 
-/** Reads folder pages and the drive's capacity. */
+export type DriveProvider = ReturnType<typeof createDriveCloudFilesProvider>;
+
+/** Reads folder pages, what the drive knows about a file, and the drive's capacity. */
 export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUrlProvider, authScheme }: ProviderDeps) {
   /** Retries a 401 once with a refreshed token. */
   async function read(
@@ -61,6 +66,18 @@ export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUr
         ? page.entries
         : sortCloudEntries(page.entries, { pinFolderName: DRIVE_UPLOAD_FOLDER_NAME });
       return { ok: true, folderId, entries, nextCursor: page.nextCursor };
+    },
+
+    /** Returns undefined if the drive doesn't tell. */
+    async file(id: string): Promise<(DriveVersion & { name?: string }) | undefined> {
+      const reply = await read('list', (base) => buildDriveFileUrl(base, id));
+      return 'body' in reply ? parseDriveFile(reply.body) : undefined;
+    },
+
+    /** Returns the id of the folder's entry with this name, or null if there is none. */
+    async child(folderId: string, name: string): Promise<{ id: string | null } | { error: string }> {
+      const reply = await read('list', (base) => buildDriveFindChildUrl(base, folderId, name));
+      return 'body' in reply ? { id: parseDriveFirstEntry(reply.body)?.id ?? null } : reply;
     },
 
     async space(): Promise<CloudSpaceUsage> {

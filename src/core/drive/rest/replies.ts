@@ -24,6 +24,17 @@ export function parseDriveEditedTime(value: unknown): string | null {
   return Number.isNaN(date.getTime()) ? null : date.toISOString();
 }
 
+/** Tells one content of a drive file from another. */
+export interface DriveVersion {
+  size: number | null;
+  modifiedAt: string | null;
+}
+
+/** Returns false if the drive doesn't tell when a file was changed. */
+export function isSameVersion(a: DriveVersion, b: DriveVersion): boolean {
+  return a.modifiedAt !== null && a.modifiedAt === b.modifiedAt && a.size === b.size;
+}
+
 function parseDriveFileEntry(item: Fields): CloudFileEntry | null {
   const id = textOf(item.id);
   const name = firstText(item.fileName);
@@ -54,6 +65,11 @@ export function parseDriveFirstEntry(body: string): { id: string; isFolder: bool
     if (id) return { id, isFolder: item.mimeType === DRIVE_FOLDER_MIME_TYPE };
   }
   return null;
+}
+
+export function parseDriveFile(body: string): DriveVersion & { name?: string } {
+  const { fileName, size, editedTime } = bodyFields(body);
+  return { name: firstText(fileName), size: toFiniteNumber(size), modifiedAt: parseDriveEditedTime(editedTime) };
 }
 
 export const parseDriveFolderId = (body: string) => textOf(bodyFields(body).id);

@@ -57,10 +57,13 @@ export function entryIdOf(id: unknown): string | undefined {
   return text === '.' || text === '..' ? undefined : text;
 }
 
-/** For the metadata, deletion and renaming. The id must have passed `entryIdOf`. */
+/** For deletion and renaming. The id must have passed `entryIdOf`. */
 export function buildDriveEntryUrl(base: string, id: string): string {
   return `${trimBaseUrl(base)}${DRIVE_FILES_PATH}/${encode(id.trim())}`;
 }
+
+export const buildDriveFileUrl = (base: string, id: string) =>
+  `${buildDriveEntryUrl(base, id)}?fields=id,fileName,size,editedTime`;
 
 export const buildDriveContentUrl = (base: string, id: string) => `${buildDriveEntryUrl(base, id)}?form=content`;
 

@@ -4,6 +4,7 @@ import {
   CLOUD_FILES_ROOT_ID,
   DRIVE_UPLOAD_FOLDER_NAME,
   type DriveDownloadInput,
+  type DriveFailure,
   type DriveFolderInput,
   type DriveFolderResult,
   type DriveResult,
@@ -12,8 +13,9 @@ import {
 } from '#shared/drive/files';
 import { textOf } from '#shared/lib/fields';
 import { createCloudFileDownloader } from '../download/downloader.ts';
-import { sanitizeFileName } from '../file-names.ts';
+import { cleanFileName } from '../file-names.ts';
 import { createDriveCloudFilesProvider } from '../rest/listing.ts';
+import { isSameVersion } from '../rest/replies.ts';
 import type { DriveNetwork } from '../rest/request.ts';
 import {
   createDriveTokenProvider,
@@ -24,8 +26,8 @@ import {
 import { entryIdOf, normalizeListOptions } from '../rest/urls.ts';
 import type { DriveAccess, WriteResult } from '../upload/session.ts';
 import { createDriveUploader } from '../upload/uploader.ts';
-import { createDriveDownload } from './download.ts';
-import type { LocalCopies } from './local-copies.ts';
+import { createDriveDownload, type DriveFolders } from './download.ts';
+import type { LocalCopies, LocalCopy } from './local-copies.ts';
 import { createProgressEmitter, type ProgressOptions } from './progress.ts';
 import { Transfers } from './transfers.ts';
 
@@ -38,7 +40,8 @@ interface CloudFilesServiceOptions extends DriveNetwork, DriveTokenSources, Prog
   /** Must not reject. */
   baseUrlProvider(): Promise<string>;
   authScheme?: string;
-  downloadDir?: string;
+  /** Undefined without a user. */
+  folders?: DriveFolders;
   copies: LocalCopies;
   /** Cancels all transfers. */
   signal?: AbortSignal;
@@ -65,7 +68,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
   const provider = createDriveCloudFilesProvider(reading);
   const uploader = createDriveUploader(options);
   const downloader = createCloudFileDownloader({ ...options, agentProvider, maxBytes: MAX_DOWNLOAD_BYTES });
-  const download = createDriveDownload({ ...reading, downloader });
+  const download = createDriveDownload({ ...reading, provider, downloader });
   const uploads = new Transfers(options.signal);
   const downloads = new Transfers(options.signal);
 
@@ -92,22 +95,48 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     return result;
   }
 
+  /** Returns why the upload would replace something else than the version that the copy was made from. */
+  async function findConflict(
+    copy: LocalCopy | undefined,
+    { parentId = CLOUD_FILES_ROOT_ID }: DriveUploadInput,
+    fileName: string,
+  ): Promise<DriveFailure | undefined> {
+    const replaced = await provider.child(parentId, fileName);
+    if ('error' in replaced) return refuse(replaced.error);
+    if (replaced.id === null) return undefined;
+    const version = replaced.id === copy?.id && (await provider.file(replaced.id));
+    if (version && isSameVersion(copy.version, version)) return undefined;
+    return { ...refuse('云空间里的文件已被修改，未覆盖'), changedInDrive: true };
+  }
+
   async function upload(input: DriveUploadInput, signal: AbortSignal): Promise<DriveUploadResult> {
     const filePath = textOf(input.path);
     if (!filePath) return refuse(DRIVE_UPLOAD_BAD_REQUEST);
     const name = textOf(input.name);
     // A name that points at a file to replace is kept: cleaned, it would point at another file.
-    const fileName = name && input.overwrite && input.parentId ? name : sanitizeFileName(name ?? basename(filePath));
+    const fileName = name && input.overwrite && input.parentId ? name : cleanFileName(name ?? basename(filePath));
+    const copy = await copies.at(filePath).catch(() => undefined);
+    const conflict = input.overwrite === 'unchanged' ? await findConflict(copy, input, fileName) : undefined;
+    if (conflict) return conflict;
     const emit = createProgressEmitter(options, 'upload', textOf(input.transferId), fileName);
-    const total = (await stat(filePath).catch(() => undefined))?.size ?? null;
+    const file = await stat(filePath).catch(() => undefined);
+    const total = file?.size ?? null;
     emit(0, total);
-    const { parentId, overwrite } = input;
+    const { parentId } = input;
+    const overwrite = Boolean(input.overwrite);
     const request = { dirName: DRIVE_UPLOAD_FOLDER_NAME, filePath, fileName, parentId, overwrite, signal };
     const result = await write('上传', (access) =>
       uploader.upload(access, { ...request, onProgress: (bytes) => emit(bytes, total) }),
     );
-    if (result.ok) emit(total ?? 0, total);
-    if (result.ok && overwrite) copies.forget(result.fileId);
+    if (!result.ok) return result;
+    emit(total ?? 0, total);
+    if (copy && file) {
+      const id = result.fileId;
+      const stored = await provider.file(id);
+      // Another size is somebody else's next version, which this copy doesn't have.
+      const version = stored?.size === file.size ? stored : undefined;
+      copies.rebase({ id, path: filePath, version, file });
+    }
     return result;
   }
 
@@ -117,7 +146,12 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     space: () => provider.space(),
     download: (input: DriveDownloadInput) => downloads.run(input.transferId, (signal) => download(input, signal)),
     upload: (input: DriveUploadInput) => uploads.run(input.transferId, (signal) => upload(input, signal)),
-    cancelDownload: (transferId: string) => downloads.cancel(transferId),
+    hasLocalChanges: async (path: string) => (await copies.at(path))?.isChanged ?? false,
+    cancelDownload(transferId: string): boolean {
+      const isCancelled = downloads.cancel(transferId);
+      if (isCancelled) logger?.info(`[cloud-file] 已按用户请求中断下载 transferId=${transferId.trim()}`);
+      return isCancelled;
+    },
     cancelUpload(transferId: string): boolean {
       const isCancelled = uploads.cancel(transferId);
       if (isCancelled) logger?.info(`[cloud-drive-upload] 已按用户请求中断上传 transferId=${transferId.trim()}`);
@@ -128,7 +162,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       if (!textOf(input.name)) return refuse('文件夹名不能为空');
       const folder = {
         ...input,
-        name: sanitizeFileName(input.name),
+        name: cleanFileName(input.name),
         parentId: textOf(input.parentId) ?? CLOUD_FILES_ROOT_ID,
       };
       return write('新建云空间文件夹', (access) => uploader.createFolder(access, folder));
@@ -143,7 +177,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       const id = entryIdOf(input.id);
       if (!id) return refuse(MISSING_ID);
       if (!textOf(input.name)) return refuse('文件名不能为空');
-      return write('重命名云空间条目', (access) => uploader.renameEntry(access, id, sanitizeFileName(input.name)));
+      return write('重命名云空间条目', (access) => uploader.renameEntry(access, id, cleanFileName(input.name)));
     },
 
     async move(input: {

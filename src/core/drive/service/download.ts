@@ -1,98 +1,84 @@
-import { randomUUID } from 'node:crypto';
-import { stat } from 'node:fs/promises';
+import { randomBytes } from 'node:crypto';
+import { copyFile, mkdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { DriveDownloadInput, DriveDownloadResult } from '#shared/drive/files';
+import { failureText } from '#shared/lib/errors';
 import { textOf } from '#shared/lib/fields';
-import { type CloudFileDownloader, DOWNLOAD_CANCELED } from '../download/downloader.ts';
+import { DOWNLOAD_CANCELED, type DownloadCloudFile } from '../download/downloader.ts';
 import { sanitizeFileName } from '../file-names.ts';
+import type { DriveProvider } from '../rest/listing.ts';
 import { sanitizeRelativeDir } from '../rest/names.ts';
-import { parseDriveFileName } from '../rest/replies.ts';
-import { formatDriveAuthorization, isOk } from '../rest/request.ts';
-import type { DriveTokenProvider, DriveTransport } from '../rest/transport.ts';
-import { buildDriveContentUrl, buildDriveEntryUrl, entryIdOf } from '../rest/urls.ts';
+import { type DriveVersion, isSameVersion } from '../rest/replies.ts';
+import { formatDriveAuthorization } from '../rest/request.ts';
+import type { DriveTokenProvider } from '../rest/transport.ts';
+import { buildDriveContentUrl, entryIdOf } from '../rest/urls.ts';
 import type { LocalCopies } from './local-copies.ts';
 import { createProgressEmitter, type ProgressOptions } from './progress.ts';
 
 const DRIVE_DOWNLOAD_BAD_REQUEST = '没有指定要下载的文件';
 const DRIVE_DOWNLOAD_UNAVAILABLE = '暂时无法下载，请登录后重试';
 
+export interface DriveFolders {
+  downloads: string;
+  /** The copies in which the user reads and edits cloud files. */
+  opened: string;
+  /** The copies that were sent with messages. */
+  attached: string;
+}
+
 interface DownloadDeps extends ProgressOptions {
-  downloadDir?: string;
-  downloader: CloudFileDownloader;
+  folders?: DriveFolders;
+  downloader: DownloadCloudFile;
   copies: LocalCopies;
-  transport: DriveTransport;
+  provider: DriveProvider;
   tokenProvider: DriveTokenProvider;
   baseUrlProvider(): Promise<string>;
   authScheme?: string;
 }
 
+interface Target {
+  destDir: string;
+  fileName: string;
+  version: DriveVersion | undefined;
+}
+
+const refuse = (error: string) => ({ ok: false as const, error });
+const whenCancelled = (signal: AbortSignal) =>
+  new Promise<DriveDownloadResult>((resolve) => {
+    signal.addEventListener('abort', () => resolve(refuse(DOWNLOAD_CANCELED)), { once: true });
+  });
+/** Lets the file in it keep its name. */
+const newFolderIn = (folder: string) => join(folder, randomBytes(8).toString('hex'));
+
 export function createDriveDownload(deps: DownloadDeps) {
-  const { downloadDir, downloader, copies, transport, tokenProvider, baseUrlProvider, authScheme, logger } = deps;
-  const headersOf = (token: string) => ({ Authorization: formatDriveAuthorization(token, authScheme) });
+  const { folders, downloader, copies, provider, tokenProvider, baseUrlProvider, authScheme, logger } = deps;
+  const opening = new Map<string, Promise<DriveDownloadResult>>();
 
-  async function resolveDriveFileName(id: string): Promise<string | undefined> {
-    const { token } = await tokenProvider();
-    if (!token) return undefined;
-    const url = buildDriveEntryUrl(await baseUrlProvider(), id);
-    const response = await transport({ url, headers: headersOf(token) }).catch(() => undefined);
-    return response && isOk(response) ? parseDriveFileName(response.body) : undefined;
-  }
-
-  async function destinationOf(
+  async function fetchFile(
     id: string,
+    { destDir, fileName, version }: Target,
     input: DriveDownloadInput,
-  ): Promise<{ destDir: string; name: unknown } | string> {
-    const destPath = textOf(input.destPath);
-    if (!destPath) {
-      return downloadDir
-        ? { destDir: join(downloadDir, ...sanitizeRelativeDir(input.subdir)), name: input.name }
-        : DRIVE_DOWNLOAD_UNAVAILABLE;
-    }
-    const path = resolve(destPath);
-    const isFolder = /[\\/]$/.test(destPath) || (await stat(path).catch(() => undefined))?.isDirectory();
-    if (!isFolder) return { destDir: dirname(path), name: basename(path) };
-    const name = textOf(input.name) ?? (await resolveDriveFileName(id));
-    return name ? { destDir: path, name } : '目标路径是目录但无法确定文件名，请在路径里带上文件名后重试';
-  }
-
-  return async function download(input: DriveDownloadInput, signal: AbortSignal): Promise<DriveDownloadResult> {
-    const id = entryIdOf(input.id);
-    if (!id) return { ok: false, error: DRIVE_DOWNLOAD_BAD_REQUEST };
-    const destination = await destinationOf(id, input);
-    if (typeof destination === 'string') return { ok: false, error: destination };
-    const { destDir } = destination;
-    const fileName = sanitizeFileName(destination.name);
-    const wanted = join(destDir, fileName);
-    const size = typeof input.size === 'number' && input.size >= 0 ? input.size : null;
-    const version = { size, modifiedAt: input.modifiedAt };
-    const copy = await copies.find(id, wanted, version);
-    if (copy) {
-      logger?.info(`[cloud-files] 命中本地同名同大小副本，直接复用（不重新下载）：${copy}`);
-      return { ok: true, path: copy };
-    }
-
+    signal: AbortSignal,
+  ): Promise<DriveDownloadResult> {
     const access = await tokenProvider();
-    if (access.token === null) return { ok: false, error: access.error };
+    if (access.token === null) return refuse(access.error);
     const url = buildDriveContentUrl(await baseUrlProvider(), id);
-    if (signal.aborted) return { ok: false, error: DOWNLOAD_CANCELED };
+    if (signal.aborted) return refuse(DOWNLOAD_CANCELED);
     const transferId = textOf(input.transferId);
     const tracking = transferId ? ` transferId=${transferId}` : '（无 transferId：本次不推进度）';
     logger?.info(`[cloud-files] 下载云盘文件 id=${id} name=${fileName} → ${destDir}${tracking}`);
 
     const emit = createProgressEmitter(deps, 'download', transferId, fileName);
+    const size = version?.size ?? input.size;
     let loaded = 0;
     let total = size || null;
     emit(loaded, total);
-    // A download without an id must still end with its user's session.
-    const cancelId = transferId ?? randomUUID();
-    const cancel = () => void downloader.cancel(cancelId);
-    signal.addEventListener('abort', cancel);
     const result = await downloader({
       url,
       destDir,
       fileName,
-      headers: headersOf(access.token),
-      transferId: cancelId,
+      headers: { Authorization: formatDriveAuthorization(access.token, authScheme) },
+      signal,
       expectedBytes: size || undefined,
       onProgress(received, announced) {
         loaded = received;
@@ -100,11 +86,93 @@ export function createDriveDownload(deps: DownloadDeps) {
         emit(loaded, total);
       },
     });
-    signal.removeEventListener('abort', cancel);
-    if (result.ok) {
-      emit(total ?? loaded, total);
-      await copies.add(id, wanted, result.path, version);
-    } else logger?.warn(`[cloud-files] 云盘文件下载失败 id=${id}：${result.error}`);
+    if (result.ok) emit(total ?? loaded, total);
+    else logger?.warn(`[cloud-files] 云盘文件下载失败 id=${id}：${result.error}`);
     return result;
+  }
+
+  async function destinationOf(
+    input: DriveDownloadInput,
+    nameInDrive: string | undefined,
+  ): Promise<{ destDir: string; name: unknown } | string> {
+    const destPath = textOf(input.destPath);
+    if (!destPath) {
+      return folders
+        ? { destDir: join(folders.downloads, ...sanitizeRelativeDir(input.subdir)), name: input.name }
+        : DRIVE_DOWNLOAD_UNAVAILABLE;
+    }
+    const path = resolve(destPath);
+    const isFolder = /[\\/]$/.test(destPath) || (await stat(path).catch(() => undefined))?.isDirectory();
+    if (!isFolder) return { destDir: dirname(path), name: basename(path) };
+    const name = textOf(input.name) ?? nameInDrive;
+    return name ? { destDir: path, name } : '目标路径是目录但无法确定文件名，请在路径里带上文件名后重试';
+  }
+
+  /** Downloads the file for the user or the agent, unless an unchanged copy of its present version is already there. */
+  async function download(id: string, input: DriveDownloadInput, signal: AbortSignal): Promise<DriveDownloadResult> {
+    const version = await provider.file(id);
+    const destination = await destinationOf(input, version?.name);
+    if (typeof destination === 'string') return refuse(destination);
+    const { destDir } = destination;
+    const fileName = sanitizeFileName(destination.name);
+    const wanted = join(destDir, fileName);
+    const copy = version && (await copies.downloaded(id, wanted));
+    if (copy && !copy.isChanged && isSameVersion(copy.version, version)) {
+      logger?.info(`[cloud-files] 命中本地同名同大小副本，直接复用（不重新下载）：${copy.path}`);
+      return { ok: true, path: copy.path };
+    }
+    const result = await fetchFile(id, { destDir, fileName, version }, input, signal);
+    if (result.ok) copies.addDownload({ id, path: result.path, version, file: await stat(result.path) }, wanted);
+    return result;
+  }
+
+  async function openNow(id: string, input: DriveDownloadInput, signal: AbortSignal): Promise<DriveDownloadResult> {
+    if (!folders) return refuse(DRIVE_DOWNLOAD_UNAVAILABLE);
+    const copy = await copies.opened(id);
+    const version = copy?.isChanged ? undefined : await provider.file(id);
+    if (copy?.isChanged || (copy && version && isSameVersion(copy.version, version))) {
+      copies.touch(copy.path);
+      return { ok: true, path: copy.path };
+    }
+    const fileName = sanitizeFileName(textOf(input.name) ?? version?.name);
+    const result = await fetchFile(id, { destDir: newFolderIn(folders.opened), fileName, version }, input, signal);
+    if (result.ok) copies.addOpened({ id, path: result.path, version, file: await stat(result.path) });
+    return result;
+  }
+
+  /** Returns the copy that the user works on. It has their changes, even if the cloud lacks them. */
+  async function open(id: string, input: DriveDownloadInput, signal: AbortSignal): Promise<DriveDownloadResult> {
+    const running = opening.get(id);
+    if (running) {
+      const result = await Promise.race([running, whenCancelled(signal)]);
+      // Whoever began the download may have cancelled it.
+      const isOwn = result.ok || result.error !== DOWNLOAD_CANCELED || signal.aborted;
+      return isOwn ? result : open(id, input, signal);
+    }
+    const opened = openNow(id, input, signal).finally(() => opening.delete(id));
+    opening.set(id, opened);
+    return opened;
+  }
+
+  /** Returns a copy for one message, so that no task gets what the agent has changed in another. */
+  async function attach(id: string, input: DriveDownloadInput, signal: AbortSignal): Promise<DriveDownloadResult> {
+    const opened = await open(id, input, signal);
+    if (!opened.ok || !folders) return opened;
+    const folder = newFolderIn(folders.attached);
+    const path = join(folder, basename(opened.path));
+    await mkdir(folder, { recursive: true });
+    await copyFile(opened.path, path);
+    return { ok: true, path };
+  }
+
+  const uses = { open, attach };
+  return async (input: DriveDownloadInput, signal: AbortSignal): Promise<DriveDownloadResult> => {
+    const id = entryIdOf(input.id);
+    if (!id) return refuse(DRIVE_DOWNLOAD_BAD_REQUEST);
+    try {
+      return await (input.use ? uses[input.use] : download)(id, input, signal);
+    } catch (error) {
+      return refuse(failureText(error));
+    }
   };
 }

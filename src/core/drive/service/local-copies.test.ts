@@ -1,21 +1,46 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { dirname, join } from 'node:path';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { LocalCopies } from './local-copies.ts';
 
-test('every file of a large folder is found again, also after a restart', async () => {
+afterEach(() => void vi.useRealTimers());
+
+const version = { size: 1, modifiedAt: '2026-01-02T00:00:00.000Z' };
+
+async function setUp() {
   const dir = await mkdtemp(join(tmpdir(), 'copies-'));
   onTestFinished(() => rm(dir, { recursive: true, force: true }));
-  const file = join(dir, 'copies.json');
-  const paths = Array.from({ length: 600 }, (_, number) => join(dir, `${number}.txt`));
-  const version = { size: 1, modifiedAt: null };
-  const copies = new LocalCopies(file);
-  for (const path of paths) {
+  async function write(name: string) {
+    const path = join(dir, name);
+    await mkdir(dirname(path), { recursive: true });
     await writeFile(path, 'x');
-    await copies.add(path, path, path, version);
+    return { id: name, path, version, file: await stat(path) };
   }
-  const find = (held: LocalCopies) => Promise.all(paths.map((path) => held.find(path, path, version)));
-  expect(await find(copies)).toEqual(paths);
-  await expect.poll(() => find(new LocalCopies(file))).toEqual(paths);
+  return { dir, write, copies: new LocalCopies(dir) };
+}
+
+test('every file of a large folder is found again, also after a restart', async () => {
+  const { dir, write, copies } = await setUp();
+  const added = await Promise.all(Array.from({ length: 600 }, (_, number) => write(`${number}.txt`)));
+  for (const copy of added) copies.addDownload(copy, copy.path);
+  const expected = added.map(({ id, path }) => ({ id, path, version, isChanged: false }));
+  const find = (held: LocalCopies) => Promise.all(added.map(({ id, path }) => held.downloaded(id, path)));
+  expect(await find(copies)).toEqual(expected);
+  await expect.poll(() => find(new LocalCopies(dir))).toEqual(expected);
+});
+
+test('a copy that was opened long ago is deleted, unless it has changes, was opened again or is about to be sent', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 8 * 24 * 3600 * 1000 });
+  const { dir, write, copies } = await setUp();
+  const names = ['old', 'changed', 'again', 'unsent'];
+  for (const name of names) copies.addOpened(await write(`${name}/a.txt`));
+  const download = await write('download/a.txt');
+  copies.addDownload(download, download.path);
+  await writeFile(join(dir, 'changed/a.txt'), 'changed');
+  vi.useRealTimers();
+  copies.touch(join(dir, 'again/a.txt'));
+  await copies.sweep(async (name) => name === 'unsent');
+  const left = (await readdir(dir)).filter((name) => !name.endsWith('.json'));
+  expect(left.toSorted()).toEqual(['again', 'changed', 'download', 'unsent']);
 });

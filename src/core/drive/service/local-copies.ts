@@ -1,10 +1,14 @@
-import { stat } from 'node:fs/promises';
+import type { Stats } from 'node:fs';
+import { rm, rmdir, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { StateFile } from '#core/base';
-import { type Fields, itemsOf } from '#shared/lib/fields';
+import { type Fields, itemsOf, textOf } from '#shared/lib/fields';
+import type { DriveVersion } from '../rest/replies.ts';
 
 /** Enough for several large folders: a folder that doesn't fit would be downloaded again as a whole. */
-const MAX_COPIES = 10_000;
+const MAX_DOWNLOADS = 10_000;
 const SAVE_DELAY_MS = 500;
+const UNUSED_MS = 7 * 24 * 3600 * 1000;
 
 const FORMAT = {
   initial: (): Fields[] => [],
@@ -12,48 +16,137 @@ const FORMAT = {
   serialize: (copies: Fields[]) => JSON.stringify(copies),
 };
 
-/** What the caller knows about the cloud file. */
-interface Version {
-  size: number | null;
-  modifiedAt?: string | null;
+/** A local file that was made from a cloud file. */
+export interface LocalCopy {
+  id: string;
+  path: string;
+  /** The version of the cloud file that it was made from. */
+  version: DriveVersion;
+  /** Whether it has changes that the cloud lacks. */
+  isChanged: boolean;
 }
 
-/** Remembers what was downloaded where, because an equal name and size don't prove that a local file is a cloud file. */
+interface NewCopy {
+  id: string;
+  path: string;
+  /** Undefined if the drive didn't tell. */
+  version: DriveVersion | undefined;
+  /** The local file while it had that version's content. */
+  file: Stats;
+}
+
+/**
+ * Remembers which version of which cloud file a local file is, and whether it was changed since then. An equal name and
+ * size don't prove it.
+ */
 export class LocalCopies {
   readonly #file: StateFile<Fields[]>;
 
-  constructor(file: string) {
-    this.#file = new StateFile(file, FORMAT);
+  constructor(userRoot: string) {
+    this.#file = new StateFile(join(userRoot, 'drive-copies.json'), FORMAT);
   }
 
-  /** Returns the unchanged copy of a cloud file that was asked for at `wanted`. It may have a numbered name. */
-  async find(id: string, wanted: string, { size, modifiedAt }: Version): Promise<string | undefined> {
-    const copies = await this.#file.open();
-    const copy = copies.find((each) => each.id === id && each.wanted === wanted);
-    if (typeof copy?.path !== 'string' || (size !== null && size !== copy.size)) return undefined;
-    if (modifiedAt && modifiedAt !== copy.modifiedAt) return undefined;
-    const file = await stat(copy.path).catch(() => undefined);
-    return file && file.size === copy.size && file.mtimeMs === copy.mtimeMs ? copy.path : undefined;
+  /** Returns the latest copy that was downloaded for `wanted`. It may have a numbered name. */
+  async downloaded(id: string, wanted: string): Promise<LocalCopy | undefined> {
+    const copy = (await this.#file.open()).find((each) => each.id === id && each.wanted === wanted);
+    return copy && describe(copy);
   }
 
-  async add(id: string, wanted: string, path: string, { modifiedAt }: Version): Promise<void> {
-    const file = await stat(path).catch(() => undefined);
-    if (!file) return;
-    const copy = { id, wanted, path, size: file.size, mtimeMs: file.mtimeMs, modifiedAt };
-    this.#change((copies) => [copy, ...copies.filter((each) => each.path !== path)].slice(0, MAX_COPIES));
+  /** Returns the copy in which the user has changed the file, or else the latest. Rejects if the records can't be read. */
+  async opened(id: string): Promise<LocalCopy | undefined> {
+    const records = (await this.#file.read()).filter((each) => each.id === id && each.openedAt);
+    const copies = (await Promise.all(records.map(describe))).filter((copy) => copy !== undefined);
+    return copies.find(({ isChanged }) => isChanged) ?? copies[0];
   }
 
-  /** For a cloud file whose content was replaced. */
-  forget(id: string): void {
-    this.#change((copies) => copies.filter((each) => each.id !== id));
+  async at(path: string): Promise<LocalCopy | undefined> {
+    const copy = (await this.#file.read()).find((each) => each.path === path);
+    return copy && describe(copy);
+  }
+
+  /** `wanted` is the path that the file would have if its name had been free. */
+  addDownload(copy: NewCopy, wanted: string): void {
+    this.#put({ ...recordOf(copy), wanted });
+  }
+
+  addOpened(copy: NewCopy): void {
+    this.#put({ ...recordOf(copy), openedAt: Date.now() });
+  }
+
+  /** Keeps an opened copy from being swept. */
+  touch(path: string): void {
+    this.#update(path, { openedAt: Date.now() });
+  }
+
+  /** The copy was uploaded, perhaps as another file. */
+  rebase(copy: NewCopy): void {
+    this.#update(copy.path, recordOf(copy));
+  }
+
+  /** Deletes opened copies that weren't used for a week, unless they have changes or `isUnsent` finds their folder's name. */
+  async sweep(isUnsent: (name: string) => Promise<boolean>): Promise<void> {
+    await this.#file.change(async (copies) => {
+      const swept = new Set<Fields>();
+      for (const copy of copies) if (await sweepCopy(copy, isUnsent)) swept.add(copy);
+      return swept.size > 0 ? copies.filter((copy) => !swept.has(copy)) : copies;
+    });
   }
 
   close(): Promise<void> {
     return this.#file.close();
   }
 
-  /** Delayed, so that the many files of a folder share a write. A lost record only costs another download. */
+  #put(copy: Fields): void {
+    this.#change((copies) => {
+      let downloads = 0;
+      const others = copies.filter((each) => each.path !== copy.path);
+      // A lost record of a download only costs another one, but an opened copy may hold the user's work.
+      return [copy, ...others].filter((each) => each.openedAt || ++downloads <= MAX_DOWNLOADS);
+    });
+  }
+
+  #update(path: string, fields: Fields): void {
+    this.#change((copies) => copies.map((copy) => (copy.path === path ? { ...copy, ...fields } : copy)));
+  }
+
+  /** Delayed, so that the many files of a folder share a write. */
   #change(change: (copies: Fields[]) => Fields[]): void {
     this.#file.note(change, SAVE_DELAY_MS);
   }
+}
+
+/** For the time before any window shows a copy. A failure is left to the next start. */
+export async function sweepOpenedCopies(userRoot: string, isUnsent: (name: string) => Promise<boolean>): Promise<void> {
+  const copies = new LocalCopies(userRoot);
+  await copies.sweep(isUnsent).catch(() => undefined);
+  await copies.close();
+}
+
+function recordOf({ id, path, version, file }: NewCopy): Fields {
+  return { id, path, size: file.size, mtimeMs: file.mtimeMs, modifiedAt: version?.modifiedAt };
+}
+
+/** Returns undefined if the file is gone. */
+async function describe({ id, path, size, mtimeMs, modifiedAt }: Fields): Promise<LocalCopy | undefined> {
+  const file = typeof path === 'string' ? await stat(path).catch(() => undefined) : undefined;
+  if (!file) return undefined;
+  return {
+    id: String(id),
+    path: String(path),
+    version: { size: Number(size), modifiedAt: textOf(modifiedAt) ?? null },
+    isChanged: file.size !== size || file.mtimeMs !== mtimeMs,
+  };
+}
+
+/** Returns whether the copy is gone. */
+async function sweepCopy(record: Fields, isUnsent: (name: string) => Promise<boolean>): Promise<boolean> {
+  if (typeof record.openedAt !== 'number' || Date.now() - record.openedAt < UNUSED_MS) return false;
+  const copy = await describe(record);
+  if (!copy) return true;
+  const folder = dirname(copy.path);
+  if (copy.isChanged || (await isUnsent(basename(folder)))) return false;
+  await rm(copy.path, { force: true });
+  // Another program may have put a file beside it.
+  await rmdir(folder).catch(() => undefined);
+  return true;
 }

@@ -1,12 +1,20 @@
+import type { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { DRIVE_UPLOAD_PATH, type DriveUploadRequest, driveContentRange } from '#shared/drive/protocol';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
 import { textOf } from '#shared/lib/fields';
 import { trimBaseUrl } from '../rest/hostname.ts';
 import { DRIVE_PARSE_ERROR, bodyFields, parseDriveFileName, parseDriveUploadUrl } from '../rest/replies.ts';
-import { type DriveNetwork, isOk } from '../rest/request.ts';
+import { type DriveNetwork, type DriveResponse, isOk } from '../rest/request.ts';
 import { chooseFreeName, createFolder, ensureDir, moveEntry, removeEntry, renameEntry } from './entries.ts';
-import { type DriveAccess, failure, type WriteResult, WriteSession } from './session.ts';
+import {
+  type DriveAccess,
+  failure,
+  isSameNameClash,
+  type WriteFailure,
+  type WriteResult,
+  WriteSession,
+} from './session.ts';
 
 const RANGE_BYTES = 32 * 1024 * 1024;
 const RANGE_TIMEOUT_MS = 120_000;
@@ -58,21 +66,41 @@ export function createDriveUploader(network: DriveNetwork) {
 }
 
 async function uploadFile(session: WriteSession, upload: Upload, onOpened: (url: string) => void): Promise<Uploaded> {
-  const { filePath: path, overwrite, onProgress } = upload;
-  const file = await stat(path).catch(() => undefined);
+  const file = await stat(upload.filePath).catch(() => undefined);
   if (!file?.isFile()) return { ok: false, error: '找不到要上传的文件，它可能已被移动或删除' };
   const folder = await ensureDir(session, upload.parentId, upload.dirName);
   if (!folder.ok) return folder;
-  const fileName = overwrite ? upload.fileName : await chooseFreeName(session, folder.id, upload.fileName, '文件');
+  if (upload.overwrite) return sendFile(session, upload, file, folder.id, upload.fileName, onOpened);
+  let clash: { fileName: string; result: Uploaded } | undefined;
+  for (;;) {
+    const fileName = await chooseFreeName(session, folder.id, upload.fileName, '文件');
+    if (fileName === clash?.fileName) return clash.result;
+    const result = await sendFile(session, upload, file, folder.id, fileName, onOpened);
+    if (result.ok || !result.sameName) return result;
+    // Another upload has taken the name meanwhile.
+    clash = { fileName, result };
+  }
+}
 
-  const { size } = file;
-  const json: DriveUploadRequest = { fileName, parentFolder: [folder.id], size, ...(overwrite && { overwrite }) };
+async function sendFile(
+  session: WriteSession,
+  { filePath: path, overwrite, onProgress }: Upload,
+  { size, mtimeMs }: Stats,
+  folderId: string,
+  fileName: string,
+  onOpened: (url: string) => void,
+): Promise<Uploaded> {
+  const fail = (response: DriveResponse, action: string): WriteFailure => ({
+    ...session.describeStatus(response, action),
+    ...(isSameNameClash(response) && { sameName: true }),
+  });
+  const json: DriveUploadRequest = { fileName, parentFolder: [folderId], size, ...(overwrite && { overwrite }) };
   const opened = await session.send('新建上传会话', {
     method: 'POST',
     url: `${trimBaseUrl(session.baseUrl)}${DRIVE_UPLOAD_PATH}`,
     json,
   });
-  if (!isOk(opened)) return session.describeStatus(opened, '新建上传会话');
+  if (!isOk(opened)) return fail(opened, '新建上传会话');
   const url = textOf(bodyFields(opened.body).uploadUrl);
   if (!url || !parseDriveUploadUrl(url)) return { ok: false, error: DRIVE_PARSE_ERROR };
   onOpened(url);
@@ -80,7 +108,7 @@ async function uploadFile(session: WriteSession, upload: Upload, onOpened: (url:
   for (let start = 0; ; start += RANGE_BYTES) {
     const end = Math.min(start + RANGE_BYTES, size) - 1;
     // The ranges of two versions would add up to a damaged file.
-    if (start > 0 && (await stat(path)).mtimeMs !== file.mtimeMs)
+    if (start > 0 && (await stat(path)).mtimeMs !== mtimeMs)
       throw new ZarnError('文件在上传过程中被修改，请重试', 'FILE_CHANGED');
     if (start > 0) await session.renewToken();
     const response = await session.send('上传文件内容', {
@@ -91,7 +119,7 @@ async function uploadFile(session: WriteSession, upload: Upload, onOpened: (url:
       onBytes: (sent) => onProgress?.(start + sent),
       timeoutMs: RANGE_TIMEOUT_MS,
     });
-    if (!isOk(response)) return session.describeStatus(response, '上传文件内容');
+    if (!isOk(response)) return fail(response, '上传文件内容');
     if (end + 1 < size) continue;
     const fileId = textOf(bodyFields(response.body).id);
     return fileId

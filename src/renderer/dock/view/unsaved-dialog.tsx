@@ -68,20 +68,30 @@ function UnsavedQuestion({
     if (isSaved) proceedUnlessSaving();
   }, [isSaved]);
 
-  async function saveAll(): Promise<void> {
+  const inCloud = tabs.filter(({ saveToCloud }) => saveToCloud);
+  const onDisk = tabs.filter(({ saveToCloud }) => !saveToCloud);
+
+  async function saveAll(isForCloud: boolean): Promise<void> {
     setSaving(true);
     for (const id of tabIds) {
       const tab = useUnsavedTabs.getState()[id];
-      if (!tab || (await tab.save?.().catch(() => false))) continue;
+      if (!tab || (tab.saveToCloud && !isForCloud)) continue;
+      if (await (tab.saveToCloud ?? tab.save)?.().catch(() => false)) continue;
       setSaving(false);
       return setError(`「${tab.name}」未能保存，请回到它的标签页查看原因。`);
     }
     onProceed();
   }
 
+  const texts = [reason];
+  if (onDisk.length > 0) texts.push(`${namesOf(onDisk)}有未保存的修改，${otherwise}。`);
+  if (inCloud.length > 0) {
+    texts.push(onDisk.length > 0 ? '「保存」只更新这台电脑上的副本，' : '修改已保存在这台电脑上，');
+    texts.push(`云空间里的${namesOf(inCloud)}还没有这些修改。`);
+  }
   return (
     <MessageModal
-      title={canSave ? '保存修改？' : '放弃修改？'}
+      title={canSave ? '保存修改？' : onDisk.length > 0 ? '放弃修改？' : '保存回云空间？'}
       busy={isSaving}
       error={error}
       onClose={onCancel}
@@ -93,17 +103,29 @@ function UnsavedQuestion({
             </Button>
           )}
           <Button disabled={isSaving} onClick={onProceed}>
-            不保存
+            {onDisk.length > 0 ? '不保存' : '稍后再说'}
           </Button>
           {canSave && (
-            <Button kind="primary" autoFocus disabled={isSaving} onClick={saveAll}>
+            <Button
+              kind={inCloud.length > 0 ? 'quiet' : 'primary'}
+              autoFocus={inCloud.length === 0}
+              disabled={isSaving}
+              onClick={() => saveAll(false)}
+            >
               保存
+            </Button>
+          )}
+          {inCloud.length > 0 && (
+            <Button kind="primary" autoFocus disabled={isSaving} onClick={() => saveAll(true)}>
+              保存回云空间
             </Button>
           )}
         </>
       }
     >
-      {`${reason}${tabs.map(({ name }) => `「${name}」`).join('')}有未保存的修改，${otherwise}。`}
+      {texts.join('')}
     </MessageModal>
   );
 }
+
+const namesOf = (tabs: { name: string }[]) => tabs.map(({ name }) => `「${name}」`).join('');

@@ -62,13 +62,12 @@ export async function downloadEntries(entries: FilesPageEntry[]): Promise<void> 
   for (const [index, item] of items.entries()) {
     if (isTransferTaskCancelled(taskId)) break;
     cards.setDone(taskId, index, items.length);
-    const { id: fileId, subdir, size: total, modifiedAt } = item;
+    const { id: fileId, subdir, size: total } = item;
     const rowId = subdir ? undefined : fileId;
     const result = await downloadCloudFileWithProgress({
       taskId,
       rowId,
       fileId,
-      modifiedAt,
       name: item.name,
       subdir,
       total,

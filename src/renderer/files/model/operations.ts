@@ -52,7 +52,7 @@ export async function copyCloudEntry(source: FilesPageEntry, trail: Crumb[]): Pr
   usePage.setState({ isCopying: false });
 }
 
-async function copy({ id, name, size, modifiedAt }: FilesPageEntry, trail: Crumb[]): Promise<void> {
+async function copy({ id, name, size }: FilesPageEntry, trail: Crumb[]): Promise<void> {
   const target = trail.at(-1) ?? ROOT_CRUMB;
   const progressLabel = `正在复制「${name}」到「${target.name}」`;
   const taskId = cards.begin({ name, total: 1, kind: 'download', progressLabel, cancelLabel: '复制' });
@@ -62,7 +62,7 @@ async function copy({ id, name, size, modifiedAt }: FilesPageEntry, trail: Crumb
     warnToast(`复制失败：「${name}」：${explainFailure(error)}`, detail, LONG_MS);
   }
 
-  const local = await downloadCloudFileWithProgress({ ...tracked, fileId: id, modifiedAt, subdir: COPY_SUBDIR });
+  const local = await downloadCloudFileWithProgress({ ...tracked, fileId: id, subdir: COPY_SUBDIR });
   try {
     if (forgetCancelledTransferTask(taskId)) return;
     if (!local.ok) return fail(local.error, `没能从云空间取到文件内容：${local.error}`);

@@ -10,10 +10,10 @@ import { DOCK_FILES_PLUGIN_ID } from '../../dock/plugins/registry.ts';
 import type { OpenPath } from '../../previews/markdown/open-link.ts';
 import { showToast } from '../../store/index.ts';
 import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
-import { downloadCloudFileWithProgress, warnToast } from '../../transfers/index.ts';
+import { cancelPreviewDownload, downloadCloudFileWithProgress, warnToast } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
 import { browsing } from './page.ts';
-import { uploadToCloud } from './uploads.ts';
+import { saveBackToCloud, uploadToCloud } from './uploads.ts';
 
 export interface PreviewTarget {
   entry: FilesPageEntry;
@@ -26,28 +26,35 @@ export interface PreviewTarget {
   cloudParentId?: string;
 }
 
-interface PreviewState {
+export interface PreviewState {
   previewTabs: PreviewTarget[];
   activePreviewId: string;
   dockFullscreen: boolean;
-  /** The cloud entries whose copy is being downloaded. */
-  preparing: string[];
   /** The question about unsaved changes in tabs that are about to close. */
   closing?: { tabIds: string[]; proceed(): void };
+  /** The question what to do with a file that somebody else has changed in the cloud. */
+  conflict?: { name: string; answer(choice: ConflictChoice | undefined): void };
 }
+
+type ConflictChoice = 'overwrite' | 'save-as';
 
 const CLOSED = { previewTabs: [], activePreviewId: '', dockFullscreen: false, closing: undefined };
 
-export const usePreviews = create<PreviewState>(() => ({ ...CLOSED, preparing: [] }));
+export const usePreviews = create<PreviewState>(() => CLOSED);
 const { getState: get, setState: set } = usePreviews;
-let cloudLocalPaths = new Map<string, string>();
+/** The requests for copies of cloud files that are being downloaded, by entry id. */
+const preparing = new Map<string, object>();
 
 export const previewTabId = (entryId: string) => `${PAGE_TAB_PREFIX}${entryId}`;
+/** Holds the changes that the cloud lacks, apart from those that aren't saved at all. */
+export const cloudTabId = (entryId: string) => `${previewTabId(entryId)}:cloud`;
 
 /** Runs `proceed` once the unsaved changes of all tabs, or of the one entry's tab, are saved or given up. */
 export function beforeClosing(proceed: () => void, entryId?: string): void {
   const entryIds = entryId ? [entryId] : get().previewTabs.map(({ entry }) => entry.id);
-  const tabIds = entryIds.map(previewTabId).filter((id) => id in useUnsavedTabs.getState());
+  const tabIds = entryIds
+    .flatMap((id) => [previewTabId(id), cloudTabId(id)])
+    .filter((id) => id in useUnsavedTabs.getState());
   if (tabIds.length > 0) set({ closing: { tabIds, proceed } });
   else proceed();
 }
@@ -56,8 +63,9 @@ export const closeDock = () => set(CLOSED);
 
 /** For when the page is left. */
 export function resetPreviews(): void {
-  cloudLocalPaths = new Map();
-  set({ ...CLOSED, preparing: [] });
+  for (const id of preparing.keys()) cancelPreview(id);
+  get().conflict?.answer(undefined);
+  set(CLOSED);
 }
 
 function openPreviewTab(entry: FilesPageEntry, localPath: string, cloudParentId?: string): void {
@@ -82,29 +90,27 @@ export function closePreviewTab(id: string): void {
   else closeDock();
 }
 
-/** Returns undefined after telling the user why there is no copy, or if they have left the page. */
-async function ensureCloudPreviewCopy({ id, name, size, modifiedAt }: FilesPageEntry): Promise<string | undefined> {
-  const paths = cloudLocalPaths;
-  if (paths.has(id)) return paths.get(id);
-  if (get().preparing.includes(id)) return void showToast('正在准备本地副本，请稍后再试');
-  set({ preparing: [...get().preparing, id] });
-  const result = await downloadCloudFileWithProgress({
-    taskId: '',
-    rowId: id,
-    fileId: id,
-    name,
-    total: size,
-    modifiedAt,
-  });
-  if (paths !== cloudLocalPaths) return undefined;
-  set({ preparing: get().preparing.filter((each) => each !== id) });
+/** Returns undefined after telling the user why there is no copy, or if they have cancelled it or left the page. */
+async function ensureCloudPreviewCopy({ id, name, size }: FilesPageEntry): Promise<string | undefined> {
+  if (preparing.has(id)) return void showToast('正在准备本地副本，请稍后再试');
+  const request = {};
+  preparing.set(id, request);
+  const file = { taskId: '', rowId: id, fileId: id, name, total: size };
+  const result = await downloadCloudFileWithProgress({ ...file, use: 'open' });
+  if (preparing.get(id) !== request) return undefined;
+  preparing.delete(id);
   if (!result.ok) return void warnToast(`无法预览「${name}」：${explainFailure(result.error)}`, result.error);
-  paths.set(id, result.path);
   return result.path;
+}
+
+export function cancelPreview(id: string): void {
+  preparing.delete(id);
+  cancelPreviewDownload(id);
 }
 
 export async function previewEntry(entry: FilesPageEntry): Promise<void> {
   reportFilePreviewAction('preview_file', entry.name, entry.id, entry.conversationId);
+  if (get().previewTabs.some((tab) => tab.entry.id === entry.id)) return set({ activePreviewId: entry.id });
   if (entry.localPath) return openPreviewTab(entry, entry.localPath);
   const folderId = browsing.currentFolder().id;
   const path = await ensureCloudPreviewCopy(entry);
@@ -117,13 +123,39 @@ export function showInFolder(entry: FilesPageEntry, localPath = entry.localPath)
   zarn.files.showInFolder(localPath).catch(() => showToast('打开文件夹失败'));
 }
 
-/** A cloud file's copy replaces the file that it was made from. */
-export async function uploadPreviewed({ entry, localPath, cloudParentId }: PreviewTarget): Promise<void> {
+/** Saves the tab's changes and uploads the file. Returns whether the cloud has them. */
+export async function uploadPreviewed(target: PreviewTarget): Promise<boolean> {
+  const { entry, localPath, cloudParentId } = target;
   // The upload reads the disk. If the save fails, the editor shows why.
   const unsaved = useUnsavedTabs.getState()[previewTabId(entry.id)];
-  if (unsaved?.save && !(await unsaved.save().catch(() => false))) return warnToast('修改还没有保存，文件未上传');
+  if (unsaved?.save && !(await unsaved.save().catch(() => false))) {
+    warnToast('修改还没有保存，文件未上传');
+    return false;
+  }
   reportFilePreviewAction('res_file_upload_cloud', entry.name, entry.id, entry.conversationId);
-  await uploadToCloud([{ ...entry, localPath }], cloudParentId ? { parentId: cloudParentId, overwrite: true } : {});
+  if (cloudParentId) return saveBack(target, cloudParentId);
+  await uploadToCloud([{ ...entry, localPath }]);
+  return true;
+}
+
+/** Replaces the cloud file that the copy was made from. If that has changed since, the user decides. */
+async function saveBack({ entry, localPath }: PreviewTarget, parentId: string): Promise<boolean> {
+  const { id, name } = entry;
+  const file = { rowId: id, name, path: localPath, parentId };
+  let stored = await saveBackToCloud({ ...file, overwrite: 'unchanged' });
+  if (stored === 'changed') {
+    const choice = await new Promise<ConflictChoice | undefined>((answer) => set({ conflict: { name, answer } }));
+    set({ conflict: undefined });
+    stored = choice && (await saveBackToCloud({ ...file, overwrite: choice === 'overwrite' }));
+  }
+  if (!stored || stored === 'changed') return false;
+  const saved = { ...entry, ...stored };
+  const { previewTabs, activePreviewId } = get();
+  set({
+    previewTabs: previewTabs.map((tab) => (tab.entry.id === id ? { ...tab, entry: saved } : tab)),
+    activePreviewId: activePreviewId === id ? saved.id : activePreviewId,
+  });
+  return true;
 }
 
 export const openLinkedPath: OpenPath = ({ kind, absolutePath: path }) => {

@@ -20,6 +20,15 @@ type UploadItem = Omit<Parameters<typeof uploadCloudFileWithProgress>[0], 'taskI
 /** 'stopped': the user cancelled or the drive is full. 'failed': some files failed, and a toast says so. */
 type UploadOutcome = 'uploaded' | 'failed' | 'stopped';
 
+/** The drive may have stored a file under another name, and not only because the name was taken. */
+function successLabel(name: string, storedName: string): string | undefined {
+  if (!storedName || storedName === name) return undefined;
+  const isTaken = storedName.startsWith(`${/^(.+?)(?:\.[^.]*)?$/.exec(name)?.[1]} (`);
+  return isTaken
+    ? `已成功上传：云空间里已存在同名文件，另存为「${storedName}」`
+    : `已成功上传，在云空间里的名称是「${storedName}」`;
+}
+
 /** Uploads the files one by one under one card. */
 async function uploadAll(
   items: UploadItem[],
@@ -49,8 +58,7 @@ async function uploadAll(
   finishTransfer();
   if (forgetCancelledTransferTask(taskId)) return 'stopped';
   if (!failure) {
-    const isRenamed = items.length === 1 && storedName && storedName !== first.name;
-    cards.succeed(taskId, isRenamed ? { label: `已成功上传：云空间里已存在同名文件，另存为「${storedName}」` } : {});
+    cards.succeed(taskId, { label: items.length === 1 ? successLabel(first.name, storedName) : undefined });
     return 'uploaded';
   }
   cards.drop(taskId);
@@ -84,20 +92,42 @@ export async function uploadChosenFiles(): Promise<void> {
   if (files) await uploadFilesToCloudFolder(id, files);
 }
 
-/** Without a folder, the files go to the drive's upload folder. */
-export async function uploadToCloud(
-  entries: FilesPageEntry[],
-  target: { parentId?: string; overwrite?: boolean } = {},
-): Promise<void> {
+function failureTitle(progress: string | undefined, error: string): string {
+  const { known, message } = describeCloudEntryError(error);
+  return known ? `${progress ? `部分文件上传失败${progress}` : '文件上传失败'}：${message}` : retryTitle(progress);
+}
+
+/** Uploads local files to the drive's upload folder. */
+export async function uploadToCloud(entries: FilesPageEntry[]): Promise<void> {
   const items = entries.flatMap(({ id, name, size, localPath }) =>
-    localPath ? { ...target, rowId: id, name, path: localPath, total: size } : [],
+    localPath ? { rowId: id, name, path: localPath, total: size } : [],
   );
-  if (items.length === 0 || usePage.getState().uploadingId || !ensureCloudSpace()) return;
-  await uploadAll(items, (progress, error) => {
-    const { known, message } = describeCloudEntryError(error);
-    return known ? `${progress ? `部分文件上传失败${progress}` : '文件上传失败'}：${message}` : retryTitle(progress);
-  });
+  if (items.length === 0) return;
+  if (usePage.getState().uploadingId) return showToast('正在上传其他文件，请稍后再试');
+  if (!ensureCloudSpace()) return;
+  await uploadAll(items, failureTitle);
   usePage.setState({ uploadingId: '' });
+}
+
+/**
+ * Uploads the local copy of a cloud file. Returns the stored file, or 'changed' if it would replace another version than
+ * the one that was opened. The user is told about any other failure.
+ */
+export async function saveBackToCloud(item: UploadItem): Promise<{ id: string; name: string } | 'changed' | undefined> {
+  if (!ensureCloudSpace()) return undefined;
+  const taskId = cards.begin({ name: item.name, total: 1 });
+  const result = await uploadCloudFileWithProgress({ ...item, taskId });
+  if (forgetCancelledTransferTask(taskId)) return undefined;
+  if (result.ok) {
+    finishTransfer();
+    cards.succeed(taskId, { label: successLabel(item.name, result.name) });
+    return { id: result.fileId, name: result.name };
+  }
+  cards.drop(taskId);
+  if (result.changedInDrive) return 'changed';
+  if (result.spaceFull) handleSpaceFull();
+  else warnToast(failureTitle(undefined, result.error), result.error);
+  return undefined;
 }
 
 interface Targets {
