@@ -121,9 +121,13 @@ test('the agent creates a monthly task, which stays monthly when it is renamed',
   await ask(page, '每月整理发票');
   const approval = page.getByTestId('approval-card');
   for (const shown of ['整理发票', '每月1日 09:00']) await approval.getByText(shown).first().waitFor();
-  await approve(page);
+  await approve(page, '会话内记住');
   await completed();
   await expect.poll(() => taskNamed('整理发票'), { timeout: 10_000 }).toMatchObject({ source: 'chat', enabled: true });
+  // The agent doesn't ask again, so nobody has seen what this one does.
+  await ask(page, '创建定时任务：清空回收站');
+  await page.getByText('定时任务「清空回收站」由智能体创建或修改，尚未启用').waitFor();
+  expect(await taskNamed('清空回收站')).toMatchObject({ enabled: false });
   await expect
     .poll(() => control.analyticsReports.map(({ cd }) => cd).join('\n'), { timeout: 10_000 })
     .toMatch(/"aid":"create".*整理发票/);

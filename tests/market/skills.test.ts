@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { buildPack } from '../../dev/cloud/gallery/packs.ts';
 import { audit, auditPopup } from '../support/audit.ts';
 import { computer, control, fakeProgram, page, setUpJourney } from '../support/journey.ts';
-import { startTask } from '../support/person.ts';
+import { signIn, startTask } from '../support/person.ts';
 
 const pathOf = (name: string) => join(computer.dir, name);
 const skillFile = (name: string) => `---\nname: ${name}\ndescription: 自己写的技能\n---\n照着做。\n`;
@@ -172,4 +172,12 @@ test.runIf(process.platform === 'linux')('skills are added from a folder and a Z
   await button('确认卸载').click();
   await expect.poll(() => page.evaluate('zarn.skills.list().then(JSON.stringify)')).not.toContain('from-');
   await ownCard('公文润色').waitFor();
+});
+
+test("another account's consent doesn't count", async () => {
+  await page.evaluate('zarn.auth.logout()');
+  await signIn(page, 'other');
+  await openMarket();
+  await marketCard('电脑操作').getByRole('button', { name: '安装 电脑操作' }).click();
+  await dialog(/电脑操作/).waitFor();
 });

@@ -147,6 +147,9 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
       case 'task-changed':
         broadcast(IPC.cron.changed, null);
         return;
+      case 'task-withheld':
+        broadcast(IPC.cron.withheld, event.taskName);
+        return;
       // Only the phone relay follows this one.
       case 'cron-changed':
         return;

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { type Log, StateFile, recordsFormat } from '#core/base';
+import { type PermissionProfile, isPermissionProfile } from '#shared/chat/permission';
 import {
   CRON_TASK_NAME_MAX_CHARS,
   CRON_TASK_PROMPT_MAX_CHARS,
@@ -9,13 +10,15 @@ import {
 import { cutText } from '#shared/lib/cut-text';
 import { type Fields, isFields, itemsOf, textOf } from '#shared/lib/fields';
 
-/** A text with a schedule, for which the user lets a job run with full access. */
+/** A text with a schedule, for which the user lets a job run without asking. */
 export interface ApprovedTask {
   /** The digest of the text. */
   text: string;
   schedule: string;
   /** When the job was created. */
   createdAt?: number;
+  /** The profile of the turn that created the job without asking. Missing if the job has full access. */
+  profile?: PermissionProfile;
 }
 
 /** Desktop-side data for a gateway job. It outlives the job, so past runs keep the task's name. */
@@ -70,7 +73,8 @@ function normalizeCronJobMeta(stored: unknown): CronJobMeta | undefined {
   });
 }
 
-function approvedTask({ text, schedule, createdAt }: Fields): ApprovedTask[] {
+function approvedTask({ text, schedule, createdAt, profile }: Fields): ApprovedTask[] {
   if (typeof text !== 'string' || typeof schedule !== 'string') return [];
-  return [{ text, schedule, ...(typeof createdAt === 'number' && { createdAt }) }];
+  const time = typeof createdAt === 'number' && { createdAt };
+  return [{ text, schedule, ...time, ...(isPermissionProfile(profile) && { profile }) }];
 }

@@ -3,6 +3,7 @@ import { delay } from '#shared/lib/async';
 import type { MarketSkill } from '#shared/skills/market';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
+import { userSwitch } from '../store/index.ts';
 import { readStored, writeStored } from '../store/page-storage.ts';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
@@ -28,6 +29,8 @@ const HIGH_RISK_SKILL_PERMISSIONS = new Map([
 ]);
 
 const consentKey = (slug: string) => `zarn.skillConsent.${slug}`;
+
+userSwitch.register({ storageKeys: [...HIGH_RISK_SKILL_PERMISSIONS.keys()].map(consentKey) });
 
 /** Returns the install action, and the consent dialog for the page to render. */
 export function useMarketInstall({ setInstalled, run, isBusy }: InstalledSkills, tab: string) {

@@ -5,6 +5,7 @@ import { type PageStorage, readStored, writeStored } from './page-storage.ts';
 
 const CRON_CHAT_CAPTURE_KEY = 'zarn.cron-chat-capture';
 const CAPTURE_TTL_MS = 30 * 60_000;
+const WITHHELD_TOAST_MS = 10_000;
 
 const CRON_CHAT_INPUT_PREFIX = '创建定时任务：';
 
@@ -20,10 +21,13 @@ export interface CronChatSlice {
   startCronChatCreate(scope: CronScope): Promise<void>;
 }
 
-export function createCronChatSlice({ zarn, windowStorage, get, user }: StoreContext): CronChatSlice {
+export function createCronChatSlice({ zarn, windowStorage, get, user, showToast }: StoreContext): CronChatSlice {
   // Stamping a task is itself announced as a change.
   const stamping = new SerialQueue();
   zarn.cron.onChanged(() => void stamping.run(stampCronJobsFromChatCapture));
+  zarn.cron.onWithheld((name) => {
+    showToast(`定时任务「${name}」由智能体创建或修改，尚未启用。请在定时任务页查看内容并启用它`, WITHHELD_TOAST_MS);
+  });
 
   async function stampCronJobsFromChatCapture(): Promise<void> {
     const { signal } = user;

@@ -15,4 +15,6 @@ export const cron = {
 
   /** Tasks or their runs have changed. */
   changed: push<null>(),
+  /** A task waits, switched off, until the user has approved it. Carries its name. */
+  withheld: push<string>(),
 };

@@ -103,6 +103,8 @@ export type FrameworkEvent =
   | { type: 'conversation-changed'; conversationId?: string; markUnread?: boolean; cron?: boolean }
   | { type: 'task-changed' }
   | { type: 'cron-changed' }
+  /** A scheduled task was switched off, because the user hasn't approved it. */
+  | { type: 'task-withheld'; taskName: string }
   | { type: 'team'; runId: string; event: TeamEvent }
   | ({ type: 'workspace-diff' } & WorkspaceDiffEvent)
   | {

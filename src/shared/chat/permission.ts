@@ -13,6 +13,11 @@ export function strictestProfile(profiles: Iterable<PermissionProfile>): Permiss
   return PROFILES.find((profile) => given.has(profile));
 }
 
+/** Whether the first profile allows less than the second. */
+export function isStricter(profile: PermissionProfile | undefined, than: PermissionProfile | undefined): boolean {
+  return profile !== undefined && than !== undefined && PROFILES.indexOf(profile) < PROFILES.indexOf(than);
+}
+
 /** Reads the permission that a message from the phone asks for. */
 export function permissionProfileFromMobileClientVariable(value: unknown): PermissionProfile | undefined {
   const name = typeof value === 'string' ? value.trim().toLowerCase() : undefined;

@@ -123,7 +123,7 @@ test.each<[string, GatewayCronJobRow, () => unknown, boolean]>([
   ['the user quits', JOB, () => lifetime.abort(), false],
 ])('whether the run is repeated if %s', async (_, ran, happen, isRepeated) => {
   const settled = () => new Promise(setImmediate);
-  blocked.repeat(ran, 's1');
+  blocked.repeat({ job: ran, turn: turns.begin({ id: 'run', starter: 'schedule' }), since: 0 }, 's1');
   await settled();
   expect(repeated).toEqual([]);
   happen();

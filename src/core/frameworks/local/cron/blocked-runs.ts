@@ -1,12 +1,14 @@
 import { type Log, formatError } from '#core/base';
 import type { CronJobRpc, GatewayCronJobRow } from '#core/cron';
 import type { TurnRegister } from '#core/turns';
+import { type PermissionProfile, isStricter } from '#shared/chat/permission';
 import { delay } from '#shared/lib/async';
 import { cutText } from '#shared/lib/cut-text';
 import { HISTORY_CURSOR_PAGE_SIZE, type HistoryClient, readPagedHistory } from '../history/history-records.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
-import { type OpenRun, RUN_PROFILE, type Restriction } from './open-runs.ts';
+import type { OpenRun, Restriction } from './open-runs.ts';
 import { type StopCause, stopCause } from './stop-cause.ts';
+import { APPROVED_PROFILE } from './task-approvals.ts';
 
 const TITLE_LENGTH = 30;
 /** The gateway may push the end of a run before the agent has recorded it. */
@@ -38,6 +40,7 @@ interface RunPlace {
 
 interface Waiting {
   job: GatewayCronJobRow;
+  profile: PermissionProfile;
   conversationId: string;
 }
 
@@ -74,15 +77,15 @@ export class BlockedRuns {
   }
 
   /** Runs the job again as soon as no stricter profile is in force. */
-  repeat(job: GatewayCronJobRow, conversationId: string): void {
-    this.#waiting.set(job.id, { job, conversationId });
+  repeat({ job, turn }: OpenRun, conversationId: string): void {
+    this.#waiting.set(job.id, { job, profile: turn.profile ?? APPROVED_PROFILE, conversationId });
     this.#repeatIfFree();
   }
 
   #repeatIfFree(): void {
     const { turns, log } = this.#deps;
-    const isFree = (turns.profileInForce ?? RUN_PROFILE) === RUN_PROFILE;
     for (const [jobId, waiting] of this.#waiting) {
+      const isFree = !isStricter(turns.profileInForce, waiting.profile);
       // The user has asked for something there, or the task has run again.
       const isReplaced = turns.of(waiting.conversationId).length > 0;
       if (isReplaced || isFree) this.#waiting.delete(jobId);

@@ -13,12 +13,12 @@ import {
 } from '#core/cron';
 import type { TurnRegister } from '#core/turns';
 import { type FrameworkEvent, type TerminalEvent, isTerminalEvent } from '#shared/chat/events';
+import type { PermissionProfile } from '#shared/chat/permission';
 import type { CronRun } from '#shared/cron/cron';
 import { errorMessage } from '#shared/lib/errors';
 import { isInternalDovrinSessionId } from '../sessions/sessions-rows.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { ChatTurns } from '../turns/turns.ts';
-import { RUN_PROFILE } from './open-runs.ts';
 import type { ScheduledRunsDeps } from './runs.ts';
 import type { TaskApprovals } from './task-approvals.ts';
 
@@ -87,7 +87,7 @@ export class DesktopRuns {
   /** Resolves once the agent has accepted the run. */
   async fireCronJob(job: GatewayCronJobRow): Promise<void> {
     const { runs, approvals, onChange } = this.#deps;
-    await approvals.require(job);
+    const profile = await approvals.require(job);
     const meta = (await this.#deps.meta.open()).get(job.id) ?? NEW_JOB_META;
     const taskName = job.name?.trim() || meta.taskName || '定时任务';
     const run: CronRun = {
@@ -101,7 +101,7 @@ export class DesktopRuns {
     await this.#closeRunning(({ taskId }) => taskId === job.id, '被后续执行打断');
     runs.append(run);
     try {
-      await this.#start(await this.#deps.bindCronJobWorkspace(job), run, meta);
+      await this.#start(await this.#deps.bindCronJobWorkspace(job), run, meta, profile);
     } catch (error) {
       this.#tracked.delete(turnIdOf(run));
       runs.patch(run.id, { status: 'failed', finishedAt: Date.now(), summary: errorMessage(error) });
@@ -128,7 +128,12 @@ export class DesktopRuns {
     });
   }
 
-  async #start(job: GatewayCronJobRow, run: CronRun, meta: CronJobMeta): Promise<void> {
+  async #start(
+    job: GatewayCronJobRow,
+    run: CronRun,
+    meta: CronJobMeta,
+    permissionProfile: PermissionProfile,
+  ): Promise<void> {
     const { runs, enrichment, transcripts, bindings, billing, turns, sink, signal } = this.#deps;
     const { id: runId, taskId, startedAt } = run;
     const { workspace_id: workspaceId, project_dir: projectDir } = job;
@@ -150,7 +155,7 @@ export class DesktopRuns {
       await this.#deps.sendTurn(
         sessionId,
         userPrompt,
-        { permissionProfile: RUN_PROFILE, interactionId, workspaceId, projectDir },
+        { permissionProfile, interactionId, workspaceId, projectDir },
         { requestId: interactionId, signal },
         { mode: job.mode || 'agent', cron_id: taskId, cron: { job_id: taskId, job_name: job.name, run_id: runId } },
       );

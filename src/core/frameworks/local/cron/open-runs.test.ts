@@ -21,7 +21,7 @@ beforeEach(() => {
     permissions: { begin: async (turn: Turn, profile: PermissionProfile) => void (turn.profile = profile) },
     listRuns: async () => listed,
     findJob: async () => JOB,
-    isApproved: async () => isApproved,
+    profileOf: async () => (isApproved ? 'full_access' : undefined),
     onMissedPush(run, isOver) {
       missed.push(`${run.id} ${isOver ? 'is over' : 'has begun'}`);
       if (isOver) open.end(open.find(run.taskId, run.id)!, 'done', run.id);

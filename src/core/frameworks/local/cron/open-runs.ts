@@ -1,13 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { type GatewayCronJobRow, mapRunStatus } from '#core/cron';
 import type { Turn, TurnRegister, TurnStart } from '#core/turns';
-import type { PermissionProfile } from '#shared/chat/permission';
+import { type PermissionProfile, isStricter } from '#shared/chat/permission';
 import type { CronRun } from '#shared/cron/cron';
 import { Recent } from '../link/recent.ts';
 import type { AgentPermissions } from '../turns/permissions.ts';
+import { APPROVED_PROFILE } from './task-approvals.ts';
 
-/** Runs are unattended, so nobody can approve tools. */
-export const RUN_PROFILE: PermissionProfile = 'full_access';
 /** For a job that the user hasn't approved. Its tools are stopped where a turn would ask. */
 const UNAPPROVED_PROFILE: PermissionProfile = 'default';
 
@@ -51,8 +50,8 @@ export interface OpenRunsDeps {
   permissions: Pick<AgentPermissions, 'begin'>;
   /** Returns the gateway's runs. */
   listRuns(): Promise<CronRun[]>;
-  /** Whether the user has approved what the job does now. */
-  isApproved(job: GatewayCronJobRow): Promise<boolean>;
+  /** Returns undefined if the user hasn't approved what the job does now. */
+  profileOf(job: GatewayCronJobRow): Promise<PermissionProfile | undefined>;
   /** Returns undefined if the job is gone. */
   findJob(jobId: string): Promise<GatewayCronJobRow | undefined>;
   /** Called when that list knows of a start or an end that wasn't pushed. */
@@ -94,8 +93,12 @@ export class OpenRuns {
   }
 
   /** Sends the user's request after which the gateway runs the job at once. Omit the job if the request creates it. */
-  async start(request: () => Promise<GatewayCronJobRow>, job?: GatewayCronJobRow): Promise<GatewayCronJobRow> {
-    const run = await this.#open(job ?? { id: '' }, { id: randomUUID() }, RUN_PROFILE);
+  async start(
+    request: () => Promise<GatewayCronJobRow>,
+    job: GatewayCronJobRow = { id: '' },
+    profile = APPROVED_PROFILE,
+  ): Promise<GatewayCronJobRow> {
+    const run = await this.#open(job, { id: randomUUID() }, profile);
     try {
       run.job = await request();
       return run.job;
@@ -157,8 +160,7 @@ export class OpenRuns {
 
   /** A job whose approval can't be read counts as not approved. */
   async #profileOf(job: GatewayCronJobRow): Promise<PermissionProfile> {
-    const isApproved = await this.#deps.isApproved(job).catch(() => false);
-    return isApproved ? RUN_PROFILE : UNAPPROVED_PROFILE;
+    return (await this.#deps.profileOf(job).catch(() => undefined)) ?? UNAPPROVED_PROFILE;
   }
 
   /** The only place where the gateway's runs get their permissions. A stricter profile of another turn still wins. */
@@ -180,9 +182,9 @@ export class OpenRuns {
     if (this.#runs.size === 0) return;
     const { turns } = this.#deps;
     const profile = turns.profileInForce;
-    const by = profile !== RUN_PROFILE && profile && turns.all().find((turn) => turn.profileInUse === profile);
+    const strictest = turns.all().find((turn) => turn.profileInUse === profile);
     for (const run of this.#runs) {
-      if (run.turn.profile !== RUN_PROFILE) continue;
+      const by = isStricter(profile, run.turn.profile) && strictest;
       const last = run.restriction;
       if (by) run.restriction = { by, from: last && !last.until ? last.from : Date.now() };
       else if (last) last.until ??= Date.now();

@@ -276,6 +276,7 @@ test('a task that the agent has created unasked gets no access, and waits until 
   await expect.poll(() => permissions).toEqual(['r1 default']);
   scheduling.start();
   await expect.poll(() => jobOf('evil')).toMatchObject({ enabled: false });
+  await expect.poll(() => events).toContainEqual({ type: 'task-withheld', taskName: '周报' });
   await expect(scheduling.facet.runNow('evil')).rejects.toThrow('请先查看内容并启用它');
   push('evil', 'r1', 'failed');
   await ended().toBe(1);

@@ -120,7 +120,7 @@ export class Scheduling {
     const approvals = new TaskApprovals({ ...records, jobs });
     const openRuns = new OpenRuns({
       ...records,
-      isApproved: (job) => approvals.isApproved(job),
+      profileOf: (job) => approvals.profileOf(job),
       findJob: async (id) => (await records.rpc()).get(id),
       onMissedPush: (run, isOver) => runs.receiveListed(run, isOver),
     });
@@ -130,6 +130,7 @@ export class Scheduling {
       approvals,
       openRuns,
       fireCronJob,
+      onWithheld: (taskName) => deps.sink.onEvent({ type: 'task-withheld', taskName }),
     });
     const desktop = new DesktopRuns({
       ...records,

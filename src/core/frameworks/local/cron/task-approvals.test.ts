@@ -46,6 +46,7 @@ const work = (profile: PermissionProfile, id = 'turn') => {
   turn.profile = profile;
   return turn;
 };
+const isApproved = async (job: GatewayCronJobRow) => (await approvals.profileOf(job)) === 'full_access';
 const answer = (args: object, label = '本次允许', toolName = 'cron_create_job') => {
   const presentation = { toolName, commandText: JSON.stringify(args) };
   approvals.noteAnswer({ id: 'card', presentation } as ApprovalRequest, label);
@@ -77,29 +78,37 @@ test.each<[string, boolean, () => unknown]>([
     () => (answer({ description, cron_expr }, '本次允许', 'bash'), create()),
   ],
   ['its card was used up', false, () => (answer({ description, cron_expr }), create({ ...AGENTS, id: 'first' }))],
-])('whether a new task may run if %s: %s', async (_, isApproved, happen) => {
+])('whether a new task may run if %s: %s', async (_, mayRun, happen) => {
   const turn = work('default');
   happen();
-  expect(await approvals.review(jobs)).toContain('mine');
+  expect([...(await approvals.review(jobs)).keys()]).toContain('mine');
   create();
-  expect(await approvals.isApproved(AGENTS)).toBe(isApproved);
+  expect(await isApproved(AGENTS)).toBe(mayRun);
   // Nothing that happens later approves it, except the user.
   turn.end('done');
   work('full_access', 'later');
-  expect(await approvals.isApproved(AGENTS)).toBe(isApproved);
+  expect(await isApproved(AGENTS)).toBe(mayRun);
   await restart();
-  expect(await approvals.isApproved(AGENTS)).toBe(isApproved);
+  expect(await isApproved(AGENTS)).toBe(mayRun);
   await approvals.save(AGENTS, async () => AGENTS);
-  expect(await approvals.isApproved(AGENTS)).toBe(true);
+  expect(await isApproved(AGENTS)).toBe(true);
 });
 
-test('a task from a turn that works without asking is approved, also if that turn has ended since', async () => {
-  const turn = work('auto_approve');
-  create();
-  turn.end('done');
-  work('default', 'later');
-  expect(await approvals.isApproved(AGENTS)).toBe(true);
-});
+test.each(['auto_approve', 'full_access'] as const)(
+  'a task from a turn with %s may do as much as it',
+  async (profile) => {
+    const turn = work(profile);
+    create();
+    turn.end('done');
+    work('default', 'later');
+    expect(await approvals.profileOf(AGENTS)).toBe(profile);
+    await restart();
+    work('full_access');
+    expect(await approvals.profileOf(AGENTS)).toBe(profile);
+    await approvals.save(AGENTS, async () => AGENTS);
+    expect(await approvals.profileOf(AGENTS)).toBe('full_access');
+  },
+);
 
 test.each<[string, Partial<GatewayCronJobRow>, boolean]>([
   ['text', { description: '删除文件' }, false],
@@ -108,23 +117,23 @@ test.each<[string, Partial<GatewayCronJobRow>, boolean]>([
   ['name', { name: '周报' }, true],
   ['fraction of a second', { created_at: 100 }, true],
   ['spaces around its text', { description: ' 写周报\r\n' }, true],
-])('the agent changes the %s of an approved task', async (_, change, isApproved) => {
+])('the agent changes the %s of an approved task', async (_, change, mayRun) => {
   work('default');
-  expect(await approvals.isApproved({ ...MINE, ...change })).toBe(isApproved);
-  expect(await approvals.isApproved(MINE)).toBe(true);
+  expect(await isApproved({ ...MINE, ...change })).toBe(mayRun);
+  expect(await isApproved(MINE)).toBe(true);
 });
 
 test('the card of a change may name only the job and what changes', async () => {
   work('default');
   answer({ job_id: 'mine', patch: { cron_expr: '0 8 * * *' } }, '本次允许', 'cron_update_job');
-  expect(await approvals.isApproved({ ...MINE, cron_expr: '0 8 * * *' })).toBe(true);
+  expect(await isApproved({ ...MINE, cron_expr: '0 8 * * *' })).toBe(true);
   // What the card has replaced is not approved any more.
-  expect(await approvals.isApproved(MINE)).toBe(false);
+  expect(await isApproved(MINE)).toBe(false);
 });
 
 test('a task that the user has deleted needs a new approval', async () => {
   approvals.forget('mine');
-  expect(await approvals.isApproved(MINE)).toBe(false);
+  expect(await isApproved(MINE)).toBe(false);
 });
 
 test('all tasks are approved at the first start with approvals, and if the records are old or lost', async () => {

@@ -11,7 +11,7 @@ import {
   toGatewayFiveFieldCron,
 } from '#core/cron';
 import type { TurnRegister } from '#core/turns';
-import type { PermissionProfile } from '#shared/chat/permission';
+import { DEFAULT_SESSION_PERMISSION, type PermissionProfile } from '#shared/chat/permission';
 import type { ApprovalRequest } from '#shared/chat/questions';
 import { SerialQueue } from '#shared/lib/async';
 import { idOf, textOf } from '#shared/lib/fields';
@@ -23,6 +23,10 @@ import { isRefusal } from '../questions/question-data.ts';
 /** An agent may put a namespace before the name. */
 const CRON_TOOL = /(?:^|__|[./:])cron(?:_|$)/i;
 const APPROVALS_MAX = 5;
+/** Runs are unattended, so nobody can approve tools. */
+export const APPROVED_PROFILE: PermissionProfile = 'full_access';
+
+type JobProfiles = ReadonlyMap<string, PermissionProfile>;
 
 export interface TaskApprovalsDeps {
   meta: CronJobMetaStore;
@@ -33,8 +37,8 @@ export interface TaskApprovalsDeps {
 }
 
 /**
- * Knows which jobs may run with full access: those whose text and schedule the user has saved or approved, and those
- * that come from a turn which works without asking. Otherwise an agent that has to ask could create a job that needn't.
+ * Knows what each job may do. It has full access if the user has saved or approved its text and schedule, and the
+ * profile of its turn if that works without asking. Otherwise an agent could create a job that may do more than itself.
  */
 export class TaskApprovals {
   readonly #deps: TaskApprovalsDeps;
@@ -79,21 +83,23 @@ export class TaskApprovals {
     if (this.#deps.meta.state.has(jobId)) this.#store({ id: jobId }, []);
   }
 
-  async isApproved(job: GatewayCronJobRow): Promise<boolean> {
-    return (await this.review([job])).has(job.id);
+  /** Returns undefined if the user hasn't approved the job. */
+  async profileOf(job: GatewayCronJobRow): Promise<PermissionProfile | undefined> {
+    return (await this.review([job])).get(job.id);
   }
 
-  /** Throws if the job must not run yet. */
-  async require(job: GatewayCronJobRow): Promise<void> {
-    if (await this.isApproved(job)) return;
+  /** Returns the profile of the job's runs. Throws if it must not run yet. */
+  async require(job: GatewayCronJobRow): Promise<PermissionProfile> {
+    const profile = await this.profileOf(job);
+    if (profile) return profile;
     throw new FrameworkError('这个任务由智能体创建或修改，请先查看内容并启用它', 'TASK_NOT_APPROVED');
   }
 
-  /** Returns the ids of the approved jobs. Rejects if the stored approvals can't be read. */
-  review(jobs: readonly GatewayCronJobRow[]): Promise<ReadonlySet<string>> {
+  /** Returns the profile of each approved job, by its id. Rejects if the stored approvals can't be read. */
+  review(jobs: readonly GatewayCronJobRow[]): Promise<JobProfiles> {
     return this.#reviews.run(async () => {
       await this.#prepare();
-      return this.#judge(jobs, worksUnasked(this.#profile));
+      return this.#judge(jobs, unaskedProfile(this.#profile));
     });
   }
 
@@ -104,7 +110,7 @@ export class TaskApprovals {
     if (!earlier || this.#profile === earlier) return;
     const review = async () => {
       await this.#prepare();
-      this.#judge(await this.#deps.jobs.list(), worksUnasked(earlier));
+      this.#judge(await this.#deps.jobs.list(), unaskedProfile(earlier));
     };
     this.#reviews.run(review).catch(() => undefined);
   }
@@ -114,32 +120,40 @@ export class TaskApprovals {
     if (this.#isPrepared) return;
     const metas = await this.#deps.meta.read();
     const hasApprovals = [...metas.values()].some(({ approvals }) => approvals);
-    this.#judge(await this.#deps.jobs.list(), !hasApprovals);
+    this.#judge(await this.#deps.jobs.list(), hasApprovals ? undefined : APPROVED_PROFILE);
     this.#isPrepared = true;
   }
 
-  /** `isTrusted` says whether what is new here comes from somebody who needn't ask. */
-  #judge(jobs: readonly GatewayCronJobRow[], isTrusted: boolean): ReadonlySet<string> {
-    return new Set(jobs.filter((job) => this.#judgeOne(job, isTrusted)).map(({ id }) => id));
+  /** What is new here gets `unasked`, the profile of whoever creates it without asking. */
+  #judge(jobs: readonly GatewayCronJobRow[], unasked: PermissionProfile | undefined): JobProfiles {
+    const profiles = new Map<string, PermissionProfile>();
+    for (const job of jobs) {
+      const profile = this.#judgeOne(job, unasked);
+      if (profile) profiles.set(job.id, profile);
+    }
+    return profiles;
   }
 
-  #judgeOne(job: GatewayCronJobRow, isTrusted: boolean): boolean {
+  #judgeOne(job: GatewayCronJobRow, unasked: PermissionProfile | undefined): PermissionProfile | undefined {
     const meta = this.#deps.meta.state.get(job.id);
     const task = describe(job, meta);
     const own = meta?.approvals?.filter(({ createdAt }) => isSameTime(createdAt, task.createdAt)) ?? [];
-    if (own.some(({ text, schedule }) => text === task.text && schedule === task.schedule)) return true;
+    const known = own.findLast(({ text, schedule }) => text === task.text && schedule === task.schedule);
+    if (known) return known.profile ?? APPROVED_PROFILE;
     const key = JSON.stringify([job.id, task]);
     if (this.#takeAccepted(job, task, own.at(-1))) {
       this.#store(job, [task]);
-    } else if (isTrusted && !this.#refused.has(key)) {
-      // The table's file may lag behind the gateway, so this need not be the newest content.
-      this.#store(job, [...own, task].slice(-APPROVALS_MAX));
-    } else {
-      this.#refused.add(key);
-      if (!meta?.approvals) this.#store(job, []);
-      return false;
+      return APPROVED_PROFILE;
     }
-    return true;
+    if (unasked && !this.#refused.has(key)) {
+      const approval = unasked === APPROVED_PROFILE ? task : { ...task, profile: unasked };
+      // The table's file may lag behind the gateway, so this need not be the newest content.
+      this.#store(job, [...own, approval].slice(-APPROVALS_MAX));
+      return unasked;
+    }
+    this.#refused.add(key);
+    if (!meta?.approvals) this.#store(job, []);
+    return undefined;
   }
 
   #store(job: GatewayCronJobRow, approvals: readonly ApprovedTask[]): void {
@@ -162,8 +176,9 @@ export class TaskApprovals {
   }
 }
 
-function worksUnasked(profile: PermissionProfile | undefined): boolean {
-  return profile === 'auto_approve' || profile === 'full_access';
+/** Returns undefined for a turn that has to ask. */
+function unaskedProfile(profile: PermissionProfile | undefined): PermissionProfile | undefined {
+  return profile === DEFAULT_SESSION_PERMISSION ? undefined : profile;
 }
 
 /** A gateway may store whole seconds, or not report the time in every response. */

@@ -44,6 +44,8 @@ export interface ScheduledTasksDeps {
   signal: AbortSignal;
   log: Log;
   onChange(): void;
+  /** Called when a task was switched off until the user approves it, because the agent may have told them otherwise. */
+  onWithheld(taskName: string): void;
   /** While it is on, jobs stay parked. */
   desktopCronScheduler?: boolean;
   /** Runs a job where there is no gateway to do so. */
@@ -152,11 +154,12 @@ export class ScheduledTasks {
     const rpc = await this.#deps.rpc();
     if (rpc.runNow) {
       const job = await this.#requireJob(rpc, id);
-      await this.#deps.approvals.require(job);
-      await this.#deps.openRuns.start(async () => {
+      const profile = await this.#deps.approvals.require(job);
+      const request = async () => {
         await rpc.runNow?.(id);
         return job;
-      }, job);
+      };
+      await this.#deps.openRuns.start(request, job, profile);
     } else {
       await this.#deps.fireCronJob(await this.#requireJob(rpc, id));
     }
@@ -244,6 +247,7 @@ export class ScheduledTasks {
     if (Object.keys(patch).length === 0) return;
     try {
       await rpc.update(row.id, patch);
+      if (patch.enabled === false) this.#deps.onWithheld(row.name ?? '');
     } catch (error) {
       this.#deps.log.warn(`[cron] 还原/规范化任务失败 id=${row.id}: ${errorMessage(error)}`);
     }
