@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
-import type { EmbeddedCommand, EmbeddedEvent } from '#shared/desktop/embedded';
+import type { ClipboardContent, EmbeddedCommand, EmbeddedEvent } from '#shared/desktop/embedded';
 import { isNetworkFileUrl } from '#shared/files/preview-paths';
 import { errorMessage } from '#shared/lib/errors';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
@@ -60,7 +60,7 @@ export class EmbeddedPage {
     this.#deps = deps;
     this.#navigation = new PageNavigation(deps.target, (event) => this.#emit(event));
     this.#screencast = new Screencast(deps.target.session, deps.show, () => this.#navigation.hasStarted);
-    this.#input = new PageInput(deps.target.session, deps.clipboard);
+    this.#input = new PageInput(deps.target.session, deps.clipboard, (content) => this.#noteCopied(content));
     this.#frames = new PageFrames(deps.target, (frame) => this.#setUpFrame(frame));
     this.#dialogs = new PageDialogs({
       session: deps.target.session,
@@ -221,7 +221,10 @@ export class EmbeddedPage {
 
   async #reportCopy(): Promise<void> {
     if (this.#isAgentsTurn) return;
-    const content = await this.#deps.clipboard.read();
+    this.#noteCopied(await this.#deps.clipboard.read());
+  }
+
+  #noteCopied(content: ClipboardContent): void {
     if (Object.values(content).some(Boolean)) this.#emit({ type: 'copied', ...content });
   }
 

@@ -8,8 +8,8 @@ export type InputCommand = EmbeddedCommand & { type: 'mouse' | 'key' | 'compose'
 
 const INPUTS = new Set<EmbeddedCommand['type']>(['mouse', 'key', 'compose', 'insert', 'paste']);
 const PASTE_KEY = { key: 'v', code: 'KeyV', windowsVirtualKeyCode: 86, modifiers: 2 };
-/** A page that takes longer to paste something is stuck. */
-const PASTE_MS = 1000;
+/** A page that takes longer to copy or paste something is stuck. */
+const CLIPBOARD_KEY_MS = 1000;
 
 export const isInput = (command: EmbeddedCommand): command is InputCommand => INPUTS.has(command.type);
 
@@ -24,24 +24,29 @@ const isCopy = (command: InputCommand) =>
 export class PageInput {
   readonly #session: DevToolsSession;
   readonly #clipboard: BrowserClipboard;
+  readonly #onCopied: (content: ClipboardContent) => void;
   /** Later input waits for this. */
   #clipboardUse: Promise<unknown> = Promise.resolve();
 
-  constructor(session: DevToolsSession, clipboard: BrowserClipboard) {
+  constructor(session: DevToolsSession, clipboard: BrowserClipboard, onCopied: (content: ClipboardContent) => void) {
     this.#session = session;
     this.#clipboard = clipboard;
+    this.#onCopied = onCopied;
   }
 
   send(command: InputCommand): Promise<unknown> {
-    // What was copied before must not pass for what this key copies, which may be nothing.
-    if (isCopy(command)) this.#useClipboard(this.#clipboardUse.then(() => this.#clipboard.clear()));
-    const sent = this.#clipboardUse.then(() => this.#send(command));
-    if (command.type === 'paste') this.#useClipboard(sent);
+    const usesClipboard = command.type === 'paste' || isCopy(command);
+    const sent = this.#clipboardUse.then(() => (isCopy(command) ? this.#copy(command) : this.#send(command)));
+    if (usesClipboard) this.#clipboardUse = sent.catch(() => undefined);
     return sent;
   }
 
-  #useClipboard(use: Promise<unknown>): void {
-    this.#clipboardUse = use.catch(() => undefined);
+  /** Reads what the key has copied before the next input, because pasting replaces it. */
+  async #copy(command: InputCommand): Promise<void> {
+    // What was copied before must not pass for what this key copies, which may be nothing.
+    await this.#clipboard.clear().catch(() => undefined);
+    await withTimeout(this.#send(command), CLIPBOARD_KEY_MS, () => undefined);
+    this.#onCopied(await this.#clipboard.read());
   }
 
   #send(command: InputCommand): Promise<unknown> {
@@ -72,7 +77,7 @@ export class PageInput {
       this.#session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...PASTE_KEY }),
       this.#session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...PASTE_KEY }),
     ]);
-    await withTimeout(pressed, PASTE_MS, () => undefined);
+    await withTimeout(pressed, CLIPBOARD_KEY_MS, () => undefined);
     // It was meant for this page only.
     await this.#clipboard.clear();
   }
