@@ -25,7 +25,10 @@ setUpJourney({
     control.gallery.fault = 'down';
     await mkdir(pathOf('from-folder'));
     await writeFile(pathOf('from-folder/SKILL.md'), skillFile('from-folder'));
-    await writeFile(pathOf('skill.zip'), buildPack({ 'from-zip/SKILL.md': skillFile('from-zip') }));
+    await writeFile(
+      pathOf('skill.zip'),
+      buildPack({ 'from-zip/SKILL.md': skillFile('from-zip'), 'from-zip/package.json': '{}' }),
+    );
     await fakeProgram(
       'zenity',
       `case "$*" in *--directory*) echo '${pathOf('from-folder')}';; *) echo '${pathOf('skill.zip')}';; esac`,
@@ -51,7 +54,7 @@ test('without the gallery the home page has built-in actions, and the catalogs o
 test('a failed refresh keeps the last page, and a search finds what lies beyond the first slice', async () => {
   control.gallery.fault = 'not-found';
   await page.reload();
-  await page.getByRole('alert').filter({ hasText: '显示的是上次的内容' }).waitFor();
+  await page.getByRole('alert').filter({ hasText: '显示的内容可能不完整或已过时' }).waitFor();
   await marketCard('会议纪要').waitFor();
 
   delete control.gallery.fault;
@@ -153,14 +156,19 @@ test('the settings switch automatic updates and check for them', async () => {
 // The file dialog is faked with a shell script.
 test.runIf(process.platform === 'linux')('skills are added from a folder and a ZIP, and removed together', async () => {
   await openInstalled();
-  for (const [item, name] of [
-    ['从文件夹安装', 'from-folder'],
-    ['从 ZIP 安装', 'from-zip'],
+  for (const [item, name, result] of [
+    ['从文件夹安装', 'from-folder', '本地添加'],
+    // This installation has no npm.
+    ['从 ZIP 安装', 'from-zip', '依赖安装失败'],
   ] as const) {
     await button('添加技能').click();
     await page.getByRole('menuitem', { name: item }).click();
-    await ownCard(name).filter({ hasText: '本地添加' }).waitFor();
+    await ownCard(name).filter({ hasText: result }).waitFor();
   }
+  await audit('failed dependencies');
+  await button('重试安装 from-zip 的依赖').click();
+  const failures = async () => (await computer.log()).match(/from-zip 依赖安装失败/g)?.length;
+  await expect.poll(failures, { timeout: 10_000 }).toBe(2);
 
   await button('批量管理').click();
   for (const name of ['from-folder', 'from-zip']) await page.getByRole('checkbox', { name: `选择 ${name}` }).check();

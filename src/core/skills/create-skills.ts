@@ -62,6 +62,8 @@ export function createSkills(deps: SkillsDeps) {
         'getUpdateState',
         'checkUpdatesNow',
         'setAutoUpdate',
+        'getDependencyStates',
+        'retryDependencies',
       ]),
       experts: lazy('experts', [
         'list',

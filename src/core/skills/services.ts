@@ -65,6 +65,7 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
       void restartIfPythonChanged().catch((error: unknown) =>
         log.warn(`[skill-deps] 重启本地服务失败: ${formatError(error)}`),
       ),
+    onChanged: (states) => deps.broadcast(IPC.skills.dependencyStatesChanged, states),
     log,
   });
   const installDependencies = (slug: string, reason: string) => {
@@ -115,6 +116,10 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
     getUpdateState: () => updates.getState(),
     checkUpdatesNow: () => updates.checkNow().then(() => updates.getState()),
     setAutoUpdate: (enabled) => updates.setEnabled(enabled).then(() => updates.getState()),
+    getDependencyStates: async () => dependencies.getState(),
+    async retryDependencies(slug) {
+      if (dependencies.getState()[slug]?.status === 'failed') installDependencies(slug, 'user');
+    },
   } satisfies Partial<BridgeHandlers['skills']>;
   const chips: BridgeHandlers['chips'] = {
     queryPage: () => forUser(queryChipsPage(gallery)),

@@ -1,11 +1,13 @@
 import { Ellipsis, Trash2 } from 'lucide-react';
+import type { ReactNode } from 'react';
 import type { MarketSkill } from '#shared/skills/market';
-import type { SkillRecord } from '#shared/skills/skills';
+import type { SkillDepsState, SkillRecord } from '#shared/skills/skills';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, MenuItem } from '../ui/menu.tsx';
 import { Card } from '../ui/page/card-grid.tsx';
 import { CardError } from '../ui/page/catalog.tsx';
 import { Toggle } from '../ui/toggle.tsx';
+import { DependencyFailure } from './skill-dependencies.tsx';
 import { SkillCardIcon } from './skill-icon.tsx';
 import styles from './market.module.css';
 
@@ -17,6 +19,7 @@ interface InstalledCardProps {
   display: MarketSkill;
   busy: boolean;
   error?: string;
+  dependencies?: SkillDepsState['status'];
   /** Defined in batch mode. */
   isSelected?: boolean;
   onSelect(): void;
@@ -26,18 +29,23 @@ interface InstalledCardProps {
 }
 
 export function InstalledCard(props: InstalledCardProps) {
-  const { skill, display, busy, error, isSelected, onSelect, onToggle, onRemove, onOpen } = props;
+  const { skill, display, busy, error, dependencies, isSelected, onSelect, onToggle, onRemove, onOpen } = props;
   const { name } = display;
   const verb = skill.enabled ? '关闭' : '开启';
   const isBuiltin = skill.source === 'builtin';
   const warning = !skill.ready && (skill.missing ? `缺少 ${skill.missing.join('、')}` : '暂不可用');
-  const meta = [SOURCE_LABELS[skill.source], skill.version, warning].filter(Boolean).join(' · ');
+  const progress = dependencies === 'installing' && '正在安装依赖';
+  const meta = [SOURCE_LABELS[skill.source], skill.version, progress || warning].filter(Boolean).join(' · ');
+  function footer(): ReactNode {
+    if (error) return <CardError text={error} />;
+    return dependencies === 'failed' ? <DependencyFailure skill={skill} title={name} /> : meta;
+  }
   return (
     <Card
       icon={<SkillCardIcon name={name} icon={display.icon} />}
       title={name}
       description={display.description || '暂无技能描述'}
-      footer={error ? <CardError text={error} /> : meta}
+      footer={footer()}
       dimmed={!skill.enabled}
       openHint="查看技能详情"
       testId="skill-card"

@@ -18,6 +18,7 @@ import { LocalInstallMenu } from './local-install-menu.tsx';
 import { firstExampleName } from './market-items.ts';
 import { buildMarketItemIndex, skillDisplayOf, skillKey } from './market-snapshot.ts';
 import { useSkillMarketStore } from './market-store.ts';
+import { useDependencyStatus } from './skill-dependencies.tsx';
 import { SkillDetailModal, UninstallConfirmModal } from './skill-detail-modal.tsx';
 import { openSkillConversation, useInstalledSkills } from './use-installed-skills.ts';
 
@@ -25,6 +26,7 @@ export function InstalledSkillsPage() {
   const installed = useInstalledSkills();
   const { installedSkills, setInstalled, isLoaded, hasFailed, busyIds, actionErrors } = installed;
   const displayOf = useSkillDisplay();
+  const dependenciesOf = useDependencyStatus();
   /** Defined in batch mode. */
   const [selectedIds, setSelectedIds] = useState<string[]>();
   const [message, showMessage] = useState('');
@@ -110,6 +112,7 @@ export function InstalledSkillsPage() {
             display={displayOf(skill)}
             busy={busyIds.has(skill.id)}
             error={actionErrors[skill.id]}
+            dependencies={dependenciesOf(skill)}
             isSelected={selectedIds?.includes(skill.id)}
             onSelect={() => toggleSelection(skill.id)}
             onToggle={() => void toggleSkill(skill)}
@@ -125,6 +128,7 @@ export function InstalledSkillsPage() {
           isBuiltin={detailSkill.source === 'builtin'}
           busy={busyIds.has(detailSkill.id)}
           error={actionErrors[detailSkill.id]}
+          dependencies={dependenciesOf(detailSkill)}
           onRemove={() => setRemoveTarget(detailSkill)}
           onTry={(example) => trySkill(detailSkill, example)}
           onClose={() => setDetailSkill(undefined)}

@@ -1,15 +1,20 @@
 import { Plus } from 'lucide-react';
+import type { ReactNode } from 'react';
 import type { MarketSkill } from '#shared/skills/market';
+import type { SkillDepsState, SkillRecord } from '#shared/skills/skills';
 import { Button } from '../ui/button.tsx';
 import { Card } from '../ui/page/card-grid.tsx';
 import { CardError } from '../ui/page/catalog.tsx';
 import { Spinner } from '../ui/spinner.tsx';
 import { canInstallItem, usageLabel } from './market-items.ts';
+import { DependencyFailure } from './skill-dependencies.tsx';
 import { SkillCardIcon } from './skill-icon.tsx';
 
 interface MarketCardProps {
   item: MarketSkill;
-  installed: boolean;
+  /** Undefined if the skill isn't installed. */
+  record?: SkillRecord;
+  dependencies?: SkillDepsState['status'];
   busy: boolean;
   error?: string;
   onInstall(): void;
@@ -18,15 +23,20 @@ interface MarketCardProps {
 }
 
 export function MarketCard(props: MarketCardProps) {
-  const { item, error, onOpen } = props;
+  const { item, record, dependencies, error, onOpen } = props;
   const meta = [item.author, usageLabel(item.installCount)].filter(Boolean).join(' · ');
+  function footer(): ReactNode {
+    if (error) return <CardError text={error} />;
+    if (record && dependencies === 'failed') return <DependencyFailure skill={record} title={item.name} />;
+    return dependencies === 'installing' ? '正在安装依赖' : meta;
+  }
   return (
     <Card
       icon={<SkillCardIcon name={item.name} icon={item.icon} />}
       title={item.name}
       actions={<SkillTryButton {...props} />}
       description={item.description || '暂无技能描述'}
-      footer={error ? <CardError text={error} /> : meta}
+      footer={footer()}
       openHint="查看技能详情"
       testId="skill-card"
       onOpen={onOpen}
@@ -34,9 +44,9 @@ export function MarketCard(props: MarketCardProps) {
   );
 }
 
-function SkillTryButton({ item, installed, busy, onInstall, onTry }: MarketCardProps) {
-  const label = `${installed ? '试一试' : '安装'} ${item.name}`;
-  if (installed) {
+function SkillTryButton({ item, record, busy, onInstall, onTry }: MarketCardProps) {
+  const label = `${record ? '试一试' : '安装'} ${item.name}`;
+  if (record) {
     return (
       <Button small title={label} aria-label={label} onClick={onTry}>
         试一试

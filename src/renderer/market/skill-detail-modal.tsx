@@ -1,11 +1,13 @@
 import { Fragment, type ReactNode } from 'react';
 import type { MarketSkill } from '#shared/skills/market';
+import type { SkillDepsState } from '#shared/skills/skills';
 import { ORVASH_PAGE, useOverlayPage } from '../analytics/index.ts';
 import { Button } from '../ui/button.tsx';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { DetailModal, ExamplePrompts } from '../ui/page/catalog.tsx';
 import { Spinner } from '../ui/spinner.tsx';
 import { canInstallItem, headingOf, usageLabel } from './market-items.ts';
+import { DEPENDENCIES_FAILED } from './skill-dependencies.tsx';
 import { SkillCardIcon } from './skill-icon.tsx';
 import styles from './market.module.css';
 
@@ -15,6 +17,7 @@ interface SkillDetailModalProps {
   isBuiltin: boolean;
   busy: boolean;
   error?: string;
+  dependencies?: SkillDepsState['status'];
   onInstall?(): void;
   onRemove(): void;
   /** Receives the example, if the user chose one. */
@@ -25,7 +28,8 @@ interface SkillDetailModalProps {
 }
 
 export function SkillDetailModal(props: SkillDetailModalProps) {
-  const { skill, installed, isBuiltin, busy, error, onInstall, onRemove, onTry, onClose, children } = props;
+  const { skill, installed, isBuiltin, busy, error, dependencies, onInstall, onRemove, onTry, onClose, children } =
+    props;
   const { name, icon, author, sources, installCount, description, introduction, exampleImage, examples = [] } = skill;
   useOverlayPage(ORVASH_PAGE.skillDetail);
   const meta = [author ?? sources?.[0]?.name, usageLabel(installCount)].filter(Boolean).join(' · ');
@@ -54,7 +58,7 @@ export function SkillDetailModal(props: SkillDetailModalProps) {
         </>
       }
       actions={actions}
-      error={error}
+      error={error || (dependencies === 'failed' ? DEPENDENCIES_FAILED : undefined)}
       onClose={onClose}
     >
       <p>{description || '暂无技能描述'}</p>

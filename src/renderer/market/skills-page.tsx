@@ -23,6 +23,7 @@ import {
   searchItems,
 } from './market-items.ts';
 import { useSharedMarketQuery, useSkillMarketStore } from './market-store.ts';
+import { useDependencyStatus } from './skill-dependencies.tsx';
 import { SkillDetailModal, UninstallConfirmModal } from './skill-detail-modal.tsx';
 import { openSkillConversation, useInstalledSkills } from './use-installed-skills.ts';
 import { useMarketInstall } from './use-market-install.tsx';
@@ -45,8 +46,9 @@ export function SkillsPage() {
   const installed = useInstalledSkills();
   const { installSkill, consentDialog } = useMarketInstall(installed, activeTab);
   const recordOf = (item: MarketSkill) => findInstalled(installed.installedSkills, item);
+  const dependenciesOf = useDependencyStatus();
   const stateOf = (item: MarketSkill) => ({
-    installed: recordOf(item) !== undefined,
+    dependencies: dependenciesOf(recordOf(item)),
     busy: installed.busyIds.has(item.id),
     error: installed.actionErrors[item.id],
   });
@@ -67,6 +69,7 @@ export function SkillsPage() {
   const card = (item: MarketSkill, pos: number) => (
     <MarketCard
       item={item}
+      record={recordOf(item)}
       {...stateOf(item)}
       onOpen={() => setDetailSkill(item)}
       onInstall={() => installSkill(item, pos)}
@@ -124,6 +127,7 @@ export function SkillsPage() {
         <SkillDetailModal
           skill={detailSkill}
           {...stateOf(detailSkill)}
+          installed={recordOf(detailSkill) !== undefined}
           isBuiltin={recordOf(detailSkill)?.source === 'builtin'}
           onInstall={() => installSkill(detailSkill)}
           onRemove={() => setRemoveTarget(detailSkill)}

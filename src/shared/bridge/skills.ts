@@ -2,6 +2,7 @@ import type { MarketColumnPage, MarketColumnQuery, MarketFilterItem, MarketPage 
 import type {
   LocalSkillInstallResult,
   MarketSkillInstallInput,
+  SkillDepsState,
   SkillDetail,
   SkillRecord,
   SkillUpdateState,
@@ -27,6 +28,11 @@ export const skills = {
   /** Resolves once the check has ended. */
   checkUpdatesNow: operation<() => Promise<SkillUpdateState>>(),
   setAutoUpdate: operation<(enabled: boolean) => Promise<SkillUpdateState>>(),
+  /** By the name of the skill's folder. A skill is missing until its turn comes. */
+  getDependencyStates: operation<() => Promise<Record<string, SkillDepsState>>>(),
+  /** Installs a skill's packages again after a failure. Resolves at once. */
+  retryDependencies: operation<(slug: string) => Promise<void>>(),
 
+  dependencyStatesChanged: push<Record<string, SkillDepsState>>(),
   updateStateChanged: push<SkillUpdateState>(),
 };

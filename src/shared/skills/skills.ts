@@ -42,6 +42,14 @@ export interface LocalSkillInstallResult {
   description: string;
 }
 
+/** How the installation of the packages that a skill needs has ended. */
+export interface SkillDepsState {
+  status: 'installing' | 'ok' | 'failed';
+  /** For the log: it holds the package manager's own words. */
+  error?: string;
+  updatedAt?: string;
+}
+
 /** Times are ISO timestamps. */
 export interface SkillUpdateState {
   /** Whether updates are checked automatically. */

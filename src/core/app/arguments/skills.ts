@@ -16,4 +16,5 @@ export const skills = defineArguments('skills', () => ({
   queryMarketPage: [z.optional(z.array(z.record(text, z.unknown())))],
   queryMarketColumn: [columnQuery()],
   setAutoUpdate: [flag],
+  retryDependencies: [text],
 }));

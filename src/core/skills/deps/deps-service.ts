@@ -1,5 +1,6 @@
 import { type UserScope, formatError } from '#core/base';
 import { withTimeout } from '#shared/lib/async';
+import type { SkillDepsState } from '#shared/skills/skills';
 import { loadSkillsManifest } from '../builtin/manifest.ts';
 import { looksLikeSkillDir, skillDir } from '../folders.ts';
 import { scanInstalledSkills } from '../install/installed.ts';
@@ -12,18 +13,14 @@ import type { DepsTools } from './tools.ts';
 const RETRY_DELAYS_MS = [30_000, 2 * 60_000, 10 * 60_000];
 const RELEASE_TIMEOUT_MS = 10_000;
 
-export interface SkillDepsState {
-  status: 'installing' | 'ok' | 'failed';
-  error?: string;
-  updatedAt?: string;
-}
-
 export interface SkillDepsDeps extends DepsTools {
   /** Its signal ends a running npm or pip. */
   user(): UserScope | undefined;
   resourcesDir: string;
   /** Called after Python packages were installed. */
   onPythonInstalled(): void;
+  /** Receives all states after each change. */
+  onChanged?(states: Record<string, SkillDepsState>): void;
 }
 
 /** Installs the dependencies that skills declare, one skill at a time. */
@@ -35,7 +32,6 @@ export class SkillDepsService {
   readonly #failCounts = new Map<string, number>();
   readonly #retryTimers = new Map<string, NodeJS.Timeout>();
   readonly #states = new Map<string, SkillDepsState>();
-  readonly #listeners = new Set<(states: Record<string, SkillDepsState>) => void>();
   /** The skill whose npm packages are being installed. */
   #npm: { slug: string; abort: AbortController; ended: Promise<unknown> } | undefined;
   #draining = false;
@@ -73,6 +69,7 @@ export class SkillDepsService {
     if (isManual) {
       this.#failCounts.delete(slug);
       clearTimeout(this.#retryTimers.get(slug));
+      this.#setState(slug, { status: 'installing' });
     }
     this.#queue.set(slug, isManual || this.#queue.get(slug) === true);
     void this.#drain();
@@ -84,6 +81,7 @@ export class SkillDepsService {
    */
   async release(slug: string): Promise<boolean> {
     const wasQueued = this.#queue.delete(slug);
+    if (wasQueued) this.#setState(slug);
     if (this.#npm?.slug !== slug) return wasQueued;
     this.#npm.abort.abort();
     await withTimeout(this.#npm.ended, RELEASE_TIMEOUT_MS, () => undefined);
@@ -93,6 +91,9 @@ export class SkillDepsService {
   /** The skill in hand is finished. */
   stop(): void {
     this.#queue.clear();
+    this.#states.clear();
+    this.#failCounts.clear();
+    this.#deps.onChanged?.({});
     this.#fullScanQueued = false;
     this.#pyRound = undefined;
     for (const timer of this.#retryTimers.values()) clearTimeout(timer);
@@ -101,11 +102,6 @@ export class SkillDepsService {
 
   getState(): Record<string, SkillDepsState> {
     return structuredClone(Object.fromEntries(this.#states));
-  }
-
-  onChanged(listener: (states: Record<string, SkillDepsState>) => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
   }
 
   async #drain(): Promise<void> {
@@ -133,10 +129,10 @@ export class SkillDepsService {
     this.#npm = { slug, abort, ended };
     const didNode = await ended;
     this.#npm = undefined;
-    if (abort.signal.aborted) return void this.#states.delete(slug);
+    if (abort.signal.aborted) return this.#setState(slug);
     const didPython =
       scan.python && !user.signal.aborted && (await this.#ensurePythonDeps(user, isManual).catch(failed));
-    if (user.signal.aborted) return void this.#states.delete(slug);
+    if (user.signal.aborted) return this.#setState(slug);
     if (errors.length > 0) return this.#fail(slug, errors);
     this.#failCounts.delete(slug);
     this.#setState(slug, { status: 'ok', updatedAt: new Date().toISOString() });
@@ -191,14 +187,9 @@ export class SkillDepsService {
     else this.#deps.log.warn(`[skill-deps] ${slug} 依赖安装连续失败 ${count} 次，暂停重试直至下次触发`);
   }
 
-  #setState(slug: string, state: SkillDepsState): void {
-    this.#states.set(slug, state);
-    for (const listener of this.#listeners) {
-      try {
-        listener(this.getState());
-      } catch {
-        // A listener must not stop the queue.
-      }
-    }
+  #setState(slug: string, state?: SkillDepsState): void {
+    if (state) this.#states.set(slug, state);
+    else this.#states.delete(slug);
+    this.#deps.onChanged?.(this.getState());
   }
 }

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { createPlatform } from '#shell';
 import { ensureBuiltinSkills } from '../builtin/sync.ts';
 import { createUserFolder, writeFiles } from '../testing/user-folder.ts';
-import { SkillDepsService } from './deps-service.ts';
+import { type SkillDepsDeps, SkillDepsService } from './deps-service.ts';
 import { ensureNodeDeps } from './node-deps.ts';
 import { spawnRunner } from './runner.ts';
 import { buildUnionRequirements, parseRequirements } from './scan.ts';
@@ -28,6 +28,7 @@ async function setUp(files: Record<string, string>) {
   const failing: string[] = [];
   /** The next runs of these tools last until they are killed. */
   const hanging: string[] = [];
+  const listeners = new Set<NonNullable<SkillDepsDeps['onChanged']>>();
   const service = new SkillDepsService({
     ...folder,
     user: () => folder.user,
@@ -36,6 +37,7 @@ async function setUp(files: Record<string, string>) {
     programs,
     proxyUrlProvider: async () => undefined,
     onPythonInstalled: () => {},
+    onChanged: (states) => listeners.forEach((listener) => listener(states)),
     async runner(_program, args, { cwd, signal }) {
       const tool = args[1]!;
       runs.push(args.includes('--target') ? 'pip-site' : tool);
@@ -54,11 +56,11 @@ async function setUp(files: Record<string, string>) {
   /** Returns what was run. */
   async function drain(queue: () => unknown = () => service.scanAll()) {
     const done = new Promise<void>((resolve) => {
-      const off = service.onChanged(({ b }) => {
-        if (b?.status === 'installing') isStarted = true;
-        else if (isStarted) resolve(off());
-      });
       let isStarted = false;
+      listeners.add(function follow({ b }) {
+        if (b?.status === 'installing') isStarted = true;
+        else if (isStarted) resolve(void listeners.delete(follow));
+      });
     });
     await queue();
     await done;
@@ -87,6 +89,7 @@ test("the next scan repeats a failed or lost install of the user's own skill", a
   writeFiles(skillsDir, { 'own/SKILL.md': '', 'own/package.json': '{}' });
   failing.push('install', 'install');
   service.enqueue('own', { reason: 'user' });
+  expect(service.getState()).toEqual({ own: { status: 'installing' } });
   await expect.poll(() => service.getState().own?.status, { timeout: 10_000 }).toBe('failed');
   await service.scanAll();
   await expect.poll(() => service.getState().own?.status, { timeout: 10_000 }).toBe('ok');
