@@ -158,7 +158,7 @@ test.runIf(process.platform === 'linux')('skills are added from a folder and a Z
   await openInstalled();
   for (const [item, name, result] of [
     ['从文件夹安装', 'from-folder', '本地添加'],
-    // This installation has no npm.
+    // This installation has no npm. The folder is named after the file "skill.zip".
     ['从 ZIP 安装', 'from-zip', '依赖安装失败'],
   ] as const) {
     await button('添加技能').click();
@@ -167,7 +167,7 @@ test.runIf(process.platform === 'linux')('skills are added from a folder and a Z
   }
   await audit('failed dependencies');
   await button('重试安装 from-zip 的依赖').click();
-  const failures = async () => (await computer.log()).match(/from-zip 依赖安装失败/g)?.length;
+  const failures = async () => (await computer.log()).match(/ skill 依赖安装失败/g)?.length;
   await expect.poll(failures, { timeout: 10_000 }).toBe(2);
 
   await button('批量管理').click();
