@@ -18,6 +18,7 @@ setUpJourney({
     drive.addFile('报告.txt', '甲方版本', drive.addFolder("甲's").id);
     drive.addFile('报告.txt', '乙方版本', drive.addFolder('乙').id);
     drive.addFile('nul.txt', '设备名', drive.addFolder('..').id);
+    drive.addFile('模板.txt', '空白');
     for (const name of ['季度汇总.csv', '长篇.csv']) drive.addFile(name, '华东,120\n'.repeat(400_000));
     for (const name of ['纪要.md', '旧稿.txt']) drive.addFile(name, `${name}的内容`);
   },
@@ -179,6 +180,23 @@ test('a file is added to a task and sent once its local copy is there; a folder 
   control.drive.bytesPerSecond = undefined;
   await page.getByTestId('chat-page').getByText('季度汇总.csv').first().waitFor();
   expect(Object.keys(await downloads()).filter((name) => name.endsWith('季度汇总.csv'))).toHaveLength(2);
+});
+
+test('a template that was filled in for one task is blank again for the next', async () => {
+  async function sendTemplate(): Promise<string[]> {
+    await openMyFiles();
+    await chooseForRow('模板.txt', '添加到任务');
+    const input = page.getByRole('textbox', { name: '任务描述' });
+    await input.getByText('模板.txt').waitFor();
+    await input.press('Enter');
+    await page.getByTestId('chat-page').getByText('模板.txt').first().waitFor();
+    const files = Object.entries(await downloads()).filter(([name]) => /attached.*模板/.test(name));
+    return files.map(([, path]) => path);
+  }
+  const [first] = await sendTemplate();
+  await writeFile(first!, '上周的内容');
+  const copies = await sendTemplate();
+  expect((await Promise.all(copies.map((path) => readFile(path, 'utf8')))).toSorted()).toEqual(['上周的内容', '空白']);
 });
 
 test('a preview that takes long can be cancelled', async () => {

@@ -13,6 +13,14 @@ const open = (name: string) => page.getByRole('table').getByRole('button', { nam
 const answer = (name: string) =>
   page.getByRole('dialog', { name: '保存修改？' }).getByRole('button', { name, exact: true }).click();
 
+/** What a colleague or the user's other computer does. */
+async function saveElsewhere(name: string, title: string): Promise<void> {
+  const { id, parent } = storedDrive().find(name)!;
+  const source = `${storedDrive().contentFile(id)}.new`;
+  await writeFile(source, deckOf([textShape(title, [80, 60, 1120, 120])]));
+  storedDrive().adopt(source, parent, name, true);
+}
+
 setUpJourney({
   async prepare() {
     const drive = storedDrive();
@@ -52,6 +60,7 @@ test('unsaved changes survive a change of tab, are saved back, and are not lost 
 
 test('what was saved here is shown again, and replaces nothing that was saved elsewhere', async () => {
   const editor = slideEditor(page);
+  const conflict = page.getByRole('dialog', { name: '云空间里的文件已被修改' });
   const titleOf = async (name: string) => partOf(await stored(name), 'slides/slide1.xml');
   await open('方案.pptx');
   await editor.append(editor.element('初稿'), '上午改');
@@ -63,17 +72,13 @@ test('what was saved here is shown again, and replaces nothing that was saved el
   await page.getByTestId('home-page').waitFor();
   expect(await titleOf('方案.pptx')).not.toContain('上午改');
 
-  // Meanwhile, a colleague saves their version.
-  const { id, fileName, parent } = storedDrive().find('方案.pptx')!;
-  const source = `${storedDrive().contentFile(id)}.new`;
-  await writeFile(source, deckOf([textShape('同事的版本', [80, 60, 1120, 120])]));
-  storedDrive().adopt(source, parent, fileName, true);
+  await saveElsewhere('方案.pptx', '同事的版本');
   await openMyFiles();
   await open('方案.pptx');
   await editor.element('初稿上午改').waitFor();
   await button('保存回云空间').click();
   await audit('changed in the cloud');
-  await page.getByRole('dialog', { name: '云空间里的文件已被修改' }).getByRole('button', { name: '另存为' }).click();
+  await conflict.getByRole('button', { name: '另存为' }).click();
   await page.getByText('另存为「方案 (1).pptx」').waitFor();
   expect(await titleOf('方案.pptx')).toContain('同事的版本');
   expect(await titleOf('方案 (1).pptx')).toContain('初稿上午改');
@@ -85,6 +90,17 @@ test('what was saved here is shown again, and replaces nothing that was saved el
   await answer('保存回云空间');
   await page.getByTestId('home-page').waitFor();
   expect(await titleOf('方案 (1).pptx')).toContain('初稿上午改定稿');
+
+  await openMyFiles();
+  await open('方案 (1).pptx');
+  await editor.append(editor.element('初稿上午改定稿'), '二');
+  await editor.state.getByText('未保存').waitFor();
+  await saveElsewhere('方案 (1).pptx', '另一台电脑的版本');
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await answer('保存回云空间');
+  await conflict.getByRole('button', { name: '覆盖' }).click();
+  await page.getByTestId('home-page').waitFor();
+  expect(await titleOf('方案 (1).pptx')).toContain('初稿上午改定稿二');
 });
 
 test('a web page runs in the in-app browser', async () => {

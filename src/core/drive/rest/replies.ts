@@ -32,7 +32,7 @@ export interface DriveVersion {
 
 /** Returns false if the drive doesn't tell when a file was changed. */
 export function isSameVersion(a: DriveVersion, b: DriveVersion): boolean {
-  return a.modifiedAt !== null && a.modifiedAt === b.modifiedAt && a.size === b.size;
+  return a.modifiedAt !== null && a.modifiedAt === b.modifiedAt && (a.size ?? b.size) === (b.size ?? a.size);
 }
 
 function parseDriveFileEntry(item: Fields): CloudFileEntry | null {

@@ -134,7 +134,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       const id = result.fileId;
       const stored = await provider.file(id);
       // Another size is somebody else's next version, which this copy doesn't have.
-      const version = stored?.size === file.size ? stored : undefined;
+      const version = stored && (stored.size ?? file.size) === file.size ? stored : undefined;
       copies.rebase({ id, path: filePath, version, file });
     }
     return result;
