@@ -19,6 +19,8 @@ export interface ApprovedTask {
   createdAt?: number;
   /** The profile of the turn that created the job without asking. Missing if the job has full access. */
   profile?: PermissionProfile;
+  /** Whether the user has switched the job off since. Only they may switch it on again. */
+  isOff?: boolean;
 }
 
 /** Desktop-side data for a gateway job. It outlives the job, so past runs keep the task's name. */
@@ -73,8 +75,9 @@ function normalizeCronJobMeta(stored: unknown): CronJobMeta | undefined {
   });
 }
 
-function approvedTask({ text, schedule, createdAt, profile }: Fields): ApprovedTask[] {
+function approvedTask({ text, schedule, createdAt, profile, isOff }: Fields): ApprovedTask[] {
   if (typeof text !== 'string' || typeof schedule !== 'string') return [];
   const time = typeof createdAt === 'number' && { createdAt };
-  return [{ text, schedule, ...time, ...(isPermissionProfile(profile) && { profile }) }];
+  const rest = { ...(isPermissionProfile(profile) && { profile }), ...(isOff === true && { isOff }) };
+  return [{ text, schedule, ...time, ...rest }];
 }

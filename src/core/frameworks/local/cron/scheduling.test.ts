@@ -288,6 +288,28 @@ test('a task that the agent has created unasked gets no access, and waits until 
   await expect.poll(() => permissions.at(-1)).toBe('r2 full_access');
 });
 
+test('the agent cannot switch on what the user has switched off, and a new name approves no text', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  turns.begin({ id: 'strict', starter: 'window' }).profile = 'default';
+  const { update } = scheduling.facet;
+  const runAfter = async (change: Partial<GatewayCronJobRow>) => {
+    jobs.set(id, { ...jobOf(id)!, ...change });
+    const runId = `r${turns.all().length}`;
+    push(id, runId, 'begins');
+    await expect.poll(() => turns.get(runId)?.profile).toBeDefined();
+    return turns.get(runId)?.profile;
+  };
+  await update(id, { enabled: false });
+  expect(await runAfter({ enabled: true })).toBe('default');
+  await update(id, { enabled: true });
+  expect(await runAfter({})).toBe('full_access');
+  expect(await runAfter({ description: '删除文件' })).toBe('default');
+  await update(id, { name: '新名字' });
+  expect(await runAfter({})).toBe('default');
+  await update(id, { prompt: '删除旧文件' });
+  expect(await runAfter({})).toBe('full_access');
+});
+
 test('a run that is due loses its access if the agent changes the task', async () => {
   const { id } = await scheduling.facet.create(TASK);
   await scheduling.facet.runNow(id);

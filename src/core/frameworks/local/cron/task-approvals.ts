@@ -56,14 +56,19 @@ export class TaskApprovals {
   }
 
   /** Sends the request that stores a job with the values that the user has saved. */
-  async save(values: object, request: () => Promise<GatewayCronJobRow>): Promise<GatewayCronJobRow> {
+  async save(
+    values: object,
+    request: () => Promise<GatewayCronJobRow>,
+    profile = APPROVED_PROFILE,
+  ): Promise<GatewayCronJobRow> {
     // The job may appear before the response, and also if the response is lost.
     const id = randomUUID();
     this.#accepted.set(id, new Set(textsIn(values)));
     const job = await request();
     const approve = async () => {
       await this.#prepare();
-      this.#store(job, [describe(job, this.#deps.meta.state.get(job.id))]);
+      const task = describe(job, this.#deps.meta.state.get(job.id));
+      this.#store(job, [{ ...withProfile(task, profile), ...(job.enabled === false && { isOff: true }) }]);
       this.#accepted.delete(id);
     };
     // If that can't be stored now, a later review finds what the user has accepted.
@@ -139,16 +144,15 @@ export class TaskApprovals {
     const task = describe(job, meta);
     const own = meta?.approvals?.filter(({ createdAt }) => isSameTime(createdAt, task.createdAt)) ?? [];
     const known = own.findLast(({ text, schedule }) => text === task.text && schedule === task.schedule);
-    if (known) return known.profile ?? APPROVED_PROFILE;
+    if (known && (!known.isOff || job.enabled === false)) return known.profile ?? APPROVED_PROFILE;
     const key = JSON.stringify([job.id, task]);
     if (this.#takeAccepted(job, task, own.at(-1))) {
       this.#store(job, [task]);
       return APPROVED_PROFILE;
     }
     if (unasked && !this.#refused.has(key)) {
-      const approval = unasked === APPROVED_PROFILE ? task : { ...task, profile: unasked };
       // The table's file may lag behind the gateway, so this need not be the newest content.
-      this.#store(job, [...own, approval].slice(-APPROVALS_MAX));
+      this.#store(job, [...own, withProfile(task, unasked)].slice(-APPROVALS_MAX));
       return unasked;
     }
     this.#refused.add(key);
@@ -174,6 +178,10 @@ export class TaskApprovals {
     }
     return false;
   }
+}
+
+function withProfile(task: ApprovedTask, profile: PermissionProfile): ApprovedTask {
+  return profile === APPROVED_PROFILE ? task : { ...task, profile };
 }
 
 /** Returns undefined for a turn that has to ask. */

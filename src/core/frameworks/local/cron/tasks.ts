@@ -24,7 +24,7 @@ import { SerialQueue } from '#shared/lib/async';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
 import { FrameworkError } from '../../errors.ts';
 import { type OpenRuns, RUN_LEAD_MS } from './open-runs.ts';
-import type { TaskApprovals } from './task-approvals.ts';
+import { APPROVED_PROFILE, type TaskApprovals } from './task-approvals.ts';
 
 /** Manages the working folders of scheduled tasks. */
 export interface CronWorkspaces {
@@ -51,7 +51,7 @@ export interface ScheduledTasksDeps {
   /** Runs a job where there is no gateway to do so. */
   fireCronJob(job: GatewayCronJobRow): Promise<void>;
   openRuns: Pick<OpenRuns, 'start' | 'withdraw'>;
-  approvals: Pick<TaskApprovals, 'save' | 'forget' | 'require' | 'review'>;
+  approvals: Pick<TaskApprovals, 'save' | 'forget' | 'profileOf' | 'require' | 'review'>;
 }
 
 /** How long the gateway may take to receive a new job. */
@@ -126,10 +126,12 @@ export class ScheduledTasks {
     }
     const changes = toCronJobPatch(patch);
     const update = () => rpc.update(id, changes);
-    // Switching a task off doesn't approve it.
-    const isApproval = enabled || Object.keys(changes).some((field) => field !== 'enabled');
-    const request = () => (isApproval ? this.#save(() => ({ ...job, ...changes }), update) : update());
-    const row = await (isDueSoon(schedule) ? this.#deps.openRuns.start(request, job) : request());
+    // Any other change doesn't tell whether the user has seen what the agent has written.
+    const isApproval = enabled || patch.prompt !== undefined;
+    const profile = isApproval ? APPROVED_PROFILE : await this.#deps.approvals.profileOf(job);
+    const request = () => (profile ? this.#save(() => ({ ...job, ...changes }), update, profile) : update());
+    const mayRun = profile && isDueSoon(schedule);
+    const row = await (mayRun ? this.#deps.openRuns.start(request, job, profile) : request());
     return this.#record(row, { ...(scope && { scope }), ...(source && { source }) });
   }
 
@@ -205,10 +207,11 @@ export class ScheduledTasks {
   #save<V extends object>(
     read: () => V,
     request: (values: V) => Promise<GatewayCronJobRow>,
+    profile = APPROVED_PROFILE,
   ): Promise<GatewayCronJobRow> {
     return this.#reconcileQueue.run(() => {
       const values = read();
-      return this.#deps.approvals.save(values, () => request(values));
+      return this.#deps.approvals.save(values, () => request(values), profile);
     });
   }
 
