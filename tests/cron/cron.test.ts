@@ -76,7 +76,9 @@ test('a run is shown live, and later runs use the same conversation', async () =
   ).toEqual(['整点提醒', '晨间简报']);
 });
 
-test('a removed task leaves only its meta and folder behind, even if the gateway crashes', async ({ skip }) => {
+test('a removed task leaves only its meta, folder and list of runs behind, even if the gateway crashes', async ({
+  skip,
+}) => {
   skip(process.platform !== 'linux');
   const folders = await taskFolders();
   expect(folders).not.toEqual([]);
@@ -93,9 +95,11 @@ test('a removed task leaves only its meta and folder behind, even if the gateway
   await page.getByRole('button', { name: '删除', exact: true }).click();
   await taskRow('整点提醒').waitFor({ state: 'detached' });
   await expect.poll(() => tracesOf(task!.conversationId!), { timeout: 8000 }).toEqual([]);
+  const tracesBesideRuns = async (text: string) =>
+    (await tracesOf(text)).filter((path) => !path.endsWith('cron_runs.json'));
   for (const trace of ['喝水-5c1d', task!.id]) {
     await expect
-      .poll(() => tracesOf(trace), { timeout: 8000 })
+      .poll(() => tracesBesideRuns(trace), { timeout: 8000 })
       .toEqual([expect.stringMatching(/cron-job-meta\.json$/)]);
   }
   expect(await taskFolders()).toEqual(folders);
