@@ -168,6 +168,15 @@ test('removes the folder of a scheduled task only if it is empty', async () => {
   expect([await workspaces.list(), await exists(hostPath)]).toEqual([[], false]);
 });
 
+test('a scheduled task can work in a project, whose folder stays when the task is released', async () => {
+  const [project, task] = [await workspaces.create('甲'), await workspaces.createDefaultTaskWorkspace()];
+  expect(await Promise.all([project, task].map(({ id }) => workspaces.findProject(id)))).toEqual([project, undefined]);
+  await workspaces.releaseCronWorkspace(project.id);
+  expect(await exists(project.hostPath)).toBe(true);
+  await rm(project.hostPath, { recursive: true });
+  expect(await workspaces.findProject(project.id)).toBeUndefined();
+});
+
 test('changes the default root only to a safe, writable folder', async () => {
   const chosen = join(home, '成果');
   await workspaces.setDefaultTaskRoot(` ${chosen} `);

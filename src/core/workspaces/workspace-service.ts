@@ -217,6 +217,13 @@ export class WorkspaceService implements UserArea {
     if (isEmpty) await this.remove(id);
   }
 
+  /** Returns undefined for a folder that belongs to a single task, and for one that is gone. */
+  async findProject(id: string): Promise<Workspace | undefined> {
+    const workspace = await this.#find(id);
+    const isProject = workspace && workspace.kind !== 'default' && workspace.kind !== 'cron';
+    return isProject && (await this.#isFolder(workspace.hostPath)) ? workspace : undefined;
+  }
+
   /** Returns a stable folder for a cloud conversation that has no workspace. */
   ensureCloudDefaultTaskDir(conversationKey: string): Promise<string> {
     const { cloudFolders, defaultRoot } = this.#records;

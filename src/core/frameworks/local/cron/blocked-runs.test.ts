@@ -86,15 +86,23 @@ test.each<[string, [number, string?][], boolean | undefined]>([
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   for (dialect of ['usual', 'alternate'] as const) {
     const blockage = await explain(run);
-    expect(blockage?.canRepeat).toBe(canRepeat);
+    expect(blockage && blockage.repeatAfter !== undefined).toBe(canRepeat);
     if (blockage) expect(blockage.text).toMatch(canRepeat ? /「整理发票」.*自动重新开始/ : /「整理发票」.*继续/);
   }
   expect(await explain({ ...run, isStopped: true })).toBeUndefined();
-  // The agent has refused the run, because its conversation was busy.
+  // The agent has refused the run for a reason of its own.
   records = [];
   expect(await explain(run)).toBeUndefined();
+  // The agent has refused it because its conversation was busy.
+  turns.begin({ id: 'q', starter: 'window', conversationId: 's1' });
+  expect(await explain({ ...run, restriction: undefined })).toMatchObject({ repeatAfter: 'question' });
+  recordRun(...calls);
+  expect(await explain({ ...run, restriction: undefined })).toBeUndefined();
 });
 
+const runOf = (ran: GatewayCronJobRow): OpenRun => {
+  return { job: ran, turn: turns.begin({ id: 'run', starter: 'schedule' }), since: 0 };
+};
 const strictTurn = () => turns.get('strict')!;
 const deleteTask = () => {
   blocked.noteDeletion('j');
@@ -123,11 +131,40 @@ test.each<[string, GatewayCronJobRow, () => unknown, boolean]>([
   ['the user quits', JOB, () => lifetime.abort(), false],
 ])('whether the run is repeated if %s', async (_, ran, happen, isRepeated) => {
   const settled = () => new Promise(setImmediate);
-  blocked.repeat({ job: ran, turn: turns.begin({ id: 'run', starter: 'schedule' }), since: 0 }, 's1');
+  blocked.repeat(runOf(ran), 's1', 'other-task');
   await settled();
   expect(repeated).toEqual([]);
   happen();
   strictTurn().end('done');
   await settled();
   expect(repeated).toEqual(isRepeated ? [job ?? ran] : []);
+});
+
+test('a run that was refused is repeated once the questions in its conversation are answered', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  strictTurn().end('done');
+  const ask = (id: string, starter: 'window' | 'schedule' = 'window') => {
+    const turn = turns.begin({ id, starter, conversationId: 's1' });
+    turn.accept();
+    return turn;
+  };
+  const refuse = () => blocked.repeat(runOf(JOB), 's1', 'question');
+  const first = ask('q1');
+  refuse();
+  first.end('done');
+  // The window sends the next message of the queue.
+  const second = ask('q2');
+  await vi.runAllTimersAsync();
+  expect(repeated).toEqual([]);
+  second.end('done');
+  await vi.runAllTimersAsync();
+  expect(repeated).toEqual([JOB]);
+
+  const third = ask('q3');
+  refuse();
+  // The task runs again by itself.
+  ask('r2', 'schedule').end('done');
+  third.end('done');
+  await vi.runAllTimersAsync();
+  expect(repeated).toEqual([JOB]);
 });

@@ -14,6 +14,8 @@ const TITLE_LENGTH = 30;
 /** The gateway may push the end of a run before the agent has recorded it. */
 const HISTORY_ATTEMPTS = 5;
 const HISTORY_RETRY_MS = 400;
+/** Questions that the user has queued in the conversation are sent first. */
+const QUEUE_MS = 1000;
 
 export interface BlockedRunsDeps {
   rpc(): Promise<CronJobRpc>;
@@ -28,9 +30,10 @@ export interface BlockedRunsDeps {
 }
 
 export interface Blockage {
-  /** Tells the user which task stopped the run, and what happens next. */
+  /** Tells the user what stopped the run, and what happens next. */
   text: string;
-  canRepeat: boolean;
+  /** When the run can be repeated, or undefined if it can't. */
+  repeatAfter?: 'other-task' | 'question';
 }
 
 interface RunPlace {
@@ -42,9 +45,13 @@ interface Waiting {
   job: GatewayCronJobRow;
   profile: PermissionProfile;
   conversationId: string;
+  repeatAfter: 'other-task' | 'question';
 }
 
-/** Runs that failed because another turn works with a stricter profile. Those that did nothing yet are repeated. */
+/**
+ * Runs that failed because another turn works with a stricter profile, or because the agent was still busy with a
+ * question in the task's conversation. Those that did nothing yet are repeated.
+ */
 export class BlockedRuns {
   readonly #deps: BlockedRunsDeps;
   /** The runs to repeat, by job id. */
@@ -64,30 +71,40 @@ export class BlockedRuns {
 
   /** Returns undefined if the run failed for another reason. */
   async explain({ job, restriction, isStopped }: OpenRun, run: RunPlace): Promise<Blockage | undefined> {
-    if (!restriction || isStopped || this.#deletedJobs.has(job.id)) return undefined;
+    const isBusy = this.#deps.turns.of(run.conversationId).some(({ id }) => id !== run.runId);
+    if ((!restriction && !isBusy) || isStopped || this.#deletedJobs.has(job.id)) return undefined;
     const cause = await this.#causeOf(run, restriction);
-    if (cause === 'other' || cause === 'not-recorded') return undefined;
+    if (cause === 'not-recorded' && isBusy) {
+      const text = '到执行时间时，智能体还在处理这个对话里的问题。只要没有退出应用或账号，处理完后会自动重新执行。';
+      return { text, repeatAfter: 'question' };
+    }
+    if (!restriction || cause === 'other' || cause === 'not-recorded') return undefined;
     const { by } = restriction;
     const title = by.conversationId && (await this.#deps.sessions.titleOf(by.conversationId).catch(() => undefined));
     const name = `「${title || cutText(by.text.trim(), TITLE_LENGTH) || '另一个任务'}」`;
     const reason = `执行期间，任务${name}也在运行，它的权限设置更严格，需要确认的操作因此停下了。`;
     return cause === 'permission'
-      ? { text: `${reason}只要没有退出应用或账号，它结束或等你确认时，这次执行会自动重新开始。`, canRepeat: true }
-      : { text: `${reason}请等它结束后，在任务的对话里让智能体继续。`, canRepeat: false };
+      ? { text: `${reason}只要没有退出应用或账号，它结束或等你确认时，这次执行会自动重新开始。`, repeatAfter: 'other-task' }
+      : { text: `${reason}请等它结束后，在任务的对话里让智能体继续。` };
   }
 
-  /** Runs the job again as soon as no stricter profile is in force. */
-  repeat({ job, turn }: OpenRun, conversationId: string): void {
-    this.#waiting.set(job.id, { job, profile: turn.profile ?? APPROVED_PROFILE, conversationId });
+  /** Runs the job again as soon as no stricter profile is in force and its conversation is free. */
+  repeat({ job, turn }: OpenRun, conversationId: string, repeatAfter: Waiting['repeatAfter']): void {
+    this.#wait({ job, profile: turn.profile ?? APPROVED_PROFILE, conversationId, repeatAfter });
+  }
+
+  #wait(waiting: Waiting): void {
+    this.#waiting.set(waiting.job.id, waiting);
     this.#repeatIfFree();
   }
 
   #repeatIfFree(): void {
     const { turns, log } = this.#deps;
     for (const [jobId, waiting] of this.#waiting) {
-      const isFree = !isStricter(turns.profileInForce, waiting.profile);
-      // The user has asked for something there, or the task has run again.
-      const isReplaced = turns.of(waiting.conversationId).length > 0;
+      const others = turns.of(waiting.conversationId);
+      // The task has run again, or the user has gone on with the stopped run. A refused one left nothing to go on with.
+      const isReplaced = others.some(({ starter }) => starter === 'schedule' || waiting.repeatAfter === 'other-task');
+      const isFree = others.length === 0 && !isStricter(turns.profileInForce, waiting.profile);
       if (isReplaced || isFree) this.#waiting.delete(jobId);
       if (isReplaced || !isFree) continue;
       this.#repeat(waiting).catch((error) => {
@@ -96,7 +113,12 @@ export class BlockedRuns {
     }
   }
 
-  async #repeat({ job, conversationId }: Waiting): Promise<void> {
+  async #repeat(waiting: Waiting): Promise<void> {
+    const { job, conversationId, repeatAfter } = waiting;
+    if (repeatAfter === 'question') {
+      await delay(QUEUE_MS);
+      if (this.#deps.turns.of(conversationId).length > 0) return this.#wait(waiting);
+    }
     const current = await (await this.#deps.rpc()).get(job.id);
     const isUnwanted = this.#deletedJobs.has(job.id) || this.#deps.sessions.isDeleted(conversationId);
     if (isUnwanted || this.#deps.signal.aborted) return;
@@ -106,7 +128,7 @@ export class BlockedRuns {
     await this.#deps.fireCronJob(current ?? job);
   }
 
-  async #causeOf({ conversationId, runId }: RunPlace, restriction: Restriction): Promise<StopCause> {
+  async #causeOf({ conversationId, runId }: RunPlace, restriction: Restriction | undefined): Promise<StopCause> {
     const { history } = this.#deps;
     for (let attempt = 1; ; attempt += 1) {
       const cause = await readPagedHistory(history, conversationId, HISTORY_CURSOR_PAGE_SIZE, { strict: true }).then(

@@ -197,7 +197,8 @@ export class ScheduledRuns {
     sink.onEvent(ending === 'error' ? { type: ending, ...turn, error: push.content } : { type: ending, ...turn });
     void this.#report(push, run);
     sink.onEvent({ type: 'conversation-changed', conversationId, cron: true, markUnread: true });
-    if (open && blockage?.canRepeat) this.#blocked.repeat(open, conversationId);
+    const repeatAfter = blockage?.repeatAfter;
+    if (open && repeatAfter) this.#blocked.repeat(open, conversationId, repeatAfter);
   }
 
   /** Emits the files after moderation, which may finish after the run has ended. */

@@ -72,6 +72,7 @@ beforeEach(async () => {
         workspaces.push(id);
         return { id, hostPath: `/${id}` } as Workspace;
       },
+      findProject: async (id) => (id === 'ws-project' ? ({ id, hostPath: '/project' } as Workspace) : undefined),
       releaseCronWorkspace: async (id) => void (workspaces = workspaces.filter((each) => each !== id)),
       pathExists: async (id) => workspaces.includes(id),
       resolveProjectDir: async (id) => `/${id}`,
@@ -183,6 +184,27 @@ test('a task created by the agent is detected, normalized and given a folder', a
   await writeFile(join(folder, 'cron_jobs.json'), '{}');
   await expect.poll(() => jobOf('chat')).toMatchObject({ cron_expr: '30 9 * * 1', workspace_id: 'ws-again' });
   expect(events).toContainEqual({ type: 'task-changed' });
+});
+
+test.each<[string, Record<string, string>, string]>([
+  ["a project's conversation works in the project", { s1: 'ws-project' }, 'ws-project'],
+  ['a conversation without a project gets a folder', { s1: 'ws-default' }, 'ws-again'],
+  ['one of two conversations gets a folder', { s1: 'ws-project', s2: 'ws-default' }, 'ws-again'],
+])('a task that the agent has created in %s', async (_, conversations, workspace) => {
+  bindings.note(() => new Map(Object.entries(conversations)));
+  const created = { name: '日报', description: '读取 数据.md', cron_expr: '0 9 * * *' };
+  for (const conversationId of Object.keys(conversations)) {
+    const call = { toolCallId: `of ${conversationId}`, toolName: 'cron_create_job', input: created };
+    scheduling.observe({ type: 'tool', phase: 'start', conversationId, runId: 'r', ...call });
+  }
+  jobs.set('chat', { id: 'chat', created_at: 100, ...created });
+  scheduling.start();
+  await expect.poll(() => jobOf('chat')?.workspace_id).toBe(workspace);
+  // The user removes the project from the list.
+  workspaces = [];
+  bindings.note(() => new Map());
+  await scheduling.forgetWorkspace(workspace);
+  await expect.poll(() => jobOf('chat')?.workspace_id).toBe('ws-again');
 });
 
 test('a run appears as a turn in the conversation of its task', async () => {

@@ -235,6 +235,7 @@ export class Scheduling {
   /** Takes the events of the framework's turns, some of which may be runs that the desktop fired. */
   observe(event: FrameworkEvent): void {
     this.#desktop.observe(event);
+    if (event.type === 'tool' && event.phase === 'start') this.#approvals.noteCall(event);
   }
 
   /** Never rejects: a question can be answered without the context. */

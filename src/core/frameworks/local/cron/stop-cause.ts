@@ -14,9 +14,14 @@ const TOLERANCE_MS = 1000;
 export type StopCause = 'permission' | 'permission-midway' | 'other' | 'not-recorded';
 
 /** Reads from the agent's records of a conversation why its failed run stopped. */
-export function stopCause(records: readonly Fields[], runId: string, { from, until }: Restriction): StopCause {
+export function stopCause(
+  records: readonly Fields[],
+  runId: string,
+  restriction: Restriction | undefined,
+): StopCause {
   const own = records.filter((record) => [runId, `cron-${runId}`].includes(recordRunKey(record) ?? ''));
   if (own.length === 0) return 'not-recorded';
+  if (!restriction) return 'other';
   // Without its beginning, the rest says nothing about the first tools.
   if (!own.some(({ role }) => role === 'user')) return 'permission-midway';
 
@@ -30,6 +35,7 @@ export function stopCause(records: readonly Fields[], runId: string, { from, unt
       else (block.toolOutput === STOPPED_TOOL_TEXT ? stopped : ran).add(id);
     }
   }
+  const { from, until } = restriction;
   const wasRestricted = (at: number) => at >= from - TOLERANCE_MS && at <= (until ?? Infinity) + TOLERANCE_MS;
   const denied = [...calls].filter(([id, at]) => !ran.has(id) && wasRestricted(at));
   if (denied.length === 0) return 'other';

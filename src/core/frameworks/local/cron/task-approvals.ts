@@ -28,6 +28,14 @@ export const APPROVED_PROFILE: PermissionProfile = 'full_access';
 
 type JobProfiles = ReadonlyMap<string, PermissionProfile>;
 
+/** A tool call of a local conversation. */
+interface ToolCall {
+  conversationId: string;
+  toolCallId: string;
+  toolName: string;
+  input?: unknown;
+}
+
 export interface TaskApprovalsDeps {
   meta: CronJobMetaStore;
   jobs: Pick<CronJobFileStore, 'list'>;
@@ -44,6 +52,8 @@ export class TaskApprovals {
   readonly #deps: TaskApprovalsDeps;
   /** The texts of each form and card that the user has accepted, until its job appears. */
   readonly #accepted = new Recent<ReadonlySet<string>>();
+  /** The texts of the calls that may have created a job, and where they were made. */
+  readonly #calls = new Recent<{ conversationId: string; texts: ReadonlySet<string> }>();
   /** What has appeared without an approval. A later turn that works without asking must not approve it. */
   readonly #refused = new Set<string>();
   readonly #reviews = new SerialQueue();
@@ -77,10 +87,33 @@ export class TaskApprovals {
   }
 
   /** The user has answered the card of a tool call. */
-  noteAnswer({ id, presentation }: ApprovalRequest, label: string): void {
-    const { toolName = '', commandText = '' } = presentation;
-    if (isRefusal(label)) this.#accepted.delete(id);
-    else if (CRON_TOOL.test(toolName)) this.#accepted.set(id, new Set(textsIn(parseJson(commandText))));
+  noteAnswer({ id, conversationId, presentation }: ApprovalRequest, label: string): void {
+    const { toolName = '', commandText = '', toolCallId = id } = presentation;
+    if (isRefusal(label)) {
+      this.#accepted.delete(id);
+      this.#calls.delete(toolCallId);
+    } else if (CRON_TOOL.test(toolName)) {
+      const input = parseJson(commandText);
+      this.#accepted.set(id, new Set(textsIn(input)));
+      // The events of the phone's turns don't pass here.
+      this.noteCall({ conversationId, toolCallId, toolName, input });
+    }
+  }
+
+  /** Call it before the tool runs. */
+  noteCall({ conversationId, toolCallId, toolName, input }: ToolCall): void {
+    if (!CRON_TOOL.test(toolName)) return;
+    this.#calls.set(toolCallId, { conversationId, texts: new Set(textsIn(input)) });
+  }
+
+  /** Returns the conversation in which the agent has created the job, unless several have asked for the same. */
+  conversationOf(job: GatewayCronJobRow): string | undefined {
+    const expression = expressionOf(job, this.#deps.meta.state.get(job.id));
+    const calls = [...this.#calls.values()].filter(
+      ({ texts }) => texts.has(textOfJob(job)) && hasSchedule(texts, expression),
+    );
+    const [conversationId, ...others] = new Set(calls.map((call) => call.conversationId));
+    return others.length === 0 ? conversationId : undefined;
   }
 
   /** The user has deleted the task. Another one with its id is a new one. */
@@ -173,8 +206,8 @@ export class TaskApprovals {
       // The card of a change may name only the job and what changes.
       const earlier = texts.has(job.id) ? last : undefined;
       const hasText = texts.has(textOfJob(job)) || earlier?.text === task.text;
-      const hasSchedule = [...texts].some((text) => toGatewayFiveFieldCron(text) === expression);
-      if (hasText && (hasSchedule || earlier?.schedule === task.schedule)) return this.#accepted.delete(id);
+      const isSameSchedule = hasSchedule(texts, expression) || earlier?.schedule === task.schedule;
+      if (hasText && isSameSchedule) return this.#accepted.delete(id);
     }
     return false;
   }
@@ -205,6 +238,10 @@ function textOfJob({ description, name }: GatewayCronJobRow): string {
 
 function expressionOf(job: GatewayCronJobRow, meta: CronJobMeta | undefined): string {
   return toGatewayFiveFieldCron(resolveDesktopCronExpr(job, meta));
+}
+
+function hasSchedule(texts: ReadonlySet<string>, expression: string): boolean {
+  return [...texts].some((text) => toGatewayFiveFieldCron(text) === expression);
 }
 
 function describe(job: GatewayCronJobRow, meta: CronJobMeta | undefined): ApprovedTask {

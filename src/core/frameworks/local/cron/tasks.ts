@@ -4,6 +4,7 @@ import {
   type CronJobMetaStore,
   type CronJobPatch,
   type CronJobRpc,
+  type CronSessionBindingStore,
   type GatewayCronJobRow,
   NEW_JOB_META,
   compactMeta,
@@ -31,6 +32,8 @@ export interface CronWorkspaces {
   ensureCronWorkspace(createdAt: number): Promise<Workspace>;
   /** Removes the folder of a task that couldn't be created, if it is empty. */
   releaseCronWorkspace(workspaceId: string): Promise<void>;
+  /** Returns undefined for a folder that belongs to a single task, and for one that is gone. */
+  findProject(workspaceId: string): Promise<Workspace | undefined>;
   pathExists(workspaceId: string): Promise<boolean>;
   resolveProjectDir(workspaceId: string): Promise<string | undefined>;
 }
@@ -38,6 +41,7 @@ export interface CronWorkspaces {
 export interface ScheduledTasksDeps {
   rpc(): Promise<CronJobRpc>;
   meta: CronJobMetaStore;
+  bindings: CronSessionBindingStore;
   workspaces: CronWorkspaces;
   sessions: { isDeleted(conversationId: string): boolean };
   /** Aborted when the user's session ends. After that, `workspaces` belongs to the next user. */
@@ -51,7 +55,7 @@ export interface ScheduledTasksDeps {
   /** Runs a job where there is no gateway to do so. */
   fireCronJob(job: GatewayCronJobRow): Promise<void>;
   openRuns: Pick<OpenRuns, 'start' | 'withdraw'>;
-  approvals: Pick<TaskApprovals, 'save' | 'forget' | 'profileOf' | 'require' | 'review'>;
+  approvals: Pick<TaskApprovals, 'save' | 'forget' | 'profileOf' | 'require' | 'review' | 'conversationOf'>;
 }
 
 /** How long the gateway may take to receive a new job. */
@@ -260,10 +264,20 @@ export class ScheduledTasks {
   async #folderOf(row: GatewayCronJobRow, meta: CronJobMeta): Promise<JobFolder | undefined> {
     const known = row.workspace_id;
     const isUsable = known && row.project_dir && (await this.#workspaces.pathExists(known).catch(() => false));
-    const folder = isUsable ? undefined : await this.#ensureFolder(secondsToMs(row.created_at) ?? Date.now());
+    const folder = isUsable
+      ? undefined
+      : ((await this.#projectOf(row)) ?? (await this.#ensureFolder(secondsToMs(row.created_at) ?? Date.now())));
     const workspaceId = folder?.workspace_id ?? known;
     if (workspaceId && workspaceId !== meta.workspaceId) this.#amend(row.id, { workspaceId });
     return folder;
+  }
+
+  /** A task that the agent has created in a project's conversation works with the project's files. */
+  async #projectOf(row: GatewayCronJobRow): Promise<JobFolder | undefined> {
+    const conversationId = this.#deps.approvals.conversationOf(row);
+    const workspaceId = conversationId && (await this.#deps.bindings.open()).get(conversationId);
+    const project = workspaceId && (await this.#workspaces.findProject(workspaceId).catch(() => undefined));
+    return project ? { workspace_id: project.id, project_dir: project.hostPath } : undefined;
   }
 
   async #ensureFolder(createdAt: number): Promise<JobFolder | undefined> {

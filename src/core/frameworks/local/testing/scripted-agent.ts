@@ -113,6 +113,7 @@ export const WITHOUT_GATEWAY: SchedulingEnvironment = {
   workspaces: {
     ensureCronWorkspace: () => Promise.reject(new Error('no workspaces')),
     releaseCronWorkspace: async () => undefined,
+    findProject: async () => undefined,
     pathExists: async () => false,
     resolveProjectDir: async () => undefined,
   },
