@@ -1,3 +1,6 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { TurnRegister } from '#core/turns';
 import type { FrameworkHealth } from '#shared/agent/runtime';
@@ -12,6 +15,7 @@ let framework: RezuveVovizFramework;
 let events: FrameworkEvent[];
 let health: FrameworkHealth['phase'][];
 let turns: TurnRegister;
+let recordsDir: string;
 let isAgentDown: boolean;
 let applyProfile: (profile: PermissionProfile) => Promise<boolean>;
 
@@ -22,7 +26,8 @@ const onEvent = (event: FrameworkEvent) => {
 };
 const log = { info: silent, warn: silent, error: silent, writeAudit: silent };
 
-beforeEach(() => {
+beforeEach(async () => {
+  recordsDir = await mkdtemp(join(tmpdir(), 'framework-'));
   agent = new ScriptedAgent();
   [events, health] = [[], []];
   turns = new TurnRegister();
@@ -44,7 +49,7 @@ beforeEach(() => {
       ],
     }),
     sessionsDir: '/nowhere',
-    scheduling: WITHOUT_GATEWAY,
+    scheduling: { ...WITHOUT_GATEWAY, recordsDir },
     fileChecks: WITHOUT_FILE_CHECKS,
   });
 });
@@ -52,6 +57,7 @@ beforeEach(() => {
 afterEach(async () => {
   await framework.disconnect();
   vi.useRealTimers();
+  await rm(recordsDir, { recursive: true, force: true });
 });
 
 function send(conversationId: string, requestId: string, options: Partial<ChatSendOptions> = {}, signal?: AbortSignal) {
@@ -375,6 +381,27 @@ test('delays stream events until a multi-page history read has finished', async 
   agent.finish(rest, { messages: [record('user', 1)], has_more: false });
   await reading;
   await vi.waitFor(() => expect(turnEvents()).toMatchObject([{ type: 'delta', text: '接着' }]));
+});
+
+test('a scheduled run that the agent has not recorded is on the page of its time', async () => {
+  const run = (runId: string, finishedAt: number) => {
+    return { runId, userPrompt: '写周报', startedAt: finishedAt - 1, assistantText: '忙', finishedAt, failed: true };
+  };
+  const runs = [run('first', 500), run('between', 2500), run('r3', 3500), run('last', 4500)];
+  await writeFile(join(recordsDir, 'cron-transcripts.json'), JSON.stringify({ c1: { runs } }));
+  const read = async (cursor: string | null, questions: [string, number][], next_cursor = '') => {
+    const messages = questions.map(([id, timestamp]) => ({ id: `${id}:user`, role: 'user', content: '问', timestamp }));
+    agent.responses['history.get'] = { messages, next_cursor, has_more: next_cursor !== '' };
+    const page = await framework.chat.getHistoryPage('c1', { cursor, limit: 9 });
+    const asked = page.messages.filter(({ role }) => role === 'user');
+    return { cursor: page.nextCursor, asked: asked.map(({ id }) => id.split(':')[0]) };
+  };
+  const newest = await read(null, [['r4', 4]], 'older');
+  expect(newest.asked).toEqual(['r4', 'last']);
+  const older = await read(newest.cursor, [['r3', 3]], 'oldest');
+  expect(older.asked).toEqual(['r3']);
+  const oldest = await read(older.cursor, [['r1', 1]]);
+  expect(oldest.asked).toEqual(['first', 'r1', 'between']);
 });
 
 describe('an agent question', () => {

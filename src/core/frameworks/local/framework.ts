@@ -23,6 +23,7 @@ import { Scheduling, type SchedulingEnvironment } from './cron/scheduling.ts';
 import { withRecordedRuns } from './cron/transcript-messages.ts';
 import { AgentExperts } from './experts/experts.ts';
 import { readHistoryPage, readMessages } from './history/history.ts';
+import { readPageCursor } from './history/turn-times.ts';
 import { RezuveVovizClient, type AgentRequest } from './link/client.ts';
 import { StdioTransport, type AgentAttachment, type FrameObserver } from './link/transport.ts';
 import { AgentSocketTransport } from './link/websocket-transport.ts';
@@ -173,6 +174,7 @@ export class RezuveVovizFramework implements LocalFramework {
       ...deps.scheduling,
       turns: deps.turns,
       sendTurn: (...turn) => turns.send(...turn),
+      dropQuestion: (conversationId) => turns.dropQuestion(conversationId),
       history: client,
       bindings,
       sessions,
@@ -226,18 +228,19 @@ export class RezuveVovizFramework implements LocalFramework {
         await reviveAgent();
         const runs = await scheduling.transcripts(id);
         const read = await readMessages(client, id, limit, { ...options, isRunning: watchRunning(id) });
-        return files.withoutPending(withRecordedRuns(id, read, runs, limit <= 0));
+        return files.withoutPending(withRecordedRuns(id, read, runs, { isWhole: limit <= 0 }));
       },
       async getHistoryPage(id, page) {
         await reviveAgent();
-        if (page.cursor !== null) return readHistoryPage(client, id, page);
         const runs = await scheduling.transcripts(id);
         let release = () => {};
+        const hold = () => void (release = client.holdStreams());
         try {
-          const read = await readHistoryPage(client, id, { ...page, isRunning: watchRunning(id) }, () => {
-            release = client.holdStreams();
-          });
-          const messages = withRecordedRuns(id, read.messages, runs, !read.hasMore);
+          const isNewest = page.cursor === null;
+          const options = { ...page, ...(isNewest && { isRunning: watchRunning(id) }) };
+          const read = await readHistoryPage(client, id, options, isNewest ? hold : undefined);
+          const { until } = readPageCursor(page.cursor);
+          const messages = withRecordedRuns(id, read.messages, runs, { isWhole: !read.hasMore, until });
           return { ...read, messages: files.withoutPending(messages) };
         } finally {
           // Release after the caller has the page, because it appends later stream events to that page.

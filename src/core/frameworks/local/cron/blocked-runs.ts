@@ -84,7 +84,10 @@ export class BlockedRuns {
     const name = `「${title || cutText(by.text.trim(), TITLE_LENGTH) || '另一个任务'}」`;
     const reason = `执行期间，任务${name}也在运行，它的权限设置更严格，需要确认的操作因此停下了。`;
     return cause === 'permission'
-      ? { text: `${reason}只要没有退出应用或账号，它结束或等你确认时，这次执行会自动重新开始。`, repeatAfter: 'other-task' }
+      ? {
+          text: `${reason}只要没有退出应用或账号，它结束或等你确认时，这次执行会自动重新开始。`,
+          repeatAfter: 'other-task',
+        }
       : { text: `${reason}请等它结束后，在任务的对话里让智能体继续。` };
   }
 

@@ -42,6 +42,8 @@ export interface ScheduledRunsDeps extends Omit<BlockedRunsDeps, 'sessions'> {
   files: Pick<FileModerator, 'check'>;
   reports: Pick<LocalReports, 'reportGatewayCronToCloud'>;
   sink: Pick<FrameworkEventSink, 'onEvent'>;
+  /** Ends a turn that waits for the user, because the agent drops its question when a run begins there. */
+  dropQuestion(conversationId: string): void;
   onChange(): void;
   /** Called when a job is linked to a different conversation. */
   onRelinked(): void;
@@ -176,6 +178,7 @@ export class ScheduledRuns {
     const { sink } = this.#deps;
     const { conversationId, runId, startedAt } = run;
     // Emit this before recording, so a conversation that is already listed doesn't appear finished.
+    if (isNews) this.#deps.dropQuestion(conversationId);
     if (isNews) sink.onEvent({ type: 'lifecycle', phase: 'started', conversationId, runId, startedAt });
     this.#deliverFiles(push.files, run);
     const prompt = await this.#record(push, run, false);

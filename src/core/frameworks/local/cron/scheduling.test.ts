@@ -83,6 +83,7 @@ beforeEach(async () => {
     bindings,
     history: { request: async () => ({ messages: records, total_pages: 1 }) },
     sendTurn: () => Promise.reject(new Error('The gateway runs the jobs')),
+    dropQuestion: silent,
     sessions: {
       rows: async () => sessions.filter(({ session_id }) => !deleted.includes(session_id)),
       cronIdOf: async (id: string) => sessions.find(({ session_id }) => session_id === id)?.cron_id,
@@ -220,10 +221,13 @@ test('a run appears as a turn in the conversation of its task', async () => {
   expect(await scheduling.facet.list()).toMatchObject([{ id, conversationId: 's1' }]);
 
   // The agent never accepted the run, so it is missing from the agent history.
-  const shown = withRecordedRuns('s1', [], await scheduling.transcripts('s1'), true);
+  const shown = withRecordedRuns('s1', [], await scheduling.transcripts('s1'), { isWhole: true });
   expect(shown).toMatchObject([{ id: 'r1:user' }, { id: 'r1:assistant', historyError: true }]);
   const answered: ChatMessage = { ...shown[0]!, id: 'other:user' };
-  expect(withRecordedRuns('s1', [answered], await scheduling.transcripts('s1'), true)).toEqual([answered, shown[1]]);
+  expect(withRecordedRuns('s1', [answered], await scheduling.transcripts('s1'), { isWhole: true })).toEqual([
+    answered,
+    shown[1],
+  ]);
 });
 
 test('a conversation that is deleted during a run is deleted again when the run ends', async () => {
@@ -415,7 +419,7 @@ test('a task is reassigned when its conversation or workspace is removed', async
   workspaces = [];
   await scheduling.forgetWorkspace('ws-new');
   await expect.poll(() => jobOf(id)).toMatchObject({ workspace_id: 'ws-again', project_dir: '/ws-again' });
-  expect(withRecordedRuns('s1', [], await scheduling.transcripts('s1'), true)).toEqual([]);
+  expect(withRecordedRuns('s1', [], await scheduling.transcripts('s1'), { isWhole: true })).toEqual([]);
 });
 
 test('a job that is not linked yet keeps the conversations the agent gave it', async () => {

@@ -41,7 +41,7 @@ import {
   forgetDeletedCronConversations,
   forgetSessions,
 } from './removal.ts';
-import { ScheduledRuns } from './runs.ts';
+import { ScheduledRuns, type ScheduledRunsDeps } from './runs.ts';
 import { TaskApprovals } from './task-approvals.ts';
 import { type CronWorkspaces, ScheduledTasks } from './tasks.ts';
 
@@ -66,6 +66,7 @@ export interface SchedulingDeps extends SchedulingEnvironment {
   sessions: LocalSessions;
   history: HistoryClient;
   sendTurn: DesktopRunsDeps['sendTurn'];
+  dropQuestion: ScheduledRunsDeps['dropQuestion'];
   permissions: AgentPermissions;
   files: Pick<FileModerator, 'check'>;
   reports: Pick<LocalReports, 'reportGatewayCronToCloud'>;

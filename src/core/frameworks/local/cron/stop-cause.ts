@@ -14,11 +14,7 @@ const TOLERANCE_MS = 1000;
 export type StopCause = 'permission' | 'permission-midway' | 'other' | 'not-recorded';
 
 /** Reads from the agent's records of a conversation why its failed run stopped. */
-export function stopCause(
-  records: readonly Fields[],
-  runId: string,
-  restriction: Restriction | undefined,
-): StopCause {
+export function stopCause(records: readonly Fields[], runId: string, restriction: Restriction | undefined): StopCause {
   const own = records.filter((record) => [runId, `cron-${runId}`].includes(recordRunKey(record) ?? ''));
   if (own.length === 0) return 'not-recorded';
   if (!restriction) return 'other';

@@ -1,16 +1,19 @@
 import { type CronRunTranscript, mergeCronTranscriptIntoHistory } from '#core/cron';
 import type { ChatMessage } from '#shared/chat/chat';
 
-/** Merges the recorded runs into the newest part of a history. `isWhole` says that no older part exists. */
+/**
+ * Merges the recorded runs into a part of the history. `isWhole` says that no older part exists, and `until` is when the
+ * next newer part begins.
+ */
 export function withRecordedRuns(
   conversationId: string,
   messages: ChatMessage[],
   runs: readonly CronRunTranscript[],
-  isWhole: boolean,
+  { isWhole, until = Infinity }: { isWhole: boolean; until?: number },
 ): ChatMessage[] {
-  // An older run is on an older page, and a running one is shown from its events.
-  const from = isWhole ? 0 : (messages.find(({ role }) => role === 'user') ?? messages[0])?.createdAt;
-  const shown = runs.filter(({ finishedAt }) => finishedAt !== undefined && finishedAt >= (from ?? 0));
+  // Any other run is on another page, and a running one is shown from its events.
+  const from = isWhole ? 0 : ((messages.find(({ role }) => role === 'user') ?? messages[0])?.createdAt ?? 0);
+  const shown = runs.filter(({ finishedAt }) => finishedAt !== undefined && finishedAt >= from && finishedAt < until);
   return mergeCronTranscriptIntoHistory(
     messages,
     shown.flatMap((run) => buildCronTranscriptMessages(conversationId, run)),

@@ -10,6 +10,7 @@ import {
   rejectedCursorParam,
   traceErrorDetail,
 } from './history-errors.ts';
+import { recordRunKey, recordTime } from './history-turns.ts';
 
 export type HistoryClient = Pick<RezuveVovizClient, 'request'>;
 
@@ -30,6 +31,7 @@ export interface RecordPage {
 }
 
 export interface RecordRead {
+  /** Newest first. */
   records: Fields[];
   /** False if older records may exist. */
   isWhole: boolean;
@@ -147,7 +149,7 @@ export async function readPagedHistory(
       throwIfCancelled(options);
       pages += 1;
       const result = await client.request('history.get', { session_id: conversationId, page_idx: pages });
-      const received = recordsOf(result);
+      const received = newestFirst(recordsOf(result));
       records.push(...withoutOverlap(records, received));
       isWhole = received.length === 0 || (typeof result.total_pages === 'number' && pages >= result.total_pages);
     }
@@ -161,6 +163,21 @@ export async function readPagedHistory(
   }
   trace('page_idx.done', { pages, records: records.length, ms: Date.now() - startedAt, ...failure });
   return { records, isWhole };
+}
+
+/** The first page has the newest records, but their order within a page is up to the agent. */
+function newestFirst(page: Fields[]): Fields[] {
+  let later = 0;
+  for (const [index, record] of page.entries()) if (index > 0) later += compareRecords(page[index - 1]!, record);
+  return later > 0 ? page.toReversed() : page;
+}
+
+/** Positive if the second record is the later one. A turn begins with its question, whatever the clock said. */
+function compareRecords(first: Fields, second: Fields): number {
+  const isSameTurn = recordRunKey(first) !== undefined && recordRunKey(first) === recordRunKey(second);
+  const byRole = Number(first.role === 'user') - Number(second.role === 'user');
+  if (isSameTurn && byRole !== 0) return byRole;
+  return Math.sign((recordTime(second) ?? 0) - (recordTime(first) ?? 0));
 }
 
 /** Pages are counted from the newest record, so one that is written during the read makes the next page overlap. */

@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import type { AgentRecord } from '#shared/agent/agent-record';
 import type { ChatMessage } from '#shared/chat/chat';
+import { sortMessagesKeepingRunPairs } from '#shared/chat/message-order';
 import type { Fields } from '#shared/lib/fields';
+import { readHistory } from '../../../../../dev/agent/history.ts';
 import { FrameworkError } from '../../errors.ts';
 import type { E2aResponseFrame } from '../link/frames.ts';
 import { startAgentFixture, type AgentFixture } from '../testing/agent-fixture.ts';
@@ -171,6 +174,38 @@ it('reads a turn of thousands of records with few requests', async () => {
   expect(textOfAnswer(messages[1]!)).toMatch(/^0 1 .* 2999 $/);
   expect(requests).toBeLessThan(20);
 });
+
+it.each(['usual', 'alternate', 'oldest first'] as const)(
+  'questions keep the order of the agent (%s) if the clock is set back',
+  async (dialect) => {
+    const askedAt = [1000, 1010, 1010, 500, 520, 540];
+    const records = askedAt.flatMap((timestamp, index): AgentRecord[] => {
+      const record = { id: `${9 - index}:assistant`, role: 'assistant', timestamp } as const;
+      return [
+        { ...record, id: `${9 - index}:user`, role: 'user', event_type: 'chat.user', content: '问' },
+        { ...record, event_type: 'chat.delta', content: '答' },
+        { ...record, event_type: 'chat.final', content: '答' },
+      ];
+    });
+    const request = async (_method: string, params: Fields = {}) => {
+      const page = readHistory(records, params, dialect === 'usual' ? 'usual' : 'alternate') as { messages: Fields[] };
+      return dialect === 'oldest first' ? { ...page, messages: page.messages.toReversed() } : page;
+    };
+    const expected = askedAt.flatMap((_, index) => [`${9 - index}:user`, `${9 - index}:assistant`]);
+    // The window sorts what it has read.
+    const shown = (messages: ChatMessage[]) => sortMessagesKeepingRunPairs(messages).map(({ id }) => id);
+    expect(shown(await readMessages({ request }, 'c', 0))).toEqual(expected);
+    expect(shown(await readMessages({ request }, 'c', 200))).toEqual(expected);
+    const read: ChatMessage[] = [];
+    let cursor: string | null = null;
+    do {
+      const page = await readHistoryPage({ request }, 'c', { cursor, limit: 4 });
+      read.push(...page.messages);
+      cursor = page.nextCursor;
+    } while (cursor !== null);
+    expect(shown(read)).toEqual(expected);
+  },
+);
 
 it('reads an unknown conversation as empty', async () => {
   expect(await readMessages(agent.client, 'unknown', 0)).toEqual([]);

@@ -1,6 +1,5 @@
 import { measureSync } from '#core/base';
 import type { ChatMessage, ChatHistoryPage } from '#shared/chat/chat';
-import type { Fields } from '#shared/lib/fields';
 import type { HistoryPageOptions, HistoryReadOptions } from '../../contract.ts';
 import { isCursorProtocolUnavailable } from './history-errors.ts';
 import { type HistoryMapping, mapHistoryRecords } from './history-messages.ts';
@@ -14,7 +13,7 @@ import {
   readRecordPage,
   throwIfCancelled,
 } from './history-records.ts';
-import { recordTime } from './history-turns.ts';
+import { pageCursor, readPageCursor, withTimesInOrder } from './turn-times.ts';
 
 /** First batch size when reading further back to find the question that starts a page's oldest turn. */
 const REMAINDER_RECORDS = 40;
@@ -47,7 +46,7 @@ export async function readHistoryPage(
     throwIfCancelled(options);
     return readRecordPage(client, conversationId, cursor, { limit, bytes: null });
   };
-  const cursor = options.cursor ?? null;
+  const { cursor, until } = readPageCursor(options.cursor);
   let page: RecordPage;
   try {
     page = await readPage(cursor, clampHistoryPageLimit(options.limit));
@@ -73,11 +72,9 @@ export async function readHistoryPage(
     if (hasOvershot) page = await readPage(from, question + 1);
     records.push(...page.records);
   }
-  return {
-    messages: mapHistoryRecords(conversationId, oldestFirst(records), { ...options, hasNewer: cursor !== null }),
-    nextCursor: page.nextCursor,
-    hasMore: page.nextCursor !== null,
-  };
+  const read = mapHistoryRecords(conversationId, records.toReversed(), { ...options, hasNewer: cursor !== null });
+  const messages = withTimesInOrder(read, until);
+  return { messages, nextCursor: pageCursor(page.nextCursor, messages), hasMore: page.nextCursor !== null };
 }
 
 function clampHistoryPageLimit(limit: number): number {
@@ -86,21 +83,10 @@ function clampHistoryPageLimit(limit: number): number {
 }
 
 function messagesOf(conversationId: string, { records, isWhole }: RecordRead, mapping: HistoryMapping): ChatMessage[] {
-  const ordered = oldestFirst(records);
+  const ordered = records.toReversed();
   // A partial read may start mid-turn. Drop that turn so it doesn't look complete.
   const start = isWhole ? 0 : ordered.findIndex((record) => record.role === 'user');
   return measureSync('history.map', conversationId, () =>
-    mapHistoryRecords(conversationId, ordered.slice(Math.max(0, start)), mapping),
+    withTimesInOrder(mapHistoryRecords(conversationId, ordered.slice(Math.max(0, start)), mapping)),
   );
-}
-
-/** Records with equal or missing timestamps keep the order in which the agent wrote them. */
-function oldestFirst(records: readonly Fields[]): Fields[] {
-  const times = records.flatMap((record) => recordTime(record) ?? []);
-  const written = (times[0] ?? 0) < (times.at(-1) ?? 0) ? records : records.toReversed();
-  let time = 0;
-  return written
-    .map((record) => ({ record, time: (time = recordTime(record) ?? time) }))
-    .sort((a, b) => a.time - b.time)
-    .map(({ record }) => record);
 }

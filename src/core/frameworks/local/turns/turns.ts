@@ -150,6 +150,12 @@ export class ChatTurns {
     if (running) this.#end(running, { type: 'aborted' });
   }
 
+  /** Call it when something else begins a turn in the conversation, because the agent then drops an open question. */
+  dropQuestion(conversationId: string): void {
+    const turn = this.#running(conversationId);
+    if (turn?.open.state === 'waiting') this.#end(turn, { type: 'aborted' });
+  }
+
   /** Ends the turns of one conversation, or all turns. Resolves when the agent confirms or the interrupts time out. */
   async endAll(conversationId?: string): Promise<void> {
     const turns = conversationId === undefined ? [...this.#turns] : this.#of(conversationId);
