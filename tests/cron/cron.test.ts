@@ -5,7 +5,7 @@ import type { ZarnApi } from '#shared/bridge/contract';
 import type { TaskSchedule } from '#shared/cron/cron';
 import { REJECTED_FILE } from '../../dev/cloud/safety.ts';
 import { computer, page, restartApp, setUpJourney } from '../support/journey.ts';
-import { headline } from '../support/person.ts';
+import { ask, headline } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 
 declare const zarn: ZarnApi;
@@ -116,4 +116,26 @@ test('a file delivered by a task is moderated, and a rejected one cannot be open
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   await restartApp();
   await expectRejected();
+});
+
+test('a run that comes during a question waits for its answer, and ends one that waits for the user', async () => {
+  const { id } = await createTask('午间提醒', '喝水-8d2e', { kind: 'interval', everyMs: 3_600_000 });
+  const runNow = () => page.evaluate((taskId) => zarn.cron.runNow(taskId), id);
+  const runs = page.getByTestId('chat-user').filter({ hasText: '喝水-8d2e' });
+  await runNow();
+  await taskRow('午间提醒').click();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await ask(page, '迟答 4 多少');
+  await headline(page).filter({ hasText: '正在思考' }).waitFor();
+  await runNow();
+  // The refused run, and then its repetition.
+  await expect.poll(() => runs.count()).toBe(3);
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+
+  await ask(page, '写文件：午间.md');
+  await page.getByTestId('approval-card').waitFor();
+  await runNow();
+  await expect.poll(() => runs.count()).toBe(4);
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  expect(await page.getByTestId('approval-card').count()).toBe(0);
 });
