@@ -19,6 +19,7 @@ import { EmbeddedBrowser } from '../../src/shell/embedded/embedded-browser.ts';
 
 const CLIENT = join(import.meta.dirname, '../../resources/skills/in-app-browser/scripts/browser-cli.mjs');
 const CONVERSATION = 'conversation';
+const MAX_OUTPUT_BYTES = 10_000;
 
 /** Runs the in-app browser and its tool server without the application, and the sample pages beside them. */
 export async function startAgentBrowser() {
@@ -76,12 +77,15 @@ export async function startAgentBrowser() {
   });
   await server.start();
 
-  /** Runs the skill's client and returns what it prints. */
+  /** Runs the skill's client and returns what it prints, which a model has to read. */
   function run(command: string, ...args: string[]): Promise<string> {
     const env = { ZARN_DOCK_API_BASE: server.origin, ZARN_SKILL_TOKEN: 'token' };
-    return new Promise((resolve) => {
+    return new Promise((resolve, reject) => {
       const line = [CLIENT, command, ...args, '--conversation', CONVERSATION];
-      execFile(process.execPath, line, { env }, (_error, output) => resolve(output.trim()));
+      execFile(process.execPath, line, { env }, (_error, output) => {
+        if (Buffer.byteLength(output) <= MAX_OUTPUT_BYTES) resolve(output.trim());
+        else reject(new Error(`${command} printed ${Buffer.byteLength(output)} bytes`));
+      });
     });
   }
 

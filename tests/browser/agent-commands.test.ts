@@ -57,6 +57,40 @@ test('a row of a table is edited, and what its dialog covers is not clicked', as
   expect(await run('hover', 'td "2048"')).toContain('"ok":true');
 });
 
+test('the pages of a table are turned, and all its rows are collected', async () => {
+  const run = await agent.open(agent.web('antd-table'));
+  const people = new Set<string>();
+  for (let page = 1; page <= 3; page += 1) {
+    await run('click', `"页 ${page}"`);
+    const { text } = JSON.parse(await run('text', '', '--selector', 'tbody')) as { text: string };
+    for (const [row] of text.matchAll(/\S+\s+\S+部\s+\d+/g)) people.add(row);
+  }
+  expect(people.size).toBe(23);
+});
+
+test('a table is sorted by a column', async () => {
+  const run = await agent.open(agent.web('antd-table'));
+  await run('click', '"金额"');
+  const { text } = JSON.parse(await run('text', '', '--selector', 'tbody')) as { text: string };
+  const amounts = Array.from(text.matchAll(/部\s+(\d+)/g), ([, amount]) => Number(amount));
+  expect(amounts).toHaveLength(8);
+  expect(amounts).toEqual(amounts.toSorted((a, b) => a - b));
+});
+
+test('what a form refuses is read and put right', async () => {
+  const run = await agent.open(agent.web('antd'));
+  await run('type', 'textbox "申请人"', '--text', '林晓');
+  await run('click', 'button "提交申请"');
+  await run('wait', '', '--text', '请选择城市');
+  expect(await run('text')).toContain('请选择日期');
+  await run('click', 'combobox "城市"');
+  await run('click', '"杭州市"');
+  await run('type', 'textbox "出发日期"', '--text', '2027-03-01');
+  await run('press', '', '--key', 'Enter');
+  await run('click', 'button "提交申请"');
+  await run('wait', '', '--text', '提交成功');
+});
+
 test('a cell of an online table is edited', async () => {
   const run = await agent.open(agent.web('grid'));
   expect(await run('type', 'td "1377"', '--text', '2048')).toContain('"value":"2048"');
@@ -80,6 +114,19 @@ test('tasks are told apart and ticked off', async () => {
   expect(await run('snapshot')).toMatch(/（订会议室） \[unchecked\][^]*（写周报） \[checked\]/);
   await run('check', 'checkbox "全部完成"', '--checked', 'true');
   expect(await run('text')).toContain('还剩 0 项');
+});
+
+test('a task is added to a list, and another one deleted', async () => {
+  const run = await agent.open(agent.web('todo'));
+  await run('type', '"要做什么？"', '--text', '寄合同');
+  await run('press', '', '--key', 'Enter');
+  await run('hover', '（买咖啡）');
+  await run('click', 'button "" （买咖啡');
+  expect(JSON.parse(await run('text', '', '--selector', '.todo-list')).text.split(/\s+/)).toEqual([
+    '订会议室',
+    '写周报',
+    '寄合同',
+  ]);
 });
 
 test('frames of other sites and shadow trees can be used', async () => {

@@ -214,9 +214,12 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
   /** Returns the text of the row or card that an element belongs to, given how many of its kind each part contains. */
   function textAround(element: Element, counts: Map<Element, number>): string {
     let part = element;
+    const textOf = () => rules.collapse((part as HTMLElement).innerText ?? part.textContent);
     const isAlone = (at: Element | null) => at && counts.get(at) === 1 && !at.matches('body, html');
-    while (isAlone(sight.parentOf(part))) part = sight.parentOf(part)!;
-    return rules.collapse((part as HTMLElement).innerText ?? part.textContent);
+    // The only one of its kind has no others that would show where its row ends.
+    const isOnly = Math.max(...counts.values()) === 1;
+    while (isAlone(sight.parentOf(part)) && !(isOnly && textOf())) part = sight.parentOf(part)!;
+    return textOf();
   }
 
   /** Fields without a label and elements of which there are several, as in rows, are told apart by the text near them. */
