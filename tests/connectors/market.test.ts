@@ -253,6 +253,36 @@ test('a remote icon is loaded without a referrer, and one that fails gives way t
   expect(referrers.filter(Boolean)).toEqual([]);
 });
 
+test('a card finds a newer version, activates it, and can return to the old one', async () => {
+  control.connectors.versions.units = 2;
+  control.connectors.mcp.nextFaults = [500];
+  await pickOnly('单位换算');
+  await runTurn(/连接器返回.*MCP_HTTP_ERROR 500/);
+  await openMarket();
+  await card('单位换算').getByText('已连接 · 上次调用失败').waitFor();
+  await button('单位换算').click();
+  const detail = page.getByRole('dialog', { name: '单位换算', exact: true });
+  await detail.getByText('新版本 1.1.0 已校验，可重新连接以完成更新').waitFor();
+  await audit('connector update');
+  await detail.getByRole('button', { name: '连接', exact: true }).click();
+  await detail.getByText(/· 1\.1\.0$/).waitFor();
+  await detail.getByRole('button', { name: '改用版本 1.0.0' }).click();
+  await detail.getByText(/· 1\.0\.0$/).waitFor();
+  await page.keyboard.press('Escape');
+});
+
+test('a connector whose sign-in the service rejects asks for a new one', async () => {
+  control.connectors.mcp.nextFaults = [401];
+  await pickOnly('单位换算');
+  await runTurn(/连接器返回.*AUTH_REQUIRED/);
+  await openMarket();
+  await card('单位换算').getByText('登录已失效，请重新登录').waitFor();
+  await card('单位换算').getByRole('button', { name: '重新登录' }).click();
+  await page.getByLabel('访问令牌').fill(UNITS_TOKEN);
+  await page.keyboard.press('Enter');
+  await card('单位换算').getByText('已连接').waitFor();
+});
+
 test('no token is in a plain file', () => {
   const files = readdirSync(join(computer.dataDir, DATA_DIR_NAME), { recursive: true, withFileTypes: true });
   const paths = files.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
@@ -262,12 +292,14 @@ test('no token is in a plain file', () => {
   expect(holders).toEqual([]);
 });
 
-test('the market falls back on its snapshot if nothing has changed, and offers a retry if the cloud is down', async () => {
+test('the market shows its last content if the cloud is down or nothing has changed', async () => {
   control.gallery.fault = 'down';
   await restartApp();
   await openMarket();
-  await page.getByText('连接器加载失败，请检查网络后重试').waitFor();
+  await page.getByText('连接器刷新失败，显示的是上次的内容').waitFor();
+  await card('单位换算').getByText('已连接').waitFor();
   control.gallery.fault = 'no-change';
   await button('重试').click();
+  await expect.poll(() => page.getByText('连接器刷新失败').count()).toBe(0);
   await card('单位换算').getByText('已连接').waitFor();
 });

@@ -58,6 +58,8 @@ export function createConnectors(deps: ConnectorsDeps): Connectors {
         definitions: () => withServices(({ manager }) => manager.definitions()),
         list: () => withServices(({ manager }) => manager.list()),
         install: (id, options) => withServices(({ manager }) => manager.install(id, options)),
+        checkUpdate: (id) => withServices(({ manager }) => manager.checkUpdate(id)),
+        rollback: (id) => withServices(({ manager }) => manager.rollback(id)),
         login: (id, credential) => withServices(({ manager }) => manager.login(id, credential)),
         unbind: (id) => withServices(({ manager }) => manager.unbind(id)),
         setEnabled: (id, enabled) => withServices(({ manager }) => manager.setEnabled(id, enabled)),

@@ -12,7 +12,7 @@ export interface DirectoryHandlerDeps {
   query(onResponse: (summary: unknown) => void): Promise<ConnectorDirectoryResponse>;
 }
 
-/** Loads the directory and caches it, unless the login session ends meanwhile. */
+/** Loads the directory and caches it, unless the login session ends meanwhile. If the query fails, the cache serves. */
 export async function loadDirectory({
   manager,
   log,
@@ -21,8 +21,15 @@ export async function loadDirectory({
 }: DirectoryHandlerDeps): Promise<ConnectorDirectoryResponse> {
   try {
     const epoch = manager.sessionEpoch;
-    const cached = await manager.restoreDirectory(scope());
-    const response = await query((summary) => log.info(`[connectors] 云端目录响应摘要: ${JSON.stringify(summary)}`));
+    const initialScope = scope();
+    const cached = await manager.restoreDirectory(initialScope);
+    const response = await query((summary) =>
+      log.info(`[connectors] 云端目录响应摘要: ${JSON.stringify(summary)}`),
+    ).catch((error: unknown): ConnectorDirectoryResponse => {
+      if (!cached || scope() !== initialScope) throw error;
+      log.warn(`[connectors] 云端目录查询失败，使用上次的目录: ${formatError(error)}`);
+      return { scope: initialScope, result: { kind: 'outdated', directory: cached } };
+    });
     const { result } = response;
     if (manager.sessionEpoch !== epoch) refuse('连接器目录查询期间登录会话已结束');
     if (result.kind === 'success') await manager.saveDirectory(response.scope, result.directory);

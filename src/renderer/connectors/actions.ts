@@ -1,5 +1,5 @@
 import type { NavigateFunction } from 'react-router-dom';
-import type { ConnectorDefinition } from '#shared/connectors/connectors';
+import type { ConnectorDefinition, ConnectorState } from '#shared/connectors/connectors';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { type ConnectorPhase, isConnectorConnected } from '../store/connectors/directory-store.ts';
@@ -7,6 +7,11 @@ import { getConnectorDirectoryGeneration, useAppStore, useComposerConnectors } f
 import type { Connectors } from './use-connectors.ts';
 
 const PHASE_TEXTS = { idle: '', installing: '正在安装…', 'logging-in': '等待授权…', unbinding: '正在解绑…' };
+
+/** The label of the button that connects. */
+export function connectLabel(state: ConnectorState | undefined): string {
+  return state?.signInExpired ? '重新登录' : '连接';
+}
 
 /** Empty while nothing runs. */
 export function progressText(phase: ConnectorPhase = 'idle'): string {
@@ -24,7 +29,9 @@ export function startConnect({ id, name }: ConnectorDefinition, conn: Connectors
 
 async function enableAndConnect(id: string, conn: Connectors): Promise<void> {
   const generation = getConnectorDirectoryGeneration();
-  if (conn.states[id]?.disabled && !(await conn.setEnabled(id, true))) return;
+  const { disabled, bound } = conn.states[id] ?? {};
+  if (disabled && !(await conn.setEnabled(id, true))) return;
+  if (disabled && bound && !conn.update[id]?.newVersion) return;
   if (generation === getConnectorDirectoryGeneration()) await conn.connect(id);
 }
 

@@ -5,7 +5,7 @@ import { CardError } from '../ui/page/catalog.tsx';
 import { ignoreSecondClick } from '../ui/second-click.ts';
 import { Spinner } from '../ui/spinner.tsx';
 import { Toggle } from '../ui/toggle.tsx';
-import { progressText, startConnect } from './actions.ts';
+import { connectLabel, progressText, startConnect } from './actions.ts';
 import { ConnectorIcon } from './connector-icon.tsx';
 import type { Connectors } from './use-connectors.ts';
 import styles from './connectors.module.css';
@@ -39,7 +39,7 @@ export function ConnectorCard({ def, conn, showToggle, onOpen }: ConnectorCardPr
     if (!state?.bound) {
       return (
         <Button small disabled={conn.loading} onClick={() => startConnect(def, conn)}>
-          连接
+          {connectLabel(state)}
         </Button>
       );
     }
@@ -70,8 +70,11 @@ export function ConnectorCard({ def, conn, showToggle, onOpen }: ConnectorCardPr
 }
 
 export function ConnectorStatus({ state }: { state: ConnectorState | undefined }) {
-  if (!state?.bound) return '未连接';
+  const hasFailed = state?.health === 'error';
+  if (state?.signInExpired) return <span className={styles.failed}>登录已失效，请重新登录</span>;
+  if (!state?.bound) return hasFailed ? <span className={styles.failed}>安装文件异常，请重新连接</span> : '未连接';
   if (state.disabled) return '已禁用';
+  if (hasFailed) return <span className={styles.failed}>已连接 · 上次调用失败</span>;
   return (
     <span className={styles.connected}>{['已连接', state.userName, state.corpName].filter(Boolean).join(' · ')}</span>
   );

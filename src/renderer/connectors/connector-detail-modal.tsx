@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import type { ConnectorDefinition } from '#shared/connectors/connectors';
 import { ORVASH_PAGE, useOverlayPage } from '../analytics/index.ts';
 import { isConnectorConnected } from '../store/connectors/directory-store.ts';
@@ -5,7 +6,7 @@ import { Button } from '../ui/button.tsx';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { DetailModal, ExamplePrompts } from '../ui/page/catalog.tsx';
 import { Spinner } from '../ui/spinner.tsx';
-import { openGuide, progressText, startConnect } from './actions.ts';
+import { connectLabel, openGuide, progressText, startConnect } from './actions.ts';
 import { ConnectorStatus } from './connector-card.tsx';
 import { ConnectorIcon } from './connector-icon.tsx';
 import type { Connectors } from './use-connectors.ts';
@@ -24,7 +25,14 @@ export function ConnectorDetailModal({ def, conn, onClose, onTryExample }: Conne
   const phase = conn.phase[id];
   const progress = progressText(phase);
   const authorizationUrl = state?.authorizationUrl;
+  const update = conn.update[id];
+  const { checkUpdate } = conn;
+  const isPackage = state?.packageVersion !== undefined;
+  const mayBeBroken = !!conn.error[id] || state?.health === 'error';
   useOverlayPage(ORVASH_PAGE.connectorDetail);
+  useEffect(() => {
+    if (isPackage) void checkUpdate(id);
+  }, [checkUpdate, id, isPackage]);
 
   const whileBusy = (
     <>
@@ -38,13 +46,16 @@ export function ConnectorDetailModal({ def, conn, onClose, onTryExample }: Conne
   const whileIdle = (
     <>
       {state?.bound && <Button onClick={() => conn.toggleUnbindConfirm(id)}>解绑</Button>}
+      {mayBeBroken && state?.previousVersion && (
+        <Button onClick={() => void conn.rollBack(id)}>改用版本 {state.previousVersion}</Button>
+      )}
       {isConnectorConnected(state) ? (
         <Button kind="primary" onClick={() => onTryExample(examples[0] ?? '')}>
           试一试
         </Button>
       ) : (
         <Button kind="primary" disabled={conn.loading} onClick={() => startConnect(def, conn)}>
-          连接
+          {connectLabel(state)}
         </Button>
       )}
     </>
@@ -66,6 +77,16 @@ export function ConnectorDetailModal({ def, conn, onClose, onTryExample }: Conne
     >
       <p>{def.description || '暂无连接器描述'}</p>
       <ExamplePrompts prompts={examples} disabled={!!progress || conn.loading} onChoose={onTryExample} />
+      {update && !progress && (
+        <div className={styles.notice} role="status">
+          {update.text}
+          {update.newVersion && isConnectorConnected(state) && (
+            <Button small onClick={() => startConnect(def, conn)}>
+              连接
+            </Button>
+          )}
+        </div>
+      )}
       {phase === 'logging-in' && (def.loginHint || authorizationUrl) && (
         <div className={styles.notice} role="status">
           {def.loginHint || '请在浏览器中完成授权'}

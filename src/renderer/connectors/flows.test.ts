@@ -16,6 +16,7 @@ async function setUp(definition: Partial<ConnectorDefinition> = {}) {
     install: vi.fn(async () => ({ ...STATE, warning: '技能未同步' })),
     login: vi.fn(async () => ({ ...STATE, bound: true })),
     cancel: vi.fn(async () => {}),
+    checkUpdate: vi.fn(async () => ({ ...STATE, warning: '新版本 2', newVersion: '2' })),
     setEnabled: () => Promise.reject(new Error('该连接器正在处理中')),
   };
   const connectors = core as Partial<ZarnApi['connectors']> as ZarnApi['connectors'];
@@ -69,6 +70,29 @@ test('a sign-in that was left waiting by a reload gives way to a new one', async
   await actions.connect('a');
   expect(core.cancel.mock.calls).toEqual([['a']]);
   expect([shared().states.a?.bound, page().error.a]).toEqual([true, '']);
+});
+
+test('connecting again activates a new version, and keeps the sign-in', async () => {
+  const { core, actions, page, shared } = await setUp({
+    installationSource: 'package',
+    credentialInput: { label: '' },
+  });
+  await actions.checkUpdate('a');
+  expect(page().update.a).toEqual({ text: '新版本 2', newVersion: '2' });
+  core.install.mockResolvedValue({ ...STATE, bound: true, packageVersion: '2', warning: '' });
+  await actions.connect('a');
+  expect(shared().states.a?.packageVersion).toBe('2');
+  expect([core.login.mock.calls, page().credentialRequest, page().update.a]).toEqual([[], undefined, undefined]);
+});
+
+test('a failed update check is a notice, unless it gave way to another operation', async () => {
+  const { core, actions, page } = await setUp();
+  core.checkUpdate.mockRejectedValueOnce(new ZarnError('该连接器正在处理中', 'CONNECTOR_BUSY'));
+  await actions.checkUpdate('a');
+  expect([page().error.a, page().update.a]).toEqual([undefined, undefined]);
+  core.checkUpdate.mockRejectedValueOnce(new Error('请先解绑后更新'));
+  await actions.checkUpdate('a');
+  expect([page().error.a, page().update.a?.text]).toEqual([undefined, '检查更新失败：请先解绑后更新']);
 });
 
 test.each(['a', 'unknown'])('a failed switch of "%s" is taken back', async (id) => {

@@ -2,12 +2,20 @@ import { createStore } from 'zustand';
 import type { ZarnApi } from '#shared/bridge/contract';
 import type { ConnectorState } from '#shared/connectors/connectors';
 import { errorCode, errorMessage } from '#shared/lib/errors';
-import type { ConnectorDirectoryStore } from '../store/connectors/directory-store.ts';
+import { type ConnectorDirectoryStore, isConnectorBusy } from '../store/connectors/directory-store.ts';
 import { without } from '../store/records.ts';
+
+/** What the card of a connector says about newer versions. */
+interface UpdateNotice {
+  text: string;
+  /** The version that connecting again activates. */
+  newVersion?: string;
+}
 
 /** What one page knows about its own flows, by connector id. */
 interface WorkingSet {
   error: Partial<Record<string, string>>;
+  update: Partial<Record<string, UpdateNotice>>;
   confirmingUnbind: Partial<Record<string, boolean>>;
   /** The connector whose credential prompt is open. */
   credentialRequest: string | undefined;
@@ -26,6 +34,7 @@ interface FlowDeps {
 
 const IDLE: WorkingSet = {
   error: {},
+  update: {},
   confirmingUnbind: {},
   credentialRequest: undefined,
   pathRequest: undefined,
@@ -35,8 +44,11 @@ const IDLE: WorkingSet = {
 export function createConnectorFlows({ connectors, store, showToast }: FlowDeps) {
   const workingSet = createStore(() => IDLE);
   const shared = store.getState;
-  const put = <Key extends 'error' | 'confirmingUnbind'>(key: Key, id: string, value: WorkingSet[Key][string]) =>
-    workingSet.setState((current) => ({ [key]: { ...current[key], [id]: value } }));
+  const put = <Key extends 'error' | 'update' | 'confirmingUnbind'>(
+    key: Key,
+    id: string,
+    value: WorkingSet[Key][string],
+  ) => workingSet.setState((current) => ({ [key]: { ...current[key], [id]: value } }));
   const storeState = (id: string, state: ConnectorState | undefined) =>
     shared().updateStates((states) => (state ? { ...states, [id]: state } : without(states, id)));
   const nameOf = (id: string) => shared().definitions.find((definition) => definition.id === id)?.name ?? id;
@@ -87,11 +99,15 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
   }
 
   async function tryToConnect(id: string, current: Current, credential?: string, cltZipPath?: string): Promise<void> {
-    const { credentialInput, connectionFields, prereqInput, noAuth } = await current(shared().prepareDefinition(id));
+    const { definition, installed } = await current(shared().prepareDefinition(id));
+    // An update keeps the sign-in.
+    if (installed?.bound) return storeState(id, withWarningShown(installed));
+    const { credentialInput, connectionFields, prereqInput, noAuth } = definition;
     if ((credentialInput || connectionFields?.length) && credential === undefined) return setCredentialRequest(id);
     const lacksPrereq = prereqInput && shared().states[id]?.prereqReady === false;
     if (lacksPrereq && cltZipPath === undefined) return setPathRequest(id);
-    let state = withWarningShown(await current(connectors.install(id, cltZipPath ? { cltZipPath } : undefined)));
+    const install = () => current(connectors.install(id, cltZipPath ? { cltZipPath } : undefined));
+    let state = withWarningShown(installed ?? (await install()));
     if (!noAuth) {
       shared().setPhase(id, 'logging-in');
       state = withWarningShown(await current(connectors.login(id, credential)));
@@ -103,6 +119,7 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
   async function connect(id: string, credential?: string, cltZipPath?: string): Promise<void> {
     if (!shared().user) return;
     put('error', id, '');
+    put('update', id, undefined);
     shared().setPhase(id, 'installing');
     await flow(
       id,
@@ -119,9 +136,39 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
     );
   }
 
+  /** Returns to the version before the last update. */
+  async function rollBack(id: string): Promise<void> {
+    put('error', id, '');
+    put('update', id, undefined);
+    shared().setPhase(id, 'installing');
+    await flow(
+      id,
+      async (current) => storeState(id, await current(connectors.rollback(id))),
+      () => shared().setPhase(id, 'idle'),
+    );
+  }
+
+  /** The user didn't ask for it, so a failure is a notice rather than the connector's error. */
+  async function checkUpdate(id: string): Promise<void> {
+    const { sessionGeneration, phase, directory, refresh } = shared();
+    if (isConnectorBusy(phase[id])) return;
+    // The core finds the package through the directory.
+    if (!directory) await refresh();
+    const notice = await connectors.checkUpdate(id).then(
+      ({ warning = '', newVersion }): UpdateNotice => ({ text: warning, newVersion }),
+      (error: unknown) => {
+        const gaveWay = ['CONNECTOR_BUSY', 'CONNECTOR_CANCELLED'].includes(errorCode(error) ?? '');
+        return gaveWay ? undefined : { text: `检查更新失败：${errorMessage(error)}` };
+      },
+    );
+    const isCurrent = shared().sessionGeneration === sessionGeneration && !isConnectorBusy(shared().phase[id]);
+    if (notice && isCurrent) put('update', id, notice);
+  }
+
   async function unbind(id: string): Promise<void> {
     if (!shared().user) return;
     put('error', id, '');
+    put('update', id, undefined);
     shared().setPhase(id, 'unbinding');
     await flow(
       id,
@@ -153,6 +200,8 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
     setCredentialRequest,
     setPathRequest,
     connect,
+    rollBack,
+    checkUpdate,
     unbind,
     setEnabled,
     /** The phase ends with the flow that was cancelled. */

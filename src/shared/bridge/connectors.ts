@@ -12,6 +12,10 @@ export const connectors = {
   list: operation<() => Promise<ConnectorState[]>>(),
   /** A package is found through the directory, so `loadDirectory` must have run since the sign-in. */
   install: operation<(id: string, options?: ConnectorInstallOptions) => Promise<ConnectorState>>(),
+  /** Downloads and verifies the directory's version. The next `install` activates it. */
+  checkUpdate: operation<(id: string) => Promise<ConnectorState>>(),
+  /** Swaps the active version with the one before it. */
+  rollback: operation<(id: string) => Promise<ConnectorState>>(),
   /** `credential` is one secret, or for a connector with `connectionFields` the JSON text of their values. */
   login: operation<(id: string, credential?: string) => Promise<ConnectorState>>(),
   unbind: operation<(id: string) => Promise<ConnectorState>>(),

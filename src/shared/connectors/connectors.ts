@@ -9,8 +9,14 @@ export interface ConnectorState {
   disabled?: boolean;
   /** Signed packages only. */
   packageVersion?: string;
+  /** Signed packages only: the version that a rollback returns to. */
+  previousVersion?: string;
+  /** Only after an update check: the newer version that the next install activates. */
+  newVersion?: string;
   /** Signed packages only. */
   health?: ConnectorHealth;
+  /** Signed packages only: the user was signed in, but the service no longer accepts it. */
+  signInExpired?: boolean;
   /** A notice to show with the result of an operation. */
   warning?: string;
   /** Built-in connectors only: the page on which a running sign-in waits. */
@@ -98,7 +104,11 @@ export interface ConnectorDirectory {
   entries: ConnectorDirectoryEntry[];
 }
 
-export type ConnectorDirectoryResult = { kind: 'success'; directory: ConnectorDirectory } | { kind: 'no-change' };
+export type ConnectorDirectoryResult =
+  | { kind: 'success'; directory: ConnectorDirectory }
+  | { kind: 'no-change' }
+  /** The query failed, and this is the last directory that was loaded. */
+  | { kind: 'outdated'; directory: ConnectorDirectory };
 
 export interface ConnectorDirectoryResponse {
   /** A digest of the user, access zone and market that the directory belongs to. */

@@ -3,6 +3,8 @@ import { checkedByHandler, defineArguments, optionalText, text } from './define.
 
 export const connectors = defineArguments('connectors', () => ({
   install: [text, z.optional(z.object({ cltZipPath: optionalText }))],
+  checkUpdate: [text],
+  rollback: [text],
   login: [text, optionalText],
   unbind: [text],
   setEnabled: [text, checkedByHandler<boolean>()],

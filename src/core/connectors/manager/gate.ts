@@ -5,8 +5,8 @@ import { ConnectorLifecycleError, refuse } from '../errors.ts';
 import type { ConnectorSession } from './layout.ts';
 import type { Sessions } from './sessions.ts';
 
-/** "restore" is a lifecycle operation that runs in the background, and "waiting" is one that waits for its end. */
-type WorkKind = 'lifecycle' | 'restore' | 'waiting' | 'invocation' | 'unbind';
+/** "background" is a lifecycle operation that nobody asked for, and "waiting" is one that waits for its end. */
+type WorkKind = 'lifecycle' | 'background' | 'waiting' | 'invocation' | 'unbind';
 
 interface Work {
   kind: WorkKind;
@@ -46,18 +46,18 @@ export class OperationGate {
     const session = this.#sessions.enter();
     const assertNotRevoking = () => this.isRunning(session, id, 'unbind') && refuse('连接器正在断开，请稍后重试');
     assertNotRevoking();
-    const restore = this.#find(session, id, 'restore');
-    if (restore && !isBackground) {
+    const background = this.#find(session, id, 'background');
+    if (background) {
       await this.track(session, id, 'waiting', async (signal) => {
-        await restore.ended;
+        await background.ended;
         this.#sessions.assert(session, signal);
       });
       assertNotRevoking();
     }
-    if (this.isRunning(session, id, 'lifecycle', 'restore'))
+    if (this.isRunning(session, id, 'lifecycle', 'background'))
       throw new ZarnError('该连接器正在处理中', 'CONNECTOR_BUSY');
 
-    return this.track(session, id, isBackground ? 'restore' : 'lifecycle', async (signal) => {
+    return this.track(session, id, isBackground ? 'background' : 'lifecycle', async (signal) => {
       const result = await work(session, signal).catch((error: unknown) => {
         const code = error instanceof ConnectorLifecycleError ? error.code : 'CONNECTOR_OPERATION_FAILED';
         this.#log.warn(`[connectors] 操作失败 id=${id} code=${code}`);

@@ -3,8 +3,9 @@ import { appendFileSync, chmodSync, existsSync, mkdirSync, readFileSync, readdir
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
-import type { ConnectorSource } from '../../../../dev/connectors/pack.ts';
+import { type ConnectorSource, packConnector } from '../../../../dev/connectors/pack.ts';
 import { NOTES, TEXT_TOOLS, UNITS } from '../../../../dev/connectors/samples.ts';
+import { type SigningKey, createSigningKey } from '../../../../dev/connectors/signing-key.ts';
 import { ConnectorMcpError, type McpDriver, type McpDriverOptions, type McpOAuthState } from '../collaborators.ts';
 import { loadDirectory } from '../directory-handler.ts';
 import { release, setUpManager } from '../testing/fixture.ts';
@@ -105,6 +106,20 @@ test('an unbind that a sign-out interrupts still deletes the credentials', async
   expect(readdirSync(join(base, 'profiles'))).toEqual([]);
 });
 
+test('a publisher is trusted once its key is in the resources, as the README shows', async () => {
+  const [, example = ''] = /```json\n(.*?)```/s.exec(readFileSync('README.md', 'utf8')) ?? [];
+  const [{ keyId, publisher, idPatterns }] = JSON.parse(example) as [SigningKey['trusted']];
+  const signer = createSigningKey({ keyId, publisher, idPatterns });
+  const { manager, offer, dir } = setUpManager({ trustKeys: undefined });
+  const trust = (keys: object[]) => writeFileSync(join(dir, 'connector-host/trusted-keys.json'), JSON.stringify(keys));
+  mkdirSync(join(dir, 'connector-host'));
+  trust([]);
+  await offer('acme-tools', packConnector({ ...TEXT_TOOLS, id: 'acme-tools', manifest: { publisher } }, signer));
+  await expect(manager.install('acme-tools')).rejects.toThrow('连接器发布密钥未知');
+  trust([signer.trusted]);
+  expect(await manager.install('acme-tools')).toMatchObject({ bound: true });
+});
+
 test('connectors that are connected at the same time all stay', async () => {
   const { manager, install, base, opened } = setUpManager();
   await install(MAIL);
@@ -154,6 +169,30 @@ test('an update keeps the sign-in, a rollback can be undone, and a changed autho
   await expect(manager.checkUpdate('mail')).rejects.toThrow('连接器授权配置版本改变，请先解绑后更新');
   await manager.unbind('mail');
   expect(await manager.install('mail')).toMatchObject({ packageVersion: '3.0.0', bound: false });
+});
+
+test('an install waits for a running update check, and activates what it found', async () => {
+  let pack = release(MAIL);
+  let isOffered = Promise.resolve();
+  const downloadPackage = vi.fn(async () => {
+    await isOffered;
+    return pack;
+  });
+  const { manager, offer } = setUpManager({ downloadPackage });
+  await offer('mail', pack);
+  await manager.install('mail');
+  await manager.login('mail', key('x'));
+
+  pack = release(MAIL, 2);
+  let goOn!: () => void;
+  isOffered = new Promise((resolve) => (goOn = resolve));
+  const check = manager.checkUpdate('mail');
+  await until(() => downloadPackage.mock.calls.length === 2);
+  const installing = manager.install('mail');
+  goOn();
+  expect(await check).toMatchObject({ packageVersion: '1.0.0', newVersion: '2.0.0' });
+  expect(await installing).toMatchObject({ packageVersion: '2.0.0', previousVersion: '1.0.0', bound: true });
+  expect((await manager.checkUpdate('mail')).newVersion).toBeUndefined();
 });
 
 test('after a new sign-in, the command of a damaged package reports the damage', async () => {
@@ -253,6 +292,21 @@ test.each([
   expect(readFileSync(join(base, 'registry.json'), 'utf8')).toBe(text);
 });
 
+test.each([
+  [
+    'the last directory is used if the cloud fails',
+    ['s', 's'],
+    { scope: 's', result: { kind: 'outdated', directory: { entries: [] } } },
+  ],
+  ['but not for another access zone', ['s', 'other'], '网络不可用'],
+])('%s', async (_title, scopes, expected) => {
+  const manager = { sessionEpoch: 0, restoreDirectory: async () => ({ entries: [] }), saveDirectory: vi.fn() };
+  const query = () => Promise.reject(new Error('网络不可用'));
+  const loading = loadDirectory({ manager, log: { info() {}, warn() {} }, scope: () => scopes.shift()!, query });
+  expect(await loading.catch((error: Error) => error.message)).toEqual(expected);
+  expect(manager.saveDirectory).not.toHaveBeenCalled();
+});
+
 test('a directory that arrives after the session has ended is not used', async () => {
   const { manager } = setUpManager();
   const save = vi.spyOn(manager, 'saveDirectory');
@@ -308,17 +362,20 @@ describe('an MCP connector', () => {
   });
 
   test.each([
-    [401, '失败', { bound: false, health: 'auth-required' }],
-    [403, 'ACCESS_DENIED（HTTP 403）', { bound: true, health: 'error' }],
-    [500, '失败', { bound: true, health: 'error' }],
+    [401, '失败', { bound: false, health: 'auth-required', signInExpired: true }],
+    [403, 'ACCESS_DENIED（HTTP 403）', { bound: true, health: 'error', signInExpired: false }],
+    [500, '失败', { bound: true, health: 'error', signInExpired: false }],
   ])('records the status %i', async (status, message, state) => {
-    const { manager, install, call, callTool, entry } = setUpServer();
+    const { manager, install, call, callTool } = setUpServer();
     await install(UNITS);
+    expect(await manager.list()).toMatchObject([{ bound: false, signInExpired: false }]);
     await manager.login('units', token('t'));
     callTool.mockRejectedValue(new ConnectorMcpError('失败', 'MCP_HTTP_ERROR', { status }));
     await expect(call('units', 'call', 'x', '[]')).rejects.toThrow('工具参数必须是 JSON 对象');
     await expect(call('units', 'call', 'x', '{}')).rejects.toThrow(message);
-    expect(entry('units')).toMatchObject(state);
+    expect(await manager.list()).toMatchObject([state]);
+    await manager.unbind('units');
+    expect(await manager.list()).toMatchObject([{ bound: false, signInExpired: false }]);
   });
 
   test('keeps the driver of a running call through an update, and disconnects an idle one', async () => {

@@ -52,6 +52,7 @@ export function versionOf({ directory, version, digest, profileSchema }: Install
   return { directory, version, digest, profileSchema };
 }
 
-export function stateOf(id: string, { bound, disabled, version, health }: ConnectorRegistryEntry): ConnectorState {
-  return { id, installed: true, bound, disabled, packageVersion: version, health };
+export function stateOf(id: string, entry: ConnectorRegistryEntry): ConnectorState {
+  const { bound, disabled, version: packageVersion, previous, health } = entry;
+  return { id, installed: true, bound, disabled, packageVersion, previousVersion: previous?.version, health };
 }

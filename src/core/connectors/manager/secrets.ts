@@ -23,6 +23,10 @@ export class Secrets {
     this.#codec = codec;
   }
 
+  has(session: ConnectorSession, id: string): boolean {
+    return existsSync(secretsFile(session, id));
+  }
+
   async read(session: ConnectorSession, id: string): Promise<Fields> {
     this.#sessions.assert(session);
     const file = secretsFile(session, id);

@@ -52,6 +52,13 @@ test('concurrent calls share one session, and requests carry it, the chosen revi
   });
 });
 
+test('a server of the oldest revision is accepted', async () => {
+  const { driver, replies, received } = scriptedServer();
+  replies.initialize = result({ protocolVersion: '2024-11-05', capabilities: {}, serverInfo: {} });
+  expect(await driver.callTool('echo', {})).toEqual({ content: [] });
+  expect(received.at(-1)!.headers.get('mcp-protocol-version')).toBe('2024-11-05');
+});
+
 test('a token with Chinese letters is reported as wrong, not as a network failure', async () => {
   const { driver } = scriptedServer({
     headers: { Authorization: { secretRef: 'a', prefix: 'Bearer ' } },

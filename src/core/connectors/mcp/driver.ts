@@ -6,7 +6,7 @@ import { checkSettings } from './settings.ts';
 import { type McpTool, checkArguments, checkToolResult, readToolPages } from './tools.ts';
 import { PROTOCOL_VERSION, Transport } from './transport.ts';
 
-const SUPPORTED_PROTOCOLS = new Set(['2025-11-25', PROTOCOL_VERSION, '2025-03-26']);
+const SUPPORTED_PROTOCOLS = new Set(['2025-11-25', PROTOCOL_VERSION, '2025-03-26', '2024-11-05']);
 const CLIENT_INFO = { name: 'pelvo-devu-connectors', version: '1.0.0' };
 const INTERACTIVE_TIMEOUT_MS = 300_000;
 const DELETE_TIMEOUT_MS = 3000;

@@ -18,14 +18,17 @@ export async function definitions(context: ManagerContext): Promise<ConnectorDef
 }
 
 export async function list(context: ManagerContext): Promise<ConnectorState[]> {
-  const { sessions, legacy } = context;
+  const { sessions, legacy, secrets } = context;
   const session = sessions.hasUser ? sessions.enter() : undefined;
   const legacyStates = await legacy.list();
   if (!session) return sessions.hasUser ? refuse('连接器列表查询期间登录会话已改变') : legacyStates;
   sessions.assert(session);
   const rows = new Map(legacyStates.map((row) => [row.id, row]));
   for (const { id, entry, pack } of await readInstalled(context, session)) {
-    rows.set(id, stateOf(id, pack ? entry : { ...entry, bound: false, health: 'error' }));
+    const state = stateOf(id, pack ? entry : { ...entry, bound: false, health: 'error' });
+    // An unbind deletes the secrets, and nothing else signs the user out.
+    const signInExpired = !state.bound && state.health === 'auth-required' && secrets.has(session, id);
+    rows.set(id, { ...state, signInExpired });
   }
   return [...rows.values()];
 }

@@ -35,7 +35,7 @@ async function resyncPackages(context: ManagerContext): Promise<void> {
     });
   }
   for (const id of ids) {
-    if (gate.isRunning(session, id, 'lifecycle', 'restore')) continue;
+    if (gate.isRunning(session, id, 'lifecycle', 'background')) continue;
     // The gate has logged a failure, and the other connectors don't depend on this one.
     await gate.operation(id, (_session, signal) => restore(context, session, id, signal), true).catch(() => undefined);
     sessions.assert(session);

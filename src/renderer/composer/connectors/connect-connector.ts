@@ -32,24 +32,26 @@ export async function connectConnector({ id, name }: ConnectorDefinition, naviga
     void navigate('/connectors', { state: { connectConnectorId: id, connectorGeneration: generation } });
   setPhase(id, 'installing');
   try {
-    const { prereqInput, connectionFields, credentialInput, noAuth } = await directory().prepareDefinition(id);
-    if (!isCurrent()) return;
     if (directory().states[id]?.disabled) {
       const enabled = await zarn.connectors.setEnabled(id, true);
       if (!isCurrent()) return;
       storeState(enabled);
       if (enabled.bound) return;
     }
+    const { definition, installed } = await directory().prepareDefinition(id);
+    if (!isCurrent()) return;
+    if (installed?.bound) return storeState(installed);
+    const { prereqInput, connectionFields, credentialInput, noAuth } = definition;
     if (prereqInput && directory().states[id]?.prereqReady === false) {
       showToast(`「${name}」需要先安装 Command Line Tools，请到连接器页完成安装`, 6000);
       return handOver();
     }
     if (connectionFields?.length || credentialInput) return handOver();
-    const installed = await zarn.connectors.install(id);
+    const ready = installed ?? (await zarn.connectors.install(id));
     if (!isCurrent()) return;
-    if (installed.warning) showToast(installed.warning, 6000);
+    if (ready.warning) showToast(ready.warning, 6000);
     if (!noAuth) setPhase(id, 'logging-in');
-    const state = noAuth ? installed : await zarn.connectors.login(id);
+    const state = noAuth ? ready : await zarn.connectors.login(id);
     if (isCurrent()) storeState(state);
   } catch (error) {
     if (isCurrent() && errorCode(error) !== 'CONNECTOR_CANCELLED')

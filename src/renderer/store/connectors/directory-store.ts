@@ -34,10 +34,16 @@ export interface ConnectorDirectoryState {
   refresh(): Promise<void>;
   /** Reloads the states. Never rejects. */
   refreshInstalled(): Promise<void>;
-  /** Installs a package if needed, because only its signed manifest says what the user has to enter. */
-  prepareDefinition(id: string): Promise<ConnectorDefinition>;
+  /** Installs a package first, because only its newest signed manifest says what the user has to enter. */
+  prepareDefinition(id: string): Promise<PreparedConnector>;
   updateStates(change: (states: ConnectorStates) => ConnectorStates): void;
   setPhase(id: string, phase: ConnectorPhase): void;
+}
+
+export interface PreparedConnector {
+  definition: ConnectorDefinition;
+  /** The state after the install. Absent for a built-in connector, which is installed with what the user enters. */
+  installed?: ConnectorState;
 }
 
 export type ConnectorDirectoryStore = UseBoundStore<StoreApi<ConnectorDirectoryState>>;
@@ -88,6 +94,10 @@ export function createConnectorDirectoryStore(
         writeStored(storage, CONNECTOR_SNAPSHOT_PREFIX + scope, snapshot);
         return apply({ directory });
       }
+      if (result.kind === 'outdated') {
+        apply({ directory: result.directory });
+        throw new Error('连接器目录刷新失败，显示的是上次的内容');
+      }
       const directory = readConnectorSnapshot(storage, scope);
       if (!directory) throw new Error('本机保存的连接器目录已失效，请稍后重试');
       apply({ directory });
@@ -133,12 +143,13 @@ export function createConnectorDirectoryStore(
         let definition = find(get().definitions) ?? find(await loadDefinitions());
         signal.throwIfAborted();
         const hasPack = get().directory?.entries.some((entry) => entry.id === id && entry.packUrl);
-        if (hasPack && definition?.installationSource !== 'package') {
-          await zarn.connectors.install(id);
+        let installed: ConnectorState | undefined;
+        if (hasPack || definition?.installationSource === 'package') {
+          installed = await zarn.connectors.install(id);
           definition = find(await loadDefinitions());
         }
         if (!definition) throw new Error('该连接器暂未提供安装包');
-        return definition;
+        return { definition, installed };
       },
       updateStates: (change) => set({ states: change(get().states) }),
       setPhase: (id, phase) => set({ phase: { ...get().phase, [id]: phase } }),
