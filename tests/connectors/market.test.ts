@@ -120,6 +120,7 @@ test('a package that was changed, has a foreign signature or is older is refused
   await openMarket();
   await button('字数统计').click();
   await detail.getByText(/· 1\.1\.0$/).waitFor();
+  await detail.getByText('当前已是最新版本').waitFor();
   const installed = join(userRoot(), 'connectors-v2/packages/text-tools/versions');
   appendFileSync(join(installed, readdirSync(installed)[0]!, 'tool.cjs'), ' ');
   await detail.getByRole('button', { name: '解绑' }).click();
@@ -256,7 +257,9 @@ test('a remote icon is loaded without a referrer, and one that fails gives way t
 test('a card finds a newer version, activates it, and can return to the old one', async () => {
   control.connectors.versions.units = 2;
   control.connectors.mcp.nextFaults = [500];
-  await pickOnly('单位换算');
+  await openComposerMenu();
+  await menuItem('单位换算').click();
+  await closeMenus();
   await runTurn(/连接器返回.*MCP_HTTP_ERROR 500/);
   await openMarket();
   await card('单位换算').getByText('已连接 · 上次调用失败').waitFor();
@@ -273,10 +276,9 @@ test('a card finds a newer version, activates it, and can return to the old one'
 
 test('a connector whose sign-in the service rejects asks for a new one', async () => {
   control.connectors.mcp.nextFaults = [401];
-  await pickOnly('单位换算');
   await runTurn(/连接器返回.*AUTH_REQUIRED/);
   await openMarket();
-  await card('单位换算').getByText('登录已失效，请重新登录').waitFor();
+  await card('单位换算').getByText('需要重新登录').waitFor();
   await card('单位换算').getByRole('button', { name: '重新登录' }).click();
   await page.getByLabel('访问令牌').fill(UNITS_TOKEN);
   await page.keyboard.press('Enter');

@@ -10,7 +10,7 @@ const PHASE_TEXTS = { idle: '', installing: '正在安装…', 'logging-in': '�
 
 /** The label of the button that connects. */
 export function connectLabel(state: ConnectorState | undefined): string {
-  return state?.signInExpired ? '重新登录' : '连接';
+  return state?.needsNewSignIn ? '重新登录' : '连接';
 }
 
 /** Empty while nothing runs. */

@@ -13,7 +13,7 @@ async function setUp(definition: Partial<ConnectorDefinition> = {}) {
     definitions: async () => [{ id: 'a', name: '甲', ...definition }],
     loadDirectory: () => Promise.reject(new Error('offline')),
     list: async () => [STATE],
-    install: vi.fn(async () => ({ ...STATE, warning: '技能未同步' })),
+    install: vi.fn(async (): Promise<ConnectorState> => ({ ...STATE, warning: '技能未同步' })),
     login: vi.fn(async () => ({ ...STATE, bound: true })),
     cancel: vi.fn(async () => {}),
     checkUpdate: vi.fn(async () => ({ ...STATE, warning: '新版本 2', newVersion: '2' })),
@@ -79,7 +79,7 @@ test('connecting again activates a new version, and keeps the sign-in', async ()
   });
   await actions.checkUpdate('a');
   expect(page().update.a).toEqual({ text: '新版本 2', newVersion: '2' });
-  core.install.mockResolvedValue({ ...STATE, bound: true, packageVersion: '2', warning: '' });
+  core.install.mockResolvedValue({ ...STATE, bound: true, packageVersion: '2' });
   await actions.connect('a');
   expect(shared().states.a?.packageVersion).toBe('2');
   expect([core.login.mock.calls, page().credentialRequest, page().update.a]).toEqual([[], undefined, undefined]);

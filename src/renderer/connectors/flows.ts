@@ -101,7 +101,7 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
   async function tryToConnect(id: string, current: Current, credential?: string, cltZipPath?: string): Promise<void> {
     const { definition, installed } = await current(shared().prepareDefinition(id));
     // An update keeps the sign-in.
-    if (installed?.bound) return storeState(id, withWarningShown(installed));
+    if (installed?.bound) return storeState(id, installed);
     const { credentialInput, connectionFields, prereqInput, noAuth } = definition;
     if ((credentialInput || connectionFields?.length) && credential === undefined) return setCredentialRequest(id);
     const lacksPrereq = prereqInput && shared().states[id]?.prereqReady === false;

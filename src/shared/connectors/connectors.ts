@@ -15,8 +15,8 @@ export interface ConnectorState {
   newVersion?: string;
   /** Signed packages only. */
   health?: ConnectorHealth;
-  /** Signed packages only: the user was signed in, but the service no longer accepts it. */
-  signInExpired?: boolean;
+  /** Signed packages only: the user has signed in before, but the service no longer accepts it. */
+  needsNewSignIn?: boolean;
   /** A notice to show with the result of an operation. */
   warning?: string;
   /** Built-in connectors only: the page on which a running sign-in waits. */

@@ -362,20 +362,20 @@ describe('an MCP connector', () => {
   });
 
   test.each([
-    [401, '失败', { bound: false, health: 'auth-required', signInExpired: true }],
-    [403, 'ACCESS_DENIED（HTTP 403）', { bound: true, health: 'error', signInExpired: false }],
-    [500, '失败', { bound: true, health: 'error', signInExpired: false }],
+    [401, '失败', { bound: false, health: 'auth-required', needsNewSignIn: true }],
+    [403, 'ACCESS_DENIED（HTTP 403）', { bound: true, health: 'error', needsNewSignIn: false }],
+    [500, '失败', { bound: true, health: 'error', needsNewSignIn: false }],
   ])('records the status %i', async (status, message, state) => {
     const { manager, install, call, callTool } = setUpServer();
     await install(UNITS);
-    expect(await manager.list()).toMatchObject([{ bound: false, signInExpired: false }]);
+    expect(await manager.list()).toMatchObject([{ bound: false, needsNewSignIn: false }]);
     await manager.login('units', token('t'));
     callTool.mockRejectedValue(new ConnectorMcpError('失败', 'MCP_HTTP_ERROR', { status }));
     await expect(call('units', 'call', 'x', '[]')).rejects.toThrow('工具参数必须是 JSON 对象');
     await expect(call('units', 'call', 'x', '{}')).rejects.toThrow(message);
     expect(await manager.list()).toMatchObject([state]);
     await manager.unbind('units');
-    expect(await manager.list()).toMatchObject([{ bound: false, signInExpired: false }]);
+    expect(await manager.list()).toMatchObject([{ bound: false, needsNewSignIn: false }]);
   });
 
   test('keeps the driver of a running call through an update, and disconnects an idle one', async () => {

@@ -26,9 +26,9 @@ export async function list(context: ManagerContext): Promise<ConnectorState[]> {
   const rows = new Map(legacyStates.map((row) => [row.id, row]));
   for (const { id, entry, pack } of await readInstalled(context, session)) {
     const state = stateOf(id, pack ? entry : { ...entry, bound: false, health: 'error' });
-    // An unbind deletes the secrets, and nothing else signs the user out.
-    const signInExpired = !state.bound && state.health === 'auth-required' && secrets.has(session, id);
-    rows.set(id, { ...state, signInExpired });
+    // A sign-in leaves secrets, and an unbind deletes them.
+    const needsNewSignIn = !state.bound && state.health === 'auth-required' && secrets.has(session, id);
+    rows.set(id, { ...state, needsNewSignIn });
   }
   return [...rows.values()];
 }

@@ -23,7 +23,7 @@ export function ConnectorItems() {
     const isConnected = isConnectorConnected(states[id]);
     const isBusy = isConnectorBusy(phase[id]);
     const progress = phase[id] === 'unbinding' ? '正在解绑…' : '正在连接…';
-    const signInOffer = states[id]?.signInExpired ? '登录已失效，点击重新登录' : '点击连接';
+    const signInOffer = states[id]?.needsNewSignIn ? '点击重新登录' : '点击连接';
     const offer = states[id]?.bound ? '已禁用，点击启用' : signInOffer;
     return (
       <MenuItem

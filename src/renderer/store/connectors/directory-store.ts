@@ -42,7 +42,7 @@ export interface ConnectorDirectoryState {
 
 export interface PreparedConnector {
   definition: ConnectorDefinition;
-  /** The state after the install. Absent for a built-in connector, which is installed with what the user enters. */
+  /** The state of an installed package. Absent for a built-in connector, whose install needs what the user enters. */
   installed?: ConnectorState;
 }
 
@@ -145,7 +145,8 @@ export function createConnectorDirectoryStore(
         const hasPack = get().directory?.entries.some((entry) => entry.id === id && entry.packUrl);
         let installed: ConnectorState | undefined;
         if (hasPack || definition?.installationSource === 'package') {
-          installed = await zarn.connectors.install(id);
+          const state = await zarn.connectors.install(id);
+          if (state.packageVersion) installed = state;
           definition = find(await loadDefinitions());
         }
         if (!definition) throw new Error('该连接器暂未提供安装包');
