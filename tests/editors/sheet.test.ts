@@ -260,18 +260,44 @@ test('dates and amounts in the form that cells show them are numbers, and keep t
   expect(cell('E2')?.value).toBe('3月');
 });
 
+/** Inserts a row above the visible one at that place. */
+async function insertRow(y: number): Promise<void> {
+  await editor.canvas.click({ button: 'right', position: { x: 20, y } });
+  await page.getByText('在上方插入').click({ position: { x: 5, y: 5 } });
+  await editor.state('未保存').waitFor();
+}
+
+test('a total of filtered rows stays right when one of them is changed, and when a row is inserted', async () => {
+  const rows = [
+    ['地区', '量'],
+    ['南', 1],
+    ['北', 2],
+    ['合计', '<c><f>SUBTOTAL(9,B2:B3)</f><v>2</v></c>'],
+  ];
+  const criteria = '<filterColumn colId="0"><filters><filter val="北"/></filters></filterColumn>';
+  const tail = `<autoFilter ref="A1:B3">${criteria}</autoFilter>`;
+  await open('筛选.xlsx', xlsxOf([{ rows, hidden: [2], tail }]));
+  await editor.type('B3', '5');
+  await save();
+  expect((await cellsOnDisk('筛选.xlsx'))('B4')?.value).toBe(5);
+
+  await insertRow(50);
+  await editor.type('B4', '7');
+  await button('保存').click();
+  await button('仍然保存').click();
+  await editor.state('已保存').waitFor();
+  expect((await cellsOnDisk('筛选.xlsx'))('B5')?.value).toBe(7);
+  const xml = readArchiveText(openWorkbookArchive(await onDisk('筛选.xlsx')), 'xl/worksheets/sheet1.xml')!;
+  expect(xml).toContain(`<autoFilter ref="A1:B4">${criteria}</autoFilter>`);
+});
+
 test('inserting a row asks what may be lost, and the export keeps formulas and charts', async () => {
   await open('结构.xlsx', SALES);
-  const insertRow = async () => {
-    await editor.canvas.click({ button: 'right', position: { x: 20, y: 70 } });
-    await page.getByText('在上方插入').click({ position: { x: 5, y: 5 } });
-    await editor.state('未保存').waitFor();
-  };
-  await insertRow();
+  await insertRow(70);
   await page.keyboard.press('Control+z');
   await save();
 
-  await insertRow();
+  await insertRow(70);
   await page.keyboard.press('Control+s');
   const question = page.getByRole('dialog', { name: '保存会丢失部分内容' });
   await question.getByText('会丢失：批注').waitFor();

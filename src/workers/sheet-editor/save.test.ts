@@ -296,7 +296,7 @@ describe('exporting', () => {
       bd: { l: { s: 4, cl: { rgb: '#000000' } } },
     };
     const grid = edited(await load(source), [[0, 0, { v: 1 }, style]]);
-    const { sheets, styles, names } = await load(await exportSheetGridToXlsx(grid));
+    const { sheets, styles, names } = await load(await exportSheetGridToXlsx(grid, source, new Map()));
     expect(sheets.map(({ name, hidden }) => [name, hidden])).toEqual([
       ['数据', 0],
       ['图', 0],
@@ -306,26 +306,62 @@ describe('exporting', () => {
     expect(sheets[0]!.mergeData).toEqual(grid.sheets[0]!.mergeData);
     expect(styles[sheets[0]!.cellData[0]![0]!.s!]).toMatchObject(style);
     expect(names).toEqual(grid.names);
-    expect(listExportLosses(source)).toEqual(['批注']);
+    expect(listExportLosses(source, source, new Map())).toEqual(['批注']);
   });
 
   test.each(['History', '很长的名称'.repeat(7), "'引用'", '一/二'])('refuses the sheet name %s', async (name) => {
     const grid = await load(source);
     grid.sheets[0]!.name = name;
-    await expect(exportSheetGridToXlsx(grid)).rejects.toThrow('需要改名后才能保存');
+    await expect(exportSheetGridToXlsx(grid, source, new Map())).rejects.toThrow('需要改名后才能保存');
   });
 
   test('the charts of renamed sheets are copied with their types and external links', async () => {
     const grid = await load(source);
     const sheets = new Map(grid.sheets.map(({ name }) => [name, { name: `新 ${name}`, shifts: [] }]));
     for (const sheet of grid.sheets) sheet.name = sheets.get(sheet.name)!.name;
-    const parts = partsOf(await preserveWorkbookArtifacts(await exportSheetGridToXlsx(grid), source, sheets));
+    const exported = await exportSheetGridToXlsx(grid, source, sheets);
+    const parts = partsOf(await preserveWorkbookArtifacts(exported, source, sheets));
     expect(parts['xl/worksheets/sheet2.xml']).toMatch(/r:id="rIdDrawing3"\/><\/worksheet>/);
     expect(parts['xl/worksheets/_rels/sheet2.xml.rels']).toContain('Target="../drawings/1.xml"');
     expect(parts['xl/charts/1-0.xml']).toContain("<c:f>'新 数据'!A1</c:f>");
     expect(parts['xl/charts/_rels/1-0.xml.rels']).toContain('Target="https://example.com/" TargetMode="External"');
     expect(parts['[Content_Types].xml']).toContain(`PartName="/xl/charts/style.xml" ContentType="${STYLE_TYPE}"`);
   });
+});
+
+const VALUES = '<filters><filter val="北"/></filters>';
+test.each([
+  ['row insert 0 0', VALUES, 'A2:B4', 0],
+  ['col move 0 1 2', VALUES, 'A1:B3', 1],
+  ['col remove 0 0', VALUES, undefined],
+  ['row remove 0 0', VALUES, undefined],
+  ['row insert 0 0', '<colorFilter dxfId="0"/>', undefined],
+])('after %s, the filter %s of a table is at %s, or its hidden rows are shown', async (step, criteria, ref, colId?) => {
+  const filter = `<autoFilter ref="A1:B3" xr:uid="1"><filterColumn colId="0">${criteria}</filterColumn></autoFilter>`;
+  const rows = [
+    ['区', '量'],
+    ['南', 1],
+    ['北', 2],
+  ];
+  const source = xlsxOf([{ name: '表', rows, hidden: [2] }], {
+    parts: {
+      'xl/worksheets/_rels/sheet0.xml.rels': relationshipsOf([['table', '../tables/t.xml']]),
+      'xl/tables/t.xml': `<table displayName="T" ref="A1:B3">${filter}</table>`,
+    },
+  });
+  const grid = await load(source);
+  const sheets = new Map([['表', { name: '表', shifts: [`s ${step}`] }]]);
+  const parts = partsOf(await exportSheetGridToXlsx(grid, source, sheets));
+  const sheet = parts['xl/worksheets/sheet1.xml']!;
+  expect(/<autoFilter.*<\/autoFilter>/.exec(sheet)?.[0]).toBe(
+    ref && `<autoFilter ref="${ref}"><filterColumn colId="${colId}">${criteria}</filterColumn></autoFilter>`,
+  );
+  expect(/<row r="2"[^>]* hidden="1"/.test(sheet)).toBe(Boolean(ref));
+  expect(parts['xl/workbook.xml']!.includes('_FilterDatabase')).toBe(Boolean(ref));
+  expect(listExportLosses(source, source, sheets)).toEqual([
+    '套用的表格格式',
+    ...(ref ? [] : ['部分筛选（隐藏的行会重新显示）']),
+  ]);
 });
 
 test.each([
@@ -336,6 +372,7 @@ test.each([
   ['remove 0 2', 'D!$A$1:$B$1'],
   ['remove 1 3', 'D!#REF!'],
   ['move 0 1 4', 'D!$A$1:$B$3'],
+  ['move 2 3 4', 'D!$A$2:$B$4'],
 ])('after the rows of its sheet %s, the data of a chart is %s', (step, expected) => {
   const sheets = new Map([['D', { name: 'D', shifts: [`s row ${step}`] }]]);
   expect(followSheets('<c:f>D!$A$2:$B$4</c:f>', sheets)).toBe(`<c:f>${expected}</c:f>`);

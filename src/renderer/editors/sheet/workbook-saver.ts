@@ -22,7 +22,7 @@ interface SaverDeps {
 /** Turns the grid's state into a file: by patching cells where that is enough, and else by an export. */
 export class WorkbookSaver {
   readonly #deps: SaverDeps;
-  /** Drawings can't be edited, so every export takes them from here, also after a save that had to drop them. */
+  /** Drawings and filters can't be edited, so every export takes them from here, even after one that had to drop them. */
   readonly #loaded: { bytes: Uint8Array; names: Map<string, string> };
   #saved: WorkbookVersion;
 
@@ -52,15 +52,19 @@ export class WorkbookSaver {
   async #export(records: GridWorkbook, shifts: string): Promise<Uint8Array | undefined> {
     const { run, ask } = this.#deps;
     if (records.sheets.length === 0) return undefined;
-    if (!(await ask({ kind: 'export', losses: await run('losses', this.#saved.bytes) }))) return undefined;
-    const exported = await run('export', records);
-    const sheets = records.sheets.flatMap(({ id, name }) => {
-      const loadedName = this.#loaded.names.get(id);
-      const own = shifts.split(',').filter((shift) => shift.startsWith(`${id} `));
-      return loadedName ? [[loadedName, { name, shifts: own }] as const] : [];
-    });
+    const { bytes, names } = this.#loaded;
+    const sheets = new Map(
+      records.sheets.flatMap(({ id, name }) => {
+        const loadedName = names.get(id);
+        const own = shifts.split(',').filter((shift) => shift.startsWith(`${id} `));
+        return loadedName ? [[loadedName, { name, shifts: own }] as const] : [];
+      }),
+    );
+    const losses = await run('losses', this.#saved.bytes, bytes, sheets);
+    if (!(await ask({ kind: 'export', losses }))) return undefined;
+    const exported = await run('export', records, bytes, sheets);
     try {
-      return await run('preserve', exported, this.#loaded.bytes, new Map(sheets));
+      return await run('preserve', exported, bytes, sheets);
     } catch (error) {
       console.warn('[sheet-editor] 图表保留失败，按纯单元格写回:', errorMessage(error));
       return (await ask({ kind: 'without-drawings' })) ? exported : undefined;

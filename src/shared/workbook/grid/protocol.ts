@@ -12,9 +12,9 @@ export interface SheetJobs {
   charts(bytes: Uint8Array): Map<string, SheetChartModel[]>;
   patch(source: Uint8Array, changes: WorkbookChanges): Uint8Array;
   /** Names, in Chinese, what the file holds and an export doesn't. */
-  losses(source: Uint8Array): string[];
-  export(workbook: GridWorkbook): Uint8Array;
-  preserve(exported: Uint8Array, source: Uint8Array, sheets: KeptSheets): Uint8Array;
+  losses(saved: Uint8Array, loaded: Uint8Array, sheets: KeptSheets): string[];
+  export(workbook: GridWorkbook, loaded: Uint8Array, sheets: KeptSheets): Uint8Array;
+  preserve(exported: Uint8Array, loaded: Uint8Array, sheets: KeptSheets): Uint8Array;
 }
 
 export interface SheetJobRequest<Name extends keyof SheetJobs = keyof SheetJobs> {

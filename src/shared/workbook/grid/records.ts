@@ -66,6 +66,8 @@ export interface GridLine {
   s?: string;
   /** 0 if the row's height doesn't follow its content. */
   ia?: number;
+  /** Present if a filter has hidden the row. The grid keeps this with the row wherever it moves. */
+  custom?: { isFiltered: true };
 }
 
 export interface GridSheet {

@@ -11,6 +11,8 @@ interface Sheet {
   name?: string;
   state?: string;
   rows?: Cell[][];
+  /** The numbers of the hidden rows. */
+  hidden?: number[];
   /** XML before and after the cells. */
   head?: string;
   tail?: string;
@@ -69,10 +71,10 @@ export function xlsxOf(sheets: Sheet[], { styles = '', head = '', parts = {} }: 
     ),
     'xl/styles.xml': `<styleSheet>${styles}</styleSheet>`,
   };
-  for (const [id, { rows = [], charts = [], ...sheet }] of sheets.entries()) {
+  for (const [id, { rows = [], hidden = [], charts = [], ...sheet }] of sheets.entries()) {
     const data = rows.map(
       (cells, y) =>
-        `<row r="${y + 1}">${cells.map((cell, x) => cellXml(cell, columnLabel(x + 1) + (y + 1))).join('')}</row>`,
+        `<row r="${y + 1}"${hidden.includes(y + 1) ? ' hidden="1"' : ''}>${cells.map((cell, x) => cellXml(cell, columnLabel(x + 1) + (y + 1))).join('')}</row>`,
     );
     files[`xl/worksheets/sheet${id}.xml`] =
       `<worksheet>${sheet.head ?? ''}<sheetData>${data.join('')}</sheetData>${sheet.tail ?? ''}</worksheet>`;

@@ -2,7 +2,7 @@ import ExcelJS from 'exceljs';
 import { editChildren, element, escapeText } from '#shared/files/xml-text';
 import { ZarnError } from '#shared/lib/errors';
 import { hasOutsideReference } from '#shared/workbook/grid/changes';
-import { SHEET_REFUSED } from '#shared/workbook/grid/protocol';
+import { type KeptSheets, SHEET_REFUSED } from '#shared/workbook/grid/protocol';
 import {
   type GridCell,
   type GridSheet,
@@ -12,6 +12,8 @@ import {
   SHEET_STATES,
   entriesOf,
 } from '#shared/workbook/grid/records';
+import { absoluteCorners } from '../chart-references.ts';
+import { type SheetFilter, exportFilters } from '../filters.ts';
 import { toStoredFormula } from '../formula-text.ts';
 import { withOrderedFonts } from '../patch/style-table.ts';
 import { refuseLongText, storedValue, toArgb } from '../stored-values.ts';
@@ -21,8 +23,13 @@ import { fontConvert, styleConvert } from './convert-style.ts';
 /** Takes the keys of a column's, a row's and a cell's style. Later ones win. */
 type StyleOf = (...keys: (string | undefined)[]) => Partial<ExcelJS.Style>;
 
-/** Writes a new workbook that holds only what the grid knows. */
-export async function exportSheetGridToXlsx(grid: GridWorkbook): Promise<Uint8Array> {
+/** Writes a new workbook that holds what the grid knows, and the filters of the loaded file. */
+export async function exportSheetGridToXlsx(
+  grid: GridWorkbook,
+  loaded: Uint8Array,
+  sheets: KeptSheets,
+): Promise<Uint8Array> {
+  const filters = exportFilters(new WorkbookPackage(loaded), sheets).kept;
   const workbook = new ExcelJS.Workbook();
   workbook.properties.date1904 = grid.date1904;
   workbook.calcProperties.fullCalcOnLoad = true;
@@ -44,7 +51,7 @@ export async function exportSheetGridToXlsx(grid: GridWorkbook): Promise<Uint8Ar
     return converted.get(id)!;
   };
   for (const sheet of grid.sheets) {
-    const worksheet = addWorksheet(workbook, sheet, styleOf);
+    const worksheet = addWorksheet(workbook, sheet, styleOf, filters.get(sheet.name));
     setMerge(worksheet, sheet);
     setStyleAndValue(worksheet, sheet, styleOf);
   }
@@ -53,14 +60,28 @@ export async function exportSheetGridToXlsx(grid: GridWorkbook): Promise<Uint8Ar
   for (const path of ['xl/styles.xml', 'xl/sharedStrings.xml']) {
     if (file.has(path)) file.write(path, withOrderedFonts(file.read(path)!));
   }
-  addDefinedNames(file, grid);
+  for (const [name, { target }] of file.sheetTargets()) {
+    const filter = filters.get(name)?.xml;
+    if (!filter) continue;
+    const xml = file.read(target)!;
+    file.write(
+      target,
+      xml.replace('</sheetData>', (end) => end + filter),
+    );
+  }
+  addDefinedNames(file, grid, filters);
   return file.toBytes();
 }
 
 /** Spreadsheet programs refuse a file with such a name, and the library throws or cuts it off. */
 const FORBIDDEN_NAME = /^history$|^'|'$|[*?:/\\[\]]|^.{32}/i;
 
-function addWorksheet(workbook: ExcelJS.Workbook, sheet: GridSheet, styleOf: StyleOf): ExcelJS.Worksheet {
+function addWorksheet(
+  workbook: ExcelJS.Workbook,
+  sheet: GridSheet,
+  styleOf: StyleOf,
+  filter: SheetFilter | undefined,
+): ExcelJS.Worksheet {
   if (FORBIDDEN_NAME.test(sheet.name)) {
     const rules = '名称最多 31 个字符，不能是 History，也不能含有 * ? : / \\ [ ]';
     throw new ZarnError(`工作表「${sheet.name}」需要改名后才能保存：${rules}`, SHEET_REFUSED);
@@ -82,13 +103,15 @@ function addWorksheet(workbook: ExcelJS.Workbook, sheet: GridSheet, styleOf: Sty
     const style = s ? styleOf(s) : {};
     Object.assign(worksheet.getColumn(index + 1), { width: w / PIXELS_PER_CHARACTER, hidden: Boolean(hd), style });
   }
-  for (const [index, { h, hd, s }] of entriesOf(sheet.rowData)) {
+  for (const [index, { h, hd, s, custom }] of entriesOf(sheet.rowData)) {
+    const isInFilter = filter && index + 1 >= filter.range.top && index < filter.range.bottom;
     // The library leaves out a row that has neither cells nor a height.
     const height = h ?? (hd || s ? sheet.defaultRowHeight : 0);
     const style = s ? styleOf(s) : {};
     Object.assign(worksheet.getRow(index + 1), {
       height: height / PIXELS_PER_POINT || undefined,
-      hidden: Boolean(hd),
+      // Without their filter, such rows would count in the totals of what it shows.
+      hidden: Boolean(hd) && (!custom?.isFiltered || isInFilter),
       style,
     });
   }
@@ -123,12 +146,22 @@ function valueConvert(cell: GridCell): ExcelJS.CellValue {
 }
 
 /** The library can only write names of plain ranges. */
-function addDefinedNames(file: WorkbookPackage, { names, sheets }: GridWorkbook): void {
+function addDefinedNames(
+  file: WorkbookPackage,
+  { names, sheets }: GridWorkbook,
+  filters: ReadonlyMap<string, SheetFilter>,
+): void {
   const entries = names.flatMap(({ name, formula, sheetId }) => {
     const localSheetId = sheetId ? sheets.findIndex(({ id }) => id === sheetId) : undefined;
     const text = hasOutsideReference(formula) ? '#REF!' : toStoredFormula(formula);
     return localSheetId === -1 ? [] : element('definedName', { name, localSheetId }, escapeText(text));
   });
+  for (const [localSheetId, { name }] of sheets.entries()) {
+    const range = filters.get(name)?.range;
+    if (!range) continue;
+    const text = `'${name.replaceAll("'", "''")}'!${absoluteCorners(range).join(':')}`;
+    entries.push(element('definedName', { name: '_xlnm._FilterDatabase', localSheetId, hidden: 1 }, escapeText(text)));
+  }
   if (entries.length === 0) return;
   const insert = element('definedNames', {}, entries.join(''));
   file.edit(WORKBOOK_PART, 'workbook', (xml) => editChildren(xml, { insert, before: ['calcPr'] }));

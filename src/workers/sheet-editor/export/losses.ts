@@ -1,3 +1,5 @@
+import type { KeptSheets } from '#shared/workbook/grid/protocol';
+import { exportFilters } from '../filters.ts';
 import { WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
 
 const IN_PART_NAMES: [RegExp, string][] = [
@@ -15,7 +17,6 @@ const IN_CONTENT: [RegExp, string][] = [
   [/<(?:\w+:)?conditionalFormatting\b/, '条件格式'],
   [/<(?:\w+:)?dataValidation\b/, '数据验证'],
   [/<hyperlink\b/, '超链接'],
-  [/<autoFilter\b/, '筛选'],
   [/<(?:\w+:)?sparklineGroup\b/, '迷你图'],
   [/<(?:sheet|workbook)Protection\s/, '保护设置'],
   [/<(?:oleObject|control)\s/, '嵌入对象和控件'],
@@ -29,14 +30,16 @@ const IN_CONTENT: [RegExp, string][] = [
   [/\sindent=["'][1-9]/, '缩进'],
 ];
 
-/** Names what the file holds that neither the grid nor the copied drawings carry into an export. */
-export function listExportLosses(source: Uint8Array): string[] {
-  const file = new WorkbookPackage(source);
+/** Names what the saved file holds and an export doesn't, which takes drawings and filters from the loaded file. */
+export function listExportLosses(saved: Uint8Array, loaded: Uint8Array, sheets: KeptSheets): string[] {
+  const file = new WorkbookPackage(saved);
   const linked = file
     .relationships(WORKBOOK_PART)
     .filter(({ type }) => /\/(?:worksheet|sharedStrings|styles)$/.test(type));
   const parts = [WORKBOOK_PART, ...linked.map(({ target }) => target)].map((path) => file.read(path) ?? '');
   const found = (table: [RegExp, string][], texts: string[]) =>
     table.filter(([pattern]) => texts.some((text) => pattern.test(text))).map(([, loss]) => loss);
-  return [...found(IN_PART_NAMES, file.original.names), ...found(IN_CONTENT, parts)];
+  const { isAnyLost } = exportFilters(new WorkbookPackage(loaded), sheets);
+  const filters = isAnyLost ? ['部分筛选（隐藏的行会重新显示）'] : [];
+  return [...found(IN_PART_NAMES, file.original.names), ...found(IN_CONTENT, parts), ...filters];
 }

@@ -12,10 +12,12 @@ import {
   PIXELS_PER_CHARACTER,
   PIXELS_PER_POINT,
   SHEET_STATES,
+  entriesOf,
 } from '#shared/workbook/grid/records';
 import type { CellValue, Worksheet } from '#shared/workbook/model';
 import { loadWorkbook } from '#shared/workbook/package/load-workbook';
 import { parseThemePalette } from '#shared/workbook/theme';
+import { type SheetFilter, isActive, readFilters } from '../filters.ts';
 import { toGridFormula } from '../formula-text.ts';
 import { WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
 import { GridStyles } from './grid-styles.ts';
@@ -38,8 +40,11 @@ export async function importXlsxToGridSheets(
   const tables = readTables(file);
   const names = readDefinedNames(file, tables);
   const sheets = source.worksheets.map((sheet) => {
-    const xml = file.read(targets.get(sheet.name)?.target ?? '') ?? '';
-    return convertSheet(sheet, xml, styles, tables, rangesByName(names, sheet.name));
+    const path = targets.get(sheet.name)?.target ?? '';
+    const xml = file.read(path) ?? '';
+    const converted = convertSheet(sheet, xml, styles, tables, rangesByName(names, sheet.name));
+    markFilteredRows(converted, readFilters(file, path, xml));
+    return converted;
   });
   const artifacts = parseWorkbookArtifacts(file.original, undefined, undefined, palette);
   const shown = [sheets[source.activeTab], ...sheets].find((sheet) => sheet && !sheet.hidden) ?? sheets[0]!;
@@ -119,6 +124,13 @@ function convertSheet(
     if (cell) cell.ref = ref;
   }
   return sheet;
+}
+
+function markFilteredRows({ rowData }: GridSheet, filters: SheetFilter[]): void {
+  const ranges = filters.filter(isActive).map(({ range }) => range);
+  for (const [index, line] of entriesOf(rowData)) {
+    if (line.hd && ranges.some(({ top, bottom }) => index >= top && index < bottom)) line.custom = { isFiltered: true };
+  }
 }
 
 function convertValue(value: CellValue | undefined): GridCell {

@@ -33,7 +33,7 @@ export function readRecords(parts: GridParts, saved?: GridWorkbook): GridWorkboo
   };
   const copyLines = (lines: IWorksheetData['rowData'] | IWorksheetData['columnData']) => {
     const copy: Record<number, GridLine> = {};
-    for (const [index, line] of entriesOf(lines)) if (line) copy[index] = { ...line, s: styleKey(line.s) };
+    for (const [index, line] of entriesOf(lines)) if (line) copy[index] = { ...line, s: styleKey(line.s) } as GridLine;
     return copy;
   };
 
