@@ -37,10 +37,23 @@ async function agree(): Promise<void> {
   await fetch(url, { method: 'POST', body: new URLSearchParams({ choice: 'allow' }) });
 }
 
+const skillCards = () => page.getByRole('list', { name: '已安装的技能' }).getByTestId('skill-card');
+
 test('built-in connectors are connected in the market, called by the agent and unbound', async () => {
   const github = await connect('GitHub');
   await expect.poll(() => read('clipboard'), { timeout: 30_000 }).toBe('ABCD-1234');
+  // Its skill is already there, but of no use yet.
+  expect(await skillIds()).toContain('github-cli');
+  await page.evaluate(() => (location.hash = '#/skills/installed'));
+  await skillCards().filter({ hasText: '内置' }).first().waitFor();
+  expect(await skillCards().filter({ hasText: 'github' }).count()).toBe(0);
   await agree();
+  await skillCards().filter({ hasText: 'GitHub' }).getByText('来自连接器').waitFor({ timeout: 60_000 });
+  await page.evaluate(() => (location.hash = '#/'));
+  await page.getByRole('textbox', { name: '任务描述' }).press('/');
+  await page.getByRole('option', { name: 'GitHub' }).click();
+  await expect.poll(() => page.getByRole('textbox', { name: '任务描述' }).textContent()).toContain('GitHub');
+  await page.evaluate(() => (location.hash = '#/connectors'));
   await github.getByText('已连接').waitFor();
 
   const registry = await connect('企查查');

@@ -165,6 +165,7 @@ test.runIf(process.platform === 'linux')('skills are added from a folder and a Z
     await page.getByRole('menuitem', { name: item }).click();
     await ownCard(name).filter({ hasText: result }).waitFor();
   }
+  await page.getByText('「from-zip」已安装，但依赖安装失败').waitFor();
   await audit('failed dependencies');
   await button('重试安装 from-zip 的依赖').click();
   const failures = async () => (await computer.log()).match(/ skill 依赖安装失败/g)?.length;

@@ -1,7 +1,7 @@
 import { type SecureStore, createAccount, createAuthHandlers, createSafety } from '#core/account';
 import { type Feature, getDeviceInfo, type Logger, MultiUserMigration, type ServiceAddresses } from '#core/base';
 import { createChat } from '#core/chat';
-import { type Connectors, createConnectors } from '#core/connectors';
+import { type Connectors, connectorOfSkill, createConnectors } from '#core/connectors';
 import { type Desktop, createDesktopFeature } from '#core/desktop';
 import { uploadFileToQuarn, createDrive, type Drive } from '#core/drive';
 import { createFeedback } from '#core/feedback';
@@ -191,6 +191,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     whileUnused: (slug, change) => tools.whileSkillUnused(slug, change),
     onChanged: () => void tools.refreshDesktopAgent(),
     onUninstalled: (slug) => connectors.noteSkillUninstalled(slug),
+    connectorOfSkill,
     listAgentSkills: async () => frameworks.service.getDovrinFramework().skills.list(),
     hasActiveRun,
   });

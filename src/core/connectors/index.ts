@@ -1,1 +1,2 @@
+export { connectorOfSkill } from './activation/owner-marker.ts';
 export { type Connectors, createConnectors } from './create-connectors.ts';

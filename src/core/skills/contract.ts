@@ -7,7 +7,15 @@ import type { InstallHandlersDeps } from './install/handlers.ts';
 
 export interface SkillsDeps extends Pick<
   InstallHandlersDeps,
-  'resourcesDir' | 'dialogs' | 'authorize' | 'listAgentSkills' | 'whileUnused' | 'onUninstalled' | 'onChanged' | 'log'
+  | 'resourcesDir'
+  | 'dialogs'
+  | 'authorize'
+  | 'listAgentSkills'
+  | 'connectorOfSkill'
+  | 'whileUnused'
+  | 'onUninstalled'
+  | 'onChanged'
+  | 'log'
 > {
   dataDir: string;
   platform: Platform;

@@ -35,7 +35,9 @@ export function InstalledCard(props: InstalledCardProps) {
   const isBuiltin = skill.source === 'builtin';
   const warning = !skill.ready && (skill.missing ? `缺少 ${skill.missing.join('、')}` : '暂不可用');
   const progress = dependencies === 'installing' && '正在安装依赖';
-  const meta = [SOURCE_LABELS[skill.source], skill.version, progress || warning].filter(Boolean).join(' · ');
+  const meta = [skill.connectorId ? '来自连接器' : SOURCE_LABELS[skill.source], skill.version, progress || warning]
+    .filter(Boolean)
+    .join(' · ');
   function footer(): ReactNode {
     if (error) return <CardError text={error} />;
     return dependencies === 'failed' ? <DependencyFailure skill={skill} title={name} /> : meta;

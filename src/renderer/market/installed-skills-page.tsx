@@ -142,7 +142,10 @@ export function InstalledSkillsPage() {
   );
 }
 
-/** Presents a skill with the market's title and examples. The user's own skill keeps its own, whatever its name. */
+/**
+ * Presents a skill with the market's title and examples, or its connector's title. The user's own skill keeps its own,
+ * whatever its name.
+ */
 function useSkillDisplay(): (skill: SkillRecord) => MarketSkill {
   const page = useSkillMarketStore((state) => state.page);
   const index = useMemo(() => buildMarketItemIndex(page), [page]);
@@ -150,9 +153,9 @@ function useSkillDisplay(): (skill: SkillRecord) => MarketSkill {
     const { loaded, refresh } = useSkillMarketStore.getState();
     if (!loaded) void refresh();
   }, []);
-  return ({ id, name, slug = name, description, icon, source }) => {
+  return ({ id, name, slug = name, description, icon, source, connectorId }) => {
     const listed = source === 'local' ? undefined : (index.get(skillKey(slug)) ?? index.get(skillKey(name)));
-    const title = source === 'local' ? name : skillDisplayOf(name);
+    const title = source === 'local' && !connectorId ? name : skillDisplayOf(name);
     return listed ?? { id, slug, name: title, description, icon, category: '' };
   };
 }

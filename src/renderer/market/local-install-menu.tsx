@@ -6,6 +6,7 @@ import { showToast } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { Menu, MenuItem } from '../ui/menu.tsx';
 import { Spinner } from '../ui/spinner.tsx';
+import { reportFailedDependencies } from './skill-dependencies.tsx';
 
 interface LocalInstallMenuProps {
   onInstalled(): Promise<unknown>;
@@ -21,9 +22,10 @@ export function LocalInstallMenu({ onInstalled, showMessage }: LocalInstallMenuP
       const path = await zarn.skills.pickLocal(kind);
       if (!path) return;
       setBusy(true);
-      const { name } = await zarn.skills.installLocal(path);
+      const { slug, name } = await zarn.skills.installLocal(path);
       await onInstalled();
       showToast(`「${name}」已安装`);
+      reportFailedDependencies(slug, name);
     } catch (error) {
       showMessage(friendlyIpcErrorMessage(error, '安装失败，请稍后重试'));
     } finally {

@@ -1,9 +1,11 @@
-import { fieldsOf } from '#shared/lib/fields';
+import { fieldsOf, textOf } from '#shared/lib/fields';
 import type { MarketPage, MarketSkill } from '#shared/skills/market';
 import { storableColumns } from '../store/gallery-columns.ts';
 import { readStored, writeStored } from '../store/page-storage.ts';
 
 const MARKET_SNAPSHOT_KEY = 'zarn.market-snapshot';
+/** The titles of connectors by the names of their skills. Stored, because the questions of earlier tasks name skills too. */
+export const CONNECTOR_TITLES_KEY = 'zarn.connector-skill-titles';
 
 /** The agent knows the built-in skills by their slugs, and the market doesn't list them. */
 const BUILTIN_TITLES = new Map([
@@ -45,9 +47,16 @@ function listedSkill(name: string): MarketSkill | undefined {
   return snapshotIndex.get(skillKey(name));
 }
 
-/** The market's title for a skill, whose own name is often just a slug. */
+const connectorTitles = () => fieldsOf(readStored(localStorage, CONNECTOR_TITLES_KEY));
+
+export function noteConnectorTitle(skillName: string, title: string): void {
+  const titles = connectorTitles();
+  if (titles[skillName] !== title) writeStored(localStorage, CONNECTOR_TITLES_KEY, { ...titles, [skillName]: title });
+}
+
+/** The title that the market or its connector gives a skill, whose own name is often just a slug. */
 export function skillDisplayOf(name: string): string {
-  return listedSkill(name)?.name.trim() || BUILTIN_TITLES.get(name) || name;
+  return textOf(connectorTitles()[name]) || listedSkill(name)?.name.trim() || BUILTIN_TITLES.get(name) || name;
 }
 
 /** The market's icon for a skill, which often has none of its own. */

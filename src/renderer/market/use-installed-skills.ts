@@ -2,11 +2,13 @@ import { useEffect, useRef } from 'react';
 import type { NavigateFunction } from 'react-router-dom';
 import { zarn } from '../bridge/zarn.ts';
 import { useAppStore, useHealthStore } from '../store/index.ts';
+import { useListedSkills } from './connector-skills.ts';
 import { type InstalledSkills, useInstalledSkillStore } from './installed-store.ts';
 
 /** Keeps the installed skills up to date while the page is open. */
 export function useInstalledSkills(): InstalledSkills {
-  const installed = useInstalledSkillStore();
+  const store = useInstalledSkillStore();
+  const installed = { ...store, installedSkills: useListedSkills(store.installedSkills) };
   const { reload, forgetErrors } = installed;
   const isAgentUp = useHealthStore((state) => state.health?.phase === 'running');
   const hasAgentFailed = useHealthStore((state) => Boolean(state.health?.error));

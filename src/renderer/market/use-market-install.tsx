@@ -9,6 +9,7 @@ import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import type { InstalledSkills } from './installed-store.ts';
 import { matchesInstalled, upsertOptimisticInstalled } from './market-items.ts';
+import { reportFailedDependencies } from './skill-dependencies.tsx';
 import styles from './market.module.css';
 
 const LISTING_WAIT_MS = 15_000;
@@ -49,6 +50,7 @@ export function useMarketInstall({ setInstalled, run, isBusy }: InstalledSkills,
     const install = async () => {
       const signed = signature && signaturePubKey ? { signature, signaturePubKey } : {};
       await zarn.skills.installMarketSkill({ slug, name, packUrl, ...signed });
+      reportFailedDependencies(slug.trim(), name);
       setInstalled((skills) => upsertOptimisticInstalled(skills, item));
       reportClick(ORVASH_PAGE.skills, { aid: 'install', text: name, tab, cid: id, ext_info: description, pos });
       await awaitListing(item);

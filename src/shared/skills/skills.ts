@@ -7,6 +7,8 @@ export interface SkillRecord {
   slug?: string;
   description: string;
   source: 'builtin' | 'market' | 'local';
+  /** The connector that brought the skill. Its `source` is "local". */
+  connectorId?: string;
   enabled: boolean;
   /** All of its requirements are met. */
   ready: boolean;

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { type Fields, fieldsOf } from '#shared/lib/fields';
+import { basename, join } from 'node:path';
+import { CONNECTOR_RUNTIME_SPECS } from '#shared/connectors/catalog';
+import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
 
 /** Tells a connector's skill folder from one of the user's own. It holds the connector's `id` and `version`. */
 export const OWNER_MARKER_FILE = '.connector-owner.json';
@@ -12,4 +13,14 @@ export function readOwnerMarker(skillFolder: string): Fields {
   } catch {
     return {};
   }
+}
+
+/** Returns the id of the connector that brought the skill. */
+export function connectorOfSkill(skillFolder: string): string | undefined {
+  const name = basename(skillFolder);
+  // These tools write their skills themselves, without a marker.
+  const writer = [...CONNECTOR_RUNTIME_SPECS.values()].find(
+    (spec) => spec.skillsViaCli && spec.skillDirs?.includes(name),
+  );
+  return textOf(readOwnerMarker(skillFolder).id) ?? writer?.id;
 }

@@ -17,6 +17,7 @@ test('a denial blocks a market install, while an unavailable check or agent does
     downloader: (_url, file) => writeFile(file, buildPack({ 'SKILL.md': '' })),
     authorize: async () => ({ decision }),
     listAgentSkills: () => Promise.reject(new Error('down')),
+    connectorOfSkill: () => undefined,
     onInstalled: () => {},
     log: { ...folder.log, writeAudit: ({ result }) => void audits.push(result) },
   });

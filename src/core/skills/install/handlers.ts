@@ -18,6 +18,8 @@ export interface InstallHandlersDeps extends UninstallOptions {
   authorize(event: unknown): Promise<{ decision: string; reason?: string }>;
   /** Lists the agent's skills, which also makes it read the skills folder again. */
   listAgentSkills(): Promise<SkillRecord[]>;
+  /** Returns the id of the connector that brought the skill in a folder. */
+  connectorOfSkill(folder: string): string | undefined;
   onInstalled(slug: string): void;
   /** Called after the user has installed, deleted or switched a skill. */
   onChanged?(): void;
@@ -60,7 +62,7 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
   }
 
   return {
-    list: async () => addFolderDetails(user().root, await listAgentSkills()),
+    list: async () => addFolderDetails(user().root, await listAgentSkills(), deps.connectorOfSkill),
 
     installMarketSkill(input) {
       const { root, signal } = user();

@@ -184,20 +184,26 @@ describe('a local install', () => {
 
 test('a listed skill gets its owner and folder name even if the agent gives only its own name', async () => {
   const { userRoot, skillsDir } = createUserFolder();
-  writeFiles(skillsDir, { 'web/SKILL.md': skillText('网页'), 'mine/SKILL.md': skillText('mine') });
+  writeFiles(skillsDir, {
+    'web/SKILL.md': skillText('网页'),
+    'mine/SKILL.md': skillText('mine'),
+    'gh/SKILL.md': skillText('gh'),
+  });
   await writeSkillOrigin(join(skillsDir, 'web'), { source: 'market' });
   const flags = { enabled: true, ready: true, modelVisible: true, userInvocable: true, commandVisible: true };
-  const skills = ['网页', 'mine', 'elsewhere'].map((name) => ({
+  const skills = ['网页', 'mine', 'elsewhere', 'gh'].map((name) => ({
     ...flags,
     id: name,
     name,
     description: '',
     source: 'local' as const,
   }));
-  expect(await addFolderDetails(userRoot, skills)).toEqual([
+  const connectorOf = (folder: string) => (folder === join(skillsDir, 'gh') ? 'github' : undefined);
+  expect(await addFolderDetails(userRoot, skills, connectorOf)).toEqual([
     { ...skills[0], slug: 'web', source: 'market' },
     skills[1],
     skills[2],
+    { ...skills[3], connectorId: 'github' },
   ]);
 });
 

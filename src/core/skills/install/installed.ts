@@ -99,7 +99,11 @@ export async function setSkillEnabled(userRoot: string, id: string, enabled: boo
  * Adds what the agent doesn't know or may leave out: who owns a skill's folder, and the folder's name if it differs from
  * the skill's own.
  */
-export async function addFolderDetails(userRoot: string, skills: SkillRecord[]): Promise<SkillRecord[]> {
+export async function addFolderDetails(
+  userRoot: string,
+  skills: SkillRecord[],
+  connectorOfSkill: (folder: string) => string | undefined,
+): Promise<SkillRecord[]> {
   const installed = await scanInstalledSkills(userRoot);
   const folders = new Map(installed.map((skill) => [skill.slug, skill]));
   if (skills.some(({ id, slug = id }) => !folders.has(slug))) {
@@ -112,7 +116,13 @@ export async function addFolderDetails(userRoot: string, skills: SkillRecord[]):
     const folder = folders.get(skill.slug ?? skill.id);
     if (!folder) return skill;
     const source = skill.source === 'local' ? (folder.origin?.source ?? 'local') : skill.source;
-    return { ...skill, ...(folder.slug !== skill.name && { slug: folder.slug }), source };
+    const connectorId = source === 'local' ? connectorOfSkill(skillDir(userRoot, folder.slug)) : undefined;
+    return {
+      ...skill,
+      ...(folder.slug !== skill.name && { slug: folder.slug }),
+      source,
+      ...(connectorId && { connectorId }),
+    };
   });
 }
 

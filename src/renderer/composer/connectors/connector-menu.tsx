@@ -1,6 +1,6 @@
 import { Plug } from 'lucide-react';
-import { Suspense, lazy, useEffect } from 'react';
-import { zarn } from '../../bridge/zarn.ts';
+import { Suspense, lazy } from 'react';
+import { useConnectorStates } from '../../market/connector-skills.ts';
 import { usableConnectors } from '../../store/connectors/selection.ts';
 import { useComposerConnectors, useConnectorDirectoryStore } from '../../store/index.ts';
 import { Menu, SubMenu } from '../../ui/menu.tsx';
@@ -27,14 +27,8 @@ export function ConnectorMenu() {
 export function ConnectorStack({ onOpen }: { onOpen(): void }) {
   const selectedIds = useComposerConnectors((state) => state.selectedIds);
   const hasSelection = selectedIds.length > 0;
-  useEffect(() => {
-    if (!hasSelection) return;
-    // A selection from an earlier run can only be sent once the connectors are known.
-    const { definitions, refresh, refreshInstalled } = useConnectorDirectoryStore.getState();
-    if (definitions.length === 0) void refresh();
-    void refreshInstalled();
-    return zarn.connectors.onChanged(() => void refreshInstalled());
-  }, [hasSelection]);
+  // A selection from an earlier run can only be sent once the connectors are known.
+  useConnectorStates(hasSelection);
   const names = useConnectorDirectoryStore((state) =>
     usableConnectors(selectedIds, state)
       .map(({ name }) => name)

@@ -3,6 +3,7 @@ import type { FoundFile } from '#shared/files/files';
 import type { SkillRecord } from '#shared/skills/skills';
 import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
 import { zarn } from '../../bridge/zarn.ts';
+import { useListedSkills } from '../../market/connector-skills.ts';
 import { useAppStore } from '../../store/index.ts';
 import { getInvocableSkills } from './mention-state.ts';
 
@@ -68,5 +69,5 @@ export function useInvocableSkills(isOpen: boolean): Listing<SkillRecord> {
       isCurrent = false;
     };
   }, [isOpen]);
-  return listing;
+  return { ...listing, entries: useListedSkills(listing.entries) };
 }
