@@ -167,18 +167,25 @@ test('a file is copied through a temporary copy, and deleted', async () => {
   await page.getByRole('row').locator(':focus').waitFor();
 });
 
-test('a file is added to a task and sent once its local copy is there; a folder is refused', async () => {
+test('a file is added to a draft and sent once its local copy is there; a folder is refused', async () => {
+  await page.getByRole('button', { name: '新建任务' }).click();
+  const input = page.getByRole('textbox', { name: '任务描述' });
+  await input.pressSequentially('比较两季');
+  await openMyFiles();
+  await chooseForRow('纪要.md', '添加到任务');
+  await input.getByText('纪要.md').waitFor();
+  await openMyFiles();
   await chooseForRow('乙', '添加到任务');
   await shown('无法将文件夹「乙」添加到任务中');
   await button('知道了').click();
   control.drive.bytesPerSecond = 50_000;
   await chooseForRow('季度汇总.csv', '添加到任务');
-  const input = page.getByRole('textbox', { name: '任务描述' });
   await input.getByLabel(/正在下载 [1-9]\d*%/).waitFor();
   await input.press('Enter');
-  await shown('云空间文件正在下载中：「季度汇总.csv」');
+  await shown(/云空间文件正在下载中：.*「季度汇总.csv」/);
   control.drive.bytesPerSecond = undefined;
-  await page.getByTestId('chat-page').getByText('季度汇总.csv').first().waitFor();
+  const question = page.getByTestId('chat-user').filter({ hasText: '季度汇总.csv' });
+  await question.filter({ hasText: '比较两季' }).filter({ hasText: '纪要.md' }).waitFor();
   expect(Object.keys(await downloads()).filter((name) => name.endsWith('季度汇总.csv'))).toHaveLength(2);
 });
 

@@ -2,7 +2,7 @@ import { describeCloudEntryError, explainFailure } from '#shared/drive/errors';
 import { COPY_SUBDIR } from '#shared/drive/files';
 import { zarn } from '../../bridge/zarn.ts';
 import { cloudAttachmentPath } from '../../chat-model/cloud-attachment-path.ts';
-import { fileKey, MAX_CHAT_ATTACHMENT_FILES, withText } from '../../chat-model/composer-draft.ts';
+import { MAX_CHAT_ATTACHMENT_FILES } from '../../chat-model/composer-draft.ts';
 import { composerDraftKey } from '../../store/composer-drafts.ts';
 import { showToast, useAppStore, userSwitch } from '../../store/index.ts';
 import {
@@ -106,27 +106,22 @@ export async function deleteCloudEntries(entries: FilesPageEntry[]): Promise<voi
   browsing.refreshCloud();
 }
 
-/** Replaces the text and the files of the new task's draft. Returns false if there is a folder among the entries. */
+/** Adds to what the user has already written for the new task. Returns false if there is a folder among the entries. */
 export function addEntriesToTask(entries: FilesPageEntry[]): boolean {
   const folders = entries.filter(({ isFolder }) => isFolder).map(({ name }) => `「${name}」`);
   if (folders.length > 0) {
     showDialog({ kind: 'folder-blocked', ...folderBlockedTexts(folders) });
     return false;
   }
-  const { startCloudAttachmentDownload, updateComposerDraft, addLocalFiles } = useAppStore.getState();
+  const { startCloudAttachmentDownload, addLocalFiles } = useAppStore.getState();
   const files = entries.map(({ id, name, localPath }) => ({
     name,
     path: localPath?.trim() || cloudAttachmentPath(id, name),
   }));
   for (const entry of entries.slice(0, MAX_CHAT_ATTACHMENT_FILES))
     if (!entry.localPath) startCloudAttachmentDownload(entry);
-  const key = composerDraftKey(undefined);
-  const isKept = (path: string) => files.some((file) => fileKey(file.path) === fileKey(path));
-  updateComposerDraft(key, (draft) =>
-    withText({ ...draft, chips: draft.chips.filter((chip) => chip.kind !== 'file' || isKept(chip.path)) }, ''),
-  );
   showToast('已添加到任务');
-  addLocalFiles(key, files);
+  addLocalFiles(composerDraftKey(undefined), files);
   return true;
 }
 

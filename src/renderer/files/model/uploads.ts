@@ -2,6 +2,7 @@ import type { NamedPath } from '#shared/bridge/files';
 import { describeCloudEntryError, explainFailure } from '#shared/drive/errors';
 import { zarn } from '../../bridge/zarn.ts';
 import { showToast, userSwitch } from '../../store/index.ts';
+import { settleUnsavedFiles } from '../../store/unsaved-tabs.ts';
 import {
   cards,
   failureOf,
@@ -37,6 +38,7 @@ async function uploadAll(
 ): Promise<UploadOutcome> {
   const [first] = items;
   if (!first) return 'uploaded';
+  if (!(await settleUnsavedFiles(items.map(({ path }) => path)))) return 'stopped';
   const taskId = cards.begin({
     name: items.length > 1 ? `${items.length}个文件` : first.name || '文件',
     total: items.length,
