@@ -5,7 +5,7 @@ import type { ZarnApi } from '#shared/bridge/contract';
 import type { TaskSchedule } from '#shared/cron/cron';
 import { REJECTED_FILE } from '../../dev/cloud/safety.ts';
 import { computer, page, restartApp, setUpJourney } from '../support/journey.ts';
-import { ask, headline } from '../support/person.ts';
+import { approve, ask, headline } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 
 declare const zarn: ZarnApi;
@@ -138,4 +138,20 @@ test('a run that comes during a question waits for its answer, and ends one that
   await expect.poll(() => runs.count()).toBe(4);
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   expect(await page.getByTestId('approval-card').count()).toBe(0);
+});
+
+test("a task that the agent creates in a project's conversation finds the project's files", async () => {
+  const project = await page.evaluate(() => zarn.workspaces.create('季度项目'));
+  await page.reload();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await page.getByTestId('composer-workspace').click();
+  await page.getByRole('menuitem', { name: '季度项目', exact: true }).click();
+  await ask(page, '创建定时任务：写文件：季报.md');
+  await approve(page);
+  await expect.poll(async () => (await listTasks()).map(({ prompt }) => prompt)).toContain('写文件：季报.md');
+  const task = (await listTasks()).find(({ prompt }) => prompt === '写文件：季报.md');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await expect.poll(() => tracesOf(project.id)).toContainEqual(expect.stringMatching(/cron_jobs\.json$/));
+  await page.evaluate((id) => zarn.cron.runNow(id), task!.id);
+  await expect.poll(() => readdir(project.hostPath)).toEqual(['季报.md']);
 });

@@ -93,7 +93,9 @@ test.each<[string, [number, string?][], boolean | undefined]>([
   // The agent has refused the run for a reason of its own.
   records = [];
   expect(await explain(run)).toBeUndefined();
-  // The agent has refused it because its conversation was busy.
+  // The agent has refused it because the task's previous run takes long, and then because of a question.
+  turns.begin({ id: 'r0', starter: 'schedule', conversationId: 's1' });
+  expect(await explain({ ...run, restriction: undefined })).toBeUndefined();
   turns.begin({ id: 'q', starter: 'window', conversationId: 's1' });
   expect(await explain({ ...run, restriction: undefined })).toMatchObject({ repeatAfter: 'question' });
   recordRun(...calls);

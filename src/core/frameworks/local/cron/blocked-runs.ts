@@ -71,7 +71,8 @@ export class BlockedRuns {
 
   /** Returns undefined if the run failed for another reason. */
   async explain({ job, restriction, isStopped }: OpenRun, run: RunPlace): Promise<Blockage | undefined> {
-    const isBusy = this.#deps.turns.of(run.conversationId).some(({ id }) => id !== run.runId);
+    // If the task's previous run takes that long, another one right after it is of no use.
+    const isBusy = this.#deps.turns.of(run.conversationId).some(({ starter }) => starter !== 'schedule');
     if ((!restriction && !isBusy) || isStopped || this.#deletedJobs.has(job.id)) return undefined;
     const cause = await this.#causeOf(run, restriction);
     if (cause === 'not-recorded' && isBusy) {
