@@ -1,4 +1,4 @@
-import { rename, rm, writeFile } from 'node:fs/promises';
+import { readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
@@ -7,6 +7,7 @@ import { BILLING_PATHS } from '../../dev/cloud/billing.ts';
 import { uidToKey } from '../../src/core/base/data-dir/user-root.ts';
 import { computer, control, page, setUpJourney, startApp } from '../support/journey.ts';
 import { authorize, signIn, startTask } from '../support/person.ts';
+import { processesOf } from '../support/processes.ts';
 
 declare const zarn: ZarnApi;
 
@@ -102,4 +103,17 @@ test('a failed user switch leaves the app signed out, and a retry succeeds', asy
   await unblock();
   await signIn(page);
   expect(await userData()).toMatchObject({ workspaces: ['季度报告'] });
+});
+
+test('a sign-out with deletion is finished at the next start if the computer is switched off meanwhile', async () => {
+  const filesIn = (folder: string) => readdir(join(computer.dataDir, 'pelvoDevuDebug', folder)).catch(() => []);
+  const roots = () => filesIn('users');
+  const before = await roots();
+  page.evaluate(() => zarn.auth.logout({ deleteLocalData: true })).catch(() => undefined);
+  await expect.poll(() => filesIn('deletions'), { interval: 10 }).toHaveLength(1);
+  process.kill(computer.pid, 'SIGKILL');
+  await expect.poll(() => processesOf(computer.dir), { timeout: 20_000 }).toEqual([]);
+  await startApp();
+  await page.getByRole('button', { name: '登录 Quendra 账号' }).waitFor();
+  await expect.poll(async () => (await roots()).length, { timeout: 20_000 }).toBe(before.length - 1);
 });

@@ -124,6 +124,11 @@ export class AuthService {
     this.#login?.abort.abort(new LoginCancelledError());
   }
 
+  /** The running application keeps the sessions, but its next start won't find them. */
+  async forgetStored(): Promise<void> {
+    await Promise.all([this.#user.removeStored(), this.#skill.removeStored()]);
+  }
+
   async logout(): Promise<void> {
     await this.#clearSessions();
     this.#deps.log.info('用户已注销');
@@ -185,7 +190,7 @@ export class AuthService {
     } catch (error) {
       log.warn(`登录态安全存储写入失败（仅内存持有）: ${formatError(error)}`);
       // Don't let the next startup load half a session pair or the previous account.
-      await Promise.all([this.#user.removeStored(), this.#skill.removeStored()]);
+      await this.forgetStored();
     }
     const [uid, unionId, openid] = [user.user.uid, user.user.unionId, user.user.openid].map(maskIdentifier);
     log.info(`Quendra账号登录成功（用户侧+技能侧两套票）：uid=${uid} unionId=${unionId} openid=${openid}`);

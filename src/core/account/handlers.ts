@@ -75,6 +75,8 @@ export function createAuthHandlers(deps: AuthHandlersDeps): AreaHandlers<'auth'>
     audit('auth.logout', 'started', { details: { deleteLocalData } });
     log.info(`注销请求（删除本机数据=${deleteLocalData}）`);
     try {
+      // Leaving takes a while, and the computer may be switched off meanwhile.
+      await auth.forgetStored();
       await users.leaveUser({ deleteData: deleteLocalData });
       await auth.logout();
     } catch (error) {

@@ -83,8 +83,7 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
   }
   const isSignedIn = account.auth.ensureAuthenticated() !== null;
   void window.setLoginWindow(!isSignedIn);
-  // The last run may have been killed while it signed the user out.
-  if (!isSignedIn) void shell.forgetSignIns();
+  if (!isSignedIn) void users.finishSignOut();
 
   // A type error here means that no feature handles some operation of the bridge contract.
   const handlers = checkArguments(mergeHandlers(features), log);

@@ -28,8 +28,14 @@ beforeEach(async () => {
   dataDir = await mkdtemp(join(tmpdir(), 'users-'));
   steps = [];
   failOnce = undefined;
+  users = createUsers();
+});
+
+afterEach(() => rm(dataDir, { recursive: true, force: true }));
+
+function createUsers(): UserSessionCoordinator {
   const log = { info() {}, warn() {}, error() {}, writeAudit() {} };
-  users = new UserSessionCoordinator({
+  return new UserSessionCoordinator({
     dataDir,
     log,
     areas: () => [area('files'), area('agent')],
@@ -39,9 +45,7 @@ beforeEach(async () => {
     },
     clearWebviewPartitions: async () => void steps.push('partitions cleared'),
   });
-});
-
-afterEach(() => rm(dataDir, { recursive: true, force: true }));
+}
 
 test('leaves all areas of the previous user before entering the next', async () => {
   await users.enterUser('1');
@@ -87,6 +91,25 @@ test('deletes only the data of the user signing out, and only on request', async
   await expect(stat(root)).rejects.toThrow('ENOENT');
   expect((await stat(other)).isDirectory()).toBe(true);
   expect(steps).toContain(`folders of ${root}`);
+});
+
+test('a deletion that was interrupted is finished at the next start, unless the user is back', async () => {
+  await users.enterUser('1');
+  const { root, key } = users.activeUser()!;
+  const start = async () => {
+    await mkdir(join(dataDir, 'deletions'), { recursive: true });
+    await writeFile(join(dataDir, 'deletions', key), '');
+    return createUsers();
+  };
+  await (await start()).finishSignOut();
+  await expect(stat(root)).rejects.toThrow('ENOENT');
+  expect(steps).toContain(`folders of ${root}`);
+
+  users = await start();
+  await users.enterUser('1');
+  await users.leaveUser();
+  await users.finishSignOut();
+  expect((await stat(root)).isDirectory()).toBe(true);
 });
 
 test('deletes the user root even if their task folders could not be cleared', async () => {

@@ -1,4 +1,5 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import {
   type Log,
   type UserArea,
@@ -46,6 +47,8 @@ export class UserSessionCoordinator {
       // Without the folder the user would be signed in to an empty account that saves nothing.
       await mkdir(root, { recursive: true });
       await writeUserIdentity(root, uid.trim());
+      // What couldn't be deleted belongs to the user again.
+      await rm(this.#deletionMark(key), { force: true });
       if (this.#current?.user.key === key) return;
       this.#deps.invalidateSession?.();
       log.info(
@@ -73,22 +76,45 @@ export class UserSessionCoordinator {
     const { log } = this.#deps;
     this.#deps.invalidateSession?.();
     return this.#switches.run(async () => {
-      const user = this.#current?.user;
-      await this.#leaveAreas();
-      if (options.deleteData && user) {
-        await this.#deps
-          .deleteUserFolders(user.root)
-          .catch((error: unknown) => log.warn(`[multi-user] 清理默认工作空间失败（继续删除）: ${formatError(error)}`));
-        try {
-          // On Windows, a process that has just ended may hold its files a little longer.
-          await rm(user.root, { recursive: true, force: true, maxRetries: 5 });
-          log.info(`[multi-user] 已删除用户本机数据: users/${user.key}`);
-        } catch (error) {
-          log.warn(`[multi-user] 删除用户数据失败（残留可手工清理 ${user.root}）: ${formatError(error)}`);
-        }
+      const key = options.deleteData ? this.#current?.user.key : undefined;
+      if (key) {
+        await mkdir(this.#deletionMark(), { recursive: true })
+          .then(() => writeFile(this.#deletionMark(key), ''))
+          .catch((error: unknown) => log.warn(`[multi-user] 删除标记未能写入: ${formatError(error)}`));
       }
+      await this.#leaveAreas();
+      if (key) await this.#deleteData(key);
       await this.#clearWebviewPartitions();
     });
+  }
+
+  /** Call it at a start without a signed-in user: the last run may have been killed while it signed the user out. */
+  finishSignOut(): Promise<void> {
+    return this.#switches.run(async () => {
+      for (const key of await readdir(this.#deletionMark()).catch(() => [])) await this.#deleteData(key);
+      await this.#clearWebviewPartitions();
+    });
+  }
+
+  /** Returns the file that exists until the user's data is deleted, or the folder of these files. */
+  #deletionMark(key = ''): string {
+    return join(this.#deps.dataDir, 'deletions', key);
+  }
+
+  async #deleteData(key: string): Promise<void> {
+    const { dataDir, deleteUserFolders, log } = this.#deps;
+    const root = userDataRoot(dataDir, key);
+    await deleteUserFolders(root).catch((error: unknown) =>
+      log.warn(`[multi-user] 清理默认工作空间失败（继续删除）: ${formatError(error)}`),
+    );
+    try {
+      // On Windows, a process that has just ended may hold its files a little longer.
+      await rm(root, { recursive: true, force: true, maxRetries: 5 });
+      await rm(this.#deletionMark(key), { force: true });
+      log.info(`[multi-user] 已删除用户本机数据: users/${key}`);
+    } catch (error) {
+      log.warn(`[multi-user] 删除用户数据失败（下次启动时重试 ${root}）: ${formatError(error)}`);
+    }
   }
 
   async #clearWebviewPartitions(): Promise<void> {
