@@ -5,6 +5,7 @@ import { findChanges } from '#shared/workbook/grid/changes';
 import type { GridCell, GridSheet, GridStyle, GridWorkbook } from '#shared/workbook/grid/records';
 import { chartOf, relationshipsOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
 import { followSheets } from './chart-references.ts';
+import { followCells } from './drawing-anchors.ts';
 import { exportSheetGridToXlsx } from './export/export-workbook.ts';
 import { listExportLosses } from './export/losses.ts';
 import { preserveWorkbookArtifacts } from './export/preserve.ts';
@@ -315,15 +316,17 @@ describe('exporting', () => {
     await expect(exportSheetGridToXlsx(grid, source, new Map())).rejects.toThrow('需要改名后才能保存');
   });
 
-  test('the charts of renamed sheets are copied with their types and external links', async () => {
+  test('the charts of renamed sheets are copied to their new places, with their types and external links', async () => {
     const grid = await load(source);
-    const sheets = new Map(grid.sheets.map(({ name }) => [name, { name: `新 ${name}`, shifts: [] }]));
+    const shifts = ['s row insert 1 5'];
+    const sheets = new Map(grid.sheets.map(({ name }) => [name, { name: `新 ${name}`, shifts }]));
     for (const sheet of grid.sheets) sheet.name = sheets.get(sheet.name)!.name;
     const exported = await exportSheetGridToXlsx(grid, source, sheets);
     const parts = partsOf(await preserveWorkbookArtifacts(exported, source, sheets));
     expect(parts['xl/worksheets/sheet2.xml']).toMatch(/r:id="rIdDrawing3"\/><\/worksheet>/);
     expect(parts['xl/worksheets/_rels/sheet2.xml.rels']).toContain('Target="../drawings/1.xml"');
-    expect(parts['xl/charts/1-0.xml']).toContain("<c:f>'新 数据'!A1</c:f>");
+    expect(parts['xl/charts/1-0.xml']).toContain("<c:f>'新 数据'!$A$1</c:f>");
+    expect(parts['xl/drawings/1.xml']).toContain('<row>6</row>');
     expect(parts['xl/charts/_rels/1-0.xml.rels']).toContain('Target="https://example.com/" TargetMode="External"');
     expect(parts['[Content_Types].xml']).toContain(`PartName="/xl/charts/style.xml" ContentType="${STYLE_TYPE}"`);
   });
@@ -376,6 +379,19 @@ test.each([
 ])('after the rows of its sheet %s, the data of a chart is %s', (step, expected) => {
   const sheets = new Map([['D', { name: 'D', shifts: [`s row ${step}`] }]]);
   expect(followSheets('<c:f>D!$A$2:$B$4</c:f>', sheets)).toBe(`<c:f>${expected}</c:f>`);
+});
+
+test.each([
+  ['row insert 1 3', 'xdr:twoCellAnchor', '5,12,7,23'],
+  ['row insert 10 10', 'xdr:twoCellAnchor', '5,9,7,20'],
+  ['row remove 7 12', 'xdr:twoCellAnchor', '5,7,7,18'],
+  ['col remove 0 0', 'twoCellAnchor', '4,9,6,20'],
+  ['row insert 1 3', 'xdr:twoCellAnchor editAs="absolute"', '5,9,7,20'],
+])('after the step "%s", a drawing with the element %s is at %s', (step, anchor, expected) => {
+  const corner = (column: number, row: number) => `<xdr:col>${column}</xdr:col><xdr:row>${row}</xdr:row>`;
+  const drawing = `<${anchor}>${corner(5, 9)}${corner(7, 20)}</${anchor.split(' ')[0]}>`;
+  const moved = followCells(drawing, [`s ${step}`]);
+  expect(moved.match(/(?<=>)\d+/g)?.join()).toBe(expected);
 });
 
 test.each([

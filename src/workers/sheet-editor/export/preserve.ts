@@ -3,6 +3,7 @@ import { mediaType } from '#shared/workbook/drawings/artifacts';
 import type { KeptSheets } from '#shared/workbook/grid/protocol';
 import { readArchiveText } from '#shared/workbook/package/archive';
 import { dropChartCaches, followSheets, isChart } from '../chart-references.ts';
+import { followCells } from '../drawing-anchors.ts';
 import { RELATIONSHIPS, WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
 
 interface Copying {
@@ -33,10 +34,12 @@ export async function preserveWorkbookArtifacts(
       copyChartSheet(copying, name, sheet);
       continue;
     }
-    const sheetPath = exportedSheets.get(sheets.get(name)?.name ?? '')?.target;
+    const { name: newName = '', shifts = [] } = sheets.get(name) ?? {};
+    const sheetPath = exportedSheets.get(newName)?.target;
     const drawing = source.relationships(sheet.target).find(({ type }) => type.endsWith('/drawing'));
     const copy = sheetPath && drawing && copyPartTree(copying, drawing.target);
     if (!copy) continue;
+    if (shifts.length > 0) target.write(copy, followCells(readArchiveText(source.original, drawing.target)!, shifts));
     const id = `rIdDrawing${copying.copied.size}`;
     target.upsertRelationship(sheetPath, { id, type: drawing.type, target: copy });
     target.write(sheetPath, insertDrawingElement(target.read(sheetPath)!, id));
