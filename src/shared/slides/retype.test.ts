@@ -65,3 +65,11 @@ test('a shape keeps the links, fields and breaks of a paragraph in which the use
     ),
   );
 });
+
+test('a line after a link has its format but not its link', () => {
+  const shape = (content: string) => `<p:sp><p:txBody><a:bodyPr/>${content}</p:txBody></p:sp>`;
+  const old = `<a:p><a:r><a:rPr b="1"/><a:t>见</a:t></a:r><a:r><a:rPr i="1"><a:hlinkClick r:id="rId2"/></a:rPr><a:t>报告</a:t></a:r></a:p>`;
+  expect(patchShapeText(shape(old), '见报告\n附注')).toBe(
+    shape(`${old}<a:p><a:r><a:rPr i="1"/><a:t>附注</a:t></a:r></a:p>`),
+  );
+});

@@ -30,7 +30,8 @@ export interface RunAttributePatch {
   fontSize?: string;
 }
 
-const AFTER_FONTS = ['a:cs', 'a:sym', 'a:hlinkClick', 'a:hlinkMouseOver', 'a:rtl', 'a:extLst'];
+const LINKS = ['a:hlinkClick', 'a:hlinkMouseOver'];
+const AFTER_FONTS = ['a:cs', 'a:sym', ...LINKS, 'a:rtl', 'a:extLst'];
 const AFTER_RUN_FILL = [
   ...'effectLst effectDag highlight uLnTx uLn uFillTx uFill latin ea'.split(' ').map((name) => `a:${name}`),
   ...AFTER_FONTS,
@@ -72,11 +73,13 @@ export function patchShapeText(block: string, text: string): string | null {
   });
 }
 
-/** The format of text that is added to the paragraph. An empty one keeps it in its end properties. */
+/** The format of a line that is added after the paragraph. A link isn't continued. */
 function runPropertiesOf(paragraph: string): string {
   const runs = piecesOf(paragraph).filter(({ name }) => name === 'a:r' || name === 'a:fld');
-  const run = runs.find((each) => textOf(each).trim()) ?? runs[0];
-  if (run) return findElement(run.xml, 'a:rPr')?.xml ?? '';
+  const run = runs.findLast((each) => textOf(each).trim()) ?? runs[0];
+  const properties = run && findElement(run.xml, 'a:rPr')?.xml;
+  if (run) return properties ? editChildren(properties, { remove: LINKS }) : '';
+  // An empty paragraph keeps its format there.
   return (findElement(paragraph, 'a:endParaRPr')?.xml ?? '').replaceAll('a:endParaRPr', 'a:rPr');
 }
 

@@ -68,6 +68,13 @@ test.each<[string, Edit, ...string[]]>([
     `<a:t>A &amp; $&lt;</a:t></a:r></a:p><a:p><a:r><a:rPr sz="1800"/><a:t>新行</a:t></a:r></a:p>${MIXED}`,
   ],
   [
+    'lines after paragraphs of different formats',
+    element(TEXT, {
+      content: '<p>第一页</p><p>甲</p><p>保留<strong>粗体</strong></p><p><strong>乙</strong></p>',
+    }),
+    `<a:r><a:rPr sz="1800"/><a:t>甲</a:t></a:r></a:p>${MIXED}<a:p><a:r><a:rPr b="1"/><a:t>乙</a:t></a:r></a:p>`,
+  ],
+  [
     'colour and font, also of a run without properties',
     element(TEXT, { defaultColor: '#f00', defaultFontName: '"宋"' }),
     '<a:rPr><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill><a:latin typeface="&quot;宋&quot;"/><a:ea typeface="&quot;宋&quot;"/></a:rPr><a:t>保留',

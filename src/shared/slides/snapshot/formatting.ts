@@ -46,7 +46,9 @@ export function hasFormatChange(before: FormattedParagraph[], after: FormattedPa
     });
   });
   const actual = after.flatMap(formatsOf);
-  const added = new Set(actual.filter((_, index) => expected[index] === undefined));
+  // Each added line has the format of the one before it.
+  const known = new Set(before.flatMap(formatsOf));
+  const added = new Set(actual.filter((format, index) => expected[index] === undefined && !known.has(format)));
   return added.size > 1 || actual.some((format, index) => format !== (expected[index] ?? format));
 }
 

@@ -87,7 +87,7 @@ export function withPlainText(html: string | undefined, text: string): string {
     const template = old.slice(0, entry.template + 1).findLast(hasText) ?? old.find(hasText) ?? old[0]!;
     const content = entry.pieces.map(({ text: words, from }) => {
       if (words === '\n') return schema.node('lineBreak');
-      const run = from ? old[from.paragraph]!.children[from.piece] : template.children.find(hasText);
+      const run = from ? old[from.paragraph]!.children[from.piece] : template.children.findLast(hasText);
       return words ? schema.text(words, run?.marks) : undefined;
     });
     return template.type.create(
