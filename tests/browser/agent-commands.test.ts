@@ -108,6 +108,17 @@ test('an article is written and formatted in an editor that is a frame', async (
   expect(await run('text', '', '--selector', 'output')).toContain('<p>第一季度</p> <p><strong>总结</strong></p>');
 });
 
+test('a code editor gets a text as it is', async () => {
+  const run = await agent.open(
+    agent.page(`<div role="group" tabindex="0" onclick="querySelector('textarea').focus()">代码
+      <textarea style="width: 1px; border: 0; padding: 0" oninput="value += '}'"
+        onpaste="document.querySelector('output').append(event.clipboardData.getData('text')); return false"></textarea>
+      </div><output style="white-space: pre"></output>`),
+  );
+  await run('type', '代码', '--text', 'if (a) {\n  b();\n}');
+  expect(JSON.parse(await run('text', '', '--selector', 'output')).text).toBe('if (a) {\n  b();\n}');
+});
+
 test('tasks are told apart and ticked off', async () => {
   const run = await agent.open(agent.web('todo'));
   await run('check', 'checkbox "" （写周报）', '--checked', 'true');

@@ -49,6 +49,33 @@ test.each([
   expect((await snapshot(html)).elements.map(({ selector }) => selector)).toEqual(selectors);
 });
 
+test.each([
+  [
+    'a tick box shown by the element beside it',
+    '<input type="checkbox" style="display:none" checked><div style="cursor:pointer">阅读</div>',
+    { role: 'checkbox', name: '阅读', checked: true },
+  ],
+  [
+    'a radio button shown by its label',
+    '<input type="radio" id="r" hidden><label for="r">女</label>',
+    { role: 'radio' },
+  ],
+  ['the text after a radio button', '密级 <input type="radio">公开 <input type="radio">内部', { near: '公开' }],
+  [
+    'a label with its text in a slot',
+    '<a-box><template shadowrootmode="open"><label><input type="checkbox"><slot></slot></label></template>同意</a-box>',
+    { name: '同意' },
+  ],
+  ["a library's tooltip", '<button data-tooltip="粗体"><svg></svg></button>', { name: '粗体' }],
+  [
+    'an empty list beside other fields',
+    '<p>标签 <span role="combobox" tabindex="0">&nbsp;</span> 日期 <input></p>',
+    { role: 'combobox', shown: undefined },
+  ],
+])('the snapshot describes %s', async (_name, html, description) => {
+  expect((await snapshot(html)).elements[0]).toMatchObject(description);
+});
+
 test('a snapshot is truncated only if an element is left out', async () => {
   expect((await snapshot('<input>'.repeat(3), 3)).truncated).toBe(false);
   expect(await snapshot('<input>'.repeat(4), 3)).toMatchObject({ truncated: true, elements: { length: 3 } });

@@ -112,13 +112,23 @@ function createElementRules(names: NameRules) {
 
     roleOf: (element: Element): string | undefined => element.getAttribute('role') || rules.implicitRoleFor(element),
 
+    /** The text of an element with that of the slots in it. */
+    contentOf(element: Element): string {
+      const slots = [...element.querySelectorAll('slot')];
+      const slotted = slots.flatMap((slot) =>
+        slot.assignedNodes().length > 0 ? slot.assignedNodes({ flatten: true }) : [],
+      );
+      return [element, ...slotted].map((node) => node.textContent).join(' ');
+    },
+
     /** A field is named by its label or placeholder rather than by what was typed into it. */
     accessibleNameOf(element: Element, text: string): string | undefined {
       const attribute = (name: string) => element.getAttribute(name);
-      const textsOf = (nodes: (Element | null)[]) => nodes.map((node) => node?.textContent ?? '').join(' ');
+      const root = element.getRootNode() as Document;
+      const textsOf = (nodes: (Element | null)[]) => nodes.map((node) => (node ? rules.contentOf(node) : '')).join(' ');
       const labelledBy = attribute('aria-labelledby')?.split(/\s+/) ?? [];
       const name = [
-        textsOf(labelledBy.map((id) => element.ownerDocument.getElementById(id))),
+        textsOf(labelledBy.map((id) => root.getElementById(id))),
         attribute('aria-label'),
         // A label around its field also contains the field's options or text.
         textsOf([...((element as Partial<HTMLInputElement>).labels ?? [])]).replace(element.textContent, ' '),
@@ -126,6 +136,10 @@ function createElementRules(names: NameRules) {
         attribute('placeholder'),
         text,
         attribute('title'),
+        // Many libraries draw their own tooltips, which often are all that tells what an icon does.
+        attribute('data-tooltip'),
+        attribute('data-original-title'),
+        attribute('data-bs-original-title'),
       ].find((candidate) => candidate?.trim());
       const inner = name ? null : element.querySelector('[alt]:not([alt=""]), [aria-label]');
       const found = name ?? inner?.getAttribute('aria-label') ?? inner?.getAttribute('alt');

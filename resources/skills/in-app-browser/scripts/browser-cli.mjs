@@ -73,8 +73,9 @@ function toLine(element, withSelector) {
 /** Lists what can be used at once before what has to be scrolled to or uncovered. */
 function toList({ title, url, notice, elements, truncated }, withSelectors) {
   const names = new Set(elements.filter(({ tag }) => tag !== 'label').map(({ name }) => name));
+  const isDouble = ({ tag, name, checked }) => tag === 'label' && checked === undefined && names.has(name);
   const useful = elements.filter(
-    ({ tag, role, name, container }) => (!container || /dialog/.test(role)) && !(tag === 'label' && names.has(name)),
+    (element) => (!element.container || /dialog/.test(element.role)) && !isDouble(element),
   );
   const isReady = ({ inViewport, covered }) => inViewport && !covered;
   const [ready, others] = [useful.filter(isReady), useful.filter((element) => !isReady(element))];

@@ -9,6 +9,7 @@ import {
   buildFocusedFieldScript,
   buildInspectTargetScript,
   buildMovingScript,
+  buildPasteIntoCodeScript,
   buildResolveRefScript,
   buildScrollScript,
   buildSetControlValueScript,
@@ -203,7 +204,8 @@ export class PageDriver {
     if (!append) for (const key of CLEAR_KEYS) await this.#press(key);
     // The click has put the caret in the middle of the field.
     else if (ref) await this.#press(TO_END);
-    await this.access.insert(text);
+    const isPasted = await this.access.evaluate(buildPasteIntoCodeScript(text));
+    if (!isPasted) await this.access.insert(text);
     // Editors that turn the lines into paragraphs may leave the caret before the last character.
     if (ref && text.includes('\n')) await this.#press(TO_END);
     const value = (await readField())?.value;

@@ -1,6 +1,14 @@
 // The functions passed to `call` run in web pages, so each may use only its arguments and its own body.
 import { elementRulesSource } from '#shared/browser/element-rules';
-import { inspectTarget, isMoving, readFocusedField, readScroll, resolveRef, setControlValue } from './page/controls.ts';
+import {
+  inspectTarget,
+  isMoving,
+  pasteIntoCode,
+  readFocusedField,
+  readScroll,
+  resolveRef,
+  setControlValue,
+} from './page/controls.ts';
 import { type Point, type Sight, createSight } from './page/sight.ts';
 import { type BrowserSnapshot, snapshotMain } from './page/snapshot.ts';
 
@@ -31,8 +39,9 @@ export const buildResolveRefScript = (ref: string) => call(resolveRef, ref, SIGH
 export const buildElementAtPointScript = (x: number, y: number, ref: string) =>
   call(elementAtPoint, { x, y, ref }, SIGHT);
 export const buildSetControlValueScript = (ref: string, value: string) => call(setControlValue, ref, value);
-export const buildInspectTargetScript = (ref: string) => call(inspectTarget, ref);
+export const buildInspectTargetScript = (ref: string) => call(inspectTarget, ref, SIGHT);
 export const buildFocusedFieldScript = () => call(readFocusedField, SIGHT);
+export const buildPasteIntoCodeScript = (text: string) => call(pasteIntoCode, text, SIGHT);
 export const buildMovingScript = () => call(isMoving);
 export const buildScrollScript = (point?: Point) => call(readScroll, point, SIGHT);
 export const buildBrowserProbeWaitScript = (wanted: { selector?: string; text?: string }) =>

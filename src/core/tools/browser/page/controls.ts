@@ -96,10 +96,10 @@ export type Target =
   /** Anything that may turn into a field when it is clicked, such as a cell. */
   | { kind: 'other' };
 
-export function inspectTarget(ref: string): Target {
+export function inspectTarget(ref: string, sight: Sight): Target {
   const element = (window as RefWindow).__zarnRefs?.get(ref);
   if (!element?.isConnected) return { error: 'stale-ref' };
-  const field = ((element as HTMLLabelElement).control ?? element) as HTMLInputElement;
+  const field = ((element as HTMLLabelElement).control ?? sight.toggleShownBy(element) ?? element) as HTMLInputElement;
   // Where a page draws its own switch, the state of the real field may lag behind.
   const state = field.getAttribute('aria-checked') ?? element.getAttribute('aria-checked');
   if (state !== null) return { kind: 'toggle', checked: state === 'true' };
@@ -125,12 +125,7 @@ export function inspectTarget(ref: string): Target {
 
 /** Returns the text of the field that has the focus, or null if typing would go nowhere that the user can see. */
 export function readFocusedField(sight: Sight): { value: string } | null {
-  let field = document.activeElement;
-  for (;;) {
-    const inner: Element | null | undefined = field && (field.shadowRoot ?? sight.documentIn(field))?.activeElement;
-    if (!inner) break;
-    field = inner;
-  }
+  const field = sight.focused();
   if (!field) return null;
   // A frame of another site doesn't tell what has the focus in it.
   if (field.matches('iframe, frame') && !sight.documentIn(field)) return { value: '' };
@@ -142,6 +137,18 @@ export function readFocusedField(sight: Sight): { value: string } | null {
   // An online table keeps a field out of view to receive keys, and shows it only while a cell is edited.
   if (!takesText || input.readOnly || !sight.placeOf(field).inViewport) return null;
   return { value: input.type === 'password' ? '' : input.value };
+}
+
+/**
+ * Offers a text to a code editor as if it were pasted, because it would indent typed lines and close typed brackets.
+ * Such an editor receives its text in a field that is too small to show any.
+ */
+export function pasteIntoCode(text: string, sight: Sight): boolean {
+  const field = sight.focused();
+  if (!field?.matches('textarea') || field.clientWidth > 10) return false;
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', text);
+  return !field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
 }
 
 /** Whether something is still opening, closing or moving. What turns for ever doesn't count. */

@@ -78,6 +78,25 @@ export function createSight() {
     return face;
   }
 
+  /** The tick box or radio button that a label or an element beside it shows in place of the hidden one. */
+  function toggleShownBy(element: Element): HTMLInputElement | undefined {
+    const isClickable = !element.matches(CONTROLS) && getComputedStyle(element).cursor === 'pointer';
+    const beside = isClickable ? element.previousElementSibling : null;
+    const field = element.matches('label') ? (element as HTMLLabelElement).control : beside;
+    const isToggle = field?.matches('input:is([type=checkbox], [type=radio])') && !field.checkVisibility();
+    return isToggle ? (field as HTMLInputElement) : undefined;
+  }
+
+  /** The innermost element with the focus, or the frame of another site that contains it. */
+  function focused(): Element | null {
+    let found = document.activeElement;
+    for (;;) {
+      const inner: Element | null | undefined = found && (found.shadowRoot ?? documentIn(found))?.activeElement;
+      if (!inner) return found;
+      found = inner;
+    }
+  }
+
   function topmostAt({ x, y }: Point): Element | null {
     let found: Element | null = null;
     let origin = { x: 0, y: 0 };
@@ -179,6 +198,8 @@ export function createSight() {
     elements: () => elementsOf(document),
     placeOf,
     faceOf,
+    toggleShownBy,
+    focused,
     topmostAt,
     reach,
     find,

@@ -163,7 +163,12 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
       return element.getAttribute('aria-valuetext') ?? element.getAttribute('aria-valuenow') ?? undefined;
     }
     let box: Element | null = element;
-    for (let level = 0; level < 3 && box && !rules.collapse(box.textContent); level += 1) box = box.parentElement;
+    const hasOtherFields = (around: Element) =>
+      [...around.querySelectorAll(NATIVE_CONTROLS)].some((field) => !element.contains(field));
+    for (let level = 0; level < 3 && box && !rules.collapse(box.textContent); level += 1) {
+      box = box.parentElement;
+      if (box && hasOtherFields(box)) return undefined;
+    }
     return rules.collapse(box?.textContent).slice(0, 100);
   }
 
@@ -172,11 +177,10 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
     const owner = headings.get(element) ?? element;
     const field = element as HTMLInputElement;
     const value = element.matches('input, textarea, select') && !rules.isPassword(element) ? field.value : '';
-    const isToggle = tag === 'input' && ['checkbox', 'radio'].includes(field.type);
-    const slotted = [...element.querySelectorAll('slot')].flatMap((slot) => slot.assignedNodes({ flatten: true }));
-    const isField = isToggle || element.matches(TEXT_FIELDS);
-    const parts = tag === 'select' ? [...(element as HTMLSelectElement).options] : [element, ...slotted];
-    const content = parts.map((node) => node.textContent).join(' ');
+    const toggle = element.matches('input:is([type=checkbox], [type=radio])') ? field : sight.toggleShownBy(element);
+    const isField = toggle === field || element.matches(TEXT_FIELDS);
+    const options = tag === 'select' && [...(element as HTMLSelectElement).options];
+    const content = options ? options.map((option) => option.textContent).join(' ') : rules.contentOf(element);
     const text = element.matches('input, textarea') ? value : rules.collapse(content).slice(0, 100);
     const place = sight.placeOf(element);
     return {
@@ -184,7 +188,7 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
       tag,
       ...place,
       selector: rules.selectorOf(element),
-      role: rules.roleOf(owner),
+      role: rules.roleOf(toggle ?? owner),
       // A day of a calendar has its date there.
       name:
         (scripted.has(element) && element.getAttribute('title')) ||
@@ -192,7 +196,7 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
       text: (tag !== 'input' && text) || undefined,
       value: value || undefined,
       disabled: element.matches(':disabled') || flagOf(owner, 'aria-disabled') || undefined,
-      checked: flagOf(owner, 'aria-checked') ?? (isToggle ? field.checked : flagOf(owner, 'aria-pressed')),
+      checked: flagOf(owner, 'aria-checked') ?? toggle?.checked ?? flagOf(owner, 'aria-pressed'),
       selected: flagOf(owner, 'aria-selected') ?? flagOf(owner, 'aria-current'),
       expanded: tag === 'summary' ? (element.parentElement as HTMLDetailsElement).open : flagOf(owner, 'aria-expanded'),
       shown: shownBy(element, value) || undefined,
@@ -222,6 +226,13 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
     return textOf();
   }
 
+  /** In older pages, the text of a tick box or radio button just follows it. */
+  function textAfter(element: Element): string {
+    let next = element.nextSibling;
+    while (next && !rules.collapse(next.textContent)) next = next.nextSibling;
+    return (next as Element | null)?.matches?.(CONTROLS) ? '' : rules.collapse(next?.textContent);
+  }
+
   /** Fields without a label and elements of which there are several, as in rows, are told apart by the text near them. */
   function addSurroundings(entries: SnapshotEntry[]): void {
     const kinds = new Map<string, SnapshotEntry[]>();
@@ -240,8 +251,10 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
         const isLabelled =
           (element as HTMLInputElement).labels?.length || element.matches('[aria-label], [aria-labelledby]');
         const isUnclear = element.matches(TEXT_FIELDS) ? !isLabelled : kind.length > 1 || !entry.name;
-        if (!isUnclear || cells.has(element) || entry.container) continue;
-        const near = element.matches(TEXT_FIELDS) ? textBefore(element) : textAround(element, counts);
+        if (!isUnclear || cells.has(element) || entry.role === 'gridcell' || entry.container) continue;
+        const near = element.matches(TEXT_FIELDS)
+          ? textBefore(element)
+          : textAround(element, counts) || (entry.checked === undefined ? '' : textAfter(element));
         entry.near = (near !== entry.name && near.slice(0, 30)) || undefined;
       }
     }
