@@ -3,38 +3,32 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
 import type Koffi from 'koffi';
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { delay } from '#shared/lib/async';
 import type { DesktopPresence } from '#shell';
 import { Screen, canShowWindows } from '../support/screen.ts';
 import { installApplication, startApplication } from './application.ts';
 import { type BrowserRelay, startBrowserRelay } from './browser-relay.ts';
 import { WindowsPlatform } from './platform/windows-platform.ts';
-import { Wine, whyNoWine } from './wine.ts';
+import { setUpWine, wine } from './set-up.ts';
+import { whyNoWine } from './wine.ts';
 
 const PATIENT = { timeout: 60_000, interval: 100 };
 
-const reason = whyNoWine() ?? (canShowWindows ? undefined : 'needs a virtual display');
 const screen = new Screen();
-let wine: Wine;
 let relay: BrowserRelay;
 
-beforeAll(async () => {
-  if (reason && process.env.ZARN_REQUIRE_PROGRAMS) throw new Error(`This test ${reason}`);
-  if (reason) return;
-  await screen.start();
-  wine = await Wine.create();
-  relay = await startBrowserRelay((path) => wine.linuxPath(path));
-});
-beforeEach(({ skip, onTestFailed }) => {
-  skip(reason !== undefined, reason);
-  onTestFailed(async () => console.error(await wine.output()));
-});
-afterAll(async () => {
-  relay?.close();
-  await wine?.dispose();
-  screen.dispose();
-});
+setUpWine(
+  async () => {
+    await screen.start();
+    relay = await startBrowserRelay((path) => wine.linuxPath(path));
+    return () => {
+      relay.close();
+      screen.dispose();
+    };
+  },
+  whyNoWine() ?? (canShowWindows ? undefined : 'needs a virtual display'),
+);
 
 async function startPlatform(): Promise<WindowsPlatform> {
   const windows = await WindowsPlatform.start(wine, { DISPLAY: screen.display });

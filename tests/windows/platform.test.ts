@@ -3,28 +3,16 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type Koffi from 'koffi';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Platform } from '#shell';
 import { WindowsPlatform } from './platform/windows-platform.ts';
-import { Wine, whyNoWine } from './wine.ts';
+import { setUpWine, wine } from './set-up.ts';
 
-const reason = whyNoWine();
-let wine: Wine;
 let windows: WindowsPlatform;
 
-beforeAll(async () => {
-  if (reason && process.env.ZARN_REQUIRE_PROGRAMS) throw new Error(`This test ${reason}`);
-  if (reason) return;
-  wine = await Wine.create();
+setUpWine(async () => {
   windows = await WindowsPlatform.start(wine);
-});
-beforeEach(({ skip, onTestFailed }) => {
-  skip(reason !== undefined, reason);
-  onTestFailed(async () => console.error(await wine.output()));
-});
-afterAll(async () => {
-  windows?.dispose();
-  await wine?.dispose();
+  return () => windows.dispose();
 });
 
 test('a sealed secret opens again', async () => {

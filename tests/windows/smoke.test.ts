@@ -5,36 +5,24 @@ import { readdir } from 'node:fs/promises';
 import { userInfo } from 'node:os';
 import { basename } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { approve, ask, headline, signIn, startTask } from '../support/person.ts';
 import { Screen, canShowWindows } from '../support/screen.ts';
 import { installApplication, launchApplication, startApplication } from './application.ts';
 import { type BrowserRelay, startBrowserRelay } from './browser-relay.ts';
-import { Wine, whyNoWine } from './wine.ts';
+import { setUpWine, wine } from './set-up.ts';
 
 const SECRETS_KEY = 'HKCU\\Software\\ZarnDesktopDebug';
 const FOLDERS_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
 
 const REPORT = `${'华东区第三季度经营分析与下季度计划修订稿'.repeat(3)}.md`;
 
-const reason = whyNoWine();
-let wine: Wine;
 let relay: BrowserRelay;
 
-beforeAll(async () => {
-  if (reason && process.env.ZARN_REQUIRE_PROGRAMS) throw new Error(`This test ${reason}`);
-  if (reason) return;
-  wine = await Wine.create();
+setUpWine(async () => {
   relay = await startBrowserRelay((path) => wine.linuxPath(path));
   await installApplication(wine);
-});
-beforeEach(({ skip, onTestFailed }) => {
-  skip(reason !== undefined, reason);
-  onTestFailed(async () => console.error(await wine.output()));
-});
-afterAll(async () => {
-  relay?.close();
-  await wine?.dispose();
+  return () => relay.close();
 });
 
 /** The agent runs a connector's command in cmd, and the command calls the core through a named pipe. */

@@ -2,30 +2,18 @@
 import { X509Certificate } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { userInfo } from 'node:os';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { OfficeTools } from '#shell/platform/office';
 import { WindowsPlatform } from './platform/windows-platform.ts';
-import { Wine, whyNoWine } from './wine.ts';
+import { setUpWine, wine } from './set-up.ts';
 
 declare const officeTools: OfficeTools;
 
-const reason = whyNoWine();
-let wine: Wine;
 let windows: WindowsPlatform;
 
-beforeAll(async () => {
-  if (reason && process.env.ZARN_REQUIRE_PROGRAMS) throw new Error(`This test ${reason}`);
-  if (reason) return;
-  wine = await Wine.create();
+setUpWine(async () => {
   windows = await WindowsPlatform.start(wine);
-});
-beforeEach(({ skip, onTestFailed }) => {
-  skip(reason !== undefined, reason);
-  onTestFailed(async () => console.error(await wine.output()));
-});
-afterAll(async () => {
-  windows?.dispose();
-  await wine?.dispose();
+  return () => windows.dispose();
 });
 
 const setValue = (key: string, name: string, type: string, data: string) =>
