@@ -1,4 +1,4 @@
-import { readFile, readdir, writeFile } from 'node:fs/promises';
+import { readFile, readdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
@@ -111,6 +111,20 @@ test('a run shows in the history and leads to its conversation, where a question
   await page.getByTestId('chat-user').filter({ hasText: '结果再短一点' }).waitFor();
   expect(await page.getByTestId('chat-user').allTextContents()).toHaveLength(2);
   expect(await page.getByText('定时任务上下文').count()).toBe(0);
+});
+
+test('the user learns that the folder of a task was renamed, and where the task works now', async () => {
+  await openTasksPage();
+  await startNewTask('日志', '续写日志');
+  await save();
+  const root = join(computer.dataDir, 'Documents/PelvoDevu工作空间');
+  const folder = join(root, (await readdir(root)).toSorted().at(-1)!);
+  await rename(folder, join(root, '归档'));
+  await card('日志').getByRole('switch').click();
+  await page.getByText(`定时任务「日志」的文件夹已不在原处，可能被改名或移走。任务今后使用「${folder}」`).waitFor();
+  await chooseFromCard('日志', '删除');
+  await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
+  await card('日志').waitFor({ state: 'detached' });
 });
 
 test('the agent creates a monthly task, which stays monthly when it is renamed', async () => {

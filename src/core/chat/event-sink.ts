@@ -150,6 +150,9 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
       case 'task-withheld':
         broadcast(IPC.cron.withheld, event.taskName);
         return;
+      case 'task-folder-lost':
+        broadcast(IPC.cron.folderLost, { taskName: event.taskName, folder: event.folder });
+        return;
       // Only the phone relay follows this one.
       case 'cron-changed':
         return;

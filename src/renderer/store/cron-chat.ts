@@ -5,7 +5,7 @@ import { type PageStorage, readStored, writeStored } from './page-storage.ts';
 
 const CRON_CHAT_CAPTURE_KEY = 'zarn.cron-chat-capture';
 const CAPTURE_TTL_MS = 30 * 60_000;
-const WITHHELD_TOAST_MS = 10_000;
+const NOTICE_MS = 10_000;
 
 const CRON_CHAT_INPUT_PREFIX = '创建定时任务：';
 
@@ -26,7 +26,11 @@ export function createCronChatSlice({ zarn, windowStorage, get, user, showToast 
   const stamping = new SerialQueue();
   zarn.cron.onChanged(() => void stamping.run(stampCronJobsFromChatCapture));
   zarn.cron.onWithheld((name) => {
-    showToast(`定时任务「${name}」由智能体创建或修改，尚未启用。请在定时任务页查看内容并启用它`, WITHHELD_TOAST_MS);
+    showToast(`定时任务「${name}」由智能体创建或修改，尚未启用。请在定时任务页查看内容并启用它`, NOTICE_MS);
+  });
+  zarn.cron.onFolderLost(({ taskName, folder }) => {
+    const advice = `任务今后使用「${folder}」，请把需要的文件移到那里`;
+    showToast(`定时任务「${taskName}」的文件夹已不在原处，可能被改名或移走。${advice}`, NOTICE_MS);
   });
 
   async function stampCronJobsFromChatCapture(): Promise<void> {

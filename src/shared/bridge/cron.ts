@@ -17,4 +17,6 @@ export const cron = {
   changed: push<null>(),
   /** A task waits, switched off, until the user has approved it. Carries its name. */
   withheld: push<string>(),
+  /** A task's folder is gone, and the task goes on in `folder`. */
+  folderLost: push<{ taskName: string; folder: string }>(),
 };

@@ -105,6 +105,8 @@ export type FrameworkEvent =
   | { type: 'cron-changed' }
   /** A scheduled task was switched off, because the user hasn't approved it. */
   | { type: 'task-withheld'; taskName: string }
+  /** The folder of a scheduled task is gone, and the task goes on in another one. */
+  | { type: 'task-folder-lost'; taskName: string; folder: string }
   | { type: 'team'; runId: string; event: TeamEvent }
   | ({ type: 'workspace-diff' } & WorkspaceDiffEvent)
   | {

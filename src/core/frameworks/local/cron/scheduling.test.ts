@@ -422,6 +422,14 @@ test('a task is reassigned when its conversation or workspace is removed', async
   expect(withRecordedRuns('s1', [], await scheduling.transcripts('s1'), { isWhole: true })).toEqual([]);
 });
 
+test('the user learns that the folder of a task is gone, and which one it uses now', async () => {
+  await scheduling.facet.create(TASK);
+  workspaces = [];
+  scheduling.start();
+  const notice = { type: 'task-folder-lost', taskName: TASK.name, folder: '/ws-again' };
+  await expect.poll(() => events).toContainEqual(notice);
+});
+
 test('a job that is not linked yet keeps the conversations the agent gave it', async () => {
   const links = { delivery_session_id: 's', last_session_id: 'l' };
   jobs.set('chat', { id: 'chat', cron_expr: '0 9 * * *', created_at: 100, ...links });

@@ -132,6 +132,7 @@ export class Scheduling {
       openRuns,
       fireCronJob,
       onWithheld: (taskName) => deps.sink.onEvent({ type: 'task-withheld', taskName }),
+      onFolderLost: (taskName, folder) => deps.sink.onEvent({ type: 'task-folder-lost', taskName, folder }),
     });
     const desktop = new DesktopRuns({
       ...records,

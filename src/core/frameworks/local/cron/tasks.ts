@@ -50,6 +50,8 @@ export interface ScheduledTasksDeps {
   onChange(): void;
   /** Called when a task was switched off until the user approves it, because the agent may have told them otherwise. */
   onWithheld(taskName: string): void;
+  /** Called when a task's folder was gone and it got another one, which lacks its files. */
+  onFolderLost(taskName: string, folder: string): void;
   /** While it is on, jobs stay parked. */
   desktopCronScheduler?: boolean;
   /** Runs a job where there is no gateway to do so. */
@@ -263,10 +265,14 @@ export class ScheduledTasks {
   /** Returns a replacement folder for the job, or undefined if its current one is usable. */
   async #folderOf(row: GatewayCronJobRow, meta: CronJobMeta): Promise<JobFolder | undefined> {
     const known = row.workspace_id;
-    const isUsable = known && row.project_dir && (await this.#workspaces.pathExists(known).catch(() => false));
+    const isBound = known && row.project_dir;
+    const isUsable = isBound && (await this.#workspaces.pathExists(known).catch(() => false));
+    // A workspace that the user has removed is no longer registered, and they know about it.
+    const isLost = isBound && !isUsable && (await this.#workspaces.resolveProjectDir(known).catch(() => undefined));
     const folder = isUsable
       ? undefined
       : ((await this.#projectOf(row)) ?? (await this.#ensureFolder(secondsToMs(row.created_at) ?? Date.now())));
+    if (folder && isLost) this.#deps.onFolderLost(row.name ?? '', folder.project_dir);
     const workspaceId = folder?.workspace_id ?? known;
     if (workspaceId && workspaceId !== meta.workspaceId) this.#amend(row.id, { workspaceId });
     return folder;
