@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { EditorElement } from '#shared/slides/model';
 import { SlideHistory } from './history.ts';
+import { SlideEditor, type SlideEditorMountOptions } from './slide-editor.ts';
 
 let remark: string;
 let history: SlideHistory;
@@ -40,4 +42,16 @@ test('an edit drops what was undone', () => {
   step(-1);
   edit('c');
   expect([step(1), step(-1)]).toEqual([undefined, 'start']);
+});
+
+test("undoing the agent's rewrite keeps what the user was typing at that time", () => {
+  const data = [[{ text: '甲' }, { text: '乙' }]];
+  const table: EditorElement = { id: 't', type: 'table', left: 0, top: 0, width: 100, data };
+  const drawings = { origins: new Map() } as unknown as SlideEditorMountOptions['drawings'];
+  const editor = new SlideEditor({ slides: [{ id: 's', elements: [table] }], viewportRatio: 1, drawings });
+  const type = (text: string) => editor.setText(0, editor.slide.elements[0]!, text, { row: 1, col: 1 });
+  type('甲方');
+  editor.updateSlideEditorElementTextAt(0, 't', '新', { row: 1, col: 2 });
+  editor.undo();
+  expect(editor.getSlideEditorElementText(0, 't')).toBe('甲方\t乙');
 });

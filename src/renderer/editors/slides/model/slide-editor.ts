@@ -104,7 +104,10 @@ export class SlideEditor {
     if (!element || !(cell ? cellAt(element, cell) : holdsText(element))) return false;
     // An open text field would overwrite the new text at the next keystroke.
     if (this.state.selectedIds.includes(elementId)) this.store.setState({ isTyping: false });
+    // A step of its own, so that undoing it keeps what the user has typed meanwhile.
+    this.#history.flush();
     this.setText(slideIndex, element, text, cell);
+    this.#history.flush();
     return true;
   }
 
