@@ -73,3 +73,11 @@ test('a line after a link has its format but not its link', () => {
     shape(`${old}<a:p><a:r><a:rPr i="1"/><a:t>附注</a:t></a:r></a:p>`),
   );
 });
+
+test('an added blank line keeps the format for what is typed there after a save', () => {
+  const shape = (content: string) => `<p:sp><p:txBody><a:bodyPr/>${content}</p:txBody></p:sp>`;
+  const line = (text: string) =>
+    `<a:p><a:r><a:rPr sz="1200"/><a:t>${text}</a:t></a:r><a:endParaRPr lang="zh-CN"/></a:p>`;
+  const saved = patchShapeText(shape(line('甲') + line('丙')), '甲\n\n丙')!;
+  expect(patchShapeText(saved, '甲\n乙\n丙')).toContain('<a:r><a:rPr sz="1200"/><a:t>乙</a:t></a:r>');
+});

@@ -88,7 +88,8 @@ const runOf = (properties: string, text: string) =>
 
 function buildParagraph(template: string, content: string): string {
   const child = (name: string) => childrenOf(template).find((each) => each.name === name)?.xml ?? '';
-  return element('a:p', {}, child('a:pPr') + content + child('a:endParaRPr'));
+  const end = content ? child('a:endParaRPr') : runPropertiesOf(template).replaceAll('a:rPr', 'a:endParaRPr');
+  return element('a:p', {}, child('a:pPr') + content + end);
 }
 
 export function paragraphOf(properties: string, runProperties: string, line: string, endProperties: string): string {
