@@ -101,6 +101,20 @@ test.runIf(process.platform === 'linux')('killing a busy app leaves no processes
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
 
+test('a question that the agent did not have yet waits in its task after a crash', async ({ skip }) => {
+  skip(process.platform !== 'linux');
+  await startTask(page, '迟收 60 写年度总结');
+  await headline(page).filter({ hasText: '正在提交' }).waitFor();
+  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
+  const kept = async () => readFile(join(users, (await readdir(users))[0]!, 'unsent-texts.json'), 'utf8');
+  await expect.poll(kept).toContain('写年度总结');
+  process.kill(computer.pid, 'SIGKILL');
+  await expect.poll(() => processesOf(computer.dir), { timeout: 5000 }).toEqual([]);
+  await startApp();
+  await taskRow('写年度总结').click();
+  await page.getByTestId('composer-queued').filter({ hasText: '写年度总结' }).waitFor();
+});
+
 test('an interrupted runtime extraction is completed on the next start', async ({ skip }) => {
   skip(process.platform !== 'linux');
   await computer.closeWindow(page);

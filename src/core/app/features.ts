@@ -166,6 +166,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     modelProxy: runtime.modelProxy,
     limitPermission: (conversationId, requested) => runtime.permissionLimits.limit(conversationId, requested),
     waitForAgentRestart: () => runtime.service.waitForRestart(),
+    noteSent: files.noteSent,
     notifications,
     windowCount: () => (shell.windowPid === undefined ? 0 : 1),
     phoneTurns: () => mirror.phoneTurns,

@@ -27,6 +27,8 @@ export interface SendDeps {
   limitPermission(conversationId: string, requested: PermissionProfile): PermissionProfile;
   /** Resolves once a restart of the local agent is over. */
   waitForAgentRestart(): Promise<void>;
+  /** Called once the agent has the question, which the window kept until then. */
+  noteSent(conversationId: string): void;
   broadcast: Broadcast;
 }
 
@@ -96,6 +98,7 @@ export function createSend(deps: SendDeps) {
     }
     // The cloud lists a turn only after its first report, so until then a crash would lose the question.
     if (mode === 'cloud') await frameworks.getCloudStore().flush();
+    deps.noteSent(conversationId);
     return message;
   };
 

@@ -85,6 +85,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     aux: { autoTitle: async () => {} },
     sends: new PendingChatSends(),
     limitPermission: (_conversationId, requested) => requested,
+    noteSent: () => {},
     waitForAgentRestart,
   });
   const sink = createEventSink(turns);

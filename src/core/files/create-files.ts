@@ -45,6 +45,8 @@ export interface Files extends Feature {
   artifacts: ConversationArtifactService;
   /** The signed-in user's workspaces and download folders. */
   userFolders(): Promise<string[]>;
+  /** Call it once the agent has a question that the window sent. */
+  noteSent(conversationId: string): void;
   /** Must be entered before the agent starts. */
   folderAreas: UserArea[];
   handlers: Pick<BridgeHandlers, 'files' | 'localFs' | 'pptxCom' | 'review' | 'terminal' | 'workspaces'> & {
@@ -116,6 +118,7 @@ export function createFiles(deps: FilesDeps): Files {
       ...workspaces.previewExtraRoots(),
       ...files.downloadFolders(),
     ],
+    noteSent: (conversationId) => files.noteSent(conversationId),
     folderAreas: [workspaces, files, tools],
     handlers: {
       dock: { watchFiles: ({ paths }) => fileWatch.watchPaths(paths) },

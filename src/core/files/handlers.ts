@@ -84,6 +84,10 @@ export class UserFiles implements UserArea {
     await unsent?.close();
   }
 
+  noteSent(conversationId: string): void {
+    this.#unsent?.noteSent(conversationId);
+  }
+
   createHandlers(): AreaHandlers<'files'> {
     const { platform, prefs, log, shell, share, workspaces, artifacts, resolveConversationProjectDir, safety } =
       this.#deps;

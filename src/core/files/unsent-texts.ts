@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { type Log, StateFile, editRecords, recordsFormat } from '#core/base';
+import { sendingEntryName } from '#shared/files/unsent-texts';
 
 const FORMAT = recordsFormat<unknown>({ parse: (value) => value ?? undefined });
 
@@ -25,6 +26,11 @@ export class UnsentTexts {
         }
       }),
     );
+  }
+
+  /** Call it once the agent has the question. The window that sent it may have closed. */
+  noteSent(conversationId: string): void {
+    this.keep({ [sendingEntryName(conversationId)]: null });
   }
 
   /** Whether any of them contains the text. Rejects if the file can't be read. */

@@ -238,6 +238,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
       runs: rest(state.runs),
       historyPaging: rest(state.historyPaging),
       queuedSends: rest(state.queuedSends),
+      sendingEntries: rest(state.sendingEntries),
       composerDrafts: rest(state.composerDrafts),
     }));
     saveUnsentTexts();

@@ -12,7 +12,7 @@ export interface LifecycleSlice {
 }
 
 export function createLifecycleSlice(context: StoreContext, initialState: () => AppState): LifecycleSlice {
-  const { storage, user, get, set, unsentTexts, onAgentStarted } = context;
+  const { zarn, storage, user, get, set, unsentTexts, saveUnsentTexts, onAgentStarted } = context;
   // Requests made before the agent was running may have failed.
   onAgentStarted(() => void readFromAgent());
 
@@ -29,15 +29,26 @@ export function createLifecycleSlice(context: StoreContext, initialState: () => 
   async function readUnsentTexts(): Promise<void> {
     const { signal } = user;
     const stored = await unsentTexts.load();
+    const hasSending = Object.keys(stored.sendingEntries).length > 0;
+    const openTurns = hasSending ? await zarn.chat.listOpenTurns().catch(() => []) : [];
     if (signal.aborted) return;
+    const queued = { ...stored.queuedSends };
+    const sendingEntries = { ...stored.sendingEntries };
+    for (const [id, entry] of Object.entries(stored.sendingEntries)) {
+      if (openTurns.some(({ conversationId }) => conversationId === id)) continue;
+      // The application ended before the agent had the question, so the user decides about it.
+      queued[id] = [entry, ...(queued[id] ?? [])];
+      delete sendingEntries[id];
+    }
     set(({ composerDrafts, queuedSends }) => {
       const drafts = { ...stored.composerDrafts };
       // The user may have begun to type.
       for (const [key, typed] of Object.entries(composerDrafts)) {
         drafts[key] = drafts[key] ? joinDrafts(drafts[key], typed) : typed;
       }
-      return { composerDrafts: drafts, queuedSends: { ...stored.queuedSends, ...queuedSends } };
+      return { composerDrafts: drafts, queuedSends: { ...queued, ...queuedSends }, sendingEntries };
     });
+    if (hasSending) saveUnsentTexts();
   }
 
   return {

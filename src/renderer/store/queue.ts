@@ -15,6 +15,8 @@ export const QUEUED_SENDS_MAX = 10;
 export interface QueueSlice {
   /** Entries waiting for the conversation's running turn to end. */
   queuedSends: Record<string, ComposerEntry[]>;
+  /** The question of each conversation that is being sent, until the agent has it. */
+  sendingEntries: Record<string, ComposerEntry>;
   /** The id of the entry whose attachments or team are being loaded. It stays queued and holds back the others. */
   preparingSends: Record<string, string>;
   /** Starts sending immediately if no turn is running. Returns false if the queue is full. */
@@ -50,6 +52,13 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     set(({ queuedSends }) => ({
       queuedSends:
         entries.length > 0 ? { ...queuedSends, [conversationId]: entries } : without(queuedSends, conversationId),
+    }));
+    saveUnsentTexts();
+  }
+
+  function setSending(conversationId: string, entry: ComposerEntry | undefined): void {
+    set(({ sendingEntries }) => ({
+      sendingEntries: entry ? { ...sendingEntries, [conversationId]: entry } : without(sendingEntries, conversationId),
     }));
     saveUnsentTexts();
   }
@@ -104,7 +113,11 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     };
     reportCommonCall({ type: 'skill', names: entry.skillNames ?? [], conversationId });
     reportCommonCall({ type: 'expert', expert });
-    return get().sendMessage(entry.text, sendContext, hooks, conversationId);
+    const { signal } = user;
+    setSending(conversationId, entry);
+    const isSent = await get().sendMessage(entry.text, sendContext, hooks, conversationId);
+    if (!signal.aborted) setSending(conversationId, undefined);
+    return isSent;
   }
 
   /** The entry leaves the queue when its turn is staged, so that it cannot be withdrawn and sent twice. */
@@ -132,6 +145,7 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
   return {
     queuedSends: {},
     preparingSends: {},
+    sendingEntries: {},
     enqueueQueuedSend(entry) {
       const { conversationId } = entry;
       const queue = queueOf(conversationId);
@@ -172,6 +186,8 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
       return isSent;
     },
     onRunTerminal(conversationId, status) {
+      // After a reload, no call waits for the send that the user has stopped.
+      if (status === 'aborted' && get().sendingEntries[conversationId]) setSending(conversationId, undefined);
       if (sendPrioritized(conversationId)) return;
       const [entry] = queueOf(conversationId);
       const run = get().runs[conversationId];

@@ -22,6 +22,19 @@ it('persists unsent text across a restart, except for deleted tasks', async () =
   expect(queuedSends[id]?.map(({ text }) => text)).toEqual(['二']);
 });
 
+it('queues a question that the agent did not have when the application ended, but not one that is still being sent', async () => {
+  const { core, storage, state, id } = await openTask();
+  const send = (text: string) => state().enqueueQueuedSend({ id: text, conversationId: id, createdAt: 1, text });
+  core.onSend = () => new Promise(() => {});
+  send('还没收到');
+  send('下一件');
+  await vi.advanceTimersByTimeAsync(1000);
+  const queueOf = async () => (await openWindow(core, storage)).state().queuedSends[id]?.map(({ text }) => text);
+  expect(await queueOf()).toEqual(['下一件']);
+  core.turns.length = 0;
+  expect(await queueOf()).toEqual(['还没收到', '下一件']);
+});
+
 it('carries over what earlier versions kept in the page, once', async () => {
   const core = new ScriptedCore();
   const stored = { composerDrafts: { 'new-task': '以前写的' }, queuedSends: {} };

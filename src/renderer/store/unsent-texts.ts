@@ -1,5 +1,6 @@
 import type { ZarnApi } from '#shared/bridge/contract';
 import { isDockElementContextPayload, isWebElementContextPayload } from '#shared/chat/elements';
+import { sendingEntryName } from '#shared/files/unsent-texts';
 import { errorMessage } from '#shared/lib/errors';
 import { type ComposerDraft, EMPTY_DRAFT, type PlacedChip } from '../chat-model/composer-draft.ts';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
@@ -22,16 +23,16 @@ export const UNSENT_TEXTS_KEY = 'zarn.unsent-texts';
 /** Saves are delayed because a large paste is too slow to write on every keystroke. */
 const SAVE_DELAY_MS = 300;
 
-/** Drafts and queued messages. */
-type UnsentTexts = Pick<AppState, 'composerDrafts' | 'queuedSends'>;
+/** Drafts, queued messages, and questions that the agent doesn't have yet. */
+type UnsentTexts = Pick<AppState, 'composerDrafts' | 'queuedSends' | 'sendingEntries'>;
 
-const PREFIXES = { composerDrafts: 'draft:', queuedSends: 'queue:' } as const;
+const PREFIXES = { composerDrafts: 'draft:', queuedSends: 'queue:', sendingEntries: sendingEntryName('') } as const;
 
 /** The names under which the core keeps them. */
 function entriesOf(texts: { [K in keyof UnsentTexts]?: unknown }): [string, unknown][] {
   const named = (list: keyof UnsentTexts) =>
     Object.entries(texts[list] ?? {}).map(([key, value]): [string, unknown] => [PREFIXES[list] + key, value]);
-  return [...named('composerDrafts'), ...named('queuedSends')];
+  return [...named('composerDrafts'), ...named('queuedSends'), ...named('sendingEntries')];
 }
 
 /** Upload states are dropped, since the uploaded copies may have expired or the files may have changed. */
@@ -43,6 +44,7 @@ function parseTexts(stored: Record<string, unknown>): UnsentTexts {
   return {
     composerDrafts: readRecord(of(PREFIXES.composerDrafts), readDraft),
     queuedSends: readRecord(of(PREFIXES.queuedSends), readQueue),
+    sendingEntries: readRecord(of(PREFIXES.sendingEntries), (value) => readQueue([value])?.[0]),
   };
 }
 
