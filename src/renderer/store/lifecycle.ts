@@ -33,20 +33,24 @@ export function createLifecycleSlice(context: StoreContext, initialState: () => 
     const openTurns = hasSending ? await zarn.chat.listOpenTurns().catch(() => []) : [];
     if (signal.aborted) return;
     const queued = { ...stored.queuedSends };
-    const sendingEntries = { ...stored.sendingEntries };
+    const stillSending = { ...stored.sendingEntries };
     for (const [id, entry] of Object.entries(stored.sendingEntries)) {
       if (openTurns.some(({ conversationId }) => conversationId === id)) continue;
       // The application ended before the agent had the question, so the user decides about it.
       queued[id] = [entry, ...(queued[id] ?? [])];
-      delete sendingEntries[id];
+      delete stillSending[id];
     }
-    set(({ composerDrafts, queuedSends }) => {
+    set(({ composerDrafts, queuedSends, sendingEntries }) => {
       const drafts = { ...stored.composerDrafts };
       // The user may have begun to type.
       for (const [key, typed] of Object.entries(composerDrafts)) {
         drafts[key] = drafts[key] ? joinDrafts(drafts[key], typed) : typed;
       }
-      return { composerDrafts: drafts, queuedSends: { ...queued, ...queuedSends }, sendingEntries };
+      return {
+        composerDrafts: drafts,
+        queuedSends: { ...queued, ...queuedSends },
+        sendingEntries: { ...stillSending, ...sendingEntries },
+      };
     });
     if (hasSending) saveUnsentTexts();
   }
