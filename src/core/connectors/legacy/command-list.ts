@@ -8,7 +8,7 @@ import { replaceFile } from '../store/durable.ts';
 import { installReady } from './cli.ts';
 import { HIDDEN_COMMANDS_DIR, type ServiceContext } from './context.ts';
 import { readOrEmpty } from './files.ts';
-import { readDisabled } from './switches.ts';
+import { readWithheld } from './switches.ts';
 
 /** Puts the connector's command on the agent's search path, or takes it away. The application finds it in both places. */
 export async function offerCommand(
@@ -27,21 +27,21 @@ export async function offerCommand(
   }
 }
 
-function installedCliConfigEntries(context: ServiceContext, disabled: ReadonlySet<string>) {
+function installedCliConfigEntries(context: ServiceContext, withheld: ReadonlySet<string>) {
   return context.rows().flatMap(({ definition: { id, retired, skillName }, spec }) => {
     const command = skillName?.trim();
-    const isOffered = command && !retired && !disabled.has(id) && installReady(context, spec);
+    const isOffered = command && !retired && !withheld.has(id) && installReady(context, spec);
     return isOffered ? { id, commands: [command] } : [];
   });
 }
 
-/** Offers the agent the commands of the installed connectors that are switched on. Never rejects. */
+/** Offers the agent the commands of the installed connectors that are the user's and switched on. Never rejects. */
 export async function syncConnectorCliConfig(context: ServiceContext): Promise<void> {
   const file = join(context.rootDir, CONNECTOR_CLI_CONFIG_FILE);
   try {
-    const disabled = await readDisabled(context);
-    for (const { spec } of context.rows()) await offerCommand(context, spec, !disabled.has(spec.id));
-    const connectors = installedCliConfigEntries(context, disabled);
+    const withheld = await readWithheld(context);
+    for (const { spec } of context.rows()) await offerCommand(context, spec, !withheld.has(spec.id));
+    const connectors = installedCliConfigEntries(context, withheld);
     const body = JSON.stringify({ connectors });
     if (readOrEmpty(file) === body) return;
     mkdirSync(context.rootDir, { recursive: true });

@@ -121,6 +121,40 @@ test('the agent has no command of a connector that is switched off, and the appl
   expect(offered()).toEqual([true, true]);
 });
 
+test('the sign-in of another user counts as none, and ends before a new one', async () => {
+  define({
+    loginKind: 'cli',
+    loginArgs: ['login'],
+    unbind: { kind: 'cli-logout', args: ['logout'] },
+    statusProbe: { args: ['status'], expect: { type: 'stdout-includes', text: 'in' }, userNamePattern: 'in (.+)' },
+  });
+  const calls: string[] = [];
+  let [user, account] = ['lin', ''];
+  const { service, dir, platform } = createTestService({
+    dovrinRootProvider: () => join(dir, 'users', user),
+    commandRunner: async (_program, args) => {
+      if (args[0] !== 'status') calls.push(`${user} ${args[0]}`);
+      if (args[0] === 'login') account = `in ${user}`;
+      if (args[0] === 'logout') account = '';
+      return { code: 0, stdout: account, stderr: '' };
+    },
+  });
+  put(join(dir, 'resources/connectors/lark', platform.executable('lark')));
+  const isOffered = () => existsSync(join(dir, 'connectors/lark', platform.executable('lark')));
+  expect(await service.login('lark')).toMatchObject({ bound: true, userName: 'lin' });
+
+  user = 'zhou';
+  await service.resyncSkills();
+  expect(await service.getState('lark')).toEqual({ id: 'lark', installed: true, bound: false });
+  expect(isOffered()).toBe(false);
+  expect(await service.login('lark')).toMatchObject({ bound: true, userName: 'zhou' });
+  expect(isOffered()).toBe(true);
+  expect(calls).toEqual(['lin login', 'zhou logout', 'zhou login']);
+
+  user = 'lin';
+  expect(await service.getState('lark')).toMatchObject({ bound: false });
+});
+
 test('the switch shows in the list until the connector is connected again', async () => {
   const { service } = setUp([]);
   define({ statusProbe: { args: [], expect: { type: 'exit-zero' } } });

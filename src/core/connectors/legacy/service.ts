@@ -9,7 +9,7 @@ import { runLogin } from './login/login.ts';
 import { getState } from './probes.ts';
 import { resyncSkills } from './skills/resync.ts';
 import { noteSkillUninstalled } from './skills/user-deletions.ts';
-import { readDisabled, writeEnabled } from './switches.ts';
+import { claimSignIn, forgetSignIn, isOfOtherUser, readDisabled, writeEnabled } from './switches.ts';
 import { runUnbind } from './unbind/unbind.ts';
 
 type Pending = Map<string, Promise<ConnectorState>>;
@@ -40,8 +40,14 @@ export class ConnectorService {
     return states.map((state) => (disabled.has(state.id) ? { ...state, disabled: true } : state));
   }
 
-  getState(id: string): Promise<ConnectorState> {
-    return getState(this.context, id);
+  /** What another user of this computer has signed in to isn't connected for this one. */
+  async getState(id: string): Promise<ConnectorState> {
+    const { context } = this;
+    const state = await getState(context, id);
+    if (!state.bound || context.specFor(id).loginKind === 'none') return state;
+    if (await isOfOtherUser(context, id)) return { id, installed: state.installed, bound: false };
+    await claimSignIn(context, id).catch(() => undefined);
+    return state;
   }
 
   async setEnabled(id: string, enabled: boolean): Promise<ConnectorState> {
@@ -61,14 +67,28 @@ export class ConnectorService {
 
   async login(id: string, credential?: string): Promise<ConnectorState> {
     const definition = offered(id);
-    const run = () => runLogin(this.context, definition, credential, () => this.install(id));
+    const { context } = this;
+    const run = async () => {
+      if (await isOfOtherUser(context, id)) {
+        await runUnbind(context, definition);
+        await forgetSignIn(context, id);
+      }
+      const state = await runLogin(context, definition, credential, () => this.install(id));
+      if (context.specFor(id).loginKind !== 'none') await claimSignIn(context, id);
+      return state;
+    };
     return share(this.#pendingLogin, id, run, () => this.context.emitChanged());
   }
 
   /** Runs to its end even if the user signs out, so that no credential is left. */
   async unbind(id: string): Promise<ConnectorState> {
     const definition = known(id);
-    const run = () => runUnbind(this.#newContext(), definition);
+    const context = this.#newContext();
+    const run = async () => {
+      const state = await runUnbind(context, definition);
+      await forgetSignIn(context, id);
+      return state;
+    };
     return share(this.#pendingUnbind, id, run, () => this.context.emitChanged());
   }
 
