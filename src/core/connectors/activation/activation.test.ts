@@ -16,7 +16,7 @@ test('a kill at any step of an update leaves the old or the new version, whole',
   const work = temporaryFolder();
   const [program, pack] = [join(work, 'update.cjs'), join(work, 'new.zip')];
   const entryPoints = [join(import.meta.dirname, '../testing/killed-update/main.ts')];
-  const external = ['@lydell/node-pty', '@photostructure/sqlite', '@primno/dpapi', 'mediabunny'];
+  const external = ['@lydell/node-pty', '@photostructure/sqlite', 'koffi', 'mediabunny'];
   await build({ entryPoints, outfile: program, bundle: true, platform: 'node', external, logLevel: 'error' });
   writeFileSync(pack, release(NEW, 2));
   const before = setUpManager();

@@ -4,10 +4,8 @@ import type koffi from 'koffi';
 type Koffi = typeof koffi;
 type NativeFunction = ReturnType<ReturnType<Koffi['load']>['func']>;
 
-const load = createRequire(import.meta.url);
-
 /** Loads the package on first use, as only Windows needs it, and synchronously, as the start reads the registry. */
-export const loadKoffi = (): Koffi => load('koffi') as Koffi;
+export const loadKoffi = (): Koffi => createRequire(import.meta.url)('koffi') as Koffi;
 
 /**
  * Returns the functions of a Windows library. A signature is a C declaration without the name, such as
