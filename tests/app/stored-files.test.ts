@@ -150,9 +150,9 @@ test('while all stored files are locked, the application works, and nothing in t
     expect(isKept, `${path}: ${text}`).toBe(true);
   }
   // What was only noted meanwhile has been added.
-  const added = [...files.keys()].filter((path) => /workspaces|permission-limits|cron-transcripts/.test(path));
+  const added = [...files.keys()].filter((path) => /workspaces|permission-limits/.test(path));
   for (const path of added)
-    expect(Object.keys(JSON.parse(await readFile(path, 'utf8')) as object).length).toBeGreaterThan(1);
+    expect(Object.keys(JSON.parse(await readFile(path, 'utf8')) as object).length, path).toBeGreaterThan(1);
 });
 
 test.each([

@@ -118,7 +118,10 @@ export class Wine {
     const [archive = ''] = await readdir(download);
     await this.#mustRun('tar', ['-xzf', join(download, archive), '-C', download, 'package']);
     // Moved into place last, so that an interrupted run leaves no half-written program.
-    await rename(join(download, 'package'), folder);
+    await rename(join(download, 'package'), folder).catch((error: unknown) => {
+      // Another test file has just done the same.
+      if (!existsSync(folder)) throw error;
+    });
     await rm(download, { recursive: true });
     return folder;
   }

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { writeClipboard } from '#shared/desktop/clipboard';
 import type { MouseInput } from '#shared/desktop/embedded';
+import { SerialQueue } from '#shared/lib/async';
 import { copyTextToClipboard } from '../ui/clipboard.ts';
 import { showFieldPicker } from './field-picker.ts';
 import { createScroller, toKeyInput, toMouseInput } from './input.ts';
@@ -13,6 +14,9 @@ interface PageSurfaceProps {
   label: string;
   className?: string;
 }
+
+/** The browser mixes up the contents of two writes at the same time. */
+const copies = new SerialQueue();
 
 const MOUSE_ACTIONS: Record<string, MouseInput['action']> = {
   mousedown: 'mousePressed',
@@ -35,7 +39,9 @@ export function PageSurface({ page, label, className = '' }: PageSurfaceProps) {
         if (event.type === 'cursor') element.style.cursor = event.cursor;
         else if (event.type === 'caret') field.style.translate = `${event.x}px ${event.y}px`;
         else if (event.type === 'copied') {
-          writeClipboard(event).catch(() => copyTextToClipboard(event.text).catch(() => undefined));
+          void copies.run(() =>
+            writeClipboard(event).catch(() => copyTextToClipboard(event.text).catch(() => undefined)),
+          );
         } else if (event.type === 'picker') {
           // The user may already be typing elsewhere.
           if (document.activeElement !== field) return;

@@ -13,12 +13,14 @@ const CLIPBOARD_KEY_MS = 1000;
 
 export const isInput = (command: EmbeddedCommand): command is InputCommand => INPUTS.has(command.type);
 
+const SHIFT = 8;
+
 /** Also matches some keys that copy nothing. */
 const isCopy = (command: InputCommand) =>
   command.type === 'key' &&
   command.action === 'keyDown' &&
   command.modifiers !== 0 &&
-  /^(?:c|x|insert|delete)$/i.test(command.key);
+  (command.modifiers === SHIFT ? /^delete$/i : /^(?:c|x|insert)$/i).test(command.key);
 
 /** Sends the user's input to a page. The browser keeps its order, except where some of it waits for the clipboard. */
 export class PageInput {
