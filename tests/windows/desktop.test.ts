@@ -13,6 +13,8 @@ import { WindowsPlatform } from './platform/windows-platform.ts';
 import { setUpWine, wine } from './set-up.ts';
 import { whyNoWine } from './wine.ts';
 
+/** Longer than Node takes to start and show the icon. */
+const ICON_MS = 5000;
 const PATIENT = { timeout: 60_000, interval: 100 };
 
 const screen = new Screen();
@@ -46,6 +48,9 @@ test('the tray icon opens the closed window, and 退出 in its menu quits', asyn
   const click = (button: number, x: number, y: number) =>
     screen.xdotool(`mousemove --window ${tray.trim()} ${x} ${y} click ${button}`);
 
+  // Closing the window quits until the application knows that its icon is shown.
+  await vi.waitUntil(() => wine.programs().some(({ command }) => command.includes('desktop-helper')), PATIENT);
+  await delay(ICON_MS);
   await page.close();
   await click(1, 10, 10);
   const reopened = await findPage();

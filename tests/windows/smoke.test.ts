@@ -97,6 +97,7 @@ test.runIf(canShowWindows)('a failed start shows its reason and where the log is
   const screen = new Screen();
   onTestFinished(() => screen.dispose());
   await screen.start();
+  await wine.shutDown();
   const env = { DISPLAY: screen.display, ZARN_HEADLESS: '', ZARN_BROWSER: 'C:\\missing.exe' };
   const exited = once(launchApplication(wine, env), 'exit');
   await vi.waitUntil(() => screen.xdotool('search --name ^PelvoDevu$').catch(() => ''), 60_000);

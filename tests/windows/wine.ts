@@ -83,8 +83,13 @@ export class Wine {
     return processesOf(this.#dir).filter(({ command }) => /^"?C:[\\/](?!windows\b)|\b(node|cmd)\.exe/i.test(command));
   }
 
-  async dispose(): Promise<void> {
+  /** Ends all programs, also Wine's own. The first one after that decides on which display windows appear. */
+  async shutDown(): Promise<void> {
     for (const flag of ['-k', '-w']) await once(this.#spawn('wineserver', [flag], this.#env), 'exit');
+  }
+
+  async dispose(): Promise<void> {
+    await this.shutDown();
     await rm(this.#dir, { recursive: true, force: true, maxRetries: 3 });
   }
 
