@@ -145,7 +145,7 @@ export function createDriveDownload(deps: DownloadDeps) {
     const running = opening.get(id);
     if (running) {
       const result = await Promise.race([running, whenCancelled(signal)]);
-      // Whoever began the download may have cancelled it.
+      // The caller that began the download may have cancelled it.
       const isOwn = result.ok || result.error !== DOWNLOAD_CANCELED || signal.aborted;
       return isOwn ? result : open(id, input, signal);
     }

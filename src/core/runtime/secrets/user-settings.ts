@@ -41,7 +41,7 @@ export async function openUserSettings(
   const former = join(dataDir, name);
   const own = { path: join(userRoot, name), secrets: userSecrets(userRoot) };
 
-  /** The file is moved in one step, and whoever has it has the settings, also if the application is killed. */
+  /** The file is moved last and in one step, so the settings have one owner even if the application is killed. */
   async function takeOver(): Promise<boolean> {
     try {
       if (existsSync(former)) {

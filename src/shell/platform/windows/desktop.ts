@@ -37,7 +37,7 @@ export async function listDrives(): Promise<string[]> {
 async function canOpen(drive: string): Promise<boolean> {
   const device = deviceOf(drive);
   if (!device) return false;
-  // The devices of network drives contain ";Z:". A disconnected one would hold up whoever asks it.
+  // The devices of network drives contain ";Z:". Checking a disconnected one takes many seconds.
   if (device.includes(`\\;${drive}`)) return true;
   const isFolder = stat(`${drive}\\`).then(
     (found) => found.isDirectory(),

@@ -162,7 +162,7 @@ export class TaskApprovals {
     this.#isPrepared = true;
   }
 
-  /** What is new here gets `unasked`, the profile of whoever creates it without asking. */
+  /** A new job gets `unasked`, the profile of the turns that may create one without asking. */
   #judge(jobs: readonly GatewayCronJobRow[], unasked: PermissionProfile | undefined): JobProfiles {
     const profiles = new Map<string, PermissionProfile>();
     for (const job of jobs) {
