@@ -36,7 +36,11 @@ beforeEach(async () => {
   workspaces = open();
 });
 
-afterEach(() => rm(home, { recursive: true, force: true }));
+afterEach(async () => {
+  // Its files may still be written in the background.
+  await workspaces.leave();
+  await rm(home, { recursive: true, force: true, maxRetries: 5 });
+});
 
 test('rejects duplicate names and folders', async () => {
   const first = await workspaces.create(' 季度报告 ');
