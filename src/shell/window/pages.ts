@@ -73,12 +73,10 @@ export class Pages {
     this.#proxyOverride = undefined;
     if (browserContextId) await browser.send('Target.disposeBrowserContext', { browserContextId });
     const { cookies } = await browser.send('Storage.getCookies', {});
-    const own = cookies.filter(({ domain }) => domain === PAGE_HOST);
-    await browser.send('Storage.clearCookies', {});
-    // Set by URL, because a cookie with a domain would also be one for subdomains.
-    await browser.send('Storage.setCookies', {
-      cookies: own.map(({ domain: _, ...cookie }) => ({ ...cookie, url: PAGE_URL })),
-    });
+    for (const { name, domain, path, partitionKey } of cookies) {
+      // One by one, because the browser may exit meanwhile, and our page's cookies must survive that.
+      if (domain !== PAGE_HOST) await session.send('Network.deleteCookies', { name, domain, path, partitionKey });
+    }
     for (const origin of origins) await session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' });
   }
 
