@@ -48,7 +48,7 @@ export async function writeWorkspaceEditorFile(
     const backupPath = backup && current ? await keepBackup(path, current.mode) : undefined;
     await writeFileAtomic(path, Buffer.from(base64, 'base64'), {
       mode: current?.mode,
-      temporary: `${path}.zarn-edit-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}.tmp`,
+      temporarySuffix: `.zarn-edit-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}.tmp`,
       busyWaitsMs: RENAME_WAITS_MS,
     });
     return { ok: true, mtimeMs: (await stat(path)).mtimeMs, ...(backupPath && { backupPath }) };

@@ -88,6 +88,12 @@ test('an editor can only overwrite the version that it read', async () => {
   expect(await save('four', { backup: true })).toEqual({ ok: true, mtimeMs: expect.any(Number) });
 });
 
+test('a file whose name is almost as long as the system allows can be saved', async () => {
+  const name = `${'汇'.repeat(80)}.docx`;
+  await put(name, 'one');
+  expect(await writeWorkspaceEditorFile(scope, name, { base64: 'eA==' })).toMatchObject({ ok: true });
+});
+
 test.each([
   ['====', '写入内容为空'],
   ['!?', '写入内容为空'],

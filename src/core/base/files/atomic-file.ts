@@ -1,9 +1,12 @@
 import { randomBytes } from 'node:crypto';
 import { mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { SerialQueue } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
 import { retryBusy } from './busy.ts';
+
+/** What file systems allow for a name. */
+const MAX_NAME_BYTES = 255;
 
 // Serializes writes per path, so that overlapping writes finish in call order.
 const writers = new Map<string, { queue: SerialQueue; waiting: number }>();
@@ -13,8 +16,8 @@ export type FileContent = string | Uint8Array | Iterable<string>;
 
 interface WriteOptions {
   mode?: number;
-  /** The path of the temporary file, in the same folder. */
-  temporary?: string;
+  /** What the name of the temporary file adds to that of the file. */
+  temporarySuffix?: string;
   /** The waits between attempts to replace a file that another program holds. */
   busyWaitsMs?: number[];
 }
@@ -34,7 +37,8 @@ export async function writeFileAtomic(path: string, data: FileContent, options: 
 
 async function replaceFile(path: string, data: FileContent, options: WriteOptions): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
-  const { mode, busyWaitsMs, temporary = `${path}.${randomBytes(6).toString('hex')}.tmp` } = options;
+  const { mode, busyWaitsMs, temporarySuffix = `.${randomBytes(6).toString('hex')}.tmp` } = options;
+  const temporary = temporaryPath(path, temporarySuffix);
   try {
     const file = await open(temporary, 'wx', mode);
     try {
@@ -48,6 +52,13 @@ async function replaceFile(path: string, data: FileContent, options: WriteOption
     await rm(temporary, { force: true });
     throw error;
   }
+}
+
+/** A long name loses its end, so that there is room for the suffix. */
+function temporaryPath(path: string, suffix: string): string {
+  const name = Array.from(basename(path));
+  while (Buffer.byteLength(name.join('') + suffix) > MAX_NAME_BYTES) name.pop();
+  return join(dirname(path), name.join('') + suffix);
 }
 
 /** Returns undefined only if the file doesn't exist. */

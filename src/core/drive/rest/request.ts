@@ -1,4 +1,5 @@
 import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import type { Agent } from 'node:http';
 import { Readable } from 'node:stream';
 import { type Log, decodedBody, isConnectError, openRequest } from '#core/base';
@@ -21,8 +22,8 @@ export interface DriveRequestSpec {
   url: string;
   headers: Record<string, string>;
   body?: string;
-  /** Sent in place of a body. `end` is included. */
-  fileRange?: { path: string; start: number; end: number };
+  /** Sent in place of a body. `end` is included. The request fails if the file was changed after `mtimeMs`. */
+  fileRange?: { path: string; start: number; end: number; mtimeMs: number };
   /** Receives the number of bytes of the range that have been read. */
   onBytes?(sent: number): void;
   /** How long the connection may be idle. */
@@ -48,7 +49,11 @@ export async function sendOnce(spec: DriveRequestSpec, agent?: Agent): Promise<D
   const signal = spec.signal ? AbortSignal.any([spec.signal, own.signal]) : own.signal;
   const idle = setTimeout(() => own.abort(new ZarnError(spec.timeoutText, 'TIMEOUT')), spec.timeoutMs);
 
-  async function* read({ path, start, end }: NonNullable<typeof fileRange>) {
+  const refuseChangedFile = () => own.abort(new ZarnError('文件在上传过程中被修改，请重试', 'FILE_CHANGED'));
+
+  async function* read({ path, start, end, mtimeMs }: NonNullable<typeof fileRange>) {
+    // Parts of two versions, or the start of a longer one, would be a damaged file.
+    if ((await stat(path).catch(() => undefined))?.mtimeMs !== mtimeMs) return refuseChangedFile();
     let sent = 0;
     const file = createReadStream(path, { start, end, highWaterMark: READ_BYTES });
     // Otherwise a read error would be reported as a lost connection.
@@ -59,7 +64,7 @@ export async function sendOnce(spec: DriveRequestSpec, agent?: Agent): Promise<D
       spec.onBytes?.(sent);
       yield chunk;
     }
-    if (sent <= end - start) own.abort(new ZarnError('文件在上传过程中被修改，请重试', 'FILE_CHANGED'));
+    if (sent <= end - start) refuseChangedFile();
   }
 
   const stream = fileRange && Readable.from(read(fileRange), { objectMode: false });

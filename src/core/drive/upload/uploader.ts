@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { DRIVE_UPLOAD_PATH, type DriveUploadRequest, driveContentRange } from '#shared/drive/protocol';
-import { ZarnError, errorMessage } from '#shared/lib/errors';
+import { errorMessage } from '#shared/lib/errors';
 import { textOf } from '#shared/lib/fields';
 import { trimBaseUrl } from '../rest/hostname.ts';
 import { DRIVE_PARSE_ERROR, bodyFields, parseDriveFileName, parseDriveUploadUrl } from '../rest/replies.ts';
@@ -107,15 +107,12 @@ async function sendFile(
 
   for (let start = 0; ; start += RANGE_BYTES) {
     const end = Math.min(start + RANGE_BYTES, size) - 1;
-    // The ranges of two versions would add up to a damaged file.
-    if (start > 0 && (await stat(path)).mtimeMs !== mtimeMs)
-      throw new ZarnError('文件在上传过程中被修改，请重试', 'FILE_CHANGED');
     if (start > 0) await session.renewToken();
     const response = await session.send('上传文件内容', {
       method: 'PUT',
       url,
       headers: { 'Content-Range': driveContentRange(start, end, size), 'Content-Length': String(end - start + 1) },
-      fileRange: size > 0 ? { path, start, end } : undefined,
+      fileRange: size > 0 ? { path, start, end, mtimeMs } : undefined,
       onBytes: (sent) => onProgress?.(start + sent),
       timeoutMs: RANGE_TIMEOUT_MS,
     });

@@ -38,7 +38,7 @@ export class FusedMemoryFileStore {
     try {
       await writeFileAtomic(filePath, bytes, {
         mode: 0o600,
-        temporary: `${filePath}.${process.pid}.${randomUUID()}.tmp`,
+        temporarySuffix: `.${process.pid}.${randomUUID()}.tmp`,
       });
     } catch (error) {
       log.error(`[memory-sync] 本地融合文件替换失败 bytes=${bytes.length} error=${errorMessage(error)}`);
