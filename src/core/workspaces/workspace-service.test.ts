@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
-import systemPath, { join, posix, win32 } from 'node:path';
+import systemPath, { basename, join, posix, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Platform } from '#shell';
 import { FolderRules, windowsToRuntimeHost } from './paths.ts';
@@ -139,6 +139,27 @@ test("deletes the folders of the user's tasks that have no workspace, and nothin
   const named = await workspaces.create('季度报告');
   await workspaces.clearDefaultWorkspaces(join(home, 'data'));
   expect(await Promise.all([task.hostPath, phoneTask, named.hostPath].map(exists))).toEqual([false, false, true]);
+});
+
+test("users who give their projects the same name get folders of their own, and nobody deletes another's", async () => {
+  const signIn = (key: string) => {
+    const user = { uid: key, key, root: join(home, 'data/users', key), signal: new AbortController().signal };
+    return workspaces.enter(user);
+  };
+  await signIn('1');
+  const first = await workspaces.create('周报');
+  const task = await workspaces.createDefaultTaskWorkspace();
+  await signIn('2');
+  const second = await workspaces.create('周报');
+  expect([first, second].map(({ hostPath }) => basename(hostPath))).toEqual(['周报', '周报 (2)']);
+
+  // Earlier versions gave both the same folder, and a user can also choose it.
+  const shared = [first.hostPath, task.hostPath];
+  for (const [index, path] of shared.entries()) await workspaces.create(`共用${index}`, path);
+  await signIn('1');
+  await workspaces.remove(first.id);
+  await workspaces.clearDefaultWorkspaces(join(home, 'data/users/1'));
+  expect(await Promise.all(shared.map(exists))).toEqual([true, true]);
 });
 
 test('tasks that are started in the same second get folders of their own', async () => {

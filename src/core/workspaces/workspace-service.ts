@@ -2,7 +2,17 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { type Log, StateFile, type UserArea, type UserScope, formatError, isBusyFsError, retryBusy } from '#core/base';
+import {
+  type Log,
+  StateFile,
+  type UserArea,
+  type UserScope,
+  formatError,
+  isBusyFsError,
+  readTextFile,
+  retryBusy,
+  userDataRoot,
+} from '#core/base';
 import {
   DEFAULT_TASK_WORKSPACE_NAME,
   WORKSPACE_ALREADY_REGISTERED,
@@ -14,6 +24,7 @@ import { normalizeWorkspaceName, sameWorkspaceName } from '#shared/files/workspa
 import { SerialQueue, withTimeout } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
 import { isFields } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 import type { Platform } from '#shell';
 import { CloudFolders } from './cloud-folders.ts';
 import { DefaultRoot } from './default-root.ts';
@@ -21,6 +32,7 @@ import type { FolderGuard } from './guard/folder-guard.ts';
 import { FolderRules, formatCronWorkspaceName, windowsToRuntimeHost } from './paths.ts';
 import { createTaskFolder } from './task-folder.ts';
 
+const REGISTRY_FILE = 'workspaces.json';
 const REMOVE_WAIT_MS = 3000;
 const FOLDER_CHECK_TIMEOUT_MS = 2000;
 /** Suffix of a folder that is being deleted. */
@@ -103,7 +115,7 @@ export class WorkspaceService implements UserArea {
 
   #open(dir: string): Records {
     const { platform, log } = this.#deps;
-    const registry = new StateFile(join(dir, 'workspaces.json'), FORMAT, {
+    const registry = new StateFile(join(dir, REGISTRY_FILE), FORMAT, {
       log,
       readFailure: '[workspace] 工作空间列表读取失败',
       writeFailure: '[workspace] 工作空间列表保存失败',
@@ -158,9 +170,7 @@ export class WorkspaceService implements UserArea {
     if (known.some((workspace) => sameWorkspaceName(workspace.name, name))) throw new Error('已存在同名工作空间');
 
     const chosen = hostPath?.trim();
-    const folder = chosen
-      ? this.#folders.path.resolve(chosen)
-      : this.#folders.path.join(await records.defaultRoot.ensure(), name);
+    const folder = chosen ? this.#folders.path.resolve(chosen) : await this.#findFreeFolder(records, name);
     const origin = chosen ? await this.#checkChosenFolder(folder) : await this.#makeNamedFolder(folder);
     if (known.some((workspace) => this.#folders.same(workspace.hostPath, folder))) {
       throw new ZarnError('该文件夹已是工作空间', WORKSPACE_ALREADY_REGISTERED);
@@ -273,7 +283,8 @@ export class WorkspaceService implements UserArea {
       this.#deps.log.info(`[workspace] 移除登记但保留磁盘目录（用户登记的既有目录）: ${removed.hostPath}`);
       return;
     }
-    if (this.#holdsWorkspace(removed.hostPath, registry.state)) return;
+    const inUse = [...registry.state, ...(await this.#listOthers(registry.path))];
+    if (this.#holdsWorkspace(removed.hostPath, inUse)) return;
     await withTimeout(this.#deleteFolder(removed.hostPath), REMOVE_WAIT_MS, () => undefined);
   }
 
@@ -285,7 +296,26 @@ export class WorkspaceService implements UserArea {
     // A task that was started on the phone has such a folder too, but no workspace.
     const phoneFolders = await cloudFolders.list().catch(() => []);
     const folders = [...known.map(({ hostPath }) => hostPath), ...phoneFolders];
-    for (const folder of folders) if (!this.#holdsWorkspace(folder, kept)) await this.#deleteFolder(folder);
+    const inUse = [...kept, ...(await this.#listOthers(registry.path))];
+    for (const folder of folders) if (!this.#holdsWorkspace(folder, inUse)) await this.#deleteFolder(folder);
+  }
+
+  /** The workspaces of this computer's other users, whose folders are usually in the same default root. Never rejects. */
+  async #listOthers(ownRegistry: string): Promise<Workspace[]> {
+    const users = userDataRoot(this.#deps.dataDir, '');
+    const keys = await readdir(users).catch(() => []);
+    const registries = keys.map((key) => join(users, key, REGISTRY_FILE)).filter((path) => path !== ownRegistry);
+    const texts = await Promise.all(registries.map((path) => readTextFile(path).catch(() => undefined)));
+    return texts.flatMap((text = '') => FORMAT.parse(parseJson(text)) ?? []);
+  }
+
+  /** Another user may have a project of the same name. */
+  async #findFreeFolder({ registry, defaultRoot }: Records, name: string): Promise<string> {
+    const path = this.#folders.path.join(await defaultRoot.ensure(), name);
+    const others = await this.#listOthers(registry.path);
+    let folder = path;
+    for (let number = 2; this.#holdsWorkspace(folder, others); number += 1) folder = `${path} (${number})`;
+    return folder;
   }
 
   /** Whether the folder is or contains a workspace, perhaps a project that the user has gone on with separately. */
