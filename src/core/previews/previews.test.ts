@@ -32,6 +32,7 @@ test.each<[string, string | Buffer, object]>([
   ['notes.md', '你好', { ok: true, kind: 'text', content: '你好' }],
   ['wide.txt', Buffer.from('\ufeffab', 'utf16le'), { ok: true, kind: 'text', content: '\ufeffab' }],
   ['gbk.csv', Buffer.from('d0d5c3fb2cc4eac1e4', 'hex'), { content: '姓名,年龄' }],
+  ['cut-gbk.log', Buffer.from('d0d5c3fb2cc4eac1e4d0', 'hex'), { content: '姓名,年龄\ufffd' }],
   ['cut.log', Buffer.from('你好你').subarray(0, 8), { content: '你好\ufffd' }],
   ['program', Buffer.from([1, 0, 0, 2]), failure('二进制文件')],
   ['a.png', PNG, image('image/png', PNG)],

@@ -10,16 +10,15 @@ export function decodeTextPreview(bytes: Buffer): string | undefined {
   return bytes.includes(0) ? undefined : decodeUtf8OrGbk(bytes);
 }
 
-/** Chinese programs on Windows often write GBK, which GB 18030 includes. */
+/** Chinese programs on Windows often write GBK, which GB 18030 includes. Either may have broken characters. */
 function decodeUtf8OrGbk(bytes: Buffer): string {
-  const isMarked = bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf;
-  if (isMarked || isUtf8(bytes) || isCutUtf8(bytes)) return bytes.toString('utf8');
-  try {
-    return new TextDecoder('gb18030', { fatal: true }).decode(bytes);
-  } catch {
-    return bytes.toString('utf8');
-  }
+  const utf8 = bytes.toString('utf8');
+  if (isUtf8(bytes) || isCutUtf8(bytes)) return utf8;
+  const gbk = new TextDecoder('gb18030').decode(bytes);
+  return damageOf(gbk) < damageOf(utf8) ? gbk : utf8;
 }
+
+const damageOf = (text: string) => text.split('\ufffd').length;
 
 /** A file that is still being written may end in the middle of a character. */
 function isCutUtf8(bytes: Buffer): boolean {

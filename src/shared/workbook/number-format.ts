@@ -117,9 +117,11 @@ function formatSigned(format: string, value: number, date1904: boolean): string 
 }
 
 function formatNumber(format: string, value: number, date1904: boolean): string {
+  // 1.005 is stored as slightly less, which the library would round down to 1.00.
+  const rounded = Number.isInteger(value) || isDateFormat(format) ? value : value * (1 + 1e-15);
   const attempt = (code: string) => {
     try {
-      return SSF.format(code, value, { date1904 });
+      return SSF.format(code, rounded, { date1904 });
     } catch {
       return undefined;
     }
