@@ -1,5 +1,6 @@
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
+import { parseChart } from '#shared/workbook/drawings/chart';
 import type { PreviewSheet, PreviewWorkbook } from '#shared/workbook/preview-model';
 import { clusteredCategoryBand, formatChartDataLabel } from './chart/geometry.ts';
 import { placedPoints } from './chart/plot.ts';
@@ -91,25 +92,28 @@ test('bars share their category, and percentages use any total above 0', () => {
   );
 });
 
-test.each(['line', 'scatter', 'pie', 'bar', 'column'] as const)('a %s chart draws odd data at any size', (type) => {
-  for (const values of [[], [0], [5], [-3, undefined, 7], [1e308, -1e308, 5e-324]]) {
-    for (const size of [0, 300]) {
-      const series = [{ categories: ['甲'], values }];
-      const chart = {
-        id: '',
-        anchor: ANCHOR,
-        type,
-        legendPosition: 'bottom' as const,
-        colors: [],
-        series,
-        dataLabels: { showValue: true as const },
-      };
-      expect(renderToStaticMarkup(<WorkbookChart chart={chart} style={{ width: size, height: size }} />)).not.toMatch(
-        /NaN|Infinity/,
-      );
+test.each(['line', 'area', 'scatter', 'radar', 'pie', 'bar', 'column'] as const)(
+  'a %s chart draws odd data at any size',
+  (type) => {
+    for (const values of [[], [0], [5], [-3, undefined, 7], [1e308, -1e308, 5e-324]]) {
+      for (const size of [0, 300]) {
+        const series = [{ categories: ['甲'], values }];
+        const chart = {
+          id: '',
+          anchor: ANCHOR,
+          type,
+          legendPosition: 'bottom' as const,
+          colors: [],
+          series,
+          dataLabels: { showValue: true as const },
+        };
+        expect(renderToStaticMarkup(<WorkbookChart chart={chart} style={{ width: size, height: size }} />)).not.toMatch(
+          /NaN|Infinity/,
+        );
+      }
     }
-  }
-});
+  },
+);
 
 test('stacked bars stand on each other, and negative ones hang below', () => {
   const chart = {
@@ -148,4 +152,23 @@ test('stacked bars stand on each other, and negative ones hang below', () => {
     [0, 4],
     [0, -2],
   ]);
+});
+
+test('a combined chart draws each series in its own way and on its own axis', () => {
+  const plot = (kind: string, name: string, values: number[], format: string, settings: string) => {
+    const points = values.map((value, index) => `<pt idx="${index}"><v>${value}</v></pt>`).join('');
+    const cache = `<val><formatCode>${format}</formatCode>${points}</val>`;
+    return `<${kind}>${settings}<ser><tx><v>${name}</v></tx>${cache}</ser></${kind}>`;
+  };
+  const xml = `<chart><plotArea>
+    ${plot('barChart', '销售额', [1_200_000, 1_700_000], '#,##0', '<barDir val="col"/><axId val="1"/><axId val="2"/>')}
+    ${plot('lineChart', '增长率', [-0.05, 0.17], '0%', '<axId val="3"/><axId val="4"/>')}
+  </plotArea></chart>`;
+  const chart = { id: '', anchor: ANCHOR, ...parseChart(xml, []) };
+  const svg = renderToStaticMarkup(<WorkbookChart chart={chart} style={{ width: 400, height: 300 }} />);
+  expect(svg).toContain('>1,500,000<');
+  expect(svg).toContain('>15%<');
+  // The growth ends far above its start, not flat beside the sales.
+  const [, start, end] = /d="M[\d.]+ ([\d.]+)L[\d.]+ ([\d.]+)" fill="none"/.exec(svg)!.map(Number);
+  expect(start! - end!).toBeGreaterThan(100);
 });

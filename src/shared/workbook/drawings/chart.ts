@@ -1,21 +1,33 @@
 import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from '../package/xml.ts';
 import { type ThemePalette, chartAccentColors, isHexColor } from '../theme.ts';
 import { type CellSource, MAX_CHART_POINTS, type SeriesReferences, hydrateChartSeries } from './series.ts';
-import type { ChartDataLabels, ChartSeries, SheetChartModel } from './types.ts';
+import type { ChartDataLabels, ChartPlot, ChartSeries, SheetChartModel } from './types.ts';
 
 type Chart = Omit<SheetChartModel, 'id' | 'anchor'>;
 
+/** The series between one pair of axes that are drawn alike. */
+interface ParsedPlot extends ChartPlot {
+  axes: string;
+}
+
 interface ParsedSeries {
+  plot?: ParsedPlot;
   series: ChartSeries;
   references: SeriesReferences;
   hasFill: boolean;
 }
 
 const CHART_TYPES = new Map<string, Chart['type']>([
-  ['lineChart', 'line'],
+  ['barChart', 'column'],
+  ['bar3DChart', 'column'],
+  ['areaChart', 'area'],
+  ['area3DChart', 'area'],
   ['scatterChart', 'scatter'],
+  ['bubbleChart', 'scatter'],
+  ['radarChart', 'radar'],
   ['pieChart', 'pie'],
   ['pie3DChart', 'pie'],
+  ['ofPieChart', 'pie'],
   ['doughnutChart', 'pie'],
 ]);
 const LABEL_FLAG_ELEMENTS = new Map<string, keyof ChartDataLabels>([
@@ -38,6 +50,7 @@ const DECORATIONS = ['dLbls', 'trendline', 'errBars', 'effectLst', 'extLst'];
 export function parseChart(xml: string, palette: ThemePalette, source?: CellSource): Chart {
   const chart: Chart = { type: 'line', legendPosition: 'right', colors: chartAccentColors(palette), series: [] };
   const parsed: ParsedSeries[] = [];
+  let plot: ParsedPlot | undefined;
   const openSeries = (parents: readonly string[]) =>
     parents.includes('ser') && !DECORATIONS.some((name) => parents.includes(name)) ? parsed.at(-1) : undefined;
   let point = 0;
@@ -48,7 +61,10 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
     open(name, attributes, parents) {
       // Axes and legend entries can be deleted too.
       if (name !== 'delete' || parents.at(-1) === 'dLbls') readSetting(chart, name, attributes);
-      if (name === 'ser') parsed.push({ series: { categories: [], values: [] }, references: {}, hasFill: false });
+      if (name.endsWith('Chart')) {
+        plot = { type: attributes.barDir === 'bar' ? 'bar' : (CHART_TYPES.get(name) ?? 'line'), axes: '' };
+      } else if (plot && parents.at(-1)?.endsWith('Chart')) readPlotSetting(plot, name, attributes.val);
+      if (name === 'ser') parsed.push({ plot, series: { categories: [], values: [] }, references: {}, hasFill: false });
       else if (name === 'valAx') valueAxes++;
       else if (name === 'title' && parents.at(-1) === 'chart') hasAutomaticTitle = true;
       else if (name === 'tx' && parents.at(-1) === 'title' && parents.at(-2) === 'chart') hasAutomaticTitle = false;
@@ -59,12 +75,15 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
     close(name, content, parents) {
       const text = content.trim();
       const isTitle = name !== 'f' && parents.includes('title');
+      if (name === 'formatCode' && parents.includes('val') && text.endsWith('%'))
+        parsed.at(-1)!.series.isPercent = true;
       if (!['t', 'v', 'f'].includes(name) || !(isTitle ? content : text)) return;
       if (isTitle) {
         // A scatter chart has two value axes, and the first is the horizontal one.
-        const isScatterX = chart.type === 'scatter' && valueAxes === 1 && parents.includes('valAx');
+        const isScatterX = plot?.type === 'scatter' && valueAxes === 1 && parents.includes('valAx');
         const isCategory = isScatterX || parents.includes('catAx') || parents.includes('dateAx');
-        const key = isCategory ? 'categoryAxisTitle' : parents.includes('valAx') ? 'valueAxisTitle' : 'title';
+        const valueTitle = valueAxes > 1 && plot?.type !== 'scatter' ? 'secondAxisTitle' : 'valueAxisTitle';
+        const key = isCategory ? 'categoryAxisTitle' : parents.includes('valAx') ? valueTitle : 'title';
         // A title in several formats has a blank at the end of a piece.
         chart[key] = ((chart[key] ?? '') + content).trimStart() || undefined;
         return;
@@ -81,6 +100,11 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
     },
   });
 
+  if (plot) Object.assign(chart, kindOf(plot));
+  const isCombined = new Set(parsed.map((each) => each.plot)).size > 1 && chart.type !== 'scatter';
+  for (const { plot: own, series } of isCombined ? parsed : []) {
+    if (own) series.plot = { ...combinedKindOf(own), hasSecondAxis: own.axes !== parsed[0]!.plot?.axes };
+  }
   chart.series = parsed.map(({ series, references }) => {
     try {
       return source ? hydrateChartSeries(series, references, source) : series;
@@ -93,13 +117,23 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
   return chart;
 }
 
-function readSetting(chart: Chart, name: string, { val, barDir }: XmlAttributes): void {
-  chart.type = CHART_TYPES.get(name) ?? chart.type;
+const kindOf = ({ type, stacking }: ParsedPlot): ChartPlot => ({ type, ...(stacking && { stacking }) });
+
+/** Combined series share the horizontal axis of categories. */
+function combinedKindOf(plot: ParsedPlot): ChartPlot {
+  return kindOf({ ...plot, type: plot.type === 'bar' ? 'column' : plot.type === 'scatter' ? 'line' : plot.type });
+}
+
+function readPlotSetting(plot: ParsedPlot, name: string, val: string | undefined): void {
+  if (name === 'barDir' && val === 'bar') plot.type = 'bar';
+  else if (name === 'grouping' && val === 'stacked') plot.stacking = 'values';
+  else if (name === 'grouping' && val === 'percentStacked') plot.stacking = 'percent';
+  else if (name === 'axId') plot.axes += ` ${val}`;
+}
+
+function readSetting(chart: Chart, name: string, { val }: XmlAttributes): void {
   const flag = LABEL_FLAG_ELEMENTS.get(name);
-  if (name === 'barChart' || name === 'barDir') chart.type = (barDir ?? val) === 'bar' ? 'bar' : 'column';
-  else if (name === 'grouping' && val === 'stacked') chart.stacking = 'values';
-  else if (name === 'grouping' && val === 'percentStacked') chart.stacking = 'percent';
-  else if (name === 'legendPos') chart.legendPosition = LEGEND_POSITIONS.get(val) ?? 'none';
+  if (name === 'legendPos') chart.legendPosition = LEGEND_POSITIONS.get(val) ?? 'none';
   else if (name === 'delete' && isXmlTrue(val)) delete chart.dataLabels;
   else if (flag && !isXmlFalse(val)) chart.dataLabels = { ...chart.dataLabels, [flag]: true };
 }

@@ -26,28 +26,37 @@ export interface SheetImage {
   source: string;
 }
 
+/** How series are drawn. */
+export interface ChartPlot {
+  /** "bar" is horizontal and "column" is vertical. */
+  type: 'line' | 'area' | 'scatter' | 'radar' | 'pie' | 'bar' | 'column';
+  /** The values of a category stand on each other, for "percent" as parts of 100%. */
+  stacking?: 'values' | 'percent';
+}
+
 /** Both lists are indexed by point and may have holes. A scatter chart has its x values in `categories`. */
 export interface ChartSeries {
   name?: string;
   categories: (string | undefined)[];
   values: (number | undefined)[];
   color?: string;
+  /** The file shows the values as percentages. */
+  isPercent?: true;
+  /** Only in a chart that combines several kinds. */
+  plot?: ChartPlot & { hasSecondAxis: boolean };
 }
 
 export type ChartDataLabels = Partial<
   Record<'showSeriesName' | 'showCategoryName' | 'showValue' | 'showPercent', true>
 >;
 
-export interface SheetChartModel {
+export interface SheetChartModel extends ChartPlot {
   id: string;
   anchor: DrawingAnchor;
-  /** "bar" is horizontal and "column" is vertical. */
-  type: 'line' | 'scatter' | 'pie' | 'bar' | 'column';
-  /** The bars of a category stand on each other, for "percent" as parts of 100%. */
-  stacking?: 'values' | 'percent';
   title?: string;
   categoryAxisTitle?: string;
   valueAxisTitle?: string;
+  secondAxisTitle?: string;
   legendPosition: 'right' | 'left' | 'top' | 'bottom' | 'none';
   dataLabels?: ChartDataLabels;
   /** For series without a colour of their own. */

@@ -7,8 +7,11 @@ import {
 } from './geometry.ts';
 import {
   type Box,
+  type ChartPart,
   type PreviewChart,
+  chartParts,
   fitText,
+  isBars,
   isPlottable,
   isStacked,
   placedPoints,
@@ -19,27 +22,32 @@ import {
 
 type Point = ReturnType<typeof placedPoints>[number][number];
 type Frame = ReturnType<typeof buildFrame>;
+type FramePart = Frame['parts'][number];
 
 /** More labels than this in one series can't be read. */
 const MAX_DATA_LABELS = 100;
 
-/** Draws a column, bar, line or scatter chart. */
+/** Draws every kind of chart with two axes, also several kinds in one. */
 export function AxisPlot({ chart, box }: { chart: PreviewChart; box: Box }) {
   const frame = buildFrame(chart, box);
-  const { area, isHorizontal, leftTicks, bottomTicks, leftTitle, bottomTitle } = frame;
+  const { area, isHorizontal, leftTicks, rightTicks, bottomTicks, leftTitle, bottomTitle } = frame;
   const gridLines = isHorizontal
     ? bottomTicks.map(({ at }) => `M${at} ${area.top}V${area.bottom}`)
     : leftTicks.map(({ at }) => `M${area.left} ${at}H${area.right}`);
-  const zero = frame.valueAt(0);
   return (
     <>
       <path d={gridLines.join('')} stroke="#e3e3e3" />
       <path
-        d={isHorizontal ? `M${zero} ${area.top}V${area.bottom}` : `M${area.left} ${zero}H${area.right}`}
+        d={isHorizontal ? `M${frame.zero} ${area.top}V${area.bottom}` : `M${area.left} ${frame.zero}H${area.right}`}
         stroke="#b5b5b5"
       />
       {leftTicks.map(({ at, label }) => (
         <text key={at} x={area.left - 6} y={at + 4} textAnchor="end">
+          {label}
+        </text>
+      ))}
+      {rightTicks.map(({ at, label }) => (
+        <text key={at} x={area.right + 6} y={at + 4}>
           {label}
         </text>
       ))}
@@ -53,58 +61,79 @@ export function AxisPlot({ chart, box }: { chart: PreviewChart; box: Box }) {
           {fitText(leftTitle, area.bottom - area.top)}
         </text>
       )}
+      {chart.secondAxisTitle && (
+        <text transform={`translate(${box.right - 10} ${(area.top + area.bottom) / 2}) rotate(90)`} textAnchor="middle">
+          {fitText(chart.secondAxisTitle, area.bottom - area.top)}
+        </text>
+      )}
       {bottomTitle && (
         <text x={(area.left + area.right) / 2} y={box.bottom - 2} textAnchor="middle">
           {fitText(bottomTitle, area.right - area.left)}
         </text>
       )}
-      {frame.points.map((_, index) => (
-        <Series key={index} chart={chart} frame={frame} index={index} />
-      ))}
+      {frame.parts.map((part) =>
+        part.indexes.map((index, place) => (
+          <Series key={index} frame={frame} part={part} place={place} color={seriesColor(chart, index)} />
+        )),
+      )}
     </>
   );
 }
 
 function buildFrame(chart: PreviewChart, box: Box) {
-  const isHorizontal = chart.type === 'bar';
-  const points = placedPoints(chart);
-  const hasStacks = isStacked(chart);
+  const parts = chartParts(chart).map((part) => ({ ...part, points: placedPoints(part.chart) }));
+  const type = parts.length > 1 ? 'column' : chart.type;
+  const isHorizontal = type === 'bar';
   const count = Math.max(1, ...chart.series.flatMap(({ values, categories }) => [values.length, categories.length]));
   const named = chart.series.find(({ categories }) => categories.length)?.categories;
   const names = Array.from({ length: count }, (_, index) => (named ? (named[index] ?? '') : String(index + 1)));
-  const widest = (labels: string[]) => labels.reduce((width, label) => Math.max(width, textWidth(label)), 0);
-  const values = valueAxis(
-    points.flat().map(({ to }) => to),
-    true,
-  );
+  const widest = (labels: { label: string }[]) =>
+    labels.reduce((width, { label }) => Math.max(width, textWidth(label)), 0);
+  const axisOf = (isSecond: boolean) => {
+    const own = parts.filter((part) => part.hasSecondAxis === isSecond);
+    return valueAxis(
+      own.flatMap(({ points }) => points.flat().map(({ to }) => to)),
+      true,
+      unitOf(own),
+    );
+  };
+  const values = axisOf(false);
+  const secondValues = parts.some(({ hasSecondAxis }) => hasSecondAxis) ? axisOf(true) : undefined;
   const xOf = ({ category, index }: Point) => (isPlottable(Number(category)) ? Number(category) : index + 1);
-  const xValues = chart.type === 'scatter' ? valueAxis(points.flat().map(xOf), false) : undefined;
+  const xValues =
+    type === 'scatter'
+      ? valueAxis(
+          parts.flatMap(({ points }) => points.flat().map(xOf)),
+          false,
+        )
+      : undefined;
 
   const titles = [chart.valueAxisTitle, chart.categoryAxisTitle];
   const [leftTitle, bottomTitle] = isHorizontal ? titles.toReversed() : titles;
-  const labelWidth = Math.min(
-    widest(isHorizontal ? names : values.ticks.map(({ label }) => label)),
-    (box.right - box.left) / 3,
-  );
+  const widestName = widest(names.map((label) => ({ label })));
+  const labelWidth = Math.min(isHorizontal ? widestName : widest(values.ticks), (box.right - box.left) / 3);
   const left = box.left + labelWidth + (leftTitle ? 26 : 8);
   const top = box.top + 10;
   const area = {
     left,
     top,
-    right: Math.max(left + 1, box.right - 16),
+    right: Math.max(left + 1, box.right - (chart.secondAxisTitle ? 34 : 16) - widest(secondValues?.ticks ?? [])),
     bottom: Math.max(top + 1, box.bottom - (bottomTitle ? 36 : 18)),
   };
   const across = [area.left, area.right] as const;
   const upwards = [area.bottom, area.top] as const;
   const [categoryRange, valueRange] = isHorizontal ? [upwards, across] : [across, upwards];
-  const valueAt = (value: number) => linearPosition(value, values.minimum, values.maximum, ...valueRange);
+  const positionOn = (axis: typeof values) => (value: number) =>
+    linearPosition(value, axis.minimum, axis.maximum, ...valueRange);
+  const valueAt = positionOn(values);
+  const secondValueAt = positionOn(secondValues ?? values);
   const xAt = (value: number) => linearPosition(value, xValues!.minimum, xValues!.maximum, ...across);
   const categoryAt = (index: number) =>
-    (chart.type === 'line' ? categoryPoint : categoryCenter)(index, count, ...categoryRange);
+    (type === 'line' || type === 'area' ? categoryPoint : categoryCenter)(index, count, ...categoryRange);
 
   // When the names don't fit side by side, only every nth is shown.
   const band = Math.abs(categoryRange[1] - categoryRange[0]) / count;
-  const every = Math.ceil((isHorizontal ? 14 : Math.min(widest(names), 64) + 4) / band);
+  const every = Math.ceil((isHorizontal ? 14 : Math.min(widestName, 64) + 4) / band);
   const categoryTicks =
     xValues?.ticks.map(({ value, label }) => ({ at: xAt(value), label })) ??
     names.flatMap((name, index) =>
@@ -112,52 +141,64 @@ function buildFrame(chart: PreviewChart, box: Box) {
         ? []
         : { at: categoryAt(index), label: fitText(name, isHorizontal ? labelWidth : band * every - 4) },
     );
-  const unit = hasStacks && chart.stacking === 'percent' ? '%' : '';
-  const valueTicks = values.ticks.map(({ value, label }) => ({ at: valueAt(value), label: label + unit }));
+  const valueTicks = values.ticks.map(({ value, label }) => ({ at: valueAt(value), label }));
+  let barCount = 0;
+  const placedParts = parts.map((part) => {
+    const firstBar = barCount;
+    if (isBars(part.chart)) barCount += isStacked(part.chart) ? 1 : part.indexes.length;
+    return { ...part, firstBar, valueAt: part.hasSecondAxis ? secondValueAt : valueAt };
+  });
   return {
     area,
     isHorizontal,
-    points,
     leftTitle,
     bottomTitle,
     leftTicks: isHorizontal ? categoryTicks : valueTicks,
+    rightTicks: secondValues?.ticks.map(({ value, label }) => ({ at: secondValueAt(value), label })) ?? [],
     bottomTicks: isHorizontal ? valueTicks : categoryTicks,
-    valueAt,
+    zero: valueAt(0),
+    parts: placedParts,
     pointAt: (point: Point) => (xValues ? xAt(xOf(point)) : categoryAt(point.index)),
-    bandAt: (point: Point, series: number) =>
-      clusteredCategoryBand(
-        point.index,
-        count,
-        hasStacks ? 0 : series,
-        hasStacks ? 1 : points.length,
-        ...categoryRange,
-      ),
+    /** The bars of a category stand side by side, also those of different parts. */
+    bandAt: (point: Point, bar: number) => clusteredCategoryBand(point.index, count, bar, barCount, ...categoryRange),
   };
 }
 
-function Series({ chart, frame, index }: { chart: PreviewChart; frame: Frame; index: number }) {
-  const points = frame.points[index]!;
-  const color = seriesColor(chart, index);
-  const hasBars = chart.type === 'bar' || chart.type === 'column';
+interface SeriesProps {
+  frame: Frame;
+  part: FramePart;
+  /** Its place among the series of the part. */
+  place: number;
+  color: string;
+}
+
+function Series({ frame, part, place, color }: SeriesProps) {
+  const { type, series, dataLabels } = part.chart;
+  const points = part.points[place]!;
+  const hasBars = isBars(part.chart);
+  const hasStacks = isStacked(part.chart);
   const marks = points.map((point) => {
-    const [base, end] = [frame.valueAt(point.from), frame.valueAt(point.to)];
-    if (!hasBars) return { point, x: frame.pointAt(point), y: end, path: '' };
-    const { start, size } = frame.bandAt(point, index);
+    const [base, end] = [part.valueAt(point.from), part.valueAt(point.to)];
+    if (!hasBars) return { point, x: frame.pointAt(point), y: end, base, path: '' };
+    const { start, size } = frame.bandAt(point, part.firstBar + (hasStacks ? 0 : place));
     // A label stands at the end of its bar, or inside it if another one follows.
-    const label = isStacked(chart) ? (base + end) / 2 : end;
+    const label = hasStacks ? (base + end) / 2 : end;
     return frame.isHorizontal
-      ? { point, x: label, y: start + size / 2, path: `M${base} ${start}H${end}v${size}H${base}Z` }
-      : { point, x: start + size / 2, y: label, path: `M${start} ${base}V${end}h${size}V${base}Z` };
+      ? { point, x: label, y: start + size / 2, base, path: `M${base} ${start}H${end}v${size}H${base}Z` }
+      : { point, x: start + size / 2, y: label, base, path: `M${start} ${base}V${end}h${size}V${base}Z` };
   });
-  const { dataLabels } = chart;
   const total = points.reduce((sum, { value }) => sum + value, 0);
   const joins = (at: number) => marks[at - 1]?.point.index === marks[at]!.point.index - 1;
-  const hasDots = chart.type === 'scatter' || (chart.type === 'line' && marks.length <= 50);
+  const hasDots = type === 'scatter' || (type === 'line' && marks.length <= 50);
+  const outline = marks.map(({ x, y }) => `${x} ${y}`).concat(marks.map(({ x, base }) => `${x} ${base}`).toReversed());
+
+  const { name: seriesName, isPercent } = series[place]!;
 
   return (
     <g>
       {hasBars && <path d={marks.map(({ path }) => path).join('')} fill={color} />}
-      {chart.type === 'line' && (
+      {type === 'area' && marks.length > 0 && <path d={`M${outline.join('L')}Z`} fill={color} fillOpacity={0.8} />}
+      {type === 'line' && (
         <path
           d={marks.map(({ x, y }, at) => `${joins(at) ? 'L' : 'M'}${x} ${y}`).join('')}
           fill="none"
@@ -182,9 +223,15 @@ function Series({ chart, frame, index }: { chart: PreviewChart; frame: Frame; in
               ? { x: x + 4, y: y + 4 }
               : { x, y: y + (point.value < 0 ? 13 : -5), textAnchor: 'middle' })}
           >
-            {formatChartDataLabel(dataLabels, { ...point, seriesName: chart.series[index]!.name, total })}
+            {formatChartDataLabel(dataLabels, { ...point, seriesName, isPercent, total })}
           </text>
         ))}
     </g>
   );
+}
+
+/** What the ticks of an axis count. */
+function unitOf(parts: ChartPart[]): 'share' | 'fraction' | undefined {
+  if (parts.some(({ chart }) => isStacked(chart) && chart.stacking === 'percent')) return 'share';
+  return parts.every(({ chart }) => chart.series.every(({ isPercent }) => isPercent)) ? 'fraction' : undefined;
 }

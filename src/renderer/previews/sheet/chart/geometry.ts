@@ -58,21 +58,27 @@ interface DataPoint {
   seriesName?: string;
   category?: string | number;
   value: number;
+  isPercent?: boolean;
   total: number;
 }
 
 export function formatChartDataLabel(
   flags: ChartDataLabels,
-  { seriesName, category, value, total }: DataPoint,
+  { seriesName, category, value, isPercent, total }: DataPoint,
 ): string {
   return [
     flags.showSeriesName && seriesName,
     flags.showCategoryName && String(category ?? ''),
-    flags.showValue && (Number.isInteger(value) ? value.toLocaleString('zh-CN') : String(value)),
+    flags.showValue && valueText(value, isPercent),
     flags.showPercent && `${Math.round((value / (total > 0 ? total : 1)) * 1000) / 10}%`,
   ]
     .filter(Boolean)
     .join(' ');
+}
+
+function valueText(value: number, isPercent?: boolean): string {
+  if (isPercent) return value.toLocaleString('zh-CN', { style: 'percent', maximumFractionDigits: 1 });
+  return Number.isInteger(value) ? value.toLocaleString('zh-CN') : String(value);
 }
 
 /** Angles are in radians, clockwise from the positive x axis. */

@@ -42,7 +42,31 @@ export function seriesPoints({ values, categories }: ChartSeries) {
   );
 }
 
-export const isStacked = ({ type, stacking }: PreviewChart) => !!stacking && (type === 'bar' || type === 'column');
+export const isBars = ({ type }: PreviewChart) => type === 'bar' || type === 'column';
+export const isStacked = (chart: PreviewChart) =>
+  !!chart.stacking && (isBars(chart) || chart.type === 'line' || chart.type === 'area');
+
+export interface ChartPart {
+  chart: PreviewChart;
+  hasSecondAxis: boolean;
+  /** The places of the series in the whole chart. */
+  indexes: number[];
+}
+
+/** Splits a combined chart into charts of one kind each. */
+export function chartParts(chart: PreviewChart): ChartPart[] {
+  const parts: ChartPart[] = [];
+  for (const [index, series] of chart.series.entries()) {
+    const { type, stacking, hasSecondAxis } = series.plot ?? { ...chart, hasSecondAxis: false };
+    const isSame = (part: ChartPart) =>
+      part.chart.type === type && part.chart.stacking === stacking && part.hasSecondAxis === hasSecondAxis;
+    let part = parts.find(isSame);
+    if (!part) parts.push((part = { chart: { ...chart, type, stacking, series: [] }, hasSecondAxis, indexes: [] }));
+    part.chart.series.push(series);
+    part.indexes.push(index);
+  }
+  return parts;
+}
 
 type Point = ReturnType<typeof seriesPoints>[number];
 
@@ -69,8 +93,8 @@ export function placedPoints(chart: PreviewChart): (Point & { from: number; to: 
   );
 }
 
-/** Returns an axis with round ticks that covers the values and, if asked, zero. */
-export function valueAxis(values: number[], includeZero: boolean) {
+/** Returns an axis with round ticks that covers the values and, if asked, zero. A fraction of 0.5 reads 50%. */
+export function valueAxis(values: number[], includeZero: boolean, unit?: 'share' | 'fraction') {
   const start = includeZero ? 0 : (values[0] ?? 0);
   const low = values.reduce((a, b) => Math.min(a, b), start);
   const high = values.reduce((a, b) => Math.max(a, b), start);
@@ -80,7 +104,9 @@ export function valueAxis(values: number[], includeZero: boolean) {
   const span = ensureNonZeroAxisSpan(Math.floor(low / step) * step, Math.ceil(high / step) * step, step);
   const ticks = Array.from({ length: Math.round((span.maximum - span.minimum) / step) + 1 }, (_, index) => {
     const value = (Math.round(span.minimum / step) + index) * step;
-    return { value, label: value.toLocaleString('zh-CN', { maximumSignificantDigits: 12 }) };
+    const style = unit === 'fraction' ? 'percent' : 'decimal';
+    const text = value.toLocaleString('zh-CN', { style, maximumSignificantDigits: 12 });
+    return { value, label: unit === 'share' ? `${text}%` : text };
   });
   return { ...span, ticks };
 }

@@ -1,8 +1,9 @@
-import type { CSSProperties } from 'react';
+import type { ComponentType, CSSProperties } from 'react';
 import { AxisPlot } from './axis-plot.tsx';
 import { SWATCH_WIDTH, layOutLegend } from './legend.ts';
 import { PiePlot } from './pie-plot.tsx';
-import { FONT_SIZE, type PreviewChart, fitText } from './plot.ts';
+import { type Box, FONT_SIZE, type PreviewChart, fitText } from './plot.ts';
+import { RadarPlot } from './radar-plot.tsx';
 
 interface Props {
   chart: PreviewChart;
@@ -12,9 +13,15 @@ interface Props {
 const MARGIN = 10;
 const TITLE_SIZE = 15;
 
+const PLOTS: Partial<Record<PreviewChart['type'], ComponentType<{ chart: PreviewChart; box: Box }>>> = {
+  pie: PiePlot,
+  radar: RadarPlot,
+};
+
 /** Uses attributes instead of style sheets, so that the serialised drawing looks the same. */
 export function WorkbookChart({ chart, style }: Props) {
   const { width, height } = style;
+  const Plot = PLOTS[chart.type] ?? AxisPlot;
   const top = MARGIN + (chart.title ? 26 : 0);
   const { entries, plot } = layOutLegend(chart, { left: MARGIN, top, right: width - MARGIN, bottom: height - MARGIN });
   return (
@@ -35,7 +42,7 @@ export function WorkbookChart({ chart, style }: Props) {
           {fitText(chart.title, ((width - 2 * MARGIN) * FONT_SIZE) / TITLE_SIZE)}
         </text>
       )}
-      {chart.type === 'pie' ? <PiePlot chart={chart} box={plot} /> : <AxisPlot chart={chart} box={plot} />}
+      <Plot chart={chart} box={plot} />
       {entries.map(({ text, color, x, y }, index) => (
         <g key={index} transform={`translate(${x} ${y})`}>
           <rect y={5} width={9} height={9} fill={color} />
