@@ -91,6 +91,13 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     await headline(page).filter({ hasText: '已完成' }).waitFor();
   });
 
+  test('the approval card says so if a part of the command is out of sight', async () => {
+    await startTask(page, `运行 \`ls${'\n'.repeat(14)}touch 已运行\``);
+    await page.getByTestId('approval-card').getByText('下面还有内容，请滚动查看').waitFor();
+    await approve(page, '拒绝');
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+  });
+
   test('full access skips the approval prompt', async () => {
     await page.getByRole('button', { name: '新建任务' }).click();
     await page.getByTestId('composer-permission').click();

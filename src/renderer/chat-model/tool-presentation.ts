@@ -75,19 +75,37 @@ const TOOL_CLASSES: ToolClass[] = [
       'image_reading',
     ],
   },
-  { kind: 'web', label: '网页搜索', parts: ['web', 'browser', 'fetch', 'http', 'url', 'search'] },
+  {
+    kind: 'web',
+    label: '网页搜索',
+    names: ['mcp_free_search', 'mcp_paid_search', 'mcp_fetch_webpage', 'fetch_webpage', 'fetch_web_page'],
+    parts: ['web', 'browser', 'fetch', 'http', 'url', 'search'],
+  },
   { kind: 'general', label: '定时任务', names: ['cron'], prefix: 'cron_' },
 ];
 
-export function classifyTool(name: string): Pick<ToolClass, 'kind' | 'label'> {
-  if (isAskUserToolName(name)) return { kind: 'general', label: '询问你' };
-  const bareName = normalizeToolName(name);
-  const found = TOOL_CLASSES.find(
+function findClass(bareName: string): ToolClass | undefined {
+  return TOOL_CLASSES.find(
     ({ names, parts, prefix }) =>
       names?.includes(bareName) ||
       (prefix && bareName.startsWith(prefix)) ||
       parts?.some((part) => bareName.includes(part)),
   );
+}
+
+/** Whether the tool surely does what its class says. "delete_directory" is in the one that finds files. */
+export function isClassCertain(name: string): boolean {
+  const bareName = normalizeToolName(name);
+  const { names = [], parts = [], prefix } = findClass(bareName) ?? {};
+  if (prefix || names.includes(bareName)) return true;
+  const known = new Set(['file', ...[...names, ...parts].flatMap((each) => each.split('_'))]);
+  return bareName.split('_').every((word) => known.has(word) || known.has(word.replace(/s$/, '')));
+}
+
+export function classifyTool(name: string): Pick<ToolClass, 'kind' | 'label'> {
+  if (isAskUserToolName(name)) return { kind: 'general', label: '询问你' };
+  const bareName = normalizeToolName(name);
+  const found = findClass(bareName);
   if (!found) return { kind: 'general', label: '调用工具' };
   const isSent = found.kind === 'download' && /send|upload/.test(bareName);
   return { kind: found.kind, label: isSent ? '发送文件' : found.label };

@@ -3,13 +3,15 @@ import { cutText } from '#shared/lib/cut-text';
 import styles from './folded-text.module.css';
 
 /** A whole pasted file would bury the content after it and freeze the window during layout. */
-const FOLDED_LENGTH = 800;
 const FOLDED_LINES = 16;
+const LINE_LENGTH = 50;
 
-/** Shows the start of a long text with a button to expand it. */
-export function FoldedText({ text }: { text: string }) {
+/** Shows the first lines of a long text with a button to expand it. */
+export function FoldedText({ text, lines = FOLDED_LINES }: { text: string; lines?: number }) {
   const [isWhole, setWhole] = useState(false);
-  const beginning = cutText(text, FOLDED_LENGTH).split('\n', FOLDED_LINES).join('\n');
+  const beginning = cutText(text, lines * LINE_LENGTH)
+    .split('\n', lines)
+    .join('\n');
   if (isWhole || beginning.length === text.length) return text;
   return (
     <>

@@ -10,12 +10,24 @@ test.each([
 });
 
 test.each([
-  ['run_command', { command: 'npm test', cwd: '/x' }, undefined, 'command: npm test\ncwd: /x'],
-  ['write_file', { path: '/a.md', content: '总结' }, '/a.md', 'content: 总结'],
-  ['copy_file', { path: '/a', from: '/a', force: true }, 'copy_file', 'path: /a\nfrom: /a\nforce: true'],
-  ['edit_file', { path: '/a', from: '/a' }, '/a', 'from: /a'],
-  ['cron_create_job', { cron_expr: '0 9 1 * *' }, 'cron_create_job（每月1日 09:00）', 'cron_expr: 0 9 1 * *'],
-  ['delete_all', { tool_name: 'list_files' }, 'delete_all', 'tool_name: list_files'],
-])('%s with %j shows all that the user approves', (tool, args, target, text) => {
-  expect(approvalDetails(JSON.stringify(args), tool)).toEqual({ target, text });
+  [
+    'run_command',
+    { timeout: 9, command: 'npm test', cwd: '/x' },
+    undefined,
+    ['command: npm test', 'cwd: /x', 'timeout: 9'],
+  ],
+  ['write_file', { path: '/a.md', content: '总结' }, '/a.md', ['content: 总结']],
+  [
+    'write_file',
+    { file_path: '/a.md', content: '很长的总结', path: '/b' },
+    '/a.md',
+    ['path: /b', 'content: 很长的总结'],
+  ],
+  ['copy_file', { path: '/a', from: '/a', force: true }, 'copy_file', ['path: /a', 'from: /a', 'force: true']],
+  ['edit_file', { path: '/a', from: '/a' }, '/a', ['from: /a']],
+  ['cron_create_job', { cron_expr: '0 9 1 * *' }, 'cron_create_job（每月1日 09:00）', ['cron_expr: 0 9 1 * *']],
+  ['delete_directory', { path: '/a' }, 'delete_directory', ['path: /a']],
+  ['delete_all', { tool_name: 'list_files' }, 'delete_all', ['tool_name: list_files']],
+])('%s with %j shows all that the user approves', (tool, args, target, texts) => {
+  expect(approvalDetails(JSON.stringify(args), tool)).toEqual({ target, texts });
 });

@@ -1,11 +1,15 @@
+import { useLayoutEffect, useRef, useState } from 'react';
 import { localTimeZone } from '#shared/cron/cron-expression';
 import { parseJson } from '#shared/lib/json';
 import { visibleText } from '#shared/lib/visible-text';
 import { readCronOpItem, resolveCronOp } from '../../analytics/cron-ops.ts';
-import { getToolPresentation, namedInput, readableInput } from '../../chat-model/tool-presentation.ts';
+import { getToolPresentation, isClassCertain, namedInput, readableInput } from '../../chat-model/tool-presentation.ts';
 import { describeSchedule } from '../../scheduled/describe-schedule.ts';
 import { FoldedText } from '../../ui/folded-text.tsx';
 import styles from './hitl-card.module.css';
+
+/** How much is shown of each argument if there are several. */
+const LINES_OF_SEVERAL = 4;
 
 interface ApprovalDetailsProps {
   toolName?: string;
@@ -15,31 +19,67 @@ interface ApprovalDetailsProps {
 
 /** Shows exactly what the agent wants to do, e.g. the target file and the content to write. */
 export function ApprovalDetails({ toolName, commandText }: ApprovalDetailsProps) {
-  const { target, text } = approvalDetails(commandText, toolName);
+  const { target, texts } = approvalDetails(commandText, toolName);
   return (
     <div className={styles.details} data-testid="approval-command">
-      {target && <p className={styles.target}>{visibleText(target)}</p>}
-      {text && (
-        <pre className={styles.command} tabIndex={0} aria-label="详情">
-          <FoldedText text={visibleText(text)} />
-        </pre>
+      {target && (
+        <p className={styles.target}>
+          <FoldedText text={visibleText(target)} />
+        </p>
       )}
+      {texts.length > 0 && <CallTexts texts={texts.map(visibleText)} />}
     </div>
   );
 }
 
-/** The target is the file, the address or else the tool. The text has everything else, since the user approves it all. */
-export function approvalDetails(commandText: string, toolName = ''): { target?: string; text: string } {
+/** Each text is folded by itself, so that a long one doesn't push the others out of sight. */
+function CallTexts({ texts }: { texts: string[] }) {
+  const box = useRef<HTMLPreElement>(null);
+  const [isCut, setCut] = useState(false);
+  useLayoutEffect(() => {
+    const { current } = box;
+    const observer = new ResizeObserver(() => setCut(current!.scrollHeight > current!.clientHeight + 1));
+    observer.observe(current!);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <>
+      <pre ref={box} className={styles.command} tabIndex={0} aria-label="详情">
+        {texts.map((text, index) => (
+          <div key={index}>
+            <FoldedText text={text} lines={texts.length > 1 ? LINES_OF_SEVERAL : undefined} />
+          </div>
+        ))}
+      </pre>
+      {/* Blank lines could make the part in sight pass for the whole. */}
+      {isCut && <p className={styles.note}>下面还有内容，请滚动查看</p>}
+    </>
+  );
+}
+
+/** The target is the file, the address or else the tool. The texts have everything else, since the user approves it all. */
+export function approvalDetails(commandText: string, toolName = ''): { target?: string; texts: string[] } {
   const args = parseArguments(commandText);
   const { kind, primary } = getToolPresentation({ name: toolName, input: args });
-  if (!args || kind === 'command' || kind === 'general') {
-    // The card's heading doesn't name a tool of an unknown kind.
-    const target = kind === 'general' ? toolName + scheduleInWords(toolName, args) : undefined;
-    return { target, text: args ? namedInput(args) : commandText };
+  const command = kind === 'command' ? primary?.value : undefined;
+  const isNamed = kind === 'general' || !isClassCertain(toolName);
+  if (!args || kind === 'command' || isNamed) {
+    // The card's heading doesn't tell what such a tool does.
+    const target = isNamed ? toolName + scheduleInWords(toolName, args) : undefined;
+    return { target, texts: args ? namedTexts(args, command) : [commandText] };
   }
   const targetName = Object.keys(args).find((name) => args[name] === primary?.value);
   const others = Object.entries(args).filter(([name]) => name !== targetName);
-  return { target: readableInput(primary?.value), text: namedInput(Object.fromEntries(others)) };
+  return { target: readableInput(primary?.value), texts: namedTexts(Object.fromEntries(others)) };
+}
+
+/** The command comes first, and then the shortest: only what is in sight tells the user what they allow. */
+function namedTexts(args: Record<string, unknown>, command?: unknown): string[] {
+  const isOther = (name: string) => Number(args[name] !== command);
+  return Object.keys(args)
+    .map((name) => ({ name, text: namedInput({ [name]: args[name] }) }))
+    .sort((a, b) => isOther(a.name) - isOther(b.name) || a.text.length - b.text.length)
+    .map(({ text }) => text);
 }
 
 /** Few users can read the expression in the call that creates or changes a scheduled task. */

@@ -1,9 +1,10 @@
-import { classifyTool } from '../../chat-model/tool-presentation.ts';
+import { classifyTool, isClassCertain } from '../../chat-model/tool-presentation.ts';
 
-const ACTIONS: Record<string, string> = { 文件创建: '写入文件', 定时任务: '设置定时任务' };
+const ACTIONS: Record<string, string> = { 文件创建: '写入文件', 网页搜索: '联网', 定时任务: '设置定时任务' };
 
 /** What a tool does, as a verb with its object. */
 function actionOf(toolName: string): string {
+  if (!isClassCertain(toolName)) return '调用工具';
   const { label } = classifyTool(toolName);
   return ACTIONS[label] ?? label;
 }
