@@ -101,5 +101,9 @@ ${block('', '#!/bin/sh\necho "你好"')}
   diagramScene('矢量图', 'SVG 图', [DIAGRAMS.矢量图]),
   diagramScene('公式图', '代码块里的公式', [DIAGRAMS.公式图]),
   diagramScene('坏图', '四种画不出来的图', BROKEN_DIAGRAMS),
-  diagramScene('恶意图', '夹带脚本和外部链接的图', [block('svg', HOSTILE_SVG), plantUml("' answer: hostile\nA -> B")]),
+  diagramScene('恶意图', '夹带脚本和外部链接的图', [
+    block('svg', HOSTILE_SVG),
+    plantUml("' answer: hostile\nA -> B"),
+    block('mermaid', 'flowchart LR\n  A[无害的部分] --> B@{ img: "https://hostile.example/b.png", w: 60, h: 60 }'),
+  ]),
 ];

@@ -56,13 +56,13 @@ test('a broken diagram stays code, and its download is not markup', async () => 
   expect((await download(downloadButtons().last())).text).not.toContain('<b>');
 });
 
-test('hostile SVG loses its active parts, from the agent and from the PlantUML server', async () => {
+test('hostile diagrams lose their active parts, from the agent and from the PlantUML server', async () => {
   await answer('恶意图');
-  await diagrams().nth(1).waitFor();
+  await diagrams().nth(2).waitFor();
   for (const button of await downloadButtons().all()) {
     const { text } = await download(button);
     expect(text).toContain('无害的部分');
-    expect(text).not.toMatch(/hostile|script|foreignObject|attributeName/);
+    expect(text).not.toMatch(/hostile|(?<!de)script|foreignObject|attributeName/);
   }
   expect(await page.evaluate('window.__hostile')).toBeUndefined();
 });
@@ -73,6 +73,21 @@ test("a picture in the task's folder is shown in the answer, even if it is writt
   await approve(page);
   const picture = page.getByRole('img', { name: '销量图' });
   await expect.poll(() => picture.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBe(320);
+});
+
+test('a picture from the web is only a link while the agent has to ask before it uses the network', async () => {
+  const requests: string[] = [];
+  await page.route('https://pictures.example/**', (route) => {
+    requests.push(route.request().url());
+    return route.fulfill({ contentType: 'image/svg+xml', body: '<svg xmlns="http://www.w3.org/2000/svg"/>' });
+  });
+  await startTask(page, '用技能 ![统计图](https://pictures.example/?工资=9000)');
+  await page.getByRole('link', { name: '统计图', exact: true }).waitFor();
+  expect(requests).toEqual([]);
+  await page.getByTestId('composer-permission').click();
+  await page.getByRole('menuitem', { name: '自动批准' }).click();
+  await page.getByRole('img', { name: '统计图' }).waitFor();
+  await expect.poll(() => requests).toHaveLength(1);
 });
 
 test('selected formulas are copied as TeX', async () => {

@@ -1,6 +1,7 @@
 import { type ReactNode, useMemo } from 'react';
 import type { ChatMessage } from '#shared/chat/chat';
 import { envOfConversation } from '#shared/chat/conversation-ids';
+import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { resolveFileRevealPath } from '../artifacts/artifact-paths.ts';
 import { showInDock } from '../dock/index.ts';
 import { ChatLinkOpenContext } from '../markdown/chat-link-context.ts';
@@ -27,6 +28,11 @@ export function ChatProviders({ conversationId, messages, onOpenArtifacts, child
       envOfConversation(state.conversations.find(({ id }) => id === conversationId) ?? { id: conversationId }) ===
       '云端',
   );
+  const mayUseNetwork = useAppStore((state) => {
+    const { permissionProfile = DEFAULT_SESSION_PERMISSION } =
+      state.conversations.find(({ id }) => id === conversationId) ?? {};
+    return permissionProfile !== DEFAULT_SESSION_PERMISSION;
+  });
   const target = useWorkspaceToolsTarget(conversationId);
   const hostPath = target.phase === 'ready' ? target.hostPath : undefined;
   const team = useTeam(conversationId, messages);
@@ -44,8 +50,8 @@ export function ChatProviders({ conversationId, messages, onOpenArtifacts, child
     [conversationId, isCloud, hostPath, onOpenArtifacts],
   );
   const components = useMemo(
-    () => (isCloud ? {} : answerComponents(conversationId, hostPath)),
-    [conversationId, isCloud, hostPath],
+    () => (isCloud ? {} : answerComponents(conversationId, hostPath, mayUseNetwork)),
+    [conversationId, isCloud, hostPath, mayUseNetwork],
   );
   return (
     <ChatScopeContext value={scope}>

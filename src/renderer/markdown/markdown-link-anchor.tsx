@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, use } from 'react';
+import { createContext, type MouseEvent, type ReactNode, use } from 'react';
 import { requestMembershipModal } from '../membership/membership-modal.tsx';
 import { showToast } from '../store/index.ts';
 import { requestSuperLinkCard } from '../super-link/super-link-host.tsx';
@@ -9,10 +9,14 @@ import { openInBrowser } from './open-in-browser.ts';
 
 const SUPERLINK_SELVANE_ONLY_HINT = '该链接仅支持在 Selvane 设备上打开';
 
+/** A picture or code that is a link of its own may stand in the text of another one. */
+const IsInLinkContext = createContext(false);
+
 /** A link of an answer. It opens a dialog, a dock tab or the user's default browser, depending on its address. */
 export function MarkdownLinkAnchor({ href, children }: { href: string; children: ReactNode }) {
   const openInDock = use(ChatLinkOpenContext);
   const { link } = use(MarkdownComponentsContext);
+  if (use(IsInLinkContext)) return children;
   if (link) return link(href, children);
   const action = resolveChatLinkAction(href);
   const dockTarget = openInDock && dockLinkTarget(href);
@@ -29,7 +33,7 @@ export function MarkdownLinkAnchor({ href, children }: { href: string; children:
 
   return (
     <a href={href} title={dockTarget ?? href} onClick={open} onAuxClick={(event) => event.button === 1 && open(event)}>
-      {children}
+      <IsInLinkContext value>{children}</IsInLinkContext>
     </a>
   );
 }

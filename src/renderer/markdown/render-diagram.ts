@@ -40,7 +40,18 @@ async function renderMermaid(source: string): Promise<string> {
   });
   if (diagramType === 'error') throw new Error('mermaid render error');
   // Mermaid names a diagram only if its source has a title. That name takes precedence over this one.
-  const named = svg.replace('<svg ', '<svg aria-label="图形" ');
+  const named = withoutWebPictures(svg).replace('<svg ', '<svg aria-label="图形" ');
   // The role "img" would hide a diagram's links from screen readers.
   return /<a\s/.test(svg) ? named.replace('role="img"', 'role="group"') : named;
+}
+
+/** The drawing becomes part of the page, which would request a picture from any host that the answer names. */
+function withoutWebPictures(svg: string): string {
+  if (!/<(?:image|img)\b/i.test(svg)) return svg;
+  const { body } = new DOMParser().parseFromString(svg, 'text/html');
+  for (const picture of body.querySelectorAll('image, img')) {
+    const address = picture.getAttribute('href') ?? picture.getAttribute('xlink:href') ?? picture.getAttribute('src');
+    if (!address?.startsWith('data:')) picture.remove();
+  }
+  return body.innerHTML;
 }
