@@ -76,6 +76,28 @@ test('a question is not sent while the folder has another name, and stays where 
     .toBe(true);
 });
 
+test('a folder of the application that was missing for a while is not deleted without a word', async () => {
+  const { hostPath } = await page.evaluate(() => zarn.workspaces.create('外接盘'));
+  await page.reload();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await page.getByTestId('composer-workspace').click();
+  await page.getByRole('menuitem', { name: '外接盘', exact: true }).click();
+  await ask(page, '盘上的任务');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await rename(hostPath, `${hostPath}（拔出）`);
+  await page.getByRole('link', { name: '盘上的任务' }).click();
+  await page.getByRole('dialog', { name: '工作空间 外接盘' }).getByRole('button', { name: '取消' }).click();
+
+  await rename(`${hostPath}（拔出）`, hostPath);
+  await page.getByRole('region', { name: '外接盘' }).getByRole('button', { name: '工作空间菜单' }).click();
+  await page.getByRole('menuitem', { name: '从列表移除' }).click();
+  const dialog = page.getByRole('dialog', { name: '移除工作空间' });
+  await dialog.getByText('会连同其中的文件一起删除').waitFor();
+  await dialog.getByRole('button', { name: '移除' }).click();
+  await dialog.waitFor({ state: 'detached' });
+});
+
 test('a workspace whose folder is missing is removed with its tasks', async () => {
   await openTaskWithoutFolder();
   await missing().getByRole('button', { name: '从列表移除' }).click();

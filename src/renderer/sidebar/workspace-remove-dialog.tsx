@@ -31,13 +31,9 @@ export function WorkspaceRemoveDialog({ workspaceId, onClose }: WorkspaceRemoveD
           <p>{`确定从列表移除「${workspace?.name.trim() || '该工作空间'}」吗？`}</p>
           {taskIds.length > 0 && <p>{`其中 ${taskIds.length} 个任务的对话记录会一并删除，无法恢复。`}</p>}
           {hasRunningTask && <p>有任务正在运行，结束后才能移除。</p>}
-          {!isFolderMissing && (
-            <p>
-              {workspace?.origin === 'app-created'
-                ? '文件夹由 PelvoDevu 创建，会连同其中的文件一起删除。'
-                : '文件夹和其中的文件会保留。'}
-            </p>
-          )}
+          {/* Said of a missing folder, too: its drive may be back by now. */}
+          {workspace?.origin === 'app-created' && <p>文件夹由 PelvoDevu 创建，会连同其中的文件一起删除。</p>}
+          {workspace?.origin !== 'app-created' && !isFolderMissing && <p>文件夹和其中的文件会保留。</p>}
         </>
       }
       confirmText="移除"
