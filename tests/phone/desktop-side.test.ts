@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
@@ -64,6 +64,24 @@ test('a phone prompt that names no workspace runs in the folder of its task', as
   ];
   await sendPrompt(parts, page.url().split('/').at(-1));
   await page.getByTestId('chat-answer').filter({ hasText: '文件夹里有' }).filter({ hasText: '电脑写的.md' }).waitFor();
+});
+
+test('a phone prompt is refused while the folder of its project has another name', async () => {
+  const { id, hostPath } = await page.evaluate(() => zarn.workspaces.create('改名的项目'));
+  await page.reload();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await page.getByTestId('composer-workspace').click();
+  await page.getByRole('menuitem', { name: '改名的项目', exact: true }).click();
+  await ask(page, '项目里的任务');
+  await desktopSays('已完成');
+  await rename(hostPath, `${hostPath}（归档）`);
+  const phone = await openPhone();
+  await phoneButton(phone, '项目里的任务').click();
+  await askOnPhone(phone, '写文件 新的.md');
+  await phoneSays(phone, '这个任务的文件夹已被移动、改名或删除');
+  expect(await page.evaluate((workspaceId) => zarn.workspaces.pathExists(workspaceId), id)).toBe(false);
+  // The next tasks begin there.
+  await rename(`${hostPath}（归档）`, hostPath);
 });
 
 test("the phone's cancellation of a desktop turn's card stops the turn", async () => {

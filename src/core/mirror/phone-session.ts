@@ -35,7 +35,7 @@ export interface PhoneSessionDeps {
   runtime: Pick<Runtime, 'channel' | 'permissionLimits' | 'relayAccess' | 'service' | 'syncDovrinPelvo'>;
   frameworks: FrameworkService;
   turns: TurnRegister;
-  workspaces: Pick<WorkspaceService, 'list' | 'ensureCloudDefaultTaskDir'>;
+  workspaces: Pick<WorkspaceService, 'list' | 'ensureCloudDefaultTaskDir' | 'isFolderMissing'>;
   reports: ConversationReportSink & TopicQueries & ReportCatchUp;
   notifications: Pick<TaskNotifications, 'maybeNotifyMobileMessage'>;
 }
@@ -149,7 +149,10 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
     mobileDefaultWorkspaceProvider: (key) => folders.allot(key),
     cronQueryResponder: (query) => cronQueryResponder(agent.cron, query),
     onSyncTopicUpdate: (update) => void updates.onSyncTopicUpdate(update),
-    prepareTurn: (message) => preparation.prepare(message),
+    async prepareTurn(message) {
+      if (message.kind === 'user' && message.workspacePath) await folders.require(message.workspacePath);
+      await preparation.prepare(message);
+    },
     onMobileDesktopMirror(mirrored) {
       void mirror.enqueueMobileDesktopMirror(mirrored).then(() => {
         // Its conversation may never be found.

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
 import { extractCronQueries } from '#core/cron';
 import { extractSyncTopicFileBlocks } from '#core/reports';
+import { WORKSPACE_FOLDER_MISSING } from '#shared/files/workspace';
 import { SerialQueue } from '#shared/lib/async';
-import { errorMessage } from '#shared/lib/errors';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import { type Fields, fieldsOf, firstText } from '#shared/lib/fields';
 import { isTooDeep, parseJson } from '#shared/lib/json';
 import { BoundedMap } from '../bounded-map.ts';
@@ -98,8 +99,9 @@ export class Downlink {
     const message = user ?? answer ?? stop;
     try {
       if (message && !isDropped()) await this.#deps.prepareTurn(message);
-    } catch {
-      return this.#refuse(frame, PREPARATION_FAILED_NOTICE);
+    } catch (error) {
+      const isFolderMissing = errorCode(error) === WORKSPACE_FOLDER_MISSING;
+      return this.#refuse(frame, isFolderMissing ? errorMessage(error) : PREPARATION_FAILED_NOTICE);
     }
     if (isDropped()) return;
     // Only now, because the card stays open if the agent doesn't get the answer.
