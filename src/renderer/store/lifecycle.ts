@@ -1,9 +1,9 @@
-import { joinDrafts } from '../chat-model/composer-draft.ts';
 import type { AppState } from './app-store.ts';
 import type { StoreContext } from './context.ts';
 import { readModelSelection } from './models.ts';
 import { joinOpenTurns } from './open-turns.ts';
 import { readCostMap } from './round-costs.ts';
+import { joinTexts } from './unsent-texts.ts';
 
 export interface LifecycleSlice {
   /** Loads the signed-in user's data. */
@@ -40,18 +40,8 @@ export function createLifecycleSlice(context: StoreContext, initialState: () => 
       queued[id] = [entry, ...(queued[id] ?? [])];
       delete stillSending[id];
     }
-    set(({ composerDrafts, queuedSends, sendingEntries }) => {
-      const drafts = { ...stored.composerDrafts };
-      // The user may have begun to type.
-      for (const [key, typed] of Object.entries(composerDrafts)) {
-        drafts[key] = drafts[key] ? joinDrafts(drafts[key], typed) : typed;
-      }
-      return {
-        composerDrafts: drafts,
-        queuedSends: { ...queued, ...queuedSends },
-        sendingEntries: { ...stillSending, ...sendingEntries },
-      };
-    });
+    // The user may have begun to type.
+    set((typed) => joinTexts({ ...stored, queuedSends: queued, sendingEntries: stillSending }, typed));
     if (hasSending) saveUnsentTexts();
   }
 

@@ -47,3 +47,17 @@ it('carries over what earlier versions kept in the page, once', async () => {
   await vi.advanceTimersByTimeAsync(1000);
   expect((await openWindow(core, storage)).state().composerDrafts).toEqual({});
 });
+
+it('keeps what was written after a return to an earlier version, beside what the core has', async () => {
+  const { core, storage, state, id } = await openTask();
+  state().setComposerDraft('new-task', '新版写的');
+  await vi.advanceTimersByTimeAsync(1000);
+  const queued = { id: 'queue-1', conversationId: id, createdAt: 1, text: '旧版排队的' };
+  const earlier = { composerDrafts: { 'new-task': '旧版写的' }, queuedSends: { [id]: [queued] } };
+  storage.setItem(UNSENT_TEXTS_KEY, JSON.stringify(earlier));
+  for (let start = 0; start < 2; start++) {
+    const { composerDrafts, queuedSends } = (await openWindow(core, storage)).state();
+    expect(composerDrafts['new-task']?.text).toBe('新版写的\n旧版写的');
+    expect(queuedSends[id]?.map(({ text }) => text)).toEqual(['旧版排队的']);
+  }
+});

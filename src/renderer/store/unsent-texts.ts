@@ -2,7 +2,7 @@ import type { ZarnApi } from '#shared/bridge/contract';
 import { isDockElementContextPayload, isWebElementContextPayload } from '#shared/chat/elements';
 import { sendingEntryName } from '#shared/files/unsent-texts';
 import { errorMessage } from '#shared/lib/errors';
-import { type ComposerDraft, EMPTY_DRAFT, type PlacedChip } from '../chat-model/composer-draft.ts';
+import { type ComposerDraft, EMPTY_DRAFT, joinDrafts, type PlacedChip } from '../chat-model/composer-draft.ts';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import type { AppState } from './app-store.ts';
 import type { StateAccess } from './context.ts';
@@ -46,6 +46,25 @@ function parseTexts(stored: Record<string, unknown>): UnsentTexts {
     queuedSends: readRecord(of(PREFIXES.queuedSends), readQueue),
     sendingEntries: readRecord(of(PREFIXES.sendingEntries), (value) => readQueue([value])?.[0]),
   };
+}
+
+/** Keeps both if the user has gone on elsewhere: in a page that is still loading, or in an earlier version. */
+export function joinTexts(first: UnsentTexts, second: UnsentTexts): UnsentTexts {
+  return {
+    composerDrafts: joinRecords(first.composerDrafts, second.composerDrafts, joinDrafts),
+    queuedSends: joinRecords(first.queuedSends, second.queuedSends, (before, after) => [...before, ...after]),
+    sendingEntries: { ...first.sendingEntries, ...second.sendingEntries },
+  };
+}
+
+function joinRecords<T>(
+  first: Record<string, T>,
+  second: Record<string, T>,
+  join: (first: T, second: T) => T,
+): Record<string, T> {
+  const joined = { ...first };
+  for (const [key, value] of Object.entries(second)) joined[key] = joined[key] ? join(joined[key], value) : value;
+  return joined;
 }
 
 function readRecord<T>(
@@ -106,19 +125,20 @@ export class UnsentTextsKeeper {
   async load(): Promise<UnsentTexts> {
     const { zarn, storage, warn } = this.#deps;
     const kept = this.#kept();
-    const earlier = Object.fromEntries(entriesOf(readStored(storage, UNSENT_TEXTS_KEY) ?? {}));
+    const earlier = parseTexts(Object.fromEntries(entriesOf(readStored(storage, UNSENT_TEXTS_KEY) ?? {})));
     try {
-      const stored = { ...earlier, ...(await zarn.files.readUnsentTexts()) };
-      if (Object.keys(earlier).length > 0) {
-        await zarn.files.keepUnsentTexts(stored);
+      const stored = await zarn.files.readUnsentTexts();
+      const texts = joinTexts(parseTexts(stored), earlier);
+      const entries = entriesOf(texts);
+      if (storage.getItem(UNSENT_TEXTS_KEY) !== null) {
+        await zarn.files.keepUnsentTexts(Object.fromEntries(entries));
         storage.removeItem(UNSENT_TEXTS_KEY);
       }
-      const texts = parseTexts(stored);
-      for (const [name, value] of [...Object.entries(stored), ...entriesOf(texts)]) kept.set(name, value);
+      for (const [name, value] of [...Object.entries(stored), ...entries]) kept.set(name, value);
       return texts;
     } catch (error) {
       warn(`未发送内容读取失败：${errorMessage(error)}`);
-      return parseTexts(earlier);
+      return earlier;
     }
   }
 
