@@ -12,7 +12,7 @@ import {
   setUpJourney,
   startApp,
 } from '../support/journey.ts';
-import { headline, startTask } from '../support/person.ts';
+import { ask, headline, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 
@@ -76,9 +76,10 @@ async function quitFromTray(): Promise<void> {
 }
 
 /** Starts a task and closes the window until the task has ended. Returns its address and the notifications so far. */
-async function runWithoutWindow(prompt: string) {
+async function runWithoutWindow(prompt: string, queued?: string) {
   await startTask(page, `迟答 5 ${prompt}`);
   await headline(page).filter({ hasText: '正在思考' }).waitFor();
+  if (queued) await ask(page, queued);
   const task = page.url();
   await page.getByRole('button', { name: '新建任务' }).click();
   const finished = () => shownBy('notify-send', '任务已完成');
@@ -128,14 +129,18 @@ test.runIf(process.platform === 'linux')('pending approvals and questions trigge
   await page.getByRole('button', { name: '关闭', exact: true }).click();
 });
 
-test.runIf(process.platform === 'linux')('a notification opens the closed window at its task', async () => {
-  const { task, notifications } = await runWithoutWindow('关窗之后');
-  // The earlier ones have been clicked already and no longer listen.
-  for (const shown of notifications) await shown.choose('default');
-  await attachToWindow();
-  await headline(page).filter({ hasText: '已完成' }).waitFor();
-  expect(page.url()).toBe(task);
-});
+test.runIf(process.platform === 'linux')(
+  'a notification opens the closed window at its task, and its queue goes on',
+  async () => {
+    const { task, notifications } = await runWithoutWindow('关窗之后', '接着做');
+    // The earlier ones have been clicked already and no longer listen.
+    for (const shown of notifications) await shown.choose('default');
+    await attachToWindow();
+    await page.getByTestId('chat-user').filter({ hasText: '接着做' }).waitFor();
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    expect(page.url()).toBe(task);
+  },
+);
 
 test.runIf(process.platform === 'linux')(
   'a task that ended while the window was closed is marked as unread, even after a restart',

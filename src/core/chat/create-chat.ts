@@ -4,6 +4,7 @@ import { PendingChatSends } from '#core/frameworks';
 import type { Runtime } from '#core/runtime';
 import type { TurnRegister } from '#core/turns';
 import type { RoundCostPush } from '#shared/account/billing';
+import type { MissedTurn } from '#shared/chat/chat';
 import { createAgentHandlers } from './agent/handlers.ts';
 import { createAuxiliary } from './auxiliary/create-auxiliary.ts';
 import { type EventSinkDeps, createEventSink } from './event-sink.ts';
@@ -13,7 +14,10 @@ import { type PhoneTurns, withPhoneTurns } from './phone-turns.ts';
 import { createSearch } from './search/create-search.ts';
 import type { SendDeps } from './send.ts';
 
-interface ChatDeps extends Omit<SendDeps & EventSinkDeps, 'sends' | 'turns' | 'missedMarks' | 'trace' | 'aux'> {
+interface ChatDeps extends Omit<
+  SendDeps & EventSinkDeps,
+  'sends' | 'turns' | 'missedMarks' | 'missedTurns' | 'trace' | 'aux'
+> {
   turns: TurnRegister;
   billing: SendDeps['billing'] & { onRoundCost(handler: (cost: RoundCostPush) => void): unknown };
   modelProxy: Runtime['modelProxy'];
@@ -32,6 +36,7 @@ export function createChat(deps: ChatDeps) {
     sends: new PendingChatSends(),
     missedMarks: new MissedMarks(deps.log),
     missedCosts: [] as RoundCostPush[],
+    missedTurns: [] as MissedTurn[],
     trace(conversationId: string, runId: string) {
       const traceId = billingTraceId(conversationId, runId);
       modelProxy.setTraceId(conversationId, traceId);

@@ -3,7 +3,7 @@ import type { TaskNotifications } from '#core/desktop';
 import type { TurnRegister } from '#core/turns';
 import type { ConversationArtifactService } from '#core/workspaces';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
-import type { MissedMark } from '#shared/chat/chat';
+import type { MissedMark, MissedTurn, OpenTurn } from '#shared/chat/chat';
 import {
   type EventOf,
   type FrameworkEvent,
@@ -19,8 +19,9 @@ export interface EventSinkDeps {
   moderation: TurnModeration;
   notifications: Pick<TaskNotifications, 'maybeNotifyTaskComplete' | 'maybeNotifyTaskAttention'>;
   broadcast: Broadcast;
-  turns: Pick<TurnRegister, 'observe' | 'of'>;
+  turns: Pick<TurnRegister, 'get' | 'observe' | 'of'>;
   missedMarks: Pick<MissedMarks, 'add' | 'take'>;
+  missedTurns: MissedTurn[];
   artifacts: Pick<ConversationArtifactService, 'noteLiveFileBlock' | 'noteTurnEnd' | 'invalidate'>;
   /** 0 while the application runs in the tray. */
   windowCount(): number;
@@ -88,13 +89,14 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
     );
   };
 
-  const forward = (event: TurnStreamEvent) => {
+  const forward = (event: TurnStreamEvent, turn: OpenTurn | undefined) => {
     if (isTerminalEvent(event)) {
       const release = (allowed: boolean) => {
         if (!allowed) return;
         broadcast(IPC.chat.stream, event);
         if (deps.windowCount() === 0 && event.type !== 'aborted') {
           deps.missedMarks.add(event.conversationId, markOfMissedEnd(event));
+          if (turn) deps.missedTurns.push({ ...turn, hasFailed: event.type === 'error' });
         }
         if (event.type === 'done') void notifications.maybeNotifyTaskComplete(event.conversationId);
       };
@@ -122,9 +124,11 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
   };
 
   return (event) => {
+    const runId = 'runId' in event ? event.runId : undefined;
+    // An ended turn leaves the register.
+    const turn = runId === undefined ? undefined : turns.get(runId)?.describe();
     turns.observe(event);
     if (isTerminalEvent(event)) noteEnd(event);
-    const runId = 'runId' in event ? event.runId : undefined;
     if (runId !== undefined && moderation.isRejected(runId)) {
       if (isTerminalEvent(event)) moderation.endRun(runId);
       return;
@@ -167,6 +171,6 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
     }
     const text = moderationText(event);
     if (text && runId !== undefined) moderation.observeStreamText(runId, text);
-    forward(event);
+    forward(event, turn);
   };
 }

@@ -7,21 +7,27 @@ import type { EventSinkDeps } from './event-sink.ts';
 import type { SearchOperation } from './search/create-search.ts';
 import { type SendDeps, createSend } from './send.ts';
 
-type ChatHandlersDeps = SendDeps & Pick<EventSinkDeps, 'missedMarks'> & { missedCosts: RoundCostPush[] };
+type ChatHandlersDeps = SendDeps &
+  Pick<EventSinkDeps, 'missedMarks' | 'missedTurns'> & { missedCosts: RoundCostPush[] };
 
 /** Cancels the user's pending sends on sign-out, even those whose checks are still running. */
-export function createTurnsArea({ sends, missedCosts }: Pick<ChatHandlersDeps, 'sends' | 'missedCosts'>): UserArea {
+export function createTurnsArea({
+  sends,
+  missedCosts,
+  missedTurns,
+}: Pick<ChatHandlersDeps, 'sends' | 'missedCosts' | 'missedTurns'>): UserArea {
   return {
     async enter() {},
     async leave() {
       sends.cancelAll();
       missedCosts.length = 0;
+      missedTurns.length = 0;
     },
   };
 }
 
 export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'chat'>, SearchOperation> {
-  const { frameworks, sends, turns, missedMarks, missedCosts, workspaces } = deps;
+  const { frameworks, sends, turns, missedMarks, missedCosts, missedTurns, workspaces } = deps;
   const chatOf = (conversationId: string) => frameworks.chatForConversation(conversationId);
   const localChat = () => frameworks.getDovrinFramework().chat;
 
@@ -43,8 +49,9 @@ export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'c
     async listConversations() {
       const listing = await frameworks.readConversationListing();
       const marks = missedMarks.take();
-      if (marks.length === 0 && missedCosts.length === 0) return listing;
-      return { ...listing, missedMarks: marks, missedCosts: missedCosts.splice(0) };
+      if (marks.length + missedCosts.length + missedTurns.length === 0) return listing;
+      const missed = { missedCosts: missedCosts.splice(0), missedTurns: missedTurns.splice(0) };
+      return { ...listing, missedMarks: marks, ...missed };
     },
     // Strict, because the window would take a partial history for the whole one.
     getMessages: (conversationId, limit, _workspaceId, view) =>

@@ -54,6 +54,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
       take: () => marks.splice(0),
     },
     missedCosts: [],
+    missedTurns: [],
     broadcast: (_channel: string, payload: unknown) => void shown.push(payload),
     log,
     billing,
@@ -112,6 +113,16 @@ test('tells the next window why a turn failed without one', async () => {
     ],
   });
   expect(await chat.listConversations()).not.toHaveProperty('missedMarks');
+});
+
+test('tells the next window which turns have ended without one', async () => {
+  const { windows, chat, sink } = setUp();
+  await chat.send('c', '你好', options);
+  const [turn] = chat.listOpenTurns() as OpenTurn[];
+  windows.count = 0;
+  sink({ type: 'done', conversationId: 'c', runId: turn!.runId });
+  expect(await chat.listConversations()).toMatchObject({ missedTurns: [{ ...turn, hasFailed: false }] });
+  expect(await chat.listConversations()).not.toHaveProperty('missedTurns');
 });
 
 test('rolls back billing and the trace when the agent rejects a send', async () => {

@@ -119,7 +119,11 @@ export function isRunActive(run: ChatRun | undefined): run is ActiveRun {
  * Whether a queued message is sent when the run ends. One that was on hold when someone else's turn began stays on hold,
  * and one that was queued behind such a turn goes out even if the turn fails.
  */
-export function sendsNext(run: ChatRun, queuedAt: number, status: TerminalRunStatus = 'completed'): boolean {
+export function sendsNext(
+  run: Pick<ChatRun, 'isAskedHere' | 'startedAt'>,
+  queuedAt: number,
+  status: TerminalRunStatus = 'completed',
+): boolean {
   return run.isAskedHere ? status === 'completed' : status !== 'aborted' && queuedAt >= run.startedAt;
 }
 

@@ -2,8 +2,8 @@ import { ArrowUp, Pencil, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { cardTitle, type ComposerEntry } from '../chat-model/composer-entry.ts';
-import { isRunActive, sendsNext } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
+import { willQueueGoOn } from '../store/queue.ts';
 import { ignoreSecondClick } from '../ui/second-click.ts';
 import { Spinner } from '../ui/spinner.tsx';
 import styles from './queued-sends.module.css';
@@ -19,10 +19,7 @@ interface QueuedSendsProps {
 /** The messages queued while the agent was running. */
 export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
   const entries = useAppStore((state) => state.queuedSends[conversationId]);
-  const isNext = useAppStore(({ runs, queuedSends }) => {
-    const [run, first] = [runs[conversationId], queuedSends[conversationId]?.[0]];
-    return isRunActive(run) && run.status !== 'stopping' && first && sendsNext(run, first.createdAt);
-  });
+  const isNext = useAppStore((state) => willQueueGoOn(state, conversationId));
   const preparingId = useAppStore((state) => state.preparingSends[conversationId]);
   const sendQueuedEntryNow = useAppStore((state) => state.sendQueuedEntryNow);
   const removeQueuedSend = useAppStore((state) => state.removeQueuedSend);

@@ -2,8 +2,10 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { zarn } from '../bridge/zarn.ts';
 import { UnsavedDialog } from '../dock/view/unsaved-dialog.tsx';
+import type { AppState } from '../store/app-store.ts';
 import { useAppStore } from '../store/index.ts';
 import { hasUnsentTask } from '../store/new-conversation.ts';
+import { willQueueGoOn } from '../store/queue.ts';
 import { useUnsavedTabs } from '../store/unsaved-tabs.ts';
 import { useUploadTaskStore } from '../transfers/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
@@ -12,25 +14,31 @@ import { ConfirmModal } from '../ui/confirm-modal.tsx';
 const CLOSING_MS = 2000;
 
 /** Returns what leaving would interrupt, or an empty text. */
-function describeInterruption(): string {
+function describeInterruption(request: 'close' | 'quit'): string {
   const isTransferring = useUploadTaskStore.getState().tasks.some(({ status }) => status === 'uploading');
   return [
     isTransferring && '还有文件正在上传或下载，现在离开会中断它们。',
     hasUnsentTask(useAppStore.getState()) && '刚发送的任务还没有开始，现在离开会取消它。',
+    request === 'close' && hasQueue(useAppStore.getState()) && '排队的消息要等窗口再次打开才会发送。',
   ]
     .filter(Boolean)
     .join('');
 }
 
+/** Whether messages would be sent while the window is closed, if it could send them. */
+function hasQueue(state: AppState): boolean {
+  return Object.keys(state.queuedSends).some((id) => willQueueGoOn(state, id));
+}
+
 /**
- * Asks before the window takes unsaved changes, running file transfers or a task that is still being created with it.
- * Closing to the tray ends the page too.
- * Other guards ask afterwards.
+ * Asks before the window takes unsaved changes, running file transfers or a task that is still being created with it,
+ * or leaves queued messages waiting. Closing to the tray ends the page too. Other guards ask afterwards.
  */
 export function UnsavedGuard({ children }: { children(mayAsk: boolean): ReactNode }) {
   const hasUnsaved = useUnsavedTabs((tabs) => Object.keys(tabs).length > 0);
   const isTransferring = useUploadTaskStore(({ tasks }) => tasks.some(({ status }) => status === 'uploading'));
-  const mustAsk = useAppStore(hasUnsentTask) || hasUnsaved || isTransferring;
+  const isSending = useAppStore((state) => hasUnsentTask(state) || hasQueue(state));
+  const mustAsk = isSending || hasUnsaved || isTransferring;
   const [request, setRequest] = useState<'close' | 'quit'>();
   /** Stays until the user has decided, even if the work ends meanwhile: a task that has just started must not be quit. */
   const [interruption, setInterruption] = useState('');
@@ -45,7 +53,7 @@ export function UnsavedGuard({ children }: { children(mayAsk: boolean): ReactNod
     const report = (isHeld: boolean) => void zarn.window.setUnsavedChanges(isHeld).catch(() => undefined);
     const ask = (requested: 'close' | 'quit') => {
       setRequest(requested);
-      setInterruption(describeInterruption());
+      setInterruption(describeInterruption(requested));
     };
     const stops = [zarn.window.onCloseRequested(() => ask('close')), zarn.window.onQuitRequested(() => ask('quit'))];
     report(true);

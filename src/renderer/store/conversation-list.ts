@@ -113,6 +113,7 @@ export function createConversationListSlice(context: StoreContext): Conversation
     set({ conversations: keepUnchangedRows(previous, rows), conversationsLoaded });
     const listedIds = new Set(rows.map(({ id }) => id));
     for (const { id } of previous) if (!listedIds.has(id)) dropPendingSends(id);
+    for (const turn of listing.missedTurns ?? []) get().onMissedTurn(turn);
   }
 
   /** Nothing may be sent to a conversation that the core no longer has. */

@@ -82,6 +82,20 @@ it('keeps a paused queue on hold while turns of the phone or a schedule end', as
   expect([sent(), waiting()]).toEqual([['一', '三'], []]);
 });
 
+it('goes on when the window opens again, if the turn has succeeded meanwhile', async () => {
+  const { core, storage, id, submit, sent } = await openQueue();
+  submit('一', '二');
+  await vi.advanceTimersByTimeAsync(1000);
+  const [turn] = core.turns.splice(0);
+  const missed = { conversationId: id, runId: turn!.runId, text: '一', startedAt: turn!.startedAt, isAskedHere: true };
+  for (const hasFailed of [true, false]) {
+    core.missedTurns = [{ ...missed, hasFailed }];
+    await openWindow(core, storage);
+    await settled();
+    expect(sent()).toEqual(hasFailed ? [] : ['二']);
+  }
+});
+
 it('puts a rejected entry back in its position and sends nothing twice', async () => {
   const { core, state, id, submit, waiting } = await openQueue();
   core.onSend = () => Promise.reject(new Error('余额不足'));

@@ -1,8 +1,10 @@
+import type { MissedTurn } from '#shared/chat/chat';
 import type { SendContext } from '#shared/chat/user-context';
 import { isCloudAttachmentPath } from '../chat-model/cloud-attachment-path.ts';
 import { fileKey, type UploadStates } from '../chat-model/composer-draft.ts';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
-import { isRunActive, sendsNext, type TerminalRunStatus } from '../chat-model/run.ts';
+import { type ChatRun, isRunActive, sendsNext, type TerminalRunStatus } from '../chat-model/run.ts';
+import type { AppState } from './app-store.ts';
 import type { StoreContext } from './context.ts';
 import { buildExpertIdentityForSend, needsExpertPreparation, prepareExpert } from './experts/expert-for-send.ts';
 import { discardConversation } from './new-conversation.ts';
@@ -28,6 +30,14 @@ export interface QueueSlice {
   /** Bypasses the queue, for example for the first turn of a new conversation. */
   dispatchComposerEntry(entry: ComposerEntry, hooks?: SendHooks): Promise<boolean>;
   onRunTerminal(conversationId: string, status: TerminalRunStatus): void;
+  /** As `onRunTerminal`, for a turn that ended while the window was closed. */
+  onMissedTurn(turn: MissedTurn): void;
+}
+
+/** Whether the conversation's queue goes on by itself once the running turn has succeeded. */
+export function willQueueGoOn({ runs, queuedSends }: AppState, conversationId: string): boolean {
+  const [run, first] = [runs[conversationId], queuedSends[conversationId]?.[0]];
+  return isRunActive(run) && run.status !== 'stopping' && first !== undefined && sendsNext(run, first.createdAt);
 }
 
 export function createQueueSlice(context: StoreContext): QueueSlice {
@@ -142,6 +152,15 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     return entry !== undefined;
   }
 
+  function sendWaiting(
+    conversationId: string,
+    run: Pick<ChatRun, 'isAskedHere' | 'startedAt'> | undefined,
+    status: TerminalRunStatus,
+  ): void {
+    const [entry] = queueOf(conversationId);
+    if (entry && run && sendsNext(run, entry.createdAt, status)) void runDispatch(conversationId, entry);
+  }
+
   return {
     queuedSends: {},
     preparingSends: {},
@@ -188,11 +207,9 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     onRunTerminal(conversationId, status) {
       // After a reload, no call waits for the send that the user has stopped.
       if (status === 'aborted' && get().sendingEntries[conversationId]) setSending(conversationId, undefined);
-      if (sendPrioritized(conversationId)) return;
-      const [entry] = queueOf(conversationId);
-      const run = get().runs[conversationId];
-      if (entry && run && sendsNext(run, entry.createdAt, status)) void runDispatch(conversationId, entry);
+      if (!sendPrioritized(conversationId)) sendWaiting(conversationId, get().runs[conversationId], status);
     },
+    onMissedTurn: (turn) => sendWaiting(turn.conversationId, turn, turn.hasFailed ? 'error' : 'completed'),
   };
 }
 

@@ -217,6 +217,13 @@ export interface ConversationListing {
   missedMarks?: MissedMark[];
   /** The points of turns that were billed while there was no window. Listed only once. */
   missedCosts?: RoundCostPush[];
+  /** The turns that ended while there was no window, oldest first. Listed only once. */
+  missedTurns?: MissedTurn[];
+}
+
+/** Messages may have been queued behind it. */
+export interface MissedTurn extends OpenTurn {
+  hasFailed: boolean;
 }
 
 export interface MissedMark {

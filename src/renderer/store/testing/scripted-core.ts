@@ -1,7 +1,14 @@
 import type { RoundCostPush } from '#shared/account/billing';
 import type { FrameworkId, ModelOption } from '#shared/agent/runtime';
 import { IPC } from '#shared/bridge/contract';
-import type { ChatMessage, ChatSendOptions, Conversation, Environment, MissedMark } from '#shared/chat/chat';
+import type {
+  ChatMessage,
+  ChatSendOptions,
+  Conversation,
+  Environment,
+  MissedMark,
+  MissedTurn,
+} from '#shared/chat/chat';
 import { type ChatStreamEvent, isTerminalEvent } from '#shared/chat/events';
 import type { PermissionProfile } from '#shared/chat/permission';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
@@ -92,6 +99,7 @@ export class ScriptedCore {
   readEnvironments: Environment[] = ['本地'];
   missedMarks: MissedMark[] = [];
   missedCosts: RoundCostPush[] = [];
+  missedTurns: MissedTurn[] = [];
   activeFramework: FrameworkId = 'rezuvevoviz';
   readonly topicProfiles: string[] = [];
   readonly permissionLimits: Record<string, PermissionProfile> = {};
@@ -141,8 +149,9 @@ export class ScriptedCore {
       listConversations: async () => {
         const rows = structuredClone(this.conversations);
         await this.onList();
-        const missed = { missedMarks: this.missedMarks.splice(0), missedCosts: this.missedCosts.splice(0) };
-        return { conversations: rows, readEnvironments: this.readEnvironments, ...missed };
+        const missedMarks = this.missedMarks.splice(0);
+        const missed = { missedCosts: this.missedCosts.splice(0), missedTurns: this.missedTurns.splice(0) };
+        return { conversations: rows, readEnvironments: this.readEnvironments, missedMarks, ...missed };
       },
       getMessages: (conversationId) => this.historyOf(conversationId),
       getHistoryPage: async (conversationId, { cursor }) => {
