@@ -5,7 +5,7 @@ import { slideEditor } from '../editors/slide-editor.ts';
 import { paragraph, richDocument, textOf, wordPane } from '../editors/word-files.ts';
 import { textShape } from '../previews/slide-fixtures.ts';
 import { audit } from '../support/audit.ts';
-import { button, openMyFiles, storedDrive } from '../support/drive.ts';
+import { button, chooseForRow, openMyFiles, storedDrive } from '../support/drive.ts';
 import { page, restartApp, setUpJourney } from '../support/journey.ts';
 
 const stored = (name: string) => readFile(storedDrive().contentFile(storedDrive().find(name)!.id));
@@ -67,8 +67,14 @@ test('what was saved here is shown again, and replaces nothing that was saved el
   await editor.save();
   await page.getByText('云空间里还没有').waitFor();
   await audit('changes that the cloud lacks');
+  // Both would lack what is on screen.
+  const question = page.getByRole('dialog', { name: '保存回云空间？' });
+  await page.getByRole('region', { name: '文件预览' }).getByRole('button', { name: '下载' }).click();
+  await question.getByRole('button', { name: '取消' }).click();
+  await chooseForRow('方案.pptx', '复制到');
+  await question.getByRole('button', { name: '取消' }).click();
   await page.getByRole('button', { name: '新建任务' }).click();
-  await page.getByRole('dialog', { name: '保存回云空间？' }).getByRole('button', { name: '稍后再说' }).click();
+  await question.getByRole('button', { name: '稍后再说' }).click();
   await page.getByTestId('home-page').waitFor();
   expect(await titleOf('方案.pptx')).not.toContain('上午改');
 

@@ -5,7 +5,7 @@ import type { FilesPageEntry } from './entries.ts';
 import { downloadEntries } from './model/downloads.ts';
 import { addEntriesToTask } from './model/operations.ts';
 import { showDialog } from './model/page.ts';
-import { showInFolder } from './model/previews.ts';
+import { beforeUsingCloudFiles, showInFolder } from './model/previews.ts';
 import { uploadToCloud } from './model/uploads.ts';
 
 interface EntryAction {
@@ -30,9 +30,12 @@ export function useEntryActions(entries: FilesPageEntry[]): EntryAction[] {
     if (only) actions.push({ label: '打开所在文件夹', icon: FolderOpen, run: () => showInFolder(only) });
     return actions;
   }
-  actions.push({ label: '下载', icon: Download, run: () => downloadEntries(entries) });
-  if (only && !only.isFolder)
-    actions.push({ label: '复制到…', icon: Copy, run: () => showDialog({ kind: 'copy', source: only }) });
+  const fromCloud = (use: () => void) => () => beforeUsingCloudFiles(entries, use);
+  actions.push({ label: '下载', icon: Download, run: fromCloud(() => void downloadEntries(entries)) });
+  if (only && !only.isFolder) {
+    const chooseTarget = fromCloud(() => showDialog({ kind: 'copy', source: only }));
+    actions.push({ label: '复制到…', icon: Copy, run: chooseTarget });
+  }
   return [
     ...actions,
     { label: '删除', icon: Trash2, danger: true, run: () => showDialog({ kind: 'delete', entries }) },

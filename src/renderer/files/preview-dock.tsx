@@ -13,6 +13,7 @@ import { CloudChanges } from './cloud-changes.ts';
 import { downloadEntries } from './model/downloads.ts';
 import {
   beforeClosing,
+  beforeUsingCloudFiles,
   closeDock,
   closePreviewTab,
   cloudTabId,
@@ -32,6 +33,7 @@ const PREVIEW_DOCK_MAX_WIDTH = 1200;
 const PREVIEW_DOCK_MIN_PAGE_WIDTH = 420;
 
 const endQuestion = () => usePreviews.setState({ closing: undefined });
+const bringIntoView = (tab: HTMLElement | null) => tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 
 export function FilePreviewDock({ width, onWidthChange }: { width: number; onWidthChange(width: number): void }) {
   const { previewTabs, activePreviewId, dockFullscreen, closing, conflict } = usePreviews();
@@ -75,7 +77,7 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
       <div className={styles.head}>
         <div className={styles.tabs}>
           {previewTabs.map(({ entry: { id, name } }) => (
-            <div key={id} className={styles.tab}>
+            <div key={id} ref={id === activePreviewId ? bringIntoView : undefined} className={styles.tab}>
               <button
                 type="button"
                 title={visibleText(name)}
@@ -121,6 +123,7 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
       {closing && (
         <UnsavedDialog
           tabIds={closing.tabIds}
+          otherwise={closing.otherwise}
           onCancel={endQuestion}
           onProceed={() => {
             endQuestion();
@@ -166,7 +169,13 @@ function Actions({ target, isBehind }: { target: PreviewTarget; isBehind: boolea
           onClick={() => void zarn.files.openPath(localPath).catch(() => showToast('无法打开该网页，请重试'))}
         />
       )}
-      {cloudParentId && <IconButton icon={Download} label="下载" onClick={() => void downloadEntries([entry])} />}
+      {cloudParentId && (
+        <IconButton
+          icon={Download}
+          label="下载"
+          onClick={() => beforeUsingCloudFiles([entry], () => void downloadEntries([entry]))}
+        />
+      )}
       <IconButton icon={FolderOpen} label="打开所在文件夹" onClick={() => showInFolder(entry, localPath)} />
       {/* The notice below has the same button. */}
       {!isBehind && (
