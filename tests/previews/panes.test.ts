@@ -179,6 +179,33 @@ test('a long PDF draws only the pages near the view, with selectable Chinese tex
   await files.rewrite('报告.pdf', pdfOf(['新的报告']), files.preview.getByText('新的报告'));
 });
 
+const lines = (count: number, text = '第') => Array.from({ length: count }, (_, index) => `${text} ${index + 1} 行`);
+const paragraphs = (texts: string[]) => texts.map((text) => `<w:p>${run(text)}</w:p>`).join('');
+
+test.each<[string, (count: number) => string | Buffer, scroller: string]>([
+  ['运行.log', (count) => lines(count).join('\n'), '.zarn-code-viewer'],
+  ['记录.md', (count) => lines(count).join('\n\n'), '[tabindex]'],
+  ['记录.pdf', (count) => pdfOf(lines(count / 20)), '[tabindex]'],
+  ['记录.docx', (count) => docxOf(paragraphs(lines(count))), '[tabindex]'],
+])('%s stays where its reader is while the file grows', async (name, contentOf, selector) => {
+  await files.open(name, contentOf(400));
+  await shown('第 1 行');
+  const scroller = files.preview.locator(selector).last();
+  const position = () => scroller.evaluate(({ scrollTop }) => scrollTop);
+  await scroller.evaluate((element) => element.scrollTo(0, 3000));
+  const height = await scroller.evaluate(({ scrollHeight }) => scrollHeight);
+  await expect
+    .poll(
+      async () => {
+        await files.write(name, contentOf(800));
+        return scroller.evaluate(({ scrollHeight }) => scrollHeight);
+      },
+      { timeout: 20_000, interval: 1000 },
+    )
+    .toBeGreaterThan(height * 1.5);
+  expect(await position()).toBe(3000);
+});
+
 test('a Word document is shown without running script or loading anything', async ({ skip }) => {
   const injected = `x&quot;; background: u\\rl(${OUTSIDE}/font.png); a: &quot;`;
   const document = docxOf(

@@ -48,7 +48,7 @@ test('a presentation is paged by thumbnails and keys, played, and reloaded', asy
   await page.keyboard.press('ArrowRight');
   await stage().getByText('季度总结 3。').waitFor();
 
-  await files.rewrite('汇报.pptx', deck(2, '第二稿'), stage().getByText('第二稿 1。'));
+  await files.rewrite('汇报.pptx', deck(4, '第二稿'), stage().getByText('第二稿 3。'));
 });
 
 test('the width of the thumbnail column is limited and remembered', async () => {

@@ -52,7 +52,8 @@ test('a workbook shows formulas, conditional formats, comments and charts, and r
   await page.getByRole('gridcell', { name: '第 5000 行' }).waitFor();
   expect(await page.getByRole('row').count()).toBeLessThan(100);
 
-  await files.write('销售.xlsx', xlsxOf([{ rows: [['第二稿']] }]));
+  const changed = { name: '明细', rows: [['第二稿']] };
+  await files.write('销售.xlsx', xlsxOf([{ name: '隐藏', state: 'hidden' }, summary, changed]));
   await page.getByRole('gridcell', { name: '第二稿' }).waitFor();
   await page.getByRole('tab', { name: '销售.xlsx' }).click({ button: 'middle' });
 });

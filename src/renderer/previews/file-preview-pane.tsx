@@ -37,7 +37,7 @@ interface FilePreviewPaneProps extends PreviewSource, OfficeCallbacks {
 export function FilePreviewPane(props: FilePreviewPaneProps) {
   const { path, onResolvedKind } = props;
   const isRefused = !!path && !canPreviewInFilePane(path);
-  const read = usePreviewRead(isRefused ? {} : props, decodePreview);
+  const read = usePreviewRead(isRefused ? {} : props, decodePreview, { keepsContent: true });
   const kind = read.status === 'ready' ? read.preview.kind : undefined;
 
   const report = useEffectEvent((resolved: RenderedKind) => onResolvedKind?.(resolved));
@@ -57,7 +57,7 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
       {read.status === 'loading' && <PreviewMessage>加载中…</PreviewMessage>}
       {read.status === 'unsupported' && <Unsupported source={props} hint={read.error ?? '读取文件失败，请稍后重试'} />}
       {read.status === 'ready' && (
-        <ViewerBoundary>
+        <ViewerBoundary content={read.preview}>
           <Viewer {...props} preview={read.preview} />
         </ViewerBoundary>
       )}
@@ -82,12 +82,12 @@ function decodePreview({ kind, content, mime }: PreviewContent, path: string): P
 
 function Viewer({ preview, ...props }: FilePreviewPaneProps & { preview: Preview }) {
   const { path = '', active = true, onWorkbookApi, onPptxShapeApi } = props;
-  const [hasFailed, setFailed] = useState(false);
-  const fail = () => setFailed(true);
+  const [failed, setFailed] = useState<Preview>();
+  const fail = () => setFailed(preview);
   const { viewer } = fileTypeOf(path);
 
   if ('isEmpty' in preview && preview.isEmpty) return <Unsupported source={props} hint="文件内容为空" />;
-  if (hasFailed) return <Unsupported source={props} hint="文件已损坏，或其编码格式暂不支持" />;
+  if (failed === preview) return <Unsupported source={props} hint="文件已损坏，或其编码格式暂不支持" />;
   switch (preview.kind) {
     case 'pdf':
       return <PdfPreview data={preview.bytes} />;

@@ -19,6 +19,11 @@ export type PreviewRead<T> =
   | { status: 'unsupported'; error?: string }
   | { status: 'ready'; preview: T };
 
+interface PreviewReadOptions {
+  /** Whether the former content is shown while a changed file is read, so that the reader keeps their place. */
+  keepsContent?: boolean;
+}
+
 /**
  * Reads a file through the core. `decode` must be stable; it returns undefined for content that the caller can't show.
  * The `url` of its result is revoked when the preview is replaced.
@@ -26,8 +31,9 @@ export type PreviewRead<T> =
 export function usePreviewRead<T extends { kind: string; url?: string }>(
   { path, workspaceId = '', conversationId, reloadToken }: PreviewSource,
   decode: (content: PreviewContent, path: string) => T | undefined,
+  { keepsContent = false }: PreviewReadOptions = {},
 ): PreviewRead<T> {
-  const key = JSON.stringify([path, workspaceId, conversationId, reloadToken]);
+  const key = JSON.stringify([path, workspaceId, conversationId, !keepsContent && reloadToken]);
   const [result, setResult] = useState<{ key: string; read: PreviewRead<T> }>();
 
   useEffect(() => {
@@ -39,26 +45,25 @@ export function usePreviewRead<T extends { kind: string; url?: string }>(
         () => undefined,
       );
     let isCurrent = true;
-    let url: string | undefined;
-    zarn.files
-      .readPreview(workspaceId, normalizePreviewPath(path), conversationId)
-      .then((reply): PreviewRead<T> => {
-        if (!reply.ok) return { status: 'unsupported', error: reply.error.trim() || undefined };
-        const preview = isCurrent ? decode(reply, path) : undefined;
-        url = preview?.url;
-        return preview ? { status: 'ready', preview } : { status: 'unsupported' };
-      })
-      .then(
-        (read) => isCurrent && setResult({ key, read }),
-        () => isCurrent && setResult({ key, read: { status: 'unsupported' } }),
-      );
+    const toRead = (reply: FilePreviewResult): PreviewRead<T> => {
+      if (!reply.ok) return { status: 'unsupported', error: reply.error.trim() || undefined };
+      const preview = decode(reply, path);
+      return preview ? { status: 'ready', preview } : { status: 'unsupported' };
+    };
+    zarn.files.readPreview(workspaceId, normalizePreviewPath(path), conversationId).then(
+      (reply) => isCurrent && setResult({ key, read: toRead(reply) }),
+      () => isCurrent && setResult({ key, read: { status: 'unsupported' } }),
+    );
     return () => {
       isCurrent = false;
-      setResult(undefined);
-      if (url) URL.revokeObjectURL(url);
     };
-  }, [key, path, workspaceId, conversationId, decode]);
+  }, [key, path, workspaceId, conversationId, reloadToken, decode]);
+
+  const isShown = result?.key === key;
+  const url = isShown && result.read.status === 'ready' ? result.read.preview.url : undefined;
+  useEffect(() => (url ? () => URL.revokeObjectURL(url) : undefined), [url]);
+  useEffect(() => () => setResult(undefined), [key]);
 
   if (!path) return { status: 'empty' };
-  return result?.key === key ? result.read : { status: 'loading' };
+  return isShown ? result.read : { status: 'loading' };
 }

@@ -11,9 +11,19 @@ export const PptxPreviewPane = lazy(async () => ({
   default: (await import('./slides/pptx-preview-pane.tsx')).PptxPreviewPane,
 }));
 
+interface ViewerBoundaryProps {
+  children: ReactNode;
+  /** After a failure, the viewer is tried again with new content. */
+  content?: unknown;
+}
+
 /** Shows the loading text while a viewer loads, and keeps a viewer that throws from taking the window with it. */
-export class ViewerBoundary extends Component<{ children: ReactNode }, { hasFailed: boolean }> {
-  override state = { hasFailed: false };
+export class ViewerBoundary extends Component<ViewerBoundaryProps, { hasFailed: boolean; content?: unknown }> {
+  override state = { hasFailed: false, content: this.props.content };
+
+  static getDerivedStateFromProps({ content }: ViewerBoundaryProps, state: { content?: unknown }) {
+    return content === state.content ? null : { hasFailed: false, content };
+  }
 
   static getDerivedStateFromError() {
     return { hasFailed: true };

@@ -8,7 +8,7 @@ import styles from './docx-preview.module.css';
 
 const SIDE_MARGINS_PX = 32;
 
-/** Renders a Word document without converting it. Wide pages are scaled down to fit. */
+/** Renders a Word document without converting it. Wide pages are scaled down to fit. A changed one keeps its place. */
 export function DocxPreview({ buffer }: { buffer: ArrayBuffer }) {
   const scrollerRef = useRef<HTMLDivElement>(null);
   const hostRef = useRef<HTMLDivElement>(null);
@@ -29,12 +29,14 @@ export function DocxPreview({ buffer }: { buffer: ArrayBuffer }) {
         shadow.replaceChildren(element);
         setOutcome({ pageWidth });
       },
-      (error: unknown) => isCurrent && setOutcome({ error: docxErrorText(error) }),
+      (error: unknown) => {
+        if (!isCurrent) return;
+        shadow.replaceChildren();
+        setOutcome({ error: docxErrorText(error) });
+      },
     );
     return () => {
       isCurrent = false;
-      shadow.replaceChildren();
-      setOutcome(undefined);
     };
   }, [buffer]);
 

@@ -36,7 +36,7 @@ export function PdfPages({ pdf, firstPage, scale, drawnScale }: PdfPagesProps) {
     );
     for (const page of column.children) observer.observe(page);
     return () => observer.disconnect();
-  }, []);
+  }, [pdf.numPages]);
 
   // Keeps the reading position when the scale changes.
   useLayoutEffect(() => {

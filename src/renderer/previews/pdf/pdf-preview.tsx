@@ -17,9 +17,7 @@ export function PdfPreview({ data }: { data: ArrayBuffer }) {
   const { width } = useElementSize(scrollerRef);
   const load = usePdfDocument(data);
   const isReady = load.status === 'ready';
-  const [zoomed, setZoomed] = useState({ data, zoom: 1 });
-  const userZoom = zoomed.data === data ? zoomed.zoom : 1;
-  const setZoom = (zoom: number) => setZoomed({ data, zoom });
+  const [userZoom, setZoom] = useState(1);
   const fit = useFitScale(isReady ? load.firstPage : undefined, width);
 
   function fitWidth(): void {

@@ -1,5 +1,5 @@
 import type { PDFDocumentProxy } from 'pdfjs-dist';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { Size } from '../use-element-size.ts';
 import { openPdf } from './open-pdf.ts';
 
@@ -9,15 +9,20 @@ export type PdfLoad =
   /** `firstPage` is in points. */
   | { status: 'ready'; pdf: PDFDocumentProxy; firstPage: Size };
 
+/** Changed data replaces the document only once it has loaded. */
 export function usePdfDocument(data: ArrayBuffer): PdfLoad {
   const [load, setLoad] = useState<PdfLoad>({ status: 'loading' });
+  const closeShown = useRef<() => void>(undefined);
   useEffect(() => {
     let isCurrent = true;
     const { opened, close } = openPdf(data);
     opened
       .then(async (pdf) => {
         const { width, height } = (await pdf.getPage(1)).getViewport({ scale: 1 });
-        if (isCurrent) setLoad({ status: 'ready', pdf, firstPage: { width, height } });
+        if (!isCurrent) return;
+        closeShown.current?.();
+        closeShown.current = close;
+        setLoad({ status: 'ready', pdf, firstPage: { width, height } });
       })
       .catch((error: unknown) => {
         const isEncrypted = error instanceof Error && error.name === 'PasswordException';
@@ -25,9 +30,9 @@ export function usePdfDocument(data: ArrayBuffer): PdfLoad {
       });
     return () => {
       isCurrent = false;
-      setLoad({ status: 'loading' });
-      close();
+      if (closeShown.current !== close) close();
     };
   }, [data]);
+  useEffect(() => () => closeShown.current?.(), []);
   return load;
 }

@@ -33,7 +33,9 @@ export function SpreadsheetPreview({ buffer, onWorkbookApi }: Props) {
   // Two writes in a row must both start from the latest workbook, even before the first is rendered.
   const latest = useRef<{ buffer: ArrayBuffer; workbook: PreviewWorkbook }>(undefined);
   const isTooLarge = buffer.byteLength > MAX_SPREADSHEET_PREVIEW_BYTES;
-  const shown = isTooLarge ? 'too-large' : parsed?.buffer === buffer ? parsed.outcome : 'loading';
+  // A changed file replaces the former workbook only once it has been read.
+  const isShown = parsed && (parsed.buffer === buffer || typeof parsed.outcome !== 'string');
+  const shown = isTooLarge ? 'too-large' : isShown ? parsed.outcome : 'loading';
 
   useEffect(() => {
     if (isTooLarge) return undefined;

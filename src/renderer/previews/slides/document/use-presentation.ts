@@ -12,7 +12,7 @@ export type PresentationLoad =
 const LOADING: PresentationLoad = { phase: 'loading' };
 const LOGGED_STACK_LENGTH = 1200;
 
-/** Checks and parses the file, and starts again when the bytes change. */
+/** Checks and parses the file, and again when the bytes change. Until then, the former presentation is shown. */
 export function usePresentation(buffer: ArrayBuffer): PresentationLoad {
   const [result, setResult] = useState<{ buffer: ArrayBuffer; load: PresentationLoad }>();
   useEffect(() => {
@@ -22,7 +22,7 @@ export function usePresentation(buffer: ArrayBuffer): PresentationLoad {
     );
     return () => stale.abort();
   }, [buffer]);
-  return result?.buffer === buffer ? result.load : LOADING;
+  return result && (result.buffer === buffer || result.load.phase === 'showing') ? result.load : LOADING;
 }
 
 async function loadPresentation(buffer: ArrayBuffer, stale: AbortSignal): Promise<PresentationLoad> {

@@ -11,7 +11,6 @@ const FAILURES = {
 
 interface PresentationLoaderProps {
   buffer: ArrayBuffer;
-  /** Mounted anew for each version of the file. */
   children(doc: PptxDocument): ReactNode;
 }
 
