@@ -1,3 +1,4 @@
+import { shownElsewhere } from '#core/frameworks';
 import type { ApprovalOption } from '#shared/chat/questions';
 import { type Fields, fieldsOf, isFields, itemsOf, textOf, textsOf } from '#shared/lib/fields';
 import { CARD_HEADER, type ItemHeader, interruptIdFromQuestionId } from '#shared/mirror/ids';
@@ -54,6 +55,17 @@ export function invokeRspPayloadFromCommands(items: unknown): Fields | undefined
 
 export function invokePayloadFromParts(parts: Fields[]): Fields | undefined {
   return parts.map(({ data }) => invokePayloadFromCommands(fieldsOf(data).commands)).find(Boolean);
+}
+
+/** Returns the agent's frame with its cards as the phone may show them, like those that the desktop reports. */
+export function withCardsShownElsewhere(frame: Fields): Fields {
+  const isText = typeof frame.msgDetail === 'string';
+  const detail: unknown = JSON.parse(isText ? String(frame.msgDetail) : JSON.stringify(frame.msgDetail), (_, value) => {
+    if (!isFields(value) || !hasHeader(value, CARD_HEADER)) return value as unknown;
+    const payload = fieldsOf(value.payload);
+    return { ...value, payload: { ...payload, questions: itemsOf(payload.questions).map(shownElsewhere) } };
+  });
+  return { ...frame, msgDetail: isText ? JSON.stringify(detail) : detail };
 }
 
 /** Searches depth first, with a stack of its own because the sender decides how deep a frame is. */

@@ -16,6 +16,7 @@ import type { MobileMirrorSignal } from '../frames/signals.ts';
 import {
   agentEvent,
   artifactFrame,
+  cardPart,
   dataPart,
   requestFrame,
   responseFrame,
@@ -211,6 +212,22 @@ test.each([
   await expect.poll(() => sent('agent_response'), WAIT).toHaveLength(2);
   expect(mobileStore.listUnfinished()).toEqual([]);
   expect(mobileStore.getMessages(TOPIC)).toMatchObject([{ text: '前半' }]);
+});
+
+test("a phone turn's card shows hidden characters, and no long secret, on the phone", async () => {
+  const { start, connect, sent, signals } = await setUp();
+  await start();
+  const { socket } = await connect();
+  const question = { question_id: 'q', question: '执行？', options: [{ label: '本次\u200B允许' }] };
+  const command = 'TOKEN=abcdefghijklmnop1234 ls \u202Efdp.exe';
+  socket.send(JSON.stringify(artifactFrame('t', [cardPart({ questions: [{ ...question, tool_args: { command } }] })])));
+  await expect.poll(() => sent('agent_response'), WAIT).toHaveLength(1);
+  const shown = { ...question, tool_args: { command: 'TOKEN=*** ls [U+202E]fdp.exe' } };
+  expect(JSON.parse(String(sent('agent_response')[0]!.msgDetail))).toMatchObject({
+    result: { artifact: { parts: [cardPart({ questions: [shown] })] } },
+  });
+  // The desktop's card has the exact arguments.
+  expect(signals).toMatchObject([{ questions: [{ tool_args: { command } }] }]);
 });
 
 test('a refused credential is reported, and the next attempt follows', async () => {

@@ -4,6 +4,7 @@ import { isTooDeep } from '#shared/lib/json';
 import { originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
 import { BoundedMap } from '../bounded-map.ts';
 import type { MobileChatStore } from '../chat-store.ts';
+import { withCardsShownElsewhere } from '../frames/cards.ts';
 import { extractUserTaskFrameContext } from '../frames/inbound.ts';
 import { extractOutboundAgentMirror } from '../frames/outbound.ts';
 import { resultOfAgentResponse } from '../frames/parse-frame.ts';
@@ -263,8 +264,9 @@ export class CloudWsRelay {
     for (const signal of signals) this.#emitMobileDesktopMirror(signal);
     const awaited = signals.find((signal) => signal.kind === 'assistant-done' || 'questions' in signal);
     if (awaited?.kind === 'assistant-done') this.#closeRecord(awaited);
-    if (awaited) this.#deliverToCloud(awaited.taskId, frame);
-    else this.#forwardToCloud(frame);
+    if (!awaited) return this.#forwardToCloud(frame);
+    const isCard = 'questions' in awaited;
+    this.#deliverToCloud(awaited.taskId, isCard ? { text: '', value: withCardsShownElsewhere(fields) } : frame);
   }
 
   /** The frame that ends a turn may have no text, or the id of an answered card. */

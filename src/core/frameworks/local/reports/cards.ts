@@ -4,11 +4,12 @@ import { isFields } from '#shared/lib/fields';
 import { visibleText } from '#shared/lib/visible-text';
 import { maskLongSecrets } from '../records/redaction.ts';
 
+const SHOWN = ['question', 'header', 'tool', 'tool_args', 'toolArgs'];
+
 /** Returns what other devices show of a question. The options' labels stay as they are, since they are the answer. */
-function shownElsewhere(question: ReportAskUserQuestion): ReportAskUserQuestion {
-  const { header, question: text, tool } = question;
-  const shown = mapTexts(maskLongSecrets({ question: text, ...(header && { header }), ...(tool && { tool }) }));
-  return { ...question, ...(shown as Partial<ReportAskUserQuestion>) };
+export function shownElsewhere<Question extends object>(question: Question): Question {
+  const shown = Object.entries(question).filter(([name]) => SHOWN.includes(name));
+  return { ...question, ...(mapTexts(maskLongSecrets(Object.fromEntries(shown))) as Partial<Question>) };
 }
 
 function mapTexts(value: unknown): unknown {
