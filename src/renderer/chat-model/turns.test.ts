@@ -100,6 +100,8 @@ test('the latest answer is found by its id before it is among the messages', () 
   const turns = groupConversationTurns([question]);
   expect(findTurnByMessageId(turns, 'a:assistant')).toBe(turns[0]);
   expect(findTurnByMessageId(turns, 'b:assistant')).toBeUndefined();
+  const scheduled = groupConversationTurns([message('cron-r1:user'), message('cron-r2:user')]);
+  expect(findTurnByMessageId(scheduled, 'r1:user')).toBe(scheduled[0]);
 });
 
 test('a content-safety notice does not count as an answer', () => {

@@ -75,9 +75,8 @@ export function findTurnByMessageId(turns: readonly ChatTurn[], messageId: strin
     ({ id, user, responses }) =>
       id === wanted || user?.id === wanted || responses.some((response) => response.id === wanted),
   );
-  // The latest answer is shown from its run until the history is read again.
-  const questionId = userIdSiblingOfAssistant(wanted);
-  return found ?? (questionId === undefined ? undefined : turns.find(({ user }) => user?.id === questionId));
+  // The latest answer is shown from its run until the history is read again, and a scheduled run has two ids.
+  return found ?? turns.find(({ user }) => user && isSameTurn(turnIdsOf({ id: wanted }), turnIdsOf(user)));
 }
 
 export function turnAnswer(turn: ChatTurn): string {
