@@ -95,9 +95,11 @@ export function SkillsPage() {
         {loadError && <PageBanner text="技能市场刷新失败，显示的内容可能不完整或已过时" action={retry} />}
         {!query.trim() && <FeaturedSkills pool={featuredItems(page)}>{card}</FeaturedSkills>}
         <PageTabs label="分类" tabs={tabs.map((id) => ({ id, label: id }))} value={activeTab} onChange={setTab}>
-          {items.length === 0 ? (
+          {items.length === 0 && loading && <LoadingCards label="技能加载中" />}
+          {items.length === 0 && !loading && (
             <EmptyState icon={SearchX} text="没有匹配的技能" hint="换个关键词或分类试试" />
-          ) : (
+          )}
+          {items.length > 0 && (
             <CardGrid label="技能" items={items} keyOf={({ id }) => id}>
               {card}
             </CardGrid>
