@@ -28,7 +28,6 @@ export function ConnectorDetailModal({ def, conn, onClose, onTryExample }: Conne
   const update = conn.update[id];
   const { checkUpdate } = conn;
   const isPackage = state?.packageVersion !== undefined;
-  const mayBeBroken = !!conn.error[id] || state?.health === 'error';
   useOverlayPage(ORVASH_PAGE.connectorDetail);
   useEffect(() => {
     if (isPackage) void checkUpdate(id);
@@ -46,7 +45,7 @@ export function ConnectorDetailModal({ def, conn, onClose, onTryExample }: Conne
   const whileIdle = (
     <>
       {state?.bound && <Button onClick={() => conn.toggleUnbindConfirm(id)}>解绑</Button>}
-      {mayBeBroken && state?.previousVersion && (
+      {state?.bound && state.previousVersion && (
         <Button onClick={() => void conn.rollBack(id)}>改用版本 {state.previousVersion}</Button>
       )}
       {isConnectorConnected(state) ? (

@@ -59,7 +59,8 @@ function installedEntry(
     bound: !needsLogin || Boolean(current?.bound),
     disabled: false,
     profileSchema: auth.profileSchema,
-    health: current?.health ?? (needsLogin ? 'auth-required' : 'unknown'),
+    // What was wrong with a connector that isn't signed in was its installation.
+    health: current?.bound ? current.health : needsLogin ? 'auth-required' : 'unknown',
     removedSkills: [],
     previous: current && current.version !== version ? versionOf(current) : current?.previous,
   };
