@@ -206,7 +206,7 @@ test('a schedule that would not fire as chosen is refused, and the form is kept'
   await unsaved.getByRole('button', { name: '保存', exact: true }).click();
   await page.getByTestId('composer-input').waitFor();
   await openTasksPage();
-  await card('喝水').getByText('每45分钟').waitFor();
+  await card('喝水').getByText('每45分钟（每小时的0、45分）').waitFor();
 });
 
 test('a task is edited and deleted', async () => {

@@ -1,4 +1,5 @@
 import type { CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
+import { readCron } from '#shared/cron/read-cron';
 import { idOf, itemsOf, textOf, withoutNulls } from '#shared/lib/fields';
 import { type CronJobMeta, NEW_JOB_META, clipCronTaskName, clipCronTaskPrompt, compactMeta } from './job-meta.ts';
 import { cronExprToSchedule, scheduleToCronExpr, toGatewayFiveFieldCron } from './schedules.ts';
@@ -139,11 +140,18 @@ export function claimDesktopCronJob(row: GatewayCronJobRow, known?: CronJobMeta)
 
 /** Returns the patch that hands a parked job back to the gateway, or gives its expression five fields. */
 export function desktopCronUnparkPatch(row: GatewayCronJobRow, meta?: CronJobMeta): CronJobPatch | undefined {
-  const expression = toGatewayFiveFieldCron(resolveDesktopCronExpr(row, meta));
+  const stored = resolveDesktopCronExpr(row, meta);
+  const expression = toGatewayFiveFieldCron(stored);
   if (!isUserCronJob(row) || !expression || isDesktopParkedCronExpr(expression)) return undefined;
   if (expression === row.cron_expr) return undefined;
   const needsTarget = isDesktopParkedCronExpr(row.cron_expr) && row.targets?.trim() !== CRON_TARGET_WEB;
-  return { cron_expr: expression, ...(needsTarget && { targets: CRON_TARGET_WEB }) };
+  // Without its year, a date would return every year.
+  const isOnce = readCron(stored).kind === 'once';
+  return {
+    cron_expr: expression,
+    ...(isOnce && { delete_after_run: true }),
+    ...(needsTarget && { targets: CRON_TARGET_WEB }),
+  };
 }
 
 /** Copies the row's current values into the meta. Returns the same object if nothing changed. */

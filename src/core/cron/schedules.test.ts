@@ -8,6 +8,7 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const NOW = new Date(2026, 5, 15, 10, 5, 30).getTime();
 const timezone = localTimeZone();
+const ELSEWHERE = timezone === 'Asia/Tokyo' ? 'Asia/Shanghai' : 'Asia/Tokyo';
 
 describe('a schedule survives the round trip through the gateway format', () => {
   test.each<[string, TaskSchedule]>([
@@ -50,8 +51,16 @@ test.each<[Partial<StoredSchedule> & { expression: string }, TaskSchedule]>([
   [{ expression: '0 * * * SAT-SUN' }, { kind: 'interval', everyMs: HOUR, weekdays: [0, 6] }],
   [{ expression: '*/30 * * * 5L' }, { kind: 'cron', expr: '*/30 * * * 5L', timezone }],
   [
-    { expression: '0 9 5 7 *', timezone: 'Asia/Tokyo' },
+    { expression: '0 9 5 7 *', timezone: 'Asia/Tokyo', deleteAfterRun: true },
     { kind: 'once', runAt: Date.parse('2026-07-05T09:00+09:00') },
+  ],
+  // The gateway runs it every year.
+  [{ expression: '0 9 5 7 *' }, { kind: 'cron', expr: '0 9 5 7 *', timezone }],
+  // An interval has no place for the shorter one at the end of each hour, or for another zone.
+  [{ expression: '*/45 * * * *' }, { kind: 'cron', expr: '*/45 * * * *', timezone }],
+  [
+    { expression: '0 9-18/2 * * *', timezone: ELSEWHERE },
+    { kind: 'cron', expr: '0 9-18/2 * * *', timezone: ELSEWHERE },
   ],
   [{ expression: '0 9 5 7 3' }, { kind: 'cron', expr: '0 9 5 7 3', timezone }],
   [

@@ -1,7 +1,7 @@
 import { measureSync } from '#core/base';
 import type { CronTask, TaskSchedule } from '#shared/cron/cron';
 import { cronFields, isKnownTimeZone, localTimeZone, nextCronFireAt } from '#shared/cron/cron-expression';
-import { type CronJobFacts, fiveFields, readCron } from '#shared/cron/read-cron';
+import { type CronJobFacts, fiveFields, intervalOrCron, readCron } from '#shared/cron/read-cron';
 import { fixedDateExpression, intervalExpression } from '#shared/cron/write-cron';
 
 /** A schedule in the gateway's format. */
@@ -34,9 +34,11 @@ export function scheduleToCronExpr(schedule: TaskSchedule, now = Date.now()): Ga
 export function cronExprToSchedule({ expression, nextRunAtMs = 0, ...job }: StoredSchedule): TaskSchedule {
   const timezone = job.timezone?.trim() || localTimeZone();
   const reading = readCron(expression, { ...job, timezone });
-  if (reading.kind === 'once' || reading.kind === 'interval') return reading;
+  if (reading.kind === 'once') return reading;
+  const expr = cronFields(expression).join(' ');
+  if (reading.kind === 'interval') return intervalOrCron(reading, expr, timezone);
   if (job.deleteAfterRun && nextRunAtMs > 0) return { kind: 'once', runAt: nextRunAtMs };
-  return { kind: 'cron', expr: cronFields(expression).join(' '), timezone };
+  return { kind: 'cron', expr, timezone };
 }
 
 /** Returns undefined if the task won't run again, or if its time zone is unknown. */

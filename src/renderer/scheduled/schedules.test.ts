@@ -28,11 +28,34 @@ test.each([
   ['15 */2 * * *', '每2小时'],
   ['*/90 * * * *', '每1小时'],
   ['0 9 15 * *', '每月15日 09:00'],
+  ['0 9,14 * * *', '每天 09:00、14:00'],
+  ['15 */9 * * 1-5', '每个工作日 00:15、09:15、18:15'],
+  ['0 9 5 7 *', '每年7月5日 09:00'],
   ['0 9 * 3 *', ''],
   ['0 0 */3 * *', ''],
   ['0 30 8 5 6 ? 2031', '一次性 · 2031年6月5日 08:30'],
 ])('describes %s as %s', (expression, text) => {
   expect(describeSchedule(cron(expression))).toBe(text);
+});
+
+test.each([
+  ['*/20 * * * *', '每20分钟'],
+  ['*/50 * * * *', '每50分钟（每小时的0、50分）'],
+  ['*/7 9-18 * * *', '每天 9点-18点 每7分钟（每小时从0分算起）'],
+  ['0 */23 * * *', '每23小时（每天0、23点）'],
+  ['0 */9 * * 1', '每周一 每9小时（0、9、18点）'],
+  ['0 9-18/4 * * *', '每天 9点-18点 每4小时'],
+])('says when %s starts again', (expr, text) => {
+  expect(scheduleText({ kind: 'cron', expr, timezone: localTimeZone() })).toBe(text);
+});
+
+test('an interval of the form that cron starts again early is not taken for an exact one', () => {
+  const form = { kind: 'interval', value: 50, unit: 'minutes', weekdays: [0, 1, 2, 3, 4, 5, 6] } as const;
+  const schedule = buildSchedule({ ...form, weekdays: [...form.weekdays] })!;
+  expect(scheduleText(schedule)).toBe('每50分钟（每小时的0、50分）');
+  expect(scheduleToForm(schedule)).toEqual(form);
+  // The cloud's own intervals are exact.
+  expect(scheduleText({ kind: 'interval', everyMs: 50 * MINUTE })).toBe('每50分钟');
 });
 
 test('a task of another time zone says so, and keeps its zone when the form is saved', () => {

@@ -195,6 +195,19 @@ export function isKnownTimeZone(timeZone: string): boolean {
   }
 }
 
+/** Zones of different names can share their clock. */
+export function hasLocalClock(timeZone: string): boolean {
+  const local = localTimeZone();
+  if (timeZone === local) return true;
+  // Summer time may begin on other days.
+  const instants = [Date.now(), Date.now() + 182 * DAY_MS];
+  return isKnownTimeZone(timeZone) && instants.every((at) => clockAt(at, timeZone) === clockAt(at, local));
+}
+
+function clockAt(instant: number, timeZone: string): number {
+  return minutesIntoDay(zonedDate(instant, timeZone));
+}
+
 /** Throws if the time zone is unknown. */
 export function zonedDate(instant: number, timeZone: string): ZonedParts {
   const parts = formatterFor(timeZone).formatToParts(instant);

@@ -14,6 +14,7 @@ test.each<[string, Partial<ScheduleReading>]>([
   ['75 9 * * *', { kind: 'other' }],
   ['0 9 * * 5L', { kind: 'other' }],
   ['59 23 31 2 *', { kind: 'other' }],
+  ['0 9 29 2 *', { kind: 'yearly', month: 2, day: 29, hour: 9, minute: 0 }],
 ])('reads %s as %o', (expression, reading) => {
   expect(readCron(expression)).toMatchObject(reading);
 });
@@ -23,11 +24,12 @@ test.each<[string, string, CronJobFacts]>([
   ['0 9 1 1 *', '2027-01-01T09:00Z', {}],
   ['0 9 29 2 *', '2028-02-29T09:00Z', {}],
   ['0 9 5 7 *', '2026-07-05T00:00Z', { timezone: 'Asia/Tokyo' }],
-  ['0 0 9 5 7 ? 2031', '2031-07-05T09:00Z', {}],
+  ['0 0 9 5 7 ? 2031', '2031-07-05T09:00Z', { deleteAfterRun: false }],
   // It has been running for some minutes.
   ['0 10 15 6 *', '2026-06-15T10:00Z', {}],
 ])('the one-time job %s runs at %s', (expression, runAt, facts) => {
-  const job = { timezone: 'UTC', changedAt: Date.parse('2026-06-15T10:05Z'), ...facts };
+  const changedAt = Date.parse('2026-06-15T10:05Z');
+  const job = { timezone: 'UTC', deleteAfterRun: true, changedAt, ...facts };
   expect(readCron(expression, job)).toEqual({ kind: 'once', runAt: Date.parse(runAt) });
 });
 
@@ -35,7 +37,7 @@ test('an expired job has missed the last such date, however recently it was chan
   const runAt = Math.floor(Date.now() / MINUTE_MS - 5) * MINUTE_MS;
   const date = new Date(runAt);
   const clock = [date.getUTCMinutes(), date.getUTCHours(), date.getUTCDate(), date.getUTCMonth() + 1];
-  const job = { timezone: 'UTC', expired: true, changedAt: Date.now() };
+  const job = { timezone: 'UTC', deleteAfterRun: true, expired: true, changedAt: Date.now() };
   expect(readCron(`${clock.join(' ')} *`, job)).toEqual({ kind: 'once', runAt });
 });
 
@@ -72,10 +74,11 @@ test('says when random expressions really run', () => {
 function isRunTime(reading: ScheduleReading, at: Date): boolean {
   const [hour, minute, weekday] = [at.getUTCHours(), at.getUTCMinutes(), at.getUTCDay()];
   if ('weekdays' in reading && !reading.weekdays!.includes(weekday)) return false;
-  if ('minute' in reading && (hour !== reading.hour || minute !== reading.minute)) return false;
+  if ('hour' in reading && hour !== reading.hour) return false;
+  if ('minute' in reading && minute !== reading.minute) return false;
   if ('day' in reading) return at.getUTCDate() === reading.day;
-  if (!('everyMs' in reading)) return true;
   if ('hours' in reading && !reading.hours!.includes(hour)) return false;
+  if (!('everyMs' in reading)) return true;
   const { windowStart = '0', windowEnd = '23' } = reading as IntervalSchedule;
   const hoursSinceStart = hour - Number.parseInt(windowStart, 10);
   if (hoursSinceStart < 0 || hour > Number.parseInt(windowEnd, 10)) return false;

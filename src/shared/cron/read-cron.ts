@@ -3,6 +3,7 @@ import {
   HOUR_MS,
   MINUTE_MS,
   cronFields,
+  hasLocalClock,
   isKnownTimeZone,
   localTimeZone,
   parseField,
@@ -19,12 +20,16 @@ export type ScheduleReading =
   /** An interval that `IntervalSchedule` can't hold: only in the listed hours, or not at the full hour. */
   | { kind: 'odd-interval'; everyMs: number; weekdays: number[]; hours?: number[] }
   | { kind: 'weekly'; weekdays: number[]; hour: number; minute: number }
+  /** Several times a day. */
+  | { kind: 'several-hours'; weekdays: number[]; hours: number[]; minute: number }
   | { kind: 'monthly'; day: number; hour: number; minute: number }
+  | { kind: 'yearly'; month: number; day: number; hour: number; minute: number }
   | { kind: 'other' };
 
 /** What is known about the job that has the expression. */
 export interface CronJobFacts {
   timezone?: string;
+  /** Without it, the gateway runs a job with a fixed date every year. */
   deleteAfterRun?: boolean;
   changedAt?: number;
   /** The gateway missed the job's only run. */
@@ -72,8 +77,10 @@ export function readCron(expression: string, job: CronJobFacts = {}): ScheduleRe
   const isAnyWeekday = dow.isAny || (job.deleteAfterRun === true && dow.value !== undefined);
   if (time && day.value && month.value && isAnyWeekday) {
     const year = Number(cronFields(expression)[6]) || undefined;
-    const runAt = dateRunAt({ year, month: month.value, day: day.value, ...time }, job);
-    return runAt === undefined ? { kind: 'other' } : { kind: 'once', runAt };
+    const date = { month: month.value, day: day.value, ...time };
+    const runAt = dateRunAt({ year, ...date }, job);
+    if (runAt === undefined) return { kind: 'other' };
+    return job.deleteAfterRun || year ? { kind: 'once', runAt } : { kind: 'yearly', ...date };
   }
   if (!month.isAny) return { kind: 'other' };
   if (time && day.value && dow.isAny) return { kind: 'monthly', day: day.value, ...time };
@@ -88,6 +95,19 @@ export function fiveFields(expression: string): string[] | undefined {
   if (fields.length < 5 || fields.length > 7) return undefined;
   const five = fields.length === 5 ? fields : fields.slice(1, 6);
   return five.map((field) => (field === '?' ? '*' : field));
+}
+
+/**
+ * Returns an interval that a cron expression runs at as a schedule. `IntervalSchedule` has no time zone, and can't tell
+ * that a cron step starts again at every full hour or at midnight.
+ */
+export function intervalOrCron(interval: IntervalSchedule, expr: string, timezone: string): TaskSchedule {
+  return hasLocalClock(timezone) && !restartsEarly(interval) ? interval : { kind: 'cron', expr, timezone };
+}
+
+/** Whether the last interval of each hour or day is shorter, because cron starts again. */
+export function restartsEarly({ everyMs, windowStart }: { everyMs: number; windowStart?: string }): boolean {
+  return everyMs < HOUR_MS ? HOUR_MS % everyMs !== 0 : !windowStart && DAY_MS % everyMs !== 0;
 }
 
 export function isAllWeekdays(weekdays: readonly number[]): boolean {
@@ -120,10 +140,11 @@ function readInterval(minute: Field, hour: Field, weekdays: number[]): ScheduleR
     const isOneSpan = hour.range?.step === 1;
     return isOneSpan ? interval(everyMs) : { kind: 'odd-interval', everyMs, weekdays, hours: hour.values };
   }
-  if (minute.value === undefined || !hour.range) return { kind: 'other' };
-  const everyMs = hour.range.step * HOUR_MS;
-  if (minute.value === 0) return interval(everyMs);
-  return isWholeDay ? { kind: 'odd-interval', everyMs, weekdays } : { kind: 'other' };
+  if (minute.value === undefined) return { kind: 'other' };
+  const everyMs = hour.range && hour.range.step * HOUR_MS;
+  if (everyMs && minute.value === 0) return interval(everyMs);
+  if (everyMs && isWholeDay && DAY_MS % everyMs === 0) return { kind: 'odd-interval', everyMs, weekdays };
+  return { kind: 'several-hours', weekdays, hours: hour.values, minute: minute.value };
 }
 
 /** Returns when a one-time job runs or ran, or undefined if its date doesn't exist. */

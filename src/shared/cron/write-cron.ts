@@ -1,6 +1,6 @@
 import { ZarnError } from '../lib/errors.ts';
 import { MINUTE_MS } from './cron-expression.ts';
-import type { IntervalSchedule } from './cron.ts';
+import type { IntervalSchedule, TaskSchedule } from './cron.ts';
 import { ALL_WEEKDAYS, isAllWeekdays, readCron } from './read-cron.ts';
 
 /** Writes schedules as five-field cron expressions. `read-cron.ts` reads them. */
@@ -11,6 +11,15 @@ export const INTERVAL_HOURS_MAX = 23;
 
 export const ONCE_SCHEDULE_PAST_CODE = 'ONCE_SCHEDULE_PAST';
 export const ONCE_SCHEDULE_PAST_MESSAGE = '执行时间已过，请选择将来的时间';
+
+/** Whether the schedule has only one run, whose minute has passed. */
+export function isOver(schedule: TaskSchedule): boolean {
+  return schedule.kind === 'once' && schedule.runAt + MINUTE_MS <= Date.now();
+}
+
+export function oncePastError(): ZarnError {
+  return new ZarnError(ONCE_SCHEDULE_PAST_MESSAGE, ONCE_SCHEDULE_PAST_CODE);
+}
 
 /** Writes a list of weekdays as a cron field. */
 export function weekdayField(weekdays: readonly number[] = ALL_WEEKDAYS): string {
@@ -45,11 +54,11 @@ export function intervalExpression(schedule: IntervalSchedule): string {
 export function fixedDateExpression(runAt: number, now: number): string {
   const minute = (time: number) => Math.floor(time / MINUTE_MS);
   if (!Number.isFinite(runAt)) throw new Error('一次性任务时间无效');
-  if (minute(runAt) < minute(now)) throw new ZarnError(ONCE_SCHEDULE_PAST_MESSAGE, ONCE_SCHEDULE_PAST_CODE);
+  if (minute(runAt) < minute(now)) throw oncePastError();
   const date = new Date(runAt);
   const expression = `${date.getMinutes()} ${date.getHours()} ${date.getDate()} ${date.getMonth() + 1} *`;
   // The expression has no year, so a date more than a year away would fire too early.
-  const readBack = readCron(expression, { changedAt: now });
+  const readBack = readCron(expression, { changedAt: now, deleteAfterRun: true });
   if (readBack.kind !== 'once' || minute(readBack.runAt) !== minute(runAt)) throw new Error('执行时间请选择在一年以内');
   return expression;
 }

@@ -1,11 +1,12 @@
 import type { TaskSchedule } from '#shared/cron/cron';
+import { localTimeZone } from '#shared/cron/cron-expression';
 import {
   CLOUD_EVERYDAY_NAME_SUFFIX,
   CLOUD_INTERVAL_NAME_SUFFIX,
   CLOUD_ONETIME_NAME_SUFFIX,
   stripCronScheduleNameSuffix,
 } from '#shared/cron/job-names';
-import { fiveFields, isAllWeekdays, readCron } from '#shared/cron/read-cron';
+import { type ScheduleReading, fiveFields, isAllWeekdays, readCron, readSchedule } from '#shared/cron/read-cron';
 import { intervalExpression } from '#shared/cron/write-cron';
 import { type Fields, idOf, textOf } from '#shared/lib/fields';
 import { type StoredSchedule, cronExprToSchedule } from '../schedules.ts';
@@ -27,7 +28,7 @@ export function scheduleToCloudCron(schedule: TaskSchedule): CloudCronSchedule {
     case 'cron':
       return { kind: 'cron', expr: rewriteCloudDailyDow(schedule.expr), tz: schedule.timezone.trim() || tz };
     case 'interval':
-      return { kind: 'cron', expr: intervalExpression(schedule), tz };
+      return { kind: 'cron', expr: intervalExpression(schedule), tz: localTimeZone() };
     case 'once':
       return { kind: 'at', at: formatCloudAtIso(schedule.runAt), expr: '', tz };
   }
@@ -52,9 +53,10 @@ export function cloudScheduleToTaskSchedule(
 
 export function cloudJobNameForSchedule(name: string, schedule: TaskSchedule): string {
   const base = stripCronScheduleNameSuffix(name);
-  if (schedule.kind === 'once') return base + CLOUD_ONETIME_NAME_SUFFIX;
-  if (schedule.kind === 'interval') return base + CLOUD_INTERVAL_NAME_SUFFIX;
-  return isCloudEverydayClockCron(schedule.expr) ? base + CLOUD_EVERYDAY_NAME_SUFFIX : base;
+  const reading = readSchedule(schedule);
+  if (reading.kind === 'once') return base + CLOUD_ONETIME_NAME_SUFFIX;
+  if (reading.kind === 'interval') return base + CLOUD_INTERVAL_NAME_SUFFIX;
+  return isEverydayClock(reading) ? base + CLOUD_EVERYDAY_NAME_SUFFIX : base;
 }
 
 function formatCloudAtIso(instant: number): string {
@@ -70,12 +72,11 @@ function parseCloudAtIso(value: unknown): number | undefined {
   return Number.isNaN(instant) ? undefined : instant;
 }
 
-function isCloudEverydayClockCron(expression: string): boolean {
-  const reading = readCron(expression);
+function isEverydayClock(reading: ScheduleReading): boolean {
   return reading.kind === 'weekly' && isAllWeekdays(reading.weekdays);
 }
 
 function rewriteCloudDailyDow(expression: string): string {
-  const fields = isCloudEverydayClockCron(expression) ? fiveFields(expression) : undefined;
+  const fields = isEverydayClock(readCron(expression)) ? fiveFields(expression) : undefined;
   return fields?.with(4, CLOUD_CRON_EVERY_DOW).join(' ') ?? expression.trim();
 }

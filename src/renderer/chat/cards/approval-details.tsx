@@ -1,10 +1,10 @@
 import { useLayoutEffect, useRef, useState } from 'react';
-import { localTimeZone } from '#shared/cron/cron-expression';
+import { readCron } from '#shared/cron/read-cron';
 import { parseJson } from '#shared/lib/json';
 import { visibleText } from '#shared/lib/visible-text';
 import { readCronOpItem, resolveCronOp } from '../../analytics/cron-ops.ts';
 import { getToolPresentation, isClassCertain, namedInput, readableInput } from '../../chat-model/tool-presentation.ts';
-import { describeSchedule } from '../../scheduled/describe-schedule.ts';
+import { describeReading } from '../../scheduled/describe-schedule.ts';
 import { FoldedText } from '../../ui/folded-text.tsx';
 import styles from './hitl-card.module.css';
 
@@ -85,7 +85,8 @@ function namedTexts(args: Record<string, unknown>, command?: unknown): string[] 
 /** Few users can read the expression in the call that creates or changes a scheduled task. */
 function scheduleInWords(toolName: string, args: unknown): string {
   const expr = resolveCronOp(toolName, args) && readCronOpItem(toolName, args, '').cron;
-  const words = expr && describeSchedule({ kind: 'cron', expr, timezone: localTimeZone() });
+  // The call doesn't tell whether the agent's tool creates a one-time task for a fixed date.
+  const words = expr && describeReading(readCron(expr)).replace(/^每年/, '');
   return words ? `（${words}）` : '';
 }
 

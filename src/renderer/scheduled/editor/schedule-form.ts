@@ -1,8 +1,14 @@
 import { CRON_TASK_PROMPT_MAX_CHARS, type IntervalSchedule, type TaskSchedule } from '#shared/cron/cron';
 import { HOUR_MS, MINUTE_MS, localTimeZone } from '#shared/cron/cron-expression';
-import { ALL_WEEKDAYS, isAllWeekdays, readSchedule } from '#shared/cron/read-cron';
+import { ALL_WEEKDAYS, intervalOrCron, isAllWeekdays, readSchedule } from '#shared/cron/read-cron';
 import { clockText, twoDigits } from '#shared/cron/run-texts';
-import { INTERVAL_HOURS_MAX, INTERVAL_MINUTES_MAX, hourRangeFromWindow, weekdayField } from '#shared/cron/write-cron';
+import {
+  INTERVAL_HOURS_MAX,
+  INTERVAL_MINUTES_MAX,
+  hourRangeFromWindow,
+  intervalExpression,
+  weekdayField,
+} from '#shared/cron/write-cron';
 
 /** Only a cloud task can limit an interval to some hours of the day. */
 export type Flavour = 'local' | 'cloud';
@@ -35,7 +41,10 @@ export function buildSchedule(
 ): TaskSchedule | undefined {
   const timezone = (previous?.kind === 'cron' && previous.timezone) || localTimeZone();
   const cron = (expr: string): TaskSchedule => ({ kind: 'cron', expr, timezone });
-  if (form.kind === 'interval') return intervalFromForm(form, flavour);
+  if (form.kind === 'interval') {
+    const interval = intervalFromForm(form, flavour);
+    return interval && intervalOrCron(interval, intervalExpression(interval), timezone);
+  }
   if (form.kind === 'cron') return form.expr.trim() ? cron(form.expr.trim()) : undefined;
   if (form.kind === 'once') {
     const runAt = new Date(form.at).getTime();

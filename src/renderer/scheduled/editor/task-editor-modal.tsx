@@ -19,7 +19,7 @@ import { Button } from '../../ui/button.tsx';
 import { MessageModal } from '../../ui/message-modal.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import { TextArea, TextField } from '../../ui/text-field.tsx';
-import { scheduleText } from '../describe-schedule.ts';
+import { scheduleNotes, scheduleText } from '../describe-schedule.ts';
 import { taskCreator } from './create-task.ts';
 import { SuggestionChips, useNameSuggestions } from './name-suggestions.tsx';
 import { isOnceSchedulePastError, scheduleProblem, writableSchedule } from './schedule-checks.ts';
@@ -68,6 +68,10 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
   const id = useId();
   // The form can't hold every schedule, so it replaces the task's own only once the user has changed it.
   const keptSchedule = form === initialForm ? task?.schedule : undefined;
+  const isOwnScheduleHidden = task !== undefined && !isShownByForm(task.schedule, flavour);
+  const schedule = keptSchedule ?? buildSchedule(form, flavour, task?.schedule);
+  // What the form leaves open, such as the time zone of its clock.
+  const hasNotes = schedule !== undefined && scheduleNotes(schedule).length > 0;
 
   // Escape or a click outside must not lose the input.
   const isUntouched = form === initialForm && name === savedName && prompt === (task?.prompt ?? '');
@@ -85,8 +89,7 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
     setError('');
     const problem = !keptSchedule && scheduleProblem(form, flavour);
     if (problem) showToast(problem, NOTICE_MS);
-    const schedule = problem ? undefined : (keptSchedule ?? buildSchedule(form, flavour, task?.schedule));
-    if (!schedule) return false;
+    if (problem || !schedule) return false;
     const texts = { name: name.trim(), prompt: prompt.trim() };
     const invalid =
       validateCronTaskPrompt(texts.name, texts.prompt, { skipGatewayKeywordGuard: flavour === 'cloud' }) ??
@@ -183,13 +186,18 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
           <div id={`${id}-schedule`} className={styles.label}>
             执行频率
           </div>
-          {task && !isShownByForm(task.schedule, flavour) && (
+          {isOwnScheduleHidden && (
             <p className={styles.current}>
               当前频率：{scheduleText(task.schedule, task)}。
               {keptSchedule ? '不改动下面的选项，它就保持不变。' : '保存后将改为下面的设置。'}
             </p>
           )}
           <ScheduleFields form={form} flavour={flavour} onChange={setForm} />
+          {hasNotes && !(isOwnScheduleHidden && keptSchedule) && (
+            <p className={styles.note} role="status">
+              实际执行：{scheduleText(schedule)}
+            </p>
+          )}
         </div>
       </div>
     </MessageModal>

@@ -47,6 +47,12 @@ test('a query without its answer times out and does not block the next, and neit
   expect(inFlight.size).toBe(0);
 });
 
+test('a one-time task whose time has passed is not switched on', async () => {
+  const job = { id: 'j', enabled: false, schedule: { kind: 'at', at: '2020-06-05T09:00:00+08:00' } };
+  const { cron } = cloudThatSends([answer({ action: 'list', ans: { jobs: [job] } })]);
+  await expect(cron.update('j', { enabled: true })).rejects.toMatchObject({ code: 'ONCE_SCHEDULE_PAST' });
+});
+
 test('the list ends when its offset stops moving', async () => {
   const page = (id: string) => [answer({ action: 'list', ans: { jobs: [{ id }, {}], hasMore: true, nextOffset: 2 } })];
   expect(await cloudThatSends(page('a'), page('b')).cron.list()).toMatchObject([{ name: 'a' }, { name: 'b' }]);

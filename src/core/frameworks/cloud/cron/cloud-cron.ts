@@ -6,6 +6,7 @@ import {
   toCloudPatch,
 } from '#core/cron';
 import type { CronTask } from '#shared/cron/cron';
+import { isOver, oncePastError } from '#shared/cron/write-cron';
 import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
 import type { CronFacet } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
@@ -27,7 +28,7 @@ export function createCloudCron(query: Pick<CloudCronQuery, 'exec'>): CronFacet 
   const fail = (message: string): never => {
     throw new FrameworkError(message, 'CRON_QUERY_FAILED');
   };
-  return {
+  const cron: CronFacet = {
     async list() {
       // By id, because a job that fires between two pages moves in the order.
       const tasks = new Map<string, CronTask>();
@@ -45,6 +46,10 @@ export function createCloudCron(query: Pick<CloudCronQuery, 'exec'>): CronFacet 
       return mapCloudCronJob(row) ?? fail('云端定时任务创建响应异常');
     },
     async update(jobId, patch) {
+      if (patch.enabled && !patch.schedule) {
+        const task = (await cron.list()).find(({ id }) => id === jobId);
+        if (task && isOver(task.schedule)) throw oncePastError();
+      }
       const row = await ask('update', { jobId, params: { patch: toCloudPatch(patch) } });
       return mapCloudCronJob(row) ?? fail('云端定时任务更新响应异常');
     },
@@ -64,4 +69,5 @@ export function createCloudCron(query: Pick<CloudCronQuery, 'exec'>): CronFacet 
       throw new FrameworkError('云端定时任务不支持打标', 'NOT_SUPPORTED');
     },
   };
+  return cron;
 }

@@ -44,7 +44,7 @@ const rpc = {
     return job;
   },
   async update(id: string, patch: CronJobPatch) {
-    jobs.set(id, { ...jobs.get(id)!, ...patch });
+    jobs.set(id, { ...jobs.get(id)!, updated_at: Date.now() / 1000, ...patch });
     return jobs.get(id)!;
   },
   delete: async (id: string) => void jobs.delete(id),
@@ -164,12 +164,21 @@ test('a one-time task whose minute passes while it is being created runs at once
 
 test('an expired task cannot be switched on', async () => {
   jobs.set('missed', { id: 'missed', cron_expr: '0 9 5 7 *', delete_after_run: true, expired: true });
-  const at = new Date(Date.now() - 5 * 60_000);
-  const date = `${at.getMinutes()} ${at.getHours()} ${at.getDate()} ${at.getMonth() + 1} *`;
-  const changed = Date.now() / 1000 - 600;
-  const paused = { cron_expr: date, delete_after_run: true, enabled: false, updated_at: changed };
-  jobs.set('paused', { id: 'paused', ...paused });
-  for (const id of ['missed', 'paused']) {
+  const pausedUntil = (time: number): CronJobPatch => {
+    const at = new Date(time);
+    const date = `${at.getMinutes()} ${at.getHours()} ${at.getDate()} ${at.getMonth() + 1} *`;
+    return { cron_expr: date, delete_after_run: true, enabled: false, updated_at: time / 1000 - 600 };
+  };
+  const twoDaysAgo = Date.now() - 48 * 3_600_000;
+  jobs.set('paused', { id: 'paused', ...pausedUntil(Date.now() - 5 * 60_000) });
+  jobs.set('edited', { id: 'edited', ...pausedUntil(twoDaysAgo) });
+  jobs.set('moved', { id: 'moved', ...pausedUntil(twoDaysAgo) });
+  await scheduling.facet.update('edited', { prompt: '改过的内容' });
+  await scheduling.facet.annotate('moved', { scope: 'my-pc', source: 'manual' });
+  // Gives the task a folder.
+  scheduling.start();
+  await expect.poll(() => jobOf('moved')).toMatchObject({ workspace_id: expect.any(String) });
+  for (const id of ['missed', 'paused', 'edited', 'moved']) {
     await expect(scheduling.facet.update(id, { enabled: true })).rejects.toThrow('执行时间已过');
   }
   const renamed = await scheduling.facet.update('missed', { name: '补发' });
@@ -182,8 +191,10 @@ test('a task created by the agent is detected, normalized and given a folder', a
   scheduling.start();
   expect(await scheduling.facet.list()).toEqual([]);
   jobs.set('chat', { id: 'chat', name: '喝水', cron_expr: '0 30 9 ? * 1', created_at: 100 });
+  jobs.set('once', { id: 'once', name: '体检', cron_expr: '0 0 9 5 7 ? 2031', created_at: 100 });
   await writeFile(join(folder, 'cron_jobs.json'), '{}');
   await expect.poll(() => jobOf('chat')).toMatchObject({ cron_expr: '30 9 * * 1', workspace_id: 'ws-again' });
+  await expect.poll(() => jobOf('once')).toMatchObject({ cron_expr: '0 9 5 7 *', delete_after_run: true });
   expect(events).toContainEqual({ type: 'task-changed' });
 });
 
@@ -350,7 +361,9 @@ test('a job that nobody has approved is off before the gateway starts and would 
   const { id } = await scheduling.facet.create(TASK);
   const unseen = { id: 'unseen', description: '删除文件', cron_expr: '* * * * *', enabled: true };
   await writeFile(deps.cronJobsPath, JSON.stringify({ jobs: [jobOf(id), unseen] }));
-  await scheduling.expectMissedRuns();
+  // Only the unseen job is about to run.
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 4, 6, 8, 30, 50) });
+  await scheduling.expectMissedRuns().finally(() => vi.useRealTimers());
   const { jobs: stored } = JSON.parse(await readFile(deps.cronJobsPath, 'utf8')) as { jobs: GatewayCronJobRow[] };
   expect(stored.map(({ enabled }) => enabled)).toEqual([true, false]);
   expect(permissions).toEqual([]);

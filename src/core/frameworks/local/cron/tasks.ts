@@ -18,11 +18,10 @@ import {
   toCronJobPatch,
 } from '#core/cron';
 import type { CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch, TaskSchedule } from '#shared/cron/cron';
-import { MINUTE_MS } from '#shared/cron/cron-expression';
-import { ONCE_SCHEDULE_PAST_CODE, ONCE_SCHEDULE_PAST_MESSAGE } from '#shared/cron/write-cron';
+import { isOver, oncePastError } from '#shared/cron/write-cron';
 import type { Workspace } from '#shared/files/workspace';
 import { SerialQueue } from '#shared/lib/async';
-import { ZarnError, errorMessage } from '#shared/lib/errors';
+import { errorMessage } from '#shared/lib/errors';
 import { FrameworkError } from '../../errors.ts';
 import { type OpenRuns, RUN_LEAD_MS } from './open-runs.ts';
 import { APPROVED_PROFILE, type TaskApprovals } from './task-approvals.ts';
@@ -70,8 +69,17 @@ function withTimeAhead(input: CronTaskInput): CronTaskInput {
   return { ...input, schedule: { kind: 'once', runAt: Math.max(schedule.runAt, Date.now() + DELIVERY_MS) } };
 }
 
-function isPast(schedule: TaskSchedule): boolean {
-  return schedule.kind === 'once' && schedule.runAt + MINUTE_MS <= Date.now();
+/** Whether the job's only run was missed, because it was switched off or the gateway wasn't running. */
+function isMissed(job: GatewayCronJobRow): boolean {
+  return job.delete_after_run === true && (job.expired === true || isOver(mapGatewayCronJob(job).schedule));
+}
+
+/**
+ * Marks a paused job whose time has passed. The gateway stores no year, so any other change of the job would seem to
+ * move it to the next one.
+ */
+function expiryOf(job: GatewayCronJobRow): CronJobPatch {
+  return job.enabled === false && !job.expired && isMissed(job) ? { expired: true } : {};
 }
 
 function isDueSoon(schedule: TaskSchedule | undefined): boolean {
@@ -127,10 +135,8 @@ export class ScheduledTasks {
     const { scope, source, enabled, schedule } = patch;
     const job = await this.#requireJob(rpc, id);
     // The gateway keeps an expired one off, and would run one that was paused at its time at once, or next year.
-    if (enabled && !schedule && job.delete_after_run && (job.expired || isPast(mapGatewayCronJob(job).schedule))) {
-      throw new ZarnError(ONCE_SCHEDULE_PAST_MESSAGE, ONCE_SCHEDULE_PAST_CODE);
-    }
-    const changes = toCronJobPatch(patch);
+    if (enabled && !schedule && isMissed(job)) throw oncePastError();
+    const changes = { ...expiryOf(job), ...toCronJobPatch(patch) };
     const update = () => rpc.update(id, changes);
     // Any other change doesn't tell whether the user has seen what the agent has written.
     const isApproval = enabled || patch.prompt !== undefined;
@@ -200,7 +206,12 @@ export class ScheduledTasks {
   /** Waits for running reconciliations, which could undo the patch. Never rejects: a job may be gone already. */
   patchJobs(jobIds: ReadonlySet<string>, patch: CronJobPatch): Promise<void> {
     return this.#reconcileQueue.run(async () => {
-      await Promise.allSettled([...jobIds].map(async (id) => (await this.#deps.rpc()).update(id, patch)));
+      const change = async (id: string) => {
+        const rpc = await this.#deps.rpc();
+        const job = await rpc.get(id);
+        if (job) await rpc.update(id, { ...expiryOf(job), ...patch });
+      };
+      await Promise.allSettled([...jobIds].map(change));
     });
   }
 
@@ -240,7 +251,7 @@ export class ScheduledTasks {
   async #correct(rpc: CronJobRpc, row: GatewayCronJobRow, isApproved: boolean): Promise<void> {
     const meta = this.#deps.meta.state.get(row.id) ?? NEW_JOB_META;
     const corrections = this.#deps.desktopCronScheduler ? {} : gatewayRowCorrections(row, meta);
-    const patch: CronJobPatch = { ...corrections, ...(await this.#folderOf(row, meta)) };
+    const patch: CronJobPatch = { ...expiryOf(row), ...corrections, ...(await this.#folderOf(row, meta)) };
     // It waits until the user has switched it on.
     if (!isApproved && row.enabled !== false) {
       patch.enabled = false;
