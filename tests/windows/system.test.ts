@@ -128,3 +128,25 @@ test('a proxy script chooses the proxy, and learns only the origin', async () =>
   });
   expect(found).toEqual(['http://proxy.test:8080', 'direct', expect.stringContaining('proxy script'), 'direct']);
 });
+
+test('a proxy script whose server never answers holds up neither file access nor the exit', async () => {
+  const away = await WindowsPlatform.start(wine);
+  const settings = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
+  const content = await away.evaluate(async ({ registry, systemProxy }, key) => {
+    const server = process.getBuiltinModule('net').createServer();
+    await new Promise((resolve) => server.listen(0, '127.0.0.1', () => resolve(undefined)));
+    const { port } = server.address() as { port: number };
+    registry!.writeText(key, 'AutoConfigURL', `http://127.0.0.1:${port}/proxy.pac`);
+    const asked = new Promise((resolve) => server.once('connection', resolve));
+    // More than Node has threads for files.
+    for (const name of 'abcdef') void systemProxy(`https://${name}.test`).catch(() => undefined);
+    await asked;
+    return process.getBuiltinModule('fs').promises.readFile('C:\\windows\\win.ini', 'utf8');
+  }, settings);
+  expect(content).not.toBe('');
+  const programs = wine.programs().length;
+  away.dispose();
+  // The application and the process that runs its proxy scripts.
+  await expect.poll(() => wine.programs().length, { timeout: 10_000 }).toBe(programs - 2);
+  await windows.evaluate(({ registry }, key) => registry!.remove(key, 'AutoConfigURL'), settings);
+});

@@ -1,10 +1,10 @@
-import { withTimeout } from '#shared/lib/async';
 import { isLoopbackHost } from '#shared/network/hosts';
-import { runProxyScript } from './native/proxy-script.ts';
 import { readNumber, readText } from './native/registry.ts';
+import { ProxyScripts } from './proxy-scripts.ts';
 
-const SCRIPT_TIMEOUT_MS = 20_000;
 const INTERNET_SETTINGS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
+
+const scripts = new ProxyScripts();
 
 export interface ProxySettings {
   isEnabled: boolean;
@@ -25,11 +25,7 @@ export async function systemProxy(url: string): Promise<string | undefined> {
   // The script learns no more than the origin.
   const origin = `${new URL(url).origin.replace(/^ws/, 'http')}/`;
   try {
-    const running = runProxyScript(script, origin);
-    const server = await withTimeout(running, SCRIPT_TIMEOUT_MS, () => {
-      throw new Error(`the proxy script at ${script} takes too long`);
-    });
-    return findProxy({ isEnabled: true, server }, url);
+    return findProxy({ isEnabled: true, server: await scripts.run(script, origin) }, url);
   } catch (error) {
     // Windows, too, then goes by the other settings.
     if (settings.isEnabled) return findProxy(settings, url);

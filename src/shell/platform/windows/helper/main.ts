@@ -1,5 +1,5 @@
 // Shows the tray icon and notifications, or one file dialog. Each needs a process whose main thread handles Windows'
-// messages, which would block the core's event loop.
+// messages, which would block the core's event loop. Also runs proxy scripts, over which Windows may take minutes.
 import { writeSync } from 'node:fs';
 import { isMainThread } from 'node:worker_threads';
 import { createDialogOwner } from '../native/dialog-owner.ts';
@@ -8,9 +8,10 @@ import { disableScaling } from '../native/message-window.ts';
 import { listMainWindows } from '../native/windows.ts';
 import { forwardInput, readInput } from './input.ts';
 import type { HelperTask } from './protocol.ts';
+import { answerProxies } from './proxies.ts';
 import { runTray } from './tray.ts';
 
-function run(task: HelperTask): void {
+function run(task: Exclude<HelperTask, { answersProxies: true }>): void {
   disableScaling();
   if ('tray' in task) return runTray(task.tray);
   const owner = createDialogOwner(listMainWindows().get(task.dialog.windowPid ?? 0) ?? 0);
@@ -19,8 +20,13 @@ function run(task: HelperTask): void {
 }
 
 if (isMainThread) {
-  run(JSON.parse(process.argv[2]!) as HelperTask);
-  process.exit(0);
+  const task = JSON.parse(process.argv[2]!) as HelperTask;
+  if ('answersProxies' in task) {
+    answerProxies();
+  } else {
+    run(task);
+    process.exit(0);
+  }
 } else {
   await forwardInput();
 }

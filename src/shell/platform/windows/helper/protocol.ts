@@ -12,5 +12,22 @@ export interface TrayOptions extends WindowIdentity {
 /** One line of JSON on the tray process's standard input. Windows are named by the process that shows them. */
 export type TrayCommand = { notify: DesktopNotification } | { flash: number } | { identify: number };
 
+/** One line of JSON on standard input: the proxy script to run, and the URL to run it for. */
+export interface ProxyQuestion {
+  id: number;
+  script: string;
+  url: string;
+}
+
+/** One line of JSON on standard output. Without a proxy, the connection is direct. */
+export interface ProxyAnswer {
+  id: number;
+  proxy?: string;
+  error?: string;
+}
+
 /** What the helper's process is for, as JSON in its first argument. */
-export type HelperTask = { tray: TrayOptions } | { dialog: FileDialogOptions & { windowPid?: number } };
+export type HelperTask =
+  | { tray: TrayOptions }
+  | { dialog: FileDialogOptions & { windowPid?: number } }
+  | { answersProxies: true };
