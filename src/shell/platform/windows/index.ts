@@ -9,7 +9,7 @@ import { unpackWith } from '../unpack.ts';
 import { webAddress } from '../web-address.ts';
 import { autoLaunch } from './auto-launch.ts';
 import { runElevated, windowHandle } from './desktop-control.ts';
-import { listDrives, openWithDesktop, readClipboardUriList, showInFolder } from './desktop.ts';
+import { listDrives, openPath, openWithDesktop, readClipboardUriList, showInFolder } from './desktop.ts';
 import { openFileDialog } from './file-dialogs.ts';
 import { launchInstaller } from './installer.ts';
 import { trustedRoots } from './native/certificates.ts';
@@ -88,7 +88,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     openPresence: (options) => (root ? NO_PRESENCE : openPresence(options, appDataDir)),
     showError,
     shareForeground,
-    openPath: openWithDesktop,
+    openPath,
     showInFolder,
     trash: (path) => callInThread('recycle', path),
     openExternal: async (url) => openWithDesktop(webAddress(url)),

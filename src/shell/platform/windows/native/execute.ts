@@ -1,3 +1,4 @@
+import { shareForeground } from './foreground.ts';
 import { loadKoffi, windowsLibrary } from './library.ts';
 
 const ole32 = windowsLibrary('ole32.dll', { CoInitializeEx: 'int32_t (void *reserved, uint32_t flags)' });
@@ -59,6 +60,8 @@ export interface ExecutionResult {
 
 /** Opens a file as a double click does. Blocks its thread, for as long as the user takes to answer a prompt. */
 export function execute({ file, parameters, isElevated, waitsForExit }: Execution): ExecutionResult {
+  // Otherwise the program, or the elevation prompt, may open behind the browser's window.
+  shareForeground();
   // Some programs are started through COM.
   ole32.CoInitializeEx(null, APARTMENT_THREADED);
   const { ShellExecuteExW } = shell32;

@@ -1,3 +1,4 @@
+import { shareForeground } from './foreground.ts';
 import { windowsLibrary } from './library.ts';
 
 const shell32 = windowsLibrary(
@@ -23,6 +24,8 @@ const FLAGS = { noProgress: 0x4, noQuestions: 0x10, recycle: 0x40, askBeforeLoss
 /** Moves a file to the recycle bin. Blocks its thread while the user is asked. */
 export function recycle(path: string): void {
   const flags = Object.values(FLAGS).reduce((all, flag) => all | flag);
+  // Otherwise the question may open behind the browser's window.
+  shareForeground();
   // The paths form a list that ends with an empty one.
   const operation = { action: DELETE, from: `${path}\0`, flags, isAborted: 0 };
   const code = shell32.SHFileOperationW(operation) as number;
