@@ -20,6 +20,7 @@ const PAGES: Record<string, string> = {
   '/moving':
     '(function draw() { document.documentElement.innerText = Date.now(); if (!window.still) requestAnimationFrame(draw); })()',
   '/globals': 'post(Object.keys(window).filter((name) => /zarn|^report$/i.test(name)).join())',
+  '/pickers': 'post(Object.getOwnPropertyNames(window).filter((name) => /^show.*Picker$/.test(name)).join())',
   '/browser': 'post(navigator.userAgent)',
   '/leave': "location.href = 'https://elsewhere.example/page?a=1'; setTimeout(() => post('still here'), 300)",
   '/window':
@@ -117,11 +118,14 @@ async function visit(path: string, name = 'test') {
   };
 }
 
-test('exposes no application globals to a page', async () => {
-  const page = await visit('/globals');
-  expect(await page.message()).toBe('');
-  page.close();
-});
+test.each(['/globals', '/pickers'])(
+  'a page has no application globals and no file pickers that would fail: %s',
+  async (path) => {
+    const page = await visit(path);
+    expect(await page.message()).toBe('');
+    page.close();
+  },
+);
 
 test('blocks external navigation, popups and downloads', async () => {
   expect(await (await visit('/leave')).message()).toBe('still here');

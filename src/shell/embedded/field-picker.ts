@@ -1,7 +1,12 @@
 const PICKER_EVENT = 'pelvodevu-picker';
 
-/** Runs in the page's own world, and tells the helper when the page itself opens a field's picker. */
-export const REPORTED_PICKERS = `for (const { prototype } of [HTMLInputElement, HTMLSelectElement]) {
+/**
+ * Runs in the page's own world, and tells the helper when the page itself opens a field's picker. The browser refuses
+ * file pickers without a field while it reports those with one. Without these functions, pages use a field instead.
+ */
+export const REPORTED_PICKERS = `
+for (const name of ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker']) delete globalThis[name];
+for (const { prototype } of [HTMLInputElement, HTMLSelectElement]) {
   prototype.showPicker = new Proxy(prototype.showPicker, {
     apply(show, field, args) {
       const request = new Event('${PICKER_EVENT}', { bubbles: true, cancelable: true, composed: true });

@@ -19,3 +19,7 @@ test.each([
   expect(readableUrl(url)).toBe(shown);
   expect(new URL(shown).href).toBe(url);
 });
+
+test('an address is shown without a user name that looks like a site', () => {
+  expect(readableUrl('http://bank.cn%E2%88%95login:x@other.cn/a@b')).toBe('http://other.cn/a@b');
+});

@@ -34,9 +34,12 @@ export const BLANK_PAGE: PageState = {
 const isFatalPreviewLoadFailure = (failure: EmbeddedEvent & { type: 'fail' }) =>
   failure.isMainFrame && failure.errorDescription !== 'Aborted';
 
-/** Shows Chinese letters as such. What could mislead the reader or change the address stays encoded. */
+/**
+ * Shows Chinese letters as such. What could mislead the reader or change the address stays encoded, and a user name is
+ * left out, because it could pass for the site: "http://bank.cn@other.cn/".
+ */
 export function readableUrl(url: string): string {
-  return url.replace(/(?:%[89a-f][\da-f])+/gi, (encoded) => {
+  return url.replace(/^(https?:\/\/)[^/?#]*@/i, '$1').replace(/(?:%[89a-f][\da-f])+/gi, (encoded) => {
     try {
       const text = decodeURIComponent(encoded);
       return /[\p{C}\p{Z}]/u.test(text) ? encoded : text;
