@@ -83,6 +83,8 @@ export interface Platform {
   systemCertificates(): Promise<string[]>;
   /** Returns the system's proxy for the URL, or undefined for a direct connection. */
   systemProxy(url: string): Promise<string | undefined>;
+  /** The hosts that the system connects to directly, in the form of the variable NO_PROXY. */
+  systemNoProxy(): string;
 
   /**
    * Starts the installer detached, elevated if necessary. Resolves with its process id, or undefined if the system

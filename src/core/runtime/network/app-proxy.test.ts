@@ -26,7 +26,7 @@ async function open(): Promise<AppProxy> {
   const logLine = (line: string) => void lines.push(line);
   const network = new AppProxy({
     dataDir,
-    platform: { systemProxy: async () => systemProxy },
+    platform: { systemProxy: async () => systemProxy, systemNoProxy: () => '.corp.test' },
     secrets: {
       get: async (...key) => secrets.get(key.join('/')) ?? null,
       async set(area, account, secret) {
@@ -188,7 +188,7 @@ test("passes the proxy settings to the agent's processes", async () => {
   expect(await network.childEnvironment()).toMatchObject({
     HTTPS_PROXY: 'http://system:1',
     ZARN_HTTP_PROXY: 'http://system:1',
-    no_proxy: 'localhost,127.0.0.1,::1,.local',
+    no_proxy: 'localhost,127.0.0.1,::1,.local,.corp.test',
   });
   await network.setAppProxyConfig({ mode: 'none' });
   expect(await network.childEnvironment()).toMatchObject({ all_proxy: '', NO_PROXY: '*' });

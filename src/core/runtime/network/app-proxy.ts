@@ -33,7 +33,7 @@ const FORMAT = { initial: (): AppProxySettings => ({ mode: 'auto' }), parse: par
 
 export interface AppProxyDeps {
   dataDir: string;
-  platform: Pick<Platform, 'systemProxy'>;
+  platform: Pick<Platform, 'systemProxy' | 'systemNoProxy'>;
   secrets: SecretStore;
   log: Log;
 }
@@ -189,7 +189,8 @@ export class AppProxy implements NetworkRoutes {
       return proxyEnv(await this.#manualProxyUrl(settings.manual), settings.manual.noProxy);
     }
     const secure = await this.#resolveSystemProxy(`https://${PLACEHOLDER_HOST}`);
-    return proxyEnv(secure ?? (await this.#resolveSystemProxy(`http://${PLACEHOLDER_HOST}`)));
+    const proxy = secure ?? (await this.#resolveSystemProxy(`http://${PLACEHOLDER_HOST}`));
+    return proxyEnv(proxy, this.#deps.platform.systemNoProxy());
   }
 
   #check(input: AppProxyInput): { settings: AppProxySettings; password: string } {

@@ -61,6 +61,7 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
     systemCertificates: async () =>
       splitCertificates((await readFirst(env.SSL_CERT_FILE ? [env.SSL_CERT_FILE] : CERTIFICATE_BUNDLES)) ?? ''),
     systemProxy: async (url) => proxyFromEnvironment(url, env),
+    systemNoProxy: () => env.no_proxy || env.NO_PROXY || '',
 
     launchInstaller,
     autoLaunch: createAutoLaunch(folders.appData),

@@ -20,7 +20,7 @@ import { readText, registry } from './native/registry.ts';
 import { protect, unprotect } from './native/sealing.ts';
 import { NO_PRESENCE, openPresence } from './presence.ts';
 import { isAlive, killTree, listProcesses, reapSoftdeleteHolders } from './processes.ts';
-import { systemProxy } from './proxy.ts';
+import { systemNoProxy, systemProxy } from './proxy.ts';
 import { WINDOWS_RUNTIMES, tarProgram } from './runtimes.ts';
 import { WINDOWS_SLIDE_AUTOMATION } from './slide-edit-script.ts';
 import { createWindowsTerminalTools } from './terminal.ts';
@@ -81,6 +81,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
       return (await trustedRoots()).map(pemCertificate);
     },
     systemProxy,
+    systemNoProxy,
 
     launchInstaller,
     autoLaunch,

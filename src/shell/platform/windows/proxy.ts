@@ -33,6 +33,22 @@ export async function systemProxy(url: string): Promise<string | undefined> {
   }
 }
 
+/** Empty if a script decides. */
+export function systemNoProxy(): string {
+  const isByScript = readText(INTERNET_SETTINGS, 'AutoConfigURL');
+  return isByScript ? '' : toNoProxy(readText(INTERNET_SETTINGS, 'ProxyOverride'));
+}
+
+/** NO_PROXY has no wildcards. "*.a.com" becomes a suffix, and "10.*" a network; what it can't express is left out. */
+export function toNoProxy(exceptions = ''): string {
+  const hosts = splitExceptions(exceptions).map((pattern) => {
+    const network = /^((?:\d+\.){1,3})[*.]+$/.exec(pattern)?.[1]!.split('.').slice(0, -1);
+    if (!network) return pattern.replace(/^\*(?=\.)/, '');
+    return `${[...network, 0, 0, 0].slice(0, 4).join('.')}/${network.length * 8}`;
+  });
+  return hosts.filter((host) => !/[*<]/.test(host)).join(',');
+}
+
 export function findProxy(
   { isEnabled, server: setting, exceptions }: ProxySettings,
   address: string,
@@ -50,10 +66,14 @@ export function findProxy(
 
 /** Exceptions are patterns with "*" wildcards. "<local>" matches any name without a dot. */
 function isExcepted(hostname: string, exceptions = ''): boolean {
-  return exceptions.split(';').some((entry) => {
-    const pattern = entry.trim().replace(/^https?:\/\//i, '');
+  return splitExceptions(exceptions).some((pattern) => {
     if (pattern === '<local>') return !/[.:]/.test(hostname);
     const parts = pattern.split('*').map((part) => part.replaceAll(/[^\w-]/g, String.raw`\$&`));
-    return pattern !== '' && new RegExp(`^${parts.join('.*')}$`, 'i').test(hostname);
+    return new RegExp(`^${parts.join('.*')}$`, 'i').test(hostname);
   });
+}
+
+function splitExceptions(exceptions: string): string[] {
+  const patterns = exceptions.split(';').map((entry) => entry.trim().replace(/^https?:\/\//i, ''));
+  return patterns.filter(Boolean);
 }

@@ -7,7 +7,7 @@ import { guid } from './native/com.ts';
 import type { Property } from './native/property-store.ts';
 import { isUpToDate } from './notify-identity.ts';
 import { psLiteral } from './powershell.ts';
-import { findProxy } from './proxy.ts';
+import { findProxy, toNoProxy } from './proxy.ts';
 import { tarProgram } from './runtimes.ts';
 import { createWindowsTerminalTools, wellKnownToolDirs } from './terminal.ts';
 
@@ -89,6 +89,11 @@ test.each([
 ])('with the system proxy %s %s, %s goes through %s', (isEnabled, server, url, expected) => {
   const exceptions = '*.corp.test;10.*;<local>';
   expect(findProxy({ isEnabled, server, exceptions }, url)).toBe(expected);
+});
+
+test('other programs get the exceptions that they can understand', () => {
+  const exceptions = '*.corp.test; git.test;10.*;192.168.*.*;172.16.5.*;https://a.test;a*b.test;<local>;';
+  expect(toNoProxy(exceptions)).toBe('.corp.test,git.test,10.0.0.0/8,192.168.0.0/16,172.16.5.0/24,a.test');
 });
 
 test('skips tool folders whose base variable is blank', () => {
