@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 import { type Socket, connect, createServer } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { delay } from '#shared/lib/async';
-import { errorCode } from '#shared/lib/errors';
+import { ZarnError, errorCode } from '#shared/lib/errors';
 import type { Platform } from './platform.ts';
 
 /** The single-instance lock on a data directory. */
@@ -15,6 +15,7 @@ export interface Instance {
 
 const SHOWN = 'shown';
 const RETRY_MS = 50;
+const ELEVATED = '应用已经以管理员身份运行。请点击它在任务栏或托盘里的图标，或退出它之后再启动。';
 
 /** Returns undefined if another process owns the data directory, after focusing that process's window. */
 export async function claimInstance(platform: Platform, dataDir: string): Promise<Instance | undefined> {
@@ -75,6 +76,8 @@ async function requestFocus(address: string): Promise<string> {
   } catch (error) {
     const code = errorCode(error);
     if (code === 'ECONNREFUSED') await removeStaleSocket(address);
+    // Windows keeps ordinary programs from talking to one with an administrator's rights.
+    else if (code === 'EPERM') throw new ZarnError(ELEVATED, 'INSTANCE_ELEVATED');
     else if (code !== 'ENOENT' && code !== 'ECONNRESET') throw error;
     return '';
   }

@@ -152,16 +152,44 @@ test('notifications are shown one after another, and a click belongs to the one 
   await expect.poll(() => wine.programs(), PATIENT).toEqual([]);
 });
 
-test('the tray icon comes back after a restart of the taskbar, and its loss is noticed', async () => {
+test('the tray icon comes back after a restart of the taskbar or a crash of its own process, but not forever', async () => {
   const windows = await startPlatform();
   await showTray(windows);
   await windows.evaluate(() => taskbar.restart());
   await expect.poll(() => windows.evaluate(() => taskbar.hasIcon()), PATIENT).toBe(true);
 
-  const helper = wine.programs().find(({ command }) => command.includes('desktop-helper'))!;
-  process.kill(helper.pid, 'SIGKILL');
-  await expect.poll(() => windows.evaluate(() => presence.hasTray()), PATIENT).toBe(false);
-  expect(await windows.evaluate(() => clicks)).toEqual([expect.stringContaining('托盘未能运行')]);
+  for (const crashes of [1, 2, 3, 4]) {
+    await expect.poll(() => windows.evaluate(() => presence.hasTray()), PATIENT).toBe(true);
+    const helper = wine.programs().find(({ command }) => command.includes('desktop-helper'))!;
+    process.kill(helper.pid, 'SIGKILL');
+    const warnings = Array.from({ length: crashes }, () => expect.stringContaining('托盘未能运行'));
+    await expect.poll(() => windows.evaluate(() => clicks), PATIENT).toEqual(warnings);
+  }
+  expect(await windows.evaluate(() => presence.hasTray())).toBe(false);
+});
+
+test('the tray icon appears as soon as a busy taskbar accepts it', async () => {
+  const windows = await startPlatform();
+  await windows.evaluate(() => {
+    const { createRequire } = process.getBuiltinModule('module');
+    const koffi = createRequire('C:\\platform\\')('koffi') as typeof Koffi;
+    const user32 = koffi.load('user32.dll');
+    const type = Buffer.alloc(80);
+    const name = Buffer.from('Shell_TrayWnd\0', 'utf16le');
+    user32.func('int GetClassInfoExW(intptr_t instance, str16 name, _Out_ uint8_t *type)')(0, 'STATIC', type);
+    type.writeUInt32LE(type.length);
+    type.writeBigUInt64LE(koffi.address(name), 64);
+    user32.func('uint16_t RegisterClassExW(const uint8_t *type)')(type);
+    const create = user32.func(
+      'intptr_t CreateWindowExW(uint32_t extendedStyle, str16 type, str16 title, uint32_t style, int x, int y, int width, ' +
+        'int height, intptr_t owner, intptr_t menu, intptr_t instance, void *parameter)',
+    );
+    // In front of the real taskbar, and without an answer until it has gone.
+    const busy = create(8, 'Shell_TrayWnd', null, 0x80000000, 0, 0, 0, 0, 0, 0, 0, null) as number;
+    const destroy = user32.func('int DestroyWindow(intptr_t window)');
+    setTimeout(() => destroy(busy), 10_000);
+  });
+  await showTray(windows);
 });
 
 test('file dialogs open in front of the window, with the keyboard focus', async () => {

@@ -13,7 +13,7 @@ import {
 } from '#core/base';
 import { openDesktop } from '#core/desktop';
 import { AppProxy } from '#core/runtime/early';
-import { errorMessage } from '#shared/lib/errors';
+import { failureText } from '#shared/lib/errors';
 import { type Instance, type Platform, claimInstance, createPlatform } from '#shell';
 import type { AreasDeps } from './connect-areas.ts';
 import { runQuitSteps } from './session/quit.ts';
@@ -56,7 +56,8 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     createPrivateDir(dataDir, report);
     await runApp({ installation, platform, instance, dataDir, reports });
   } catch (error) {
-    const text = `${APP_DISPLAY_NAME} 因错误退出：\n${errorMessage(error)}\n\n日志：\n${join(dataDir, 'logs')}`;
+    const reason = [failureText(error), (error as NodeJS.ErrnoException).path].filter(Boolean).join('\n');
+    const text = `${APP_DISPLAY_NAME} 因错误退出：\n${reason}\n\n日志：\n${join(dataDir, 'logs')}`;
     if (!installation.headless) await platform.showError?.(APP_DISPLAY_NAME, text);
     throw error;
   }

@@ -8,6 +8,9 @@ import type { TrayCommand } from './helper/protocol.ts';
 import { ensureWindowsNotifyIdentity } from './notify-identity.ts';
 import { startHelper } from './start-helper.ts';
 
+/** Bounds the restarts of a helper process that keeps crashing. */
+const MAX_RESTARTS = 3;
+
 export const NO_PRESENCE: DesktopPresence = {
   hasTray: async () => false,
   windowOpened() {},
@@ -22,6 +25,7 @@ export function openPresence(options: PresenceOptions, appDataDir: string): Desk
     options.log.warn(`[notify] 系统未登记应用的通知身份: ${errorMessage(error)}`);
   });
   let hasTray = false;
+  let restarts = 0;
   let helper: ChildProcessWithoutNullStreams | undefined;
 
   function start(): void {
@@ -38,8 +42,14 @@ export function openPresence(options: PresenceOptions, appDataDir: string): Desk
     helper = started;
     started.on('error', (error) => failed(error.message));
     started.on('exit', (code) => {
+      const hadTray = hasTray;
       hasTray = false;
-      if (!started.stdin.writableEnded) failed(`辅助进程已退出（代码 ${code}）`);
+      if (started.stdin.writableEnded) return;
+      failed(`辅助进程已退出（代码 ${code}）`);
+      // Otherwise the user couldn't get back to a closed window, or learn that a task waits for them.
+      if (!hadTray || restarts === MAX_RESTARTS) return;
+      restarts += 1;
+      start();
     });
     createInterface(started.stdout).on('line', (line) => {
       if (line === 'ready') hasTray = true;

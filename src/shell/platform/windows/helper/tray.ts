@@ -23,6 +23,8 @@ import type { TrayCommand, TrayOptions } from './protocol.ts';
 
 /** Windows doesn't always tell when a balloon has gone. */
 const MAX_BALLOON_MS = 15_000;
+const ICON_RETRY_MS = 3000;
+const [BALLOON_TIMER, ICON_TIMER] = [1, 2];
 
 /** Shows the tray icon until standard input ends. Writes the lines that `handlePresenceEvent` reads. */
 export function runTray(options: TrayOptions): void {
@@ -33,10 +35,13 @@ export function runTray(options: TrayOptions): void {
     report(line);
   };
   const showIcon = () => {
-    if (icon.show()) report('ready');
+    // While the user signs in, the taskbar may be missing, or too busy to answer.
+    if (!icon.show()) return setTimer(window, ICON_TIMER, ICON_RETRY_MS);
+    stopTimer(window, ICON_TIMER);
+    report('ready');
   };
   const showNextBalloon = () => {
-    stopTimer(window);
+    stopTimer(window, BALLOON_TIMER);
     balloons.next();
   };
 
@@ -72,7 +77,7 @@ export function runTray(options: TrayOptions): void {
     {
       [TRAY]: handleTray,
       [INPUT]: () => takeLines().forEach((line) => execute(JSON.parse(line) as TrayCommand)),
-      [TIMER]: showNextBalloon,
+      [TIMER]: (id) => (id === ICON_TIMER ? showIcon() : showNextBalloon()),
       [taskbarCreated()]: showIcon,
       [CLOSE]: endMessages,
     },
@@ -81,7 +86,7 @@ export function runTray(options: TrayOptions): void {
   const icon = new TrayIcon({ ...options, window, message: TRAY });
   const balloons = new Balloons((texts) => {
     icon.showBalloon(texts);
-    setTimer(window, MAX_BALLOON_MS);
+    setTimer(window, BALLOON_TIMER, MAX_BALLOON_MS);
   });
   const takeLines = readInput(window);
   showIcon();

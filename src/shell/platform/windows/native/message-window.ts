@@ -93,11 +93,11 @@ export function postMessage(window: number, message: number): void {
   user32.PostMessageW(window, message, 0, 0);
 }
 
-/** Makes the window receive `TIMER` repeatedly. Replaces its last timer. */
-export function setTimer(window: number, delayMs: number): void {
-  user32.SetTimer(window, 1, delayMs, null);
+/** Makes the window receive `TIMER` with the timer's id repeatedly. Replaces the last timer with that id. */
+export function setTimer(window: number, id: number, delayMs: number): void {
+  user32.SetTimer(window, id, delayMs, null);
 }
 
-export function stopTimer(window: number): void {
-  user32.KillTimer(window, 1);
+export function stopTimer(window: number, id: number): void {
+  user32.KillTimer(window, id);
 }
