@@ -216,6 +216,23 @@ test('text in a cell, a text box and the header is rewritten, but locked text is
   expect(textOf(saved, 'word/header1.xml')).toBe('公开资料');
 });
 
+test('a click on the line above a table goes into its text, and adds no column', async () => {
+  const caption = '表 1 各地区今年的销售金额';
+  await files.open('表格.docx', richDocument(paragraph(caption), table([['地区', '金额']])));
+  await line(caption).waitFor();
+  const { x, y, height } = (await line(caption).getByText(caption).boundingBox())!;
+  const lowerEdge = [x + 12, y + height - 2] as const;
+  await page.mouse.move(...lowerEdge);
+  await wordPane(page).locator('.docx-table-insert-column').waitFor({ state: 'attached' });
+  await page.mouse.click(...lowerEdge);
+  await page.keyboard.press('End');
+  await page.keyboard.type('万元');
+  await line(`${caption}万元`).waitFor();
+  await page.keyboard.press('Control+s');
+  await saveState('已保存');
+  expect(partOf(await onDisk('表格.docx')).match(/<w:gridCol /g)).toHaveLength(2);
+});
+
 test('a document says that its changes are not tracked or that it is protected, and links keep their format', async () => {
   const contract = richDocument(link('第一条'), paragraph('正文'));
   await files.open('合同.docx', withSettings(contract, '<w:trackRevisions/>'));

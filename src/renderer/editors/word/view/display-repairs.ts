@@ -24,7 +24,7 @@ export function watchForStall(canvas: HTMLElement, onStall: () => void): () => v
   return stop;
 }
 
-/** Keeps text boxes and the font notice repaired while the editor redraws. Returns a function that stops. */
+/** Keeps text boxes, the font notice and covered text repaired while the editor redraws. Returns a function that stops. */
 export function watchDisplay(canvas: HTMLElement): () => void {
   let pending: ReturnType<typeof setTimeout> | undefined;
   let isStopped = false;
@@ -48,6 +48,12 @@ export function watchDisplay(canvas: HTMLElement): () => void {
   // Also fires once at the start.
   const resizes = new ResizeObserver(schedule);
   resizes.observe(canvas);
+  const pointer = new AbortController();
+  // The first also fires when something appears under a pointer that rests.
+  for (const type of ['pointerover', 'pointermove'] as const) {
+    const options = { capture: true, signal: pointer.signal };
+    canvas.addEventListener(type, (event) => uncoverText(canvas, event), options);
+  }
   void document.fonts.ready.then(schedule);
   const poll = setInterval(() => {
     run();
@@ -60,7 +66,16 @@ export function watchDisplay(canvas: HTMLElement): () => void {
     clearInterval(poll);
     mutations.disconnect();
     resizes.disconnect();
+    pointer.abort();
   };
+}
+
+/** The button that adds a table column covers the line above the table, where a click is meant for the text. */
+function uncoverText(canvas: HTMLElement, { clientX, clientY }: PointerEvent): void {
+  const button = canvas.querySelector<HTMLElement>('.docx-table-insert-column');
+  if (!button) return;
+  const isOverText = document.elementsFromPoint(clientX, clientY).some((each) => each.matches('.layout-run-text'));
+  button.style.visibility = isOverText ? 'hidden' : '';
 }
 
 function revealOverflowingTextboxes(root: Element): number {
