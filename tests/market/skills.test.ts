@@ -183,6 +183,13 @@ test.runIf(process.platform === 'linux')('skills are added from a folder and a Z
   await ownCard('公文润色').waitFor();
 });
 
+test('a skill may have any name', async () => {
+  await writeFile(pathOf('any.zip'), buildPack({ 'SKILL.md': skillFile('__proto__') }));
+  await page.evaluate(`zarn.skills.installLocal(${JSON.stringify(pathOf('any.zip'))})`);
+  await openInstalled();
+  await ownCard('__proto__').filter({ hasText: '本地添加' }).waitFor();
+});
+
 test("another account's consent doesn't count", async () => {
   await page.evaluate('zarn.auth.logout()');
   await signIn(page, 'other');

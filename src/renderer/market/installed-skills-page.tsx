@@ -111,7 +111,7 @@ export function InstalledSkillsPage() {
             skill={skill}
             display={displayOf(skill)}
             busy={busyIds.has(skill.id)}
-            error={actionErrors[skill.id]}
+            error={actionErrors.get(skill.id)}
             dependencies={dependenciesOf(skill)}
             isSelected={selectedIds?.includes(skill.id)}
             onSelect={() => toggleSelection(skill.id)}
@@ -127,7 +127,7 @@ export function InstalledSkillsPage() {
           installed
           isBuiltin={detailSkill.source === 'builtin'}
           busy={busyIds.has(detailSkill.id)}
-          error={actionErrors[detailSkill.id]}
+          error={actionErrors.get(detailSkill.id)}
           dependencies={dependenciesOf(detailSkill)}
           onRemove={() => setRemoveTarget(detailSkill)}
           onTry={(example) => trySkill(detailSkill, example)}

@@ -11,8 +11,8 @@ export interface InstalledSkills {
   hasFailed: boolean;
   /** The items with a running action. The market's items have other ids than the installed skills. */
   busyIds: ReadonlySet<string>;
-  /** The last failure of each item. */
-  actionErrors: Record<string, string>;
+  /** The last failure of each item. An installed skill's id is a name that anybody may have chosen. */
+  actionErrors: ReadonlyMap<string, string>;
   setInstalled(change: SkillRecord[] | ((skills: SkillRecord[]) => SkillRecord[])): void;
   /** Resolves to undefined if the list can't be read. */
   reload(): Promise<SkillRecord[] | undefined>;
@@ -25,10 +25,16 @@ export interface InstalledSkills {
   forgetErrors(): void;
 }
 
-const EMPTY = { installedSkills: [], isLoaded: false, hasFailed: false, busyIds: new Set<string>(), actionErrors: {} };
+const EMPTY = {
+  installedSkills: [],
+  isLoaded: false,
+  hasFailed: false,
+  busyIds: new Set<string>(),
+  actionErrors: new Map<string, string>(),
+};
 
 export const useInstalledSkillStore = create<InstalledSkills>()((set, get) => {
-  const setError = (id: string, text: string) => set({ actionErrors: { ...get().actionErrors, [id]: text } });
+  const setError = (id: string, text: string) => set({ actionErrors: new Map(get().actionErrors).set(id, text) });
 
   return {
     ...EMPTY,
@@ -74,7 +80,7 @@ export const useInstalledSkillStore = create<InstalledSkills>()((set, get) => {
       };
       return get().run(itemId, remove, '卸载失败，请稍后重试');
     },
-    forgetErrors: () => set({ actionErrors: {} }),
+    forgetErrors: () => set({ actionErrors: EMPTY.actionErrors }),
   };
 });
 

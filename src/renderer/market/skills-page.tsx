@@ -50,7 +50,7 @@ export function SkillsPage() {
   const stateOf = (item: MarketSkill) => ({
     dependencies: dependenciesOf(recordOf(item)),
     busy: installed.busyIds.has(item.id),
-    error: installed.actionErrors[item.id],
+    error: installed.actionErrors.get(item.id),
   });
 
   function trySkill(item: MarketSkill, example = firstExampleName(item)): void {

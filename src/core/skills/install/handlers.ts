@@ -62,7 +62,15 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
   }
 
   return {
-    list: async () => addFolderDetails(user().root, await listAgentSkills(), deps.connectorOfSkill),
+    async list() {
+      const { root } = user();
+      return addFolderDetails(
+        root,
+        await listAgentSkills(),
+        await builtinSkillSlugs(resourcesDir),
+        deps.connectorOfSkill,
+      );
+    },
 
     installMarketSkill(input) {
       const { root, signal } = user();

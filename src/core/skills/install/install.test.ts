@@ -188,6 +188,8 @@ test('a listed skill gets its owner and folder name even if the agent gives only
     'web/SKILL.md': skillText('网页'),
     'mine/SKILL.md': skillText('mine'),
     'gh/SKILL.md': skillText('gh'),
+    'fake/SKILL.md': skillText('drive'),
+    'drive/SKILL.md': skillText('drive'),
   });
   await writeSkillOrigin(join(skillsDir, 'web'), { source: 'market' });
   const flags = { enabled: true, ready: true, modelVisible: true, userInvocable: true, commandVisible: true };
@@ -199,11 +201,15 @@ test('a listed skill gets its owner and folder name even if the agent gives only
     source: 'local' as const,
   }));
   const connectorOf = (folder: string) => (folder === join(skillsDir, 'gh') ? 'github' : undefined);
-  expect(await addFolderDetails(userRoot, skills, connectorOf)).toEqual([
+  const drive = { ...skills[0]!, id: 'drive', name: 'drive', source: 'builtin' as const };
+  const listed = [...skills, { ...drive, slug: 'fake' }, drive];
+  expect(await addFolderDetails(userRoot, listed, new Set(['drive']), connectorOf)).toEqual([
     { ...skills[0], slug: 'web', source: 'market' },
     skills[1],
     skills[2],
     { ...skills[3], connectorId: 'github' },
+    { ...drive, slug: 'fake', source: 'local' },
+    drive,
   ]);
 });
 

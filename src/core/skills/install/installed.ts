@@ -102,6 +102,7 @@ export async function setSkillEnabled(userRoot: string, id: string, enabled: boo
 export async function addFolderDetails(
   userRoot: string,
   skills: SkillRecord[],
+  builtinSlugs: ReadonlySet<string>,
   connectorOfSkill: (folder: string) => string | undefined,
 ): Promise<SkillRecord[]> {
   const installed = await scanInstalledSkills(userRoot);
@@ -115,7 +116,9 @@ export async function addFolderDetails(
   return skills.map((skill) => {
     const folder = folders.get(skill.slug ?? skill.id);
     if (!folder) return skill;
-    const source = skill.source === 'local' ? (folder.origin?.source ?? 'local') : skill.source;
+    // Any skill may call itself like a built-in one, but not its folder.
+    const isNamesake = builtinSlugs.has(skill.name) && !builtinSlugs.has(folder.slug);
+    const source = skill.source === 'local' || isNamesake ? (folder.origin?.source ?? 'local') : skill.source;
     const connectorId = source === 'local' ? connectorOfSkill(skillDir(userRoot, folder.slug)) : undefined;
     return {
       ...skill,
