@@ -8,6 +8,7 @@ import { uidToKey } from '../../src/core/base/data-dir/user-root.ts';
 import { computer, control, page, setUpJourney, startApp } from '../support/journey.ts';
 import { authorize, signIn, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
+import { skillEnvironment } from '../tools/skill-client.ts';
 
 declare const zarn: ZarnApi;
 
@@ -116,4 +117,15 @@ test('a sign-out with deletion is finished at the next start if the computer is 
   await startApp();
   await page.getByRole('button', { name: '登录 Quendra 账号' }).waitFor();
   await expect.poll(async () => (await roots()).length, { timeout: 20_000 }).toBe(before.length - 1);
+});
+
+test("what a task has left running can't use the next user's cloud drive", async () => {
+  await signIn(page);
+  const { ZARN_DRIVE_API_BASE: drive, ZARN_SKILL_TOKEN: token } = await skillEnvironment();
+  const listDrive = () =>
+    fetch(`${drive}/drive/list`, { method: 'POST', body: '{}', headers: { authorization: `Bearer ${token}` } });
+  expect((await listDrive()).status).toBe(200);
+  await signOut();
+  await signIn(page, 'other');
+  expect((await listDrive()).status).toBe(401);
 });

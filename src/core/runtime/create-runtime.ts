@@ -44,7 +44,7 @@ import { SandboxSettings } from './sandbox/sandbox-settings.ts';
 import type { LocalAuth } from './secrets/local-auth.ts';
 import { pipePaths } from './secrets/pipes.ts';
 import { readPlainSecrets } from './secrets/plain-secrets.ts';
-import { collectSecretValuesForLogGuard, initSecrets } from './secrets/runtime-secrets.ts';
+import { collectSecretValuesForLogGuard, initSecrets, mintTokens } from './secrets/runtime-secrets.ts';
 import { buildSecretsFramePayload } from './secrets/secrets-frame.ts';
 import { OstrumRuntime, isMemoryInstalled } from './sidecar/ostrum-runtime.ts';
 
@@ -266,6 +266,11 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     log,
   });
 
+  /** Comes first, and so is left last: the agent uses its tokens until it has ended. */
+  const tokens: UserArea = {
+    enter: async () => undefined,
+    leave: async () => void Object.assign(secrets, mintTokens()),
+  };
   const expertRepo = new ExpertRepoConfig(service, log);
   const permissionLimits = new PermissionLimits(log, deps.onPermissionChoice);
   const sandbox = new SandboxSettings({ agent: service, agentConfig });
@@ -297,13 +302,18 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     isFrameLogEnabled: deps.sourceRoot ? process.env.ZARN_E2A_LOG !== '0' : process.env.ZARN_E2A_LOG === '1',
     skillToken: () => secrets.skillApiToken,
     uploadBase,
-    desktopAccess: { pipePath: pipes.desktopAgent, token: secrets.desktopToken },
+    desktopAccess: {
+      pipePath: pipes.desktopAgent,
+      get token() {
+        return secrets.desktopToken;
+      },
+    },
     relayAccess: { pipePath: pipes.relay, localAuth: secrets.localAuth },
     syncDovrinPelvo: () =>
       service
         .restartGatewayIf(() => agentConfig.hasPelvoChanged())
         .catch((error: unknown) => log.warn(`同步 dovrin pelvo 渠道失败: ${errorMessage(error)}`)),
-    userAreas: [channel, settings, catalogs, permissionLimits, service, expertRepo],
+    userAreas: [tokens, channel, settings, catalogs, permissionLimits, service, expertRepo],
     handlers: {
       channel: createChannelHandlers(channel),
       models: createModelsHandlers(catalogs, remoteModels),

@@ -28,19 +28,28 @@ export async function initSecrets(store: SecretStore, log: Log, plain: PlainSecr
     return {
       proxyKey: await ensureProxyKey(store, plain.proxyKey),
       localAuth: await ensureLocalAuth(store, plain.localAuth),
-      // Regenerated on each run of the core, so that children of an earlier run have no valid token.
-      e2aToken: mintToken('e2a_'),
-      uploadToken: mintToken('upk_'),
-      skillApiToken: mintToken('skt_'),
-      desktopToken: mintToken('dsk_'),
-      billingToken: mintToken('blt_'),
-      pluginWsToken: mintToken('pws_'),
-      memoryServiceToken: mintToken('osq_'),
+      ...mintTokens(),
     };
   } catch (error) {
     log.error(`敏感配置安全存储初始化失败，已拒绝明文回退: ${formatError(error)}`);
     throw error;
   }
+}
+
+/**
+ * Call it for each run of the core and after each user. A program that a task has left running can then use neither the
+ * next run's services nor the next user's.
+ */
+export function mintTokens(): Omit<RuntimeSecrets, 'proxyKey' | 'localAuth'> {
+  return {
+    e2aToken: mintToken('e2a_'),
+    uploadToken: mintToken('upk_'),
+    skillApiToken: mintToken('skt_'),
+    desktopToken: mintToken('dsk_'),
+    billingToken: mintToken('blt_'),
+    pluginWsToken: mintToken('pws_'),
+    memoryServiceToken: mintToken('osq_'),
+  };
 }
 
 /** Values that must be masked in logs. */
