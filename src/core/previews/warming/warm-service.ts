@@ -15,6 +15,8 @@ export interface WarmServiceDeps extends WarmQueueDeps {
 export const DOCX_WARM_SCAN_INTERVAL_MS = 60_000;
 const MAX_SCAN_DEPTH = 8;
 const MAX_WARM_ROOTS = 64;
+/** Bounds the work of walking a large folder, such as a whole drive, again and again. */
+const MAX_ENTRIES_PER_INTERVAL = 20_000;
 const ROOT_FAILURE_THRESHOLD = 2;
 const ROOT_VALIDATE_CONCURRENCY = 8;
 const SKIP_DIRS = new Set(['.git', 'node_modules', '.zarn-thumb', 'preview-docx-cache']);
@@ -28,6 +30,8 @@ export class DocxWarmService {
   readonly #rootFailures = new Map<string, number>();
   #lastCanonicalRootKeys = '';
   #refreshing = false;
+  /** The number of rounds to leave out after a long one. */
+  #pausedRounds = 0;
   #timer: NodeJS.Timeout | undefined;
 
   constructor(deps: WarmServiceDeps) {
@@ -83,6 +87,10 @@ export class DocxWarmService {
     const sizes = { watched: this.#watchers.size, roots: kept.length };
     if (capped > 0) this.#log('roots-capped', { dropped: capped, max: MAX_WARM_ROOTS });
     this.#log('roots-refresh-complete', { ...sizes, merged, capped, unavailable, skipped });
+    if (this.#pausedRounds > 0) {
+      this.#pausedRounds -= 1;
+      return;
+    }
     const losses = { rootsMerged: merged, rootsCapped: capped, rootsUnavailable: unavailable, rootsSkipped: skipped };
     await this.#runRound(kept, { ...sizes, ...losses });
   }
@@ -91,7 +99,10 @@ export class DocxWarmService {
   #dropFailing(roots: string[]): string[] {
     const keyOf = (root: string) => pathKey(this.#deps.folders, root);
     const keys = roots.map(keyOf).toSorted().join('\0');
-    if (keys !== this.#lastCanonicalRootKeys) this.#rootFailures.clear();
+    if (keys !== this.#lastCanonicalRootKeys) {
+      this.#rootFailures.clear();
+      this.#pausedRounds = 0;
+    }
     this.#lastCanonicalRootKeys = keys;
     return roots.filter((root) => (this.#rootFailures.get(keyOf(root)) ?? 0) < ROOT_FAILURE_THRESHOLD);
   }
@@ -116,6 +127,7 @@ export class DocxWarmService {
     queue.counts = emptyCounts();
     let entries = 0;
     for (const root of roots) entries += await this.#scanDir(root, 0);
+    this.#pausedRounds = Math.floor(entries / MAX_ENTRIES_PER_INTERVAL);
     await queue.drained();
     if (this.#isStopped) return;
     const elapsedMs = Math.round(performance.now() - startedAt);

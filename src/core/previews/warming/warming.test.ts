@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs';
 import { mkdir, mkdtemp, realpath, rm, symlink, truncate, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import systemPath, { basename, dirname, join, win32 } from 'node:path';
@@ -104,6 +105,15 @@ test('leaves out a root that failed twice, until the roots change', async () => 
   expect(await round()).toContain('rootsUnavailable=1');
   roots.push(join(home, 'other'));
   expect(await round()).toContain('converted=1');
+});
+
+test('a very large folder is not walked in every round, except if another one joins it', async () => {
+  for (let index = 0; index < 20_000; index += 1) writeFileSync(join(home, String(index)), '');
+  expect(await round()).toContain('warm-round');
+  expect(await round()).toContain('roots-refresh-complete');
+  expect(await round()).toContain('warm-round');
+  roots.push(`${home}-other`);
+  expect(await round()).toContain('warm-round');
 });
 
 test('converts nothing more once it is stopped', async () => {
