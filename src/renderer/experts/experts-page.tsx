@@ -70,11 +70,11 @@ export function ExpertsPage({ initialDetailId, onCloseDetail }: { initialDetailI
   }
 
   function content(): ReactNode {
+    // Stored columns may be incomplete.
+    if (experts.length === 0 && isLoading) return <LoadingCards label="专家加载中" />;
     // The gallery always has experts and teams. One of the two requests can fail alone.
-    if (pageColumns[type].length === 0) {
-      if (isLoading) return <LoadingCards label="专家加载中" />;
+    if (pageColumns[type].length === 0)
       return <FailedState text="专家列表加载失败，请检查网络后重试" onRetry={reload} />;
-    }
     if (experts.length === 0) return <EmptyState icon={SearchX} text="没有匹配的专家" hint="换个关键词或分类试试" />;
     return (
       <CardGrid label="专家" items={experts} keyOf={({ id }) => id}>

@@ -83,8 +83,7 @@ function describeEvery(everyMs: number): string {
 }
 
 function describeClocks(weekdays: readonly number[], hours: readonly number[], minute: number): string {
-  const days = weekdays.join() === '1,2,3,4,5' ? '每个工作日' : dayPrefix(weekdays);
-  return `${days} ${hours.map((hour) => clockText(hour, minute)).join('、')}`;
+  return `${dayPrefix(weekdays)} ${hours.map((hour) => clockText(hour, minute)).join('、')}`;
 }
 
 function describeOnce(runAt: number): string {
@@ -95,6 +94,7 @@ function describeOnce(runAt: number): string {
 
 function dayPrefix(weekdays: readonly number[]): string {
   if (isAllWeekdays(weekdays)) return '每天';
+  if (weekdays.join() === '1,2,3,4,5') return '每个工作日';
   const mondayFirst = weekdays.toSorted((a, b) => (a || 7) - (b || 7));
   return `每${mondayFirst.map((day) => WEEKDAY_LABELS[day]).join('、')}`;
 }
