@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import type { PhoneLink } from '../../dev/cloud/phone/page/phone-link.ts';
 import { audit, auditPopup } from '../support/audit.ts';
-import { computer, control, page, setUpJourney } from '../support/journey.ts';
+import { computer, control, page, setUpJourney, startApp } from '../support/journey.ts';
 import { approve, ask, headline } from '../support/person.ts';
 import { openPhone } from '../support/phone.ts';
 import { processesOf } from '../support/processes.ts';
@@ -113,15 +113,17 @@ test('a run shows in the history and leads to its conversation, where a question
   expect(await page.getByText('定时任务上下文').count()).toBe(0);
 });
 
-test('the user learns that the folder of a task was renamed, and where the task works now', async () => {
+test('the user learns that the folder of a task was renamed while the application was closed', async () => {
   await openTasksPage();
   await startNewTask('日志', '续写日志');
   await save();
   const root = join(computer.dataDir, 'Documents/PelvoDevu工作空间');
   const folder = join(root, (await readdir(root)).toSorted().at(-1)!);
+  await computer.closeWindow(page);
   await rename(folder, join(root, '归档'));
-  await card('日志').getByRole('switch').click();
+  await startApp();
   await page.getByText(`定时任务「日志」的文件夹已不在原处，可能被改名或移走。任务今后使用「${folder}」`).waitFor();
+  await openTasksPage();
   await chooseFromCard('日志', '删除');
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
   await card('日志').waitFor({ state: 'detached' });

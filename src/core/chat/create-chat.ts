@@ -5,6 +5,7 @@ import type { Runtime } from '#core/runtime';
 import type { TurnRegister } from '#core/turns';
 import type { RoundCostPush } from '#shared/account/billing';
 import type { MissedTurn } from '#shared/chat/chat';
+import type { TaskNotice } from '#shared/cron/cron';
 import { createAgentHandlers } from './agent/handlers.ts';
 import { createAuxiliary } from './auxiliary/create-auxiliary.ts';
 import { type EventSinkDeps, createEventSink } from './event-sink.ts';
@@ -16,7 +17,7 @@ import type { SendDeps } from './send.ts';
 
 interface ChatDeps extends Omit<
   SendDeps & EventSinkDeps,
-  'sends' | 'turns' | 'missedMarks' | 'missedTurns' | 'trace' | 'aux'
+  'sends' | 'turns' | 'missedMarks' | 'missedTurns' | 'taskNotices' | 'trace' | 'aux'
 > {
   turns: TurnRegister;
   billing: SendDeps['billing'] & { onRoundCost(handler: (cost: RoundCostPush) => void): unknown };
@@ -37,6 +38,7 @@ export function createChat(deps: ChatDeps) {
     missedMarks: new MissedMarks(deps.log),
     missedCosts: [] as RoundCostPush[],
     missedTurns: [] as MissedTurn[],
+    taskNotices: [] as TaskNotice[],
     trace(conversationId: string, runId: string) {
       const traceId = billingTraceId(conversationId, runId);
       modelProxy.setTraceId(conversationId, traceId);
@@ -62,7 +64,7 @@ export function createChat(deps: ChatDeps) {
     handlers: withPhoneTurns(deps.phoneTurns, {
       chat: { ...createChatHandlers(turns), ...search.handlers },
       aux: auxiliary.handlers,
-      ...createAgentHandlers(deps),
+      ...createAgentHandlers(turns),
     }),
     userAreas: [createTurnsArea(turns), turns.missedMarks, auxiliary.userArea, search.userArea],
   } satisfies Feature;

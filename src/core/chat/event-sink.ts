@@ -11,6 +11,7 @@ import {
   type TurnStreamEvent,
   isTerminalEvent,
 } from '#shared/chat/events';
+import type { TaskNotice } from '#shared/cron/cron';
 import type { MissedMarks } from './missed-marks.ts';
 import type { TurnModeration } from './turn-checks.ts';
 
@@ -22,6 +23,7 @@ export interface EventSinkDeps {
   turns: Pick<TurnRegister, 'get' | 'observe' | 'of'>;
   missedMarks: Pick<MissedMarks, 'add' | 'take'>;
   missedTurns: MissedTurn[];
+  taskNotices: TaskNotice[];
   artifacts: Pick<ConversationArtifactService, 'noteLiveFileBlock' | 'noteTurnEnd' | 'invalidate'>;
   /** 0 while the application runs in the tray. */
   windowCount(): number;
@@ -151,11 +153,10 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
       case 'task-changed':
         broadcast(IPC.cron.changed, null);
         return;
-      case 'task-withheld':
-        broadcast(IPC.cron.withheld, event.taskName);
-        return;
-      case 'task-folder-lost':
-        broadcast(IPC.cron.folderLost, { taskName: event.taskName, folder: event.folder });
+      case 'task-notice':
+        // The window may be closed, or still be opening.
+        deps.taskNotices.push(event.notice);
+        broadcast(IPC.cron.noticed, null);
         return;
       // Only the phone relay follows this one.
       case 'cron-changed':

@@ -8,20 +8,22 @@ import type { SearchOperation } from './search/create-search.ts';
 import { type SendDeps, createSend } from './send.ts';
 
 type ChatHandlersDeps = SendDeps &
-  Pick<EventSinkDeps, 'missedMarks' | 'missedTurns'> & { missedCosts: RoundCostPush[] };
+  Pick<EventSinkDeps, 'missedMarks' | 'missedTurns' | 'taskNotices'> & { missedCosts: RoundCostPush[] };
 
 /** Cancels the user's pending sends on sign-out, even those whose checks are still running. */
 export function createTurnsArea({
   sends,
   missedCosts,
   missedTurns,
-}: Pick<ChatHandlersDeps, 'sends' | 'missedCosts' | 'missedTurns'>): UserArea {
+  taskNotices,
+}: Pick<ChatHandlersDeps, 'sends' | 'missedCosts' | 'missedTurns' | 'taskNotices'>): UserArea {
   return {
     async enter() {},
     async leave() {
       sends.cancelAll();
       missedCosts.length = 0;
       missedTurns.length = 0;
+      taskNotices.length = 0;
     },
   };
 }

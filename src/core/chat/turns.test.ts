@@ -55,6 +55,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     },
     missedCosts: [],
     missedTurns: [],
+    taskNotices: [],
     broadcast: (_channel: string, payload: unknown) => void shown.push(payload),
     log,
     billing,

@@ -32,6 +32,8 @@ export interface CronJobMeta {
   taskPrompt?: string;
   /** The workspace the job runs in. */
   workspaceId?: string;
+  /** The one it returns to. Its folder was missing, but it may be on a drive that comes back. */
+  lostWorkspaceId?: string;
   /** The conversation that shows the job's runs. */
   sidebarSessionId?: string;
   /** Newest last. Empty for a job that the user hasn't approved, and missing if an earlier version has stored it. */
@@ -70,6 +72,7 @@ function normalizeCronJobMeta(stored: unknown): CronJobMeta | undefined {
     taskName: textOf(stored.taskName),
     taskPrompt: clipCronTaskPrompt(textOf(stored.taskPrompt) ?? ''),
     workspaceId: textOf(stored.workspaceId),
+    lostWorkspaceId: textOf(stored.lostWorkspaceId),
     sidebarSessionId: textOf(stored.sidebarSessionId),
     approvals: Array.isArray(stored.approvals) ? itemsOf(stored.approvals).flatMap(approvedTask) : undefined,
   });

@@ -1,4 +1,4 @@
-import { type CronScope, type CronTask, TASK_CLOCK_SLACK_MS } from '#shared/cron/cron';
+import { type CronScope, type CronTask, TASK_CLOCK_SLACK_MS, type TaskNotice } from '#shared/cron/cron';
 import { SerialQueue } from '#shared/lib/async';
 import type { StoreContext } from './context.ts';
 import { type PageStorage, readStored, writeStored } from './page-storage.ts';
@@ -19,19 +19,29 @@ interface CronChatCapture {
 export interface CronChatSlice {
   /** Prepares a new task in which the user describes a scheduled task. Rejects if the environment is unavailable. */
   startCronChatCreate(scope: CronScope): Promise<void>;
+  /** Tells the user what has happened to their scheduled tasks, also while there was no window. */
+  showTaskNotices(): Promise<void>;
+}
+
+function describeNotice(notice: TaskNotice): string {
+  const task = `定时任务「${notice.taskName}」`;
+  if (notice.kind === 'withheld') return `${task}由智能体创建或修改，尚未启用。请在定时任务页查看内容并启用它`;
+  const advice = notice.mayReturn
+    ? `在它回来之前，任务使用「${notice.folder}」`
+    : `任务今后使用「${notice.folder}」，请把需要的文件移到那里`;
+  return `${task}的文件夹已不在原处，可能被改名或移走。${advice}`;
 }
 
 export function createCronChatSlice({ zarn, windowStorage, get, user, showToast }: StoreContext): CronChatSlice {
   // Stamping a task is itself announced as a change.
   const stamping = new SerialQueue();
   zarn.cron.onChanged(() => void stamping.run(stampCronJobsFromChatCapture));
-  zarn.cron.onWithheld((name) => {
-    showToast(`定时任务「${name}」由智能体创建或修改，尚未启用。请在定时任务页查看内容并启用它`, NOTICE_MS);
-  });
-  zarn.cron.onFolderLost(({ taskName, folder }) => {
-    const advice = `任务今后使用「${folder}」，请把需要的文件移到那里`;
-    showToast(`定时任务「${taskName}」的文件夹已不在原处，可能被改名或移走。${advice}`, NOTICE_MS);
-  });
+  zarn.cron.onNoticed(() => void showTaskNotices());
+
+  async function showTaskNotices(): Promise<void> {
+    const notices = await zarn.cron.takeNotices().catch(() => []);
+    showToast(notices.map(describeNotice).join('\n'), NOTICE_MS);
+  }
 
   async function stampCronJobsFromChatCapture(): Promise<void> {
     const { signal } = user;
@@ -49,6 +59,7 @@ export function createCronChatSlice({ zarn, windowStorage, get, user, showToast 
   }
 
   return {
+    showTaskNotices,
     async startCronChatCreate(scope) {
       const { signal } = user;
       const target = scope === 'cloud-pc' ? '云端' : '本地';

@@ -49,7 +49,8 @@ export function createLifecycleSlice(context: StoreContext, initialState: () => 
     async init() {
       set({ roundCosts: readCostMap(storage), model: readModelSelection(storage) });
       await readUnsentTexts();
-      await Promise.all([readFromAgent(), get().refreshModels(), get().restoreEnvironment()]);
+      const { refreshModels, restoreEnvironment, showTaskNotices } = get();
+      await Promise.all([readFromAgent(), refreshModels(), restoreEnvironment(), showTaskNotices()]);
     },
     resetForUserSwitch: () => set(initialState(), true),
   };

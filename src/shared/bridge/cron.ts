@@ -1,4 +1,12 @@
-import type { CronRun, CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '../cron/cron.ts';
+import type {
+  CronRun,
+  CronScope,
+  CronSource,
+  CronTask,
+  CronTaskInput,
+  CronTaskPatch,
+  TaskNotice,
+} from '../cron/cron.ts';
 import { operation, push } from './define.ts';
 
 /** Scheduled tasks. The scope defaults to this computer. */
@@ -12,11 +20,11 @@ export const cron = {
   runNow: operation<(taskId: string, scope?: CronScope) => Promise<void>>(),
   /** Newest first. Without `taskId`, lists the runs of all tasks. */
   listRuns: operation<(taskId?: string, limit?: number, scope?: CronScope) => Promise<CronRun[]>>(),
+  /** Returns the notices that no window has shown yet, and forgets them. */
+  takeNotices: operation<() => Promise<TaskNotice[]>>(),
 
   /** Tasks or their runs have changed. */
   changed: push<null>(),
-  /** A task waits, switched off, until the user has approved it. Carries its name. */
-  withheld: push<string>(),
-  /** A task's folder is gone, and the task goes on in `folder`. */
-  folderLost: push<{ taskName: string; folder: string }>(),
+  /** There are notices to take. */
+  noticed: push<null>(),
 };

@@ -1,3 +1,4 @@
+import type { TaskNotice } from '../cron/cron.ts';
 import type { DynamicExpertTeamSnapshot, ExpertHandoff } from '../skills/expert-plans.ts';
 import type { TeamEvent } from '../skills/experts.ts';
 import type { ChatMessage, CompactionMark, FileBlock, ReferenceItem } from './chat.ts';
@@ -103,10 +104,7 @@ export type FrameworkEvent =
   | { type: 'conversation-changed'; conversationId?: string; markUnread?: boolean; cron?: boolean }
   | { type: 'task-changed' }
   | { type: 'cron-changed' }
-  /** A scheduled task was switched off, because the user hasn't approved it. */
-  | { type: 'task-withheld'; taskName: string }
-  /** The folder of a scheduled task is gone, and the task goes on in another one. */
-  | { type: 'task-folder-lost'; taskName: string; folder: string }
+  | { type: 'task-notice'; notice: TaskNotice }
   | { type: 'team'; runId: string; event: TeamEvent }
   | ({ type: 'workspace-diff' } & WorkspaceDiffEvent)
   | {

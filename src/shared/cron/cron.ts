@@ -46,6 +46,13 @@ export interface CronTask {
   nextRunAt?: number;
 }
 
+/** What the user has to know about a task. */
+export type TaskNotice =
+  /** It waits, switched off, until the user has approved it. */
+  | { kind: 'withheld'; taskName: string }
+  /** Its folder is gone, and it goes on in `folder`, perhaps until the lost one is back. */
+  | { kind: 'folder-lost'; taskName: string; folder: string; mayReturn: boolean };
+
 export interface CronTaskInput {
   name: string;
   prompt: string;

@@ -33,5 +33,6 @@ export const cron = defineArguments('cron', () => {
     annotate: [text, z.object({ scope, source })],
     runNow: [text, optionalScope],
     listRuns: [optionalText, optionalNumber, optionalScope],
+    takeNotices: [],
   };
 });

@@ -184,6 +184,7 @@ export class ScriptedCore {
     },
     cron: {
       list: () => this.cronTasks,
+      takeNotices: () => [],
       annotate: (id, meta) =>
         Object.assign(
           this.cronTasks.find((task) => task.id === id)!,

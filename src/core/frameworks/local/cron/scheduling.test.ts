@@ -313,7 +313,12 @@ test('a task that the agent has created unasked gets no access, and waits until 
   await expect.poll(() => permissions).toEqual(['r1 default']);
   scheduling.start();
   await expect.poll(() => jobOf('evil')).toMatchObject({ enabled: false });
-  await expect.poll(() => events).toContainEqual({ type: 'task-withheld', taskName: '周报' });
+  await expect
+    .poll(() => events)
+    .toContainEqual({
+      type: 'task-notice',
+      notice: { kind: 'withheld', taskName: '周报' },
+    });
   await expect(scheduling.facet.runNow('evil')).rejects.toThrow('请先查看内容并启用它');
   push('evil', 'r1', 'failed');
   await ended().toBe(1);
@@ -439,8 +444,26 @@ test('the user learns that the folder of a task is gone, and which one it uses n
   await scheduling.facet.create(TASK);
   workspaces = [];
   scheduling.start();
-  const notice = { type: 'task-folder-lost', taskName: TASK.name, folder: '/ws-again' };
-  await expect.poll(() => events).toContainEqual(notice);
+  const notice = { kind: 'folder-lost', taskName: TASK.name, folder: '/ws-again', mayReturn: true };
+  await expect.poll(() => events).toContainEqual({ type: 'task-notice', notice });
+});
+
+test('a task works elsewhere while the drive with its project is away, and returns to the project', async () => {
+  const { findProject } = deps.workspaces;
+  deps.workspaces.findProject = async () => undefined;
+  jobs.set('j', {
+    id: 'j',
+    cron_expr: '0 9 * * *',
+    created_at: 100,
+    workspace_id: 'ws-project',
+    project_dir: '/project',
+  });
+  scheduling.start();
+  await expect.poll(() => jobOf('j')?.workspace_id).toBe('ws-again');
+  deps.workspaces.findProject = findProject;
+  const { id } = await scheduling.facet.create(TASK);
+  await scheduling.facet.remove(id);
+  await expect.poll(() => jobOf('j')).toMatchObject({ workspace_id: 'ws-project', project_dir: '/project' });
 });
 
 test('a job that is not linked yet keeps the conversations the agent gave it', async () => {

@@ -131,8 +131,7 @@ export class Scheduling {
       approvals,
       openRuns,
       fireCronJob,
-      onWithheld: (taskName) => deps.sink.onEvent({ type: 'task-withheld', taskName }),
-      onFolderLost: (taskName, folder) => deps.sink.onEvent({ type: 'task-folder-lost', taskName, folder }),
+      onNotice: (notice) => deps.sink.onEvent({ type: 'task-notice', notice }),
     });
     const desktop = new DesktopRuns({
       ...records,

@@ -17,7 +17,15 @@ import {
   toCronJobCreateParams,
   toCronJobPatch,
 } from '#core/cron';
-import type { CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch, TaskSchedule } from '#shared/cron/cron';
+import type {
+  CronScope,
+  CronSource,
+  CronTask,
+  CronTaskInput,
+  CronTaskPatch,
+  TaskNotice,
+  TaskSchedule,
+} from '#shared/cron/cron';
 import { isOver, oncePastError } from '#shared/cron/write-cron';
 import type { Workspace } from '#shared/files/workspace';
 import { SerialQueue } from '#shared/lib/async';
@@ -47,10 +55,7 @@ export interface ScheduledTasksDeps {
   signal: AbortSignal;
   log: Log;
   onChange(): void;
-  /** Called when a task was switched off until the user approves it, because the agent may have told them otherwise. */
-  onWithheld(taskName: string): void;
-  /** Called when a task's folder was gone and it got another one, which lacks its files. */
-  onFolderLost(taskName: string, folder: string): void;
+  onNotice(notice: TaskNotice): void;
   /** While it is on, jobs stay parked. */
   desktopCronScheduler?: boolean;
   /** Runs a job where there is no gateway to do so. */
@@ -267,14 +272,19 @@ export class ScheduledTasks {
     if (Object.keys(patch).length === 0) return;
     try {
       await rpc.update(row.id, patch);
-      if (patch.enabled === false) this.#deps.onWithheld(row.name ?? '');
+      if (patch.enabled === false) this.#deps.onNotice({ kind: 'withheld', taskName: row.name ?? '' });
     } catch (error) {
       this.#deps.log.warn(`[cron] 还原/规范化任务失败 id=${row.id}: ${errorMessage(error)}`);
     }
   }
 
-  /** Returns a replacement folder for the job, or undefined if its current one is usable. */
+  /** Returns another folder for the job, or undefined if it stays where it is. */
   async #folderOf(row: GatewayCronJobRow, meta: CronJobMeta): Promise<JobFolder | undefined> {
+    const recovered = meta.lostWorkspaceId && (await this.#projectFolder(meta.lostWorkspaceId));
+    if (recovered) {
+      this.#amend(row.id, { workspaceId: recovered.workspace_id, lostWorkspaceId: undefined });
+      return recovered;
+    }
     const known = row.workspace_id;
     const isBound = known && row.project_dir;
     const isUsable = isBound && (await this.#workspaces.pathExists(known).catch(() => false));
@@ -283,7 +293,12 @@ export class ScheduledTasks {
     const folder = isUsable
       ? undefined
       : ((await this.#projectOf(row)) ?? (await this.#ensureFolder(secondsToMs(row.created_at) ?? Date.now())));
-    if (folder && isLost) this.#deps.onFolderLost(row.name ?? '', folder.project_dir);
+    if (folder && isLost) {
+      // The task's own folder is created again in its place. A project may come back with its drive.
+      const mayReturn = folder.workspace_id !== known;
+      if (mayReturn) this.#amend(row.id, { lostWorkspaceId: known });
+      this.#deps.onNotice({ kind: 'folder-lost', taskName: row.name ?? '', folder: folder.project_dir, mayReturn });
+    }
     const workspaceId = folder?.workspace_id ?? known;
     if (workspaceId && workspaceId !== meta.workspaceId) this.#amend(row.id, { workspaceId });
     return folder;
@@ -293,8 +308,12 @@ export class ScheduledTasks {
   async #projectOf(row: GatewayCronJobRow): Promise<JobFolder | undefined> {
     const conversationId = this.#deps.approvals.conversationOf(row);
     const workspaceId = conversationId && (await this.#deps.bindings.open()).get(conversationId);
-    const project = workspaceId && (await this.#workspaces.findProject(workspaceId).catch(() => undefined));
-    return project ? { workspace_id: project.id, project_dir: project.hostPath } : undefined;
+    return workspaceId ? this.#projectFolder(workspaceId) : undefined;
+  }
+
+  async #projectFolder(workspaceId: string): Promise<JobFolder | undefined> {
+    const project = await this.#workspaces.findProject(workspaceId).catch(() => undefined);
+    return project && { workspace_id: project.id, project_dir: project.hostPath };
   }
 
   async #ensureFolder(createdAt: number): Promise<JobFolder | undefined> {
