@@ -104,6 +104,19 @@ test('styles become CSS and equal ones share an id', async () => {
   });
 });
 
+test('a row without a height fits a large font, and one with a height keeps it', async () => {
+  const styles =
+    '<fonts><font><sz val="11"/></font><font><sz val="18"/></font></fonts><cellXfs><xf/><xf fontId="1"/></cellXfs>';
+  const row = (number: number, style: number, height = '') =>
+    `<row r="${number}"${height}><c r="A${number}" s="${style}" t="str"><v>标题</v></c></row>`;
+  const xml = `<worksheet><sheetData>${row(1, 1)}${row(2, 0)}${row(3, 1, ' ht="15"')}</sheetData></worksheet>`;
+  const { sheet } = await parse([{}], { styles, parts: { 'xl/worksheets/sheet0.xml': xml } });
+  expect(sheet.rowSizes).toEqual([
+    { index: 1, size: 32 },
+    { index: 3, size: 20 },
+  ]);
+});
+
 const RED = '#FF0000';
 test.each([
   [

@@ -58,6 +58,14 @@ function readStyleTables(xml: string | undefined) {
   return { formats, defaultFont };
 }
 
+/** Scripts often write a title without a height for its row, and leave it to the reader to fit it to the text. */
+function fittedHeight(cells: WorkbookCell[], defaultHeight = 15): number | undefined {
+  let size = 0;
+  for (const { value, style } of cells) if (value !== undefined) size = Math.max(size, style.font?.size ?? 0);
+  // Rows in the workbook's usual font keep their height.
+  return 1.15 * size > defaultHeight ? Math.ceil(1.3 * size) : undefined;
+}
+
 function readWorksheet(
   archive: WorkbookArchive,
   { id, name, state, path }: SheetEntry,
@@ -75,6 +83,7 @@ function readWorksheet(
     }),
   );
 
+  const defaultRowHeight = source.properties.defaultRowHeight || undefined;
   const rows = new Map<number, WorksheetRow>();
   let columnCount = 0;
   for (let index = 1; index <= source.rowCount; index++) {
@@ -103,7 +112,8 @@ function readWorksheet(
     }
     columnCount = Math.max(columnCount, row.cellCount);
     const { style } = row as unknown as Pick<WorksheetRow, 'style'>;
-    rows.set(index, { index, height: row.height, hidden: row.hidden, style, cells });
+    const height = row.height ?? fittedHeight(cells, defaultRowHeight);
+    rows.set(index, { index, height, hidden: row.hidden, style, cells });
   }
 
   const { conditionalFormattings } = source as unknown as { conditionalFormattings?: Worksheet['conditionalFormats'] };
@@ -113,7 +123,7 @@ function readWorksheet(
     state,
     rowCount: source.rowCount,
     columnCount,
-    defaultRowHeight: source.properties.defaultRowHeight || undefined,
+    defaultRowHeight,
     defaultColumnWidth: source.properties.defaultColWidth || undefined,
     showGridLines: references.showGridLines ?? true,
     autoFilter: references.autoFilter,
