@@ -3,7 +3,7 @@ import { writeFileAtomic } from '#core/base';
 import { resolveWorkspaceFilePath } from '#core/workspaces';
 import type { EditorFileReadResult, EditorFileWriteRequest, EditorFileWriteResult } from '#shared/files/files';
 import { MAX_BINARY_PREVIEW_BYTES } from '#shared/files/preview-kinds';
-import { errorCode } from '#shared/lib/errors';
+import { errorCode, failureText } from '#shared/lib/errors';
 import { toBase64 } from './base64.ts';
 import { type FileScope, isReallyInside, readInScope, refuseUnreadable } from './file-scope.ts';
 
@@ -53,7 +53,9 @@ export async function writeWorkspaceEditorFile(
     });
     return { ok: true, mtimeMs: (await stat(path)).mtimeMs, ...(backupPath && { backupPath }) };
   } catch (error) {
-    const isBusy = ['EBUSY', 'EPERM', 'EACCES'].includes(errorCode(error) ?? '');
+    const code = errorCode(error) ?? '';
+    if (['ENOSPC', 'EROFS'].includes(code)) return { ok: false, error: failureText(error) };
+    const isBusy = ['EBUSY', 'EPERM', 'EACCES'].includes(code);
     if (isBusy) return { ok: false, error: '文件正在被本地 PowerPoint/WPS 占用，请先关闭本地文件后再保存' };
     return { ok: false, error: '写入失败' };
   }
