@@ -282,6 +282,52 @@ test('a Word document shows its bullets, charts and embedded objects', async () 
   await eventually(sizes).toEqual([true, true]);
 });
 
+test('a Word document shows the texts of its shapes, its watermark, page numbers and notes', async () => {
+  const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+  const box = (kind: string, text: string, place: string) =>
+    `<v:${kind} style="position:absolute;${place};width:90pt;height:30pt"><v:textbox><w:txbxContent><w:p>${run(text)}</w:p>
+     </w:txbxContent></v:textbox></v:${kind}>`;
+  const pict = (shapes: string) => `<w:r><w:pict xmlns:v="urn:schemas-microsoft-com:vml">${shapes}</w:pict></w:r>`;
+  const members = box('roundrect', '研发部', 'left:500;top:0').replace('90pt;height:30pt', '400;height:800');
+  const group = `<v:group style="width:200pt;height:40pt" coordsize="1000,1000">${members}</v:group>`;
+  const watermark = `<v:shape style="position:absolute;width:400pt;height:200pt;rotation:315;z-index:99999;
+    mso-position-horizontal:center;mso-position-vertical:center"><v:textpath string="作废"/></v:shape>`;
+  const note = (id: number) =>
+    `<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:footnoteReference w:id="${id}"/></w:r>`;
+  const document = docxOf(
+    `<w:p>${pict(box('rect', '授予：王芳', 'margin-left:10pt'))}${pict(box('oval', '盖章', 'margin-left:150pt'))}</w:p>
+     <w:p>${pict(group)}</w:p><w:p>${run('甲方')}${note(2)}${run('乙方')}${note(3)}<w:r><w:br w:type="page"/></w:r></w:p>
+     <w:p>${run('附件')}</w:p><w:sectPr><w:headerReference w:type="default" r:id="head"/></w:sectPr>`,
+    {
+      styles: '<w:style><w:name w:val="EmptyCellLayoutStyle"/><w:rPr><w:sz w:val="2"/></w:rPr></w:style>',
+      related: {
+        head: { kind: 'header', target: 'kopf.xml' },
+        notes: { kind: 'footnotes', target: 'footnotes.xml' },
+      },
+      extra: {
+        'word/kopf.xml': Buffer.from(
+          `<w:hdr ${WORD}><w:p>${run('第')}<w:fldSimple w:instr=" PAGE "><w:r><w:t>1</w:t></w:r></w:fldSimple>${run('页')}
+           ${pict(watermark)}</w:p></w:hdr>`,
+        ),
+        'word/footnotes.xml': Buffer.from(
+          `<w:footnotes ${WORD}>${[2, 3].map((id) => `<w:footnote w:id="${id}"><w:p>${run(`注${id}`)}</w:p></w:footnote>`).join('')}</w:footnotes>`,
+        ),
+      },
+    },
+  );
+  await files.open('证书.docx', document);
+  await shown('研发部');
+  const pages = files.preview.locator('section.docx');
+  const texts = await pages.evaluateAll((all) => all.map((page) => page.textContent.replace(/\s/g, '')));
+  expect(texts).toEqual(['第1页作废授予：王芳盖章研发部甲方1乙方2注2注3', '第2页作废附件']);
+  const seen = await files.preview.getByText('授予：王芳').evaluate((text) => {
+    const { x, y, width, height } = text.getBoundingClientRect();
+    const top = (text.getRootNode() as ShadowRoot).elementFromPoint(x + width / 2, y + height / 2);
+    return { size: getComputedStyle(text).fontSize, isOnTop: top?.textContent };
+  });
+  expect(seen).toEqual({ size: '14px', isOnTop: '授予：王芳' });
+});
+
 const COMPOUND_FILE = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(1024)]);
 
 /** Its one large entry claims to be small. */

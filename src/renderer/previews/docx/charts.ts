@@ -8,6 +8,7 @@ import {
 } from '#shared/workbook/package/archive';
 import { parseThemePalette } from '#shared/workbook/theme';
 import { chartSvg } from '../sheet/chart/chart-svg.tsx';
+import { diagramSvg } from './diagrams.ts';
 import { parseXml, pictureElement } from './pictures.ts';
 import { findCharts } from './skipped-content.ts';
 
@@ -34,14 +35,23 @@ export function drawCharts(xml: Document, document: Uint8Array): Record<string, 
     const data = drawing.getElementsByTagName('a:graphicData')[0]!;
     const extent = drawing.getElementsByTagName('wp:extent')[0];
     const [cx, cy] = ['cx', 'cy'].map((name) => Number(extent?.getAttribute(name)) || 0) as [number, number];
-    const id = data.firstElementChild?.getAttribute('r:id');
-    const part = relationships.find((each) => each.id === id);
-    const chartXml = part && readArchiveText(archive, part.target);
-    if (!chartXml || !(cx > 0 && cy > 0)) continue;
+    const read = (id: string | null | undefined) => {
+      const part = relationships.find((each) => each.id === id);
+      return part && readArchiveText(archive, part.target);
+    };
+    const content = data.firstElementChild;
+    const chartXml = read(content?.getAttribute('r:id'));
+    // A diagram's data names the part with its shapes as they were last drawn.
+    const shapesId = /dataModelExt [^>]*relId="([^"]*)"/.exec(read(content?.getAttribute('r:dm')) ?? '')?.[1];
+    const shapesXml = read(shapesId);
+    if (!(chartXml || shapesXml) || !(cx > 0 && cy > 0)) continue;
     const name = `zarn-chart-${pictures.size + 1}`;
+    const size = { width: cx / EMU_PER_PIXEL, height: cy / EMU_PER_PIXEL };
     try {
-      const chart = { id: name, anchor: ANCHOR, ...parseChart(chartXml, palette) };
-      pictures.set(name, chartSvg(chart, { width: cx / EMU_PER_PIXEL, height: cy / EMU_PER_PIXEL }));
+      const svg = chartXml
+        ? chartSvg({ id: name, anchor: ANCHOR, ...parseChart(chartXml, palette) }, size)
+        : diagramSvg(parseXml(shapesXml!), palette, size);
+      pictures.set(name, svg);
     } catch {
       continue;
     }

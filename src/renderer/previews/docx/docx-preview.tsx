@@ -13,7 +13,7 @@ export function DocxPreview({ buffer }: { buffer: ArrayBuffer }) {
   const scrollerRef = useRef<HTMLDivElement>(null);
   const hostRef = useRef<HTMLDivElement>(null);
   const { width } = useElementSize(scrollerRef);
-  const [outcome, setOutcome] = useState<{ pageWidth?: number; error?: string }>();
+  const [outcome, setOutcome] = useState<{ pageWidth?: number; omitted?: string[]; error?: string }>();
 
   useEffect(() => {
     let isCurrent = true;
@@ -21,13 +21,13 @@ export function DocxPreview({ buffer }: { buffer: ArrayBuffer }) {
     // A shadow root keeps the document's style sheets and the application's apart.
     const shadow = host.shadowRoot ?? host.attachShadow({ mode: 'open' });
     renderDocx(buffer).then(
-      ({ element, pageWidth }) => {
+      ({ element, pageWidth, omitted }) => {
         if (!isCurrent) return;
         for (const type of ['click', 'auxclick'] as const) {
           element.addEventListener(type, (event) => handlePreviewLinkClick(event, element));
         }
         shadow.replaceChildren(element);
-        setOutcome({ pageWidth });
+        setOutcome({ pageWidth, omitted });
       },
       (error: unknown) => {
         if (!isCurrent) return;
@@ -43,6 +43,11 @@ export function DocxPreview({ buffer }: { buffer: ArrayBuffer }) {
   const zoom = outcome?.pageWidth && width > SIDE_MARGINS_PX ? (width - SIDE_MARGINS_PX) / outcome.pageWidth : 1;
   return (
     <div className={viewer.viewer}>
+      {!!outcome?.omitted?.length && (
+        <div className={styles.notice} role="note">
+          预览未显示{outcome.omitted.join('、')}，请用其他应用打开查看
+        </div>
+      )}
       <div ref={scrollerRef} className={`${viewer.scroller} ${styles.scroller}`} tabIndex={0}>
         {!outcome && <PreviewMessage>加载中…</PreviewMessage>}
         {outcome?.error && <PreviewMessage danger>{outcome.error}</PreviewMessage>}

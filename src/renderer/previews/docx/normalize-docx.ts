@@ -1,33 +1,67 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { normalizePageSettings } from './page-settings.ts';
 import { showObjectPictures } from './pictures.ts';
-import { chooseFallbackPictures, findCharts, labelCharts, showCheckBoxes, unwrapText } from './skipped-content.ts';
+import { showShapes } from './shapes.ts';
+import {
+  chooseFallbackPictures,
+  findCharts,
+  labelCharts,
+  markPageNumbers,
+  nameStyles,
+  replaceFormats,
+  showFormFields,
+  unwrapText,
+} from './skipped-content.ts';
 
 const DOCUMENT_PART = 'word/document.xml';
-const TEXT_PART = /^word\/(?:document|header\d*|footer\d*)\.xml$/;
+const STYLES_PART = 'word/styles.xml';
+/** Programs name the parts with text differently, so these are found by their first element. */
+const TEXT_ROOT = /<w:(?:document|hdr|ftr|footnotes|endnotes)\b/;
+const ROOT_WITHIN = 2000;
 
-/** Rewrites what the renderer would show badly. Returns the input if there is nothing to change or it can't be read. */
-export async function normalizeDocxBuffer(buffer: ArrayBuffer): Promise<ArrayBuffer> {
+/**
+ * Rewrites what the renderer would show badly. Returns the input if there is nothing to change or it can't be read.
+ * Reports each kind of content that can't be shown.
+ */
+export async function normalizeDocxBuffer(
+  buffer: ArrayBuffer,
+  onOmitted: (kind: string) => void = () => {},
+): Promise<ArrayBuffer> {
   try {
     const bytes = new Uint8Array(buffer);
     const changed: Record<string, Uint8Array> = {};
-    for (const [name, part] of Object.entries(unzipSync(bytes, { filter: (entry) => TEXT_PART.test(entry.name) }))) {
+    const parts = unzipSync(bytes, { filter: ({ name }) => /^word\/[^/]+\.xml$/.test(name) });
+    for (const [name, part] of Object.entries(parts)) {
+      const hasText = TEXT_ROOT.test(strFromU8(part.subarray(0, ROOT_WITHIN)));
+      if (!hasText && name !== STYLES_PART) continue;
       const xml = new DOMParser().parseFromString(strFromU8(part), 'application/xml');
       if (xml.querySelector('parsererror')) continue;
-      const changes = [chooseFallbackPictures(xml), showObjectPictures(xml), showCheckBoxes(xml)];
+      const changes = hasText ? rewriteText(xml, onOmitted) : [nameStyles(xml)];
       if (name === DOCUMENT_PART) {
-        changes.push(normalizePageSettings(xml), unwrapText(xml), findCharts(xml).length > 0);
+        changes.push(normalizePageSettings(xml), findCharts(xml).length > 0);
         Object.assign(changed, await replaceCharts(xml, bytes));
       }
       if (changes.includes(true)) changed[name] = strToU8(new XMLSerializer().serializeToString(xml));
     }
     if (Object.keys(changed).length === 0) return buffer;
-    const parts = { ...unzipSync(bytes), ...changed };
+    const all = { ...unzipSync(bytes), ...changed };
     // The renderer unpacks the archive again at once, so compressing it would only block the window.
-    return zipSync(parts, { level: 0 }).buffer as ArrayBuffer;
+    return zipSync(all, { level: 0 }).buffer as ArrayBuffer;
   } catch {
     return buffer;
   }
+}
+
+function rewriteText(xml: Document, onOmitted: (kind: string) => void): boolean[] {
+  return [
+    chooseFallbackPictures(xml),
+    showObjectPictures(xml),
+    showFormFields(xml),
+    markPageNumbers(xml),
+    unwrapText(xml),
+    replaceFormats(xml),
+    showShapes(xml, () => onOmitted('部分图形')),
+  ];
 }
 
 /** Returns the parts that the charts' pictures need. */

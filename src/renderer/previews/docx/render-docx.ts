@@ -5,21 +5,34 @@ import { withoutTrailingLineBreaks } from '../slides/file/trailing-bytes.ts';
 import { replaceMissingSymbols, replaceMissingSymbolsInCss } from '../symbols/symbol-fonts.ts';
 import { blockRequests } from './block-requests.ts';
 import { normalizeDocxBuffer } from './normalize-docx.ts';
+import { PAGE_FIELDS } from './skipped-content.ts';
 
 const PIXELS_PER_POINT = 96 / 72;
 const PAGE_STYLE = `
   .docx-wrapper { padding: 16px 0 4px; background: none; line-height: normal; color-scheme: light; }
-  .docx-wrapper > section.docx { margin-bottom: 12px; box-shadow: 0 0 0 1px var(--border); }
+  .docx-wrapper > section.docx { margin-bottom: 12px; box-shadow: 0 0 0 1px var(--border); isolation: isolate; }
+  section.docx svg, section.docx foreignObject { overflow: visible; }
   /* Not a[href], because the window hides the address of a hovered link. */
   a { cursor: pointer; }
 `;
 
-/** Returns the pages, not yet attached, and the width of the widest one in pixels. */
-export async function renderDocx(buffer: ArrayBuffer): Promise<{ element: HTMLElement; pageWidth: number }> {
+export interface RenderedDocx {
+  /** The pages, not yet attached. */
+  element: HTMLElement;
+  /** The width of the widest one in pixels. */
+  pageWidth: number;
+  /** The kinds of content that are missing. */
+  omitted: string[];
+}
+
+export async function renderDocx(buffer: ArrayBuffer): Promise<RenderedDocx> {
   const file = withoutTrailingLineBreaks(buffer);
   await verifyOoxmlArchive(file, DOCUMENT_ARCHIVE_LIMITS);
   const element = document.createElement('div');
-  await renderAsync(await normalizeDocxBuffer(file), element, element, {
+  const omitted = new Set<string>();
+  await renderAsync(await normalizeDocxBuffer(file, (kind) => omitted.add(kind)), element, element, {
+    // Word stores where its pages ended.
+    ignoreLastRenderedPageBreak: false,
     // Embedded HTML could run script.
     renderAltChunks: false,
     useBase64URL: true,
@@ -36,8 +49,19 @@ export async function renderDocx(buffer: ArrayBuffer): Promise<{ element: HTMLEl
   // Dragging a link out of the document would bypass the click rule.
   for (const link of element.querySelectorAll('a')) link.draggable = false;
   const pages = [...element.querySelectorAll<HTMLElement>('section.docx')];
+  numberPages(pages);
   const points = pages.reduce((widest, { style }) => Math.max(widest, Number.parseFloat(style.width) || 0), 0);
-  return { element, pageWidth: points * PIXELS_PER_POINT };
+  return { element, pageWidth: points * PIXELS_PER_POINT, omitted: [...omitted] };
+}
+
+function numberPages(pages: HTMLElement[]): void {
+  for (const [index, page] of pages.entries()) {
+    const texts = document.createTreeWalker(page, NodeFilter.SHOW_TEXT);
+    for (let text = texts.nextNode(); text; text = texts.nextNode()) {
+      if (text.nodeValue === PAGE_FIELDS.PAGE) text.nodeValue = String(index + 1);
+      else if (text.nodeValue === PAGE_FIELDS.NUMPAGES) text.nodeValue = String(pages.length);
+    }
+  }
 }
 
 /** The text is shown meanwhile. A picture that can't be converted leaves a gap. */
