@@ -11,6 +11,7 @@ import {
   previewKindOf,
 } from '#shared/files/preview-kinds';
 import { fileExtension } from '#shared/files/preview-paths';
+import { isSvgTooComplex } from '#shared/files/svg-complexity';
 import { toBase64 } from './base64.ts';
 import { type FileScope, readInScope, refuseUnreadable } from './file-scope.ts';
 import { type ImageFormat, sanitizeSvgXml, sniffImageFormat } from './images.ts';
@@ -60,8 +61,9 @@ async function imagePreview(
 ): Promise<FilePreviewResult> {
   if (expected === 'image/svg+xml') {
     if (format !== 'svg') return { ok: false, error: '文件内容不是有效的 SVG' };
-    const content = Buffer.from(sanitizeSvgXml(bytes.toString('utf8'))).toString('base64');
-    return { ok: true, kind: 'image', content, mime };
+    const svg = sanitizeSvgXml(bytes.toString('utf8'));
+    if (isSvgTooComplex(svg)) return { ok: false, error: '图形过于复杂，无法预览' };
+    return { ok: true, kind: 'image', content: Buffer.from(svg).toString('base64'), mime };
   }
   if (bytes.length === 0) return { ok: true, kind: 'image', content: '', mime: expected };
   switch (format) {

@@ -1,4 +1,5 @@
 import DOMPurify from 'dompurify';
+import { isSvgTooComplex } from '#shared/files/svg-complexity';
 
 const SVG_NAMESPACE = 'http://www.w3.org/2000/svg';
 const SVG_PREVIEW_MAX_CHARS = 1_000_000;
@@ -12,6 +13,7 @@ function isSafeSvgHref(href: string): boolean {
 /** Returns the SVG without scripts, embedded documents and external references. Throws if it is not plain SVG. */
 export function sanitizeSvgForPreview(source: string): string {
   const svg = parseSvg(source.trim());
+  if (isSvgTooComplex(source)) throw new Error('svg too complex');
   const root = svg.documentElement;
   for (const element of root.querySelectorAll(SVG_FORBIDDEN_ELEMENTS)) element.remove();
   for (const style of root.querySelectorAll('style')) {
