@@ -83,6 +83,26 @@ test('single-line texts stay on one line, and others wrap, also if they shrink t
   expect(await lines).toBeGreaterThan(1);
 });
 
+test('an embedded object of an old program shows its picture', async () => {
+  const frame = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="4" name="对象"/></p:nvGraphicFramePr>
+    <p:xfrm><a:off x="0" y="0"/><a:ext cx="3810000" cy="1905000"/></p:xfrm><a:graphic>
+    <a:graphicData uri="http://schemas.openxmlformats.org/presentationml/2006/ole"><p:oleObj spid="_x0000_s1" r:id="o">
+    <p:embed/></p:oleObj></a:graphicData></a:graphic></p:graphicFrame>`;
+  const drawings = {
+    'ppt/drawings/vmlDrawing1.vml': '<xml><v:shape id="_x0000_s1"><v:imagedata o:relid="r1"/></v:shape></xml>',
+    'ppt/drawings/_rels/vmlDrawing1.vml.rels': `<Relationships>${relationship('r1', 'image', '../media/a.svg')}</Relationships>`,
+    'ppt/media/a.svg':
+      '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"><rect width="40" height="20"/></svg>',
+  };
+  const link = relationship('v', 'vmlDrawing', '../drawings/vmlDrawing1.vml');
+  await files.open('对象.pptx', pptxOf([frame], link, drawings));
+  const width = () =>
+    stage()
+      .locator('img')
+      .evaluate((image: HTMLImageElement) => image.naturalWidth);
+  await expect.poll(width).toBe(40);
+});
+
 test("a table's header has the fill of its style", async () => {
   const style = `<a:tblStyleLst xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"><a:tblStyle styleId="{1}">
     <a:firstRow><a:tcStyle><a:fillRef idx="1"><a:srgbClr val="4472C4"/></a:fillRef></a:tcStyle></a:firstRow>

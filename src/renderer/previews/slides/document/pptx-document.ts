@@ -11,6 +11,7 @@ import { extractNoWrapSlideTexts } from '../file/no-wrap-texts.ts';
 import { type PptxLayer, type PptxNode, sourceTreeOf } from '../file/shapes.ts';
 import { completeCharts } from './chart-data.ts';
 import { ArrangedCharts } from './chart-layout.ts';
+import { addObjectPictures } from './object-pictures.ts';
 import {
   buildPresentationPageElements,
   type GroupTextEntry,
@@ -125,6 +126,7 @@ export class PptxDocument {
 export async function openPptxModel(buffer: ArrayBuffer) {
   const renderer = await import('@aiden0z/pptx-renderer');
   const files = await renderer.parseZipLazyMedia(buffer, renderer.RECOMMENDED_ZIP_LIMITS);
+  addObjectPictures(files, buffer);
   sanitizeColors(files);
   repairTextFlow(files);
   const model = renderer.buildPresentation(files, { lazySlides: true });
