@@ -19,7 +19,8 @@ const press = (key: string) => page.keyboard.press(key);
 setUpJourney({
   async prepare() {
     await mkdir(pathOf('项目'));
-    for (const name of ['拖入.txt', '选取.txt', '项目/一月销售.csv', '太大.zip']) await writeFile(pathOf(name), name);
+    for (const name of ['拖入.txt', '选取.txt', '项目/一月销售.csv', '项目/二月销售.csv', '太大.zip'])
+      await writeFile(pathOf(name), name);
     await truncate(pathOf('太大.zip'), 501 * 1024 * 1024);
     await fakeProgram(
       'zenity',
@@ -114,6 +115,19 @@ test('dropped, picked, pasted and mentioned files and a skill survive undo and a
   await expect
     .poll(names, { timeout: 30_000 })
     .toEqual(['会议纪要', '拖入.txt', '选取.txt', expect.stringMatching(/^截图-/), '一月销售.csv']);
+});
+
+/** Types the text, whose last word is a mention, and chooses the only file that matches. */
+async function mention(text: string, name: string): Promise<void> {
+  await page.keyboard.type(text);
+  await page.getByRole('option', { name }).waitFor();
+  await press('Enter');
+  await chip(name).waitFor();
+}
+
+test('several files can be mentioned in a sentence without blanks', async () => {
+  await mention('把@一月', '一月销售.csv');
+  await mention('@二月', '二月销售.csv');
 });
 
 test('a queued entry comes back with its chips, in front of what was typed since', async () => {

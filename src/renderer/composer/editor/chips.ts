@@ -9,13 +9,8 @@ import {
 } from '@codemirror/state';
 import { Decoration, type DecorationSet, EditorView } from '@codemirror/view';
 import { type Chip, type DraftContent, fileKey, type UploadStates } from '../../chat-model/composer-draft.ts';
+import { CHIP_CHARACTER } from './chip-character.ts';
 import { ChipWidget } from './chip-widget.ts';
-
-/**
- * A chip is one placeholder character in the document, drawn as a widget. The caret, selection and deletion therefore
- * treat it as one unit. Deleting the character records the chip in the undo history.
- */
-export const CHIP_CHARACTER = '\uFFFC';
 
 interface ChipAt {
   position: number;
@@ -67,11 +62,9 @@ export const chipSupport: Extension = [
   }),
   // The category chip stays first, so the caret cannot move in front of it.
   EditorState.transactionFilter.of((transaction) => {
-    const isBeforeCategory =
-      !transaction.docChanged &&
-      transaction.selection?.main.to === 0 &&
-      chipsIn(transaction.startState, 0, 1)[0]?.chip.kind === 'category';
-    return isBeforeCategory ? [transaction, { selection: { anchor: 1 } }] : transaction;
+    const start = textStart(transaction.startState);
+    const isBeforeCategory = !transaction.docChanged && transaction.selection && transaction.selection.main.to < start;
+    return isBeforeCategory ? [transaction, { selection: { anchor: start } }] : transaction;
   }),
 ];
 
@@ -85,6 +78,11 @@ function listChips(marks: DecorationSet, from = 0, to = Infinity): ChipAt[] {
 
 export function chipsIn(state: EditorState, from?: number, to?: number): ChipAt[] {
   return listChips(state.field(chipsField).marks, from, to);
+}
+
+/** The text begins after the category chip. */
+export function textStart(state: EditorState): number {
+  return chipsIn(state, 0, 1)[0]?.chip.kind === 'category' ? 1 : 0;
 }
 
 function deletedChips({ changes, startState }: Transaction): ChipAt[] {

@@ -1,7 +1,8 @@
-import type { EditorState } from '@codemirror/state';
-import { CHIP_CHARACTER } from '../editor/chips.ts';
+import { CHIP_CHARACTER } from '../editor/chip-character.ts';
 
 const MENTION_QUERY_MAX_LENGTH = 64;
+/** No mention begins earlier before the caret. */
+export const MENTION_REACH = 2 * MENTION_QUERY_MAX_LENGTH;
 
 /** The "@query" or "/query" that ends at the caret. */
 export interface MentionToken {
@@ -11,26 +12,24 @@ export interface MentionToken {
   to: number;
 }
 
-export function getMentionContextAtCaret({ doc, selection }: EditorState): MentionToken | undefined {
-  const { empty, head } = selection.main;
-  if (!empty) return undefined;
-  const before = doc.sliceString(Math.max(doc.lineAt(head).from, head - 2 * MENTION_QUERY_MAX_LENGTH), head);
-  const found = parseMentionToken(before) ?? matchExplicitSkillCommand(before);
-  if (!found || found.query.length > MENTION_QUERY_MAX_LENGTH || found.query.includes(CHIP_CHARACTER)) return undefined;
-  return { trigger: found.trigger, query: found.query, from: head - found.length, to: head };
-}
-
 type Found = Pick<MentionToken, 'trigger' | 'query'> & { length: number };
 
-function parseMentionToken(before: string): Found | undefined {
-  const token = before.split(/\s/).at(-1)!;
-  const trigger = token[0];
-  if (trigger !== '@' && trigger !== '/') return undefined;
-  return { trigger, query: /^\/skill$/i.test(token) ? '' : token.slice(1), length: token.length };
+/** `before` is the end of the caret's line up to the caret. */
+export function parseMentionToken(before: string, caret: number): MentionToken | undefined {
+  const found = matchFile(before) ?? matchSkill(before);
+  if (!found || found.query.length > MENTION_QUERY_MAX_LENGTH || found.query.includes(CHIP_CHARACTER)) return undefined;
+  return { trigger: found.trigger, query: found.query, from: caret - found.length, to: caret };
 }
 
-function matchExplicitSkillCommand(before: string): Found | undefined {
-  const match = /(?<=^|\s)\/skill\s+(\S*)$/i.exec(before);
+/** Chinese has no blanks between words, so only the "@" of an e-mail address or a path opens no menu. */
+function matchFile(before: string): Found | undefined {
+  const match = /.*(?<![\w/\\])@(\S*)$/.exec(before);
+  return match ? { trigger: '@', query: match[1]!, length: match[1]!.length + 1 } : undefined;
+}
+
+/** A "/" within a word is text, as in "和/或". */
+function matchSkill(before: string): Found | undefined {
+  const match = /(?<!\S)\/(?:skill(?:\s+|$))?(\S*)$/i.exec(before);
   return match ? { trigger: '/', query: match[1]!, length: match[0].length } : undefined;
 }
 

@@ -1,3 +1,4 @@
+import type { EditorState } from '@codemirror/state';
 import type { ViewUpdate } from '@codemirror/view';
 import { useState } from 'react';
 import type { FoundFile } from '#shared/files/files';
@@ -6,9 +7,10 @@ import { composerDraftKey } from '../../store/composer-drafts.ts';
 import { useAppStore } from '../../store/index.ts';
 import { isComposerInCloud } from '../../store/uploads.ts';
 import type { EditorRef } from '../editing-surface.tsx';
+import { textStart } from '../editor/chips.ts';
 import { useFileSearch, useInvocableSkills } from './mention-sources.ts';
 import { dismissMention, followCaret, getInvocableSkills, NO_MENTION } from './mention-state.ts';
-import { getMentionContextAtCaret, isSameMentionToken } from './mention-token.ts';
+import { isSameMentionToken, MENTION_REACH, type MentionToken, parseMentionToken } from './mention-token.ts';
 
 export type Mentions = ReturnType<typeof useMentions>;
 
@@ -122,4 +124,11 @@ export function useMentions(editor: EditorRef, conversationId: string | undefine
     close,
     dismiss,
   };
+}
+
+function getMentionContextAtCaret(state: EditorState): MentionToken | undefined {
+  const { empty, head } = state.selection.main;
+  if (!empty) return undefined;
+  const from = Math.max(textStart(state), state.doc.lineAt(head).from, head - MENTION_REACH);
+  return parseMentionToken(state.sliceDoc(from, head), head);
 }
