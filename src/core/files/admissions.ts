@@ -1,4 +1,5 @@
 import { realpath } from 'node:fs/promises';
+import { checkOnDrive } from '#core/base';
 import type { FolderRules } from '#core/workspaces';
 
 /** Even a `stat` on a network share sends the user's credentials to that host. */
@@ -33,6 +34,7 @@ export class UploadAdmissions {
     const real = await realpath(path).catch(() => undefined);
     if (!real) return false;
     const roots = (await this.#uploadAllowedRoots()).filter((root) => root.trim());
-    return this.#folders.isPathUnderRoots(real, await Promise.all(roots.map((root) => realpath(root).catch(() => ''))));
+    const realRoots = roots.map((root) => checkOnDrive(root, () => realpath(root)).catch(() => ''));
+    return this.#folders.isPathUnderRoots(real, await Promise.all(realRoots));
   }
 }

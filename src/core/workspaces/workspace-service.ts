@@ -7,6 +7,7 @@ import {
   StateFile,
   type UserArea,
   type UserScope,
+  checkOnDrive,
   formatError,
   isBusyFsError,
   readTextFile,
@@ -34,7 +35,6 @@ import { createTaskFolder } from './task-folder.ts';
 
 const REGISTRY_FILE = 'workspaces.json';
 const REMOVE_WAIT_MS = 3000;
-const FOLDER_CHECK_TIMEOUT_MS = 2000;
 /** Suffix of a folder that is being deleted. */
 const REMOVED = /\.removed-[0-9a-f]{8}$/;
 const HOME_FOLDERS = ['Documents', 'Desktop', 'Downloads', 'Pictures', 'Videos', 'Music'];
@@ -240,9 +240,10 @@ export class WorkspaceService implements UserArea {
     return this.#changes.run(() => cloudFolders.ensure(conversationKey, () => defaultRoot.ensure()));
   }
 
+  /** Rejects if the folder can't be checked in time. */
   async pathExists(id: string): Promise<boolean> {
     const workspace = await this.#find(id);
-    return workspace ? this.#isFolder(workspace.hostPath) : false;
+    return workspace ? checkOnDrive(workspace.hostPath, () => this.#isFolder(workspace.hostPath)) : false;
   }
 
   /** Recreates a registered folder if it is missing. */
@@ -265,11 +266,10 @@ export class WorkspaceService implements UserArea {
 
   /** Whether the folder is gone. One that can't be checked in time, as on a network drive, counts as there. */
   isFolderMissing(hostPath: string): Promise<boolean> {
-    const missing = this.#isFolder(hostPath).then(
+    return checkOnDrive(hostPath, () => this.#isFolder(hostPath)).then(
       (exists) => !exists,
       () => false,
     );
-    return withTimeout(missing, FOLDER_CHECK_TIMEOUT_MS, () => false);
   }
 
   async remove(id: string): Promise<void> {

@@ -1,6 +1,6 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { opendir, realpath, stat } from 'node:fs/promises';
-import { measureSync } from '#core/base';
+import { checkOnDrive, measureSync } from '#core/base';
 import { mapLimited } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { canonicalizeRoots, pathKey } from './roots.ts';
@@ -72,7 +72,9 @@ export class DocxWarmService {
   async #refresh(): Promise<void> {
     this.#log('roots-refresh-start');
     // Previews look up the PDF by the document's real path.
-    const real = await Promise.all((await this.#deps.roots()).map((root) => realpath(root).catch(() => root)));
+    const real = await Promise.all(
+      (await this.#deps.roots()).map((root) => checkOnDrive(root, () => realpath(root)).catch(() => root)),
+    );
     const { roots, merged } = canonicalizeRoots(this.#deps.folders, real);
     if (this.#isStopped) return;
     const eligible = this.#dropFailing(roots);
@@ -92,7 +94,8 @@ export class DocxWarmService {
       return;
     }
     const losses = { rootsMerged: merged, rootsCapped: capped, rootsUnavailable: unavailable, rootsSkipped: skipped };
-    await this.#runRound(kept, { ...sizes, ...losses });
+    const readable = kept.filter((_, index) => valid[index]);
+    await this.#runRound(readable, { ...sizes, ...losses });
   }
 
   /** A root that keeps failing is tried again only when the set of roots changes. */
@@ -110,7 +113,7 @@ export class DocxWarmService {
   async #validate(root: string): Promise<boolean> {
     const key = pathKey(this.#deps.folders, root);
     try {
-      if (!(await stat(root)).isDirectory()) throw new Error('not a folder');
+      if (!(await checkOnDrive(root, () => stat(root))).isDirectory()) throw new Error('not a folder');
       if (!this.#watchers.has(root) && !this.#isStopped) this.#watchRoot(root);
       this.#rootFailures.delete(key);
       return true;

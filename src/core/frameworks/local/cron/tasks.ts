@@ -287,7 +287,8 @@ export class ScheduledTasks {
     }
     const known = row.workspace_id;
     const isBound = known && row.project_dir;
-    const isUsable = isBound && (await this.#workspaces.pathExists(known).catch(() => false));
+    // A folder that can't be checked now, as on a network drive that doesn't answer, may be there again later.
+    const isUsable = isBound && (await this.#workspaces.pathExists(known).catch(() => true));
     // A workspace that the user has removed is no longer registered, and they know about it.
     const isLost = isBound && !isUsable && (await this.#workspaces.resolveProjectDir(known).catch(() => undefined));
     const folder = isUsable
