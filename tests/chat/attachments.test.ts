@@ -125,9 +125,23 @@ async function mention(text: string, name: string): Promise<void> {
   await chip(name).waitFor();
 }
 
-test('several files can be mentioned in a sentence without blanks', async () => {
+test('files that a sentence mentions keep their places when it is polished, sent and stored', async () => {
   await mention('把@一月', '一月销售.csv');
   await mention('@二月', '二月销售.csv');
+  await page.keyboard.type('合并');
+  await uploaded('一月销售.csv');
+  await uploaded('二月销售.csv');
+  const written = await input().textContent();
+  await page.getByRole('button', { name: '润色' }).click();
+  await expect.poll(() => input().textContent()).toBe('请帮我：把 一月销售.csv✓ 二月销售.csv✓ 合并');
+  await page.getByRole('button', { name: '撤销润色' }).click();
+  await expect.poll(() => input().textContent()).toBe(written);
+
+  await press('Enter');
+  const sentence = '把 一月销售.csv 二月销售.csv 合并';
+  await page.getByTestId('chat-user').filter({ hasText: sentence }).waitFor();
+  await page.getByRole('link', { name: sentence }).waitFor();
+  await expect.poll(() => storedBlocks().catch(() => [])).toContainEqual({ type: 'text', text: sentence });
 });
 
 test('a queued entry comes back with its chips, in front of what was typed since', async () => {
@@ -150,7 +164,7 @@ test('a queued entry comes back with its chips, in front of what was typed since
   await page.keyboard.type('写了一半');
   await page.getByRole('button', { name: '取回编辑' }).click();
   await uploaded('拖入.txt');
-  expect(await input().textContent()).toBe('然后会议纪要拖入.txt✓写了一半');
+  expect(await input().textContent()).toBe('拖入.txt✓ 然后会议纪要写了一半');
   await approve(page);
 });
 

@@ -12,6 +12,7 @@ import {
   withChipsAtEnd,
   withElements,
 } from './composer-draft.ts';
+import { withFileChips, withFileNames } from './file-names.ts';
 
 /** A message submitted from the composer. */
 export interface ComposerEntry {
@@ -35,10 +36,11 @@ export function entryFromDraft(
   draft: ComposerDraft,
   pendingTeam?: ExpertRecord,
 ): ComposerEntry {
-  const { chips, uploadStates, webElements, dockElements } = draft;
+  const { uploadStates, webElements, dockElements } = draft;
   const createdAt = Date.now();
-  const text = draft.text.trim();
-  const leading = draft.text.length - draft.text.trimStart().length;
+  const { text: named, chips } = withFileNames(draft);
+  const text = named.trim();
+  const leading = named.length - named.trimStart().length;
   const skills = chips.filter(({ kind }) => kind === 'skill');
   return {
     id: `queue-${createdAt}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`,
@@ -60,18 +62,21 @@ export function entryFromDraft(
 
 export function draftFromEntry(entry: ComposerEntry): ComposerDraft {
   const { text, skillNames = [], skillAnchors = [], files = [] } = entry;
-  const chips = skillAnchors
-    .map(({ name, offset }): PlacedChip => ({ kind: 'skill', name, offset: Math.min(offset, text.length) }))
-    .toSorted((a, b) => a.offset - b.offset);
+  const chips = skillAnchors.map(({ name, offset }): PlacedChip => ({
+    kind: 'skill',
+    name,
+    offset: Math.min(offset, text.length),
+  }));
   // A skill that stood after trailing white space has no anchor.
   const unanchored = skillNames.filter((name) => !skillAnchors.some((anchor) => anchor.name === name));
   // An upload may have ended while the entry waited, so only finished ones are taken over.
   const uploaded = Object.entries(entry.uploadStates ?? {}).filter(([, { status }]) => status === 'done');
-  const draft = { ...EMPTY_DRAFT, text, chips, uploadStates: Object.fromEntries(uploaded) };
-  return withChipsAtEnd(withElements(draft, entry), [
-    ...unanchored.map((name): Chip => ({ kind: 'skill', name })),
-    ...files.map((file): Chip => ({ kind: 'file', ...file })),
-  ]);
+  const content = withFileChips({ text, chips }, files);
+  const draft = { ...EMPTY_DRAFT, ...content, uploadStates: Object.fromEntries(uploaded) };
+  return withChipsAtEnd(
+    withElements(draft, entry),
+    unanchored.map((name): Chip => ({ kind: 'skill', name })),
+  );
 }
 
 export function commentSummary({ dockElements = [] }: Pick<ComposerEntry, 'dockElements'>): string {

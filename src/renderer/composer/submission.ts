@@ -1,5 +1,6 @@
 import { type ComposerDraft, EMPTY_DRAFT, filesOf, joinDrafts } from '../chat-model/composer-draft.ts';
 import { commentSummary, type ComposerEntry, draftFromEntry, entryFromDraft } from '../chat-model/composer-entry.ts';
+import { withFileNames } from '../chat-model/file-names.ts';
 import { composerDraftKey } from '../store/composer-drafts.ts';
 import { attachmentOnlyTitle } from '../store/conversation-rows.ts';
 import { useAppStore, useExpertStore } from '../store/index.ts';
@@ -24,7 +25,7 @@ export async function startConversation(draft: ComposerDraft): Promise<string> {
   const environment = state.plannedEnvironment ?? state.pendingEnvironment ?? state.environment;
   const { pendingExpert, setPendingExpert } = useExpertStore.getState();
   const expert = environment === '本地' ? pendingExpert : null;
-  const title = draft.text.trim() || commentSummary(draft) || attachmentOnlyTitle(filesOf(draft));
+  const title = withFileNames(draft).text.trim() || commentSummary(draft) || attachmentOnlyTitle(filesOf(draft));
   const { mode } = routeAutoMode(draft.text, devuMode === 'devu' ? undefined : devuMode);
   const conversationId = await newConversation(title, {
     devuMode: mode,

@@ -1,10 +1,15 @@
 export const TITLE_LENGTH = 40;
 
+/** The time in the name of a pasted picture would fill the title. */
+const PASTED_PICTURE = /截图-\d{8}-\d{6}-[\da-f]{4}\.png/g;
+
 /** The title that a task has until it gets an automatic one: the start of its first message. */
 export function initialTaskTitle(text: string): string {
   return Array.from(
     text
       .trim()
+      .slice(0, TITLE_LENGTH * 10)
+      .replace(PASTED_PICTURE, '截图')
       .replace(/\s+/g, ' ')
       .slice(0, TITLE_LENGTH * 2),
   )

@@ -1,28 +1,45 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { errorCode } from '#shared/lib/errors';
 import { zarn } from '../../bridge/zarn.ts';
+import {
+  type ComposerDraft,
+  type DraftContent,
+  EMPTY_DRAFT,
+  filesOf,
+  withText,
+} from '../../chat-model/composer-draft.ts';
+import { withFileChips, withFileNames } from '../../chat-model/file-names.ts';
 import { composerDraftKey } from '../../store/composer-drafts.ts';
 import { useAppStore } from '../../store/index.ts';
+import { draftOf } from '../submission.ts';
 
 type Polish =
   | { phase: 'idle' }
-  | { phase: 'polishing'; text: string }
-  | { phase: 'done'; text: string; original: string };
+  | { phase: 'polishing'; content: DraftContent }
+  | { phase: 'done'; content: DraftContent; original: DraftContent };
 
 const IDLE: Polish = { phase: 'idle' };
+
+/** The files that the new text still names keep their places in it. */
+function withPolishedText(draft: ComposerDraft, text: string): ComposerDraft {
+  const { chips } = withText(draft, text);
+  const others = chips.filter(({ kind }) => kind !== 'file');
+  return { ...draft, ...withFileChips({ text, chips: others }, filesOf(draft)) };
+}
 
 /** Rewrites the draft with the model. Editing or sending the draft cancels that, and ends the offer to undo it. */
 export function usePolish(conversationId: string | undefined, showError: (text: string) => void) {
   const draftKey = composerDraftKey(conversationId);
   const [polish, setPolish] = useState<Polish>(IDLE);
-  const isOutdated = useAppStore(
-    ({ composerDrafts }) => polish.phase !== 'idle' && composerDrafts[draftKey]?.text !== polish.text,
-  );
+  const isOutdated = useAppStore(({ composerDrafts }) => {
+    const { text, chips } = composerDrafts[draftKey] ?? EMPTY_DRAFT;
+    return polish.phase !== 'idle' && (text !== polish.content.text || chips !== polish.content.chips);
+  });
   if (isOutdated) setPolish(IDLE);
 
-  const apply = useEffectEvent((text: string, original: string) => {
-    useAppStore.getState().setComposerDraft(draftKey, text);
-    setPolish({ phase: 'done', text, original });
+  const apply = useEffectEvent((text: string, original: DraftContent) => {
+    useAppStore.getState().updateComposerDraft(draftKey, (draft) => withPolishedText(draft, text));
+    setPolish({ phase: 'done', content: draftOf(conversationId), original });
   });
   const fail = useEffectEvent((error: unknown) => {
     setPolish(IDLE);
@@ -33,8 +50,8 @@ export function usePolish(conversationId: string | undefined, showError: (text: 
     if (polish.phase !== 'polishing') return;
     const target = { conversationId, draftKey };
     let isWanted = true;
-    zarn.aux.polish({ ...target, draft: polish.text }).then(
-      ({ text }) => isWanted && apply(text, polish.text),
+    zarn.aux.polish({ ...target, draft: withFileNames(polish.content).text }).then(
+      ({ text }) => isWanted && apply(text, polish.content),
       (error: unknown) => isWanted && fail(error),
     );
     return () => {
@@ -46,9 +63,11 @@ export function usePolish(conversationId: string | undefined, showError: (text: 
 
   /** Starts, cancels or undoes, depending on the phase. */
   function toggle(): void {
-    const { composerDrafts, setComposerDraft } = useAppStore.getState();
-    if (polish.phase === 'done') setComposerDraft(draftKey, polish.original);
-    setPolish(polish.phase === 'idle' ? { phase: 'polishing', text: composerDrafts[draftKey]?.text ?? '' } : IDLE);
+    if (polish.phase === 'done') {
+      const { text, chips } = polish.original;
+      useAppStore.getState().updateComposerDraft(draftKey, (draft) => ({ ...draft, text, chips }));
+    }
+    setPolish(polish.phase === 'idle' ? { phase: 'polishing', content: draftOf(conversationId) } : IDLE);
   }
 
   return { phase: polish.phase, toggle };

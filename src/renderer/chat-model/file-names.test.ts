@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { type Chip, type ComposerDraft, EMPTY_DRAFT } from './composer-draft.ts';
+import { draftFromEntry, entryFromDraft } from './composer-entry.ts';
+import { withFileChips } from './file-names.ts';
+
+const a: Chip = { kind: 'file', name: '销售.txt', path: '/w/销售.txt' };
+const b: Chip = { kind: 'file', name: 'b.txt', path: '/w/b.txt' };
+const otherB: Chip = { kind: 'file', name: 'b.txt', path: '/old/b.txt' };
+const skill: Chip = { kind: 'skill', name: '会议纪要' };
+
+/** The strings are the text, with the chips in their places. */
+function draft(...parts: (string | Chip)[]): ComposerDraft {
+  let text = '';
+  const chips = parts.flatMap((part) => {
+    if (typeof part !== 'string') return [{ ...part, offset: text.length }];
+    text += part;
+    return [];
+  });
+  return { ...EMPTY_DRAFT, text, chips };
+}
+
+test.each([
+  ['files in a sentence', draft('把', a, '的标题改成 ', b, '，谢谢'), '把 销售.txt 的标题改成 b.txt，谢谢'],
+  ['files at both ends', draft(' ', a, ' 和 ', b, ' '), '销售.txt 和 b.txt'],
+  ['files side by side', draft('比较', a, b, otherB), '比较 销售.txt b.txt b.txt'],
+  ['a skill', draft('用', skill, '整理', a, '并', skill), '用整理 销售.txt 并'],
+  ['files alone', draft(a, b), ''],
+])('a message with %s names its files in the text, and can be edited again', (_, written, text) => {
+  const entry = entryFromDraft('task', written);
+  expect(entry.text).toBe(text);
+  const again = draftFromEntry(entry);
+  expect(again.chips.map(({ kind, name }) => [kind, name])).toEqual(
+    written.chips.map(({ kind, name }) => [kind, name]),
+  );
+  expect(entryFromDraft('task', again)).toMatchObject({ text, files: entry.files, skillAnchors: entry.skillAnchors });
+});
+
+test.each([
+  ['a name within another', '比较 ab.txt 和 b.txt', [b], draft('比较 ab.txt 和 ', b)],
+  [
+    "a name that is part of another file's",
+    '销售.txt 和 总销售.txt',
+    [{ ...a, name: '总销售.txt' }, a],
+    draft(a, ' 和 ', { ...a, name: '总销售.txt' }),
+  ],
+  ['no name, as in messages that earlier versions queued', '改标题', [a], draft('改标题', a)],
+])('a text with %s gets its chips back', (_, text, files, expected) => {
+  const { chips } = expected;
+  const content = withFileChips(
+    { text, chips: [] },
+    files.map(({ name, path }) => ({ name, path })),
+  );
+  expect(content).toEqual({ text: expected.text, chips });
+});

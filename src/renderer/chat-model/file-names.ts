@@ -1,0 +1,81 @@
+import type { NamedPath } from '#shared/bridge/files';
+import type { DraftContent, PlacedChip } from './composer-draft.ts';
+
+/**
+ * A chip adds nothing to the text, so a sentence would have a hole where it mentions a file. Whatever leaves the
+ * composer therefore names its files there, and whatever comes back gets their chips in the same places.
+ */
+
+const ENDS_WITH_WORD = /[\p{L}\p{N}]$/u;
+const BEGINS_WITH_WORD = /^[\p{L}\p{N}]/u;
+
+/** Writes the names of the files into the text. Files without a text need none. */
+export function withFileNames({ text, chips }: DraftContent): DraftContent {
+  if (!text.trim()) return { text, chips };
+  let named = '';
+  let cursor = 0;
+  const placed = chips.map((chip): PlacedChip => {
+    named += text.slice(cursor, chip.offset);
+    cursor = chip.offset;
+    if (chip.kind !== 'file') return { ...chip, offset: named.length };
+    // Two UTF-16 code units hold any character.
+    if (ENDS_WITH_WORD.test(named.slice(-2))) named += ' ';
+    const offset = named.length;
+    named += chip.name;
+    if (BEGINS_WITH_WORD.test(text.slice(cursor, cursor + 2))) named += ' ';
+    return { ...chip, offset };
+  });
+  return { text: named + text.slice(cursor), chips: placed };
+}
+
+/** Replaces the names of the files by chips. A file that the text doesn't name gets its chip at the end. */
+export function withFileChips({ text, chips }: DraftContent, files: readonly NamedPath[]): DraftContent {
+  const found = findFileNames(text, files);
+  const spots = [
+    ...chips.map((chip) => ({ chip, from: chip.offset, to: chip.offset })),
+    ...found.map(({ file, from, to }) => ({ chip: { kind: 'file' as const, ...file }, from, to })),
+  ];
+  let kept = '';
+  let cursor = 0;
+  const placed = spots
+    .toSorted((a, b) => a.from - b.from)
+    .map(({ chip, from, to }): PlacedChip => {
+      kept += text.slice(cursor, from);
+      cursor = to;
+      return { ...chip, offset: kept.length };
+    });
+  kept += text.slice(cursor);
+  const others = files.filter((file) => !found.some((one) => one.file === file));
+  return {
+    text: kept,
+    chips: [...placed, ...others.map((file) => ({ kind: 'file' as const, ...file, offset: kept.length }))],
+  };
+}
+
+interface FoundName<File> {
+  file: File;
+  from: number;
+  to: number;
+}
+
+/** Returns one place for each file that the text names, in the order of the text. */
+export function findFileNames<File extends { name?: string }>(text: string, files: readonly File[]): FoundName<File>[] {
+  const found: FoundName<File>[] = [];
+  // The longest name first, because it may contain another.
+  for (const file of files.toSorted((a, b) => (b.name ?? '').length - (a.name ?? '').length)) {
+    const { name } = file;
+    if (!name) continue;
+    const isTaken = (from: number) => found.some((other) => from < other.to && other.from < from + name.length);
+    let from = text.indexOf(name);
+    while (from >= 0 && (isTaken(from) || isWithinWord(text, from) || isWithinWord(text, from + name.length))) {
+      from = text.indexOf(name, from + 1);
+    }
+    if (from >= 0) found.push({ file, from, to: from + name.length });
+  }
+  return found.toSorted((a, b) => a.from - b.from);
+}
+
+/** Chinese has no blanks between words, so only Latin letters and digits tell. */
+function isWithinWord(text: string, position: number): boolean {
+  return /^\w\w$/.test(text.slice(Math.max(0, position - 1), position + 1));
+}
