@@ -123,7 +123,7 @@ test('does not notify about a change of permissions', async () => {
   await put('a.txt');
   await put('b.txt');
   const [a, b] = [join(root, 'a.txt'), join(root, 'b.txt')];
-  service.watchPaths([a, b]);
+  await service.watchPaths([a, b]);
   await chmod(a, 0o600);
   await put('b.txt', 'other');
   await vi.waitFor(() => expect(changed).toEqual([b]));
@@ -137,7 +137,7 @@ test('notifies each time a watched file is replaced, and once when it is deleted
   await put('a.txt');
   await put('b.txt');
   const path = join(root, 'a.txt');
-  service.watchPaths([path, ' ', 3, root]);
+  await service.watchPaths([path, ' ', 3, root]);
   expect(service.size).toBe(2);
   await put('b.txt', 'other');
   for (const round of [1, 2]) {
@@ -147,7 +147,7 @@ test('notifies each time a watched file is replaced, and once when it is deleted
   }
   await rm(path);
   await vi.waitFor(() => expect(changed).toHaveLength(3));
-  service.watchPaths([]);
+  await service.watchPaths([]);
   expect(service.size).toBe(0);
 });
 

@@ -1,6 +1,6 @@
 import { type FSWatcher, type Stats, statSync, watch } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import type { Log } from '#core/base';
+import { type Log, checkOnDrive } from '#core/base';
 import { errorMessage } from '#shared/lib/errors';
 import type { FolderRules } from '../paths.ts';
 
@@ -11,9 +11,10 @@ export interface FileWatchDeps {
 }
 
 interface Watch {
-  watcher: FSWatcher;
+  /** Undefined until the watch has started. */
+  watcher?: FSWatcher;
   /** Undefined while the file doesn't exist. */
-  version: string | undefined;
+  version?: string;
   timer?: NodeJS.Timeout;
 }
 
@@ -37,12 +38,13 @@ export class FileWatchService {
     return this.#watches.size;
   }
 
-  /** Replaces the whole set of watched paths. */
-  watchPaths(paths: unknown[]): void {
+  /** Replaces the whole set of watched paths. Resolves when all watches have started. */
+  async watchPaths(paths: unknown[]): Promise<void> {
     const named = paths.filter((path): path is string => typeof path === 'string' && path.trim() !== '');
     const wanted = new Set(named.slice(0, MAX_WATCHED_PATHS).map((path) => path.trim()));
     for (const path of this.#watches.keys()) if (!wanted.has(path)) this.#forget(path);
-    for (const path of wanted) if (!this.#watches.has(path)) this.#start(path);
+    const added = [...wanted].filter((path) => !this.#watches.has(path));
+    await Promise.all(added.map((path) => this.#start(path)));
   }
 
   dispose(): void {
@@ -50,23 +52,28 @@ export class FileWatchService {
   }
 
   /** Watches the parent folder, because most programs save by replacing the file. */
-  #start(path: string): void {
+  async #start(path: string): Promise<void> {
     const { folders, log } = this.#deps;
+    const entry: Watch = {};
+    this.#watches.set(path, entry);
     try {
       const folder = folders.path.dirname(path);
+      // The calls below block the event loop, which a network drive that doesn't answer would do for 20 seconds or more.
+      await checkOnDrive(folder, () => stat(folder));
+      if (this.#watches.get(path) !== entry) return;
       const key = folders.key(path);
       // Read before the watch starts, so that no change is mistaken for the known version.
-      const version = versionOf(statSync(path, { throwIfNoEntry: false }));
-      const watcher = watch(folder, { persistent: false }, (_event, name) => {
+      entry.version = versionOf(statSync(path, { throwIfNoEntry: false }));
+      entry.watcher = watch(folder, { persistent: false }, (_event, name) => {
         if (!name || folders.key(folders.path.join(folder, name)) === key) this.#noteChange(path);
       });
-      watcher.on('error', (error) => {
+      entry.watcher.on('error', (error) => {
         log.warn(`[file-watch] watcher 异常（移除）: ${path}: ${errorMessage(error)}`);
         this.#forget(path);
       });
-      this.#watches.set(path, { watcher, version });
     } catch (error) {
       log.warn(`[file-watch] watch 失败: ${path}: ${errorMessage(error)}`);
+      if (this.#watches.get(path) === entry) this.#forget(path);
       return;
     }
     if (!this.#hasStarted) log.info(`[file-watch] 已启动（当前 ${this.size} 个目标）`);
@@ -94,6 +101,6 @@ export class FileWatchService {
     const entry = this.#watches.get(path);
     this.#watches.delete(path);
     clearTimeout(entry?.timer);
-    entry?.watcher.close();
+    entry?.watcher?.close();
   }
 }
