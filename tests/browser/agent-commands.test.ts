@@ -166,6 +166,53 @@ test('fields are set by what the user sees, and a field that takes no text says 
   expect(await run('type', '"省市"', '--text', '上海市')).toContain('用 select');
 });
 
+test('fields of older systems are filled in: read by key, shown on a click, and with lists that look like text', async () => {
+  const run = await agent.open(
+    agent.page(`<p>签订日期 <input onkeyup="this.dataset.date = value" onkeydown="if (key(event)) value = dataset.date ?? '今天'">
+      <p>标签 <select style="position: absolute; width: 1px; height: 1px; opacity: 0"><option>已盖章</select><input>
+      <table><tr><td onclick="if (!firstChild.type) innerHTML = '<input type=date value=2026-12-08>'">入库</table>
+      <p>部门 <input readonly onclick="choices.hidden = false"></p><div id="choices" hidden style="position: absolute; z-index: 9">
+        <div onclick="document.querySelector('[readonly]').value = textContent">财务部</div><div>研发部</div></div>
+      <script>const key = (event) => event.key === 'Enter'</script>`),
+  );
+  await run('type', '（签订日期）', '--text', '2027-01-15');
+  await run('press', '', '--key', 'Enter');
+  expect(await run('type', 'td "入库"', '--text', '2027-02-01')).toContain('"value":"2027-02-01"');
+  await run('click', '（部门）');
+  await run('click', 'div "财务部"');
+  const filled = await run('snapshot');
+  for (const part of ['（签订日期） = 2027-01-15', 'textbox "" （标签）', '（部门） = 财务部'])
+    expect(filled).toContain(part);
+});
+
+test('icons are told apart by their names and rows', async () => {
+  const row = (name: string) => `<tr><td>${name}<td><button><i class="icon-edit"></i></button>
+    <button onclick="closest('tr').remove()"><svg width="9" height="9"><use href="#icon-delete"></use></svg></button>`;
+  const run = await agent.open(agent.page(`<table>${row('客户甲')}${row('客户乙')}</table>`));
+  await run('click', '（客户乙） <icon-delete>');
+  expect(await run('text')).toMatch(/客户甲(?![^]*客户乙)/);
+});
+
+test('the results in a search dialog with the role of a button can be opened', async () => {
+  const run = await agent.open(
+    agent.page(`<div role="button"><input aria-label="搜索"><ul role="listbox"><li role="option">
+      <a style="display: block" href="javascript:document.body.append('已打开')">超时</a></ul></div>`),
+  );
+  await run('click', 'option "超时"');
+  expect(await run('text')).toContain('已打开');
+});
+
+test('an entry is dragged to another day', async () => {
+  const run = await agent.open(
+    agent.page(`<div draggable="true" role="button" ondragstart="event.dataTransfer.setData('text', '周会')">周会</div>
+      <div role="gridcell" style="margin-top: 400px" ondragover="return false"
+        ondrop="textContent += event.dataTransfer.getData('text'); return false">14日</div>`),
+  );
+  const [from, to] = (await run('snapshot')).match(/^e\d+/gm)!;
+  await run('drag', '', '--ref', from!, '--to', to!);
+  expect(await run('text')).toContain('14日周会');
+});
+
 test('a long page is scrolled in its middle, and a snapshot begins with what is in view', async () => {
   const run = await agent.open(
     agent.page(`<title>公告</title><nav style="position: fixed; inset: 0 auto 0 0; width: 150px; overflow: auto">

@@ -23,6 +23,12 @@ const PAGES: Record<string, () => string> = {
   '/order': () => `<form method="post" action="/ordered"><button id="buy">下单</button></form>`,
   '/ordered': () => `<p>订单数：${orders}</p>`,
   '/rename': () => `<input id="name" onclick="value = String(prompt('新的名称', '未命名'))">`,
+  '/upload': () => `<style>body * { position: absolute }</style><output></output>
+    <input type="file" multiple style="top: 100px"><p id="zone" style="top: 200px">拖到这里</p>
+    <script>const show = (files) => document.querySelector('output').append([...files].map(({ name }) => name) + '；');
+    zone.ondragover = () => false;
+    zone.ondrop = ({ dataTransfer }) => show(dataTransfer.files);
+    onchange = ({ target }) => show(target.files)</script>`,
   '/files': () => `<a id="download" href="/archive">下载</a>
     <button id="next" onclick="history.pushState(null, '', '/files/2')">下一页</button>`,
   '/survey': () =>
@@ -203,6 +209,21 @@ test('a page asks for a text', async () => {
     await page.keyboard.press(key);
     await expect.poll(() => valueOf('#name'), SOON).toBe(value);
   }
+});
+
+test('files are dropped on a page, which stays if it does not take them', async () => {
+  await visit(url('/upload'), '/upload');
+  const files = ['合同.txt', '附件.txt'].map((name) => join(computer.dir, name));
+  for (const file of files) await writeFile(file, '');
+  const window = await page.context().newCDPSession(page);
+  const canvas = (await browserPane(page).locator('canvas').boundingBox())!;
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const y of [400, 110, 225]) {
+    const at = { x: canvas.x + 20, y: canvas.y + y };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await window.send('Input.dispatchDragEvent', { type, ...at, data });
+  }
+  await expect.poll(() => tab.text('output'), SOON).toBe('合同.txt,附件.txt；合同.txt,附件.txt；');
 });
 
 test('a refused download is forgotten on the next page of an application', async () => {

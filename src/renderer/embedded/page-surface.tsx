@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react';
 import { writeClipboard } from '#shared/desktop/clipboard';
 import type { MouseInput } from '#shared/desktop/embedded';
 import { SerialQueue } from '#shared/lib/async';
+import { zarn } from '../bridge/zarn.ts';
 import { copyTextToClipboard } from '../ui/clipboard.ts';
 import { showFieldPicker } from './field-picker.ts';
 import { createScroller, toKeyInput, toMouseInput } from './input.ts';
@@ -103,6 +104,14 @@ function fitPage(surface: HTMLElement, page: PageLink): () => void {
   };
 }
 
+const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') ?? false;
+
+/** Leaves out what is not on disk, such as a picture dragged out of another page. */
+async function pathsOf(files: File[]): Promise<string[]> {
+  const paths = await Promise.all(files.map((file) => zarn.files.pathForDrop(file).catch(() => '')));
+  return paths.filter(Boolean);
+}
+
 function connectControls(surface: HTMLElement, keyboard: HTMLTextAreaElement, page: PageLink): () => void {
   const controller = new AbortController();
   const { signal } = controller;
@@ -124,6 +133,17 @@ function connectControls(surface: HTMLElement, keyboard: HTMLTextAreaElement, pa
   on(surface, ['wheel'], (event) => {
     event.preventDefault();
     scroller.turn(event, surface);
+  });
+
+  on(surface, ['dragover'], (event) => hasFiles(event) && event.preventDefault());
+  on(surface, ['drop'], (event) => {
+    if (!hasFiles(event)) return;
+    event.preventDefault();
+    const { left, top } = surface.getBoundingClientRect();
+    const point = { x: event.clientX - left, y: event.clientY - top };
+    void pathsOf([...event.dataTransfer!.files]).then((files) => {
+      if (files.length > 0) page.send({ type: 'drop', ...point, files });
+    });
   });
 
   on(keyboard, ['focus', 'blur'], (event) => page.send({ type: 'focus', hasFocus: event.type === 'focus' }));

@@ -21,6 +21,8 @@ export type EmbeddedCommand =
   | { type: 'insert'; text: string }
   /** Presses Ctrl+V with this in the page's clipboard. */
   | ({ type: 'paste' } & ClipboardContent)
+  /** The user has dropped files from another program on the page. */
+  | { type: 'drop'; x: number; y: number; files: string[] }
   /** The value that the user chose in the picker that the page last asked for. */
   | { type: 'choose'; value: string }
   | { type: 'answerDialog'; isAccepted: boolean; text?: string }

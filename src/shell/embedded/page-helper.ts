@@ -13,6 +13,21 @@ export type HelperReport =
   /** The field is what the helper's `pickedField()` returns. */
   | ({ type: 'pick' } & Omit<FieldPicker, 'box'>);
 
+/** The browser would leave the page for a dropped file that no script and no field of the page takes. */
+const FILE_DROPS = `
+  const refuseFiles = (event) => {
+    if (event.defaultPrevented || event.composedPath()[0].matches?.('input[type=file]')) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = 'none';
+  };
+  for (const type of ['dragover', 'drop']) {
+    addEventListener(type, ({ dataTransfer }) => {
+      // Added for each event, so that it runs after the page's own listeners.
+      if (dataTransfer?.types.includes('Files')) addEventListener(type, refuseFiles, { once: true });
+    }, true);
+  }
+`;
+
 /** Runs in every document and reports what frames don't show: the cursor, the caret position, the title and icons. */
 export const PAGE_HELPER = `{
   const emit = (event) => ${HELPER_REPORT}(JSON.stringify(event));
@@ -42,6 +57,7 @@ export const PAGE_HELPER = `{
     const changes = { subtree: true, childList: true, characterData: true, attributeFilter: ['href'] };
     if (document.head) new MutationObserver(reportMeta).observe(document.head, changes);
   }, true);
+  ${FILE_DROPS}
   ${FIELD_PICKER}
   ${PAGE_COPIES}
 }`;

@@ -4,9 +4,9 @@ import { withTimeout } from '#shared/lib/async';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
 import type { BrowserClipboard } from './clipboard.ts';
 
-export type InputCommand = EmbeddedCommand & { type: 'mouse' | 'key' | 'compose' | 'insert' | 'paste' };
+export type InputCommand = EmbeddedCommand & { type: 'mouse' | 'key' | 'compose' | 'insert' | 'paste' | 'drop' };
 
-const INPUTS = new Set<EmbeddedCommand['type']>(['mouse', 'key', 'compose', 'insert', 'paste']);
+const INPUTS = new Set<EmbeddedCommand['type']>(['mouse', 'key', 'compose', 'insert', 'paste', 'drop']);
 const PASTE_KEY = { key: 'v', code: 'KeyV', windowsVirtualKeyCode: 86, modifiers: 2 };
 /** A page that takes longer to copy or paste something is stuck. */
 const CLIPBOARD_KEY_MS = 1000;
@@ -14,6 +14,8 @@ const CLIPBOARD_KEY_MS = 1000;
 export const isInput = (command: EmbeddedCommand): command is InputCommand => INPUTS.has(command.type);
 
 const SHIFT = 8;
+/** The drag operation of files that stay where they are. */
+const COPY = 1;
 
 /** Also matches some keys that copy nothing. */
 const isCopy = (command: InputCommand) =>
@@ -68,9 +70,17 @@ export class PageInput {
         return this.#session.send('Input.insertText', { text: command.text });
       case 'paste':
         return this.#paste(command);
+      case 'drop':
+        return this.#drop(command);
       default:
         throw command satisfies never;
     }
+  }
+
+  #drop({ x, y, files }: InputCommand & { type: 'drop' }): Promise<unknown> {
+    const data = { items: [], files, dragOperationsMask: COPY };
+    const types = ['dragEnter', 'dragOver', 'drop'] as const;
+    return Promise.all(types.map((type) => this.#session.send('Input.dispatchDragEvent', { type, x, y, data })));
   }
 
   async #paste({ text, html, png }: ClipboardContent): Promise<void> {

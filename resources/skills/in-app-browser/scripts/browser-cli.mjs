@@ -7,9 +7,9 @@ import { json } from 'node:stream/consumers';
 
 const LISTINGS = ['health', 'tabs'];
 const ROUTES = ['open', 'navigate', 'state', 'snapshot', 'text', 'element-info', 'screenshot', 'wait'];
-const ACTIONS = ['click', 'hover', 'type', 'press', 'scroll', 'select', 'check'];
+const ACTIONS = ['click', 'hover', 'drag', 'type', 'press', 'scroll', 'select', 'check'];
 const COMMANDS = [...LISTINGS, ...ROUTES, ...ACTIONS];
-const NUMBERS = ['x', 'y', 'deltaX', 'deltaY', 'max', 'from', 'maxChars', 'timeoutMs'];
+const NUMBERS = ['x', 'y', 'toX', 'toY', 'deltaX', 'deltaY', 'max', 'from', 'maxChars', 'timeoutMs'];
 const FLAGS = ['doubleClick', 'append', 'checked', 'selectors'];
 const MAX_LIST_BYTES = 9500;
 const MAX_TEXT = 3000;
@@ -49,7 +49,7 @@ const shorten = (text, length) => (text.length > length ? `${text.slice(0, lengt
 
 /** Describes an element by its ref, role, name, state and value. */
 function toLine(element, withSelector) {
-  const { ref, tag, role, name = '', near, text = '', disabled, checked, selected, expanded } = element;
+  const { ref, tag, role, name = '', near, icon, text = '', disabled, checked, selected, expanded, focused } = element;
   const content = element.value ?? (role === 'textbox' ? text : '');
   const value = element.shown ?? (checked === undefined ? content : '');
   const states = [
@@ -61,7 +61,9 @@ function toLine(element, withSelector) {
   return [
     `${ref} ${role ?? tag} "${shorten(name, 60)}"`,
     near && `（${near}）`,
+    icon && `<${icon}>`,
     states.length > 0 && `[${states.join(' ')}]`,
+    focused && '[focused]',
     value && value !== name && `= ${shorten(value.replace(/\s+/g, ' '), 60)}`,
     tag === 'select' && `可选：${shorten(text, 60)}`,
     withSelector && element.selector,

@@ -27,6 +27,9 @@ const POLL_MS = 50;
 /** How long after its cause the browser may report a download or a request for a file. */
 const REFUSAL_MS = 150;
 const MAX_REPORTED_VALUE = 100;
+const DRAG_SHARES = [0.05, 0.2, 0.4, 0.6, 0.8];
+/** The browser begins a drag, and asks the page whether it may drop there, while the mouse goes on. */
+const DRAG_STEP_MS = 100;
 
 const NO_BUTTON = { button: 'none', buttons: 0, clickCount: 0 } as const;
 const CLEAR_KEYS: KeyMapping[] = [
@@ -34,6 +37,8 @@ const CLEAR_KEYS: KeyMapping[] = [
   { key: 'a', code: 'KeyA', windowsVirtualKeyCode: 65, modifiers: 2 },
   { key: 'Delete', code: 'Delete', windowsVirtualKeyCode: 46 },
 ];
+/** What a page sees of a key that an input method handles. */
+const COMPOSING_KEY: KeyMapping = { key: 'Process', code: '', windowsVirtualKeyCode: 229 };
 const TO_END: KeyMapping = { key: 'End', code: 'End', windowsVirtualKeyCode: 35, modifiers: 2 };
 const REFUSALS = {
   download: '页面要下载文件，已被拒绝：内置浏览器不能下载文件',
@@ -108,6 +113,9 @@ export class PageDriver {
         return {};
       case 'hover':
         await this.access.mouse({ type: 'mouseMoved', ...(await this.#resolvePoint(action)), ...NO_BUTTON });
+        return {};
+      case 'drag':
+        await this.#drag(action, action.to);
         return {};
       case 'type':
         return this.#type(action);
@@ -201,11 +209,20 @@ export class PageDriver {
       field = await readField();
     }
     if (!field) throw badRequest('点击后没有出现可以输入的框');
+    if (field.ref) {
+      await this.#setValue(field.ref, text);
+      return { value: (await readField())?.value };
+    }
     if (!append) for (const key of CLEAR_KEYS) await this.#press(key);
     // The click has put the caret in the middle of the field.
     else if (ref) await this.#press(TO_END);
     const isPasted = await this.access.evaluate(buildPasteIntoCodeScript(text));
-    if (!isPasted) await this.access.insert(text);
+    // Many older pages read a field only when a key is released.
+    if (!isPasted) {
+      await this.access.key({ type: 'rawKeyDown', ...COMPOSING_KEY });
+      await this.access.insert(text);
+      await this.access.key({ type: 'keyUp', ...COMPOSING_KEY });
+    }
     // Editors that turn the lines into paragraphs may leave the caret before the last character.
     if (ref && text.includes('\n')) await this.#press(TO_END);
     const value = (await readField())?.value;
@@ -228,6 +245,29 @@ export class PageDriver {
       if (hasSettled) break;
     }
     return { scrolled: moved };
+  }
+
+  async #drag(source: ActionTarget, destination: ActionTarget): Promise<void> {
+    // Each may have to be scrolled into view.
+    await this.#resolvePoint(destination);
+    const from = await this.#resolvePoint(source);
+    const to = await this.#resolvePoint(destination);
+    const now = await this.#resolvePoint(source);
+    if (now.x !== from.x || now.y !== from.y) throw badRequest('起点和终点不能同时看到，没有拖动');
+    const hold = { button: 'left', buttons: 1, clickCount: 1 } as const;
+    await this.access.mouse({ type: 'mouseMoved', ...from, ...NO_BUTTON });
+    await this.access.mouse({ type: 'mousePressed', ...from, ...hold });
+    const between = (share: number) => ({
+      x: from.x + (to.x - from.x) * share,
+      y: from.y + (to.y - from.y) * share,
+    });
+    // A page is only asked about a drop while the mouse moves over the destination.
+    const beside = { x: to.x + 1, y: to.y };
+    for (const point of [...DRAG_SHARES.map(between), beside, to, beside, to]) {
+      await this.access.mouse({ type: 'mouseMoved', ...point, ...hold });
+      await delay(DRAG_STEP_MS);
+    }
+    await this.access.mouse({ type: 'mouseReleased', ...to, ...hold, buttons: 0 });
   }
 
   /** Many pages recognise a double click by its first click. */

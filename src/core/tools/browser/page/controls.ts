@@ -123,8 +123,12 @@ export function inspectTarget(ref: string, sight: Sight): Target {
   return (element as HTMLElement).isContentEditable ? { kind: 'text' } : { kind: 'other' };
 }
 
-/** Returns the text of the field that has the focus, or null if typing would go nowhere that the user can see. */
-export function readFocusedField(sight: Sight): { value: string } | null {
+/**
+ * Returns the text of the field that has the focus, or null if typing would go nowhere that the user can see. A field
+ * that is set as a whole, such as a date, gets a ref.
+ */
+export function readFocusedField(sight: Sight): { value: string; ref?: string } | null {
+  const WHOLE = 'input:is([type=date], [type=month], [type=week], [type=time], [type=datetime-local], [type=color])';
   const field = sight.focused();
   if (!field) return null;
   // A frame of another site doesn't tell what has the focus in it.
@@ -136,6 +140,11 @@ export function readFocusedField(sight: Sight): { value: string } | null {
   const takesText = field.matches('textarea, input:not([type=checkbox], [type=radio], [type=button], [type=submit])');
   // An online table keeps a field out of view to receive keys, and shows it only while a cell is edited.
   if (!takesText || input.readOnly || !sight.placeOf(field).inViewport) return null;
+  if (field.matches(WHOLE)) {
+    const page = window as RefWindow;
+    (page.__zarnRefs ??= new Map()).set('focused', field);
+    return { value: input.value, ref: 'focused' };
+  }
   return { value: input.type === 'password' ? '' : input.value };
 }
 

@@ -25,6 +25,9 @@ export interface SnapshotEntry {
   container?: true;
   /** Text around the element, if its name alone doesn't tell what it belongs to. */
   near?: string;
+  /** What the picture of a button without a name is called in the page, such as "icon-delete". */
+  icon?: string;
+  focused?: true;
 }
 
 export interface BrowserSnapshot {
@@ -44,8 +47,9 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
   const LEAVES = `button, a[href], summary, [role=button], [role=link], [role=tab], [role=option], [role^=menuitem],
     [role=checkbox], [role=radio], [role=switch]`;
   const CONTROLS = `${NATIVE_CONTROLS}, ${LEAVES}, a, [role=treeitem], [role=combobox], [onclick], [contenteditable]`;
-  const TEXT_FIELDS = `input:not([type=checkbox], [type=radio], [type=file], [type=button], [type=submit], [type=reset]),
-    textarea, select, [role=combobox]`;
+  const TEXT_FIELDS = `textarea, select, [role=combobox], input:not([type=checkbox], [type=radio], [type=file],
+    [type=button], [type=submit], [type=reset], [type=hidden])`;
+  const MESSAGES = '[role=alert], [role=status], [role=presentation], [role=none]';
   const ENTRIES = '[role^=menuitem], [role=treeitem]';
   const SUBENTRIES = `${ENTRIES}, [role=menu], [role=group]`;
   const refs = ((window as Window & { __zarnRefs?: Map<string, Element> }).__zarnRefs = new Map<string, Element>());
@@ -79,12 +83,31 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
     return handCursors.get(element)!;
   }
 
+  const popups = new Map<Element, Element | null>();
+  /** The box around an element that lies over the rest of the page, such as an opened list. */
+  function popupAround(element: Element | null): Element | null {
+    if (!element) return null;
+    if (!popups.has(element)) {
+      const { position, zIndex } = getComputedStyle(element);
+      const isOnTop = /absolute|fixed/.test(position) && Number(zIndex) > 0;
+      popups.set(element, isOnTop ? element : popupAround(sight.parentOf(element)));
+    }
+    return popups.get(element)!;
+  }
+
+  const hasOwnText = (element: Element) =>
+    [...element.childNodes].some((node) => node.nodeType === Node.TEXT_NODE && rules.collapse(node.textContent));
+
   const leaves = new Set<Element>();
+  /** Search dialogs and cards that have the role of a button, but contain fields. */
+  const boxes = new Set<Element>();
   /** Elements that are clickable only by the page's script, which shows in nothing but the cursor. */
   const scripted = new Set<Element>();
   /** The headings of submenus and branches, with the element that has their role and state. */
   const headings = new Map<Element, Element>();
   const cells = new Set<Element>();
+  /** Texts in a pop-up. Those of an older system's list show by nothing that they can be clicked. */
+  const popupTexts = new Set<Element>();
   /** Whatever contains a listed element. */
   const around = new Set<Element>();
 
@@ -111,7 +134,15 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
       const isListed = element.matches(LISTED) || headings.has(element);
       const isScripted = !isListed && hasHandCursor(element) && !hasHandCursor(sight.parentOf(element));
       const isCell = !isListed && !isScripted && element.matches('td, th');
-      if (!(isListed || isScripted || isCell) || !isVisible(element) || isRepresented(element)) continue;
+      const isPopupText = !(isListed || isScripted || isCell) && hasOwnText(element) && popupAround(element) !== null;
+      const isFound = isListed || isScripted || isCell || isPopupText;
+      if (!isFound || !isVisible(element) || isRepresented(element)) continue;
+      if (element.matches(MESSAGES) && !element.textContent.trim()) continue;
+      if (isPopupText) {
+        popupTexts.add(element);
+        found.push(element);
+        continue;
+      }
       if (element.matches(ENTRIES) && element.querySelector(SUBENTRIES)) {
         const heading = [...element.children].find(
           (child) => !child.matches(SUBENTRIES) && !child.querySelector(SUBENTRIES),
@@ -120,7 +151,7 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
           headings.set(heading, element);
           continue;
         }
-      } else if (element.matches(LEAVES)) leaves.add(element);
+      } else if (element.matches(LEAVES)) (element.querySelector(TEXT_FIELDS) ? boxes : leaves).add(element);
       if (isScripted || headings.has(element)) scripted.add(element);
       if (isCell) cells.add(element);
       found.push(element);
@@ -140,7 +171,20 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
         if (scripted.has(at) || at.matches('[tabindex]:not([role])')) doubled.add(at);
       }
     }
+    const all = new Set(found);
+    /** Whether a pop-up has nothing else to use, and nothing listed in it contains this text. */
+    function isNeeded(text: Element): boolean {
+      const popup = popupAround(text);
+      if (!popup || around.has(popup)) return false;
+      let at: Element | null = text;
+      while (at && at !== popup) {
+        at = sight.parentOf(at);
+        if (at && all.has(at)) return false;
+      }
+      return true;
+    }
     return found.filter((element) => {
+      if (popupTexts.has(element)) return isNeeded(element);
       if (doubled.has(element) && element.textContent.trim()) return false;
       if (cells.has(element)) return !around.has(element) && sight.placeOf(element).inViewport && isReachable(element);
       const isPartOfField = aroundFields.has(element) || drawn.has(element) || drawn.has(element.parentElement);
@@ -172,6 +216,15 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
     return rules.collapse(box?.textContent).slice(0, 100);
   }
 
+  /** Says which icon a button without a text shows. Only the names of its classes or of its file tell that. */
+  function iconOf(element: Element): string {
+    const parts = [element, ...element.querySelectorAll('*')];
+    const picture = parts.find((part) => part.matches('img[src]:not([src^="data:"]), use'));
+    const source = ['src', 'href', 'xlink:href'].map((name) => picture?.getAttribute(name)).find(Boolean);
+    const classes = parts.findLast((part) => part.classList.length > 0)?.getAttribute('class');
+    return rules.collapse(source?.split(/[/#]/).at(-1) || classes).slice(0, 40);
+  }
+
   function describe(element: Element, ref: string): SnapshotEntry {
     const tag = rules.tagOf(element);
     const owner = headings.get(element) ?? element;
@@ -183,16 +236,19 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
     const content = options ? options.map((option) => option.textContent).join(' ') : rules.contentOf(element);
     const text = element.matches('input, textarea') ? value : rules.collapse(content).slice(0, 100);
     const place = sight.placeOf(element);
+    // A day of a calendar has its date there.
+    const title = scripted.has(element) && element.getAttribute('title');
+    const name = title || rules.accessibleNameOf(element, isField ? '' : text);
+    const isButton = !isField && !toggle && (scripted.has(element) || element.matches(CONTROLS));
     return {
       ref,
       tag,
       ...place,
       selector: rules.selectorOf(element),
       role: rules.roleOf(toggle ?? owner),
-      // A day of a calendar has its date there.
-      name:
-        (scripted.has(element) && element.getAttribute('title')) ||
-        rules.accessibleNameOf(element, isField ? '' : text),
+      name,
+      icon: (isButton && !name && iconOf(element)) || undefined,
+      focused: element === focused || undefined,
       text: (tag !== 'input' && text) || undefined,
       value: value || undefined,
       disabled: element.matches(':disabled') || flagOf(owner, 'aria-disabled') || undefined,
@@ -200,7 +256,9 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
       selected: flagOf(owner, 'aria-selected') ?? flagOf(owner, 'aria-current'),
       expanded: tag === 'summary' ? (element.parentElement as HTMLDetailsElement).open : flagOf(owner, 'aria-expanded'),
       shown: shownBy(element, value) || undefined,
-      container: (around.has(element) && !scripted.has(element) && !element.matches(CONTROLS)) || undefined,
+      container:
+        (around.has(element) && !scripted.has(element) && (boxes.has(element) || !element.matches(CONTROLS))) ||
+        undefined,
       covered: (place.inViewport && !isReachable(element)) || undefined,
     };
   }
@@ -210,7 +268,8 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
     walker.currentNode = element;
     while (walker.previousNode()) {
       const text = rules.collapse(walker.currentNode.textContent);
-      if (text && walker.currentNode.parentElement?.checkVisibility()) return text;
+      const parent = walker.currentNode.parentElement;
+      if (text && parent?.checkVisibility() && !parent.matches('option')) return text;
     }
     return '';
   }
@@ -223,6 +282,9 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
     // The only one of its kind has no others that would show where its row ends.
     const isOnly = Math.max(...counts.values()) === 1;
     while (isAlone(sight.parentOf(part)) && !(isOnly && textOf())) part = sight.parentOf(part)!;
+    // Icons side by side have no text between them, but are in the same row.
+    for (let at: Element | null = part; at && !at.matches('body, html') && !textOf(); at = sight.parentOf(at))
+      part = at;
     return textOf();
   }
 
@@ -248,8 +310,9 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
       }
       for (const entry of kind) {
         const element = refs.get(entry.ref)!;
-        const isLabelled =
-          (element as HTMLInputElement).labels?.length || element.matches('[aria-label], [aria-labelledby]');
+        // Some lists are named by their choice.
+        const isNamed = element.matches('[aria-label], [aria-labelledby]') && entry.name !== entry.text;
+        const isLabelled = (element as HTMLInputElement).labels?.length || isNamed;
         const isUnclear = element.matches(TEXT_FIELDS) ? !isLabelled : kind.length > 1 || !entry.name;
         if (!isUnclear || cells.has(element) || entry.role === 'gridcell' || entry.container) continue;
         const near = element.matches(TEXT_FIELDS)
@@ -260,6 +323,7 @@ export function snapshotMain(limit: number, rules: ElementRules, sight: Sight): 
     }
   }
 
+  const focused = sight.focused();
   const found = findElements();
   const isTruncated = found.length > limit;
   if (isTruncated) {
