@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { writeClipboard } from '#shared/desktop/clipboard';
 import { audit } from '../support/audit.ts';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
@@ -240,8 +240,15 @@ test('lists, files and the clipboard work in frames of other sites', async () =>
   const answers = () => tab.text('output');
   await expect.poll(answers, SOON).toBe('问卷；');
   const inFrame = (y: number) => clickAt(page, { x: 40 + 30 + 25, y: 60 + 50 + y });
-  await inFrame(30);
   const list = browserPane(page).getByRole('combobox');
+  // A frame that has just loaded doesn't get its first clicks yet.
+  await vi.waitUntil(async () => {
+    await inFrame(30);
+    return list.waitFor({ timeout: 1000 }).then(
+      () => true,
+      () => false,
+    );
+  }, SOON);
   const canvas = (await browserPane(page).locator('canvas').boundingBox())!;
   expect(await list.boundingBox()).toMatchObject({ x: canvas.x + 90, y: canvas.y + 130 });
   await list.selectOption('不满意');

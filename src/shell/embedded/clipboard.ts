@@ -21,8 +21,14 @@ export class BrowserClipboard {
     this.#session().catch(() => undefined);
   }
 
-  async read(): Promise<ClipboardContent> {
-    return (await this.#run(`(${String(readClipboard)})()`)) as ClipboardContent;
+  /**
+   * Returns what has been copied, and removes it: a late second report of the same copy must not replace what the user
+   * has copied elsewhere since.
+   */
+  async take(): Promise<ClipboardContent> {
+    const content = (await this.#run(`(${String(readClipboard)})()`)) as ClipboardContent;
+    if (Object.values(content).some(Boolean)) await this.clear();
+    return content;
   }
 
   async write(content: ClipboardContent): Promise<void> {

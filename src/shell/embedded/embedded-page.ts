@@ -221,7 +221,7 @@ export class EmbeddedPage {
 
   async #reportCopy(): Promise<void> {
     if (this.#isAgentsTurn) return;
-    this.#noteCopied(await this.#deps.clipboard.read());
+    this.#noteCopied(await this.#deps.clipboard.take());
   }
 
   #noteCopied(content: ClipboardContent): void {

@@ -8,8 +8,8 @@ export type InputCommand = EmbeddedCommand & { type: 'mouse' | 'key' | 'compose'
 
 const INPUTS = new Set<EmbeddedCommand['type']>(['mouse', 'key', 'compose', 'insert', 'paste', 'drop']);
 const PASTE_KEY = { key: 'v', code: 'KeyV', windowsVirtualKeyCode: 86, modifiers: 2 };
-/** A page that takes longer to copy or paste something is stuck. */
-const CLIPBOARD_KEY_MS = 1000;
+/** A page that takes longer to copy or take something is stuck. */
+const STUCK_MS = 1000;
 
 export const isInput = (command: EmbeddedCommand): command is InputCommand => INPUTS.has(command.type);
 
@@ -24,13 +24,13 @@ const isCopy = (command: InputCommand) =>
   command.modifiers !== 0 &&
   (command.modifiers === SHIFT ? /^delete$/i : /^(?:c|x|insert)$/i).test(command.key);
 
-/** Sends the user's input to a page. The browser keeps its order, except where some of it waits for the clipboard. */
+/** Sends the user's input to a page. The browser keeps its order, except for what takes several steps. */
 export class PageInput {
   readonly #session: DevToolsSession;
   readonly #clipboard: BrowserClipboard;
   readonly #onCopied: (content: ClipboardContent) => void;
-  /** Later input waits for this. */
-  #clipboardUse: Promise<unknown> = Promise.resolve();
+  /** Input that takes several steps. Later input waits for it. */
+  #steps: Promise<unknown> = Promise.resolve();
 
   constructor(session: DevToolsSession, clipboard: BrowserClipboard, onCopied: (content: ClipboardContent) => void) {
     this.#session = session;
@@ -39,9 +39,9 @@ export class PageInput {
   }
 
   send(command: InputCommand): Promise<unknown> {
-    const usesClipboard = command.type === 'paste' || isCopy(command);
-    const sent = this.#clipboardUse.then(() => (isCopy(command) ? this.#copy(command) : this.#send(command)));
-    if (usesClipboard) this.#clipboardUse = sent.catch(() => undefined);
+    const hasSteps = command.type === 'paste' || command.type === 'drop' || isCopy(command);
+    const sent = this.#steps.then(() => (isCopy(command) ? this.#copy(command) : this.#send(command)));
+    if (hasSteps) this.#steps = sent.catch(() => undefined);
     return sent;
   }
 
@@ -49,8 +49,8 @@ export class PageInput {
   async #copy(command: InputCommand): Promise<void> {
     // What was copied before must not pass for what this key copies, which may be nothing.
     await this.#clipboard.clear().catch(() => undefined);
-    await withTimeout(this.#send(command), CLIPBOARD_KEY_MS, () => undefined);
-    this.#onCopied(await this.#clipboard.read());
+    await withTimeout(this.#send(command), STUCK_MS, () => undefined);
+    this.#onCopied(await this.#clipboard.take());
   }
 
   #send(command: InputCommand): Promise<unknown> {
@@ -71,16 +71,17 @@ export class PageInput {
       case 'paste':
         return this.#paste(command);
       case 'drop':
-        return this.#drop(command);
+        return withTimeout(this.#drop(command), STUCK_MS, () => undefined);
       default:
         throw command satisfies never;
     }
   }
 
-  #drop({ x, y, files }: InputCommand & { type: 'drop' }): Promise<unknown> {
+  /** The page has to accept the files before they are dropped. */
+  async #drop({ x, y, files }: InputCommand & { type: 'drop' }): Promise<void> {
     const data = { items: [], files, dragOperationsMask: COPY };
-    const types = ['dragEnter', 'dragOver', 'drop'] as const;
-    return Promise.all(types.map((type) => this.#session.send('Input.dispatchDragEvent', { type, x, y, data })));
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await this.#session.send('Input.dispatchDragEvent', { type, x, y, data });
   }
 
   async #paste({ text, html, png }: ClipboardContent): Promise<void> {
@@ -89,7 +90,7 @@ export class PageInput {
       this.#session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...PASTE_KEY }),
       this.#session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...PASTE_KEY }),
     ]);
-    await withTimeout(pressed, CLIPBOARD_KEY_MS, () => undefined);
+    await withTimeout(pressed, STUCK_MS, () => undefined);
     // It was meant for this page only.
     await this.#clipboard.clear();
   }
