@@ -144,6 +144,35 @@ test('files that a sentence mentions keep their places when it is polished, sent
   await expect.poll(() => storedBlocks().catch(() => [])).toContainEqual({ type: 'text', text: sentence });
 });
 
+test('a sentence that is cut and pasted keeps its files and skills, also in another task', async () => {
+  await ask(page, '列出');
+  await page.getByTestId('chat-headline').filter({ hasText: '已完成' }).waitFor();
+  await copyPicture();
+  await press('Control+v');
+  await uploaded('截图-');
+  await mention('和@一月', '一月销售.csv');
+  await page.keyboard.type('用 /编写');
+  await page.getByRole('option', { name: '编写技能' }).waitFor();
+  await press('Enter');
+  const written = await input().textContent();
+  await press('Control+a');
+  await press('Control+x');
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await page.getByTestId('home-page').waitFor();
+  await press('Control+v');
+  await uploaded('一月销售.csv');
+  await uploaded('截图-');
+  expect(await input().textContent()).toBe(written);
+
+  // The files are attached already, so the copy names them.
+  await press('Control+a');
+  await press('Control+c');
+  await press('End');
+  await press('Control+v');
+  expect(await chip('').count()).toBe(3);
+  expect(await input().textContent()).toMatch(/截图-[^✓]*和一月销售.csv用 编写技能$/);
+});
+
 test('a queued entry comes back with its chips, in front of what was typed since', async () => {
   await ask(page, '写文件：甲.md');
   await page.getByTestId('approval-card').waitFor();

@@ -44,7 +44,7 @@ export class ChipWidget extends WidgetType {
       title: visibleText(tooltipOf(chip)),
     });
     const label = element('span', styles.label, chip.kind === 'file' ? {} : { [`data-${chip.kind}-name`]: chip.name });
-    label.textContent = visibleText(chip.kind === 'skill' ? skillDisplayOf(chip.name) : chip.name);
+    label.textContent = visibleText(labelOf(chip));
     if (chip.kind === 'category') root.style.setProperty('--icon', categoryIconSvg(chip.name));
     const iconUrl = chip.kind === 'category' && chip.iconUrl;
     root.append(iconUrl ? element('img', styles.picture, { src: iconUrl, alt: '' }) : element('i', styles.icon), label);
@@ -72,6 +72,10 @@ export class ChipWidget extends WidgetType {
     root.append(remove);
     return root;
   }
+}
+
+export function labelOf({ kind, name }: Chip): string {
+  return kind === 'skill' ? skillDisplayOf(name) : name;
 }
 
 function tooltipOf(chip: Chip): string {

@@ -10,7 +10,7 @@ import {
 import { Decoration, type DecorationSet, EditorView } from '@codemirror/view';
 import { type Chip, type DraftContent, fileKey, type UploadStates } from '../../chat-model/composer-draft.ts';
 import { CHIP_CHARACTER } from './chip-character.ts';
-import { ChipWidget } from './chip-widget.ts';
+import { ChipWidget, labelOf } from './chip-widget.ts';
 
 interface ChipAt {
   position: number;
@@ -91,30 +91,37 @@ function deletedChips({ changes, startState }: Transaction): ChipAt[] {
   return deleted;
 }
 
-/** Returns the text without the chips' characters, and where the chips stand in it. */
-export function serializeEditor(state: EditorState): DraftContent {
-  const chips = chipsIn(state);
-  return {
-    text: textBetween(state, 0, state.doc.length, () => ''),
-    chips: chips.map(({ chip, position }, index) => ({ ...chip, offset: position - index })),
-  };
+/** Returns the range's text without the chips' characters, and where the chips stand in it. */
+export function serializeEditor(state: EditorState, from = 0, to = state.doc.length): DraftContent {
+  const whole = state.sliceDoc(from, to);
+  let text = '';
+  let cursor = 0;
+  const chips = chipsIn(state, from, to).map(({ chip, position }) => {
+    text += whole.slice(cursor, position - from);
+    cursor = position - from + 1;
+    return { ...chip, offset: text.length };
+  });
+  return { text: text + whole.slice(cursor), chips };
 }
 
 /** The selection as it is shown, with the labels of its chips. */
 export function selectedText(state: EditorState): string {
   const { from, to } = state.selection.main;
-  return textBetween(state, from, to, ({ name }) => name);
+  return withLabels(serializeEditor(state, from, to)).text;
 }
 
-function textBetween(state: EditorState, from: number, to: number, textOf: (chip: Chip) => string): string {
-  const whole = state.sliceDoc(from, to);
-  let text = '';
+/** Turns the chips into text, as they are labelled, except those to keep. */
+export function withLabels({ text, chips }: DraftContent, isKept: (chip: Chip) => boolean = () => false): DraftContent {
+  let labelled = '';
   let cursor = 0;
-  for (const { position, chip } of chipsIn(state, from, to)) {
-    text += whole.slice(cursor, position - from) + textOf(chip);
-    cursor = position - from + 1;
-  }
-  return text + whole.slice(cursor);
+  const kept = chips.flatMap((chip) => {
+    labelled += text.slice(cursor, chip.offset);
+    cursor = chip.offset;
+    if (isKept(chip)) return [{ ...chip, offset: labelled.length }];
+    labelled += labelOf(chip);
+    return [];
+  });
+  return { text: labelled + text.slice(cursor), chips: kept };
 }
 
 /** Replaces the range with the content as one undo step, and puts the caret after it. */

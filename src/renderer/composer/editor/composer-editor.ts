@@ -13,7 +13,16 @@ import {
   localFilesOf,
 } from '../../chat-model/composer-draft.ts';
 import type { AppStore } from '../../store/app-store.ts';
-import { chipsIn, chipSupport, replaceWith, serializeEditor, showUploadStates } from './chips.ts';
+import {
+  chipsIn,
+  chipSupport,
+  replaceWith,
+  selectedText,
+  serializeEditor,
+  showUploadStates,
+  withLabels,
+} from './chips.ts';
+import { copiedContent, rememberCopied } from './copied-content.ts';
 import { FileChipTrash } from './file-chip-trash.ts';
 
 interface ComposerEditorOptions {
@@ -46,8 +55,7 @@ export class ComposerEditor {
       extensions: [
         EditorView.updateListener.of((update) => update.docChanged && !this.#isShowingDraft && this.#saveEdit(update)),
         options.extensions,
-        // Without a selection, the editor would copy or cut the whole line.
-        EditorView.domEventHandlers({ copy: hasNoSelection, cut: hasNoSelection }),
+        EditorView.domEventHandlers({ copy: beforeCopy, cut: beforeCopy }),
         chipSupport,
         history(),
         // The standard Backspace removes several leading spaces at once, as in program code.
@@ -74,8 +82,17 @@ export class ComposerEditor {
     this.view.dispatch(replaceWith(range, { text: '', chips: fresh.map((chip) => ({ ...chip, offset: 0 })) }));
   }
 
+  /** What was copied from a message gets its chips back, except those that this one has already. */
   insertText(text: string): void {
     if (!text) return;
+    const copied = copiedContent(text);
+    if (copied) {
+      const { from, to } = this.view.state.selection.main;
+      const others = chipsIn(this.view.state).filter(({ position }) => position < from || position >= to);
+      const present = new Set(others.map(({ chip }) => chipKey(chip)));
+      const isKept = (chip: Chip) => !present.has(chipKey(chip)) && (chip.kind !== 'category' || from === 0);
+      return this.view.dispatch(replaceWith({ from, to }, withLabels(copied, isKept)));
+    }
     this.view.dispatch(this.view.state.replaceSelection(text), { userEvent: 'input.paste', scrollIntoView: true });
   }
 
@@ -145,8 +162,11 @@ export class ComposerEditor {
   }
 }
 
-function hasNoSelection(_event: Event, { state }: EditorView): boolean {
-  return state.selection.main.empty;
+/** Returns true to keep the editor from copying. Without a selection, it would take the whole line. */
+function beforeCopy(_event: Event, { state }: EditorView): boolean {
+  const { empty, from, to } = state.selection.main;
+  if (!empty) rememberCopied(selectedText(state), serializeEditor(state, from, to));
+  return empty;
 }
 
 function filesMissingFrom(content: DraftContent, other: DraftContent) {
