@@ -4,21 +4,16 @@ import { PendingChatSends } from '#core/frameworks';
 import type { Runtime } from '#core/runtime';
 import type { TurnRegister } from '#core/turns';
 import type { RoundCostPush } from '#shared/account/billing';
-import type { MissedTurn } from '#shared/chat/chat';
-import type { TaskNotice } from '#shared/cron/cron';
 import { createAgentHandlers } from './agent/handlers.ts';
 import { createAuxiliary } from './auxiliary/create-auxiliary.ts';
 import { type EventSinkDeps, createEventSink } from './event-sink.ts';
 import { createChatHandlers, createTurnsArea } from './handlers.ts';
-import { MissedMarks } from './missed-marks.ts';
+import { MissedEvents } from './missed-events.ts';
 import { type PhoneTurns, withPhoneTurns } from './phone-turns.ts';
 import { createSearch } from './search/create-search.ts';
 import type { SendDeps } from './send.ts';
 
-interface ChatDeps extends Omit<
-  SendDeps & EventSinkDeps,
-  'sends' | 'turns' | 'missedMarks' | 'missedTurns' | 'taskNotices' | 'trace' | 'aux'
-> {
+interface ChatDeps extends Omit<SendDeps & EventSinkDeps, 'sends' | 'turns' | 'missed' | 'trace' | 'aux'> {
   turns: TurnRegister;
   billing: SendDeps['billing'] & { onRoundCost(handler: (cost: RoundCostPush) => void): unknown };
   modelProxy: Runtime['modelProxy'];
@@ -31,14 +26,12 @@ interface ChatDeps extends Omit<
 export function createChat(deps: ChatDeps) {
   const { modelProxy } = deps;
   const auxiliary = createAuxiliary(deps);
+  const missed = new MissedEvents(deps);
   const turns = {
     ...deps,
     aux: auxiliary.service,
     sends: new PendingChatSends(),
-    missedMarks: new MissedMarks(deps.log),
-    missedCosts: [] as RoundCostPush[],
-    missedTurns: [] as MissedTurn[],
-    taskNotices: [] as TaskNotice[],
+    missed,
     trace(conversationId: string, runId: string) {
       const traceId = billingTraceId(conversationId, runId);
       modelProxy.setTraceId(conversationId, traceId);
@@ -46,9 +39,7 @@ export function createChat(deps: ChatDeps) {
     },
   };
 
-  deps.billing.onRoundCost((cost) => {
-    if (deps.windowCount() === 0) turns.missedCosts.push(cost);
-  });
+  deps.billing.onRoundCost((cost) => missed.noteCost(cost));
 
   /** The conversations from which a skill on this computer may be calling. */
   const conversationsUsingTools = (): string[] => {
@@ -66,7 +57,7 @@ export function createChat(deps: ChatDeps) {
       aux: auxiliary.handlers,
       ...createAgentHandlers(turns),
     }),
-    userAreas: [createTurnsArea(turns), turns.missedMarks, auxiliary.userArea, search.userArea],
+    userAreas: [createTurnsArea(turns), missed, auxiliary.userArea, search.userArea],
   } satisfies Feature;
   return {
     ...feature,
@@ -74,7 +65,7 @@ export function createChat(deps: ChatDeps) {
     conversationsUsingTools,
     /** Call when another device has answered or read a conversation. */
     noteUnread(conversationId: string, unread: boolean): void {
-      if (deps.windowCount() === 0) turns.missedMarks.add(conversationId, { mark: unread ? 'unread' : 'read' });
+      missed.noteMark(conversationId, { mark: unread ? 'unread' : 'read' });
     },
   };
 }

@@ -3,7 +3,7 @@ import type { TaskNotifications } from '#core/desktop';
 import type { TurnRegister } from '#core/turns';
 import type { ConversationArtifactService } from '#core/workspaces';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
-import type { MissedMark, MissedTurn, OpenTurn } from '#shared/chat/chat';
+import type { MissedMark, OpenTurn } from '#shared/chat/chat';
 import {
   type EventOf,
   type FrameworkEvent,
@@ -11,8 +11,7 @@ import {
   type TurnStreamEvent,
   isTerminalEvent,
 } from '#shared/chat/events';
-import type { TaskNotice } from '#shared/cron/cron';
-import type { MissedMarks } from './missed-marks.ts';
+import type { MissedEvents } from './missed-events.ts';
 import type { TurnModeration } from './turn-checks.ts';
 
 export interface EventSinkDeps {
@@ -21,9 +20,7 @@ export interface EventSinkDeps {
   notifications: Pick<TaskNotifications, 'maybeNotifyTaskComplete' | 'maybeNotifyTaskAttention'>;
   broadcast: Broadcast;
   turns: Pick<TurnRegister, 'get' | 'observe' | 'of'>;
-  missedMarks: Pick<MissedMarks, 'add' | 'take'>;
-  missedTurns: MissedTurn[];
-  taskNotices: TaskNotice[];
+  missed: MissedEvents;
   artifacts: Pick<ConversationArtifactService, 'noteLiveFileBlock' | 'noteTurnEnd' | 'invalidate'>;
   /** 0 while the application runs in the tray. */
   windowCount(): number;
@@ -67,7 +64,7 @@ function markOfMissedEnd(event: TurnEnd): Omit<MissedMark, 'conversationId'> {
 
 /** Handles framework events: keeps the turns' states, and forwards what content safety allows to the window. */
 export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) => void {
-  const { log, turns, moderation, notifications, broadcast, artifacts } = deps;
+  const { log, turns, moderation, notifications, broadcast, artifacts, missed } = deps;
 
   const noteEnd = ({ type, conversationId, runId }: TurnEnd) => {
     artifacts.noteTurnEnd(conversationId);
@@ -96,9 +93,9 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
       const release = (allowed: boolean) => {
         if (!allowed) return;
         broadcast(IPC.chat.stream, event);
-        if (deps.windowCount() === 0 && event.type !== 'aborted') {
-          deps.missedMarks.add(event.conversationId, markOfMissedEnd(event));
-          if (turn) deps.missedTurns.push({ ...turn, hasFailed: event.type === 'error' });
+        if (event.type !== 'aborted') {
+          missed.noteMark(event.conversationId, markOfMissedEnd(event));
+          if (turn) missed.noteTurn({ ...turn, hasFailed: event.type === 'error' });
         }
         if (event.type === 'done') void notifications.maybeNotifyTaskComplete(event.conversationId);
       };
@@ -154,8 +151,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
         broadcast(IPC.cron.changed, null);
         return;
       case 'task-notice':
-        // The window may be closed, or still be opening.
-        deps.taskNotices.push(event.notice);
+        missed.noteTask(event.notice);
         broadcast(IPC.cron.noticed, null);
         return;
       // Only the phone relay follows this one.

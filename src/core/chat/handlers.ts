@@ -1,35 +1,20 @@
 import type { UserArea } from '#core/base';
 import { requireWorkspaceRoot } from '#core/files';
-import type { RoundCostPush } from '#shared/account/billing';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import type { FolderOwner } from '#shared/bridge/files';
 import type { EventSinkDeps } from './event-sink.ts';
 import type { SearchOperation } from './search/create-search.ts';
 import { type SendDeps, createSend } from './send.ts';
 
-type ChatHandlersDeps = SendDeps &
-  Pick<EventSinkDeps, 'missedMarks' | 'missedTurns' | 'taskNotices'> & { missedCosts: RoundCostPush[] };
+type ChatHandlersDeps = SendDeps & Pick<EventSinkDeps, 'missed'>;
 
 /** Cancels the user's pending sends on sign-out, even those whose checks are still running. */
-export function createTurnsArea({
-  sends,
-  missedCosts,
-  missedTurns,
-  taskNotices,
-}: Pick<ChatHandlersDeps, 'sends' | 'missedCosts' | 'missedTurns' | 'taskNotices'>): UserArea {
-  return {
-    async enter() {},
-    async leave() {
-      sends.cancelAll();
-      missedCosts.length = 0;
-      missedTurns.length = 0;
-      taskNotices.length = 0;
-    },
-  };
+export function createTurnsArea({ sends }: Pick<ChatHandlersDeps, 'sends'>): UserArea {
+  return { enter: async () => {}, leave: async () => sends.cancelAll() };
 }
 
 export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'chat'>, SearchOperation> {
-  const { frameworks, sends, turns, missedMarks, missedCosts, missedTurns, workspaces } = deps;
+  const { frameworks, sends, turns, missed, workspaces } = deps;
   const chatOf = (conversationId: string) => frameworks.chatForConversation(conversationId);
   const localChat = () => frameworks.getDovrinFramework().chat;
 
@@ -48,13 +33,7 @@ export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'c
       if (!hasPendingSend) toAbort.push(frameworks.conversationFramework(conversationId).framework);
       for (const framework of toAbort) await framework.chat.abort(conversationId);
     },
-    async listConversations() {
-      const listing = await frameworks.readConversationListing();
-      const marks = missedMarks.take();
-      if (marks.length + missedCosts.length + missedTurns.length === 0) return listing;
-      const missed = { missedCosts: missedCosts.splice(0), missedTurns: missedTurns.splice(0) };
-      return { ...listing, missedMarks: marks, ...missed };
-    },
+    listConversations: async () => ({ ...(await frameworks.readConversationListing()), ...missed.take() }),
     // Strict, because the window would take a partial history for the whole one.
     getMessages: (conversationId, limit, _workspaceId, view) =>
       chatOf(conversationId).getMessages(conversationId, limit, { teamTimeline: view?.teamTimeline, strict: true }),

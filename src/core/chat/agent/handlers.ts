@@ -1,12 +1,12 @@
 import { type Log, auditOperation } from '#core/base';
 import type { FrameworkService } from '#core/frameworks';
 import type { BridgeHandlers } from '#shared/bridge/contract';
-import type { TaskNotice } from '#shared/cron/cron';
+import type { MissedEvents } from '../missed-events.ts';
 
 export interface AgentHandlersDeps {
   frameworks: Pick<FrameworkService, 'cron' | 'getDovrinFramework'>;
   log: Log;
-  taskNotices: TaskNotice[];
+  missed: Pick<MissedEvents, 'takeNotices'>;
 }
 
 type AgentHandlers = Pick<BridgeHandlers, 'approvals' | 'askUser' | 'cron' | 'memory'> & {
@@ -15,7 +15,7 @@ type AgentHandlers = Pick<BridgeHandlers, 'approvals' | 'askUser' | 'cron' | 'me
 };
 
 /** Handlers for the agent's approvals, questions, scheduled tasks, skills, experts and memory. */
-export function createAgentHandlers({ frameworks, log, taskNotices }: AgentHandlersDeps): AgentHandlers {
+export function createAgentHandlers({ frameworks, log, missed }: AgentHandlersDeps): AgentHandlers {
   const audited = <T>(type: string, operation: string, id: string | undefined, run: () => Promise<T>) =>
     auditOperation(log, { event: `${type}.${operation}`, ...(id && { target: { type, id } }) }, run);
   return {
@@ -35,7 +35,7 @@ export function createAgentHandlers({ frameworks, log, taskNotices }: AgentHandl
       annotate: async (id, meta) => frameworks.cron().annotate(id, meta),
       runNow: (id, scope) => audited('cron', 'run', id, async () => frameworks.cron(scope).runNow(id)),
       listRuns: async (id, limit, scope) => frameworks.cron(scope).listRuns(id, limit),
-      takeNotices: () => taskNotices.splice(0),
+      takeNotices: () => missed.takeNotices(),
     },
     skills: {
       getDetail: async (id) => frameworks.getDovrinFramework().skills.getDetail(id),
