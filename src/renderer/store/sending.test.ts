@@ -64,6 +64,25 @@ describe('a turn', () => {
     expect(shownTurns(reloaded.state().messages[id], undefined)).toEqual(live);
   });
 
+  it('comes after the earlier ones even if the clock was set back', async () => {
+    const { core, state, id } = await openTask();
+    for (const question of ['一', '二']) {
+      await state().sendMessage(question);
+      const message: ChatMessage = {
+        id: `${question}:assistant`,
+        conversationId: id,
+        role: 'assistant',
+        blocks: [],
+        createdAt: 0,
+        syncInteractionId: `sync-${question}`,
+      };
+      core.lastTurn(id).emit({ type: 'done', message });
+      vi.setSystemTime(Date.now() - 86_400_000);
+    }
+    const turns = shownTurns(state().messages[id], state().runs[id]);
+    expect(turns.map(({ question }) => question)).toEqual(['一', '二']);
+  });
+
   it('discards the new task and notifies the composer when rejected as the first turn', async () => {
     const { core, state } = await openWindow();
     core.onSend = () => {

@@ -106,12 +106,14 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
   function stageTurn(conversationId: string, text: string, sendContext: SendContext): StagedTurn {
     const startedAt = Date.now();
     const previousRun = get().runs[conversationId];
+    // Messages are sorted by time, and the clock may have been set back.
+    const lastAt = Math.max(0, ...(get().messages[conversationId] ?? []).map(({ createdAt }) => createdAt));
     const question: ChatMessage = {
       id: `sending-${startedAt}`,
       conversationId,
       role: 'user',
       blocks: [...composeUserBlocks(text, sendContext), ...attachmentBlocks(sendContext)],
-      createdAt: startedAt,
+      createdAt: Math.max(startedAt, lastAt + 1),
     };
     changeMessages(conversationId, (messages) => [...withRunAnswer(messages, previousRun), question]);
     const row = findConversation(conversationId);

@@ -68,6 +68,15 @@ test('a skill that is uninstalled while the update waits for a chat does not com
   expect(slugs()).toEqual([]);
 });
 
+test('a failed update no longer counts as failed once a later check has made it', async () => {
+  const { service, publish, downloader } = await setUp();
+  downloader.mockRejectedValueOnce(new Error('offline'));
+  await publish('two');
+  expect(service.getState().failed).toMatchObject([{ slug: 'a', error: expect.stringContaining('offline') }]);
+  await publish('two');
+  expect(service.getState()).toMatchObject({ updated: [{ slug: 'a' }], failed: [] });
+});
+
 test('a pack whose signature does not hold is paused after three failures', async () => {
   const { service, publish, downloader, read } = await setUp();
   const { signature, pubKey } = signPack({ other: 'content' });

@@ -126,7 +126,7 @@ export class SkillUpdateService {
         signal.throwIfAborted();
         const outcome = await applyUpdate(root, item, downloader, log, whileUnused);
         signal.throwIfAborted();
-        this.#failures.delete(slug);
+        this.#forgetFailure(slug);
         if (outcome === 'unchanged') continue;
         isReplaced = true;
         this.#setState({ updated: [...this.#state.updated, { slug, name, at: new Date().toISOString(), reason }] });
@@ -140,6 +140,11 @@ export class SkillUpdateService {
     await this.#deps
       .refreshSkills()
       .catch((error: unknown) => log.warn(`[skill-update] 热重扫技能列表失败: ${formatError(error)}`));
+  }
+
+  #forgetFailure(slug: string): void {
+    if (!this.#failures.delete(slug)) return;
+    this.#setState({ failed: this.#state.failed.filter((failure) => failure.slug !== slug) });
   }
 
   #markFailed({ slug, name }: SkillUpdateItem, error: string): void {
