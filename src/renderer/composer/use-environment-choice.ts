@@ -36,7 +36,9 @@ export function useEnvironmentChoice() {
   function changeEnvironment(target: Environment): void {
     if (target === environment || switching) return;
     setPicked(target);
-    useAppStore.getState().planEnvironment(target === '云端' ? target : undefined);
+    const { planEnvironment, setModel } = useAppStore.getState();
+    setModel('auto');
+    planEnvironment(target === '云端' ? target : undefined);
     if (target === '本地') void switchTo(target);
   }
 

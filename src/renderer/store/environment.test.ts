@@ -74,6 +74,21 @@ it('returns to the cloud after a restart, with the model that was chosen there',
   expect(core.activeFramework).toBe('cloud');
 });
 
+it('changes the model of new tasks neither with that of one task nor by opening a cloud task', async () => {
+  const { core, state, id } = await openTask();
+  state().setModel('small');
+  state().setModel('large', id);
+  await state().refreshModels();
+  expect(state().model).toBe('small');
+
+  core.conversations.push({ id: 'cloud-1', title: '云端任务', group: '云端', createdAt: 1, updatedAt: 1 });
+  await state().refreshConversations();
+  await state().openConversation('cloud-1');
+  expect(state().environment).toBe('云端');
+  state().beginNewConversation();
+  await vi.waitFor(() => expect(state()).toMatchObject({ environment: '本地', model: 'small' }));
+});
+
 it('tells the other devices only about a permission change that was made here', async () => {
   const { core, state, id } = await openTask();
   state().setPermissionProfile('full_access', id, { fromRemote: true });

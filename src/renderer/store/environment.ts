@@ -136,7 +136,6 @@ export function createEnvironmentSlice({ zarn, storage, get, set, user, showToas
     const { environment, environmentSwitching, ensureLocalWorkspaceSelected } = get();
     if (target === environment && target === '本地') ensureLocalWorkspaceSelected();
     if (target === environment || environmentSwitching) return;
-    get().setModel('auto');
     lastSwitch = switchTo(target, intent);
     await lastSwitch;
   }

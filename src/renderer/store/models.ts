@@ -69,16 +69,15 @@ export function createModelsSlice({
       const offered = await Promise.all([zarn.models.list(), zarn.models.getDefault()]).catch(() => undefined);
       if (signal.aborted || !offered) return;
       const [models, defaultModel] = offered;
-      const model = get().model === 'auto' ? readModelSelection(storage) : get().model;
-      set({ models: resolvePickerModels(models), defaultModel, model });
+      set({ models: resolvePickerModels(models), defaultModel });
       unbindGraySessionModels();
       void refreshFromCloud();
     },
     setModel(modelId, conversationId) {
       const model = modelId === AUTO_MODEL_ID ? 'auto' : modelId;
+      if (conversationId) return bindConversation(conversationId, { model });
+      set({ model });
       writeStored(storage, MODEL_KEY, model);
-      if (conversationId) bindConversation(conversationId, { model });
-      else set({ model });
     },
   };
 }

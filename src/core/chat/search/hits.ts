@@ -14,8 +14,13 @@ export function searchableMessageText(message: ChatMessage, allowsTransient: boo
   const { role, blocks, memberName, riskRejected, transient } = message;
   if (memberName || riskRejected || (transient && !allowsTransient)) return '';
   const text = blocks.flatMap((block) => (block.type === 'text' && !block.trace ? block.text : [])).join('\n');
+  return foldSpaces(role === 'user' ? stripCronScheduleNameSuffix(text) : text);
+}
+
+/** Texts and keywords are compared without their line breaks. */
+export function foldSpaces(text: string): string {
   // Single spaces are left alone, which is much faster than replacing every run.
-  return (role === 'user' ? stripCronScheduleNameSuffix(text) : text).replace(/\s{2,}|[^\S ]/g, ' ').trim();
+  return text.replace(/\s{2,}|[^\S ]/g, ' ').trim();
 }
 
 /** Returns at most one hit for each message id. */

@@ -26,7 +26,7 @@ function setUp(histories: Record<string, ChatMessage[] | undefined>, more: Parti
     isConversationRunning: (id) => id === 'running',
     ...more,
   });
-  return { service, state, request: { requestId: 'r', query: '份 REPORT', conversationIds } };
+  return { service, state, request: { requestId: 'r', query: '份\r\n  REPORT', conversationIds } };
 }
 
 test('hits are filtered, sorted and paged, with progress for the first page only', async () => {

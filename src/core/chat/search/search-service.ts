@@ -14,7 +14,7 @@ import {
 import { mapLimited } from '#shared/lib/async';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { type CancelTest, createEntryReader, type EntryReaderDeps } from './entry-reader.ts';
-import { findHits } from './hits.ts';
+import { findHits, foldSpaces } from './hits.ts';
 import { createProgressBuffer } from './progress.ts';
 
 export interface ChatSearchDeps extends EntryReaderDeps {
@@ -115,7 +115,7 @@ export function createChatSearchService(deps: ChatSearchDeps) {
     }
     const run = begin(request);
     const { isCancelled, trace, elapsed, revisionLength } = run;
-    const keyword = query.trim();
+    const keyword = foldSpaces(query);
     if (!keyword) return emptyResult(false);
     const limit = clamp(request.limit, 1, 100) ?? 50;
     const offset = clamp(request.offset, 0, Infinity) ?? 0;
