@@ -123,7 +123,9 @@ export class BrowserControlService {
       this.#deps.requestTab({ url, conversationId: owner });
       for (const deadline = Date.now() + OPEN_TIMEOUT_MS; ;) {
         await delay(OPEN_POLL_MS);
-        const tab = this.#tabsOf(owner).find((each) => !known.has(each.tabId) && this.#isFreeFor(each, call.wanted));
+        const isLate = Date.now() >= deadline;
+        const added = this.#tabsOf(owner).filter(({ tabId }) => !known.has(tabId));
+        const tab = added.find((each) => this.#isFreeFor(each, call.wanted, isLate));
         if (tab) {
           tab.isHandedOut = true;
           // Otherwise the agent's first snapshot would be that of an empty page.
@@ -131,7 +133,6 @@ export class BrowserControlService {
           return { tabId: tab.tabId, url: tab.page.url() || url };
         }
         // While there is room, the dock adds a tab, and the user watches that one, however slowly it starts.
-        const isLate = Date.now() >= deadline;
         const existing = isFull || isLate ? this.findTabByUrl(call.wanted, owner) : undefined;
         if (existing && known.has(existing.tabId)) return existing;
         if (isLate) throw new BrowserControlError('等待标签页创建超时（15s）', 'TIMEOUT');
@@ -199,12 +200,12 @@ export class BrowserControlService {
     return [...this.#tabs.values()].filter(({ conversationId }) => conversationId === key.trim());
   }
 
-  /** Concurrent `openTab` calls each get a tab of their own, and not the one that another call asked for. */
-  #isFreeFor({ isHandedOut, page, conversationId }: Tab, wanted: string): boolean {
+  /** A tab with another address may be one that the user or another call has just opened. */
+  #isFreeFor({ isHandedOut, page, conversationId }: Tab, wanted: string, isLate: boolean): boolean {
     if (isHandedOut) return false;
     const first = urlKey(page.firstUrl());
     const isAwaited = [...this.#opening].some((call) => call.owner === conversationId && call.wanted === first);
-    return first === wanted || !isAwaited;
+    return first === wanted || (isLate && !isAwaited);
   }
 
   #guest(key: string, tabId: string): Tab {

@@ -85,6 +85,17 @@ test('a new tab that starts slowly is not mistaken for an older one with the sam
   expect(await opened).toMatchObject({ tabId: 'new' });
 });
 
+test('a tab that the user opens at the same time is not taken for the requested one', async () => {
+  useFakeTime();
+  const { control, addPage } = createControl();
+  const opened = control.openTab('c', 'http://a/');
+  control.registerTab('users', addPage('http://b/').id, 'c');
+  await vi.advanceTimersByTimeAsync(300);
+  control.registerTab('own', addPage('http://a/').id, 'c');
+  await vi.advanceTimersByTimeAsync(300);
+  expect(await opened).toMatchObject({ tabId: 'own' });
+});
+
 test('an open page is found at once if the dock has no room for another tab', async () => {
   useFakeTime();
   const { control, addPage, dock } = createControl();
