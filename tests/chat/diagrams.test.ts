@@ -90,24 +90,6 @@ test('a picture from the web is only a link while the agent has to ask before it
   await expect.poll(() => requests).toHaveLength(1);
 });
 
-test('selected formulas are copied as TeX', async () => {
-  await answer('你好');
-  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
-  await page.getByTestId('chat-answer').evaluate((element) => getSelection()!.selectAllChildren(element));
-  const copied = () => page.evaluate(() => navigator.clipboard.readText());
-  await page.keyboard.press('Control+c');
-  await expect.poll(copied).toMatch(/用时记为 \$t_i\$，.*\n\s*\$\$T = \(1 \+ r\)\\sum_\{i=1\}\^\{n\} t_i\$\$\n/s);
-
-  await page.evaluate(() => navigator.clipboard.writeText(''));
-  const formula = page.getByTestId('chat-answer').locator('.katex').first();
-  await formula.scrollIntoViewIfNeeded();
-  // The event of this scroll comes with the next frame, and would close the menu.
-  await page.evaluate(() => new Promise(requestAnimationFrame));
-  await formula.click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '复制' }).click();
-  await expect.poll(copied).toContain('用时记为 $t_i$，');
-});
-
 test('a formula draws nothing below its answer', async () => {
   await startTask(page, '用技能 $\\rlap{\\smash{\\raisebox{-2em}{盖}}}$');
   await page.getByTestId('chat-round-cost').waitFor();

@@ -118,7 +118,7 @@ test("a team's turn shows the team, its steps and one answer", async () => {
   expect(await turn.getByTestId('chat-answer').filter({ hasText: '已经写好' }).count()).toBe(1);
 });
 
-test('a requested message is brought into view from an older page, also a second time', async () => {
+test('a long task is copied whole, and a message of an older page is brought into view, also a second time', async () => {
   const turns = page.locator('[data-testid^="chat-turn-"]');
   await startTask(page, '最早的问题');
   await completed();
@@ -131,6 +131,16 @@ test('a requested message is brought into view from an older page, also a second
       .waitFor();
   }
   const turnId = (await turns.first().getAttribute('data-testid'))!;
+  await page.reload();
+  await completed();
+
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.getByTestId('chat-list').click();
+  await page.keyboard.press('Control+a');
+  await page.getByText('最早的问题').last().waitFor({ state: 'attached' });
+  await page.keyboard.press('Control+c');
+  const copied = await page.evaluate(() => navigator.clipboard.readText());
+  expect(copied.match(/^(?:最早的问题|各种工具)$/gm)).toHaveLength(10);
   await page.reload();
   await completed();
 

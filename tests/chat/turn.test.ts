@@ -61,6 +61,7 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     await startTask(page, '写文件：已允许.md');
     const card = page.getByTestId('approval-card');
     await card.waitFor();
+    expect(await page.getByRole('status').allTextContents()).toContain('助手在等你确认：允许写入文件吗？');
     // A key that is still held down from before is no answer to this card.
     await page.evaluate(() => (document.activeElement as HTMLElement).blur());
     await page.keyboard.down('1');
@@ -122,6 +123,7 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
   test('answers to a question reach the agent', async () => {
     await startTask(page, '提问');
     const card = page.getByTestId('ask-user-card');
+    await page.getByRole('status').getByText('助手在等你回答').waitFor({ state: 'attached' });
     // The second click must not choose "数据", which takes the place of this option.
     await card.getByText('表格', { exact: true }).dblclick();
     await card.getByText('数据', { exact: true }).click();
@@ -132,6 +134,7 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     const answer = page.getByTestId('chat-answer').filter({ hasText: '明白了' });
     await answer.waitFor();
     await headline(page).filter({ hasText: '已完成' }).waitFor();
+    await page.getByRole('status').getByText('助手已回答').waitFor({ state: 'attached' });
     for (const given of ['表格', '数据、风险', '周五之前完成']) expect(await answer.textContent()).toContain(given);
   });
 

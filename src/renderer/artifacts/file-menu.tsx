@@ -3,6 +3,7 @@ import type { MouseEvent } from 'react';
 import { fileNameFromPath } from '#shared/files/preview-paths';
 import { isHttpUrl } from '#shared/files/preview-targets';
 import { reportResultFileAction } from '../analytics/index.ts';
+import { copyTextToClipboard } from '../ui/clipboard.ts';
 import { MenuItem, type Point, PointMenu } from '../ui/menu.tsx';
 import { useCopyAndClose } from '../ui/use-copy-and-close.ts';
 import { artifactIdentityKey, type DockArtifact } from './artifacts.ts';
@@ -27,7 +28,7 @@ interface FileMenuProps {
 
 /** The context menu of a file card or an artifact row. */
 export function FileMenu({ at, artifact, label, hostPath, conversationId, onClose }: FileMenuProps) {
-  const { isCopied, copy } = useCopyAndClose(onClose);
+  const { isCopied, confirm } = useCopyAndClose(onClose);
   const isLocal = !isHttpUrl(artifact.path);
   const report = (action: 'res_file_share' | 'res_file_copy_path' | 'res_file_upload_cloud') =>
     reportResultFileAction(action, artifactIdentityKey(artifact), conversationId, undefined, label);
@@ -44,7 +45,7 @@ export function FileMenu({ at, artifact, label, hostPath, conversationId, onClos
 
   async function copyPath(): Promise<void> {
     report('res_file_copy_path');
-    if (!(await copy(artifact.path))) onClose();
+    if (!(await confirm(copyTextToClipboard(artifact.path)))) onClose();
   }
 
   return (

@@ -16,6 +16,7 @@ import { useTurns } from './list/use-turns.ts';
 import { TaskPanel, TaskPanelToggle } from './panel/task-panel.tsx';
 import { useTaskPanel } from './panel/use-task-panel.ts';
 import { useSummonNavigation } from './team/use-summon-navigation.ts';
+import { TurnAnnouncement } from './turn/turn-announcement.tsx';
 import styles from './chat-page.module.css';
 
 const NO_MESSAGES: ChatMessage[] = [];
@@ -58,6 +59,7 @@ function ChatView({ conversationId }: { conversationId: string }) {
 
   return (
     <div className={styles.page} data-testid="chat-page">
+      <TurnAnnouncement conversationId={conversationId} />
       <header className={styles.head}>
         <h1 className={styles.title} title={title}>
           {title}

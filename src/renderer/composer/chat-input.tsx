@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { canSubmit, EMPTY_DRAFT, fileKey } from '../chat-model/composer-draft.ts';
 import { composerDraftKey } from '../store/composer-drafts.ts';
 import { useAppStore } from '../store/index.ts';
@@ -9,7 +9,6 @@ import { AddMenu } from './attachments/add-menu.tsx';
 import { PickedElements } from './attachments/picked-elements.tsx';
 import { useAttachments } from './attachments/use-attachments.ts';
 import { ConnectorMenu, ConnectorStack } from './connectors/connector-menu.tsx';
-import { type EditMenuState, openEditMenu, runEditAction, TextEditContextMenu } from './edit-menu.tsx';
 import { EditingSurface } from './editing-surface.tsx';
 import type { ComposerEditor } from './editor/composer-editor.ts';
 import { CurrentExpert } from './experts/expert-chip.tsx';
@@ -38,7 +37,6 @@ export function ChatInput({ conversationId }: ChatInputProps) {
   const isSendable = useAppStore((state) => canSubmit(state.composerDrafts[draftKey] ?? EMPTY_DRAFT));
   const isInCloud = useAppStore((state) => isComposerInCloud(state, conversationId));
   const editor = useRef<ComposerEditor>(null);
-  const [editMenu, setEditMenu] = useState<EditMenuState>();
   const fileError = useAutoDismissError();
   const { showError, clearError } = fileError;
   const mentions = useMentions(editor, conversationId);
@@ -84,12 +82,6 @@ export function ChatInput({ conversationId }: ChatInputProps) {
           onKeyDown={mentions.onKeyDown}
           onUpdate={mentions.onEditorUpdate}
           onPaste={attachments.handleEditorPaste}
-          onContextMenu={(event) => {
-            event.preventDefault();
-            event.stopPropagation();
-            mentions.close();
-            setEditMenu(openEditMenu(editor.current!, event));
-          }}
           onSubmit={send}
         />
         <div className={styles.bar}>
@@ -110,16 +102,6 @@ export function ChatInput({ conversationId }: ChatInputProps) {
           <SendButtons conversationId={conversationId} canSend={isSendable} onSend={send} />
         </div>
       </div>
-      {editMenu && (
-        <TextEditContextMenu
-          {...editMenu}
-          onClose={() => setEditMenu(undefined)}
-          onAction={(action) => {
-            setEditMenu(undefined);
-            runEditAction(editor.current!, action, attachments.pasteFromClipboard).catch(() => undefined);
-          }}
-        />
-      )}
       {isAwaitingUploads && (
         <p className={styles.waiting} role="status">
           附件上传完成后自动发送 <Button onClick={cancelWait}>取消发送</Button>

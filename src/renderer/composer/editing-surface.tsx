@@ -1,7 +1,7 @@
 import { insertNewline } from '@codemirror/commands';
 import { Compartment } from '@codemirror/state';
 import { EditorView, placeholder as placeholderExtension, type ViewUpdate } from '@codemirror/view';
-import { type MouseEvent, type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { zarn } from '../bridge/zarn.ts';
 import { useAppStore } from '../store/index.ts';
 import { ComposerEditor } from './editor/composer-editor.ts';
@@ -43,7 +43,6 @@ interface EditingSurfaceProps {
   onKeyDown(event: KeyboardEvent): boolean;
   onUpdate(update: ViewUpdate): void;
   onPaste(data: DataTransfer): void;
-  onContextMenu(event: MouseEvent): void;
   onSubmit(): void;
 }
 
@@ -109,5 +108,5 @@ export function EditingSurface(props: EditingSurfaceProps) {
     editorRef.current?.view.dispatch({ effects: placeholderSlot.reconfigure(placeholderExtension(placeholder)) });
   }, [editorRef, placeholder]);
 
-  return <div ref={host} className={styles.surface} onContextMenu={props.onContextMenu} />;
+  return <div ref={host} className={styles.surface} />;
 }

@@ -1,11 +1,18 @@
 import { useCallback, useEffect, useState } from 'react';
-import { Overlay } from '../ui/overlay.tsx';
+import { zarn } from '../bridge/zarn.ts';
+import { markdownToHtml } from '../markdown/markdown-html.ts';
+import { copySelection, copyTextToClipboard } from '../ui/clipboard.ts';
 import { menuPosition } from '../ui/page-zoom.ts';
+import {
+  type EditAction,
+  editMenuPosition,
+  SELECTION_MENU_WIDTH,
+  SelectionMenu,
+  TextEditContextMenu,
+} from '../ui/selection-menu.tsx';
 import { useCopyAndClose } from '../ui/use-copy-and-close.ts';
-import { selectedText, showTexOfSelection } from './selected-formulas.ts';
-import styles from './context-copy-menu.module.css';
+import { prepareSelection } from './prepare-selection.ts';
 
-const MENU_WIDTH = 120;
 const MENU_HEIGHT = 44;
 /** Editors have their own context menus. */
 const EDITOR_PANE = '[data-editor-pane]';
@@ -13,16 +20,30 @@ const EDITOR_PANE = '[data-editor-pane]';
 interface CopyMenuState {
   left: number;
   top: number;
-  text: string;
   openedAt: number;
+  /** Undefined for a text field, which has the whole edit menu. */
+  copy?(): Promise<void>;
 }
 
-function textToCopy(target: Element): string | undefined {
-  if (target instanceof HTMLInputElement && target.type === 'password') return undefined;
-  const text = selectedText() || target.closest('[data-copy-text]')?.getAttribute('data-copy-text');
-  if (text) return text;
-  if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) return target.value;
-  return (target instanceof HTMLSelectElement ? target.selectedOptions[0] : target)?.textContent?.trim();
+/** Returns undefined if there is nothing to copy. */
+function copyAction(target: Element): CopyMenuState['copy'] {
+  if (getSelection()?.toString()) return copySelection;
+  const marked = target.closest('[data-copy-text]');
+  const text = marked?.getAttribute('data-copy-text') || ownText(target);
+  if (!text) return undefined;
+  const isAnswer = marked?.classList.contains('zarn-chat-markdown');
+  return () => copyTextToClipboard(text, isAnswer ? markdownToHtml(text) : undefined);
+}
+
+function ownText(element: Element): string | undefined {
+  if (element instanceof HTMLInputElement) return element.type === 'password' ? undefined : element.value;
+  if (element instanceof HTMLTextAreaElement) return element.value;
+  return (element instanceof HTMLSelectElement ? element.selectedOptions[0] : element)?.textContent?.trim();
+}
+
+function runEditAction(action: EditAction): void {
+  if (action === 'paste') void zarn.window.paste();
+  else document.execCommand(action);
 }
 
 function useContextCopyMenu() {
@@ -30,67 +51,43 @@ function useContextCopyMenu() {
   const close = useCallback(() => setMenu(undefined), []);
 
   const open = useCallback((event: MouseEvent) => {
-    const { target } = event;
+    const { target, timeStamp: openedAt } = event;
     // An element with a menu of its own has prevented the default.
     if (event.defaultPrevented || !(target instanceof Element) || target.closest(EDITOR_PANE)) return;
     event.preventDefault();
     event.stopPropagation();
-    const text = textToCopy(target);
-    if (!text || target.closest('[role="menu"]')) return;
-    setMenu({ ...menuPosition(event, MENU_WIDTH, MENU_HEIGHT), text, openedAt: event.timeStamp });
+    if (target.closest('[role="menu"]')) return;
+    if (target.closest(':read-write')) return setMenu({ ...editMenuPosition(event), openedAt });
+    const copy = copyAction(target);
+    if (copy) setMenu({ ...menuPosition(event, SELECTION_MENU_WIDTH, MENU_HEIGHT), openedAt, copy });
   }, []);
-
-  useEffect(() => {
-    if (!menu) return undefined;
-    const listening = new AbortController();
-    const options = { capture: true, signal: listening.signal };
-    const isInside = (target: unknown) => target instanceof Element && target.closest('[data-context-copy-menu]');
-    addEventListener('pointerdown', ({ target }) => !isInside(target) && close(), options);
-    addEventListener(
-      'keydown',
-      (event) => {
-        if (event.key !== 'Escape') return;
-        // Otherwise the dialog under the menu would close too.
-        event.stopPropagation();
-        close();
-      },
-      options,
-    );
-    addEventListener('resize', close, options);
-    addEventListener('scroll', close, options);
-    return () => listening.abort();
-  }, [menu, close]);
 
   return { menu, open, close };
 }
 
-function ContextCopyMenu({ menu: { left, top, text }, onClose }: { menu: CopyMenuState; onClose(): void }) {
-  const { isCopied, copy } = useCopyAndClose(onClose);
+interface ContextCopyMenuProps extends CopyMenuState {
+  copy(): Promise<void>;
+  onClose(): void;
+}
+
+function ContextCopyMenu({ left, top, copy, onClose }: ContextCopyMenuProps) {
+  const { isCopied, confirm } = useCopyAndClose(onClose);
+
+  useEffect(() => {
+    addEventListener('scroll', onClose, true);
+    return () => removeEventListener('scroll', onClose, true);
+  }, [onClose]);
+
   return (
-    <Overlay label="菜单">
-      <div
-        className={styles.menu}
-        style={{ left, top, minWidth: MENU_WIDTH }}
-        role="menu"
-        aria-label="复制"
-        data-context-copy-menu
-        // Keeps the selection and the focus where they are.
-        onMouseDown={(event) => event.preventDefault()}
-      >
-        <button type="button" role="menuitem" onClick={() => void copy(text)}>
-          {isCopied ? '已复制' : '复制'}
-        </button>
-      </div>
-    </Overlay>
+    <SelectionMenu left={left} top={top} label="复制" onClose={onClose}>
+      <button type="button" role="menuitem" onClick={() => void confirm(copy())}>
+        {isCopied ? '已复制' : '复制'}
+      </button>
+    </SelectionMenu>
   );
 }
 
-function copyFormulasAsTex(): void {
-  // The browser copies after this handler.
-  setTimeout(showTexOfSelection());
-}
-
-/** Offers "复制" for every right-click in the window that nothing else handles. */
+/** Offers "复制" for every right-click in the window that nothing else handles, and the edit menu in text fields. */
 export function WindowCopyMenu() {
   const { menu, open, close } = useContextCopyMenu();
   useEffect(() => {
@@ -98,8 +95,23 @@ export function WindowCopyMenu() {
     return () => document.removeEventListener('contextmenu', open);
   }, [open]);
   useEffect(() => {
-    document.addEventListener('copy', copyFormulasAsTex);
-    return () => document.removeEventListener('copy', copyFormulasAsTex);
+    document.addEventListener('copy', prepareSelection);
+    return () => document.removeEventListener('copy', prepareSelection);
   }, []);
-  return menu && <ContextCopyMenu key={menu.openedAt} menu={menu} onClose={close} />;
+
+  if (!menu) return null;
+  const { copy, openedAt } = menu;
+  if (copy) return <ContextCopyMenu key={openedAt} {...menu} copy={copy} onClose={close} />;
+  return (
+    <TextEditContextMenu
+      key={openedAt}
+      {...menu}
+      hasSelection={document.queryCommandEnabled('copy')}
+      onClose={close}
+      onAction={(action) => {
+        close();
+        runEditAction(action);
+      }}
+    />
+  );
 }

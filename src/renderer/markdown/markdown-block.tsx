@@ -83,11 +83,19 @@ const MarkdownSection = memo(
 );
 
 function ListItem({ node }: { node: MarkdownNode }) {
-  if (node.isDone === undefined) return <li>{renderBlocks(node.children)}</li>;
+  // After a paragraph element, copied text would have a blank line.
+  const content = node.children.map((child, index) =>
+    child.type === 'paragraph' ? (
+      <div key={index}>{renderInline(child.children)}</div>
+    ) : (
+      <MarkdownBlock key={index} node={child} />
+    ),
+  );
+  if (node.isDone === undefined) return <li>{content}</li>;
   return (
     <li className={styles.task}>
       <input type="checkbox" checked={node.isDone} disabled aria-label={node.isDone ? '已完成' : '未完成'} />
-      <div>{renderBlocks(node.children)}</div>
+      <div>{content}</div>
     </li>
   );
 }

@@ -32,7 +32,13 @@ export function MarkdownLinkAnchor({ href, children }: { href: string; children:
   }
 
   return (
-    <a href={href} title={dockTarget ?? href} onClick={open} onAuxClick={(event) => event.button === 1 && open(event)}>
+    <a
+      href={href}
+      title={dockTarget ?? href}
+      data-copy-text={dockTarget ?? href}
+      onClick={open}
+      onAuxClick={(event) => event.button === 1 && open(event)}
+    >
       <IsInLinkContext value>{children}</IsInLinkContext>
     </a>
   );

@@ -1,11 +1,17 @@
-/** Rejects with a user-facing error if copying fails. */
-export async function copyTextToClipboard(text: string): Promise<void> {
+/** `html` is what documents and mails get. Rejects with a user-facing error if copying fails. */
+export async function copyTextToClipboard(text: string, html?: string): Promise<void> {
   if (!text) return;
   try {
-    await navigator.clipboard.writeText(text);
+    if (html) await navigator.clipboard.write([new ClipboardItem({ 'text/plain': text, 'text/html': html })]);
+    else await navigator.clipboard.writeText(text);
   } catch {
     if (!copyTextToClipboardSync(text)) throw new Error('复制失败');
   }
+}
+
+/** Copies what the user has selected in the page, with its formats. Works only during a user gesture. */
+export async function copySelection(): Promise<void> {
+  if (!document.execCommand('copy')) throw new Error('复制失败');
 }
 
 /** Fallback for when the Clipboard API is denied. Works only during a user gesture. */

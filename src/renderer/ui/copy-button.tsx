@@ -5,11 +5,13 @@ import styles from './copy-button.module.css';
 
 interface CopyButtonProps {
   text: string;
+  /** Returns what documents and mails get instead of the text. */
+  toHtml?(text: string): string;
   label?: string;
   iconOnly?: boolean;
 }
 
-export function CopyButton({ text, label = '复制', iconOnly = false }: CopyButtonProps) {
+export function CopyButton({ text, toHtml, label = '复制', iconOnly = false }: CopyButtonProps) {
   const [copies, setCopies] = useState(0);
   const shown = copies > 0 ? '已复制' : label;
 
@@ -22,7 +24,7 @@ export function CopyButton({ text, label = '复制', iconOnly = false }: CopyBut
   async function copy(event: MouseEvent): Promise<void> {
     event.stopPropagation();
     try {
-      await copyTextToClipboard(text);
+      await copyTextToClipboard(text, toHtml?.(text));
       setCopies((count) => count + 1);
     } catch {
       // The failure is visible because the button doesn't change to "copied".

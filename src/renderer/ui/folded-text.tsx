@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { type MouseEvent, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { cutText } from '#shared/lib/cut-text';
 import styles from './folded-text.module.css';
 
@@ -12,12 +13,19 @@ export function FoldedText({ text, lines = FOLDED_LINES }: { text: string; lines
   const beginning = cutText(text, lines * LINE_LENGTH)
     .split('\n', lines)
     .join('\n');
-  if (isWhole || beginning.length === text.length) return text;
+  if (beginning.length === text.length) return text;
+
+  function toggle({ currentTarget }: MouseEvent): void {
+    flushSync(() => setWhole(!isWhole));
+    // The folded text may now be far above.
+    if (isWhole) currentTarget.scrollIntoView({ block: 'nearest' });
+  }
+
   return (
     <>
-      {beginning}…
-      <button type="button" className={styles.unfold} onClick={() => setWhole(true)}>
-        展开全文（共 {text.length.toLocaleString('zh-CN')} 字）
+      {isWhole ? text : `${beginning}…`}
+      <button type="button" className={styles.toggle} aria-expanded={isWhole} onClick={toggle}>
+        {isWhole ? '收起' : `展开全文（共 ${text.length.toLocaleString('zh-CN')} 字）`}
       </button>
     </>
   );

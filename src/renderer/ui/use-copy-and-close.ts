@@ -1,9 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { copyTextToClipboard } from './clipboard.ts';
 
 const CLOSE_DELAY_MS = 180;
 
-/** For a menu item that briefly confirms the copy before its menu closes. `copy` resolves to whether it worked. */
+/** For a menu item that briefly confirms a copy before its menu closes. `confirm` resolves to whether the copy worked. */
 export function useCopyAndClose(onClose: () => void) {
   const [isCopied, setCopied] = useState(false);
   const close = useEffectEvent(onClose);
@@ -14,9 +13,9 @@ export function useCopyAndClose(onClose: () => void) {
     return () => clearTimeout(timer);
   }, [isCopied]);
 
-  async function copy(text: string): Promise<boolean> {
+  async function confirm(copying: Promise<void>): Promise<boolean> {
     try {
-      await copyTextToClipboard(text);
+      await copying;
     } catch {
       return false;
     }
@@ -24,5 +23,5 @@ export function useCopyAndClose(onClose: () => void) {
     return true;
   }
 
-  return { isCopied, copy };
+  return { isCopied, confirm };
 }

@@ -19,6 +19,8 @@ export const window = {
   setUnsavedChanges: operation<(hasUnsaved: boolean) => Promise<void>>(),
   /** Lets the page list the installed fonts without a question from the browser. */
   allowLocalFonts: operation<() => Promise<void>>(),
+  /** Pastes into the focused field, as Ctrl+V does. The page itself may not. */
+  paste: operation<() => Promise<void>>(),
   /** Replies to `pickRequested`. An empty list cancels. */
   finishPick: operation<(id: string, paths: string[]) => Promise<void>>(),
   /** Leaves the dock's state with the core, which outlives a window that is closed to the tray. */

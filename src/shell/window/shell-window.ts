@@ -83,6 +83,12 @@ export class ShellWindow {
     await session.send('Browser.setPermission', { permission, setting: 'granted', origin: PAGE_ORIGIN });
   }
 
+  /** Pastes into the focused field. The command travels with a key event that has no key. */
+  async paste(): Promise<void> {
+    const { session } = await this.#page();
+    await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: ['paste'] });
+  }
+
   /** Reports every placement change until the window closes, whether made by the user or by code. */
   async watch(listener: (placement: WindowPlacement) => void): Promise<void> {
     const { session } = await this.#page();

@@ -147,6 +147,7 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
         if (hasUnsaved) await shell.window.allowCloseGuard();
       },
       allowLocalFonts: () => shell.window.allowLocalFonts(),
+      paste: () => shell.window.paste(),
       finishPick: (id, paths) => picker.finishPick(id, paths),
       keepDockState: (json) => void (dockState.kept = json),
       takeDockState() {

@@ -47,7 +47,7 @@ export class MainWindow {
 
   readonly handlers: Omit<
     AreaHandlers<'window'>,
-    'prepareCloseGuard' | 'setUnsavedChanges' | 'allowLocalFonts' | 'finishPick' | `${string}DockState`
+    'prepareCloseGuard' | 'setUnsavedChanges' | 'allowLocalFonts' | 'paste' | 'finishPick' | `${string}DockState`
   > = {
     // The browser keeps the system's title bar around the page.
     isFrameless: () => false,

@@ -29,6 +29,18 @@ export class OnceVisible {
     return () => this.#forget(element);
   }
 
+  /** Calls back now for all elements that the selection touches. */
+  showSelected(): void {
+    const selection = getSelection();
+    const selected = [...this.#callbacks].filter(([element]) => selection?.containsNode(element, true));
+    flushSync(() => {
+      for (const [element, callback] of selected) {
+        this.#forget(element);
+        callback();
+      }
+    });
+  }
+
   #onIntersection(entries: IntersectionObserverEntry[]): void {
     const seen = new Set(entries.map(({ target }) => target));
     const near = [...this.#near.filter(({ target }) => !seen.has(target)), ...entries.filter((e) => e.isIntersecting)];

@@ -41,6 +41,13 @@ export function TurnList({ conversationId, turns, isSyncing }: TurnListProps) {
     if (runStatus === 'submitting') follow();
   }, [runStatus, follow]);
 
+  useEffect(() => {
+    // The browser copies what is in the page, after this event.
+    const showSelected = () => visibility.showSelected();
+    document.addEventListener('copy', showSelected, true);
+    return () => document.removeEventListener('copy', showSelected, true);
+  }, [visibility]);
+
   return (
     <div className={styles.frame}>
       <div ref={view} className={styles.view} tabIndex={0} role="region" aria-label="对话内容" data-testid="chat-list">

@@ -1,12 +1,15 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import type { HistoryPagingState } from '../../chat-model/history-paging.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
-import { useAppStore } from '../../store/index.ts';
+import { showToast, useAppStore } from '../../store/index.ts';
 
 /** Older turns are requested within this distance of the top. */
 const NEAR_TOP_PX = 1000;
 
-/** Loads older turns as the user scrolls near the top, and preserves the scroll position when they arrive. */
+/**
+ * Loads older turns as the user scrolls near the top or selects the whole conversation, and preserves the scroll position
+ * when they arrive.
+ */
 export function useOlderTurns(conversationId: string, view: RefObject<HTMLElement | null>, turns: ChatTurn[]) {
   const paging = useAppStore((state) => state.historyPaging[conversationId]);
   const loadOlderMessages = useAppStore((state) => state.loadOlderMessages);
@@ -26,14 +29,28 @@ export function useOlderTurns(conversationId: string, view: RefObject<HTMLElemen
       fromBottom.current = list.scrollHeight - list.scrollTop;
       if (shouldLoadOlder(list, paging)) void loadOlderMessages(conversationId);
     };
+    const checkCopy = () => {
+      if (paging?.hasMore && isSelectedFromTop(list)) showToast('更早的消息还在加载，请稍后再复制一次');
+    };
     checkPosition();
-    list.addEventListener('scroll', checkPosition, { passive: true });
-    return () => list.removeEventListener('scroll', checkPosition);
+    const listening = new AbortController();
+    const { signal } = listening;
+    list.addEventListener('scroll', checkPosition, { passive: true, signal });
+    document.addEventListener('selectionchange', checkPosition, { signal });
+    document.addEventListener('copy', checkCopy, { signal });
+    return () => listening.abort();
   });
 
   return { paging, retry: () => void loadOlderMessages(conversationId) };
 }
 
-function shouldLoadOlder({ scrollTop }: HTMLElement, paging: HistoryPagingState | undefined): boolean {
-  return scrollTop < NEAR_TOP_PX && paging !== undefined && paging.hasMore && !paging.loading && !paging.error;
+function shouldLoadOlder(list: HTMLElement, paging: HistoryPagingState | undefined): boolean {
+  if (!paging?.hasMore || paging.loading || paging.error) return false;
+  return list.scrollTop < NEAR_TOP_PX || isSelectedFromTop(list);
+}
+
+/** Whether the selection begins before the first turn, as after Ctrl+A. */
+function isSelectedFromTop(list: HTMLElement): boolean {
+  const firstTurn = list.querySelector('section');
+  return firstTurn !== null && (getSelection()?.containsNode(firstTurn) ?? false);
 }

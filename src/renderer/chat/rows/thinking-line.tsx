@@ -27,7 +27,7 @@ export function ThinkingLine({ text }: { text: string }) {
   }, []);
 
   return (
-    <span ref={box} className={styles.line} role="status">
+    <span ref={box} className={styles.line}>
       <span key={shown.shownLength}>{shown.line}</span>
     </span>
   );

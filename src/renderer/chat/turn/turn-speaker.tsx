@@ -13,13 +13,13 @@ interface TurnSpeakerProps {
   team?: Team;
 }
 
-/** Names the expert or team that answers. Renders nothing for the default agent. */
+/** Names the expert or team that answers. The default agent is named only for screen readers. */
 export function TurnSpeaker({ turn, run, team }: TurnSpeakerProps) {
   const expert = turn.responses.map(expertOf).findLast(Boolean) ?? run?.expertIdentity;
   const handoffAvatar = useExpertHandoffAvatar(
     turn.responses.findLast(({ handoffPhase }) => handoffPhase === 'after')?.expertHandoff,
   );
-  if (!expert && !team) return null;
+  if (!expert && !team) return <span className="visually-hidden">助手：</span>;
   return (
     <div className={styles.speaker} data-testid="chat-speaker">
       {team ? (

@@ -17,6 +17,7 @@ export const UserBubble = memo(function UserBubble({ message }: { message: ChatM
   const files = message.blocks.filter((block) => block.type === 'file');
   return (
     <div className={styles.user} data-testid="chat-user">
+      <span className="visually-hidden">你：</span>
       <div className={styles.bubble}>
         {files.length > 0 && (
           <div className={styles.files}>

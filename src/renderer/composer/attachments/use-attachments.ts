@@ -5,9 +5,7 @@ import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
 import { zarn } from '../../bridge/zarn.ts';
 import { useAppStore } from '../../store/index.ts';
 import type { EditorRef } from '../editing-surface.tsx';
-import { folderNameFromPath } from '../host-folders.ts';
 
-const CLIPBOARD_FILES_TIMEOUT_MS = 1500;
 const READING_TIMEOUT_MS = 3000;
 
 interface AttachmentOptions {
@@ -76,17 +74,6 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
       const pasted = toLocalFiles(objects).then((files) => pasteInOrder(files, text));
       read(pasted, '粘贴附件失败');
     },
-    /** Pastes without a paste event, for the edit menu. */
-    async pasteFromClipboard(): Promise<void> {
-      const files = await readClipboardFiles();
-      if (files.length > 0) return attach(files);
-      // This call comes first because it also grants the page access to the clipboard.
-      const image = await zarn.files.saveClipboardImage();
-      const text = await navigator.clipboard.readText().catch(() => '');
-      if (image && !text.trim()) return attach([image]);
-      editor.current?.insertText(text);
-      if (image) await zarn.files.deletePastedImage(image.path);
-    },
     dropHandlers: {
       onDragEnter: (event: DragEvent) => hasFiles(event) && setDragDepth((depth) => depth + 1),
       onDragLeave: (event: DragEvent) => hasFiles(event) && setDragDepth((depth) => Math.max(0, depth - 1)),
@@ -105,15 +92,6 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
 async function toLocalFiles(objects: File[]): Promise<NamedPath[]> {
   const paths = await Promise.all(objects.map((object) => zarn.files.pathForDrop(object)));
   return keepExisting(paths.map((path, index) => ({ name: objects[index]!.name || path, path })));
-}
-
-async function readClipboardFiles(): Promise<NamedPath[]> {
-  try {
-    const paths = await withTimeout(zarn.files.readClipboardFiles(), CLIPBOARD_FILES_TIMEOUT_MS, () => []);
-    return await keepExisting(paths.map((path) => ({ name: folderNameFromPath(path) || path, path })));
-  } catch {
-    return [];
-  }
 }
 
 async function keepExisting(files: NamedPath[]): Promise<NamedPath[]> {

@@ -1,8 +1,21 @@
 /**
- * Replaces the selected formulas by their TeX source, because their markup would be copied as scattered characters.
- * Returns a function that puts them back.
+ * Call it when the user copies. The browser then copies the selection as it is drawn, which a document can't use as it
+ * is: it would get the light text of the dark theme, and formulas as scattered characters.
  */
-export function showTexOfSelection(): () => void {
+export function prepareSelection(): void {
+  const { body } = document;
+  const restoreFormulas = showTexOfSelection();
+  // Not on the root element, whose theme others watch.
+  body.dataset.theme = 'light';
+  // After the copy, and before the window is drawn again.
+  requestAnimationFrame(() => {
+    delete body.dataset.theme;
+    restoreFormulas();
+  });
+}
+
+/** Replaces the selected formulas by their TeX source. Returns a function that puts them back. */
+function showTexOfSelection(): () => void {
   const selection = getSelection();
   if (!selection || selection.isCollapsed) return () => undefined;
   const range = selection.getRangeAt(0);
@@ -20,11 +33,4 @@ export function showTexOfSelection(): () => void {
   return () => {
     for (const { formula, nodes } of formulas) formula.replaceChildren(...nodes);
   };
-}
-
-export function selectedText(): string {
-  const restore = showTexOfSelection();
-  const text = String(getSelection() ?? '');
-  restore();
-  return text;
 }

@@ -1,0 +1,26 @@
+import { markdown, type MarkdownEnv, parseWithDefinitions } from './syntax.ts';
+
+const { rules } = markdown.renderer;
+const { escapeHtml } = markdown.utils;
+
+rules.table_open = () => '<table border="1" cellspacing="0" cellpadding="5">';
+rules.list_item_open = (tokens, index) => {
+  const isDone: unknown = tokens[index]!.meta?.isDone;
+  return isDone === undefined ? '<li>' : `<li>${isDone ? '☑' : '☐'} `;
+};
+// As in a copied selection, formulas are TeX.
+rules.math_inline = (tokens, index) => escapeHtml(`$${tokens[index]!.content}$`);
+rules.math_block = (tokens, index) => `<p>${escapeHtml(`$$${tokens[index]!.content}$$`)}</p>`;
+rules.footnote_mark = (tokens, index) => `<sup>${escapeHtml(tokens[index]!.content)}</sup>`;
+// A document would load the picture from its address, which can tell a stranger what the agent has read.
+rules.image = (tokens, index) => escapeHtml(tokens[index]!.content);
+
+/** Converts an answer to HTML, for pasting it into a document or a mail. */
+export function markdownToHtml(text: string): string {
+  const env: MarkdownEnv = {};
+  const tokens = markdown.parse(text, env);
+  for (const token of tokens) {
+    if (token.type === 'inline') token.children = parseWithDefinitions(token.content, env.definitions!);
+  }
+  return markdown.renderer.render(tokens, markdown.options, env);
+}
