@@ -57,13 +57,18 @@ test('the memory is edited, switched off and reset', async () => {
 });
 
 test('unsaved input is pointed out, and survives a visit to another section and Escape', async () => {
+  const unsaved = page.getByText('更改尚未生效');
   await button('模型服务').click();
+  await page.getByText('自定义', { exact: true }).click();
+  await unsaved.waitFor();
+  await page.getByText('账号自带', { exact: true }).click();
+  await unsaved.waitFor({ state: 'detached' });
   await page.getByText('自定义', { exact: true }).click();
   await page.getByLabel('接口地址').fill('https://model.example/v1');
   await button('网络').click();
   await page.keyboard.press('Escape');
   expect(await page.getByLabel('接口地址').inputValue()).toBe('https://model.example/v1');
-  await page.getByText('更改尚未生效').waitFor();
+  await unsaved.waitFor();
 });
 
 test('a refused model service leaves the models of the one in use', async () => {

@@ -52,7 +52,7 @@ test('an answer is copied as Markdown, with HTML for documents, and a link as it
   expect(await copied(() => menuItem('复制').click())).toBe('https://a.example/q');
 });
 
-test('every field can be pasted into by mouse', async () => {
+test('every field can be pasted into by mouse, and a password is never copied', async () => {
   await page.evaluate(() => navigator.clipboard.writeText('粘贴的字'));
   await page.getByRole('button', { name: '设置', exact: true }).click();
   await page.getByRole('button', { name: '模型服务' }).click();

@@ -40,6 +40,10 @@ test('each kind of diagram is drawn, and can be saved or read as code', async ()
   const parse = (xml: string) => new DOMParser().parseFromString(xml, 'image/svg+xml').documentElement.textContent;
   expect(await page.evaluate(parse, flowchart.text)).toContain('审阅定稿');
 
+  const formula = await download(downloadButtons().last());
+  expect(formula.name).toBe('formula.html');
+  expect(formula.text).toMatch(/^<meta charset="utf-8"><math.*<\/math>$/s);
+
   const address = page.url();
   await diagrams().first().locator('a').getByText('收集资料').click();
   expect(page.url()).toBe(address);

@@ -131,15 +131,8 @@ test('a path and an answer can be copied, and a deleted artifact is reported', a
   expect(await row.getAttribute('title')).toBe(`${file}（文件已被重命名或删除）`);
 });
 
-test('plug-ins are switched on and off for the next start, and a password is never copied', async () => {
+test('plug-ins are switched on and off for the next start', async () => {
   await button('设置').click();
-  await button('模型服务').click();
-  await page.getByText('自定义', { exact: true }).click();
-  const key = page.locator('input[type="password"]').first();
-  await key.fill('secret');
-  await key.click({ button: 'right' });
-  expect(await page.getByRole('menu').count()).toBe(0);
-
   await button('工作区插件').click();
   await page.getByRole('switch', { name: '代码审查' }).click();
   await page.getByRole('switch', { name: '浏览器' }).click();

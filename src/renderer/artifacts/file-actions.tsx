@@ -1,4 +1,5 @@
 import { TriangleAlert } from 'lucide-react';
+import { isHttpUrl } from '#shared/files/preview-targets';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
 import { settleUnsavedFiles } from '../store/unsaved-tabs.ts';
@@ -28,6 +29,7 @@ export async function findLocalFile(
 
 export async function shareFile(artifact: DockArtifact, name: string, hostPath: string | undefined): Promise<void> {
   const path = await findLocalFile(artifact, hostPath);
+  if (!path && isHttpUrl(artifact.path)) return showToast('文件还在云端，打开后才能分享');
   if (!path) return showFileGone();
   if (await settleUnsavedFiles([path])) await zarn.files.share(name, [path]).catch(() => undefined);
 }

@@ -93,7 +93,9 @@ function toXml(html: string): string {
 function download(kind: DiagramKind, code: string, markup: string | undefined): void {
   if (kind === 'math') {
     const escaped = code.replace(/[&<>]/g, (character) => `&#${character.charCodeAt(0)};`);
-    downloadText('formula.html', markup ?? escaped, 'text/html');
+    // Browsers draw MathML themselves. The rest of the markup needs a style sheet.
+    const mathMl = markup && /<math.*<\/math>/s.exec(markup)![0];
+    downloadText('formula.html', `<meta charset="utf-8">${mathMl ?? escaped}`, 'text/html');
   } else if (markup) {
     downloadText('diagram.svg', kind === 'mermaid' ? toXml(markup) : markup, 'image/svg+xml');
   } else {

@@ -8,11 +8,11 @@ afterEach(() => void vi.useRealTimers());
 const hit = (createdAt: number) => ({ conversationId: 'c', messageId: `m${createdAt}`, createdAt }) as ChatSearchHit;
 
 function setUp() {
-  const sent: (ChatSearchRequest & { resolve(result: ChatSearchResult): void })[] = [];
+  const sent: (ChatSearchRequest & { resolve(result: ChatSearchResult): void; reject(): void })[] = [];
   const cancelled: string[] = [];
   let listener = (_batch: ChatSearchProgress) => {};
   const search = createMessageSearch({
-    searchMessages: (request) => new Promise((resolve) => sent.push({ ...request, resolve })),
+    searchMessages: (request) => new Promise((resolve, reject) => sent.push({ ...request, resolve, reject })),
     cancelMessageSearch: async (id) => void cancelled.push(id),
     onSearchProgress(next) {
       listener = next;
@@ -63,4 +63,23 @@ test('progress and pages show each message once, and a refresh waits for the req
   await land(1, [hit(2), hit(1)]);
   expect(shown()).toEqual([3, 2, 1]);
   expect(sent.map(({ offset, clientRevision }) => `${offset}/${clientRevision}`)).toEqual(['0/0', '2/0', '0/1']);
+});
+
+test('pages that the user has loaded stay when new messages arrive, and a failed one can be repeated', async () => {
+  const { search, sent, land, shown } = setUp();
+  search.search('季度', ['c']);
+  await vi.advanceTimersByTimeAsync(300);
+  await land(0, [hit(3), hit(2)], 2);
+  search.loadMore();
+  await vi.advanceTimersByTimeAsync(300);
+  search.noteNewMessages();
+  sent[1]!.reject();
+  await vi.advanceTimersByTimeAsync(300);
+  search.retry();
+  await vi.advanceTimersByTimeAsync(300);
+  await land(2, [hit(1)]);
+  search.noteNewMessages();
+  await vi.advanceTimersByTimeAsync(300);
+  expect(shown()).toEqual([3, 2, 1]);
+  expect(sent.map(({ offset }) => offset)).toEqual([0, 2, 2]);
 });

@@ -53,6 +53,7 @@ export function createMessageSearch(chat: SearchBridge) {
   let revision = 0;
   let active: Request | undefined;
   let isRefreshDeferred = false;
+  let lastOffset = 0;
 
   function release(): void {
     active?.timers.forEach(clearTimeout);
@@ -70,6 +71,7 @@ export function createMessageSearch(chat: SearchBridge) {
     if (!input.query) return;
     const request: Request = { requestId: crypto.randomUUID(), offset, isSent: false, timers: [] };
     active = request;
+    lastOffset = offset;
     request.timers.push(
       setTimeout(() => void send(request), DEBOUNCE_MS),
       setTimeout(() => store.setState({ isSlow: true }), SLOW_SEARCH_MS),
@@ -124,6 +126,15 @@ export function createMessageSearch(chat: SearchBridge) {
   return {
     store,
     refresh,
+    /** Searches again, unless the user has loaded more pages, which would disappear. */
+    noteNewMessages(): void {
+      if (lastOffset === 0) refresh();
+    },
+    /** Repeats the request that failed or was stopped. */
+    retry(): void {
+      if (store.getState().error && lastOffset > 0) start(lastOffset);
+      else refresh();
+    },
     /** Returns the function that closes the search. */
     open(): () => void {
       const unsubscribe = chat.onSearchProgress(applyProgress);

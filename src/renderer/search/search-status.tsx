@@ -29,7 +29,7 @@ export function SearchStatus({ search }: { search: MessageSearch }) {
         {error || summary + (failedCount > 0 ? `，另有 ${failedCount} 个任务未能读取` : '')}
       </p>
       {(error || failedCount > 0) && (
-        <button type="button" onClick={search.refresh}>
+        <button type="button" onClick={search.retry}>
           重试
         </button>
       )}

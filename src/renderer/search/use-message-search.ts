@@ -20,7 +20,7 @@ export function useMessageSearch(keyword: string, candidates: Map<string, Candid
   useEffect(() => search.open(), [search]);
   useEffect(() => search.search(keyword, JSON.parse(scope) as string[]), [search, keyword, scope]);
   useEffect(() => {
-    if (latestChange !== undefined) search.refresh();
+    if (latestChange !== undefined) search.noteNewMessages();
   }, [search, latestChange]);
   return search;
 }

@@ -4,6 +4,7 @@ import { useAppStore } from '../store/index.ts';
 import { Choice } from '../ui/choice.tsx';
 import { TextArea, TextField } from '../ui/text-field.tsx';
 import { useAction } from '../ui/use-action.ts';
+import { isChanged } from './is-changed.ts';
 import { keepsKey, type ModelForm } from './model-form.ts';
 import { readModels, saveModels, type StoredModels } from './model-store.ts';
 import { SettingsPlaceholder, SaveBar } from './save-bar.tsx';
@@ -18,7 +19,7 @@ export function ModelSettings() {
   const refreshModels = useAppStore((state) => state.refreshModels);
   const [stored, setStored] = useState<StoredModels>();
   const [form, setForm] = useState<ModelForm>();
-  const [state, setState] = useState<'changed' | 'saved'>();
+  const [isSaved, setSaved] = useState(false);
   const { busy, error, run } = useAction();
   const { askConsent, consentModal } = useRestartConsent();
 
@@ -39,7 +40,7 @@ export function ModelSettings() {
       try {
         if (!(await saveModels(form!, stored!.config, askConsent))) return;
         await read();
-        setState('saved');
+        setSaved(true);
       } finally {
         // A failed save may have changed the list, too.
         void refreshModels();
@@ -48,7 +49,7 @@ export function ModelSettings() {
   }
 
   function change(changes: Partial<ModelForm>) {
-    setState('changed');
+    setSaved(false);
     setForm({ ...form!, ...changes });
   }
 
@@ -97,9 +98,9 @@ export function ModelSettings() {
       )}
       <SaveBar
         busy={busy}
-        disabled={state !== 'changed'}
+        disabled={!isChanged(form, stored.form)}
         error={error}
-        status={state === 'saved' && t('settings.saved')}
+        status={isSaved && t('settings.saved')}
         isDone
       />
       {consentModal}

@@ -8,6 +8,7 @@ import { Choice } from '../ui/choice.tsx';
 import { TextField } from '../ui/text-field.tsx';
 import { useAction } from '../ui/use-action.ts';
 import { ConnectionTest } from './connection-test.tsx';
+import { isChanged } from './is-changed.ts';
 import { type NetworkForm, keepsPassword, restartsAgent, toForm, toInput } from './network-form.ts';
 import { SettingsPlaceholder, SaveBar } from './save-bar.tsx';
 import { SettingRow } from './setting-row.tsx';
@@ -18,7 +19,7 @@ export function NetworkSettings() {
   const t = useT();
   const [stored, setStored] = useState<AppProxyConfig>();
   const [form, setForm] = useState<NetworkForm>();
-  const [state, setState] = useState<'changed' | 'saved'>();
+  const [isSaved, setSaved] = useState(false);
   const [addressError, setAddressError] = useState('');
   const { busy, error, run } = useAction();
   const { askConsent, consentModal } = useRestartConsent();
@@ -34,9 +35,11 @@ export function NetworkSettings() {
 
   if (!stored || !form) return <SettingsPlaceholder error={error} onRetry={load} />;
 
+  const hasChanges = isChanged(form, toForm(stored));
+
   function change(changes: Partial<NetworkForm>) {
     setAddressError('');
-    setState('changed');
+    setSaved(false);
     setForm({ ...form!, ...changes });
   }
 
@@ -49,7 +52,7 @@ export function NetworkSettings() {
       const result = await zarn.network.setAppProxyConfig(toInput(form!));
       if (!result.ok) throw new Error(result.error || '保存失败');
       await read();
-      setState('saved');
+      setSaved(true);
     }, '保存失败');
   }
 
@@ -103,15 +106,9 @@ export function NetworkSettings() {
             </SettingRow>
           </>
         )}
-        <SaveBar
-          busy={busy}
-          disabled={state !== 'changed'}
-          error={error}
-          status={state === 'saved' && t('settings.saved')}
-          isDone
-        />
+        <SaveBar busy={busy} disabled={!hasChanges} error={error} status={isSaved && t('settings.saved')} isDone />
       </form>
-      <ConnectionTest isBlocked={busy || state === 'changed'} />
+      <ConnectionTest isBlocked={busy || hasChanges} />
       {consentModal}
     </>
   );

@@ -5,6 +5,7 @@ import { useT } from '../preferences/translate.ts';
 import { useHealthStore } from '../store/index.ts';
 import { Toggle } from '../ui/toggle.tsx';
 import { useAction } from '../ui/use-action.ts';
+import { isChanged } from './is-changed.ts';
 import { PathListEditor, StringListEditor } from './list-editor.tsx';
 import { readDraft, removeDraft, writeDraft } from './sandbox-draft.ts';
 import { SettingsPlaceholder, SaveBar } from './save-bar.tsx';
@@ -18,26 +19,30 @@ const DOMAIN_LISTS = ['allowedDomains', 'blockedDomains'] as const;
 export function SandboxSecuritySettings() {
   const t = useT();
   const isRunning = useHealthStore((state) => state.health?.phase === 'running');
+  const [stored, setStored] = useState<SandboxSecurityConfig>();
   const [config, setConfig] = useState(readDraft);
-  const [isDirty, setDirty] = useState(config !== undefined);
   const [isSaved, setSaved] = useState(false);
   const { busy, error, run } = useAction();
   const { askConsent, consentModal } = useRestartConsent();
 
-  const load = () =>
-    run(async () => setConfig(await zarn.rezuvevoviz.getSandboxSecurityConfig()), t('settings.loadFailed'));
-  const loadOnce = useEffectEvent(() => config ?? void load());
-  useEffect(() => void loadOnce(), []);
+  async function read() {
+    const current = await zarn.rezuvevoviz.getSandboxSecurityConfig();
+    setStored(current);
+    setConfig((draft) => draft ?? current);
+  }
+  const load = () => void run(read, t('settings.loadFailed'));
+  const loadOnce = useEffectEvent(load);
+  useEffect(() => loadOnce(), []);
 
-  if (!config) return <SettingsPlaceholder error={error} onRetry={() => void load()} />;
+  if (!stored || !config) return <SettingsPlaceholder error={error} onRetry={load} />;
   const { enabled, filesystem, network } = config;
 
   function change(changes: Partial<SandboxSecurityConfig>) {
     const changed = { ...config!, ...changes };
     setConfig(changed);
-    setDirty(true);
     setSaved(false);
-    writeDraft(changed);
+    if (isChanged(changed, stored)) writeDraft(changed);
+    else removeDraft();
   }
 
   async function save(event: FormEvent) {
@@ -50,7 +55,7 @@ export function SandboxSecuritySettings() {
     const result = await zarn.rezuvevoviz.setSandboxSecurityConfig({ enabled, ...rules });
     if (!result.ok) throw new Error(result.error || '保存失败');
     removeDraft();
-    setDirty(false);
+    setStored(config);
     setSaved(true);
   }
 
@@ -96,7 +101,13 @@ export function SandboxSecuritySettings() {
           ))}
         </>
       )}
-      <SaveBar busy={busy} disabled={!isDirty} error={error} status={status} isDone={isSaved && isRunning} />
+      <SaveBar
+        busy={busy}
+        disabled={!isChanged(config, stored)}
+        error={error}
+        status={status}
+        isDone={isSaved && isRunning}
+      />
       {consentModal}
     </form>
   );

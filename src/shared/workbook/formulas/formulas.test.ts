@@ -63,6 +63,8 @@ test.each([
   ['INDIRECT("S2!C"&3)', 20],
   ['VLOOKUP("华北",S2!A1:C5,3,FALSE)', 0],
   ['LENB("ab中文")', 6],
+  ['LEFTB("中文",2)&MIDB("a中文",2,3)&RIGHTB("中文",1)', '中中  '],
+  ['RMB(-1234.5)&RMB(2,0)', '¥-1,234.50¥2'],
   ['LOOKUP(2,1/(S2!A2:A5="华东"),S2!B2:B5)', 'B2'],
   ['_xlfn.XLOOKUP("西",S2!A2:A5,S2!C2:C5,"无")', '无'],
   ['_xlfn.XLOOKUP(15,S2!C2:C4,S2!A2:A4,,-1)', '华东'],

@@ -1,6 +1,7 @@
 // Functions whose versions in the parser and in the library are wrong or missing.
 import FormulaParser, { type Context } from 'fast-formula-parser';
 import { serialToUtcDate } from '../dates.ts';
+import { safeNumberFormat } from '../number-format.ts';
 import {
   NO_VALUES,
   type SheetFunction,
@@ -42,8 +43,22 @@ function remainder(value: unknown, divisor: unknown): unknown {
   return b === 0 ? NO_VALUES : a - b * Math.floor(a / b);
 }
 
-/** In Chinese editions, a Chinese character counts as two bytes. */
-const byteLength = (text: unknown) => String(text ?? '').replace(/[^\0-\xff]/g, '  ').length;
+/** In Chinese editions, a Chinese character counts as two bytes. Its second one is a zero here. */
+const toBytes = (text: unknown) => String(text ?? '').replace(/[^\0-\xff]/g, '$&\0');
+/** Half a character becomes a blank. */
+const fromBytes = (bytes: string) =>
+  bytes.replace(/([^\0-\xff])\0|[^\0-\xff]|\0/g, (_, whole?: string) => whole ?? ' ');
+
+const partOfBytes =
+  (cut: (bytes: string, ...numbers: number[]) => string): SheetFunction =>
+  (text, ...numbers) =>
+    [text, ...numbers].find((argument) => argument instanceof Error) ??
+    fromBytes(cut(toBytes(text), ...numbers.map(Number)));
+
+function yuanFormat(decimals: number): string {
+  const amount = decimals > 0 ? `#,##0.${'0'.repeat(decimals)}` : '#,##0';
+  return `¥${amount};¥-${amount}`;
+}
 
 /** The library's versions know no wildcards or dates in conditions, and its lookups fail on blank cells. */
 export const OWN_FUNCTIONS: Record<string, SheetFunction> = {
@@ -52,11 +67,16 @@ export const OWN_FUNCTIONS: Record<string, SheetFunction> = {
   COUNTIFS: (...pairs) => overMatches(pairs[0], pairs, (matches) => matches.length),
   HYPERLINK: (address, text) => text ?? address,
   LARGE: ranked(-1),
-  LENB: byteLength,
+  LEFTB: partOfBytes((bytes, count = 1) => bytes.slice(0, count)),
+  LENB: (text) => toBytes(text).length,
   LOOKUP: lookup,
   MAXIFS: (values, ...pairs) => overMatches(values, pairs, summarizing(largest)),
+  MIDB: partOfBytes((bytes, start = 1, count = 0) => bytes.slice(start - 1, start - 1 + count)),
   MINIFS: (values, ...pairs) => overMatches(values, pairs, summarizing(smallest)),
   MOD: remainder,
+  RIGHTB: partOfBytes((bytes, count = 1) => bytes.slice(Math.max(0, bytes.length - count))),
+  RMB: (amount, decimals = 2) =>
+    amount instanceof Error ? amount : safeNumberFormat(yuanFormat(Number(decimals)), Number(amount), false),
   SMALL: ranked(1),
   SUMIFS: (values, ...pairs) => overMatches(values, pairs, summarizing(sum)),
   SUMPRODUCT: sumOfProducts,
