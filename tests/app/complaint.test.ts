@@ -54,6 +54,14 @@ test('an answer can be reported on the embedded complaint page', async () => {
   expect(await computer.log()).not.toContain('请核实');
 });
 
+test('the keyboard leaves the embedded page with F6', async () => {
+  await complain();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('F6');
+  await page.keyboard.press('Enter');
+  await dialog().waitFor({ state: 'detached' });
+});
+
 test('storage of the embedded page survives a restart and is cleared on sign-out', async () => {
   const sites = join(computer.dataDir, 'pelvoDevuDebug/embedded-sites');
   await complain();

@@ -1,4 +1,4 @@
-import { access, mkdir, truncate, writeFile } from 'node:fs/promises';
+import { access, mkdir, readFile, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
@@ -26,6 +26,7 @@ setUpJourney({
       'zenity',
       `case "$*" in *--directory*) echo '${pathOf('项目')}';; *) echo '${pathOf('选取.txt')}';; esac`,
     );
+    await fakeProgram('xdg-open', `echo "$1" >> '${pathOf('opened')}'`);
     await fakeProgram('xclip');
   },
 });
@@ -115,6 +116,10 @@ test('dropped, picked, pasted and mentioned files and a skill survive undo and a
   await expect
     .poll(names, { timeout: 30_000 })
     .toEqual(['会议纪要', '拖入.txt', '选取.txt', expect.stringMatching(/^截图-/), '一月销售.csv']);
+  await page.getByTestId('chat-user').getByRole('button', { name: '拖入.txt' }).click();
+  await expect.poll(() => readFile(pathOf('opened'), 'utf8').catch(() => '')).toBe(`${pathOf('拖入.txt')}\n`);
+  await page.getByTestId('chat-user').getByRole('button', { name: '一月销售.csv' }).click();
+  await page.getByTestId('workspace-dock').getByRole('tab', { name: '一月销售.csv' }).waitFor();
 });
 
 /** Types the text, whose last word is a mention, and chooses the only file that matches. */

@@ -23,7 +23,7 @@ test('a task is titled after its first turn, and only then', async () => {
 test('the rename dialog suggests titles, and says when it cannot', async () => {
   await taskRow('关于季度总结应该怎么写呢').click({ button: 'right' });
   await page.getByRole('menuitem', { name: '重命名' }).click();
-  await button('推荐名称').click();
+  await button('AI 生成任务名').click();
   await button('建议标题二').click();
   control.auxStatus = 400;
   await button('换一批').click();

@@ -42,7 +42,7 @@ test('a search finds a word in an old task and lands on that message', async () 
   await dialog().getByText('共 1 条聊天记录').waitFor();
   const hit = page.getByTestId('search-hit');
   expect(await hit.locator('mark').textContent()).toBe('到此是第 7 轮');
-  expect(await hit.textContent()).toMatch(/^150 轮.*Pelvo · \d{4}\//);
+  expect(await hit.textContent()).toMatch(/^150 轮.*Pelvo · \d{4}-\d\d-\d\d \d\d:\d\d$/);
   // Opens the first result, as a click on it does.
   await page.keyboard.press('Enter');
   const answer = page.getByTestId('chat-answer').filter({ hasText: '到此是第 7 轮' });
@@ -75,15 +75,17 @@ test('a search is stopped, tried again and paged', async () => {
   await page.locator('button:focus').getByText('搜索').waitFor();
 });
 
-test('a long list renders only the rows near the screen', async () => {
+test('a long list renders only the rows near the screen, and shows the open task', async () => {
   await taskList()
     .getByRole('button', { name: /^查看更多/ })
     .click();
   await taskList().evaluate((list) => (list.scrollTop = list.scrollHeight));
   await taskRow('150 轮').waitFor();
   expect(await taskList().getByRole('link').count()).toBeLessThan(60);
-  await taskList().getByRole('button', { name: '收起' }).click();
+  // A task that opens comes into view, such as from a notification.
+  await page.evaluate(() => (location.hash = '/chat/task-4'));
   await taskRow('甲').waitFor();
+  await taskList().getByRole('button', { name: '收起' }).click();
 });
 
 test('tasks picked with Ctrl and Shift are deleted, and the one that fails is reported and stays selected', async () => {

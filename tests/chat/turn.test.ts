@@ -127,8 +127,8 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     // The second click must not choose "数据", which takes the place of this option.
     await card.getByText('表格', { exact: true }).dblclick();
     await card.getByText('数据', { exact: true }).click();
-    await card.getByText('风险', { exact: true }).click();
-    await card.getByRole('button', { name: '下一题' }).last().click();
+    await card.press('3');
+    await card.press('Enter');
     await card.getByLabel('自定义回答').fill('周五之前完成');
     await card.getByRole('button', { name: '提交' }).click();
     const answer = page.getByTestId('chat-answer').filter({ hasText: '明白了' });

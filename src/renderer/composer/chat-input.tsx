@@ -85,21 +85,25 @@ export function ChatInput({ conversationId }: ChatInputProps) {
           onSubmit={send}
         />
         <div className={styles.bar}>
-          <AddMenu
-            pickingFiles={attachments.pickingFiles}
-            showSkills={!isInCloud}
-            onOpen={mentions.close}
-            onPickFiles={attachments.pickFiles}
-            onOpenSkills={mentions.openSkills}
-          >
-            {!isInCloud && <ConnectorMenu />}
-            {!isInCloud && <ExpertMenu expert={expert} />}
-          </AddMenu>
-          {!isInCloud && <CurrentExpert expert={expert} />}
-          {!isInCloud && <ConnectorStack onOpen={mentions.close} />}
-          <TurnSettings conversationId={conversationId} />
-          <PolishButton key={draftKey} conversationId={conversationId} showError={showError} />
-          <SendButtons conversationId={conversationId} canSend={isSendable} onSend={send} />
+          <div className={styles.additions}>
+            <AddMenu
+              pickingFiles={attachments.pickingFiles}
+              showSkills={!isInCloud}
+              onOpen={mentions.close}
+              onPickFiles={attachments.pickFiles}
+              onOpenSkills={mentions.openSkills}
+            >
+              {!isInCloud && <ConnectorMenu />}
+              {!isInCloud && <ExpertMenu expert={expert} />}
+            </AddMenu>
+            {!isInCloud && <CurrentExpert expert={expert} />}
+            {!isInCloud && <ConnectorStack onOpen={mentions.close} />}
+          </div>
+          <div className={styles.sending}>
+            <TurnSettings conversationId={conversationId} />
+            <PolishButton key={draftKey} conversationId={conversationId} showError={showError} />
+            <SendButtons conversationId={conversationId} canSend={isSendable} onSend={send} />
+          </div>
         </div>
       </div>
       {isAwaitingUploads && (

@@ -10,13 +10,11 @@ import { PickerButton } from './picker-button.tsx';
 interface PermissionSelectProps {
   value: PermissionProfile;
   disabled: boolean;
-  /** Shows only the icon. */
-  compact?: boolean;
   onChange(profile: PermissionProfile): void;
 }
 
 /** Selects what the agent may do without asking. */
-export function PermissionSelect({ value, disabled, compact = false, onChange }: PermissionSelectProps) {
+export function PermissionSelect({ value, disabled, onChange }: PermissionSelectProps) {
   const [isConfirming, setConfirming] = useState(false);
 
   function choose(profile: PermissionProfile) {
@@ -34,6 +32,7 @@ export function PermissionSelect({ value, disabled, compact = false, onChange }:
         trigger={
           <PickerButton
             icon={<Shield />}
+            hidesLabel
             // A long name next to it must not truncate the permission label.
             style={{ flexShrink: 0 }}
             disabled={disabled}
@@ -41,7 +40,7 @@ export function PermissionSelect({ value, disabled, compact = false, onChange }:
             aria-label={`权限档位：${label}`}
             data-testid="composer-permission"
           >
-            {!compact && label}
+            {label}
           </PickerButton>
         }
       >

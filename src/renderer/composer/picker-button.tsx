@@ -4,15 +4,17 @@ import styles from './picker-button.module.css';
 
 interface PickerButtonProps extends ComponentProps<'button'> {
   icon?: ReactNode;
+  /** Shows only the icon where the labels would leave no room for the folder's name. */
+  hidesLabel?: boolean;
 }
 
 /** A menu trigger that shows the current selection. */
-export function PickerButton({ icon, children, ...props }: PickerButtonProps) {
+export function PickerButton({ icon, hidesLabel, children, ...props }: PickerButtonProps) {
   return (
-    <button type="button" {...props} className={styles.button}>
+    <button type="button" {...props} className={styles.button} data-hides-label={hidesLabel}>
       {icon}
-      {children && <span className={styles.label}>{children}</span>}
-      {children && <ChevronDown />}
+      <span className={styles.label}>{children}</span>
+      <ChevronDown />
     </button>
   );
 }

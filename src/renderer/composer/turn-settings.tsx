@@ -1,10 +1,9 @@
 import { Cloud, Folder } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
 import type { Conversation } from '#shared/chat/chat';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { useAppStore } from '../store/index.ts';
 import { pickerSelection } from '../store/models.ts';
-import { conversationWorkspaceLabel, groupOf } from '../store/sidebar-groups.ts';
+import { groupOf } from '../store/sidebar-groups.ts';
 import { isComposerInCloud } from '../store/uploads.ts';
 import { EnvSelect } from './env-select.tsx';
 import { LocalChrome } from './local-chrome.tsx';
@@ -13,9 +12,6 @@ import { PermissionSelect } from './permission-select.tsx';
 import { useEnvironmentChoice } from './use-environment-choice.ts';
 import { WorkspaceSelector } from './workspace-selector.tsx';
 import styles from './turn-settings.module.css';
-
-/** Below this width the labels would leave no room for the folder's name. */
-const COMPACT_WIDTH = 340;
 
 /** The environment, workspace, permission profile and model that the next turn is sent with. */
 export function TurnSettings({ conversationId }: { conversationId: string | undefined }) {
@@ -30,14 +26,6 @@ export function TurnSettings({ conversationId }: { conversationId: string | unde
   const isInCloud = useAppStore((state) => isComposerInCloud(state, conversationId));
   const isLocal = conversationId ? !isInCloud : environment === '本地';
 
-  const row = useRef<HTMLDivElement>(null);
-  const [isCompact, setCompact] = useState(false);
-  useEffect(() => {
-    const observer = new ResizeObserver(([entry]) => setCompact(entry!.contentRect.width < COMPACT_WIDTH));
-    observer.observe(row.current!);
-    return () => observer.disconnect();
-  }, []);
-
   // A new conversation isn't listed until its first turn is accepted. Until then it uses the new-task settings.
   const isUnlisted = conversationId !== undefined && !conversation;
   const permissionProfile = conversation
@@ -45,7 +33,7 @@ export function TurnSettings({ conversationId }: { conversationId: string | unde
     : newTaskProfile;
 
   return (
-    <div ref={row} className={styles.settings}>
+    <div className={styles.settings}>
       {conversationId ? (
         <WorkspaceOfConversation conversation={conversation} isLocal={isLocal} />
       ) : (
@@ -56,7 +44,6 @@ export function TurnSettings({ conversationId }: { conversationId: string | unde
         <PermissionSelect
           value={permissionProfile}
           disabled={isUnlisted}
-          compact={isCompact}
           onChange={(profile) => setPermissionProfile(profile, conversationId)}
         />
       </LocalChrome>
@@ -84,11 +71,10 @@ function WorkspaceOfConversation({
     const workspaceId = conversation ? conversation.workspaceId : selectedWorkspaceId;
     return workspaces.find(({ id }) => id === workspaceId);
   });
-  const label = useAppStore(({ workspaces }) => conversation && conversationWorkspaceLabel(conversation, workspaces));
   return (
     <span className={styles.folder} title={isLocal ? workspace?.hostPath : undefined} data-testid="composer-folder">
       {isLocal ? <Folder /> : <Cloud />}
-      <span className={styles.folderName}>{label ?? (isLocal ? groupOf(workspace).label : '云电脑')}</span>
+      <span className={styles.folderName}>{isLocal ? groupOf(workspace).label : '云端'}</span>
     </span>
   );
 }

@@ -39,6 +39,7 @@ export function WorkspaceSelector() {
     <>
       <Menu
         finalFocus={focusAfterMenu}
+        side="top"
         trigger={
           <PickerButton
             icon={<Folder />}

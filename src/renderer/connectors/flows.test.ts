@@ -51,8 +51,8 @@ test('a connect that outlives its user changes nothing, and sends no credential'
   expect([core.login.mock.calls, showToast.mock.calls, shared().states, shared().phase]).toEqual([[], [], {}, {}]);
 });
 
-test('a failure after the page has closed is shown as a toast, unless the user cancelled', async () => {
-  const { core, actions, openPage, showToast } = await setUp();
+test('a failure is shown, after the page has closed as a toast, unless the user cancelled', async () => {
+  const { core, actions, openPage, page, showToast } = await setUp();
   const closePage = openPage();
   core.login.mockRejectedValue(new Error('授权被拒绝'));
   await actions.connect('a');
@@ -60,6 +60,7 @@ test('a failure after the page has closed is shown as a toast, unless the user c
   await actions.connect('a');
   core.login.mockRejectedValue(new ZarnError('连接器操作已取消', 'CONNECTOR_CANCELLED'));
   await actions.connect('a');
+  expect(page().error.a).toBe('');
   const failures = showToast.mock.calls.map(([text]) => text).filter((text) => text !== '技能未同步');
   expect(failures).toEqual(['「甲」操作失败：授权被拒绝']);
 });

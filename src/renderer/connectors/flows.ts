@@ -79,10 +79,11 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
 
   /** Users leave the page while they sign in elsewhere, and would never learn why it failed. */
   function report(id: string, failure: unknown): void {
+    // The user cancelled it.
+    if (errorCode(failure) === 'CONNECTOR_CANCELLED') return;
     const text = errorMessage(failure);
     put('error', id, text);
-    if (!isPageOpen && errorCode(failure) !== 'CONNECTOR_CANCELLED')
-      showToast(`「${nameOf(id)}」操作失败：${text}`, 6000);
+    if (!isPageOpen) showToast(`「${nameOf(id)}」操作失败：${text}`, 6000);
   }
 
   function withWarningShown(state: ConnectorState): ConnectorState {

@@ -5,6 +5,7 @@ import type { ExpertRecord } from '#shared/skills/experts';
 import { buildMyExpertsList } from '../store/experts/expert-lists.ts';
 import { showToast, useExpertStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { CardGrid } from '../ui/page/card-grid.tsx';
 import { LoadingCards } from '../ui/page/catalog.tsx';
 import { PageFrame } from '../ui/page/page-frame.tsx';
@@ -52,12 +53,7 @@ export function InstalledExpertsPage() {
     <PageFrame
       title={`我的专家 (${mine.length})`}
       data-testid="installed-experts-page"
-      before={
-        <Button small aria-label="返回专家中心" onClick={toCenter}>
-          <ChevronLeft />
-          专家
-        </Button>
-      }
+      before={<IconButton icon={ChevronLeft} label="返回专家中心" onClick={toCenter} />}
     >
       {mine.length === 0 ? (
         placeholder()

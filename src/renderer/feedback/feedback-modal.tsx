@@ -1,5 +1,6 @@
 import { type ClipboardEvent, useId, useState } from 'react';
 import { FEEDBACK_TEXT_MAX_CHARS, type FeedbackLogScope, type FeedbackSubmitResult } from '#shared/bridge/feedback';
+import { formatTime } from '#shared/lib/format-time';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { Button } from '../ui/button.tsx';
@@ -89,7 +90,7 @@ export function FeedbackModal({ context, onClose }: FeedbackModalProps) {
         logScope,
         ...(images.length > 0 && { attachments: images.map(toAttachment) }),
       });
-      setResult({ response, submittedAt: now.toLocaleString('zh-CN', { dateStyle: 'medium', timeStyle: 'short' }) });
+      setResult({ response, submittedAt: formatTime(now) });
     } catch (failure) {
       setError(friendlyIpcErrorMessage(failure, SUBMIT_FAILED));
     } finally {

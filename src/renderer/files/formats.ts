@@ -1,4 +1,5 @@
 import { formatBytes } from '#shared/lib/format-bytes';
+import { formatTimestamp } from '#shared/lib/format-time';
 
 export const formatSize = (bytes: number | null) => (bytes === null ? '—' : formatBytes(bytes));
 
@@ -18,16 +19,12 @@ export function formatCapacity(bytes: number): string {
   return `${Number.isInteger(value) ? value : value.toFixed(1)}${unit}`;
 }
 
-const pad = (number: number) => String(number).padStart(2, '0');
-
 export function formatDateTime(iso: string | null): string {
-  const date = new Date(iso ?? '');
-  if (!date.getTime()) return '—';
-  const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map(pad).join(':');
-  return `${date.getFullYear()}-${pad(date.getMonth() + 1)}-${pad(date.getDate())} ${time}`;
+  const time = new Date(iso ?? '').getTime();
+  return time ? formatTimestamp(time) : '—';
 }
 
 export function formatRemaining(ms: number): string {
   const seconds = Math.max(0, Math.floor(ms / 1000));
-  return `${Math.floor(seconds / 60)}:${pad(seconds % 60)}`;
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }

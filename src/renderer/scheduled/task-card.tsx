@@ -1,4 +1,4 @@
-import { Clock, EllipsisVertical, History, MessageSquare, Pencil, Play, Trash2 } from 'lucide-react';
+import { Clock, Ellipsis, History, MessageSquare, Pencil, Play, Trash2 } from 'lucide-react';
 import { memo, useEffect, useRef, useState } from 'react';
 import type { CronScope, CronTask } from '#shared/cron/cron';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
@@ -135,7 +135,7 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
             <div className={styles.controls}>
               <IconButton icon={Play} label="立即执行" onClick={() => void runNow()} />
               <IconButton
-                icon={EllipsisVertical}
+                icon={Ellipsis}
                 label="更多"
                 aria-haspopup="menu"
                 aria-expanded={!!menuAt}

@@ -1,10 +1,9 @@
 import type { ReactNode } from 'react';
 import type { ChatSearchHit } from '#shared/chat/search';
+import { formatTime } from '#shared/lib/format-time';
 import { MASK, maskMarkdownMarks } from './markdown-marks.ts';
 import type { Candidate } from './use-candidates.ts';
 import styles from './search-dialog.module.css';
-
-const TIME_FORMAT = new Intl.DateTimeFormat('zh-CN', { dateStyle: 'short', timeStyle: 'short', hourCycle: 'h23' });
 
 interface ResultRowProps {
   candidate: Candidate;
@@ -30,7 +29,7 @@ export function ResultRow({ candidate: { conversation, workspaceLabel }, hit, on
         {hit && <SearchSnippet {...hit} />}
         {hit && (
           <span className={styles.meta}>
-            {hit.role === 'user' ? '我' : 'Pelvo'} · {TIME_FORMAT.format(hit.createdAt)}
+            {hit.role === 'user' ? '我' : 'Pelvo'} · {formatTime(hit.createdAt)}
           </span>
         )}
       </button>

@@ -14,7 +14,9 @@ export function NetworkDialog({ onClose }: { onClose(): void }) {
       <div className={styles.single}>
         <section className={styles.page}>
           <h2 className={styles.title}>{t('settings.network')}</h2>
-          <NetworkSettings />
+          <div className={styles.content}>
+            <NetworkSettings />
+          </div>
         </section>
         <CloseButton label={t('settings.close')} onClose={onClose} />
       </div>

@@ -60,7 +60,9 @@ export function SettingsPage({ section = 'preferences', onClose }: SettingsPageP
             data-keeps-input={entry.keepsInput && entry.id}
           >
             <h2 className={styles.title}>{t(entry.title)}</h2>
-            <entry.page />
+            <div className={styles.content}>
+              <entry.page />
+            </div>
           </section>
         ))}
         <CloseButton label={t('settings.close')} onClose={onClose} />

@@ -1,3 +1,4 @@
+import { formatTime } from '#shared/lib/format-time';
 import { useBridgeValue } from '../bridge/use-bridge-value.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { useT } from '../preferences/translate.ts';
@@ -19,7 +20,7 @@ export function SkillUpdatesRow() {
 
   const hint = [
     state?.lastCheckedAt
-      ? `${t('local.skillUpdates.last')} ${new Date(state.lastCheckedAt).toLocaleString('zh-CN')}`
+      ? `${t('local.skillUpdates.last')} ${formatTime(new Date(state.lastCheckedAt))}`
       : t('local.skillUpdates.never'),
     state?.updated.length && `${t('local.skillUpdates.updated')} ${state.updated.length}`,
     state?.failed.length && `${t('local.skillUpdates.failed')} ${state.failed.length}`,

@@ -38,6 +38,17 @@ export function layOutGroups(groups: SidebarGroup[], views: Record<string, Group
   });
 }
 
+/** Returns undefined if the task is in a collapsed part of the list. */
+export function spanOfTask(layouts: GroupLayout[], taskId: string): Span | undefined {
+  for (const layout of layouts) {
+    const index = layout.tasks.findIndex(({ id }) => id === taskId);
+    if (index < 0) continue;
+    const top = layout.top + HEADER_HEIGHT + index * ROW_HEIGHT;
+    return { top, bottom: top + ROW_HEIGHT };
+  }
+  return undefined;
+}
+
 /** The indexes of the group's tasks that lie in the span. `end` is exclusive. */
 export function rowsInSpan({ top, tasks }: GroupLayout, span: Span): { start: number; end: number } {
   const indexAt = (y: number) => Math.min(tasks.length, Math.max(0, (y - top - HEADER_HEIGHT) / ROW_HEIGHT));

@@ -1,9 +1,18 @@
-import { type MouseEvent, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import {
+  type MouseEvent,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { useMatch, useNavigate } from 'react-router-dom';
 import type { Conversation } from '#shared/chat/chat';
 import { useAppStore } from '../store/index.ts';
 import type { SidebarGroup } from '../store/sidebar-groups.ts';
-import { type GroupView, layOutGroups, ROW_HEIGHT, type Span } from './list-layout.ts';
+import { type GroupView, layOutGroups, ROW_HEIGHT, type Span, spanOfTask } from './list-layout.ts';
 import { handleShadowConversationClick, useSelection } from './selection/selection-store.ts';
 import type { SidebarTarget } from './sidebar-menu.tsx';
 import { TaskGroup } from './task-group.tsx';
@@ -32,6 +41,17 @@ export function TaskList({ groups, menuOwner, onMenu }: TaskListProps) {
   const { viewport, span } = useVisibleSpan();
   const openTaskId = useMatch('/chat/:id')?.params.id;
   const navigate = useNavigate();
+
+  // A new task is listed only after it has opened.
+  const isOpenTaskKnown = groups.some(({ items }) => items.some(({ id }) => id === openTaskId));
+  const scrollToOpenTask = useEffectEvent(() => {
+    const row = openTaskId && spanOfTask(layouts, openTaskId);
+    const list = viewport.current!;
+    if (row) list.scrollTo({ top: Math.min(row.top, Math.max(list.scrollTop, row.bottom - list.clientHeight)) });
+  });
+  useEffect(() => {
+    if (isOpenTaskKnown) scrollToOpenTask();
+  }, [openTaskId, isOpenTaskKnown]);
 
   const onTaskClick = useCallback(
     (event: MouseEvent, task: Conversation) => {

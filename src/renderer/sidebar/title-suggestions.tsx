@@ -15,7 +15,7 @@ export function TitleSuggestions({ taskId, onPick }: { taskId: string; onPick(ti
     <div className={styles.suggestions}>
       <button type="button" className={styles.suggest} aria-disabled={busy} onClick={() => void suggest()}>
         {busy ? <Spinner /> : <Sparkles />}
-        {titles.length > 0 ? '换一批' : '推荐名称'}
+        {titles.length > 0 ? '换一批' : 'AI 生成任务名'}
       </button>
       {titles.map((title, index) => (
         <button key={index} type="button" className={styles.title} onClick={() => onPick(title)}>

@@ -1,5 +1,6 @@
 import type { PickedConnector } from '../connectors/connectors.ts';
 import { stripCronScheduleNameSuffix } from '../cron/job-names.ts';
+import { formatTimestamp } from '../lib/format-time.ts';
 import { parseJson } from '../lib/json.ts';
 import type { BlockOf, ChatAttachment, ChatBlock, ExpertIdentity } from './chat.ts';
 import { parseElementContextBlocks, stripElementContextBlocks } from './element-blocks-reader.ts';
@@ -66,7 +67,7 @@ export interface ParsedInjectedContext {
 export function buildAgentInput(text: string, context: SendContext = {}): string {
   const skillNames = collectSkillNames(context);
   const category = context.category?.trim();
-  const injected: InjectedContext = { timestamp: formatLocalTimestamp(new Date()) };
+  const injected: InjectedContext = { timestamp: formatTimestamp(new Date()) };
   if (context.files?.length) injected.files = context.files;
   if (skillNames[0] !== undefined) {
     injected.skillNames = skillNames;
@@ -84,12 +85,6 @@ export function buildAgentInput(text: string, context: SendContext = {}): string
 
 function collectSkillNames(context: SendContext): string[] {
   return (context.skillNames ?? []).map((name) => name.trim()).filter(Boolean);
-}
-
-function formatLocalTimestamp(date: Date): string {
-  const two = (value: number) => String(value).padStart(2, '0');
-  const day = `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
-  return `${day} ${two(date.getHours())}:${two(date.getMinutes())}:${two(date.getSeconds())}`;
 }
 
 const CONTEXT_LINE = /^((?:\/skill\s+\S+\s+)*)<zarn_context>([^\r\n]*)<\/zarn_context>\s*/;

@@ -1,3 +1,4 @@
+import { formatTime } from '../lib/format-time.ts';
 import type { CronRunStatus } from './cron.ts';
 
 const STATUS_LABELS: Record<CronRunStatus, string> = {
@@ -19,8 +20,6 @@ export function clockText(hour: number | string, minute: number | string): strin
   return `${twoDigits(hour)}:${twoDigits(minute)}`;
 }
 
-/** For example "06-15 09:05", in local time. */
 export function formatRunClock(instant: number): string {
-  const date = new Date(instant);
-  return `${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())} ${clockText(date.getHours(), date.getMinutes())}`;
+  return formatTime(instant);
 }

@@ -1,4 +1,4 @@
-import { formatLocalTime } from '../local-time.ts';
+import { formatTimestamp } from '#shared/lib/format-time';
 
 const DEFAULT_ENDPOINT_PRD_VER = '1.0.0';
 
@@ -37,7 +37,7 @@ export function buildEndpointDevice(
     osvlApiVersion: 'OpenSelvane-6.1.1.35(Beta1)',
     timezone: formatTimezone(-now.getTimezoneOffset()),
     localTime: String(now.getTime()),
-    time: formatLocalTime(now),
+    time: formatTimestamp(now),
     osType: 'Tarq',
   };
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { APP_USER_MODEL_ID, BUILD_FLAVOR } from '#core/base';
-import { formatLocalTime } from '../local-time.ts';
+import { formatTimestamp } from '#shared/lib/format-time';
 import type { MarketAuth } from '../market/market-auth.ts';
 import { audioEncodingForFile, type RiskFileKind } from './file-kind.ts';
 
@@ -82,6 +82,6 @@ export function buildExtra({ uid, deviceId }: MarketAuth, now = new Date()): str
     packageName: PACKAGE_NAME,
     deviceId,
     userId: uid,
-    timeStamp: formatLocalTime(now),
+    timeStamp: formatTimestamp(now),
   });
 }

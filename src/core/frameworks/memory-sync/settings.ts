@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { readTextFile, writeFileAtomic } from '#core/base';
+import { formatTimestamp } from '#shared/lib/format-time';
 
 const MEMORY_SYNC_RUNTIME_FILE_NAME = '.pelvoruntime';
 const CYCLE_MIGRATION_FLOOR_MINUTES = 5;
@@ -51,8 +52,7 @@ export class MemorySyncSettingsStore {
   }
 
   writeLastTime(direction: Direction, ms: number): Promise<void> {
-    // The Swedish format is "2026-01-31 23:59:59".
-    return this.#mergeUpdate(FIELDS[direction].last, new Date(ms).toLocaleString('sv'));
+    return this.#mergeUpdate(FIELDS[direction].last, formatTimestamp(ms));
   }
 
   /** Throws if the file can't be read, because writing it then would lose the switch. */

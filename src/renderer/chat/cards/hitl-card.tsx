@@ -66,7 +66,7 @@ export function HitlCard({
   );
 }
 
-/** Number keys choose an option; arrow keys move the focus between options. */
+/** Number keys choose an option, Enter confirms what is chosen, and arrow keys move the focus between options. */
 function chooseByKey(event: KeyboardEvent<HTMLElement>): void {
   if (event.target instanceof HTMLInputElement || event.ctrlKey || event.altKey || event.metaKey) return;
   // A key that is held down would also answer the next card.
@@ -80,6 +80,8 @@ function chooseByKey(event: KeyboardEvent<HTMLElement>): void {
     options.at(next % options.length)?.focus();
   } else if (/^[1-9]$/.test(event.key)) {
     options[Number(event.key) - 1]?.click();
+  } else if (event.key === 'Enter' && event.target === event.currentTarget) {
+    event.currentTarget.querySelector('form')?.requestSubmit();
   } else {
     return;
   }

@@ -54,14 +54,16 @@ export const ToolRow = memo(function ToolRow({ tool, showInlineParam = true, isW
   const { kind, label, primary } = getToolPresentation(tool);
   const Icon = ICONS[kind];
   const isRunning = tool.status === 'running';
-  const parameter = visibleText(inlineText(primary?.value));
+  const text = inlineText(primary?.value);
+  // A call without arguments has only its name, which users don't know.
+  const parameter = text === tool.name ? '' : visibleText(text);
   const result = isWaiting ? WAITING_LABEL : RESULT_LABELS[tool.status];
   return (
     <ProcessRow
       icon={<Icon />}
       label={label}
       name={`${label}，${result}`}
-      title={parameter === tool.name ? undefined : parameter}
+      title={parameter || undefined}
       note={
         <>
           {showInlineParam && parameter && (

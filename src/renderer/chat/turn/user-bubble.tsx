@@ -1,15 +1,20 @@
-import { FileText, Sparkles } from 'lucide-react';
+import { Sparkles } from 'lucide-react';
 import { memo, type ReactNode, useSyncExternalStore } from 'react';
-import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
+import type { ChatBlock, ChatMessage, FileBlock } from '#shared/chat/chat';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
+import { isHttpUrl } from '#shared/files/preview-targets';
 import { visibleText } from '#shared/lib/visible-text';
+import { artifactFileName, hostRelativePath } from '../../artifacts/artifact-paths.ts';
+import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
 import { textFromMessage } from '../../chat-model/messages.ts';
 import { formatMessageStamp } from '../../chat-model/turn-status.ts';
 import { categoryIconSvg } from '../../composer/category-icon.ts';
 import { WebElementChipView } from '../../composer/web-element-chip.tsx';
 import { skillDisplayOf } from '../../market/market-snapshot.ts';
+import { openOutside } from '../../previews/open-outside.ts';
 import { CopyButton } from '../../ui/copy-button.tsx';
 import { FoldedText } from '../../ui/folded-text.tsx';
+import { useChatScope } from './chat-scope.ts';
 import { elementGroupChip, groupConsecutiveWebElements } from './element-groups.ts';
 import styles from './user-bubble.module.css';
 
@@ -21,10 +26,8 @@ export const UserBubble = memo(function UserBubble({ message }: { message: ChatM
       <div className={styles.bubble}>
         {files.length > 0 && (
           <div className={styles.files}>
-            {files.map(({ name, url }) => (
-              <Chip key={url ?? name} icon={<FileText />} title={url && visibleText(url)}>
-                {visibleText(name ?? url ?? '')}
-              </Chip>
+            {files.map((file) => (
+              <FileChip key={file.url ?? file.name} file={file} />
             ))}
           </div>
         )}
@@ -86,6 +89,25 @@ function renderBlock(block: ChatBlock, index: number): ReactNode {
     default:
       return null;
   }
+}
+
+function FileChip({ file: { name, url = '' } }: { file: FileBlock }) {
+  const { hostPath = '', onOpenFilePreview } = useChatScope();
+  const label = name ?? artifactFileName(url);
+
+  function open(): void {
+    // The dock shows no local file from outside the task's folder.
+    if (isHttpUrl(url) || hostRelativePath(url, hostPath)) onOpenFilePreview(url);
+    else void openOutside({ path: url });
+  }
+
+  return (
+    <button type="button" className={styles.file} disabled={!url} onClick={open}>
+      <Chip icon={<FileTypeIcon name={label} />} title={visibleText(url)}>
+        {visibleText(label)}
+      </Chip>
+    </button>
+  );
 }
 
 function Chip({ icon, title, children }: { icon: ReactNode; title?: string; children: ReactNode }) {

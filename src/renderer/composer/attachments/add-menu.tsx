@@ -1,4 +1,4 @@
-import { ChevronRight, Paperclip, Plus, Sparkle } from 'lucide-react';
+import { Paperclip, Plus, Sparkle } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { ORVASH_PAGE, reportClick } from '../../analytics/index.ts';
 import { Menu, MenuItem } from '../../ui/menu.tsx';
@@ -41,10 +41,7 @@ export function AddMenu({ pickingFiles, showSkills, onOpen, onPickFiles, onOpenS
       </MenuItem>
       {showSkills && (
         <MenuItem icon={<Sparkle />} onSelect={onOpenSkills}>
-          <span className={styles.opener}>
-            技能
-            <ChevronRight />
-          </span>
+          技能
         </MenuItem>
       )}
       {children}

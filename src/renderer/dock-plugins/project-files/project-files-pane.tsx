@@ -1,4 +1,4 @@
-import { ChevronRight, Folder, FolderOpen, RotateCw } from 'lucide-react';
+import { ChevronLeft, ChevronRight, Folder, FolderOpen, RotateCw } from 'lucide-react';
 import { Fragment, useState } from 'react';
 import { joinWorkspaceRelativePath } from '#shared/files/preview-targets';
 import { visibleText } from '#shared/lib/visible-text';
@@ -13,7 +13,7 @@ import { dirNameFromHostPath, projectPaneIdentity, shouldResetProjectPaneView } 
 import { type ProjectTree, useProjectTree } from './use-project-tree.ts';
 import styles from './project-files-pane.module.css';
 
-const TREE_WIDTH = { initial: 200, min: 140, max: 420, reserved: 180 };
+const TREE_WIDTH = { initial: 200, min: 140, max: 420, reserved: 280 };
 
 const indentOf = (depth: number) => ({ paddingLeft: 8 + depth * 14 });
 
@@ -39,8 +39,13 @@ function ProjectView({ tabId, payload, active, ctx }: DockPaneProps) {
   const label = [dirNameFromHostPath(hostPath), ...(tree.selected?.split('/') ?? [])].join(' / ');
 
   return (
-    <>
+    <div className={styles.view} data-has-file={tree.selected !== undefined}>
       <div className={styles.toolbar}>
+        {tree.selected && (
+          <div className={styles.back}>
+            <IconButton icon={ChevronLeft} label="返回文件列表" onClick={() => tree.select(undefined)} />
+          </div>
+        )}
         <span title={visibleText(path || hostPath || '')}>{visibleText(label)}</span>
         <IconButton icon={RotateCw} label="刷新" onClick={tree.refresh} />
         <IconButton
@@ -65,7 +70,7 @@ function ProjectView({ tabId, payload, active, ctx }: DockPaneProps) {
           />
         </div>
       </div>
-    </>
+    </div>
   );
 }
 

@@ -83,6 +83,11 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
     return holdUnsavedTab(`${PAGE_TAB_PREFIX}task-editor`, { name: '定时任务', save: () => saveForm() });
   }, [isUntouched]);
 
+  function pickName(suggestion: string): void {
+    setName(suggestion);
+    setError('');
+  }
+
   /** Resolves to whether the task was saved. */
   async function submit(): Promise<boolean> {
     if (isSaving.current) return false;
@@ -147,7 +152,7 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
         </>
       }
     >
-      <div className={styles.form}>
+      <div className={styles.form} onChange={() => setError('')}>
         <div className={styles.label}>
           <label htmlFor={`${id}-prompt`}>任务内容</label>
           <span className={styles.note}>
@@ -181,7 +186,7 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
           value={name}
           onChange={({ target }) => setName(target.value)}
         />
-        <SuggestionChips {...suggestions} onPick={setName} onRefresh={fetchNameSuggestions} />
+        <SuggestionChips {...suggestions} onPick={pickName} onRefresh={fetchNameSuggestions} />
         <div className={styles.form} role="group" aria-labelledby={`${id}-schedule`}>
           <div id={`${id}-schedule`} className={styles.label}>
             执行频率

@@ -1,0 +1,87 @@
+import { writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { pptxOf, textShape } from '../previews/slide-fixtures.ts';
+import { page, setUpJourney } from '../support/journey.ts';
+import { approve, ask, headline, startTask } from '../support/person.ts';
+
+setUpJourney();
+
+/** The smallest size of the window. */
+const SIZE = { width: 1100, height: 650 };
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const composer = () => page.getByTestId('composer');
+const boxOf = async (element: Locator) => (await element.boundingBox())!;
+
+beforeAll(() => page.setViewportSize(SIZE));
+
+/** Returns the controls whose centre belongs to something else. */
+const coveredIn = (area: Locator) =>
+  area.evaluate((element) =>
+    [...element.querySelectorAll('button')]
+      .filter((control) => {
+        const { left, top, width, height } = control.getBoundingClientRect();
+        return !control.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+      })
+      .map(({ ariaLabel, textContent }) => ariaLabel || textContent),
+  );
+
+test('beside the task panel and the dock, every button of the composer can be clicked', async () => {
+  await page.getByRole('link', { name: '技能' }).first().click();
+  await page.getByRole('link', { name: '连接器', exact: true }).click();
+  await button('字数统计').click();
+  await button('统计这段话有多少字').click();
+  await page.getByRole('dialog').getByText('已连接').waitFor();
+  await button('统计这段话有多少字').click();
+  await page.getByTestId('composer-connectors').getByText('字数统计').waitFor();
+  await page.getByRole('navigation', { name: '页面' }).getByRole('link', { name: '专家' }).click();
+  await button('召唤 文字编辑').click();
+  await button('开始对话 文字编辑').click();
+  await page.getByTestId('composer-expert').filter({ hasText: '文字编辑' }).waitFor();
+
+  await startTask(page, '写文件：季度总结.md');
+  await page.getByTestId('approval-card').waitFor();
+  await button('任务面板').click();
+  await button('展开工作区').click();
+  await composer().getByRole('textbox').fill('再补充一点');
+  await button('加入队列').waitFor();
+  expect(await coveredIn(composer())).toEqual([]);
+});
+
+test('a message appears above the composer', async () => {
+  for (let index = 0; index <= 10; index += 1) await ask(page, `第 ${index} 条`);
+  const toast = await boxOf(page.getByTestId('toast'));
+  expect(toast.y + toast.height).toBeLessThan((await boxOf(composer())).y);
+});
+
+test('the file tree gives way to a slide, and comes back', async () => {
+  await button('停止').click();
+  await startTask(page, '写文件：季度总结.md');
+  await approve(page);
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  const folder = dirname((await page.getByTestId('file-card').getAttribute('title'))!);
+  await writeFile(join(folder, '汇报.pptx'), pptxOf([textShape('第一页', [80, 60, 1120, 120])]));
+  await button('展开工作区').click();
+  await button('工作空间文件').click();
+  await button('汇报.pptx').click();
+  const slide = page.locator('.zarn-pptx-slide');
+  await slide.getByText('第一页').waitFor();
+  const { x, width } = await boxOf(slide);
+  expect(width).toBeGreaterThan(250);
+  expect(x + width).toBeLessThan(SIZE.width);
+  await button('返回文件列表').click();
+  await button('汇报.pptx').waitFor();
+});
+
+test('the close button of the settings never lies over a switch', async () => {
+  await button('设置').click();
+  const dialog = page.getByRole('dialog', { name: '设置' });
+  await dialog.getByRole('button', { name: '本机' }).click();
+  const title = dialog.getByRole('heading', { name: '本机' });
+  const before = await boxOf(title);
+  const lastRow = dialog.getByText('数据文件夹');
+  await lastRow.scrollIntoViewIfNeeded();
+  expect(await boxOf(title)).toEqual(before);
+});
