@@ -202,17 +202,6 @@ test('the results in a search dialog with the role of a button can be opened', a
   expect(await run('text')).toContain('已打开');
 });
 
-test('an entry is dragged to another day', async () => {
-  const run = await agent.open(
-    agent.page(`<div draggable="true" role="button" ondragstart="event.dataTransfer.setData('text', '周会')">周会</div>
-      <div role="gridcell" style="margin-top: 400px" ondragover="return false"
-        ondrop="textContent += event.dataTransfer.getData('text'); return false">14日</div>`),
-  );
-  const [from, to] = (await run('snapshot')).match(/^e\d+/gm)!;
-  await run('drag', '', '--ref', from!, '--to', to!);
-  expect(await run('text')).toContain('14日周会');
-});
-
 test('a long page is scrolled in its middle, and a snapshot begins with what is in view', async () => {
   const run = await agent.open(
     agent.page(`<title>公告</title><nav style="position: fixed; inset: 0 auto 0 0; width: 150px; overflow: auto">

@@ -7,9 +7,9 @@ import { json } from 'node:stream/consumers';
 
 const LISTINGS = ['health', 'tabs'];
 const ROUTES = ['open', 'navigate', 'state', 'snapshot', 'text', 'element-info', 'screenshot', 'wait'];
-const ACTIONS = ['click', 'hover', 'drag', 'type', 'press', 'scroll', 'select', 'check'];
+const ACTIONS = ['click', 'hover', 'type', 'press', 'scroll', 'select', 'check'];
 const COMMANDS = [...LISTINGS, ...ROUTES, ...ACTIONS];
-const NUMBERS = ['x', 'y', 'toX', 'toY', 'deltaX', 'deltaY', 'max', 'from', 'maxChars', 'timeoutMs'];
+const NUMBERS = ['x', 'y', 'deltaX', 'deltaY', 'max', 'from', 'maxChars', 'timeoutMs'];
 const FLAGS = ['doubleClick', 'append', 'checked', 'selectors'];
 const MAX_LIST_BYTES = 9500;
 const MAX_TEXT = 3000;

@@ -9,7 +9,6 @@ export interface ActionTarget {
 export type BrowserTabAction =
   | ({ action: 'click'; doubleClick?: true } & ActionTarget)
   | ({ action: 'hover' } & ActionTarget)
-  | ({ action: 'drag'; to: ActionTarget } & ActionTarget)
   | ({ action: 'type'; text: string; append?: true } & ActionTarget)
   | { action: 'press'; key: string }
   | { action: 'scroll'; ref?: string; deltaX?: number; deltaY?: number }
@@ -26,16 +25,11 @@ export function parseBrowserTabAction(input: unknown): BrowserTabAction | undefi
   const [x, y, deltaX, deltaY] = [fields.x, fields.y, fields.deltaX, fields.deltaY].map(finiteOf);
   const point = x !== undefined && y !== undefined ? { x, y } : undefined;
   const target = ref ? { ref, ...point } : point;
-  const [to, toX, toY] = [firstText(fields.to), finiteOf(fields.toX), finiteOf(fields.toY)];
-  const toPoint = toX !== undefined && toY !== undefined ? { x: toX, y: toY } : undefined;
-  const destination = to ? { ref: to } : toPoint;
   switch (action) {
     case 'click':
       return target && { action, ...target, ...(fields.doubleClick === true && { doubleClick: true }) };
     case 'hover':
       return target && { action, ...target };
-    case 'drag':
-      return target && destination && { action, ...target, to: destination };
     case 'type':
       return target && text ? { action, ...target, text, ...(fields.append === true && { append: true }) } : undefined;
     case 'press':

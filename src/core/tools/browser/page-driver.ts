@@ -27,9 +27,6 @@ const POLL_MS = 50;
 /** How long after its cause the browser may report a download or a request for a file. */
 const REFUSAL_MS = 150;
 const MAX_REPORTED_VALUE = 100;
-const DRAG_SHARES = [0.05, 0.2, 0.4, 0.6, 0.8];
-/** The browser begins a drag, and asks the page whether it may drop there, while the mouse goes on. */
-const DRAG_STEP_MS = 100;
 
 const NO_BUTTON = { button: 'none', buttons: 0, clickCount: 0 } as const;
 const CLEAR_KEYS: KeyMapping[] = [
@@ -113,9 +110,6 @@ export class PageDriver {
         return {};
       case 'hover':
         await this.access.mouse({ type: 'mouseMoved', ...(await this.#resolvePoint(action)), ...NO_BUTTON });
-        return {};
-      case 'drag':
-        await this.#drag(action, action.to);
         return {};
       case 'type':
         return this.#type(action);
@@ -245,29 +239,6 @@ export class PageDriver {
       if (hasSettled) break;
     }
     return { scrolled: moved };
-  }
-
-  async #drag(source: ActionTarget, destination: ActionTarget): Promise<void> {
-    // Each may have to be scrolled into view.
-    await this.#resolvePoint(destination);
-    const from = await this.#resolvePoint(source);
-    const to = await this.#resolvePoint(destination);
-    const now = await this.#resolvePoint(source);
-    if (now.x !== from.x || now.y !== from.y) throw badRequest('起点和终点不能同时看到，没有拖动');
-    const hold = { button: 'left', buttons: 1, clickCount: 1 } as const;
-    await this.access.mouse({ type: 'mouseMoved', ...from, ...NO_BUTTON });
-    await this.access.mouse({ type: 'mousePressed', ...from, ...hold });
-    const between = (share: number) => ({
-      x: from.x + (to.x - from.x) * share,
-      y: from.y + (to.y - from.y) * share,
-    });
-    // A page is only asked about a drop while the mouse moves over the destination.
-    const beside = { x: to.x + 1, y: to.y };
-    for (const point of [...DRAG_SHARES.map(between), beside, to, beside, to]) {
-      await this.access.mouse({ type: 'mouseMoved', ...point, ...hold });
-      await delay(DRAG_STEP_MS);
-    }
-    await this.access.mouse({ type: 'mouseReleased', ...to, ...hold, buttons: 0 });
   }
 
   /** Many pages recognise a double click by its first click. */
