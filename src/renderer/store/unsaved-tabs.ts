@@ -1,21 +1,34 @@
 import { create } from 'zustand';
+import { withTimeout } from '#shared/lib/async';
 import { fileKey } from '../chat-model/composer-draft.ts';
 import { without } from './records.ts';
 
-interface UnsavedTab {
+/** A document or form with changes. */
+interface EditorTab {
   name: string;
   /** The file on disk that lacks the changes, if there is one. */
   path?: string;
-  /** Resolves to whether all changes are saved. Only a web page itself can save what was entered in it. */
-  save?(): Promise<boolean>;
-  /** Present if it isn't known yet whether there is anything to lose. */
-  hasChanges?(): Promise<boolean>;
-  /**
-   * Present if the changes are safe on this computer, but the cloud lacks them. Saves the tab, uploads its file, and
-   * resolves to whether the cloud has it.
-   */
-  saveToCloud?(): Promise<boolean>;
+  /** Resolves to whether all changes are saved. */
+  save(): Promise<boolean>;
 }
+
+/** A web page in which something was entered. Only the page itself knows whether that would be lost, and can save it. */
+interface WebPageTab {
+  name: string;
+  hasChanges(): Promise<boolean>;
+}
+
+/** A copy of a cloud file. Its changes are safe on this computer, but the cloud lacks them. */
+interface CloudCopyTab {
+  name: string;
+  /** Saves the tab, uploads its file, and resolves to whether the cloud has it. */
+  saveToCloud(): Promise<boolean>;
+}
+
+type UnsavedTab = EditorTab | WebPageTab | CloudCopyTab;
+
+/** A page that takes longer to answer is stuck, so nothing in it can be saved. */
+const CHECK_MS = 3000;
 
 /** The tabs about whose changes the user is asked before they close, by tab id. */
 export const useUnsavedTabs = create<Record<string, UnsavedTab>>(() => ({}));
@@ -24,6 +37,34 @@ export const useUnsavedTabs = create<Record<string, UnsavedTab>>(() => ({}));
 export function holdUnsavedTab(tabId: string, tab: UnsavedTab): () => void {
   useUnsavedTabs.setState({ [tabId]: tab });
   return () => useUnsavedTabs.setState((tabs) => without(tabs, tabId), true);
+}
+
+/** Returns those of the tabs that would lose something by closing. */
+export async function findUnsavedTabs(tabIds: readonly string[]): Promise<string[]> {
+  const isUnsaved = await Promise.all(
+    tabIds.map(async (id) => {
+      const tab = useUnsavedTabs.getState()[id];
+      if (!tab || !('hasChanges' in tab)) return tab !== undefined;
+      return withTimeout(tab.hasChanges(), CHECK_MS, () => false).catch(() => false);
+    }),
+  );
+  return tabIds.filter((_, index) => isUnsaved[index]);
+}
+
+/** Saves what can be saved, and returns the names of the other tabs. */
+export async function saveTabs(tabIds: readonly string[], isForCloud: boolean): Promise<string[]> {
+  const failed: string[] = [];
+  for (const id of tabIds) {
+    const tab = useUnsavedTabs.getState()[id];
+    if (!tab || ('saveToCloud' in tab && !isForCloud)) continue;
+    if (!(await saveTab(tab).catch(() => false))) failed.push(tab.name);
+  }
+  return failed;
+}
+
+async function saveTab(tab: UnsavedTab): Promise<boolean> {
+  if ('saveToCloud' in tab) return tab.saveToCloud();
+  return 'save' in tab && tab.save();
 }
 
 interface FileUse {
@@ -39,7 +80,7 @@ export const useWaitingFileUse = create<{ use?: FileUse }>(() => ({}));
 export async function settleUnsavedFiles(paths: readonly string[]): Promise<boolean> {
   const keys = new Set(paths.map(fileKey));
   const tabs = Object.entries(useUnsavedTabs.getState());
-  const tabIds = tabs.flatMap(([id, { path }]) => (path && keys.has(fileKey(path)) ? [id] : []));
+  const tabIds = tabs.flatMap(([id, tab]) => ('path' in tab && tab.path && keys.has(fileKey(tab.path)) ? [id] : []));
   if (tabIds.length === 0) return true;
   const mayProceed = await new Promise<boolean>((answer) => useWaitingFileUse.setState({ use: { tabIds, answer } }));
   useWaitingFileUse.setState({ use: undefined });

@@ -1,11 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { withTimeout } from '#shared/lib/async';
-import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
+import { findUnsavedTabs, saveTabs, useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { Button } from '../../ui/button.tsx';
 import { MessageModal } from '../../ui/message-modal.tsx';
-
-/** A page that takes longer to answer is stuck, so nothing in it can be saved. */
-const CHECK_MS = 3000;
 
 interface UnsavedDialogProps {
   /** The tabs that are about to close. */
@@ -23,7 +19,7 @@ interface UnsavedDialogProps {
 /** Asks about the tabs that have changes. Without any, it proceeds at once. */
 export function UnsavedDialog(props: UnsavedDialogProps) {
   const [changed, setChanged] = useState<string[]>();
-  const check = useEffectEvent(() => findChanged(props.tabIds));
+  const check = useEffectEvent(() => findUnsavedTabs(props.tabIds));
   const decide = useEffectEvent((found: string[]) => (found.length > 0 ? setChanged(found) : props.onProceed()));
   useEffect(() => {
     let isOpen = true;
@@ -35,20 +31,6 @@ export function UnsavedDialog(props: UnsavedDialogProps) {
   return changed && <UnsavedQuestion {...props} tabIds={changed} />;
 }
 
-async function findChanged(tabIds: readonly string[]): Promise<string[]> {
-  const unsaved = useUnsavedTabs.getState();
-  const found = await Promise.all(
-    tabIds.map(async (id) => {
-      const tab = unsaved[id];
-      const hasChanges = tab?.hasChanges
-        ? await withTimeout(tab.hasChanges(), CHECK_MS, () => false).catch(() => false)
-        : Boolean(tab);
-      return hasChanges ? [id] : [];
-    }),
-  );
-  return found.flat();
-}
-
 function UnsavedQuestion({
   tabIds,
   onProceed,
@@ -57,7 +39,7 @@ function UnsavedQuestion({
   otherwise = '不保存将会丢失',
 }: UnsavedDialogProps) {
   const [tabs] = useState(() => tabIds.flatMap((id) => useUnsavedTabs.getState()[id] ?? []));
-  const canSave = tabs.some(({ save }) => save);
+  const canSave = tabs.some((tab) => 'save' in tab);
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState<string>();
 
@@ -68,19 +50,15 @@ function UnsavedQuestion({
     if (isSaved) proceedUnlessSaving();
   }, [isSaved]);
 
-  const inCloud = tabs.filter(({ saveToCloud }) => saveToCloud);
-  const onDisk = tabs.filter(({ saveToCloud }) => !saveToCloud);
+  const inCloud = tabs.filter((tab) => 'saveToCloud' in tab);
+  const onDisk = tabs.filter((tab) => !('saveToCloud' in tab));
 
   async function saveAll(isForCloud: boolean): Promise<void> {
     setSaving(true);
-    for (const id of tabIds) {
-      const tab = useUnsavedTabs.getState()[id];
-      if (!tab || (tab.saveToCloud && !isForCloud)) continue;
-      if (await (tab.saveToCloud ?? tab.save)?.().catch(() => false)) continue;
-      setSaving(false);
-      return setError(`「${tab.name}」未能保存，请回到它的标签页查看原因。`);
-    }
-    onProceed();
+    const failed = await saveTabs(tabIds, isForCloud);
+    if (failed.length === 0) return onProceed();
+    setSaving(false);
+    setError(`${quoted(failed)}未能保存，请回到它的标签页查看原因。`);
   }
 
   const texts = [reason];
@@ -128,4 +106,5 @@ function UnsavedQuestion({
   );
 }
 
-const namesOf = (tabs: { name: string }[]) => tabs.map(({ name }) => `「${name}」`).join('');
+const quoted = (names: string[]) => names.map((name) => `「${name}」`).join('');
+const namesOf = (tabs: { name: string }[]) => quoted(tabs.map(({ name }) => name));

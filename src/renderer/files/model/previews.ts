@@ -137,7 +137,7 @@ export async function uploadPreviewed(target: PreviewTarget): Promise<boolean> {
   const { entry, localPath, cloudParentId } = target;
   // The upload reads the disk. If the save fails, the editor shows why.
   const unsaved = useUnsavedTabs.getState()[previewTabId(entry.id)];
-  if (unsaved?.save && !(await unsaved.save().catch(() => false))) {
+  if (unsaved && 'save' in unsaved && !(await unsaved.save().catch(() => false))) {
     warnToast('修改还没有保存，文件未上传');
     return false;
   }
