@@ -78,7 +78,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     hasOpenTurn: hasActiveRun,
     async onPermissionChoice(conversationId, profile) {
       turns.withdrawAccess(conversationId, profile);
-      await frameworks.service.getDovrinFramework().permissions.confirm();
+      await frameworks.service.getDovrinFramework().permissions.update();
     },
     phoneRelayUrl: (): Promise<string | undefined> => mirror.relayUrl(),
     behaviorHandler: (event) => safety.behaviorSecurity.handle(event),

@@ -88,14 +88,14 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
     );
   };
 
-  const forward = (event: TurnStreamEvent, turn: OpenTurn | undefined) => {
+  const forward = (event: TurnStreamEvent, ended: OpenTurn | undefined) => {
     if (isTerminalEvent(event)) {
       const release = (allowed: boolean) => {
         if (!allowed) return;
         broadcast(IPC.chat.stream, event);
         if (event.type !== 'aborted') {
           missed.noteMark(event.conversationId, markOfMissedEnd(event));
-          if (turn) missed.noteTurn({ ...turn, hasFailed: event.type === 'error' });
+          if (ended) missed.noteTurn({ ...ended, hasFailed: event.type === 'error' });
         }
         if (event.type === 'done') void notifications.maybeNotifyTaskComplete(event.conversationId);
       };
@@ -124,8 +124,8 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
 
   return (event) => {
     const runId = 'runId' in event ? event.runId : undefined;
-    // An ended turn leaves the register.
-    const turn = runId === undefined ? undefined : turns.get(runId)?.describe();
+    // Read now, because the turn is about to leave the register.
+    const ended = isTerminalEvent(event) ? turns.get(event.runId)?.describe() : undefined;
     turns.observe(event);
     if (isTerminalEvent(event)) noteEnd(event);
     if (runId !== undefined && moderation.isRejected(runId)) {
@@ -168,6 +168,6 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
     }
     const text = moderationText(event);
     if (text && runId !== undefined) moderation.observeStreamText(runId, text);
-    forward(event, turn);
+    forward(event, ended);
   };
 }

@@ -85,7 +85,7 @@ test.runIf(process.platform === 'linux').each([false, true])(
   (exists) => {
     const dataDir = join(dir, 'config/data');
     if (exists) mkdirSync(dataDir, { recursive: true, mode: 0o755 });
-    createPrivateDir(dataDir);
+    createPrivateDir(dataDir, () => {});
     expect(statSync(dataDir).mode & 0o777).toBe(0o700);
   },
 );

@@ -44,7 +44,7 @@ export function resolveDataDir(appDataDir: string, report: (message: string) => 
 }
 
 /** Creates the data directory, and closes it to the computer's other users, as earlier versions didn't. */
-export function createPrivateDir(dataDir: string, report: (message: string) => void = () => {}): void {
+export function createPrivateDir(dataDir: string, report: (message: string) => void): void {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   try {
     chmodSync(dataDir, 0o700);

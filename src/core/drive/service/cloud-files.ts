@@ -133,7 +133,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     if (copy && file) {
       const id = result.fileId;
       const stored = await provider.file(id);
-      // Another size is somebody else's next version, which this copy doesn't have.
+      // If the size differs, somebody else has stored another version meanwhile, which isn't in this copy.
       const version = stored && (stored.size ?? file.size) === file.size ? stored : undefined;
       copies.rebase({ id, path: filePath, version, file });
     }

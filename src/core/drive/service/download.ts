@@ -47,7 +47,7 @@ const whenCancelled = (signal: AbortSignal) =>
   new Promise<DriveDownloadResult>((resolve) => {
     signal.addEventListener('abort', () => resolve(refuse(DOWNLOAD_CANCELED)), { once: true });
   });
-/** Lets the file in it keep its name. */
+/** With a folder of its own, each copy keeps the file's name. */
 const newFolderIn = (folder: string) => join(folder, randomBytes(8).toString('hex'));
 
 export function createDriveDownload(deps: DownloadDeps) {

@@ -115,7 +115,7 @@ export class LocalCopies {
   }
 }
 
-/** For the time before any window shows a copy. A failure is left to the next start. */
+/** Call it at the start, before a window may show one of the copies. A failure is left to the next start. */
 export async function sweepOpenedCopies(userRoot: string, isUnsent: (name: string) => Promise<boolean>): Promise<void> {
   const copies = new LocalCopies(userRoot);
   await copies.sweep(isUnsent).catch(() => undefined);

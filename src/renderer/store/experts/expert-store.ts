@@ -167,15 +167,13 @@ export function createExpertStore({ zarn, storage, windowStorage, userSwitch, ap
         const { signal } = user;
         const { queryPage, queryColumn, queryTeamPage, queryTeamColumn } = zarn.experts;
         const known = get().pageColumns;
-        const [agent, team] = await Promise.all(
-          [
-            queryPage().then((page) => completeColumns(page, queryColumn, known.agent)),
-            queryTeamPage().then((page) => completeColumns(page, queryTeamColumn, known.team)),
-          ].map((loading) => loading.catch((error: unknown) => ({ page: undefined, error }))),
-        );
+        const [agent, team] = await Promise.all([
+          loadColumns(queryPage, queryColumn, known.agent),
+          loadColumns(queryTeamPage, queryTeamColumn, known.team),
+        ]);
         if (signal.aborted) return;
-        const isWhole = !agent!.error && !team!.error;
-        const pageColumns = { agent: agent!.page?.columns ?? known.agent, team: team!.page?.columns ?? known.team };
+        const isWhole = !agent.error && !team.error;
+        const pageColumns = { agent: agent.columns, team: team.columns };
         set({ pageColumns, pageColumnsLoadedAt: isWhole ? Date.now() : 0 });
         writeStored(storage, EXPERT_KEYS.pageColumns, {
           agent: storableColumns(pageColumns.agent),
@@ -230,4 +228,21 @@ export function createExpertStore({ zarn, storage, windowStorage, userSwitch, ap
     },
   });
   return store;
+}
+
+type ExpertsApi = ZarnApi['experts'];
+type ExpertColumns = ExpertData['pageColumns']['agent'];
+
+/** Never rejects. What can't be read stays as it is `known`. */
+async function loadColumns(
+  queryPage: ExpertsApi['queryPage'],
+  queryColumn: ExpertsApi['queryColumn'],
+  known: ExpertColumns,
+): Promise<{ columns: ExpertColumns; error?: unknown }> {
+  try {
+    const { page, error } = await completeColumns(await queryPage(), queryColumn, known);
+    return { columns: page.columns, error };
+  } catch (error) {
+    return { columns: known, error };
+  }
 }

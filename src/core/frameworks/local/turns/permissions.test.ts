@@ -71,12 +71,12 @@ test('an answer that is repeated after a failure still brings back the permissio
 
 test('the user learns that a running turn keeps the access that they withdraw', async () => {
   turns.get('strict')!.end('done');
-  await permissions.confirm();
+  await permissions.update();
   write = () => Promise.reject(new Error('locked'));
   turns.withdrawAccess('free', 'default');
-  await expect(permissions.confirm()).rejects.toThrow('locked');
+  await expect(permissions.update()).rejects.toThrow('locked');
   write = async () => undefined;
-  await permissions.confirm();
+  await permissions.update();
   expect(written).toBe('default');
 });
 

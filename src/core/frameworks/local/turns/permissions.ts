@@ -32,7 +32,7 @@ export class AgentPermissions {
     this.#deps = deps;
     deps.turns.onChange(() => {
       // On failure the earlier profile stays active, and the writer logs the error.
-      if (deps.turns.profileInForce !== this.#latest) void this.#update().catch(() => undefined);
+      if (deps.turns.profileInForce !== this.#latest) void this.update().catch(() => undefined);
     }, deps.signal);
   }
 
@@ -41,7 +41,7 @@ export class AgentPermissions {
     const earlier = turn.profile;
     turn.profile = profile;
     try {
-      await this.#update();
+      await this.update();
     } catch (error) {
       turn.profile = earlier;
       throw error;
@@ -59,11 +59,7 @@ export class AgentPermissions {
   }
 
   /** Resolves once the agent works with the profile that is in force now. Rejects if it could not be applied. */
-  confirm(): Promise<void> {
-    return this.#update();
-  }
-
-  #update(): Promise<void> {
+  update(): Promise<void> {
     this.#next ??= this.#updates.run(async () => {
       this.#next = undefined;
       const profile = this.#deps.turns.profileInForce;
