@@ -52,13 +52,17 @@ beforeEach(async ({ skip }) => {
   await press('Delete');
 });
 
-async function drop(name: string): Promise<void> {
+async function dropOn(name: string): Promise<void> {
   const devTools = await page.context().newCDPSession(page);
   const { x, y, width } = (await input().boundingBox())!;
   const data = { items: [], files: [pathOf(name)], dragOperationsMask: 1 };
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
     await devTools.send('Input.dispatchDragEvent', { type, x: x + width - 20, y: y + 10, data });
   }
+}
+
+async function drop(name: string): Promise<void> {
+  await dropOn(name);
   await chip(name).waitFor();
 }
 
@@ -194,6 +198,7 @@ test('a queued entry comes back with its chips, in front of what was typed since
   await chip('会议纪要').waitFor();
   await press('Enter');
   await page.getByTestId('composer-queued').filter({ hasText: '文件：拖入.txt' }).waitFor();
+  await page.getByText('助手在等你回答上面的问题').waitFor();
   await audit('queued message');
   await page.keyboard.type('写了一半');
   await page.getByRole('button', { name: '取回编辑' }).click();
@@ -254,6 +259,11 @@ test('cutting nothing, dragging a selection and choosing a skill twice leave the
   expect(await input().textContent()).toBe(written);
   expect(written).toBe('整理会议室的录音会议纪要');
   expect(await chip('会议纪要').count()).toBe(1);
+});
+
+test('a dropped folder says where it can be chosen', async () => {
+  await dropOn('项目');
+  await page.getByRole('alert').filter({ hasText: '文件夹不能作为附件' }).waitFor();
 });
 
 test('an oversized file says why it failed and keeps the draft; removing it leaves the file on disk', async () => {

@@ -78,14 +78,26 @@ test('after a choice in a menu, the focus is in the message or in the dialog tha
   await page.keyboard.press('Escape');
 });
 
-test('a quick action fills in its prompt, and its category goes with one task only', async () => {
+test('a quick action adds its prompt to the own text, and its category goes with one task only', async () => {
   const actions = page.getByRole('group', { name: '快捷指令' });
+  await page.keyboard.type('语气轻松');
   await actions.getByRole('button', { name: '文档处理' }).click();
+  await actions.getByRole('button', { name: '提炼要点' }).click();
   await actions.getByRole('button', { name: '写工作周报' }).click();
+  await expect.poll(() => input().innerText()).toMatch(/语气轻松\n根据文件夹里本周修改过的文件，写一份工作周报。$/);
   await page.keyboard.press('Enter');
   await page.getByTestId('chat-user').getByTitle('分类：文档处理').waitFor();
   await page.getByRole('button', { name: '新建任务' }).click();
   await actions.getByRole('button', { name: '文档处理' }).waitFor();
+});
+
+test('the prompts of a draft are offered in the mode of its category after a reload', async () => {
+  const actions = page.getByRole('group', { name: '快捷指令' });
+  await actions.getByRole('button', { name: /^切换到/ }).click();
+  await actions.getByRole('button', { name: '读懂项目' }).click();
+  await actions.getByRole('button', { name: '介绍项目结构' }).waitFor();
+  await page.reload();
+  await actions.getByRole('button', { name: '介绍项目结构' }).waitFor();
 });
 
 test('a first message rejected by the agent is restored to the composer', async () => {

@@ -74,6 +74,15 @@ export function withText(draft: ComposerDraft, text: string): ComposerDraft {
   return { ...draft, text, chips };
 }
 
+/** Adds a prompt below the user's own text. `prompts` are those that it may replace. */
+export function withPrompt(draft: ComposerDraft, prompt: string, prompts: readonly string[]): ComposerDraft {
+  const earlier = prompts.find((other) => other && draft.text.endsWith(other)) ?? '';
+  const own = draft.text.slice(0, draft.text.length - earlier.length).trimEnd();
+  if (!own) return withText(draft, prompt);
+  const chips = draft.chips.map((chip) => ({ ...chip, offset: Math.min(chip.offset, own.length) }));
+  return { ...draft, text: `${own}\n${prompt}`, chips };
+}
+
 export function withChipsAtEnd(draft: ComposerDraft, chips: Chip[]): ComposerDraft {
   return { ...draft, chips: [...draft.chips, ...chips.map((chip) => ({ ...chip, offset: draft.text.length }))] };
 }

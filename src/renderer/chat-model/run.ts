@@ -131,9 +131,14 @@ export function pendingApprovals(run: ChatRun | undefined): ApprovalRequest[] {
   return run?.approvals ?? (run?.approval ? [run.approval] : []);
 }
 
+/** Whether the run is waiting for an approval or answer. */
+export function hasOpenCard(run: ChatRun | undefined): boolean {
+  return pendingApprovals(run).length > 0 || run?.askUser !== undefined;
+}
+
 /** Whether the run is waiting for an approval or answer, or resuming after one. */
 export function runWaitsForUser(run: ChatRun): boolean {
-  return pendingApprovals(run).length > 0 || run.askUser !== undefined || run.hitlResuming === true;
+  return hasOpenCard(run) || run.hitlResuming === true;
 }
 
 /** Whether the run has nothing to show but its warnings. */

@@ -2,6 +2,7 @@ import { ArrowUp, Pencil, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { cardTitle, type ComposerEntry } from '../chat-model/composer-entry.ts';
+import { hasOpenCard } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
 import { willQueueGoOn } from '../store/queue.ts';
 import { ignoreSecondClick } from '../ui/second-click.ts';
@@ -20,6 +21,7 @@ interface QueuedSendsProps {
 export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
   const entries = useAppStore((state) => state.queuedSends[conversationId]);
   const isNext = useAppStore((state) => willQueueGoOn(state, conversationId));
+  const isAsked = useAppStore(({ runs }) => hasOpenCard(runs[conversationId]));
   const preparingId = useAppStore((state) => state.preparingSends[conversationId]);
   const sendQueuedEntryNow = useAppStore((state) => state.sendQueuedEntryNow);
   const removeQueuedSend = useAppStore((state) => state.removeQueuedSend);
@@ -34,7 +36,9 @@ export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
     reorderQueuedSends(conversationId, others.toSpliced(position, 0, draggedId));
   }
 
-  const queueState = isNext ? `${entries.length} 条消息将在本轮结束后依次发送` : '排队已暂停，可以立即发送或取回编辑';
+  let queueState = '排队已暂停，可以立即发送或取回编辑';
+  if (isNext) queueState = `${entries.length} 条消息将在本轮结束后依次发送`;
+  if (isAsked) queueState = '助手在等你回答上面的问题，之后才会发送这条消息';
   const isUploading = entries.some(({ id, files = [] }) => id === preparingId && files.length > 0);
   const preparingState = isUploading ? '附件上传完成后自动发送' : '准备好后自动发送';
   return (

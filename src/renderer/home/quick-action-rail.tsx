@@ -2,6 +2,7 @@ import { ArrowUpRight, ChevronLeft, ChevronRight, type LucideIcon, Repeat2, Shap
 import { createElement, useEffect, useState } from 'react';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
+import { withPrompt } from '../chat-model/composer-draft.ts';
 import { focusComposer } from '../composer/editing-surface.tsx';
 import { composerDraftKey } from '../store/composer-drafts.ts';
 import { newTaskEnvironment } from '../store/environment.ts';
@@ -44,17 +45,28 @@ export function QuickActionRail() {
   const chosen = useAppStore(
     (state) => state.composerDrafts[DRAFT_KEY]?.chips.find(({ kind }) => kind === 'category')?.name,
   );
-  const { setDevuMode, setComposerCategory, setComposerDraft } = useAppStore.getState();
+  const { setDevuMode, setComposerCategory, updateComposerDraft } = useAppStore.getState();
   const scenes = payload ? resolveSupportedScenes(payload, environment) : [];
   const index = scenes.findIndex(({ scene }) => scene === mode);
   const nextMode = scenes[(index + 1) % scenes.length]?.scene;
   const categories = scenes[index]?.task_categories ?? [];
   const category = categories.find(({ category_name }) => category_name === chosen);
+  const isOrphan = scenes.length > 0 && chosen !== undefined && !category;
+  const chosenMode = scenes.find(({ task_categories: each }) =>
+    each.some((one) => one.category_name === chosen),
+  )?.scene;
   const { ref, overflows, canGoBack, canGoOn, scroll } = useSideScroll(category ?? scenes[index]);
 
   useEffect(() => {
     if (index < 0 && nextMode) setDevuMode(nextMode);
   }, [index, nextMode, setDevuMode]);
+
+  // The draft may have been written in another mode or environment.
+  useEffect(() => {
+    if (!isOrphan) return;
+    if (chosenMode) setDevuMode(chosenMode);
+    else setComposerCategory(DRAFT_KEY, undefined);
+  }, [isOrphan, chosenMode, setDevuMode, setComposerCategory]);
 
   function choose(next: QuickCategory | undefined): void {
     setComposerCategory(DRAFT_KEY, next && { name: next.category_name, iconUrl: webIcon(next.icon) });
@@ -62,7 +74,8 @@ export function QuickActionRail() {
   }
 
   function applyChip({ chip_name: name, content, contentId = '' }: QuickAction, pos: number): void {
-    setComposerDraft(DRAFT_KEY, content);
+    const prompts = categories.flatMap(({ chips }) => chips.map((chip) => chip.content));
+    updateComposerDraft(DRAFT_KEY, (draft) => withPrompt(draft, content, prompts));
     focusComposer();
     const cid = { contentId, contentName: name };
     reportClick(ORVASH_PAGE.chat, { aid: 'case_click', text: name, tab: category?.category_name ?? '', pos, cid });

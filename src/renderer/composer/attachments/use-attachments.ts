@@ -36,8 +36,13 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
   const report = (fallback: string) => (error: unknown) => showError(friendlyIpcErrorMessage(error, fallback));
 
   /** Tracks what is dropped or pasted until it has joined the draft. */
-  function read(work: Promise<void>, fallback: string): void {
-    const done = work.catch(report(fallback)).finally(() => reading.current.delete(done));
+  function read({ items }: DataTransfer, work: Promise<void>, fallback: string): void {
+    // The items are gone once the event is over.
+    const hasFolder = [...items].some((item) => item.webkitGetAsEntry()?.isDirectory);
+    const done = work
+      .then(() => void (hasFolder && showError('文件夹不能作为附件，请在工作空间中选择它')))
+      .catch(report(fallback))
+      .finally(() => reading.current.delete(done));
     reading.current.add(done);
   }
 
@@ -72,7 +77,7 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
       // Plain text goes in at once, ahead of the next keystroke.
       if (objects.length === 0 && text.trim()) return editor.current?.insertText(text);
       const pasted = toLocalFiles(objects).then((files) => pasteInOrder(files, text));
-      read(pasted, '粘贴附件失败');
+      read(data, pasted, '粘贴附件失败');
     },
     dropHandlers: {
       onDragEnter: (event: DragEvent) => hasFiles(event) && setDragDepth((depth) => depth + 1),
@@ -82,7 +87,7 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
         if (!hasFiles(event)) return;
         event.preventDefault();
         setDragDepth(0);
-        read(toLocalFiles([...event.dataTransfer.files]).then(attach), '添加附件失败');
+        read(event.dataTransfer, toLocalFiles([...event.dataTransfer.files]).then(attach), '添加附件失败');
       },
     },
   };
