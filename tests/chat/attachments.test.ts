@@ -151,6 +151,14 @@ test('files that a sentence mentions keep their places when it is polished, sent
   await page.getByTestId('chat-user').filter({ hasText: sentence }).waitFor();
   await page.getByRole('link', { name: sentence }).waitFor();
   await expect.poll(() => storedBlocks().catch(() => [])).toContainEqual({ type: 'text', text: sentence });
+
+  // A copied question can be sent again, with its files.
+  await page.getByTestId('chat-user').hover();
+  await page.getByTestId('chat-user').getByRole('button', { name: '复制' }).click();
+  await input().focus();
+  await press('Control+v');
+  await uploaded('二月销售.csv');
+  expect(await input().textContent()).toBe('把 一月销售.csv✓ 二月销售.csv✓ 合并');
 });
 
 test('a sentence that is cut and pasted keeps its files and skills, also in another task', async () => {
@@ -179,7 +187,7 @@ test('a sentence that is cut and pasted keeps its files and skills, also in anot
   await press('End');
   await press('Control+v');
   expect(await chip('').count()).toBe(3);
-  expect(await input().textContent()).toMatch(/截图-[^✓]*和一月销售.csv用 编写技能$/);
+  expect(await input().textContent()).toMatch(/截图-[^✓]* 和 一月销售.csv 用 编写技能$/);
 });
 
 test('a queued entry comes back with its chips, in front of what was typed since', async () => {

@@ -1,5 +1,5 @@
 import type { NamedPath } from '#shared/bridge/files';
-import type { DraftContent, PlacedChip } from './composer-draft.ts';
+import type { Chip, DraftContent, PlacedChip } from './composer-draft.ts';
 
 /**
  * A chip adds nothing to the text, so a sentence would have a hole where it mentions a file. Whatever leaves the
@@ -9,23 +9,28 @@ import type { DraftContent, PlacedChip } from './composer-draft.ts';
 const ENDS_WITH_WORD = /[\p{L}\p{N}]$/u;
 const BEGINS_WITH_WORD = /^[\p{L}\p{N}]/u;
 
-/** Writes the names of the files into the text. Files without a text need none. */
-export function withFileNames({ text, chips }: DraftContent): DraftContent {
-  if (!text.trim()) return { text, chips };
-  let named = '';
+/** Writes the labels of chips into the text. A chip without one stays a chip. */
+export function withLabels({ text, chips }: DraftContent, labelOf: (chip: Chip) => string | undefined): DraftContent {
+  let labelled = '';
   let cursor = 0;
-  const placed = chips.map((chip): PlacedChip => {
-    named += text.slice(cursor, chip.offset);
+  const kept = chips.flatMap((chip) => {
+    labelled += text.slice(cursor, chip.offset);
     cursor = chip.offset;
-    if (chip.kind !== 'file') return { ...chip, offset: named.length };
+    const label = labelOf(chip);
+    if (label === undefined) return [{ ...chip, offset: labelled.length }];
     // Two UTF-16 code units hold any character.
-    if (ENDS_WITH_WORD.test(named.slice(-2))) named += ' ';
-    const offset = named.length;
-    named += chip.name;
-    if (BEGINS_WITH_WORD.test(text.slice(cursor, cursor + 2))) named += ' ';
-    return { ...chip, offset };
+    if (ENDS_WITH_WORD.test(labelled.slice(-2))) labelled += ' ';
+    labelled += label;
+    if (BEGINS_WITH_WORD.test(text.slice(cursor, cursor + 2))) labelled += ' ';
+    return [];
   });
-  return { text: named + text.slice(cursor), chips: placed };
+  return { text: labelled + text.slice(cursor), chips: kept };
+}
+
+/** Writes the names of the files into the text. Files without a text need none. */
+export function withFileNames(content: DraftContent): DraftContent {
+  if (!content.text.trim()) return content;
+  return withLabels(content, ({ kind, name }) => (kind === 'file' ? name : undefined));
 }
 
 /** Replaces the names of the files by chips. A file that the text doesn't name gets its chip at the end. */

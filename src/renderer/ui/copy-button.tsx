@@ -7,11 +7,13 @@ interface CopyButtonProps {
   text: string;
   /** Returns what documents and mails get instead of the text. */
   toHtml?(text: string): string;
+  /** Called before the text is copied. */
+  onCopy?(): void;
   label?: string;
   iconOnly?: boolean;
 }
 
-export function CopyButton({ text, toHtml, label = '复制', iconOnly = false }: CopyButtonProps) {
+export function CopyButton({ text, toHtml, onCopy, label = '复制', iconOnly = false }: CopyButtonProps) {
   const [copies, setCopies] = useState(0);
   const shown = copies > 0 ? '已复制' : label;
 
@@ -23,6 +25,7 @@ export function CopyButton({ text, toHtml, label = '复制', iconOnly = false }:
 
   async function copy(event: MouseEvent): Promise<void> {
     event.stopPropagation();
+    onCopy?.();
     try {
       await copyTextToClipboard(text, toHtml?.(text));
       setCopies((count) => count + 1);

@@ -6,9 +6,11 @@ import { isHttpUrl } from '#shared/files/preview-targets';
 import { visibleText } from '#shared/lib/visible-text';
 import { artifactFileName, hostRelativePath } from '../../artifacts/artifact-paths.ts';
 import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
-import { textFromMessage } from '../../chat-model/messages.ts';
+import { withLabels } from '../../chat-model/file-names.ts';
 import { formatMessageStamp } from '../../chat-model/turn-status.ts';
 import { categoryIconSvg } from '../../composer/category-icon.ts';
+import { labelOf } from '../../composer/editor/chip-widget.ts';
+import { rememberCopied } from '../../composer/editor/copied-content.ts';
 import { WebElementChipView } from '../../composer/web-element-chip.tsx';
 import { skillDisplayOf } from '../../market/market-snapshot.ts';
 import { openOutside } from '../../previews/open-outside.ts';
@@ -16,10 +18,13 @@ import { CopyButton } from '../../ui/copy-button.tsx';
 import { FoldedText } from '../../ui/folded-text.tsx';
 import { useChatScope } from './chat-scope.ts';
 import { elementGroupChip, groupConsecutiveWebElements } from './element-groups.ts';
+import { draftOfQuestion, placeFiles } from './question-files.ts';
 import styles from './user-bubble.module.css';
 
 export const UserBubble = memo(function UserBubble({ message }: { message: ChatMessage }) {
-  const files = message.blocks.filter((block) => block.type === 'file');
+  const { files, blocks } = placeFiles(message.blocks);
+  const draft = draftOfQuestion(message.blocks);
+  const { text } = withLabels(draft, labelOf);
   return (
     <div className={styles.user} data-testid="chat-user">
       <span className="visually-hidden">你：</span>
@@ -31,7 +36,7 @@ export const UserBubble = memo(function UserBubble({ message }: { message: ChatM
             ))}
           </div>
         )}
-        {groupConsecutiveWebElements(message.blocks).map((item, index) =>
+        {groupConsecutiveWebElements(blocks).map((item, index) =>
           item.kind === 'block' ? (
             renderBlock(item.block, index)
           ) : (
@@ -41,7 +46,7 @@ export const UserBubble = memo(function UserBubble({ message }: { message: ChatM
       </div>
       <div className={styles.actions}>
         <Stamp time={message.createdAt} />
-        <CopyButton text={textFromMessage(message)} iconOnly />
+        <CopyButton text={text} onCopy={() => rememberCopied(text, draft)} iconOnly />
       </div>
     </div>
   );
@@ -64,6 +69,8 @@ function renderBlock(block: ChatBlock, index: number): ReactNode {
   switch (block.type) {
     case 'text':
       return <FoldedText key={index} text={stripCronScheduleNameSuffix(block.text)} />;
+    case 'file':
+      return <FileChip key={index} file={block} />;
     case 'skill':
       return (
         <Chip key={index} icon={<Sparkles />} title={`Skill：${block.name}`}>

@@ -9,6 +9,7 @@ import {
 } from '@codemirror/state';
 import { Decoration, type DecorationSet, EditorView } from '@codemirror/view';
 import { type Chip, type DraftContent, fileKey, type UploadStates } from '../../chat-model/composer-draft.ts';
+import { withLabels } from '../../chat-model/file-names.ts';
 import { CHIP_CHARACTER } from './chip-character.ts';
 import { ChipWidget, labelOf } from './chip-widget.ts';
 
@@ -107,21 +108,7 @@ export function serializeEditor(state: EditorState, from = 0, to = state.doc.len
 /** The selection as it is shown, with the labels of its chips. */
 export function selectedText(state: EditorState): string {
   const { from, to } = state.selection.main;
-  return withLabels(serializeEditor(state, from, to)).text;
-}
-
-/** Turns the chips into text, as they are labelled, except those to keep. */
-export function withLabels({ text, chips }: DraftContent, isKept: (chip: Chip) => boolean = () => false): DraftContent {
-  let labelled = '';
-  let cursor = 0;
-  const kept = chips.flatMap((chip) => {
-    labelled += text.slice(cursor, chip.offset);
-    cursor = chip.offset;
-    if (isKept(chip)) return [{ ...chip, offset: labelled.length }];
-    labelled += labelOf(chip);
-    return [];
-  });
-  return { text: labelled + text.slice(cursor), chips: kept };
+  return withLabels(serializeEditor(state, from, to), labelOf).text;
 }
 
 /** Replaces the range with the content as one undo step, and puts the caret after it. */

@@ -12,16 +12,10 @@ import {
   type UploadStates,
   localFilesOf,
 } from '../../chat-model/composer-draft.ts';
+import { withLabels } from '../../chat-model/file-names.ts';
 import type { AppStore } from '../../store/app-store.ts';
-import {
-  chipsIn,
-  chipSupport,
-  replaceWith,
-  selectedText,
-  serializeEditor,
-  showUploadStates,
-  withLabels,
-} from './chips.ts';
+import { labelOf } from './chip-widget.ts';
+import { chipsIn, chipSupport, replaceWith, selectedText, serializeEditor, showUploadStates } from './chips.ts';
 import { copiedContent, rememberCopied } from './copied-content.ts';
 import { FileChipTrash } from './file-chip-trash.ts';
 
@@ -91,7 +85,8 @@ export class ComposerEditor {
       const others = chipsIn(this.view.state).filter(({ position }) => position < from || position >= to);
       const present = new Set(others.map(({ chip }) => chipKey(chip)));
       const isKept = (chip: Chip) => !present.has(chipKey(chip)) && (chip.kind !== 'category' || from === 0);
-      return this.view.dispatch(replaceWith({ from, to }, withLabels(copied, isKept)));
+      const content = withLabels(copied, (chip) => (isKept(chip) ? undefined : labelOf(chip)));
+      return this.view.dispatch(replaceWith({ from, to }, content));
     }
     this.view.dispatch(this.view.state.replaceSelection(text), { userEvent: 'input.paste', scrollIntoView: true });
   }
