@@ -12,7 +12,7 @@ import type {
   FeedbackVote,
 } from '#shared/bridge/feedback';
 import { type Fields, isFields, itemsOf } from '#shared/lib/fields';
-import { type FeedbackLogPack, packFeedbackLogs } from './log-pack.ts';
+import type { FeedbackLogPack } from './log-pack.ts';
 import { type FeedbackRoute, postFeedback, putObject } from './requests.ts';
 import {
   type AcceptedAttachment,
@@ -78,6 +78,8 @@ export class FeedbackService implements AreaHandlers<'feedback'> {
     const days = logScopeDays(logScope);
     if (days === 0) return undefined;
     try {
+      // Loaded on first use, because of the ZIP library.
+      const { packFeedbackLogs } = await import('./log-pack.ts');
       const pack = await packFeedbackLogs({ log, packDir, days });
       const { zipPath, logsLength, fileSha256 } = pack;
       log.info(`[feedback] log pack scope=${logScope} zip=${zipPath} bytes=${logsLength} sha256=${fileSha256}`);
