@@ -124,8 +124,7 @@ export function InstalledSkillsPage() {
       {detailSkill ? (
         <SkillDetailModal
           skill={displayOf(detailSkill)}
-          installed
-          isBuiltin={detailSkill.source === 'builtin'}
+          record={detailSkill}
           busy={busyIds.has(detailSkill.id)}
           error={actionErrors.get(detailSkill.id)}
           dependencies={dependenciesOf(detailSkill)}

@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode } from 'react';
 import type { MarketSkill } from '#shared/skills/market';
-import type { SkillDepsState } from '#shared/skills/skills';
+import type { SkillDepsState, SkillRecord } from '#shared/skills/skills';
 import { ORVASH_PAGE, useOverlayPage } from '../analytics/index.ts';
 import { Button } from '../ui/button.tsx';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
@@ -13,8 +13,8 @@ import styles from './market.module.css';
 
 interface SkillDetailModalProps {
   skill: MarketSkill;
-  installed: boolean;
-  isBuiltin: boolean;
+  /** Undefined if the skill isn't installed. */
+  record?: SkillRecord;
   busy: boolean;
   error?: string;
   dependencies?: SkillDepsState['status'];
@@ -28,12 +28,12 @@ interface SkillDetailModalProps {
 }
 
 export function SkillDetailModal(props: SkillDetailModalProps) {
-  const { skill, installed, isBuiltin, busy, error, dependencies, onInstall, onRemove, onTry, onClose, children } =
-    props;
+  const { skill, record, busy, error, dependencies, onInstall, onRemove, onTry, onClose, children } = props;
   const { name, icon, author, sources, installCount, description, introduction, exampleImage, examples = [] } = skill;
   useOverlayPage(ORVASH_PAGE.skillDetail);
   const meta = [author ?? sources?.[0]?.name, usageLabel(installCount)].filter(Boolean).join(' · ');
-  const actions = installed ? (
+  const isBuiltin = record?.source === 'builtin';
+  const actions = record ? (
     <>
       <Button disabled={busy || isBuiltin} title={isBuiltin ? '内置技能不可卸载' : undefined} onClick={onRemove}>
         卸载
@@ -54,7 +54,7 @@ export function SkillDetailModal(props: SkillDetailModalProps) {
       title={name}
       meta={
         <>
-          {meta} {installed && <span className={styles.installed}>已安装</span>}
+          {meta} {record && <span className={styles.installed}>已安装</span>}
         </>
       }
       actions={actions}

@@ -47,11 +47,11 @@ export function SkillsPage() {
   const { installSkill, consentDialog } = useMarketInstall(installed, activeTab);
   const recordOf = (item: MarketSkill) => findInstalled(installed.installedSkills, item);
   const dependenciesOf = useDependencyStatus();
-  const stateOf = (item: MarketSkill) => ({
-    dependencies: dependenciesOf(recordOf(item)),
-    busy: installed.busyIds.has(item.id),
-    error: installed.actionErrors.get(item.id),
-  });
+  function stateOf(item: MarketSkill) {
+    const record = recordOf(item);
+    const dependencies = dependenciesOf(record);
+    return { record, dependencies, busy: installed.busyIds.has(item.id), error: installed.actionErrors.get(item.id) };
+  }
 
   function trySkill(item: MarketSkill, example = firstExampleName(item)): void {
     const record = recordOf(item);
@@ -69,7 +69,6 @@ export function SkillsPage() {
   const card = (item: MarketSkill, pos: number) => (
     <MarketCard
       item={item}
-      record={recordOf(item)}
       {...stateOf(item)}
       onOpen={() => setDetailSkill(item)}
       onInstall={() => installSkill(item, pos)}
@@ -129,8 +128,6 @@ export function SkillsPage() {
         <SkillDetailModal
           skill={detailSkill}
           {...stateOf(detailSkill)}
-          installed={recordOf(detailSkill) !== undefined}
-          isBuiltin={recordOf(detailSkill)?.source === 'builtin'}
           onInstall={() => installSkill(detailSkill)}
           onRemove={() => setRemoveTarget(detailSkill)}
           onTry={(example = firstExampleName(detailSkill)) => {
