@@ -282,8 +282,9 @@ test('a Word document shows its bullets, charts and embedded objects', async () 
   await eventually(sizes).toEqual([true, true]);
 });
 
+const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+
 test('a Word document shows the texts of its shapes, its watermark, page numbers and notes', async () => {
-  const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
   const box = (kind: string, text: string, place: string) =>
     `<v:${kind} style="position:absolute;${place};width:90pt;height:30pt"><v:textbox><w:txbxContent><w:p>${run(text)}</w:p>
      </w:txbxContent></v:textbox></v:${kind}>`;
@@ -319,13 +320,66 @@ test('a Word document shows the texts of its shapes, its watermark, page numbers
   await shown('研发部');
   const pages = files.preview.locator('section.docx');
   const texts = await pages.evaluateAll((all) => all.map((page) => page.textContent.replace(/\s/g, '')));
-  expect(texts).toEqual(['第1页作废授予：王芳盖章研发部甲方1乙方2注2注3', '第2页作废附件']);
+  expect(texts).toEqual(['作废第1页授予：王芳盖章研发部甲方1乙方2注2注3', '作废第2页附件']);
   const seen = await files.preview.getByText('授予：王芳').evaluate((text) => {
     const { x, y, width, height } = text.getBoundingClientRect();
     const top = (text.getRootNode() as ShadowRoot).elementFromPoint(x + width / 2, y + height / 2);
     return { size: getComputedStyle(text).fontSize, isOnTop: top?.textContent };
   });
   expect(seen).toEqual({ size: '14px', isOnTop: '授予：王芳' });
+});
+
+test('a Word document keeps its pages, their numbers, forms and seals', async () => {
+  const end = '<w:lastRenderedPageBreak/>';
+  const pageBreak = '<w:r><w:br w:type="page"/></w:r>';
+  const field = (name: string) => `<w:fldSimple w:instr="${name}"><w:r><w:t>9</w:t></w:r></w:fldSimple>`;
+  const note = (id: number) => `<w:r><w:footnoteReference w:id="${id}"/></w:r>`;
+  const seal = `<w:r><w:drawing xmlns:wp="wp" xmlns:a="a"><wp:anchor><wp:positionH relativeFrom="column"><wp:posOffset>0
+    </wp:posOffset></wp:positionH><wp:positionV relativeFrom="paragraph"><wp:posOffset>0</wp:posOffset></wp:positionV>
+    <wp:extent cx="381000" cy="381000"/><wp:wrapNone/><a:graphic><a:graphicData uri="picture"><pic><blipFill>
+    <blip r:embed="seal"/></blipFill><spPr/></pic></a:graphicData></a:graphic></wp:anchor></w:drawing></w:r>`;
+  const box = `<w:r><w:drawing xmlns:wp="wp" xmlns:a="a"><wp:inline><wp:extent cx="1270000" cy="381000"/><a:graphic>
+    <a:graphicData uri="shape"><wsp><spPr/><txbx><w:txbxContent><w:p>${run('新式文本框')}</w:p></w:txbxContent></txbx></wsp>
+    </a:graphicData></a:graphic></wp:inline></w:drawing></w:r>`;
+  const document = docxOf(
+    `<w:p>${run('封面')}${note(2)}</w:p><w:p>${pageBreak}</w:p><w:p><w:r>${end}<w:t>目录</w:t></w:r></w:p>
+     <w:tbl><w:tblPr><w:tblBorders><w:top w:val="single"/></w:tblBorders></w:tblPr>
+     <w:tr><w:tc>${control(`<w:p>${run('姓名')}</w:p>`)}</w:tc></w:tr>
+     <w:tr><w:tc><w:p><w:r>${end}<w:t>第三页</w:t></w:r></w:p></w:tc></w:tr></w:tbl>
+     <w:p><w:pPr><w:sectPr/></w:pPr><w:r><w:t>HT</w:t><w:noBreakHyphen/><w:t>26</w:t></w:r></w:p>
+     <w:p>${run('甲方盖章：')}${seal}${note(3)}</w:p><w:p>${box}</w:p>
+     <w:sectPr><w:footerReference w:type="default" r:id="foot"/></w:sectPr>`,
+    {
+      related: {
+        foot: { kind: 'footer', target: 'footer1.xml' },
+        notes: { kind: 'footnotes', target: 'footnotes.xml' },
+        seal: { kind: 'image', target: 'media/seal.emf' },
+      },
+      extra: {
+        'word/footer1.xml': Buffer.from(
+          `<w:ftr ${WORD}><w:p>${field('PAGE')}${run('/')}${field('NUMPAGES')}</w:p></w:ftr>`,
+        ),
+        'word/footnotes.xml': Buffer.from(
+          `<w:footnotes ${WORD}>${[2, 3].map((id) => `<w:footnote w:id="${id}"><w:p>${run(`注${id}`)}</w:p></w:footnote>`).join('')}</w:footnotes>`,
+        ),
+        'word/media/seal.emf': metafile(),
+      },
+    },
+  );
+  await files.open('租赁合同.docx', document);
+  await shown('甲方盖章');
+  const pages = files.preview.locator('section.docx');
+  const texts = await pages.evaluateAll((all) => all.map((page) => page.textContent.replace(/\s/g, '')));
+  expect(texts).toEqual(['封面1注2', '目录姓名第三页HT\u201126', '甲方盖章：2新式文本框注34/4']);
+  const left = (selector: string) =>
+    pages.locator(selector).evaluate((element) => element.getBoundingClientRect().left);
+  expect(await left('img')).toBeCloseTo(await left('p:has-text("甲方盖章")'), 0);
+  expect(
+    await pages
+      .locator('td')
+      .first()
+      .evaluate((cell) => getComputedStyle(cell).borderTopStyle),
+  ).toBe('solid');
 });
 
 const COMPOUND_FILE = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(1024)]);

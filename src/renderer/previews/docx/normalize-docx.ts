@@ -1,9 +1,11 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { convertDrawings } from './drawings.ts';
+import { normalizePageBreaks, numberFootnotes } from './page-breaks.ts';
 import { normalizePageSettings } from './page-settings.ts';
 import { showObjectPictures } from './pictures.ts';
 import { showShapes } from './shapes.ts';
 import {
-  chooseFallbackPictures,
+  addBorderColors,
   findCharts,
   labelCharts,
   markPageNumbers,
@@ -36,7 +38,7 @@ export async function normalizeDocxBuffer(
       if (!hasText && name !== STYLES_PART) continue;
       const xml = new DOMParser().parseFromString(strFromU8(part), 'application/xml');
       if (xml.querySelector('parsererror')) continue;
-      const changes = hasText ? rewriteText(xml, onOmitted) : [nameStyles(xml)];
+      const changes = hasText ? rewriteText(xml, onOmitted) : [nameStyles(xml), addBorderColors(xml)];
       if (name === DOCUMENT_PART) {
         changes.push(normalizePageSettings(xml), findCharts(xml).length > 0);
         Object.assign(changed, await replaceCharts(xml, bytes));
@@ -54,12 +56,14 @@ export async function normalizeDocxBuffer(
 
 function rewriteText(xml: Document, onOmitted: (kind: string) => void): boolean[] {
   return [
-    chooseFallbackPictures(xml),
     showObjectPictures(xml),
     showFormFields(xml),
     markPageNumbers(xml),
     unwrapText(xml),
     replaceFormats(xml),
+    normalizePageBreaks(xml),
+    numberFootnotes(xml),
+    convertDrawings(xml),
     showShapes(xml, () => onOmitted('部分图形')),
   ];
 }

@@ -5,6 +5,7 @@ import { withoutTrailingLineBreaks } from '../slides/file/trailing-bytes.ts';
 import { replaceMissingSymbols, replaceMissingSymbolsInCss } from '../symbols/symbol-fonts.ts';
 import { blockRequests } from './block-requests.ts';
 import { normalizeDocxBuffer } from './normalize-docx.ts';
+import { NOTE_BOOKMARK, PAGE_BOOKMARK } from './page-breaks.ts';
 import { PAGE_FIELDS } from './skipped-content.ts';
 
 const PIXELS_PER_POINT = 96 / 72;
@@ -12,6 +13,7 @@ const PAGE_STYLE = `
   .docx-wrapper { padding: 16px 0 4px; background: none; line-height: normal; color-scheme: light; }
   .docx-wrapper > section.docx { margin-bottom: 12px; box-shadow: 0 0 0 1px var(--border); isolation: isolate; }
   section.docx svg, section.docx foreignObject { overflow: visible; }
+  section.docx p > span > div { text-align: start; text-indent: 0; }
   /* Not a[href], because the window hides the address of a hovered link. */
   a { cursor: pointer; }
 `;
@@ -45,9 +47,15 @@ export async function renderDocx(buffer: ArrayBuffer): Promise<RenderedDocx> {
   }
   replaceMissingSymbols(element);
   convertPictures(element);
+  // The renderer would begin a new line for a shape within a text.
+  for (const { style, parentElement } of element.querySelectorAll<SVGElement>('p > span > div > svg')) {
+    if (!style.position && !style.float) parentElement!.style.display = 'inline-block';
+  }
   element.appendChild(document.createElement('style')).textContent = PAGE_STYLE;
   // Dragging a link out of the document would bypass the click rule.
   for (const link of element.querySelectorAll('a')) link.draggable = false;
+  // A heading whose style begins a page has one break too many.
+  for (const page of element.querySelectorAll('section.docx')) if (!page.querySelector('article > *')) page.remove();
   const pages = [...element.querySelectorAll<HTMLElement>('section.docx')];
   numberPages(pages);
   const points = pages.reduce((widest, { style }) => Math.max(widest, Number.parseFloat(style.width) || 0), 0);
@@ -55,13 +63,29 @@ export async function renderDocx(buffer: ArrayBuffer): Promise<RenderedDocx> {
 }
 
 function numberPages(pages: HTMLElement[]): void {
-  for (const [index, page] of pages.entries()) {
+  let number = 0;
+  for (const page of pages) {
+    const known = page.querySelector(`[id^="${PAGE_BOOKMARK}"]`)?.id.slice(PAGE_BOOKMARK.length).split('-');
+    number = known ? Number(known[0]) : number + 1;
+    const count = known?.[1] ?? String(pages.length);
+    numberNotes(page);
     const texts = document.createTreeWalker(page, NodeFilter.SHOW_TEXT);
     for (let text = texts.nextNode(); text; text = texts.nextNode()) {
-      if (text.nodeValue === PAGE_FIELDS.PAGE) text.nodeValue = String(index + 1);
-      else if (text.nodeValue === PAGE_FIELDS.NUMPAGES) text.nodeValue = String(pages.length);
+      if (text.nodeValue === PAGE_FIELDS.PAGE) text.nodeValue = String(number);
+      else if (text.nodeValue === PAGE_FIELDS.NUMPAGES) text.nodeValue = count;
     }
   }
+}
+
+function numberNotes(page: HTMLElement): void {
+  const marks = [...page.querySelectorAll(`[id^="${NOTE_BOOKMARK}"]`)];
+  const numbers = marks.map(({ id }) => id.slice(NOTE_BOOKMARK.length));
+  for (const [index, mark] of marks.entries()) {
+    const shown = mark.nextElementSibling?.querySelector('sup');
+    if (shown) shown.textContent = numbers[index]!;
+  }
+  const notes = page.querySelector<HTMLOListElement>(':scope > ol');
+  if (notes && numbers[0]) notes.start = Number(numbers[0]);
 }
 
 /** The text is shown meanwhile. A picture that can't be converted leaves a gap. */

@@ -6,12 +6,14 @@ interface Size {
   height: number;
 }
 
+const EMU_PER_POINT = 12_700;
 const VML = 'urn:schemas-microsoft-com:vml';
 const POINTS: Record<string, number> = { pt: 1, in: 72, cm: 72 / 2.54, mm: 72 / 25.4, px: 0.75 };
 /** The usual distances from the edges of a page, since a header's shape doesn't know its page. */
 const MARGIN = { left: 90, top: 72 };
 /** Half the width of the text on a page of A4. */
 const HALF_COLUMN = 200;
+const HAIRLINE = 0.75;
 const CORNERS: Record<string, string> = { oval: '50%', roundrect: '8pt' };
 const CONNECTOR = /^#_x0000_t(?:20|3[2-9]|40)$/;
 
@@ -26,7 +28,7 @@ export function showShapes(xml: Document, onOmitted: () => void): boolean {
   for (const picture of pictures) {
     for (const shape of Array.from(picture.children)) {
       const style = readStyle(shape);
-      const [width, height] = [lengthOf(style.width), lengthOf(style.height)];
+      const { width, height } = sizeOf(shape, style);
       const isRule = shape.getAttribute('o:hr') === 't';
       const isShown = ((width && height) || isRule) && style.visibility !== 'hidden';
       const css = isRule ? 'width:100%' : place(style, { width, height }, isHeader ? 'header' : wrapOf(shape));
@@ -34,9 +36,30 @@ export function showShapes(xml: Document, onOmitted: () => void): boolean {
       if (isShown && !drawn) onOmitted();
       if (drawn) shape.replaceWith(drawn);
       else if (shape.namespaceURI === VML) shape.remove();
+      if (drawn && style.position === 'absolute') moveToStart(picture);
     }
   }
   return pictures.length > 0;
+}
+
+/** Its place counts from the start of its paragraph, but the renderer would count from where it stands in the text. */
+function moveToStart(picture: Element): void {
+  const paragraph = picture.closest('p');
+  const properties = Array.from(paragraph?.children ?? []).find(({ localName }) => localName === 'pPr');
+  const run = wordElement(picture, 'r', [picture]);
+  if (properties) properties.after(run);
+  else paragraph?.prepend(run);
+}
+
+function sizeOf(shape: Element, style: Style): Size {
+  const [from, to] = ['from', 'to'].map((name) => shape.getAttribute(name)?.split(',').map(lengthOf));
+  if (!from || !to) {
+    const isLine = shape.localName === 'line';
+    const [width, height] = [lengthOf(style.width), lengthOf(style.height)];
+    return isLine ? { width: width || HAIRLINE, height: height || HAIRLINE } : { width, height };
+  }
+  const [width, height] = [0, 1].map((axis) => Math.abs((to[axis] ?? 0) - (from[axis] ?? 0)) || HAIRLINE);
+  return { width: width!, height: height! };
 }
 
 function readStyle(shape: Element): Style {
@@ -96,6 +119,8 @@ function drawShape(shape: Element, css: string, size: Size): Element | undefined
   const turn = Number(rotation) ? `;transform:rotate(${Number(rotation)}deg)` : '';
   const frame = `${css};height:${size.height || lengthOf(height)}pt${size.width ? `;width:${size.width}pt` : ''}${turn}`;
 
+  const drawing = child('drawing');
+  if (drawing) return element(shape, 'shape', frame, [textBox(shape, [fitPicture(drawing, size)])]);
   const image = child('imagedata');
   if (image) return element(shape, 'shape', `${frame}${image.hasAttribute('gain') ? ';opacity:.3' : ''}`, [image]);
   if (shape.localName === 'group') return element(shape, 'shape', frame, [textBox(shape, groupContent(shape, size))]);
@@ -115,17 +140,26 @@ function drawShape(shape: Element, css: string, size: Size): Element | undefined
   return element(shape, 'shape', frame + paint, content ? [textBox(shape, Array.from(content.childNodes))] : []);
 }
 
-function element(shape: Element, name: string, style: string, children: Node[]): Element {
+export function element(shape: Element, name: string, style: string, children: Node[]): Element {
   const created = shape.ownerDocument.createElementNS(VML, `v:${name}`);
   if (style) created.setAttribute('style', style);
   created.append(...children);
   return created;
 }
 
-function wordElement(shape: Element, name: string, children: (Node | string)[]): Element {
+export function wordElement(shape: Element, name: string, children: (Node | string)[]): Element {
   const created = shape.ownerDocument.createElementNS(shape.ownerDocument.documentElement.namespaceURI, `w:${name}`);
   created.append(...children);
   return created;
+}
+
+/** Returns a paragraph with only the picture. */
+function fitPicture(drawing: Element, { width, height }: Size): Element {
+  const [offset, extent] = ['off', 'ext'].map((name) => drawing.querySelector(`xfrm > ${name}`));
+  offset?.remove();
+  extent?.setAttribute('cx', String(width * EMU_PER_POINT));
+  extent?.setAttribute('cy', String(height * EMU_PER_POINT));
+  return wordElement(drawing, 'p', [wordElement(drawing, 'r', [drawing])]);
 }
 
 function textBox(shape: Element, content: Node[]): Element {
@@ -176,7 +210,7 @@ function lineOf(shape: Element, { width, height }: Size): Element | undefined {
 
 /** Word adds the place of the colour in the theme, as in "#4472c4 [3204]". */
 function colorOf(shape: Element, name: string): string | undefined {
-  return /^(?:#[\da-f]{3,6}|[a-z]+)(?= |$)/i.exec(shape.getAttribute(name) ?? '')?.[0];
+  return /^(?:#[\da-f]{3,6}|var\(--docx-\w+-color\)|[a-z]+)(?= |$)/i.exec(shape.getAttribute(name) ?? '')?.[0];
 }
 
 function paintOf(shape: Element): string {

@@ -6,6 +6,10 @@ export function unwrapText(xml: Document): boolean {
   const all = (name: string) => Array.from(xml.getElementsByTagName(name));
   const wrappers = WRAPPERS.flatMap(all);
   for (const wrapper of wrappers) wrapper.replaceWith(...wrapper.childNodes);
+  const controls = all('w:sdt');
+  for (const control of controls) {
+    control.replaceWith(...(control.getElementsByTagName('w:sdtContent')[0]?.childNodes ?? []));
+  }
 
   // Annotated text, such as characters with pinyin, is shown without its annotation.
   const rubies = all('w:ruby');
@@ -13,15 +17,7 @@ export function unwrapText(xml: Document): boolean {
     ruby.replaceWith(...(ruby.getElementsByTagName('w:rubyBase')[0]?.getElementsByTagName('w:t') ?? []));
   }
 
-  // It knows content controls around paragraphs and runs, but not around rows and cells.
-  // Outer ones come first, so a nested control has the table or row as its parent when its turn comes.
-  let controls = 0;
-  for (const control of all('w:sdt')) {
-    if (!['w:tbl', 'w:tr'].includes(control.parentElement?.tagName ?? '')) continue;
-    controls += 1;
-    control.replaceWith(...(control.getElementsByTagName('w:sdtContent')[0]?.childNodes ?? []));
-  }
-  return wrappers.length + rubies.length + controls > 0;
+  return wrappers.length + rubies.length + controls.length > 0;
 }
 
 /** The renderer skips the check boxes and lists of a form. Returns whether anything changed. */
@@ -39,10 +35,15 @@ export function showFormFields(xml: Document): boolean {
 }
 
 function textRun(xml: Document, text: string): Element {
-  const namespace = xml.documentElement.namespaceURI;
-  const run = xml.createElementNS(namespace, 'w:r');
-  run.appendChild(xml.createElementNS(namespace, 'w:t')).textContent = text;
+  const run = xml.createElementNS(xml.documentElement.namespaceURI, 'w:r');
+  run.append(textElement(xml, text));
   return run;
+}
+
+function textElement(xml: Document, text: string): Element {
+  const element = xml.createElementNS(xml.documentElement.namespaceURI, 'w:t');
+  element.textContent = text;
+  return element;
 }
 
 /** Formats that the renderer gets wrong. Returns whether anything changed. */
@@ -54,16 +55,37 @@ export function replaceFormats(xml: Document): boolean {
       renamed.setAttributeNS(namespaceURI, key, value);
     element.replaceWith(renamed);
   };
-  // It doesn't draw double lines through a text, and skips the tabs of headers.
-  const [struck, tabs] = [all('w:dstrike'), all('w:ptab')];
-  for (const each of struck) rename(each, 'w:strike');
-  for (const each of tabs) rename(each, 'w:tab');
+  // It doesn't draw double lines through a text, and skips the tabs of headers and some line breaks.
+  const renamed = Object.entries({ 'w:dstrike': 'w:strike', 'w:ptab': 'w:tab', 'w:cr': 'w:br' }).flatMap(([from, to]) =>
+    all(from).map((element) => rename(element, to)),
+  );
+  // "A-1" would read "A1" if its hyphen keeps a line together.
+  const hyphens = all('w:noBreakHyphen');
+  for (const hyphen of hyphens) hyphen.replaceWith(textElement(xml, '\u2011'));
+  const borders = addBorderColors(xml);
   // It draws a raised mark of a note twice, and counts the note each time. The mark is raised anyway.
   const raised = ['w:footnoteReference', 'w:endnoteReference']
     .flatMap(all)
     .flatMap((mark) => Array.from(mark.parentElement!.getElementsByTagName('w:vertAlign')));
   for (const each of raised) each.remove();
-  return struck.length + tabs.length + raised.length > 0;
+  return borders || renamed.length + hyphens.length + raised.length > 0;
+}
+
+/** The renderer draws no line that lacks a colour or a width. Returns whether anything changed. */
+export function addBorderColors(xml: Document): boolean {
+  const borders = xml.querySelectorAll('tblBorders > *, tcBorders > *, pBdr > *');
+  let hasChanged = false;
+  for (const border of borders) {
+    for (const [name, value] of [
+      ['w:color', 'auto'],
+      ['w:sz', '4'],
+    ] as const) {
+      if (border.hasAttribute(name)) continue;
+      border.setAttributeNS(border.namespaceURI, name, value);
+      hasChanged = true;
+    }
+  }
+  return hasChanged;
 }
 
 /** Stand for the numbers that only the rendered pages give. */
@@ -123,11 +145,4 @@ export function labelCharts(xml: Document): void {
     label.textContent = '［图表：请用其他应用打开查看］';
     chart.replaceWith(label);
   }
-}
-
-/** Word for Mac stores a picture in two formats, and the renderer throws on that. Returns whether anything changed. */
-export function chooseFallbackPictures(xml: Document): boolean {
-  const choices = xml.querySelectorAll('pic > AlternateContent');
-  for (const choice of choices) choice.replaceWith(...(choice.querySelector('Fallback')?.childNodes ?? []));
-  return choices.length > 0;
 }
