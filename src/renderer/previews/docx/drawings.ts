@@ -105,7 +105,7 @@ function convertGroup(group: Element, style: string, transform?: Element, frame?
 
 /** Takes the colour from the shape itself, or else from its style. */
 function paint(shape: Element, [color, isPainted]: [string, string], own?: Element, style?: Element): void {
-  const fill = Array.from(own?.children ?? []).find(({ localName }) => /Fill$/.test(localName));
+  const fill = Array.from(own?.children ?? []).find(({ localName }) => localName.endsWith('Fill'));
   const source = fill ?? (style?.getAttribute('idx') === '0' ? undefined : style);
   const chosen = source?.querySelector('srgbClr, schemeClr, prstClr');
   const value = chosen?.getAttribute('val');
