@@ -23,7 +23,7 @@ import { Scheduling, type SchedulingEnvironment } from './cron/scheduling.ts';
 import { withRecordedRuns } from './cron/transcript-messages.ts';
 import { AgentExperts } from './experts/experts.ts';
 import { readHistoryPage, readMessages } from './history/history.ts';
-import { readPageCursor } from './history/turn-times.ts';
+import { readPageCursor } from './history/page-cursor.ts';
 import { RezuveVovizClient, type AgentRequest } from './link/client.ts';
 import { StdioTransport, type AgentAttachment, type FrameObserver } from './link/transport.ts';
 import { AgentSocketTransport } from './link/websocket-transport.ts';

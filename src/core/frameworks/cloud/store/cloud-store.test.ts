@@ -6,11 +6,11 @@ import type { SyncInteractionRow } from '#core/reports';
 import type { ChatBlock } from '#shared/chat/chat';
 import { sortMessagesKeepingRunPairs } from '#shared/chat/message-order';
 import { messagePlainText } from '#shared/chat/turn-deletion';
+import { withTimesInOrder } from '../../times-in-order.ts';
 import { temporaryFolder } from '../testing/scripted-cloud.ts';
 import { CloudStore, type CloudStoreDeps } from './cloud-store.ts';
 import { parseInteractionTs } from './interaction-time.ts';
 import { CLOUD_STORE_FILE } from './store-file.ts';
-import { withTimesInOrder } from './synced-turns.ts';
 
 async function setUp(deps?: CloudStoreDeps) {
   const root = await temporaryFolder();

@@ -186,22 +186,6 @@ function mergeFiles(storedBlocks: ChatBlock[], incoming: FileBlock[]): FileBlock
   return files;
 }
 
-/**
- * Turns asked on devices whose clocks differ may have times that contradict the order of the list. Such a turn is moved
- * behind the question before it, because the window sorts by time.
- */
-export function withTimesInOrder(list: readonly ChatMessage[]): ChatMessage[] {
-  let latest = -Infinity;
-  let shift = 0;
-  return list.map((message) => {
-    if (message.role === 'user') {
-      shift = Math.max(0, latest + 1 - message.createdAt);
-      latest = message.createdAt + shift;
-    }
-    return shift > 0 ? { ...message, createdAt: message.createdAt + shift } : message;
-  });
-}
-
 /** After a full reload: keeps the turns that the cloud returned, and those that it has never recorded. */
 export function keepReturnedTurns(list: readonly ChatMessage[], rows: readonly SyncInteractionRow[]): ChatMessage[] {
   const returned = new Set(rows.map(interactionKeyOf));

@@ -1,6 +1,7 @@
 import { measureSync } from '#core/base';
 import type { ChatMessage, ChatHistoryPage } from '#shared/chat/chat';
 import type { HistoryPageOptions, HistoryReadOptions } from '../../contract.ts';
+import { withTimesInOrder } from '../../times-in-order.ts';
 import { isCursorProtocolUnavailable } from './history-errors.ts';
 import { type HistoryMapping, mapHistoryRecords } from './history-messages.ts';
 import {
@@ -13,7 +14,7 @@ import {
   readRecordPage,
   throwIfCancelled,
 } from './history-records.ts';
-import { pageCursor, readPageCursor, withTimesInOrder } from './turn-times.ts';
+import { pageCursor, readPageCursor } from './page-cursor.ts';
 
 /** First batch size when reading further back to find the question that starts a page's oldest turn. */
 const REMAINDER_RECORDS = 40;
