@@ -34,7 +34,9 @@ test('steps are labelled by kind, in the turn and in the task panel', async () =
   const labels = '运行命令 下载文件 生成图片 编辑文件 文件创建 查找文件 读取文件 网页搜索 定时任务 查看日历'.split(' ');
   expect(await steps.allInnerTexts()).toEqual(labels);
   await page.getByRole('button', { name: '任务面板' }).click();
-  expect(await panel().getByTestId('chat-steps').innerText()).toMatch(/任务处理已完成~\s*10 步/);
+  const listed = await panel().getByTestId('chat-steps').innerText();
+  expect(listed).toMatch(/任务处理已完成~\s*10 步/);
+  expect(listed).not.toContain('cron_list');
 });
 
 test('a compaction is shown live and stays where it happened', async () => {

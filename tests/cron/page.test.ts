@@ -46,9 +46,13 @@ test('a task is created in the dialog, and switched off and on', async () => {
   await page.getByText('还没有定时任务').waitFor();
   await audit('no tasks');
   await startNewTask('', '迟答 4 汇总昨天的新文件');
+  await button('保存').click();
+  const complaint = editor().getByText('请填写任务名称');
+  await complaint.waitFor();
   await button('AI 生成任务名').click();
   await button('↻ 换一批').waitFor();
   await editor().locator('[aria-live] button').first().click();
+  await complaint.waitFor({ state: 'detached' });
   expect(await editor().getByLabel('任务名称').inputValue()).not.toBe('');
   await editor().getByLabel('任务名称').fill('晨报');
   await pick('小时', '08');
