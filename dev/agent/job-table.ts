@@ -49,7 +49,9 @@ export class JobTable {
 
   update(job: Job, patch: Record<string, unknown>): void {
     Object.assign(job, patch, { id: job.id, updated_at: Date.now() / 1000 });
-    if ('cron_expr' in patch) this.schedule(job, Date.now() - (job.delete_after_run ? MINUTE_MS : 0));
+    // A recurring job skips the runs that it missed while it was off, as after a restart.
+    const isResumed = patch.enabled === true && !job.delete_after_run;
+    if ('cron_expr' in patch || isResumed) this.schedule(job, Date.now() - (job.delete_after_run ? MINUTE_MS : 0));
     this.save();
   }
 
