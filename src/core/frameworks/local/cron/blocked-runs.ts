@@ -49,8 +49,9 @@ interface Waiting {
 }
 
 /**
- * Runs that failed because another turn works with a stricter profile, or because the agent was still busy with a
- * question in the task's conversation. Those that did nothing yet are repeated.
+ * Runs that failed because another turn works with a stricter profile, because they began before they had their
+ * permissions, or because the agent was still busy with a question in the task's conversation. Those that did nothing yet
+ * are repeated.
  */
 export class BlockedRuns {
   readonly #deps: BlockedRunsDeps;
@@ -81,10 +82,17 @@ export class BlockedRuns {
     }
     if (!restriction || cause === 'other' || cause === 'not-recorded') return undefined;
     const { by } = restriction;
+    const canRepeat = cause === 'permission';
+    if (!by) {
+      const reason = '执行开始时，应用还没能给它权限（例如电脑刚从睡眠中恢复），需要确认的操作因此停下了。';
+      return canRepeat
+        ? { text: `${reason}只要没有退出应用或账号，这次执行会自动重新开始。`, repeatAfter: 'other-task' }
+        : { text: `${reason}请在任务的对话里让智能体继续。` };
+    }
     const title = by.conversationId && (await this.#deps.sessions.titleOf(by.conversationId).catch(() => undefined));
     const name = `「${title || cutText(by.text.trim(), TITLE_LENGTH) || '另一个任务'}」`;
     const reason = `执行期间，任务${name}也在运行，它的权限设置更严格，需要确认的操作因此停下了。`;
-    return cause === 'permission'
+    return canRepeat
       ? {
           text: `${reason}只要没有退出应用或账号，它结束或等你确认时，这次执行会自动重新开始。`,
           repeatAfter: 'other-task',

@@ -29,7 +29,7 @@ export interface OpenRun {
   /** "sending" while the run is only due. Once the run has been seen, its turn has its id. */
   turn: Turn;
   since: number;
-  /** The last time during the run when another turn's stricter profile was in force. */
+  /** The last time during the run when a stricter profile than its own was in force. */
   restriction?: Restriction;
   /** Whether the user has stopped the run. */
   isStopped?: boolean;
@@ -40,7 +40,8 @@ export interface OpenRun {
 }
 
 export interface Restriction {
-  by: Turn;
+  /** Undefined if the run began unexpectedly, before it had its own profile. */
+  by?: Turn;
   from: number;
   until?: number;
 }
@@ -150,7 +151,12 @@ export class OpenRuns {
     const job = await findJob(jobId).catch(() => undefined);
     const profile = job && (await this.#profileOf(job));
     const run = this.find(jobId, start.id);
-    if (!run) return this.#open(job ?? { id: jobId }, start, profile ?? UNAPPROVED_PROFILE);
+    if (!run) {
+      const unexpected = await this.#open(job ?? { id: jobId }, start, profile ?? UNAPPROVED_PROFILE);
+      const isLate = isStricter(UNAPPROVED_PROFILE, profile);
+      if (isLate) unexpected.restriction ??= { from: start.startedAt ?? unexpected.since, until: Date.now() };
+      return unexpected;
+    }
     const { turn } = run;
     run.turn = turns.begin({ ...start, starter: 'schedule' });
     run.turn.profile = profile ?? turn.profile;
@@ -170,7 +176,7 @@ export class OpenRuns {
     runProfile: PermissionProfile,
   ): Promise<OpenRun> {
     const { turns, permissions } = this.#deps;
-    const run = { job, turn: turns.begin({ ...start, starter: 'schedule' }), since: Date.now() };
+    const run: OpenRun = { job, turn: turns.begin({ ...start, starter: 'schedule' }), since: Date.now() };
     this.#runs.add(run);
     this.#lookLater();
     // On failure the earlier profile stays active, and the writer logs the error.

@@ -160,11 +160,14 @@ export class ScheduledRuns {
     if (ended !== undefined && (push.isPlaceholder || (isEnd && ended === push.content))) return;
     if (isEnd) this.#ended.set(runId, push.content);
 
-    const run = openRuns.find(push.jobId, runId);
-    const conversationId = conversationOf(push) ?? run?.turn.conversationId;
+    const start = { id: runId, startedAt, conversationId: conversationOf(push) };
+    // A gateway that wakes with the computer may run what it has missed unnoticed, without the job's permissions.
+    const isUnnoticed = isEnd && ended === undefined && hasFailed(push);
+    const run = openRuns.find(push.jobId, runId) ?? (isUnnoticed ? await openRuns.see(push.jobId, start) : undefined);
+    const conversationId = start.conversationId ?? run?.turn.conversationId;
     const isNews = run?.turn.conversationId === undefined;
     if (run && isEnd) openRuns.end(run, hasFailed(push) ? 'error' : 'done', runId);
-    if (ended === undefined && !isEnd) await openRuns.see(push.jobId, { id: runId, startedAt, conversationId });
+    if (ended === undefined && !isEnd) await openRuns.see(push.jobId, { ...start, conversationId });
 
     const shown = conversationId && !sessions.isDeleted(conversationId) && { conversationId, runId, startedAt };
     if (shown && isEnd) await this.#showEnd(push, shown, run);

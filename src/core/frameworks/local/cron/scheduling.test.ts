@@ -124,6 +124,18 @@ function push(jobId: string, runId: string, state: 'begins' | 'failed' | 'Error'
   gateway.onEvent({ event: 'chat.final', payload: { ...conversation, content, cron } });
 }
 
+/** The run's first tool was stopped, because it had to ask. */
+function failWithoutPermission(jobId: string): void {
+  const recorded = (fields: Fields) => ({ id: 'r1:assistant#b1', timestamp: Date.now() / 1000, ...fields });
+  const call = { tool_call_id: 't1', name: 'run' };
+  records = [
+    recorded({ event_type: 'chat.tool_result', tool_call_id: 't1', result: '[cancelled]' }),
+    recorded({ event_type: 'chat.tool_call', tool_call: call }),
+    recorded({ id: 'r1:user', role: 'user' }),
+  ];
+  push(jobId, 'r1', 'failed', '没有权限');
+}
+
 const ended = () => expect.poll(() => events.filter(({ type }) => type === 'done' || type === 'error').length);
 const jobOf = (id: string) => jobs.get(id);
 
@@ -386,14 +398,7 @@ test("a run that another turn's stricter profile has stopped is repeated once th
   const strict = turns.begin({ id: 'strict', starter: 'phone', text: '整理发票' });
   strict.profile = 'default';
   await scheduling.facet.runNow(id);
-  const recorded = (fields: Fields) => ({ id: 'r1:assistant#b1', timestamp: Date.now() / 1000, ...fields });
-  const call = { tool_call_id: 't1', name: 'run' };
-  records = [
-    recorded({ event_type: 'chat.tool_result', tool_call_id: 't1', result: '[cancelled]' }),
-    recorded({ event_type: 'chat.tool_call', tool_call: call }),
-    recorded({ id: 'r1:user', role: 'user' }),
-  ];
-  push(id, 'r1', 'failed', '没有权限');
+  failWithoutPermission(id);
   const error = expect.stringMatching(/「整理发票」.*自动重新开始.*没有权限/);
   await expect.poll(() => events).toContainEqual({ type: 'error', conversationId: 's1', runId: 'r1', error });
   expect(await scheduling.facet.listRuns()).toMatchObject([{ summary: error }]);
@@ -401,6 +406,23 @@ test("a run that another turn's stricter profile has stopped is repeated once th
   jobs.delete(id);
   expect(sent).toEqual([]);
   strict.end('done');
+  await expect.poll(() => sent).toEqual(['s1 写周报']);
+});
+
+test('a one-time task that ran unnoticed when the computer woke, without its permissions, is repeated', async () => {
+  const sent: string[] = [];
+  deps.sendTurn = async (conversationId, text) => {
+    sent.push(`${conversationId} ${text}`);
+    return {} as ChatMessage;
+  };
+  scheduling = new Scheduling(deps);
+  const { id } = await scheduling.facet.create({ ...TASK, schedule: { kind: 'once', runAt: Date.now() + 86_400_000 } });
+  await writeFile(deps.cronJobsPath, JSON.stringify({ jobs: [jobOf(id)] }));
+  await scheduling.expectMissedRuns();
+  jobs.delete(id);
+  failWithoutPermission(id);
+  const error = expect.stringMatching(/刚从睡眠中恢复.*自动重新开始.*没有权限/);
+  await expect.poll(() => events).toContainEqual({ type: 'error', conversationId: 's1', runId: 'r1', error });
   await expect.poll(() => sent).toEqual(['s1 写周报']);
 });
 

@@ -21,6 +21,7 @@ import type { CancelTest, FrameworkEventSink, CronFacet } from '../../contract.t
 import { FrameworkError } from '../../errors.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { HistoryClient } from '../history/history-records.ts';
+import { Recent } from '../link/recent.ts';
 import type { LocalReports } from '../reports/local-reports.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { WorkspaceDiffs } from '../sessions/workspace-diffs.ts';
@@ -119,10 +120,12 @@ export class Scheduling {
       onChange: () => this.#emitCronChanged(),
     };
     const approvals = new TaskApprovals({ ...records, jobs });
+    /** The gateway deletes a one-time job after its run. */
+    const listedJobs = new Recent<GatewayCronJobRow>();
     const openRuns = new OpenRuns({
       ...records,
       profileOf: (job) => approvals.profileOf(job),
-      findJob: async (id) => (await records.rpc()).get(id),
+      findJob: async (id) => (await (await records.rpc()).get(id)) ?? listedJobs.get(id),
       onMissedPush: (run, isOver) => runs.receiveListed(run, isOver),
     });
     const fireCronJob = (job: GatewayCronJobRow) => desktop.fireCronJob(job);
@@ -149,7 +152,11 @@ export class Scheduling {
       onRelinked: () => void tasks.reconcile(),
     });
     this.#dueJobs = new DesktopCronScheduler({
-      list: () => readCronJobsFile(deps.cronJobsPath),
+      async list() {
+        const listed = await readCronJobsFile(deps.cronJobsPath);
+        for (const job of listed) listedJobs.set(job.id, job);
+        return listed;
+      },
       fire: (job) => openRuns.expect(job),
       leadMs: RUN_LEAD_MS,
       // Nobody knows when a job with an unknown time zone is due.
