@@ -1,10 +1,14 @@
+import { selectedRange } from '../ui/selected-range.ts';
+
 /**
  * Call it when the user copies. The browser then copies the selection as it is drawn, which a document can't use as it
  * is: it would get the light text of the dark theme, and formulas as scattered characters.
  */
 export function prepareSelection(): void {
+  const range = selectedRange();
+  if (!range) return;
   const { body } = document;
-  const restoreFormulas = showTexOfSelection();
+  const restoreFormulas = showTex(range);
   // Not on the root element, whose theme others watch.
   body.dataset.theme = 'light';
   // After the copy, and before the window is drawn again.
@@ -15,10 +19,7 @@ export function prepareSelection(): void {
 }
 
 /** Replaces the selected formulas by their TeX source. Returns a function that puts them back. */
-function showTexOfSelection(): () => void {
-  const selection = getSelection();
-  if (!selection || selection.isCollapsed) return () => undefined;
-  const range = selection.getRangeAt(0);
+function showTex(range: Range): () => void {
   const formulas = Array.from(document.querySelectorAll('.katex')).flatMap((formula) => {
     const tex = range.intersectsNode(formula) && formula.querySelector('annotation')?.textContent;
     return tex ? { formula, tex, nodes: Array.from(formula.childNodes) } : [];

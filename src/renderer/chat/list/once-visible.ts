@@ -1,5 +1,6 @@
 import type { RefObject } from 'react';
 import { flushSync } from 'react-dom';
+import { selectedRange } from '../../ui/selected-range.ts';
 
 /** Time per frame for running callbacks. The rest are deferred to the next frame. */
 const FRAME_BUDGET_MS = 6;
@@ -31,8 +32,8 @@ export class OnceVisible {
 
   /** Calls back now for all elements that the selection touches. */
   showSelected(): void {
-    const selection = getSelection();
-    const selected = [...this.#callbacks].filter(([element]) => selection?.containsNode(element, true));
+    const range = selectedRange();
+    const selected = [...this.#callbacks].filter(([element]) => range?.intersectsNode(element));
     flushSync(() => {
       for (const [element, callback] of selected) {
         this.#forget(element);

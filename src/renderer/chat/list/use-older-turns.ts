@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import type { HistoryPagingState } from '../../chat-model/history-paging.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
 import { showToast, useAppStore } from '../../store/index.ts';
+import { selectedRange } from '../../ui/selected-range.ts';
 
 /** Older turns are requested within this distance of the top. */
 const NEAR_TOP_PX = 1000;
@@ -29,6 +30,8 @@ export function useOlderTurns(conversationId: string, view: RefObject<HTMLElemen
       fromBottom.current = list.scrollHeight - list.scrollTop;
       if (shouldLoadOlder(list, paging)) void loadOlderMessages(conversationId);
     };
+    // Every key in the composer moves its caret, which must not lay out the page.
+    const checkSelection = () => selectedRange() && checkPosition();
     const checkCopy = () => {
       if (paging?.hasMore && isSelectedFromTop(list)) showToast('更早的消息还在加载，请稍后再复制一次');
     };
@@ -36,7 +39,7 @@ export function useOlderTurns(conversationId: string, view: RefObject<HTMLElemen
     const listening = new AbortController();
     const { signal } = listening;
     list.addEventListener('scroll', checkPosition, { passive: true, signal });
-    document.addEventListener('selectionchange', checkPosition, { signal });
+    document.addEventListener('selectionchange', checkSelection, { signal });
     document.addEventListener('copy', checkCopy, { signal });
     return () => listening.abort();
   });
@@ -51,6 +54,5 @@ function shouldLoadOlder(list: HTMLElement, paging: HistoryPagingState | undefin
 
 /** Whether the selection begins before the first turn, as after Ctrl+A. */
 function isSelectedFromTop(list: HTMLElement): boolean {
-  const firstTurn = list.querySelector('section');
-  return firstTurn !== null && (getSelection()?.containsNode(firstTurn) ?? false);
+  return selectedRange()?.isPointInRange(list.firstElementChild!, 0) ?? false;
 }
