@@ -78,17 +78,22 @@ test('a step waits for its approval, and the delivered file is listed in the pan
   await page.getByTestId('chat-task-panel-artifacts').getByRole('button', { name: '清单.md' }).waitFor();
 });
 
-test('a half-answered question is kept while the user looks at another task', async () => {
+test('a half-answered question is kept over a change of task and a reload', async () => {
   await startTask(page, '提问 一下');
   const card = page.getByTestId('ask-user-card');
   await card.getByText('表格').click();
   await card.getByRole('button', { name: '数据' }).click();
-  await card.getByRole('textbox').fill('附录');
+  await card.getByRole('textbox').fill('附录\n参考资料');
   await page.getByRole('button', { name: '新建任务' }).click();
   await card.waitFor({ state: 'detached' });
   await page.getByText('提问 一下').click();
   await card.getByRole('button', { name: '数据', pressed: true }).waitFor();
-  expect(await card.getByRole('textbox').inputValue()).toBe('附录');
+  await page.reload();
+  await card.getByRole('button', { name: '数据', pressed: true }).waitFor();
+  expect(await card.getByRole('textbox').inputValue()).toBe('附录\n参考资料');
+  // Enter submits the answer.
+  await card.getByRole('textbox').press('Enter');
+  await card.getByText('3 / 3').waitFor();
 });
 
 test('feedback on an expert plan locks its options, and the accepted team is listed', async () => {

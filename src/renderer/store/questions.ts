@@ -2,6 +2,7 @@ import type { EventOf, TerminalEvent } from '#shared/chat/events';
 import type { ApprovalRequest, AskUserAnswer } from '#shared/chat/questions';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
+import type { AnswerProgress } from '../chat-model/answer-draft.ts';
 import { answersSummonExperts } from '../chat-model/expert-questions.ts';
 import { completeAskUserTools, ensureAskUserToolRunning, fallbackRun } from '../chat-model/run-events.ts';
 import { type ChatRun, pendingApprovals } from '../chat-model/run.ts';
@@ -33,6 +34,9 @@ export interface QuestionsSlice {
   /** Maps the id of each approval being submitted to its conversation id. */
   resolvingApprovals: Record<string, string>;
   approvalQueueProgress: Record<string, ApprovalProgress>;
+  /** The answers that the user has begun, by the question's id. */
+  answersInProgress: Record<string, AnswerProgress>;
+  keepAnswer(questionId: string, progress: AnswerProgress): void;
   expertSummonNavigation?: ExpertSummonNavigation;
   clearExpertSummonNavigation(): void;
   refreshApprovals(): Promise<void>;
@@ -52,7 +56,7 @@ function questionsOf(run: ChatRun | undefined): { id: string }[] {
 }
 
 export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
-  const { zarn, get, set, user, runs, showToast, warn } = context;
+  const { zarn, get, set, user, runs, saveUnsentTexts, showToast, warn } = context;
 
   const generations = { approval: 0, 'ask-user': 0 };
   const loggedFailures = new Map<string, { message: string; at: number }>();
@@ -77,6 +81,15 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
       const isBehindAnother = event.type === 'ask-user' && get().runs[event.conversationId]?.askUser;
       if (!shown.has(questionOf(event).id) && !isBehindAnother) attachQuestion(context, event);
     }
+    if (type === 'ask-user') dropAnswers((id) => !open.has(id) && !shown.has(id));
+  }
+
+  function dropAnswers(isOver: (questionId: string) => boolean): void {
+    const { answersInProgress } = get();
+    const ended = Object.keys(answersInProgress).filter(isOver);
+    if (ended.length === 0) return;
+    set({ answersInProgress: ended.reduce(without, answersInProgress) });
+    saveUnsentTexts();
   }
 
   function logHitlRefreshFailure(type: QuestionEvent['type'], error: unknown): void {
@@ -181,6 +194,11 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
   return {
     resolvingApprovals: {},
     approvalQueueProgress: {},
+    answersInProgress: {},
+    keepAnswer(questionId, progress) {
+      set(({ answersInProgress }) => ({ answersInProgress: { ...answersInProgress, [questionId]: progress } }));
+      saveUnsentTexts();
+    },
     clearExpertSummonNavigation: () => set({ expertSummonNavigation: undefined }),
     refreshApprovals,
     refreshAskUser,

@@ -2,6 +2,7 @@ import type { ZarnApi } from '#shared/bridge/contract';
 import { isDockElementContextPayload, isWebElementContextPayload } from '#shared/chat/elements';
 import { sendingEntryName } from '#shared/files/unsent-texts';
 import { errorMessage } from '#shared/lib/errors';
+import { isAnswerProgress } from '../chat-model/answer-draft.ts';
 import { type ComposerDraft, EMPTY_DRAFT, joinDrafts, type PlacedChip } from '../chat-model/composer-draft.ts';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import type { AppState } from './app-store.ts';
@@ -23,16 +24,21 @@ export const UNSENT_TEXTS_KEY = 'zarn.unsent-texts';
 /** Saves are delayed because a large paste is too slow to write on every keystroke. */
 const SAVE_DELAY_MS = 300;
 
-/** Drafts, queued messages, and questions that the agent doesn't have yet. */
-type UnsentTexts = Pick<AppState, 'composerDrafts' | 'queuedSends' | 'sendingEntries'>;
+/** Drafts, queued messages, questions that the agent doesn't have yet, and answers to its own. */
+type UnsentTexts = Pick<AppState, 'composerDrafts' | 'queuedSends' | 'sendingEntries' | 'answersInProgress'>;
 
-const PREFIXES = { composerDrafts: 'draft:', queuedSends: 'queue:', sendingEntries: sendingEntryName('') } as const;
+const PREFIXES = {
+  composerDrafts: 'draft:',
+  queuedSends: 'queue:',
+  sendingEntries: sendingEntryName(''),
+  answersInProgress: 'answer:',
+} as const;
 
 /** The names under which the core keeps them. */
 function entriesOf(texts: { [K in keyof UnsentTexts]?: unknown }): [string, unknown][] {
   const named = (list: keyof UnsentTexts) =>
     Object.entries(texts[list] ?? {}).map(([key, value]): [string, unknown] => [PREFIXES[list] + key, value]);
-  return [...named('composerDrafts'), ...named('queuedSends'), ...named('sendingEntries')];
+  return (Object.keys(PREFIXES) as (keyof UnsentTexts)[]).flatMap(named);
 }
 
 /** Upload states are dropped, since the uploaded copies may have expired or the files may have changed. */
@@ -45,6 +51,9 @@ function parseTexts(stored: Record<string, unknown>): UnsentTexts {
     composerDrafts: readRecord(of(PREFIXES.composerDrafts), readDraft),
     queuedSends: readRecord(of(PREFIXES.queuedSends), readQueue),
     sendingEntries: readRecord(of(PREFIXES.sendingEntries), (value) => readQueue([value])?.[0]),
+    answersInProgress: readRecord(of(PREFIXES.answersInProgress), (value) =>
+      isAnswerProgress(value) ? value : undefined,
+    ),
   };
 }
 
@@ -54,6 +63,7 @@ export function joinTexts(first: UnsentTexts, second: UnsentTexts): UnsentTexts 
     composerDrafts: joinRecords(first.composerDrafts, second.composerDrafts, joinDrafts),
     queuedSends: joinRecords(first.queuedSends, second.queuedSends, (before, after) => [...before, ...after]),
     sendingEntries: { ...first.sendingEntries, ...second.sendingEntries },
+    answersInProgress: { ...first.answersInProgress, ...second.answersInProgress },
   };
 }
 

@@ -1,10 +1,5 @@
 import type { AskUserAnswer, AskUserOption, AskUserQuestion } from '#shared/chat/questions';
-
-/** The user's current selection and custom text for one question. */
-export interface AskUserDraft {
-  selected: string[];
-  custom: string;
-}
+import type { AskUserDraft } from '../../chat-model/answer-draft.ts';
 
 export const EMPTY_DRAFT: AskUserDraft = { selected: [], custom: '' };
 

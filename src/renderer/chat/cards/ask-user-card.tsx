@@ -1,13 +1,13 @@
 import { ChevronLeft, ChevronRight, MessageCircleQuestionMark } from 'lucide-react';
-import { type FormEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import type { AskUserOption, AskUserQuestion } from '#shared/chat/questions';
+import { type FormEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import type { AskUserOption } from '#shared/chat/questions';
+import type { AskUserDraft } from '../../chat-model/answer-draft.ts';
 import { expertNoPlanAction, expertQuestionDisplay } from '../../chat-model/expert-questions.ts';
 import type { RunAskUser } from '../../chat-model/run.ts';
 import { continueInComposer } from '../../composer/editing-surface.tsx';
 import { useAppStore } from '../../store/index.ts';
 import { Button } from '../../ui/button.tsx';
 import {
-  type AskUserDraft,
   askUserAnswers,
   askUserOptionValue,
   EMPTY_DRAFT,
@@ -19,22 +19,15 @@ import { HitlCard } from './hitl-card.tsx';
 import { HitlOption } from './hitl-option.tsx';
 import styles from './hitl-card.module.css';
 
-interface Progress {
-  drafts: Record<number, AskUserDraft>;
-  /** The index of the question shown. */
-  current: number;
-}
-
-/** Keeps what the user has answered so far while they look at another task. */
-const progressOf = new WeakMap<AskUserQuestion[], Progress>();
-
 /** Shows the agent's questions one at a time. Render with a distinct `key` per prompt. */
 export function AskUserCard({ prompt: { id, questions, status } }: { prompt: RunAskUser }) {
   const resolveAskUser = useAppStore((state) => state.resolveAskUser);
-  const [drafts, setDrafts] = useState(progressOf.get(questions)?.drafts ?? {});
-  const [current, setCurrent] = useState(progressOf.get(questions)?.current ?? 0);
-  useEffect(() => void progressOf.set(questions, { drafts, current }), [questions, drafts, current]);
-  const input = useRef<HTMLInputElement>(null);
+  const keepAnswer = useAppStore((state) => state.keepAnswer);
+  const [kept] = useState(() => useAppStore.getState().answersInProgress[id]);
+  const [drafts, setDrafts] = useState(kept?.drafts ?? {});
+  const [current, setCurrent] = useState(kept?.current ?? 0);
+  useEffect(() => keepAnswer(id, { drafts, current }), [id, drafts, current, keepAnswer]);
+  const input = useRef<HTMLTextAreaElement>(null);
 
   // The question may be answered on another device, or its turn may end, while the user is typing here.
   useLayoutEffect(() => {
@@ -67,6 +60,13 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
     setDrafts(next);
     if (isAskUserOtherOption(option)) input.current?.focus();
     else if (!question.multiSelect) advance(next);
+  }
+
+  function submitByEnter(event: KeyboardEvent<HTMLTextAreaElement>): void {
+    // Enter also confirms an IME composition.
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    event.currentTarget.form!.requestSubmit();
   }
 
   function submit(event: FormEvent): void {
@@ -106,14 +106,16 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
         );
       })}
       <form className={styles.answer} onSubmit={submit}>
-        <input
+        <textarea
           ref={input}
+          rows={1}
           value={draft.custom}
           placeholder={
             display?.feedbackPlaceholder ?? (question.options.length > 0 ? '或者输入你的想法' : '输入你的回答')
           }
           aria-label="自定义回答"
           disabled={isBusy}
+          onKeyDown={submitByEnter}
           onChange={({ target }) => setDrafts({ ...drafts, [current]: { ...draft, custom: target.value } })}
         />
         <Button

@@ -68,7 +68,7 @@ export function HitlCard({
 
 /** Number keys choose an option, Enter confirms what is chosen, and arrow keys move the focus between options. */
 function chooseByKey(event: KeyboardEvent<HTMLElement>): void {
-  if (event.target instanceof HTMLInputElement || event.ctrlKey || event.altKey || event.metaKey) return;
+  if (event.target instanceof HTMLTextAreaElement || event.ctrlKey || event.altKey || event.metaKey) return;
   // A key that is held down would also answer the next card.
   if (event.repeat && /^(?:[1-9]|Enter)$/.test(event.key)) return event.preventDefault();
   const options = [...event.currentTarget.querySelectorAll<HTMLButtonElement>('[data-hitl-option]')];
