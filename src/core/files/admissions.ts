@@ -2,11 +2,6 @@ import { realpath } from 'node:fs/promises';
 import { checkOnDrive } from '#core/base';
 import type { FolderRules } from '#core/workspaces';
 
-/** Even a `stat` on a network share sends the user's credentials to that host. */
-export function isNetworkPath(path: string): boolean {
-  return /^[\\/]{2}/.test(path);
-}
-
 /** Decides which files may be uploaded: those in the user's folders, and those the user picked. */
 export class UploadAdmissions {
   readonly #folders: FolderRules;

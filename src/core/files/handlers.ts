@@ -14,9 +14,10 @@ import {
 } from '#core/workspaces';
 import type { AreaHandlers, HeldFile } from '#shared/bridge/contract';
 import type { CloudUploadResult } from '#shared/files/files';
+import { isNetworkPath } from '#shared/files/preview-paths';
 import { errorMessage } from '#shared/lib/errors';
 import type { Platform } from '#shell';
-import { UploadAdmissions, isNetworkPath } from './admissions.ts';
+import { UploadAdmissions } from './admissions.ts';
 import { withCloudArtifacts } from './artifacts.ts';
 import type { FileSafety } from './file-safety.ts';
 import { OpenFiles } from './open-files.ts';

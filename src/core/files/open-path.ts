@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
+import { isNetworkPath } from '#shared/files/preview-paths';
 import { ZarnError } from '#shared/lib/errors';
 import type { Platform } from '#shell';
-import { isNetworkPath } from './admissions.ts';
 import { mayRun } from './programs.ts';
 
 /** Whether a path on a network share is in a folder that the user has chosen as a workspace. */

@@ -1,6 +1,7 @@
 import { type Fields, fieldsOf, isFields, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { extractErrorCode } from '../chat-model/model-errors.ts';
+import { normalizeToolName } from '../chat-model/turn-tools.ts';
 import type { Runs } from './exe-time.ts';
 
 export type CronOp = 'create' | 'update' | 'enable' | 'disable' | 'delete';
@@ -51,8 +52,6 @@ export function scanCronOps(runs: Runs, state: Record<'started' | 'finished', Se
   }
   return { started, finished };
 }
-
-const normalizeToolName = (name: string) => name.trim().toLowerCase();
 
 function normalizeToolInput(input: unknown): unknown {
   return typeof input === 'string' && /^\s*[{[]/.test(input) ? parseJson(input) : input;

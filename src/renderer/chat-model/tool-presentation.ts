@@ -1,6 +1,6 @@
 import { type Fields, isFields } from '#shared/lib/fields';
 import type { ChatRunTool } from './run.ts';
-import { isAskUserToolName } from './turn-tools.ts';
+import { isAskUserToolName, normalizeToolName } from './turn-tools.ts';
 
 export type ToolKind =
   | 'command'
@@ -109,18 +109,6 @@ export function classifyTool(name: string): Pick<ToolClass, 'kind' | 'label'> {
   if (!found) return { kind: 'general', label: '调用工具' };
   const isSent = found.kind === 'download' && /send|upload/.test(bareName);
   return { kind: found.kind, label: isSent ? '发送文件' : found.label };
-}
-
-/** "files__readFile" and "files.read-file" are both "read_file". */
-function normalizeToolName(name: string): string {
-  const bareName = name
-    .trim()
-    .split(/__|[./:]/)
-    .at(-1)!;
-  return bareName
-    .replace(/([a-z0-9])([A-Z])/g, '$1_$2')
-    .replace(/[\s-]+/g, '_')
-    .toLowerCase();
 }
 
 export interface ToolPresentation {

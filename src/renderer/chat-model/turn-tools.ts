@@ -150,6 +150,18 @@ export function presentTurnTools(
   return [...shown, { id: prompt.id, name: 'ask_user', status: 'running', startedAt: run.startedAt, updatedAt: now }];
 }
 
+/** "files__readFile" and "files.read-file" are both "read_file". */
+export function normalizeToolName(name: string): string {
+  const bareName = name
+    .trim()
+    .split(/__|[./:]/)
+    .at(-1)!;
+  return bareName
+    .replace(/([a-z0-9])([A-Z])/g, '$1_$2')
+    .replace(/[\s-]+/g, '_')
+    .toLowerCase();
+}
+
 export function isAskUserToolName(name: string): boolean {
   return /^ask_?user(?:_?question)?$/i.test(name.trim());
 }

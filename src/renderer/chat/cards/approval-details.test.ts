@@ -27,6 +27,12 @@ test.each([
   ['edit_file', { path: '/a', from: '/a' }, '/a', ['from: /a']],
   ['cron_create_job', { cron_expr: '0 9 1 * *' }, 'cron_create_job（每月1日 09:00）', ['cron_expr: 0 9 1 * *']],
   ['cron_create_job', { cron_expr: '0 9 5 7 *' }, 'cron_create_job（7月5日 09:00）', ['cron_expr: 0 9 5 7 *']],
+  [
+    'gateway__cron_create_job',
+    { cron_expr: '0 9 5 7 *' },
+    'gateway__cron_create_job（7月5日 09:00）',
+    ['cron_expr: 0 9 5 7 *'],
+  ],
   ['delete_directory', { path: '/a' }, 'delete_directory', ['path: /a']],
   ['delete_all', { tool_name: 'list_files' }, 'delete_all', ['tool_name: list_files']],
 ])('%s with %j shows all that the user approves', (tool, args, target, texts) => {
