@@ -1,4 +1,5 @@
 import SSF from 'ssf';
+import { type NumeralStyle, toChineseNumerals } from './chinese-numerals.ts';
 import { serialToUtcDate } from './dates.ts';
 
 /** Built-in formats that depend on the language, as a Chinese spreadsheet program shows them. */
@@ -74,8 +75,10 @@ export function safeNumberFormat(code: string, value: number, date1904: boolean)
     return `"\u0001"0E+0"\u0002${numbers.length - 1}\u0002"`;
   };
   const format = withoutLocalNotation(code, value, date1904).replace(OWN_NUMBERS, replaceNumber);
-  const text = formatSigned(format || 'General', value, date1904);
-  return text.replace(/\u0001[^\u0002]*\u0002(\d+)\u0002/g, (_, index: string) => numbers[Number(index)]!);
+  const shown = formatSigned(format || 'General', value, date1904);
+  const text = shown.replace(/\u0001[^\u0002]*\u0002(\d+)\u0002/g, (_, index: string) => numbers[Number(index)]!);
+  const numerals = /\[DBNum([12])\]/i.exec(code)?.[1];
+  return numerals ? toChineseNumerals(text, Number(numerals) as NumeralStyle, isDateFormat(format)) : text;
 }
 
 const SECTION = /(?:"[^"]*"|\\.|\[[^\]]*\]|[^;"\\[])+/g;

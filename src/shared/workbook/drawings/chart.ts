@@ -1,3 +1,4 @@
+import { isDateFormat, safeNumberFormat } from '../number-format.ts';
 import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from '../package/xml.ts';
 import { type ThemePalette, chartAccentColors, isHexColor } from '../theme.ts';
 import { type CellSource, MAX_CHART_POINTS, type SeriesReferences, hydrateChartSeries } from './series.ts';
@@ -54,8 +55,13 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
   const openSeries = (parents: readonly string[]) =>
     parents.includes('ser') && !DECORATIONS.some((name) => parents.includes(name)) ? parsed.at(-1) : undefined;
   let point = 0;
+  let categoryFormat = '';
+  let isDate1904 = false;
   let valueAxes = 0;
   let hasAutomaticTitle = false;
+
+  const categoryText = (text: string) =>
+    isDateFormat(categoryFormat) && Number(text) ? safeNumberFormat(categoryFormat, Number(text), isDate1904) : text;
 
   streamXml(xml, {
     open(name, attributes, parents) {
@@ -65,6 +71,8 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
         plot = { type: attributes.barDir === 'bar' ? 'bar' : (CHART_TYPES.get(name) ?? 'line'), axes: '' };
       } else if (plot && parents.at(-1)?.endsWith('Chart')) readPlotSetting(plot, name, attributes.val);
       if (name === 'ser') parsed.push({ plot, series: { categories: [], values: [] }, references: {}, hasFill: false });
+      else if (name === 'cat') categoryFormat = '';
+      else if (name === 'date1904') isDate1904 = !isXmlFalse(attributes.val);
       else if (name === 'valAx') valueAxes++;
       else if (name === 'title' && parents.at(-1) === 'chart') hasAutomaticTitle = true;
       else if (name === 'tx' && parents.at(-1) === 'title' && parents.at(-2) === 'chart') hasAutomaticTitle = false;
@@ -77,6 +85,7 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
       const isTitle = name !== 'f' && parents.includes('title');
       if (name === 'formatCode' && parents.includes('val') && text.endsWith('%'))
         parsed.at(-1)!.series.isPercent = true;
+      if (name === 'formatCode' && parents.includes('cat')) categoryFormat = text;
       if (!['t', 'v', 'f'].includes(name) || !(isTitle ? content : text)) return;
       if (isTitle) {
         // A scatter chart has two value axes, and the first is the horizontal one.
@@ -95,7 +104,7 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
       else if (field === 'name') current.series.name = text;
       else if (point < 0 || point >= MAX_CHART_POINTS) return;
       // The names of grouped categories come before those of their groups.
-      else if (field === 'categories') current.series.categories[point] ??= text;
+      else if (field === 'categories') current.series.categories[point] ??= categoryText(text);
       else if (Number.isFinite(Number(text))) current.series.values[point] = Number(text);
     },
   });

@@ -52,6 +52,14 @@ test('grouped categories keep their own names', () => {
   expect(parseChart(chartOf('barChart', '', series), []).series[0]!.categories).toEqual(['上海', '杭州']);
 });
 
+test('categories that are dates read as dates', () => {
+  const cache = (code: string) => `<formatCode>${code}</formatCode><pt idx="0"><v>46027</v></pt>`;
+  const series = (code: string) => `<ser><cat><numRef><numCache>${cache(code)}</numCache></numRef></cat></ser>`;
+  const categories = (code: string) => parseChart(chartOf('barChart', '', series(code)), []).series[0]!.categories;
+  expect(categories('yyyy"年"m"月"')).toEqual(['2026年1月']);
+  expect(categories('General')).toEqual(['46027']);
+});
+
 test('a chart gives its cached values, labels and fill colour', () => {
   const points = ['3', 'x', '5'].map((value, index) => `<pt idx="${index}"><v>${value}</v></pt>`).join('');
   const color = '<spPr><solidFill><srgbClr val="ff0000"/></solidFill><ln><srgbClr val="FFFFFF"/></ln></spPr>';

@@ -78,7 +78,7 @@ export function formatChartDataLabel(
 
 function valueText(value: number, isPercent?: boolean): string {
   if (isPercent) return value.toLocaleString('zh-CN', { style: 'percent', maximumFractionDigits: 1 });
-  return Number.isInteger(value) ? value.toLocaleString('zh-CN') : String(value);
+  return Number.isInteger(value) ? value.toLocaleString('zh-CN') : String(Number(value.toPrecision(10)));
 }
 
 /** Angles are in radians, clockwise from the positive x axis. */

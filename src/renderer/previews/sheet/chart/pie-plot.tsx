@@ -31,7 +31,12 @@ export function PiePlot({ chart, box }: { chart: PreviewChart; box: Box }) {
             y={y + (radius + 8) * Math.sin(middle) + 4}
             textAnchor={Math.cos(middle) >= 0 ? 'start' : 'end'}
           >
-            {formatChartDataLabel(chart.dataLabels, { ...sector, seriesName: series?.name, total })}
+            {formatChartDataLabel(chart.dataLabels, {
+              ...sector,
+              seriesName: series?.name,
+              isPercent: series?.isPercent,
+              total,
+            })}
           </text>
         )}
       </g>
