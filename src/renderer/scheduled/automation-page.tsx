@@ -6,7 +6,7 @@ import type { CronScope, CronTask } from '#shared/cron/cron';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
-import { useAppStore, userSwitch } from '../store/index.ts';
+import { showToast, useAppStore, userSwitch } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { Menu, MenuItem } from '../ui/menu.tsx';
 import { CardGrid } from '../ui/page/card-grid.tsx';
@@ -26,6 +26,7 @@ const CLOUD_CRON_UNAVAILABLE_HINT = '云电脑环境正在准备中，请稍后�
 const LOCAL_CRON_UNAVAILABLE_HINT = '本地电脑环境正在准备中，请稍后重试。';
 /** The cloud doesn't announce its changes, and a scope that was unavailable doesn't announce its return. */
 const POLL_MS = 30_000;
+const FAILURE_MS = 4000;
 
 const SCOPES = (
   [
@@ -43,6 +44,9 @@ const SCOPES = (
 }));
 
 userSwitch.register({ storageKeys: [SCHEDULED_TASKS_KEY] });
+
+/** The banner above the cards may be out of sight. */
+const showFailure = (text: string) => showToast(text, FAILURE_MS);
 
 export function AutomationPage() {
   const [store] = useState(() => createTaskLists(zarn.cron.list, localStorage));
@@ -147,7 +151,7 @@ export function AutomationPage() {
         {shown.length > 0 && (
           <CardGrid cardHeight={156} label="定时任务" items={shown} keyOf={({ id }) => `${scope}:${id}`}>
             {(task) => (
-              <TaskCard task={task} onChanged={relist} onError={showError} onEdit={edit} onShowRuns={showRuns} />
+              <TaskCard task={task} onChanged={relist} onError={showFailure} onEdit={edit} onShowRuns={showRuns} />
             )}
           </CardGrid>
         )}
