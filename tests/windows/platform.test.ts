@@ -8,6 +8,8 @@ import type { Platform } from '#shell';
 import { WindowsPlatform } from './platform/windows-platform.ts';
 import { setUpWine, wine } from './set-up.ts';
 
+declare const removePath: (path: string) => Promise<void>;
+
 let windows: WindowsPlatform;
 
 setUpWine(async () => {
@@ -98,6 +100,29 @@ test('ends what runs from a program that was moved aside', async () => {
   expect(report).toMatch(/^ended pid=\d+ C:\\installed\\old\.exe$/);
   expect(alive).toBe(true);
 });
+
+test('a folder is deleted except for what is in use deep inside', async () => {
+  const [error, left] = await windows.evaluate(async () => {
+    const { spawn } = process.getBuiltinModule('child_process');
+    const { once } = process.getBuiltinModule('events');
+    const { mkdirSync, readdirSync, writeFileSync } = process.getBuiltinModule('fs');
+    mkdirSync('C:\\user\\a\\b\\c\\d', { recursive: true });
+    writeFileSync('C:\\user\\a\\b\\text.txt', '');
+    // Windows keeps the folder that a process runs in.
+    const script = 'console.log(1); setInterval(() => {}, 1000)';
+    const holder = spawn(process.execPath, ['-e', script], { cwd: 'C:\\user\\a\\b\\c\\d' });
+    await once(holder.stdout, 'data');
+    const failure = await removePath('C:\\user').catch((reason: NodeJS.ErrnoException) => reason.code);
+    const remaining = readdirSync('C:\\user', { recursive: true });
+    holder.kill();
+    await once(holder, 'exit');
+    await removePath('C:\\user');
+    return [failure, remaining];
+  });
+  expect(error).toBe('EBUSY');
+  expect(left).toEqual(['a', 'a\\b', 'a\\b\\c', 'a\\b\\c\\d']);
+  expect(existsSync(wine.linuxPath('C:\\user'))).toBe(false);
+}, 30_000);
 
 test('a deleted file is in the recycle bin, and without one it stays unless the user agrees', async () => {
   const file = wine.linuxPath('C:\\周 报.md');

@@ -15,6 +15,7 @@ export { readTextFile, setAside, writeFileAtomic } from './files/atomic-file.ts'
 export { NEW_FOLDER_WAITS_MS, isBusyFsError, retryBusy, retryBusySync } from './files/busy.ts';
 export { checkOnDrive, createDriveProbe } from './files/drive-checks.ts';
 export { editRecords, recordsFormat } from './files/records-format.ts';
+export { removePath } from './files/remove-path.ts';
 export { StateFile } from './files/state-file.ts';
 
 export { applyAccessZoneToUrl } from './network/access-zones.ts';

@@ -1,6 +1,6 @@
-import { readFile, readdir, rm, stat } from 'node:fs/promises';
+import { readFile, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type Log, formatError } from '#core/base';
+import { type Log, formatError, removePath } from '#core/base';
 import { AGENT_SKILLS_DIR, AGENT_WORKSPACE_DIR } from '#shared/agent/agent-files';
 import { ZarnError } from '#shared/lib/errors';
 import { parseJson } from '#shared/lib/json';
@@ -54,10 +54,6 @@ export function readJson(path: string): Promise<unknown> {
   );
 }
 
-export function removeDir(dir: string): Promise<void> {
-  return rm(dir, { recursive: true, force: true, maxRetries: 3 });
-}
-
 export function rmInBackground(dir: string, log: SkillLog, tag = '[skill-market]'): void {
-  removeDir(dir).catch((error: unknown) => log.warn(`${tag} 清理临时目录失败 ${dir}: ${formatError(error)}`));
+  removePath(dir).catch((error: unknown) => log.warn(`${tag} 清理临时目录失败 ${dir}: ${formatError(error)}`));
 }

@@ -11,6 +11,7 @@ import {
   formatError,
   isBusyFsError,
   readTextFile,
+  removePath,
   retryBusy,
   userDataRoot,
 } from '#core/base';
@@ -400,7 +401,7 @@ export class WorkspaceService implements UserArea {
           throw error;
         },
       );
-      await rm(isRenamed ? renamed : folder, { recursive: true, force: true, maxRetries: 3 });
+      await removePath(isRenamed ? renamed : folder);
     } catch (error) {
       if (isMissing(error)) return;
       this.#deps.log.warn(

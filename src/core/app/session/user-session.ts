@@ -5,6 +5,7 @@ import {
   type UserArea,
   type UserScope,
   formatError,
+  removePath,
   uidToKey,
   userDataRoot,
   writeUserIdentity,
@@ -108,8 +109,7 @@ export class UserSessionCoordinator {
       log.warn(`[multi-user] 清理默认工作空间失败（继续删除）: ${formatError(error)}`),
     );
     try {
-      // On Windows, a process that has just ended may hold its files a little longer.
-      await rm(root, { recursive: true, force: true, maxRetries: 5 });
+      await removePath(root);
       await rm(this.#deletionMark(key), { force: true });
       log.info(`[multi-user] 已删除用户本机数据: users/${key}`);
     } catch (error) {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { cp, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { removePath } from '#core/base';
 import { resolveDovrinSkillsDir } from '#core/skills';
 import { refuse } from '../errors.ts';
 import { type ConnectorSession, journalDir } from '../manager/layout.ts';
@@ -9,7 +10,7 @@ import { type ConnectorRegistryEntry, readRegistry } from '../manager/registry.t
 import type { Sessions } from '../manager/sessions.ts';
 import { lstatIfPresent } from '../package/files.ts';
 import type { ConnectorPackageDescriptor } from '../package/read.ts';
-import { atomicJson, removeDirectory, renameDirectory } from '../store/durable.ts';
+import { atomicJson, renameDirectory } from '../store/durable.ts';
 import { ConnectorActivationJournal, type SkillChange } from './journal.ts';
 import { OWNER_MARKER_FILE, readOwnerMarker } from './owner-marker.ts';
 
@@ -63,11 +64,11 @@ export function commitActivation(
   async function cleanUp(change: SkillChange, isCommitted: boolean): Promise<void> {
     const { name, staged, backup } = change;
     if (!isCommitted && applied.has(change)) {
-      await removeDirectory(at(name));
+      await removePath(at(name));
       if (backup && existsSync(at(backup))) await renameDirectory(at(backup), at(name));
     }
-    if (staged) await removeDirectory(at(staged));
-    if (isCommitted && backup) await removeDirectory(at(backup));
+    if (staged) await removePath(at(staged));
+    if (isCommitted && backup) await removePath(at(backup));
   }
 
   return sessions.transaction(session, id, async (commit) => {
@@ -114,6 +115,6 @@ export async function removeSkills(
 ): Promise<void> {
   for (const name of manifest.skills) {
     const folder = join(resolveDovrinSkillsDir(root), name);
-    if (readOwnerMarker(folder).id === manifest.id) await removeDirectory(folder);
+    if (readOwnerMarker(folder).id === manifest.id) await removePath(folder);
   }
 }

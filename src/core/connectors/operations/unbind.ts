@@ -1,3 +1,4 @@
+import { removePath } from '#core/base';
 import type { ConnectorState } from '#shared/connectors/connectors';
 import { validConnectorId } from '#shared/connectors/ids';
 import { removeSkills } from '../activation/activation.ts';
@@ -8,7 +9,6 @@ import { type ConnectorSession, profileDir } from '../manager/layout.ts';
 import { isCloudPackageRequiredConnectorId } from '../manager/packages.ts';
 import { stateOf } from '../manager/registry.ts';
 import { isCliPackage } from '../package/read.ts';
-import { removeDirectory } from '../store/durable.ts';
 
 const LOGOUT_TIMEOUT_MS = 10_000;
 
@@ -32,7 +32,7 @@ export async function unbind(context: ManagerContext, id: string): Promise<Conne
     } finally {
       // Even if the user signs out meanwhile: the connector is no longer listed as connected, so they can't unbind it
       // again, and the next sign-in would connect it with what is left.
-      await removeDirectory(profileDir(session, id));
+      await removePath(profileDir(session, id));
     }
     commands.writeCliNames(session);
     return stateOf(id, entry);

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { rename, rm } from 'node:fs/promises';
+import { rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { retryBusy, retryBusySync } from '#core/base';
 
@@ -31,8 +31,4 @@ export function publishDirectory(staged: string, target: string, { signal }: { s
 
 export function renameDirectory(source: string, target: string): Promise<void> {
   return publishDirectory(source, target, {});
-}
-
-export function removeDirectory(path: string): Promise<void> {
-  return rm(path, { recursive: true, force: true, maxRetries: 3 });
 }

@@ -1,5 +1,6 @@
 import { chmod, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { removePath } from '#core/base';
 import { isReadFailure } from '../errors.ts';
 import { lstatIfPresent, safeAncestors } from '../package/files.ts';
 import { type ConnectorPackageDescriptor, isCliPackage, readPreparedPackageV2 } from '../package/read.ts';
@@ -14,7 +15,7 @@ import {
 } from '../package/release.ts';
 import { sha256 } from '../package/values.ts';
 import { boundedFile, extractSigned } from './archive.ts';
-import { atomicJson, publishDirectory, removeDirectory } from './durable.ts';
+import { atomicJson, publishDirectory } from './durable.ts';
 import { locked } from './lock.ts';
 import { advanceTrust, assertReleaseProgress, readTrust } from './trust.ts';
 
@@ -36,7 +37,7 @@ export async function preparePackageV2(
   const stage = join(packagesRoot, id, 'staging');
 
   async function unpack(): Promise<ConnectorPackageDescriptor> {
-    await removeDirectory(stage);
+    await removePath(stage);
     try {
       await mkdir(dirname(join(stage, RELEASE_FILE)), { recursive: true });
       await writeFile(join(stage, RELEASE_FILE), releaseBytes);
@@ -48,11 +49,11 @@ export async function preparePackageV2(
       if (isCliPackage(pack)) await chmod(join(stage, pack.config.runtime.entry), 0o755);
       await mkdir(dirname(directory), { recursive: true });
       // Something is there only if it was changed on disk.
-      await removeDirectory(directory);
+      await removePath(directory);
       await publishDirectory(stage, directory, options);
       return { ...pack, directory };
     } finally {
-      await removeDirectory(stage);
+      await removePath(stage);
     }
   }
 

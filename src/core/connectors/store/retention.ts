@@ -1,11 +1,11 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { removePath } from '#core/base';
 import { validConnectorId } from '#shared/connectors/ids';
 import { refuse } from '../errors.ts';
 import { lstatIfPresent } from '../package/files.ts';
 import { readPackageV2Descriptor } from '../package/read.ts';
 import type { Verification } from '../package/release.ts';
-import { removeDirectory } from './durable.ts';
 
 const VERSION_FOLDER = /^\d+\.\d+\.\d+(?:-[\dA-Za-z.-]+)?(?:\+[\dA-Za-z.-]+)?--[\da-f]{20}$/;
 const MIN_AGE_MS = 24 * 60 * 60 * 1000;
@@ -34,7 +34,7 @@ export async function collectConnectorVersions(options: RetentionOptions): Promi
       const stats = await lstat(folder);
       if (!stats.isDirectory() || stats.mtimeMs > now - minAgeMs) continue;
       await readPackageV2Descriptor(folder, id, verification);
-      await removeDirectory(folder);
+      await removePath(folder);
       removed += 1;
     } catch {
       // One folder must not stop the others from being collected.

@@ -1,12 +1,12 @@
-import { chmod, readdir, rm } from 'node:fs/promises';
+import { chmod, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { removePath } from '#core/base';
 
 /** Removes a directory even if it contains read-only files. */
 export async function forceRemoveDir(folder: string): Promise<void> {
-  const remove = () => rm(folder, { recursive: true, force: true, maxRetries: 5 });
-  await remove().catch(async () => {
+  await removePath(folder).catch(async () => {
     await chmodTreeWritable(folder);
-    await remove();
+    await removePath(folder);
   });
 }
 

@@ -1,8 +1,8 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type UserScope, formatError } from '#core/base';
+import { type UserScope, formatError, removePath } from '#core/base';
 import { fieldsOf } from '#shared/lib/fields';
-import { exists, removeDir } from '../folders.ts';
+import { exists } from '../folders.ts';
 import { assertSuccess } from './runner.ts';
 import type { SkillDepsScan } from './scan.ts';
 import { openDepsStamp } from './stamp.ts';
@@ -37,7 +37,7 @@ export async function ensureNodeDeps(
 
   // Its settings could name a program to run as git, a folder outside to install into, or a server to send the user's
   // variables to.
-  await removeDir(join(dir, '.npmrc'));
+  await removePath(join(dir, '.npmrc'));
 
   let failure: unknown;
   for (const registry of NPM_REGISTRIES) {

@@ -1,9 +1,9 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { type UserScope, formatError, readTextFile } from '#core/base';
+import { type UserScope, formatError, readTextFile, removePath } from '#core/base';
 import { ZarnError } from '#shared/lib/errors';
 import { fieldsOf, textOf } from '#shared/lib/fields';
-import { exists, readJson, removeDir } from '../folders.ts';
+import { exists, readJson } from '../folders.ts';
 import { assertSuccess } from './runner.ts';
 import type { UnionRequirements } from './scan.ts';
 import { type PythonRecord, openDepsStamp } from './stamp.ts';
@@ -78,9 +78,9 @@ export class PythonInstaller {
 
   /** Returns false if an outdated environment couldn't be removed. */
   async #cleanUp(venv: SkillVenv, isOutdated: boolean): Promise<boolean> {
-    const { log, removeDir: remove = removeDir } = this.#tools;
+    const { log } = this.#tools;
     const tryRemove = (dir: string, warning: string) =>
-      remove(dir).then(
+      removePath(dir).then(
         () => true,
         (error: unknown) => {
           log.warn(`[skill-deps] ${warning}: ${dir}: ${formatError(error)}`);

@@ -14,7 +14,6 @@ export interface DepsTools {
   pipIndexUrl?: string;
   proxyUrlProvider(url: string): Promise<string | undefined>;
   runner: Runner;
-  removeDir?(dir: string): Promise<void>;
   log: SkillLog;
 }
 

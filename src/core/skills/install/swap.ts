@@ -1,17 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { cp, mkdir, readdir, realpath, rename } from 'node:fs/promises';
 import { join } from 'node:path';
-import { retryBusy } from '#core/base';
+import { retryBusy, removePath } from '#core/base';
 import { SerialQueue } from '#shared/lib/async';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
-import {
-  type SkillLog,
-  assertValidSkillSlug,
-  exists,
-  removeDir,
-  resolveDovrinSkillsDir,
-  rmInBackground,
-} from '../folders.ts';
+import { type SkillLog, assertValidSkillSlug, exists, resolveDovrinSkillsDir, rmInBackground } from '../folders.ts';
 import { SKILL_ORIGIN_FILE } from '../packs/origin.ts';
 
 // A ".SLUG.old-" folder is always a complete version that may be put back. Whatever is incomplete or is being deleted
@@ -60,7 +53,7 @@ export async function installSkillFromDir(
     await assertNoNamesake(skillsDir, slug);
     let isReused = false;
     if (mode === 'copy') {
-      await removeDir(target);
+      await removePath(target);
       await copySkill(skillRoot, target);
       await mark?.(target);
     } else {
@@ -98,11 +91,11 @@ async function swap({ skillsDir, slug, skillRoot, log, move, mark }: Swap): Prom
     await move(stage, target);
   } catch (error) {
     if (isMovedAside) {
-      await removeDir(target)
+      await removePath(target)
         .then(() => move(old, target))
         .catch((cause: unknown) => log.warn(`[skill-market] ${slug} 安装失败后回滚旧目录失败: ${errorMessage(cause)}`));
     }
-    await removeDir(stage).catch(() => undefined);
+    await removePath(stage).catch(() => undefined);
     throw error;
   }
   if (!isMovedAside) return false;
@@ -200,7 +193,7 @@ async function copySkill(from: string, to: string): Promise<void> {
   const source = await realpath(from);
   const marker = join(to, SKILL_ORIGIN_FILE);
   await cp(source, to, { recursive: true, verbatimSymlinks: true });
-  await removeDir(marker);
+  await removePath(marker);
 }
 
 function uniqueInstallSuffix(): string {

@@ -1,11 +1,18 @@
 import { createReadStream, createWriteStream } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { type MarketAccount, callWithMarketAuth } from '#core/account';
-import { type Log, type NetworkRoutes, type ServiceAddresses, ToolError, type ZoneAddresses } from '#core/base';
+import {
+  type Log,
+  type NetworkRoutes,
+  type ServiceAddresses,
+  ToolError,
+  type ZoneAddresses,
+  removePath,
+} from '#core/base';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { Fields } from '#shared/lib/fields';
 import { THEME_PATHS } from '#shared/themes/protocol';
@@ -123,7 +130,7 @@ async function upload(gateway: ZeduvAvududService, request: IncomingMessage, pre
     const fileStream = () => createReadStream(copy);
     return await gateway.upload({ path: THEME_PATHS.upload, reqJson, fileName, fileSize, fileStream }, prefix);
   } finally {
-    await rm(dir, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined);
+    await removePath(dir).catch(() => undefined);
   }
 }
 

@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { extractArchive, formatError } from '#core/base';
+import { extractArchive, formatError, removePath } from '#core/base';
 import type { ConnectorRuntimeSpec } from '#shared/connectors/runtime-spec';
-import { removeDirectory } from '../../store/durable.ts';
 import type { ServiceContext } from '../context.ts';
 import { copyExecutable } from '../files.ts';
 import { ARCH_PLACEHOLDER, assertDigest, digestForThisMachine, downloadFile, firstThatWorks } from './download.ts';
@@ -24,12 +23,12 @@ export async function runDirectDownload(context: ServiceContext, spec: Connector
       },
       (url, error) => context.log.warn(`[connector] 下载失败（${url}）: ${formatError(error)}`),
     );
-    await removeDirectory(unpacked);
+    await removePath(unpacked);
     await extractArchive(archive, unpacked);
     const executable = join(unpacked, exePathInZip);
     if (!existsSync(executable)) throw new Error(`下载包内未找到 ${exePathInZip}`);
     await copyExecutable(executable, context.exePath(spec));
   } finally {
-    await Promise.all([archive, unpacked].map(removeDirectory));
+    await Promise.all([archive, unpacked].map(removePath));
   }
 }

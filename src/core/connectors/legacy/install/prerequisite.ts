@@ -2,12 +2,12 @@
 import { existsSync } from 'node:fs';
 import { mkdir, stat, statfs } from 'node:fs/promises';
 import path, { type PlatformPath, join } from 'node:path';
-import { extractArchive, formatError } from '#core/base';
+import { extractArchive, formatError, removePath } from '#core/base';
 import type { ConnectorRuntimeSpec } from '#shared/connectors/runtime-spec';
 import { throwTimeout, withTimeout } from '#shared/lib/async';
 import { failureText } from '#shared/lib/errors';
 import { fieldsOf, textOf } from '#shared/lib/fields';
-import { removeDirectory, renameDirectory } from '../../store/durable.ts';
+import { renameDirectory } from '../../store/durable.ts';
 import { runCli } from '../cli.ts';
 import type { ServiceContext } from '../context.ts';
 import { lastJsonFields } from '../output.ts';
@@ -58,7 +58,7 @@ export async function installCltPrereq(
     log.warn(`[connector] Command Line Tools 安装失败: ${formatError(error)}`);
     return `Command Line Tools 安装失败：${failureText(error)}。ovq 本体可用，构建 / 签名 / 设备功能暂不可用；修正后点卡片上的对号可重试。`;
   } finally {
-    await removeDirectory(staging).catch(() => undefined);
+    await removePath(staging).catch(() => undefined);
   }
 }
 
@@ -82,7 +82,7 @@ async function freeBytesAt(folder: string): Promise<number> {
 async function unpack({ log, options }: ServiceContext, archive: string, folder: string): Promise<void> {
   const isZip = /\.zip$/i.test(archive);
   if (!isZip) log.warn(`[connector] 压缩包扩展名不是 .zip，仍按 tar 解压：${archive}`);
-  await removeDirectory(folder);
+  await removePath(folder);
   await mkdir(folder, { recursive: true });
   const limits = { maxBytes: 2 * CLT_REQUIRED_FREE_BYTES, maxEntries: 1_000_000 };
   const run = (signal: AbortSignal) => {
@@ -101,11 +101,11 @@ async function replaceIfProven(fresh: string, target: string, verify: () => Prom
     await renameDirectory(fresh, target);
     await verify();
   } catch (error) {
-    await removeDirectory(target);
+    await removePath(target);
     if (aside) await renameDirectory(aside, target);
     throw error;
   }
-  if (aside) await removeDirectory(aside).catch(() => undefined);
+  if (aside) await removePath(aside).catch(() => undefined);
 }
 
 async function verifyClt(context: ServiceContext, spec: ConnectorRuntimeSpec): Promise<void> {

@@ -1,11 +1,10 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { extractArchive, formatError } from '#core/base';
+import { extractArchive, formatError, removePath } from '#core/base';
 import { resolveDovrinSkillsDir } from '#core/skills';
 import type { ConnectorRuntimeSpec } from '#shared/connectors/runtime-spec';
 import { fieldsOf } from '#shared/lib/fields';
-import { removeDirectory } from '../../store/durable.ts';
 import { runCli } from '../cli.ts';
 import type { ServiceContext } from '../context.ts';
 import { errorTail, lastJsonFields } from '../output.ts';
@@ -29,15 +28,15 @@ export async function installSkillDownload(context: ServiceContext, spec: Connec
       context.log.info(`[connector] 下载 ${id} 技能包：${url}`);
       await downloadFile(context, url, archive);
       await assertDigest(id, archive, sha256);
-      await removeDirectory(folder);
+      await removePath(folder);
       await extractArchive(archive, folder);
       if (!existsSync(join(folder, 'SKILL.md'))) throw new Error('技能包内缺少 SKILL.md');
       return context.log.info(`[connector] ${id} 技能包已就绪（${dirName}）`);
     } catch (error) {
       context.log.warn(`[connector] 技能包下载失败（${url}）: ${formatError(error)}`);
-      await removeDirectory(folder);
+      await removePath(folder);
     } finally {
-      await removeDirectory(archive);
+      await removePath(archive);
     }
   }
 }

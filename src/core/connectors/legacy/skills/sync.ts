@@ -2,11 +2,10 @@ import { existsSync } from 'node:fs';
 import { cp, mkdtemp, realpath, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { formatError } from '#core/base';
+import { formatError, removePath } from '#core/base';
 import { installSkillFromDir, resolveDovrinSkillsDir } from '#core/skills';
 import type { ConnectorRuntimeSpec } from '#shared/connectors/runtime-spec';
 import { OWNER_MARKER_FILE } from '../../activation/owner-marker.ts';
-import { removeDirectory } from '../../store/durable.ts';
 import type { ServiceContext } from '../context.ts';
 import { subFolders } from '../files.ts';
 import { BUILT_IN_VERSION, isConnectorsFolder } from './ownership.ts';
@@ -98,6 +97,6 @@ async function installMarked(context: ServiceContext, spec: Spec, userRoot: stri
     await writeFile(join(copy, OWNER_MARKER_FILE), JSON.stringify({ id: spec.id, version: BUILT_IN_VERSION }));
     await installSkillFromDir(userRoot, name, copy, context.log);
   } finally {
-    await removeDirectory(copy);
+    await removePath(copy);
   }
 }

@@ -1,11 +1,10 @@
 import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { formatError } from '#core/base';
+import { formatError, removePath } from '#core/base';
 import { resolveDovrinSkillsDir } from '#core/skills';
 import type { ConnectorDefinition, ConnectorState } from '#shared/connectors/connectors';
 import type { ConnectorRuntimeSpec } from '#shared/connectors/runtime-spec';
 import { refuse } from '../../errors.ts';
-import { removeDirectory } from '../../store/durable.ts';
 import { bridgeSettings, resolveInvocation, runCli } from '../cli.ts';
 import type { ServiceContext } from '../context.ts';
 import { errorTail } from '../output.ts';
@@ -33,7 +32,7 @@ export async function runUnbind(context: ServiceContext, { id, name }: Connector
   await (spec.skillsViaCli ? removeCliInstalledSkills : removeSyncedSkills)(context, spec, skillsDir);
   await removeBundledSkills(context, spec, skillsDir);
   if (unbind.kind === 'local-cleanup' && unbind.removeInstall) {
-    await removeDirectory(context.connectorDir(spec));
+    await removePath(context.connectorDir(spec));
     log.info(`[connector] ${id} CLI 本体已随解绑卸载`);
   }
 
