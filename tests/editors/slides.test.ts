@@ -120,7 +120,11 @@ test('elements are dragged, resized, turned and selected together with the point
 test('every kind of change that a save can write is there on reopening', async () => {
   await open('全部.pptx', DECK);
   const set = (label: string, value: string) => editor.field(label).fill(value);
-  await editor.notes.fill('提到 <word> 与 &amp;');
+  await page.context().grantPermissions(['clipboard-write']);
+  await page.evaluate(() => navigator.clipboard.writeText('提到 <word> 与 &amp;'));
+  await editor.notes.selectText();
+  await editor.notes.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '粘贴' }).click();
   await editor.field('切换效果').selectOption('fade');
   await editor.field('背景类型').selectOption('gradient');
   await set('渐变角度', '45');

@@ -14,7 +14,7 @@ import { useCopyAndClose } from '../ui/use-copy-and-close.ts';
 import { prepareSelection } from './prepare-selection.ts';
 
 const MENU_HEIGHT = 44;
-/** Editors have their own context menus. */
+/** Editors have their own context menus, but not for the fields around the document. */
 const EDITOR_PANE = '[data-editor-pane]';
 
 interface CopyMenuState {
@@ -53,7 +53,8 @@ function useContextCopyMenu() {
   const open = useCallback((event: MouseEvent) => {
     const { target, timeStamp: openedAt } = event;
     // An element with a menu of its own has prevented the default.
-    if (event.defaultPrevented || !(target instanceof Element) || target.closest(EDITOR_PANE)) return;
+    if (event.defaultPrevented || !(target instanceof Element)) return;
+    if (target.closest(EDITOR_PANE) && !target.matches('input, textarea')) return;
     event.preventDefault();
     event.stopPropagation();
     if (target.closest('[role="menu"]')) return;
