@@ -15,7 +15,9 @@ export const cloud = () => computer.development.cloud;
 export const taskRow = (name: string) => page.getByRole('link', { name, exact: true });
 /** The questions in the open task, without the times that follow them. */
 export const questions = async () =>
-  (await page.getByTestId('chat-user').allTextContents()).map((text) => text.replace(/(?:今天|昨天) [\d:]+$/, ''));
+  (await page.getByTestId('chat-user').allTextContents()).map((text) =>
+    text.replace(/^你：|(?:今天|昨天) [\d:]+$/g, ''),
+  );
 export const desktopSays = (state: string) => headline(page).filter({ hasText: state }).waitFor();
 export const phoneButton = (phone: Page, name: string) => phone.getByRole('button', { name, exact: true });
 export const phoneAnswer = (phone: Page) => phone.getByRole('article', { name: '回答' }).last();
