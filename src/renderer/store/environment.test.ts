@@ -31,7 +31,8 @@ it('follows the opened conversation to the cloud, where a new task gets no folde
 
   await state().openConversation('cloud-1');
   expect([state().environment, core.activeFramework]).toEqual(['云端', 'cloud']);
-  const created = await state().newConversation('新任务', { deferPublish: false });
+  const created = await state().newConversation('新任务');
+  await state().sendMessage('新任务', {}, {}, created);
   expect(state().conversations[0]).toMatchObject({ id: created, group: '云端' });
   expect(core.workspaces).toEqual([]);
 
@@ -57,10 +58,11 @@ it('runs a new task in the chosen folder even if the agent is still starting whe
   vi.useFakeTimers();
   state().beginNewConversation();
   expect(newTaskEnvironment(state())).toBe('本地');
-  const creating = state().newConversation('新任务', { deferPublish: false });
+  const creating = state().newConversation('新任务');
   await vi.runAllTimersAsync();
-  await creating;
+  const created = await creating;
   vi.useRealTimers();
+  await state().sendMessage('新任务', {}, {}, created);
   expect(state().conversations[0]).toMatchObject({ group: '本地', workspaceId });
 });
 

@@ -11,8 +11,6 @@ import { isUserSelectableWorkspace, sortWorkspaces } from './workspace-choice.ts
 interface NewConversationOptions extends Pick<Conversation, 'expertId' | 'expertType' | 'devuMode'> {
   /** Defaults to the selected workspace, or else a new folder. The cloud has no workspaces. */
   workspaceId?: string;
-  /** By default the conversation is listed only once its first turn starts. If false, it is listed and opened at once. */
-  deferPublish?: boolean;
 }
 
 export interface NewConversationSlice {
@@ -23,7 +21,10 @@ export interface NewConversationSlice {
   isCreatingConversation: boolean;
   /** Conversations that exist but are not listed yet. */
   stagedConversationIds: Record<string, true>;
-  /** Creates a conversation in the active environment, titled with the start of the text, and resolves to its id. */
+  /**
+   * Creates a conversation in the active environment, titled with the start of the text, and resolves to its id. It is
+   * listed once its first turn starts.
+   */
   newConversation(text: string, options?: NewConversationOptions): Promise<string>;
 }
 
@@ -38,7 +39,7 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
 
   async function newConversation(text: string, options: NewConversationOptions = {}): Promise<string> {
     const { signal } = user;
-    const { expertId, expertType, devuMode = get().devuMode, deferPublish = true } = options;
+    const { expertId, expertType, devuMode = get().devuMode } = options;
     timing.startSendTiming();
     get().clearActiveConversation();
     const { plannedEnvironment, pendingEnvironment = plannedEnvironment, enterEnvironment } = get();
@@ -81,10 +82,6 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
       set({ workspaces: sortWorkspaces([...workspaces, ownFolder], recentWorkspaceIds) });
     }
     void timing.waitForChatUi(id).then((isReady) => isReady && timing.markSendTiming('chat-page-visible'));
-    if (!deferPublish) {
-      publishConversation(context, id);
-      set({ activeConversationId: id });
-    }
     return id;
   }
 
