@@ -73,7 +73,12 @@ export function TaskTurnBody({
 
   return (
     <>
-      {turn.user && <UserBubble message={turn.user} />}
+      {turn.user && (
+        <>
+          <span className="visually-hidden">你：</span>
+          <UserBubble message={turn.user} />
+        </>
+      )}
       <TurnSpeaker turn={turn} run={run ?? persisted} team={precedesTeam ? undefined : team} />
       {(hasProcess || team || status !== 'completed') && (
         <TurnHeadline

@@ -27,7 +27,6 @@ export const UserBubble = memo(function UserBubble({ message }: { message: ChatM
   const { text } = withLabels(draft, labelOf);
   return (
     <div className={styles.user} data-testid="chat-user">
-      <span className="visually-hidden">你：</span>
       <div className={styles.bubble}>
         {files.length > 0 && (
           <div className={styles.files}>
