@@ -470,6 +470,13 @@ test('the user learns that the folder of a task is gone, and which one it uses n
   await expect.poll(() => events).toContainEqual({ type: 'task-notice', notice });
 });
 
+test('a task whose folder has just been renamed gets another one before it runs', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  workspaces = [];
+  await scheduling.facet.runNow(id);
+  expect(jobOf(id)).toMatchObject({ workspace_id: 'ws-again', project_dir: '/ws-again' });
+});
+
 test('a task works elsewhere while the drive with its project is away, and returns to the project', async () => {
   const { findProject } = deps.workspaces;
   deps.workspaces.findProject = async () => undefined;

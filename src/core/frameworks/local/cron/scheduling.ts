@@ -157,7 +157,11 @@ export class Scheduling {
         for (const job of listed) listedJobs.set(job.id, job);
         return listed;
       },
-      fire: (job) => openRuns.expect(job),
+      fire: async (job) => {
+        await openRuns.expect(job);
+        // Its folder may be gone by now.
+        if (this.#stopWatching) void tasks.reconcile();
+      },
       leadMs: RUN_LEAD_MS,
       // Nobody knows when a job with an unknown time zone is due.
       onError: () => undefined,

@@ -174,6 +174,8 @@ export class ScheduledTasks {
     if (rpc.runNow) {
       const job = await this.#requireJob(rpc, id);
       const profile = await this.#deps.approvals.require(job);
+      // In place of a missing folder, the run would create an empty one.
+      await this.bindCronJobWorkspace(job);
       const request = async () => {
         await rpc.runNow?.(id);
         return job;
