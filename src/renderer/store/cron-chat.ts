@@ -40,7 +40,7 @@ export function createCronChatSlice({ zarn, windowStorage, get, user, showToast 
 
   async function showTaskNotices(): Promise<void> {
     const notices = await zarn.cron.takeNotices().catch(() => []);
-    showToast(notices.map(describeNotice).join('\n'), NOTICE_MS);
+    showToast(notices.map(describeNotice).join('\n'), NOTICE_MS, { isNotice: true });
   }
 
   async function stampCronJobsFromChatCapture(): Promise<void> {

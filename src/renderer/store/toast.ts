@@ -7,6 +7,8 @@ interface ToastOptions {
   icon?: ReactNode;
   /** A light card instead of the dark box, for notices of errors. */
   tone?: 'card';
+  /** Comes back after another toast that replaces it. */
+  isNotice?: true;
 }
 
 export interface AppToast extends ToastOptions {
@@ -17,6 +19,8 @@ export interface AppToast extends ToastOptions {
 
 export interface ToastState {
   toast?: AppToast;
+  /** A notice that was replaced by the current toast. */
+  replacedNotice?: AppToast;
   /** Replaces the current toast. */
   showToast(message: string, durationMs?: number, options?: ToastOptions): void;
   clearToast(id: number): void;
@@ -26,10 +30,15 @@ export function createToastStore(): UseBoundStore<StoreApi<ToastState>> {
   return create<ToastState>()((set, get) => ({
     showToast(message, durationMs = 2000, options = {}) {
       const text = message.trim();
-      if (text) set({ toast: { ...options, id: Date.now(), message: text, durationMs } });
+      if (!text) return;
+      const { toast, replacedNotice } = get();
+      set({
+        toast: { ...options, id: Date.now(), message: text, durationMs },
+        replacedNotice: toast?.isNotice ? toast : replacedNotice,
+      });
     },
     clearToast(id) {
-      if (get().toast?.id === id) set({ toast: undefined });
+      if (get().toast?.id === id) set({ toast: get().replacedNotice, replacedNotice: undefined });
     },
   }));
 }

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { createToastStore } from './toast.ts';
+
+test('a notice comes back after the toast that has replaced it', () => {
+  const { getState } = createToastStore();
+  const shown = () => getState().toast?.message;
+  const close = () => getState().clearToast(getState().toast!.id);
+  getState().showToast('文件夹已不在原处', 10_000, { isNotice: true });
+  getState().showToast('已开始执行');
+  expect(shown()).toBe('已开始执行');
+  close();
+  expect(shown()).toBe('文件夹已不在原处');
+  close();
+  expect(shown()).toBeUndefined();
+});
