@@ -13,7 +13,9 @@ import { askOnPhone, openPhone } from '../support/phone.ts';
 import { Screen, canShowWindows } from '../support/screen.ts';
 
 const screen = new Screen();
-const TASK = '按地区做报告';
+const QUESTION = '按地区做报告';
+/** The question names its file. */
+const TASK = `四季度明细.xlsx ${QUESTION}`;
 const REPORT = '四季度明细报告.docx';
 const SALES = xlsxOf([
   {
@@ -73,7 +75,7 @@ describe.runIf(canShowWindows)('a working day', () => {
     await page.getByTestId('composer-add').click();
     await page.getByRole('menuitem', { name: '添加文件' }).click();
     await page.getByTestId('composer-input').getByText('四季度明细.xlsx').waitFor();
-    await ask(page, TASK);
+    await ask(page, QUESTION);
     // First to read the workbook, which is outside the task's folder, then to write the report.
     await approve(page);
     await page.getByTestId('approval-card').getByText(REPORT).waitFor();
@@ -118,7 +120,7 @@ describe.runIf(canShowWindows)('a working day', () => {
     await shown(`已上传「${REPORT}」到云空间`);
     expect(storedDrive().find(`PelvoDevu/${REPORT}`)).toBeDefined();
     await openTasksPage();
-    await startNewTask('每日报告', TASK);
+    await startNewTask('每日报告', QUESTION);
     await save();
     await card('每日报告').waitFor();
   });
