@@ -1,6 +1,6 @@
 import { readFile, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
-import { encodeImage } from 'utif2';
+import { type IFD, encodeImage } from 'utif2';
 import { afterEach, beforeAll, expect, test } from 'vitest';
 import { chartOf } from '#shared/workbook/testing/xlsx';
 import { audit } from '../support/audit.ts';
@@ -116,6 +116,10 @@ test('an image zooms with the wheel and pans by dragging', async () => {
 test("a TIFF picture is converted, as browsers can't show it", async () => {
   await files.open('扫描.tif', new Uint8Array(encodeImage(new Uint8Array(40 * 30 * 4).fill(200), 40, 30)));
   await shown('40 × 30');
+  // A scanner notes how the page lay.
+  const turned = { t274: [6] } as Partial<IFD> as IFD;
+  await files.open('横放.tif', new Uint8Array(encodeImage(new Uint8Array(40 * 30 * 4).fill(200), 40, 30, turned)));
+  await shown('30 × 40');
 });
 
 test('audio and video play', async () => {
@@ -245,7 +249,7 @@ test('a Word document shows its bullets, charts and embedded objects', async () 
       <a:graphicData uri="${uri}">${content}</a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`;
   const points = [3, 5].map((value, index) => `<pt idx="${index}"><v>${value}</v></pt>`).join('');
   const document = docxOf(
-    `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr>${run('要点')}</w:p>
+    `${[1, 2, 3].map((id) => `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="${id}"/></w:numPr></w:pPr>${run(`要点${id}`)}</w:p>`).join('')}
      <w:p><w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r>${run('已完成')}</w:p>
      ${graphic('http://chart.example/chart', '<c:chart xmlns:c="c" r:id="chart"/>')}
      <w:p><w:r><w:object><v:shape xmlns:v="v" style="width:75pt;height:37.5pt"><v:imagedata r:id="object"/></v:shape>
@@ -261,7 +265,8 @@ test('a Word document shows its bullets, charts and embedded objects', async () 
           `<w:numbering xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:abstractNum
            w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="\uf0b7"/><w:rPr>
            <w:rFonts w:ascii="Symbol"/></w:rPr></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/>
-           </w:num></w:numbering>`,
+           </w:num><w:num w:numId="2"><w:abstractNumId w:val="0"/></w:num><w:num w:numId="3"><w:abstractNumId w:val="0"/>
+           <w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride></w:num></w:numbering>`,
         ),
         'word/charts/chart1.xml': Buffer.from(chartOf('barChart', '季度', `<ser><val>${points}</val></ser>`)),
         'word/media/object.emf': metafile(),
@@ -269,13 +274,17 @@ test('a Word document shows its bullets, charts and embedded objects', async () 
     },
   );
   await files.open('图表.docx', document);
-  const bullet = files.preview.getByText('要点');
+  const bullet = files.preview.getByText('要点1');
   const generated = () => bullet.evaluate((text) => getComputedStyle(text.closest('p')!, '::before').content);
   // A computer that has the fonts shows the original characters.
   if (process.platform === 'linux') {
     await eventually(generated).toContain('•');
     await shown('☑');
   }
+  // Both uses of a list count on, and the one with a start of its own begins anew.
+  const listOf = (text: string) => files.preview.getByText(text).evaluate((element) => element.closest('p')!.className);
+  expect(await listOf('要点2')).toBe(await listOf('要点1'));
+  expect(await listOf('要点3')).not.toBe(await listOf('要点1'));
   const pictures = files.preview.locator('section.docx img');
   const sizes = () =>
     pictures.evaluateAll((images) => (images as HTMLImageElement[]).map(({ naturalWidth }) => naturalWidth > 0));

@@ -7,8 +7,24 @@ const MAX_SIDE = 32_000;
 /** A page that claims to be larger is refused. */
 const MAX_PAGE_PIXELS = 200_000_000;
 
+const ORIENTATION = 274;
+/** How each orientation that a scanner may note is set right, for an image of one by one. */
+const TURNS: Record<number, [a: number, b: number, c: number, d: number, x: number, y: number]> = {
+  2: [-1, 0, 0, 1, 1, 0],
+  3: [-1, 0, 0, -1, 1, 1],
+  4: [1, 0, 0, -1, 0, 1],
+  5: [0, 1, 1, 0, 0, 0],
+  6: [0, 1, -1, 0, 1, 0],
+  7: [0, -1, -1, 0, 1, 1],
+  8: [0, -1, 1, 0, 0, 1],
+};
+
 const tagOf = (page: IFD, tag: number) => Number((page[`t${tag}`] as number[] | undefined)?.[0] ?? 0);
-const sizeOf = (page: IFD) => ({ width: tagOf(page, 256), height: tagOf(page, 257) });
+const isOnItsSide = (page: IFD) => tagOf(page, ORIENTATION) >= 5;
+const sizeOf = (page: IFD) => {
+  const [width, height] = [tagOf(page, 256), tagOf(page, 257)];
+  return isOnItsSide(page) ? { width: height, height: width } : { width, height };
+};
 const isThumbnail = (page: IFD) => (tagOf(page, 254) & 1) === 1;
 
 /** Returns a PNG with all pages below each other, as a scan may have several. */
@@ -31,8 +47,13 @@ export async function tiffToDataUrl(buffer: ArrayBuffer): Promise<string> {
   for (const page of pages) {
     decodeImage(buffer, page);
     const pixels = new ImageData(new Uint8ClampedArray(toRGBA8(page)), page.width, page.height);
-    context.drawImage(await createImageBitmap(pixels), 0, top);
-    top += page.height + PAGE_GAP;
+    const shown = sizeOf(page);
+    const [a, b, c, d, x, y] = TURNS[tagOf(page, ORIENTATION)] ?? [1, 0, 0, 1, 0, 0];
+    context.save();
+    context.transform(a, b, c, d, x * shown.width, top + y * shown.height);
+    context.drawImage(await createImageBitmap(pixels), 0, 0);
+    context.restore();
+    top += shown.height + PAGE_GAP;
     // Otherwise the decoded pages of a long scan would pile up.
     page.data = new Uint8Array();
   }

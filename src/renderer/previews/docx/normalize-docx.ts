@@ -1,8 +1,9 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { convertDrawings } from './drawings.ts';
+import { joinLists, useJoinedLists } from './lists.ts';
 import { normalizePageBreaks, numberFootnotes } from './page-breaks.ts';
 import { normalizePageSettings } from './page-settings.ts';
-import { showObjectPictures } from './pictures.ts';
+import { parseXml, showObjectPictures } from './pictures.ts';
 import { showShapes } from './shapes.ts';
 import {
   addBorderColors,
@@ -17,6 +18,7 @@ import {
 
 const DOCUMENT_PART = 'word/document.xml';
 const STYLES_PART = 'word/styles.xml';
+const LISTS_PART = 'word/numbering.xml';
 /** Programs name the parts with text differently, so these are found by their first element. */
 const TEXT_ROOT = /<w:(?:document|hdr|ftr|footnotes|endnotes)\b/;
 const ROOT_WITHIN = 2000;
@@ -33,12 +35,16 @@ export async function normalizeDocxBuffer(
     const bytes = new Uint8Array(buffer);
     const changed: Record<string, Uint8Array> = {};
     const parts = unzipSync(bytes, { filter: ({ name }) => /^word\/[^/]+\.xml$/.test(name) });
+    const lists = parts[LISTS_PART] && parseXml(strFromU8(parts[LISTS_PART]));
+    const joinedLists = lists ? joinLists(lists) : new Map<string, string>();
+    if (lists) changed[LISTS_PART] = strToU8(new XMLSerializer().serializeToString(lists));
     for (const [name, part] of Object.entries(parts)) {
       const hasText = TEXT_ROOT.test(strFromU8(part.subarray(0, ROOT_WITHIN)));
       if (!hasText && name !== STYLES_PART) continue;
-      const xml = new DOMParser().parseFromString(strFromU8(part), 'application/xml');
+      const xml = parseXml(strFromU8(part));
       if (xml.querySelector('parsererror')) continue;
       const changes = hasText ? rewriteText(xml, onOmitted) : [nameStyles(xml), addBorderColors(xml)];
+      changes.push(useJoinedLists(xml, joinedLists));
       if (name === DOCUMENT_PART) {
         changes.push(normalizePageSettings(xml), findCharts(xml).length > 0);
         Object.assign(changed, await replaceCharts(xml, bytes));
