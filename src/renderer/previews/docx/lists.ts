@@ -40,7 +40,7 @@ function overrideLevel(list: Element, override: Element): void {
 }
 
 /** Returns whether anything changed. */
-export function useJoinedLists(xml: Document, joined: Map<string, string>): boolean {
+export function applyJoinedLists(xml: Document, joined: Map<string, string>): boolean {
   if (joined.size === 0) return false;
   let hasChanged = false;
   for (const use of xml.getElementsByTagName('w:numId')) {

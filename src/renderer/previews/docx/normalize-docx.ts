@@ -1,6 +1,6 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { convertDrawings } from './drawings.ts';
-import { joinLists, useJoinedLists } from './lists.ts';
+import { joinLists, applyJoinedLists } from './lists.ts';
 import { normalizePageBreaks, numberFootnotes } from './page-breaks.ts';
 import { normalizePageSettings } from './page-settings.ts';
 import { parseXml, showObjectPictures } from './pictures.ts';
@@ -44,7 +44,7 @@ export async function normalizeDocxBuffer(
       const xml = parseXml(strFromU8(part));
       if (xml.querySelector('parsererror')) continue;
       const changes = hasText ? rewriteText(xml, onOmitted) : [nameStyles(xml), addBorderColors(xml)];
-      changes.push(useJoinedLists(xml, joinedLists));
+      changes.push(applyJoinedLists(xml, joinedLists));
       if (name === DOCUMENT_PART) {
         changes.push(normalizePageSettings(xml), findCharts(xml).length > 0);
         Object.assign(changed, await replaceCharts(xml, bytes));
