@@ -309,7 +309,8 @@ test('a Word document shows the texts of its shapes, its watermark, page numbers
      <w:p>${pict(group)}</w:p><w:p>${run('甲方')}${note(2)}${run('乙方')}${note(3)}<w:r><w:br w:type="page"/></w:r></w:p>
      <w:p>${run('附件')}</w:p><w:sectPr><w:headerReference w:type="default" r:id="head"/></w:sectPr>`,
     {
-      styles: '<w:style><w:name w:val="EmptyCellLayoutStyle"/><w:rPr><w:sz w:val="2"/></w:rPr></w:style>',
+      styles: `<w:docDefaults><w:rPrDefault><w:rPr><w:sz w:val="21"/></w:rPr></w:rPrDefault></w:docDefaults>
+        <w:style><w:name w:val="EmptyCellLayoutStyle"/><w:rPr><w:sz w:val="2"/></w:rPr></w:style>`,
       related: {
         head: { kind: 'header', target: 'kopf.xml' },
         notes: { kind: 'footnotes', target: 'footnotes.xml' },
@@ -336,6 +337,8 @@ test('a Word document shows the texts of its shapes, its watermark, page numbers
     return { size: getComputedStyle(text).fontSize, isOnTop: top?.textContent };
   });
   expect(seen).toEqual({ size: '14px', isOnTop: '授予：王芳' });
+  const drawnText = files.preview.getByText('作废').first();
+  expect(await drawnText.evaluate((text) => Number.parseFloat(getComputedStyle(text).fontSize))).toBeGreaterThan(200);
 });
 
 test('a Word document keeps its pages, their numbers, forms and seals', async () => {

@@ -14,6 +14,8 @@ const PAGE_STYLE = `
   .docx-wrapper > section.docx { margin-bottom: 12px; box-shadow: 0 0 0 1px var(--border); isolation: isolate; }
   section.docx svg, section.docx foreignObject { overflow: visible; }
   section.docx p > span > div { text-align: start; text-indent: 0; }
+  /* The letters of a watermark fill its shape, whatever the document's text looks like. */
+  section.docx svg[style*='font-size'] :is(p, span) { font: inherit; color: inherit; margin: 0; text-indent: 0; }
   /* Not a[href], because the window hides the address of a hovered link. */
   a { cursor: pointer; }
 `;
