@@ -22,6 +22,8 @@ const LISTS_PART = 'word/numbering.xml';
 /** Programs name the parts with text differently, so these are found by their first element. */
 const TEXT_ROOT = /<w:(?:document|hdr|ftr|footnotes|endnotes)\b/;
 const ROOT_WITHIN = 2000;
+/** Word notes at each paragraph and run when it was edited. That's up to a third of a text, and nothing here needs it. */
+const EDIT_MARKS = /(<w:(?:p|r|tr) )(?:(?:w:rsid|w14:(?:para|text)Id)\w*="\w*" ?)+/g;
 
 /**
  * Rewrites what the renderer would show badly. Returns the input if there is nothing to change or it can't be read.
@@ -41,7 +43,7 @@ export async function normalizeDocxBuffer(
     for (const [name, part] of Object.entries(parts)) {
       const hasText = TEXT_ROOT.test(strFromU8(part.subarray(0, ROOT_WITHIN)));
       if (!hasText && name !== STYLES_PART) continue;
-      const xml = parseXml(strFromU8(part));
+      const xml = parseXml(strFromU8(part).replace(EDIT_MARKS, '$1'));
       if (xml.querySelector('parsererror')) continue;
       const changes = hasText ? rewriteText(xml, onOmitted) : [nameStyles(xml), addBorderColors(xml)];
       changes.push(applyJoinedLists(xml, joinedLists));
