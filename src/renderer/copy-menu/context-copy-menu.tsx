@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
 import { zarn } from '../bridge/zarn.ts';
-import { markdownToHtml } from '../markdown/markdown-html.ts';
 import { copySelection, copyTextToClipboard } from '../ui/clipboard.ts';
 import { menuPosition } from '../ui/page-zoom.ts';
 import {
@@ -31,8 +30,12 @@ function copyAction(target: Element): CopyMenuState['copy'] {
   const marked = target.closest('[data-copy-text]');
   const text = marked?.getAttribute('data-copy-text') || ownText(target);
   if (!text) return undefined;
-  const isAnswer = marked?.classList.contains('zarn-chat-markdown');
-  return () => copyTextToClipboard(text, isAnswer ? markdownToHtml(text) : undefined);
+  if (!marked?.classList.contains('zarn-chat-markdown')) return () => copyTextToClipboard(text);
+  return async () => {
+    // The first screen does without the Markdown parser, which has been loaded by the time there is an answer.
+    const { markdownToHtml } = await import('../markdown/markdown-html.ts');
+    return copyTextToClipboard(text, markdownToHtml(text));
+  };
 }
 
 function ownText(element: Element): string | undefined {
