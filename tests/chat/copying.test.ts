@@ -38,7 +38,15 @@ test('a selection is copied with the colours of a light page, formulas as TeX an
   expect(await copied(byKey, 'text/html')).toMatch(/^<h3[^>]* color: rgb\(26, 31, 43\)/m);
   expect(await background()).toBe(dark);
 
-  await answer().getByText('备齐材料').first().click({ button: 'right' });
+  // Scrolling closes the menu, and the event for it comes only with the next frame.
+  const row = answer().getByText('备齐材料').first();
+  await row.scrollIntoViewIfNeeded();
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
+  await row.click({ button: 'right' });
+  expect(await copied(() => menuItem('复制').click(), 'text/html')).toContain('<table');
+
+  await page.evaluate(() => getSelection()!.removeAllRanges());
+  await row.click({ button: 'right' });
   expect(await copied(() => menuItem('复制').click(), 'text/html')).toContain('<table');
 });
 
