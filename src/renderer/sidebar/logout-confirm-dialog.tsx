@@ -24,7 +24,9 @@ export function LogoutConfirmDialog({ onClose }: { onClose(): void }) {
             />
             <span>
               同时删除本机数据
-              <small>对话记录、设置和未选择工作空间的任务所产生的文件，删除后无法恢复</small>
+              <small>
+                对话记录、设置、未选择工作空间的任务所产生的文件，以及云空间文件中尚未保存回云空间的修改，删除后无法恢复
+              </small>
             </span>
           </label>
         </>
