@@ -4,7 +4,7 @@ import type { Locator } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { pptxOf, textShape } from '../previews/slide-fixtures.ts';
 import { page, setUpJourney } from '../support/journey.ts';
-import { approve, ask, headline, startTask } from '../support/person.ts';
+import { approve, ask, connectWordCount, headline, startTask } from '../support/person.ts';
 
 setUpJourney();
 
@@ -29,13 +29,7 @@ const coveredIn = (area: Locator) =>
   );
 
 test('beside the task panel and the dock, every button of the composer can be clicked', async () => {
-  await page.getByRole('link', { name: '技能' }).first().click();
-  await page.getByRole('link', { name: '连接器', exact: true }).click();
-  await button('字数统计').click();
-  await button('统计这段话有多少字').click();
-  await page.getByRole('dialog').getByText('已连接').waitFor();
-  await button('统计这段话有多少字').click();
-  await page.getByTestId('composer-connectors').getByText('字数统计').waitFor();
+  await connectWordCount(page);
   await page.getByRole('navigation', { name: '页面' }).getByRole('link', { name: '专家' }).click();
   await button('召唤 文字编辑').click();
   await button('开始对话 文字编辑').click();

@@ -66,3 +66,15 @@ export async function approve(page: Page, choice = '本次允许'): Promise<void
   } while (!(await isAccepted.evaluate((check) => check())));
   await isAccepted.dispose();
 }
+
+/** Connects the word counter, and picks it for the next question. */
+export async function connectWordCount(page: Page): Promise<void> {
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await page.getByRole('link', { name: '技能' }).first().click();
+  await page.getByRole('link', { name: '连接器', exact: true }).click();
+  await button('字数统计').click();
+  await button('统计这段话有多少字').click();
+  await page.getByRole('dialog').getByText('已连接').waitFor();
+  await button('统计这段话有多少字').click();
+  await page.getByTestId('composer-connectors').getByText('字数统计').waitFor();
+}

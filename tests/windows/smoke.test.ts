@@ -6,7 +6,7 @@ import { userInfo } from 'node:os';
 import { basename } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { approve, ask, headline, signIn, startTask } from '../support/person.ts';
+import { approve, ask, connectWordCount, headline, signIn, startTask } from '../support/person.ts';
 import { Screen, canShowWindows } from '../support/screen.ts';
 import { installApplication, launchApplication, startApplication } from './application.ts';
 import { type BrowserRelay, startBrowserRelay } from './browser-relay.ts';
@@ -27,14 +27,7 @@ setUpWine(async () => {
 
 /** The agent runs a connector's command in cmd, and the command calls the core through a named pipe. */
 async function callConnector(page: Page): Promise<void> {
-  const button = (name: string) => page.getByRole('button', { name, exact: true });
-  await page.getByRole('link', { name: '技能' }).first().click();
-  await page.getByRole('link', { name: '连接器', exact: true }).click();
-  await button('字数统计').click();
-  await button('统计这段话有多少字').click();
-  await page.getByRole('dialog').getByText('已连接').waitFor();
-  await button('统计这段话有多少字').click();
-  await page.getByTestId('composer-connectors').getByText('字数统计').waitFor();
+  await connectWordCount(page);
   await ask(page, '？');
   await approve(page);
   await page.getByText(/连接器返回.*"characters":5/).waitFor();

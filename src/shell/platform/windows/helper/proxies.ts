@@ -5,7 +5,7 @@ import { errorMessage } from '#shared/lib/errors';
 import { runProxyScript } from '../native/proxy-script.ts';
 import type { ProxyAnswer, ProxyQuestion } from './protocol.ts';
 
-/** Answers the questions on standard input until it ends. */
+/** Reads requests from standard input, one a line, and exits when it closes. */
 export function answerProxies(): void {
   const answer = async ({ id, script, url }: ProxyQuestion): Promise<ProxyAnswer> => {
     try {
