@@ -41,6 +41,7 @@ const FAULTS: Record<string, Fault> = {
   拒停: {
     async inTurn(turn, seconds) {
       turn.refusesToStop = true;
+      turn.say(OPENING);
       await sleep(seconds * 1000);
       turn.refusesToStop = false;
     },

@@ -26,7 +26,9 @@ test('a request sent right after an agent crash waits for the restart', async ({
 });
 
 test('a stop rejected by the agent shows an error and the turn continues', async () => {
-  await startTask(page, '拒停 2 列出文件');
+  await startTask(page, '拒停 4 列出文件');
+  // A stop before the agent has begun would succeed.
+  await page.getByTestId('chat-answer').last().waitFor();
   await page.getByTestId('composer-stop').click();
   await page.getByText('停止失败，任务仍在运行').waitFor();
   await headline(page).filter({ hasText: '已完成' }).waitFor();
