@@ -8,6 +8,7 @@ import { layOutAgent } from './agent/layout.ts';
 import { type Cloud, startCloud } from './cloud/cloud.ts';
 import type { HostFiles } from './control-host/host-files.ts';
 import { layOutControlHost } from './control-host/layout.ts';
+import { toDialect } from './dialect.ts';
 import { setUpVendorTools } from './vendor-tools/rows.ts';
 
 export interface DevelopmentOptions {
@@ -21,7 +22,7 @@ export interface DevelopmentOptions {
 export interface Development {
   cloud: Cloud;
   controlHost: HostFiles;
-  /** `ZARN_AGENT_DIALECT=alternate` makes the agent speak its other dialect. */
+  /** `ZARN_AGENT_DIALECT=alternate` makes the agent speak its other dialect, and `ZARN_CLOUD_DIALECT` the cloud. */
   startApplication(env?: NodeJS.ProcessEnv, args?: string[]): ChildProcess;
 }
 
@@ -52,8 +53,12 @@ export async function prepareDevelopment({ buildDir, dir, cloudPort }: Developme
     cloud,
     controlHost: await layOutControlHost(join(buildDir, 'dev/control-host.cjs'), resourcesDir),
     startApplication(env = {}, args = []) {
-      const dialect = env.ZARN_AGENT_DIALECT ?? process.env.ZARN_AGENT_DIALECT ?? 'usual';
-      writeFileSync(join(resourcesDir, AGENT_PACKAGED_RESOURCES, DIALECT_FILE), dialect);
+      const { ZARN_AGENT_DIALECT: agentDialect = 'usual', ZARN_CLOUD_DIALECT: cloudDialect } = {
+        ...process.env,
+        ...env,
+      };
+      writeFileSync(join(resourcesDir, AGENT_PACKAGED_RESOURCES, DIALECT_FILE), agentDialect);
+      cloud.control.dialect = toDialect(cloudDialect);
       return spawn(process.execPath, ['--enable-source-maps', join(buildDir, 'core/main.js'), ...args], {
         stdio: ['ignore', 'inherit', 'inherit'],
         env: {

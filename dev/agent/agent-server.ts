@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { AskUserAnswer } from '#shared/chat/questions';
 import { ZarnError } from '#shared/lib/errors';
+import type { Dialect } from '../dialect.ts';
 import { AlternateReply } from './alternate-reply.ts';
 import { Approvals } from './approvals.ts';
-import type { Dialect } from './dialect.ts';
 import { ExpertPackages } from './expert-packages.ts';
 import { Experts } from './experts.ts';
 import { chooseFault } from './faults.ts';

@@ -1,8 +1,8 @@
 import { WebSocketServer } from 'ws';
 import { errorCode, errorMessage } from '#shared/lib/errors';
+import type { Dialect } from '../dialect.ts';
 import { AgentLink } from './agent-link.ts';
 import { servePipe, type AcceptClient } from './channel.ts';
-import type { Dialect } from './dialect.ts';
 import type { Send } from './frames.ts';
 import { watchDiffs } from './git-diff.ts';
 import { log } from './log.ts';

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { CronRun } from '#shared/cron/cron';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
+import type { Dialect } from '../dialect.ts';
 import type { AgentLink } from './agent-link.ts';
-import type { Dialect } from './dialect.ts';
 import { JobTable, type Job } from './job-table.ts';
 
 const TICK_MS = 200;

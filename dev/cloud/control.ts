@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Dialect } from '../dialect.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
 import { defineService, type ServiceDeps } from './service.ts';
 
@@ -9,11 +10,13 @@ export interface RequestControl {
   delays: Record<string, number>;
   /** Number of requests received, by path. */
   requests: Record<string, number>;
+  /** How the services speak, where a protocol allows two forms. */
+  dialect: Dialect;
 }
 
 /** Counts every request, injects delays and failures, and serves "/control". */
 export const controlService = defineService({
-  control: (): RequestControl => ({ failNext: {}, delays: {}, requests: {} }),
+  control: (): RequestControl => ({ failNext: {}, delays: {}, requests: {}, dialect: 'usual' }),
   create: createControlModule,
 });
 

@@ -1,3 +1,4 @@
+import type { Dialect } from '../dialect.ts';
 import type { CloudModule } from './http.ts';
 import type { TicketIssuer } from './tickets.ts';
 
@@ -11,7 +12,7 @@ export interface Origins {
 export interface ServiceDeps<Control = object> {
   tickets: TicketIssuer;
   /** Shared with tests, which may replace its fields at any time. Read them on each request. */
-  control: Control;
+  control: Control & { dialect: Dialect };
 }
 
 /** `Shared` is what the service needs of the state that several services share. */

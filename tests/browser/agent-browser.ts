@@ -24,7 +24,7 @@ const MAX_OUTPUT_BYTES = 10_000;
 /** Runs the in-app browser and its tool server without the application, and the sample pages beside them. */
 export async function startAgentBrowser() {
   const dir = await mkdtemp(join(tmpdir(), 'agent-browser-'));
-  const pages = webService.create({ tickets: undefined!, control: {} });
+  const pages = webService.create({ tickets: undefined!, control: { dialect: 'usual' } });
   const site = createServer(async (request, response) => {
     const { pathname, searchParams } = new URL(request.url!, 'http://site');
     // Never answers, like a host that a company blocks.
