@@ -22,7 +22,10 @@ export interface AccountControl {
   rotateRefreshTokens: boolean;
 }
 
-/** Sign-in service: OAuth 2.0 authorization codes with PKCE, refresh tokens and uid lookup. */
+/**
+ * Sign-in service: OAuth 2.0 authorization codes with PKCE, refresh tokens and uid lookup. The alternate dialect names
+ * fewer scopes than it grants, leaves out optional fields and sends numbers as text.
+ */
 export const accountService = defineService({
   control: (): AccountControl => ({ accessTokenSeconds: 3600, rotateRefreshTokens: false }),
   addresses: ({ http, https }) => ({
@@ -66,8 +69,17 @@ function createAccountService({ tickets, control }: ServiceDeps<AccountControl>)
   function issueTokens({ sub, scope }: Holder): object {
     const account = findAccount(sub);
     const now = Math.floor(Date.now() / 1000);
+    const accessToken = tickets.issue({ kind: 'access', sub, scope }, control.accessTokenSeconds);
+    if (control.dialect === 'alternate') {
+      return {
+        id_token: tickets.sign({ openid: account?.openid, sub, display_name: account?.nickname }),
+        access_token: accessToken,
+        expires_in: String(control.accessTokenSeconds),
+        scope: 'openid',
+      };
+    }
     return {
-      access_token: tickets.issue({ kind: 'access', sub, scope }, control.accessTokenSeconds),
+      access_token: accessToken,
       expires_in: control.accessTokenSeconds,
       scope,
       token_type: 'Bearer',
@@ -103,9 +115,10 @@ function createAccountService({ tickets, control }: ServiceDeps<AccountControl>)
           const form = await readForm(request);
           const account = findAccount(tickets.check(form.get('access_token') ?? '', 'access')?.sub);
           const isValidRequest =
-            form.get('svc') === 'quendra.oauth2.user.getTokenInfo' && form.get('open_id') === account?.openid;
+            account && form.get('svc') === 'quendra.oauth2.user.getTokenInfo' && form.get('open_id') === account.openid;
           // Built by hand, because the uid is a JSON number that may exceed the safe integer range.
-          if (account && isValidRequest) sendJson(response, 200, `{"uid":${account.uid}}`);
+          const uid = control.dialect === 'alternate' ? `"${account?.uid}"` : account?.uid;
+          if (isValidRequest) sendJson(response, 200, `{"uid":${uid}}`);
           else sendJson(response, 200, oauthError('invalid_token', 'The access token is not valid'));
           return true;
         }

@@ -36,7 +36,10 @@ export interface BillingControl {
   taskReports: TaskReport[];
 }
 
-/** Charges points for finished turns and reports the balance. All accounts share one balance, but each sees only its own tasks. */
+/**
+ * Charges points for finished turns and reports the balance. All accounts share one balance, but each sees only its own
+ * tasks. The alternate dialect uses the other names for the same things and leaves out what has a default.
+ */
 export const billingService = defineService({
   control: (): BillingControl => ({ points: 1200, isMember: false, taskReports: [] }),
   addresses: ({ http, https }) => ({
@@ -79,6 +82,7 @@ function createBillingService({ tickets, control }: ServiceDeps<BillingControl>)
     if (status === 'NEW') {
       const hasBalance = control.points > 0;
       if (hasBalance) questions.set(traceId, query ?? '');
+      if (control.dialect === 'alternate') return hasBalance ? '' : { data: { hasBalance } };
       const data = { hasBalance, availableBalance: control.points, estimatedCost: TURN_POINTS, totalFrozenAmount: 0 };
       return { code: '0', rspMsg: 'success', balance: hasBalance, data };
     }
@@ -99,8 +103,11 @@ function createBillingService({ tickets, control }: ServiceDeps<BillingControl>)
     }
     if (isMember) return { privilegeList: [] };
     const privilegeDetail = ['有效期至2030-12-31', `剩余点数：${points}`];
-    const trial = { privilegeId: 'trial', privilegeName: '体验包', privilegeStatus: 'Trial', privilegeDetail };
-    return { privilegeList: [trial, ...(control.packages ?? [])] };
+    const trial = { privilegeId: 'trial', privilegeName: '体验包', privilegeStatus: 'Trial' };
+    const packages = control.packages ?? [];
+    return control.dialect === 'alternate'
+      ? { errorCode: 'success', privileges: [{ ...trial, remainPoints: String(points) }, ...packages] }
+      : { privilegeList: [{ ...trial, privilegeDetail }, ...packages] };
   };
 
   return {
@@ -117,6 +124,7 @@ function createBillingService({ tickets, control }: ServiceDeps<BillingControl>)
       }
       if (!Object.values(BILLING_PATHS).includes(pathname)) return false;
 
+      const isAlternate = control.dialect === 'alternate';
       const body = await readJson(request);
       const credential = tickets.check(String(request.headers.businesscredential), 'credential');
       if (!credential || findAccount(credential.sub)?.uid !== request.headers['x-uid']) {
@@ -124,16 +132,17 @@ function createBillingService({ tickets, control }: ServiceDeps<BillingControl>)
       } else if (pathname === BILLING_PATHS.taskStatus) {
         sendJson(response, 200, recordReport(request, body));
       } else if (pathname === BILLING_PATHS.privilegeQuery) {
-        sendJson(response, 200, { code: '0', data: describePrivileges(body.agentId) });
+        const privileges = describePrivileges(body.agentId);
+        sendJson(response, 200, isAlternate ? { result: privileges } : { code: '0', data: privileges });
       } else if (pathname === BILLING_PATHS.membershipControl) {
-        const contents = [{ itemValue: 'true' }];
-        sendJson(response, 200, { code: '0', pages: [{ columns: [{ contents }] }] });
+        const contents = [{ itemValue: isAlternate ? true : 'true' }];
+        sendJson(response, 200, { code: isAlternate ? 'SUCCESS' : '0', pages: [{ columns: [{ contents }] }] });
       } else {
         const { pageNo, pageSize } = body.operateInfo as { pageNo: number; pageSize: number };
         const own = records.filter(({ uid }) => !uid || uid === request.headers['x-uid']).map(({ entry }) => entry);
         const page = own.slice((pageNo - 1) * pageSize, pageNo * pageSize);
         const detail = { records: page, total: own.length, currentPage: pageNo, pageSize };
-        sendJson(response, 200, { code: '0', detail });
+        sendJson(response, 200, isAlternate ? { data: { records: page, total: own.length } } : { code: '0', detail });
       }
       return true;
     },

@@ -16,7 +16,10 @@ export interface CredentialControl {
   refuseAccessTokens: boolean;
 }
 
-/** Issues the business credential for the other cloud services, and renews access tokens for its holder. */
+/**
+ * Issues the business credential for the other cloud services, and renews access tokens for its holder. The alternate
+ * dialect has other words for success and puts the credential elsewhere.
+ */
 export const credentialService = defineService({
   control: (): CredentialControl => ({ credentialSeconds: 7 * 24 * 3600, refuseAccessTokens: false }),
   addresses: ({ https }) => ({
@@ -40,13 +43,15 @@ function createCredentialService({ tickets, control }: ServiceDeps<CredentialCon
             sendJson(response, 200, { code: 'INVALID_REQUEST', message: 'Device, uid or client is missing' });
           } else {
             const seconds = control.credentialSeconds;
-            sendJson(response, 200, {
-              code: '0',
-              credentialResult: {
-                businessCredential: tickets.issue({ kind: 'credential', sub: token.sub, scope: token.scope }, seconds),
-                validTime: Math.floor(Date.now() / 1000) + seconds,
-              },
-            });
+            const credential = tickets.issue({ kind: 'credential', sub: token.sub, scope: token.scope }, seconds);
+            const validTime = Math.floor(Date.now() / 1000) + seconds;
+            sendJson(
+              response,
+              200,
+              control.dialect === 'alternate'
+                ? { code: 200, msg: 'OK', data: { credential, validTime: String(validTime) } }
+                : { code: '0', credentialResult: { businessCredential: credential, validTime } },
+            );
           }
           return true;
         }

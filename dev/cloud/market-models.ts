@@ -36,20 +36,28 @@ const GROUPS = [
   },
 ];
 
-/** Lists the models available to an account. */
+const ALTERNATE_GROUPS = GROUPS.map(({ modelList, ...group }) => ({
+  ...group,
+  modelList: modelList.map(({ rateText, modelDescription: _, ...model }) => ({
+    ...(rateText && { 价格倍数: Number.parseFloat(rateText) }),
+    ...model,
+  })),
+}));
+
+/** Lists the models available to an account. The alternate dialect names and writes their prices differently. */
 export const marketModelService = defineService({
   addresses: ({ https }) => ({ modelQuery: https + MODEL_QUERY_PATH }),
   create: createMarketModels,
 });
 
-function createMarketModels({ tickets }: ServiceDeps): CloudModule {
+function createMarketModels({ tickets, control }: ServiceDeps): CloudModule {
   return {
     async handle(request, response) {
       if (requestUrl(request).pathname !== MODEL_QUERY_PATH) return false;
       const { type } = await readJson(request);
       if (!authenticate(request, tickets)) sendJson(response, 401, { code: 'INVALID_CREDENTIAL' });
       else if (type !== 'TAMSEL_ZARN_USER_MODEL_QUERY') sendJson(response, 400, { code: 'INVALID_REQUEST' });
-      else sendJson(response, 200, { contents: GROUPS });
+      else sendJson(response, 200, { contents: control.dialect === 'alternate' ? ALTERNATE_GROUPS : GROUPS });
       return true;
     },
   };

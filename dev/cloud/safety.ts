@@ -18,13 +18,16 @@ const REMINDERS: Record<string, string> = {
   toolInput: '命令会破坏数据',
 };
 
-/** The content-safety service: one endpoint for text, files and tool calls. */
+/**
+ * The content-safety service: one endpoint for text, files and tool calls. The alternate dialect says nothing about
+ * accepted texts, sends its code as a number and puts a picture's or a video's verdict in a list.
+ */
 export const safetyService = defineService({
   addresses: ({ https }) => ({ contentSafety: https + SAFETY_PATH }),
   create: createSafetyService,
 });
 
-function createSafetyService({ tickets }: ServiceDeps): CloudModule {
+function createSafetyService({ tickets, control }: ServiceDeps): CloudModule {
   return {
     async handle(request, response) {
       if (requestUrl(request).pathname !== SAFETY_PATH) return false;
@@ -40,11 +43,19 @@ function createSafetyService({ tickets }: ServiceDeps): CloudModule {
         (content.textSource === 'toolInput' && text.includes(REJECTED_COMMAND)) ||
         String(content.fileName).includes(REJECTED_FILE);
       const remind = REMINDERS[String(content.textSource)];
+      const securityResult = isRejected ? 'REJECT' : 'ACCEPT';
+      if (control.dialect === 'alternate') {
+        const isText = content.textSource === 'question' || content.textSource === 'answer';
+        const isMedia = 'imageURLs' in content || 'videoPath' in content;
+        const data = isMedia ? { resultCode: 0, result: [{}, { securityResult }] } : { securityResult, remind };
+        sendJson(response, 200, isText && !isRejected ? '' : { retCode: 0, data });
+        return true;
+      }
       sendJson(response, 200, {
         retCode: '0',
         retMsg: 'success',
         data: {
-          securityResult: isRejected ? 'REJECT' : 'ACCEPT',
+          securityResult,
           ...(isRejected && remind && { remind }),
           moderationRoute: 'word-list',
           labels: isRejected ? ['word'] : [],

@@ -26,7 +26,10 @@ interface UploadControl {
   isUploadBroken: boolean;
 }
 
-/** Accepts uploads in three steps (init, PUT, complete) and serves the files by URL. */
+/**
+ * Accepts uploads in three steps (init, PUT, complete) and serves the files by URL. The alternate dialect leaves out
+ * what has a default.
+ */
 export const uploadService = defineService({
   control: (): UploadControl => ({ isUploadBroken: false }),
   addresses: ({ https }) => ({ fileUpload: https + UPLOAD_PATHS.base }),
@@ -42,6 +45,7 @@ function createUploadService({ tickets, control }: ServiceDeps<UploadControl>): 
     const fileId = randomUUID();
     files.set(fileId, { name, size, sha256, expiresAt: Date.now() + Number(expireTimeSeconds) * 1000 });
     const uploadUrl = `${origin}${UPLOAD_PATHS.files}${fileId}`;
+    if (control.dialect === 'alternate') return { fileId, uploadUrl };
     return { fileId, uploadUrl, method: 'PUT', headers: { 'x-file-digest': sha256 } };
   };
 
@@ -66,7 +70,8 @@ function createUploadService({ tickets, control }: ServiceDeps<UploadControl>): 
         const file = files.get(pathname.slice(UPLOAD_PATHS.files.length));
         if (!file || file.expiresAt < Date.now()) sendJson(response, 403, { code: 'UNKNOWN_FILE' });
         else if (request.method === 'PUT') {
-          const isIntact = request.headers['x-file-digest'] === file.sha256 && (await receive(file, request));
+          const isAnnounced = control.dialect === 'alternate' || request.headers['x-file-digest'] === file.sha256;
+          const isIntact = isAnnounced && (await receive(file, request));
           sendJson(response, isIntact ? 200 : 400, { code: isIntact ? '0' : 'DIGEST_DIFFERS' });
         } else if (file.body) response.writeHead(200, { 'Content-Type': mimeType(file.name) }).end(file.body);
         else sendJson(response, 404, { code: 'NOT_SENT_YET' });
@@ -89,7 +94,7 @@ function createUploadService({ tickets, control }: ServiceDeps<UploadControl>): 
       else if (sent?.body) {
         sendJson(response, 200, {
           fileUrl: `${origin}${UPLOAD_PATHS.files}${String(body.fileId)}`,
-          mimeType: mimeType(sent.name),
+          ...(control.dialect === 'usual' && { mimeType: mimeType(sent.name) }),
         });
       } else sendJson(response, 400, { code: 'INVALID_REQUEST' });
       return true;

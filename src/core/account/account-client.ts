@@ -81,6 +81,11 @@ export function isSuccess(status: number): boolean {
   return status >= 200 && status < 300;
 }
 
+/** Whether the `code` of a business service's reply means success. Some send none. */
+export function isSuccessCode(code: string): boolean {
+  return ['', '0', 'SUCCESS'].includes(code.toUpperCase());
+}
+
 /** Masks secrets in a response body and truncates it for logging. */
 export function maskBody(text: string): string {
   return maskSecretsInText(text).slice(0, 500);

@@ -144,6 +144,11 @@ export class AuthService {
     return this.#userTokens.freshAccessToken(options);
   }
 
+  /** Whether a service that refuses the access token has refused the sign-in, so that the user must sign in again. */
+  isAccessTokenFinal(): boolean {
+    return this.#userTokens.isAccessTokenFinal();
+  }
+
   ensureFreshSkillAccessToken(options?: { force?: boolean }): Promise<string | null> {
     return this.#skillTokens.freshAccessToken(options);
   }
@@ -269,6 +274,6 @@ export class AuthService {
 
 function findScopeGap(user: AuthSession, skill: AuthSession | null, required: AccountServices): string | undefined {
   if (!skill) return '技能侧登录态缺失';
-  if (!coversScope(user.scope, required.userScope)) return '用户侧 scope 不足';
-  return coversScope(skill.scope, required.skillScope) ? undefined : '技能侧 scope 不足';
+  if (!coversScope(user, required.userScope)) return '用户侧 scope 不足';
+  return coversScope(skill, required.skillScope) ? undefined : '技能侧 scope 不足';
 }

@@ -1,4 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
+import { OAUTH_ACCESS_TYPE, PKCE_METHOD } from '#shared/account/protocol';
 import type { AccountServices } from './services.ts';
 
 /** One authorization request. */
@@ -23,12 +24,12 @@ function buildAuthorizeUrl(
 ): string {
   const query = new URLSearchParams({
     response_type: 'code',
-    access_type: 'offline',
+    access_type: OAUTH_ACCESS_TYPE,
     client_id: services.clientId,
     redirect_uri: services.redirectUri,
     scope: request.scope,
     code_challenge: request.codeChallenge,
-    code_challenge_method: 'S256',
+    code_challenge_method: PKCE_METHOD,
     state: request.state,
     display: 'page',
   });

@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { type HttpResponse, type Log, type NetworkRoutes, httpRequest, maskCredentialInJson } from '#core/base';
+import { CREDENTIAL_EXPIRY_FIELD } from '#shared/account/protocol';
 import { ZarnError } from '#shared/lib/errors';
-import { isSuccess, parseObject } from './account-client.ts';
+import { fieldsOf } from '#shared/lib/fields';
+import { isSuccess, isSuccessCode, parseObject } from './account-client.ts';
 import { buildMarketHeaders } from './market/market-auth.ts';
-
-const SUCCESS_CODE = '0';
 
 /** A rejected request. `code` is the service's error code, if it sent one. */
 class RejectedRequestError extends ZarnError {
@@ -53,22 +53,23 @@ export async function createBusinessCredential(
   log.info(`[credential] 创建响应: HTTP ${status} ${maskCredentialInJson(response)}`);
 
   const code = codeOf(response);
-  if (!isSuccess(status) || code !== SUCCESS_CODE) {
-    const reason = response.message || response.msg || text.slice(0, 200);
-    const where = `HTTP ${status}, code=${code || '?'}`;
-    throw new BusinessCredentialError(`business-credential 创建失败（${where}）: ${reason}`, status, code);
-  }
   const issued = extractCredential(response);
-  if (!issued) throw new BusinessCredentialError('business-credential 响应缺少 credential 字段', status, code);
-  return issued;
+  // Services differ in how they say "success", but only a successful one issues a credential.
+  if (isSuccess(status) && issued) return issued;
+  if (isSuccess(status) && isSuccessCode(code)) {
+    throw new BusinessCredentialError('business-credential 响应缺少 credential 字段', status, code);
+  }
+  const reason = response.message || response.msg || text.slice(0, 200);
+  const where = `HTTP ${status}, code=${code || '?'}`;
+  throw new BusinessCredentialError(`business-credential 创建失败（${where}）: ${reason}`, status, code);
 }
 
 /** The response can carry the credential in any of three objects, under either of two names. */
 export function extractCredential(response: Record<string, unknown>): IssuedCredential | undefined {
   for (const container of [response.credentialResult, response.data, response]) {
-    const { businessCredential, credential, validTime } = (container ?? {}) as Record<string, unknown>;
+    const { businessCredential, credential, [CREDENTIAL_EXPIRY_FIELD]: expiry } = fieldsOf(container);
     const found = [businessCredential, credential].find((value) => typeof value === 'string' && value !== '');
-    if (found) return { credential: found as string, validTimeSec: Number(validTime) || undefined };
+    if (found) return { credential: found as string, validTimeSec: Number(expiry) || undefined };
   }
   return undefined;
 }

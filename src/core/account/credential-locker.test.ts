@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { type TestAccount, advanceClock, setUpCloud, browserUser } from './testing/account.ts';
 
 const CREATE = '/credential/v1/create';
+const TOKEN = '/oauth2/v3/token';
 const HOUR_MS = 3600_000;
 
 const fixture = setUpCloud();
@@ -71,6 +72,22 @@ test('notifies the renderer once when a new sign-in is required and once when it
   expect(await account.locker.ensure()).toBeNull();
   expect(account.handlers.getReloginRequired()).toBe(false);
 });
+
+test.each([
+  ['is unavailable', 8, 500, false],
+  ['is busy', 8, 429, false],
+  ['refuses every request for a moment', 8, 401, false],
+  ['refuses the refresh token', 181, undefined, true],
+])(
+  'an expired sign-in must be repeated only if it was refused: the account service %s',
+  async (_case, days, failure, isRequired) => {
+    advanceClock(days * 24 * HOUR_MS);
+    if (failure) fixture.cloud.control.failNext[TOKEN] = failure;
+    expect(await account.locker.ensure()).toBeNull();
+    expect(account.handlers.getReloginRequired()).toBe(isRequired);
+    expect(Boolean(await account.locker.ensure())).toBe(!isRequired);
+  },
+);
 
 test('ignores a credential left over from an interrupted logout', async () => {
   await account.locker.ensure();

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { type Log, type NetworkRoutes, formatError, getDeviceInfo, maskIdentifier, maskSecret } from '#core/base';
+import { ACCESS_TOKEN_REFUSED_STATUS } from '#shared/account/protocol';
 import type { Platform } from '#shell';
 import type { AuthService } from './auth-service.ts';
 import { BusinessCredentialError, createBusinessCredential } from './credential-client.ts';
@@ -29,7 +30,7 @@ export interface CredentialLockerDeps {
   store: SecureStore;
   log: Log;
   routes: NetworkRoutes;
-  auth: Pick<AuthService, 'ensureFreshAccessToken' | 'ensureAuthenticated'>;
+  auth: Pick<AuthService, 'ensureFreshAccessToken' | 'ensureAuthenticated' | 'isAccessTokenFinal'>;
   services(): AccountServices;
   /** Called when the cloud starts or stops rejecting the user's sign-in. */
   onReloginRequiredChange(isRequired: boolean): void;
@@ -176,9 +177,10 @@ export class CredentialLocker {
   }
 
   #reportFailure(error: unknown): void {
-    const { log } = this.#deps;
+    const { auth, log } = this.#deps;
     log.warn(`businessCredential 创建失败: ${formatError(error)}`);
-    if (!(error instanceof BusinessCredentialError) || error.status !== 401) return;
+    const isRefused = error instanceof BusinessCredentialError && error.status === ACCESS_TOKEN_REFUSED_STATUS;
+    if (!isRefused || !auth.isAccessTokenFinal()) return;
     log.warn('登录态（AT）已被服务端拒绝，credential 无法重建——需要重新登录');
     this.#setReloginRequired(true);
   }

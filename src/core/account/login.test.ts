@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { directRoutes } from '#core/base';
 import { createPlatform } from '#shell';
+import type { Dialect } from '../../../dev/dialect.ts';
 import { type Click, readLogs, setUpCloud, browserUser } from './testing/account.ts';
 
 const UID = '260086000111';
@@ -11,25 +12,30 @@ const OTHER_UID = '9007199254740993123';
 
 const fixture = setUpCloud();
 
-test('signs in through two pages, restores the session after a restart and keeps tokens in the core', async () => {
-  const first = fixture.open(browserUser(['sign-in'], ['sign-in']));
-  await first.start();
-  expect(first.handlers.getStatus()).toEqual({ phase: 'anonymous' });
-  const session = await first.handlers.startLogin();
-  expect(session.user).toMatchObject({ uid: UID, nickname: '林晓' });
-  expect(first.users.active).toBe(UID);
-  expect(await first.locker.ensure()).toBeTruthy();
+test.each<Dialect>(['usual', 'alternate'])(
+  'signs in through two pages, restores the session and keeps tokens in the core (%s dialect)',
+  async (dialect) => {
+    fixture.cloud.control.dialect = dialect;
+    const first = fixture.open(browserUser(['sign-in'], ['sign-in']));
+    await first.start();
+    expect(first.handlers.getStatus()).toEqual({ phase: 'anonymous' });
+    const session = await first.handlers.startLogin();
+    expect(session.user).toMatchObject({ uid: UID, displayName: '林晓' });
+    expect(first.users.active).toBe(UID);
+    expect(await first.locker.ensure()).toBeTruthy();
 
-  const secrets = [...first.auth.collectSecretValuesForLogGuard(), first.locker.get()!];
-  expect(secrets).toHaveLength(7);
-  const seen = JSON.stringify([session, first.handlers.getStatus(), first.pushes]) + (await readLogs(fixture.dataDir));
-  for (const secret of secrets) expect(seen).not.toContain(secret);
+    const secrets = [...first.auth.collectSecretValuesForLogGuard(), first.locker.get()!];
+    expect(secrets).toHaveLength(7);
+    const seen =
+      JSON.stringify([session, first.handlers.getStatus(), first.pushes]) + (await readLogs(fixture.dataDir));
+    for (const secret of secrets) expect(seen).not.toContain(secret);
 
-  const second = fixture.open();
-  await second.start();
-  expect(second.handlers.getStatus()).toEqual({ phase: 'authenticated', session });
-  expect(second.locker.get()).toBe(first.locker.get());
-});
+    const second = fixture.open();
+    await second.start();
+    expect(second.handlers.getStatus()).toEqual({ phase: 'authenticated', session });
+    expect(second.locker.get()).toBe(first.locker.get());
+  },
+);
 
 test.each<[string, Click[][], string]>([
   ['closes the first page', [], '用户取消了登录'],

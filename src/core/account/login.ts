@@ -53,8 +53,8 @@ export async function obtainSessions(deps: LoginDeps, signal: AbortSignal): Prom
   }
   const uid = await client.fetchUidFromTokenInfo(account.openid, userTokens.accessToken, signal);
   return {
-    user: createSession(userTokens, { ...account, uid }),
-    skill: createSession(skillTokens, { ...skillAccount, uid }),
+    user: createSession(userTokens, services.userScope, { ...account, uid }),
+    skill: createSession(skillTokens, services.skillScope, { ...skillAccount, uid }),
   };
 }
 
@@ -79,7 +79,7 @@ function describeCallbackError(callback: Exclude<AuthCallback, { kind: 'code' }>
   return callback.error === 'access_denied' ? '你拒绝了授权' : callback.error;
 }
 
-function createSession(tokens: IssuedTokens, user: SessionUser): AuthSession {
+function createSession(tokens: IssuedTokens, requestedScope: string, user: SessionUser): AuthSession {
   const now = Date.now();
-  return { ...tokens, expiresAt: now + tokens.expiresIn * 1000, user, loggedInAt: now };
+  return { ...tokens, requestedScope, expiresAt: now + tokens.expiresIn * 1000, user, loggedInAt: now };
 }

@@ -2,10 +2,12 @@ import { expect, test } from 'vitest';
 import { coversScope } from './session.ts';
 
 test.each([
-  ['a b c', 'c a', true],
-  ['a', 'a b', false],
-  ['ab', 'a', false],
-  ['', 'a', true],
-])('granted "%s" covers "%s": %s', (granted, required, expected) => {
-  expect(coversScope(granted, required)).toBe(expected);
+  [{ scope: 'a b c' }, 'c a', true],
+  [{ scope: 'a' }, 'a b', false],
+  [{ scope: 'ab' }, 'a', false],
+  [{ scope: '' }, 'a', true],
+  [{ scope: 'renamed', requestedScope: 'a b' }, 'b a', true],
+  [{ scope: 'a b', requestedScope: 'a' }, 'a b', false],
+])('a session with %j covers "%s": %s', (session, required, expected) => {
+  expect(coversScope(session, required)).toBe(expected);
 });

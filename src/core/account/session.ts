@@ -9,6 +9,8 @@ export interface AuthSession {
   tokenType: string;
   /** Granted scopes, separated by spaces. */
   scope: string;
+  /** The scopes that the sign-in asked for. Absent in sessions of earlier versions. */
+  requestedScope?: string;
   idToken: string;
   refreshToken?: string;
   expiresAt: number;
@@ -72,9 +74,15 @@ export function refreshSessionUser(session: AuthSession): AuthSession {
   return isSame ? session : { ...session, user: { ...user, uid: held.uid } };
 }
 
-/** Whether all required scopes were granted. An empty list means the server granted what was requested. */
-export function coversScope(granted: string, required: string): boolean {
-  const scopes = splitScopes(granted);
+/**
+ * Whether the sign-in asked for all required scopes. The server may grant fewer or rename them, and another sign-in
+ * would end the same way. Without a record of the request, an empty grant means that everything was granted.
+ */
+export function coversScope(
+  { requestedScope, scope }: Pick<AuthSession, 'requestedScope' | 'scope'>,
+  required: string,
+): boolean {
+  const scopes = splitScopes(requestedScope ?? scope);
   return scopes.length === 0 || splitScopes(required).every((scope) => scopes.includes(scope));
 }
 

@@ -1,4 +1,5 @@
 import { type Log, formatError } from '#core/base';
+import { PASSING_OAUTH_ERRORS } from '#shared/account/protocol';
 import { singleFlight } from '#shared/lib/async';
 import {
   type AccountClient,
@@ -40,6 +41,7 @@ type RefreshedTokens = Pick<IssuedTokens, 'accessToken' | 'expiresIn'> & Partial
 /** Keeps the access token of one grant fresh. Failures are logged, never thrown. */
 export class TokenRefresher {
   readonly #deps: TokenRefresherDeps;
+  #refusedToken: string | undefined;
   /** Concurrent callers share one refresh. */
   readonly refresh = singleFlight(() => this.#refresh());
 
@@ -53,6 +55,16 @@ export class TokenRefresher {
     const isForced = force || gateway()?.alwaysRefresh === true;
     const renewed = isForced || isExpiring(side.session) ? await this.refresh() : null;
     return renewed ?? (isExpiring(side.session) ? null : side.session.accessToken);
+  }
+
+  /**
+   * Whether a service that refuses the access token has refused the sign-in. It has not while the token is only out of
+   * date, because the last refresh failed for a passing reason.
+   */
+  isAccessTokenFinal(): boolean {
+    const { session } = this.#deps.side;
+    const canRefresh = session?.refreshToken && session.refreshToken !== this.#refusedToken;
+    return !canRefresh || Date.now() < session.expiresAt;
   }
 
   async #refresh(): Promise<string | null> {
@@ -90,10 +102,12 @@ export class TokenRefresher {
 
   async #refreshDirectly(refreshToken: string): Promise<RefreshedTokens | null> {
     const { log, label, client } = this.#deps;
+    this.#refusedToken = undefined;
     try {
       const { status, text } = await client.requestRefresh(refreshToken);
       const result = parseRefreshTokenResponse(text);
       if (result.ok && isSuccess(status)) return result;
+      if (!result.ok && isRefusal(status, result.error)) this.#refusedToken = refreshToken;
       const reason = result.ok ? '' : [result.error, result.errorDescription].filter(Boolean).join(' ');
       const detail = reason ? `${reason}（HTTP ${status}）` : `HTTP ${status}`;
       log.warn(`刷新${label}Access Token 失败: ${detail} body=${maskBody(text)}`);
@@ -141,8 +155,15 @@ export type RefreshTokenResult =
   | ({ ok: true } & IssuedTokens)
   | { ok: false; error: string; errorDescription?: string };
 
+const UNREADABLE = 'invalid_response';
+
+/** Whether the account service has judged the refresh token, and not just failed. */
+function isRefusal(status: number, error: string): boolean {
+  return status < 500 && status !== 429 && ![UNREADABLE, ...PASSING_OAUTH_ERRORS].includes(error);
+}
+
 export function parseRefreshTokenResponse(body: string): RefreshTokenResult {
-  const invalid = (errorDescription: string) => ({ ok: false, error: 'invalid_response', errorDescription }) as const;
+  const invalid = (errorDescription: string) => ({ ok: false, error: UNREADABLE, errorDescription }) as const;
   const response = parseObject(body);
   if (!response) return invalid('刷新响应非 JSON');
   const error = textOrNumber(response.error);

@@ -1,6 +1,5 @@
 import type { BillingSnapshot, PrivilegePackage, TamselPremiumInfo } from '#shared/account/billing';
 import {
-  FREE_BENEFIT_SKU_GROUP_ID,
   TOTAL_POINTS,
   isActivePackage,
   membershipModeOf,
@@ -9,6 +8,7 @@ import {
   resolveMemberActive,
   statedRemainingPoints,
 } from '#shared/account/membership';
+import { FREE_BENEFIT_SKU_GROUP_ID } from '#shared/account/protocol';
 
 /** Also used for accounts without a membership. */
 const LEGACY_MEMBERSHIP_FALLBACK_LABEL = '标准版';

@@ -2,9 +2,6 @@ import type { BillingSnapshot, MembershipMode, PrivilegePackage, TamselPremiumIn
 
 /** Derives points and membership from the responses of the points service. */
 
-/** SKU group of the free tier. */
-export const FREE_BENEFIT_SKU_GROUP_ID = 'tamsel-free';
-
 export const REMAINING_POINTS = /(?:剩余点数|剩余)\s*[:：]\s*([\d.,]+)/;
 export const TOTAL_POINTS = /(?:总量|额度|总数)\s*[:：]\s*([\d.,]+)/;
 

@@ -2,14 +2,13 @@ import type { Agent } from 'node:http';
 import { type Log, type NetworkRoutes, formatError } from '#core/base';
 import type { BillingSnapshot, OrderRecordsPage } from '#shared/account/billing';
 import { membershipModeOf } from '#shared/account/membership';
+import { TAMSEL_PREMIUM_AGENT_ID } from '#shared/account/protocol';
 import { type MarketAccount, type MarketAuth, callWithMarketAuth } from '../market/market-auth.ts';
 import type { AccountServices } from '../services.ts';
 import { type SkuInfoResult, queryAgentSkuInfo, queryMembershipControl, queryOrderOperate } from './points-queries.ts';
 import { nextSnapshot } from './snapshot.ts';
 import { type Handler, emit, subscribe } from './subscribers.ts';
 
-/** The agent id under which the points service stores the premium membership. */
-const TAMSEL_PREMIUM_AGENT_ID = 'tamsel-premium';
 const FRESH_FOR_MS = 60_000;
 
 export interface PointsAccountDeps {

@@ -2,13 +2,14 @@ import type { Agent } from 'node:http';
 import { maskCredentialInJson } from '#core/base';
 import type { OrderRecord, OrderRecordsPage, PrivilegePackage, TamselPremiumInfo } from '#shared/account/billing';
 import { REMAINING_POINTS, parseDetailNumber, parseNumber } from '#shared/account/membership';
+import { MEMBERSHIP_CONTROL_PAGE_TYPE, PRIVILEGE_DEVICE_TYPE } from '#shared/account/protocol';
 import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { isSuccessCode } from '../account-client.ts';
 import { type MarketAuth, buildMarketHeaders } from '../market/market-auth.ts';
 import { tryTwice } from '../market/try-twice.ts';
 import { postBilling } from './billing-request.ts';
 
 const QUERY_TIMEOUT_MS = 10_000;
-const PRIVILEGE_DEVICE_TYPE = 'pc';
 const MAX_LOGGED_REPLY = 800;
 
 export interface QueryOptions {
@@ -59,7 +60,7 @@ export async function queryOrderOperate(
 
 /** Returns whether the cloud has enabled the benefit for premium members. */
 export async function queryMembershipControl(auth: MarketAuth, options: QueryOptions): Promise<boolean> {
-  const body = { pageType: 'membership-control', clientVersion: options.prdVer ?? '' };
+  const body = { pageType: MEMBERSHIP_CONTROL_PAGE_TYPE, clientVersion: options.prdVer ?? '' };
   const isOn = parseMembershipControlResponse(await postQuery('[billing-control]', auth, body, options));
   options.onLog?.(`[billing-control] 解析结果 itemValue=${isOn}`);
   return isOn;
@@ -210,7 +211,7 @@ function numbersInLine(line: unknown): (number | undefined)[] {
 
 function failOnBusinessError(label: string, codes: unknown[], texts: unknown[]): void {
   const code = String(codes.find((entry) => entry !== undefined && entry !== null && entry !== '') ?? '');
-  if (['', '0', 'SUCCESS'].includes(code.toUpperCase())) return;
+  if (isSuccessCode(code)) return;
   const text = texts.find((entry) => typeof entry === 'string' && entry.trim());
   throw new Error(`${text}（${label}=${code}）`);
 }

@@ -1,11 +1,11 @@
 import type { BillingSnapshot, MembershipMode, TamselPremiumInfo } from '#shared/account/billing';
 import {
-  FREE_BENEFIT_SKU_GROUP_ID,
   isActivePackage,
   legacyRemainingPoints,
   resolveMemberActive,
   tamselTotalPoints,
 } from '#shared/account/membership';
+import { FREE_BENEFIT_SKU_GROUP_ID } from '#shared/account/protocol';
 import type { SkuInfoResult } from './points-queries.ts';
 
 /** Results of the points queries. */

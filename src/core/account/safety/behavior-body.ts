@@ -1,6 +1,7 @@
+import { RISK_BUSINESS_ID } from '#shared/account/protocol';
 import type { MarketAuth } from '../market/market-auth.ts';
 import { type BehaviorEvent, TEXT_SOURCES } from './behavior-event.ts';
-import { RISK_BUSINESS_ID, buildExtra } from './request-bodies.ts';
+import { buildExtra } from './request-bodies.ts';
 import type { SkillInstallFile } from './staged-skill.ts';
 
 const QUESTION_TEXT_LIMIT = 8_000;

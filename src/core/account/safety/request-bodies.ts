@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { APP_USER_MODEL_ID, BUILD_FLAVOR } from '#core/base';
+import { RISK_DEVICE_TYPE } from '#shared/account/protocol';
 import { formatTimestamp } from '#shared/lib/format-time';
 import type { MarketAuth } from '../market/market-auth.ts';
 import { audioEncodingForFile, type RiskFileKind } from './file-kind.ts';
 
-export const RISK_BUSINESS_ID = 'pelvoDevu';
-const RISK_DEVICE_TYPE = 'pc';
 const PACKAGE_NAME = BUILD_FLAVOR === 'debug' ? `${APP_USER_MODEL_ID}.debug` : APP_USER_MODEL_ID;
 const MAX_SESSION_ID = 128;
 const MAX_MEDIA_NAME = 128;

@@ -1,26 +1,13 @@
 import { HttpStatusError, type Log, type LogContext, type NetworkRoutes, httpRequest, maskSecret } from '#core/base';
+import { FILE_MODERATION_SKILL_IDS, RISK_BUSINESS_ID, TEXT_MODERATION_SKILL_ID } from '#shared/account/protocol';
 import { throwTimeout, withTimeout } from '#shared/lib/async';
 import { type Fields, isFields, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { type MarketAccount, type MarketAuth, buildMarketHeaders, callWithMarketAuth } from '../market/market-auth.ts';
 import { type BehaviorEvent, behaviorLogTag, behaviorLogValue } from './behavior-event.ts';
 import type { RiskFileKind } from './file-kind.ts';
-import {
-  type FileToCheck,
-  RISK_BUSINESS_ID,
-  type TextToCheck,
-  buildModerateBody,
-  buildModerateFileBody,
-} from './request-bodies.ts';
+import { type FileToCheck, type TextToCheck, buildModerateBody, buildModerateFileBody } from './request-bodies.ts';
 import type { RiskVerdict } from './run-moderation.ts';
-
-const TEXT_MODERATION_SKILL_ID = 'moderation-text';
-const FILE_MODERATION_SKILL_IDS: Record<RiskFileKind, string> = {
-  image: 'moderation-image',
-  video: 'moderation-video',
-  audio: 'moderation-audio',
-  file: 'moderation-file',
-};
 
 export interface SafetyClientDeps {
   account: MarketAccount;

@@ -56,6 +56,7 @@ export function setUpCloud() {
   beforeEach(async () => {
     fixture.dataDir = await mkdtemp(join(root, 'data-'));
     fixture.cloud.control.requests = {};
+    fixture.cloud.control.dialect = 'usual';
   });
   afterEach(async () => {
     vi.useRealTimers();
