@@ -1,5 +1,6 @@
 import { readClipboard, writeClipboard } from '#shared/desktop/clipboard';
 import type { ClipboardContent } from '#shared/desktop/embedded';
+import { SerialQueue } from '#shared/lib/async';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
 import type { Targets } from './targets.ts';
 
@@ -10,6 +11,8 @@ const NOTHING: ClipboardContent = { text: '', html: '', png: '' };
 /** The clipboard of a headless browser, which is not the system's. An empty page of its own gives access to it. */
 export class BrowserClipboard {
   readonly #targets: Targets;
+  /** One at a time, because all pages share the clipboard. */
+  readonly #uses = new SerialQueue();
   #page: Promise<DevToolsSession> | undefined;
 
   constructor(targets: Targets) {
@@ -21,22 +24,39 @@ export class BrowserClipboard {
     this.#session().catch(() => undefined);
   }
 
-  /**
-   * Returns what has been copied, and removes it: a late second report of the same copy must not replace what the user
-   * has copied elsewhere since.
-   */
-  async take(): Promise<ClipboardContent> {
+  /** Returns what a script of a page has copied. */
+  take(): Promise<ClipboardContent> {
+    return this.#uses.run(() => this.#take());
+  }
+
+  /** Returns what `copy` copies, which may be nothing. */
+  takeFrom(copy: () => Promise<unknown>): Promise<ClipboardContent> {
+    return this.#uses.run(async () => {
+      // What was copied before must not pass for it.
+      await this.#write(NOTHING).catch(() => undefined);
+      await copy();
+      return this.#take();
+    });
+  }
+
+  /** Holds `content` only until `paste` has ended, since it is meant for one page. */
+  async lend(content: ClipboardContent, paste: () => Promise<unknown>): Promise<void> {
+    await this.#uses.run(async () => {
+      await this.#write(content);
+      await paste();
+      await this.#write(NOTHING);
+    });
+  }
+
+  /** Removes what it returns: a second report of the same copy must not replace what the user has copied since. */
+  async #take(): Promise<ClipboardContent> {
     const content = (await this.#run(`(${String(readClipboard)})()`)) as ClipboardContent;
-    if (Object.values(content).some(Boolean)) await this.clear();
+    if (Object.values(content).some(Boolean)) await this.#write(NOTHING);
     return content;
   }
 
-  async write(content: ClipboardContent): Promise<void> {
+  async #write(content: ClipboardContent): Promise<void> {
     await this.#run(`(${String(writeClipboard)})(${JSON.stringify(content)})`);
-  }
-
-  clear(): Promise<void> {
-    return this.write(NOTHING);
   }
 
   async #run(expression: string): Promise<unknown> {

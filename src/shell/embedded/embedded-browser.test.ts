@@ -28,6 +28,7 @@ const PAGES: Record<string, string> = {
   '/download': "location.href = '/file'; setTimeout(() => post('still here'), 300)",
   '/paper': "location.href = '/pdf'; setTimeout(() => post('still here'), 1000)",
   '/confirm': "post(confirm('删除？') ? '删除了' : '留下了')",
+  '/name': "document.write('<input value=甲 autofocus>'); onkeydown = () => document.querySelector('input').select()",
   '/hang': "post('stuck'); for (;;);",
   '/alerts': "post('stuck'); for (;;) alert('又一个');",
   '/write': `localStorage.setItem('draft', '草稿'); document.cookie = 'who=me';
@@ -113,6 +114,7 @@ async function visit(path: string, name = 'test') {
     event,
     command,
     frames,
+    copied: () => events.flatMap((each) => (each.type === 'copied' ? [each.text] : [])),
     message: async () => (await event('message')).text,
     close: () => socket.emit('close'),
   };
@@ -174,6 +176,23 @@ test.each(['/hang', '/alerts'])('a page that is stuck in %s can load another one
   const guest = browser.pageById((await page.event('attached')).pageId)!;
   await guest.load(`${origin}/text`);
   expect(await guest.evaluate('document.body.innerText')).toBe('举报');
+  page.close();
+});
+
+test('each copy is reported once', async () => {
+  const page = await visit('/name');
+  await page.event('finish');
+  const key = {
+    ...({ type: 'key', key: 'c', code: 'KeyC', text: '' } as const),
+    ...{ keyCode: 67, modifiers: 2, location: 0, isRepeated: false },
+  };
+  for (let copies = 1; copies <= 5; copies += 1) {
+    page.command({ ...key, action: 'keyDown' });
+    page.command({ ...key, action: 'keyUp' });
+    await vi.waitUntil(() => page.copied().length >= copies, { timeout: 10_000 });
+    await delay(20);
+  }
+  expect(page.copied()).toEqual(Array.from({ length: 5 }, () => '甲'));
   page.close();
 });
 

@@ -47,10 +47,8 @@ export class PageInput {
 
   /** Reads what the key has copied before the next input, because pasting replaces it. */
   async #copy(command: InputCommand): Promise<void> {
-    // What was copied before must not pass for what this key copies, which may be nothing.
-    await this.#clipboard.clear().catch(() => undefined);
-    await withTimeout(this.#send(command), STUCK_MS, () => undefined);
-    this.#onCopied(await this.#clipboard.take());
+    const copy = () => withTimeout(this.#send(command), STUCK_MS, () => undefined);
+    this.#onCopied(await this.#clipboard.takeFrom(copy));
   }
 
   #send(command: InputCommand): Promise<unknown> {
@@ -84,15 +82,13 @@ export class PageInput {
       await this.#session.send('Input.dispatchDragEvent', { type, x, y, data });
   }
 
-  async #paste({ text, html, png }: ClipboardContent): Promise<void> {
-    await this.#clipboard.write({ text, html, png });
-    const pressed = Promise.all([
-      this.#session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...PASTE_KEY }),
-      this.#session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...PASTE_KEY }),
-    ]);
-    await withTimeout(pressed, STUCK_MS, () => undefined);
-    // It was meant for this page only.
-    await this.#clipboard.clear();
+  #paste({ text, html, png }: ClipboardContent): Promise<void> {
+    const press = () =>
+      Promise.all([
+        this.#session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...PASTE_KEY }),
+        this.#session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...PASTE_KEY }),
+      ]);
+    return this.#clipboard.lend({ text, html, png }, () => withTimeout(press(), STUCK_MS, () => undefined));
   }
 }
 
