@@ -184,7 +184,10 @@ test('each copy is reported once', async () => {
   await page.event('finish');
   const key = {
     ...({ type: 'key', key: 'c', code: 'KeyC', text: '' } as const),
-    ...{ keyCode: 67, modifiers: 2, location: 0, isRepeated: false },
+    keyCode: 67,
+    modifiers: 2,
+    location: 0,
+    isRepeated: false,
   };
   for (let copies = 1; copies <= 5; copies += 1) {
     page.command({ ...key, action: 'keyDown' });
