@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { Fields } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';
+import { readHistoryPage } from './history.ts';
 import { type PageSize, downgradeCursorPage, readCursorHistory, readPagedHistory } from './history-records.ts';
 
 /** Gives the responses in order. An error is thrown. */
@@ -55,18 +56,23 @@ it('starts again once if the history changes during the read', async () => {
   await expect(readCursorHistory(agentWith(changed, changed), 'c', { strict: true })).rejects.toBe(changed);
 });
 
-it("learns the agent's page limit for later bulk reads", async () => {
-  const rejected = failure('limit must be between 1 and 500', 'INVALID_HISTORY_CURSOR');
-  const agent = agentWith(rejected, page('a'), page('b'), page('c'));
-  await readCursorHistory(agent, 'c', { largePages: true });
-  await readCursorHistory(agent, 'd', { largePages: true });
-  await readCursorHistory(agent, 'e', {});
-  expect(agent.sent.map(({ limit, max_bytes }) => [limit, max_bytes !== undefined])).toEqual([
-    [1000, true],
-    [500, true],
-    [500, true],
-    [200, false],
-  ]);
+it("learns the agent's page limit, whichever read meets it first", async () => {
+  const agent = (most: number) => {
+    const limits: unknown[] = [];
+    const request = async (_method: string, { limit }: Fields = {}) => {
+      limits.push(limit);
+      if (Number(limit) > most) throw failure(`limit must be between 1 and ${most}`, 'INVALID_HISTORY_CURSOR');
+      return { messages: [{ id: 'a', role: 'user' }] };
+    };
+    return { limits, request };
+  };
+  const [roomy, tight] = [agent(500), agent(50)];
+  await readCursorHistory(roomy, 'c', { largePages: true });
+  await readCursorHistory(roomy, 'd', { largePages: true });
+  expect(roomy.limits).toEqual([1000, 500, 500]);
+  expect((await readCursorHistory(tight, 'c', {})).records).toHaveLength(1);
+  expect((await readHistoryPage(tight, 'c', { cursor: null, limit: 100 })).messages).toHaveLength(1);
+  expect(tight.limits).toEqual([200, 50, 50]);
 });
 
 it.each<[string, Partial<PageSize>]>([
@@ -78,6 +84,6 @@ it.each<[string, Partial<PageSize>]>([
   ['rate limit exceeded', {}],
 ])('adapts the bulk page size to "%s"', (message, changes) => {
   const size = { limit: 1000, bytes: 9000 };
-  expect(downgradeCursorPage(failure(message), size)).toBe(Object.keys(changes).length > 0);
+  expect(downgradeCursorPage(failure(message), { ...size }, size)).toBe(Object.keys(changes).length > 0);
   expect(size).toEqual({ limit: 1000, bytes: 9000, ...changes });
 });

@@ -21,7 +21,7 @@ export interface PageSize {
   bytes: number | null;
 }
 
-/** The page size of bulk reads. It is lowered for the rest of the process when the agent rejects it. */
+/** The page size of bulk reads, and the most that any read asks for. Lowered for good when the agent rejects it. */
 const bulkCursorPage: PageSize = { limit: 1000, bytes: 4 * 1024 * 1024 };
 
 export interface RecordPage {
@@ -41,16 +41,29 @@ export function throwIfCancelled({ isCancelled }: HistoryReadOptions): void {
   if (isCancelled?.()) throw new Error('历史读取已取消');
 }
 
+/** Asks for a smaller page if the agent rejects the size. */
 export async function readRecordPage(
   client: HistoryClient,
   conversationId: string,
   cursor: string | null,
-  { limit, bytes }: PageSize,
+  wanted: PageSize,
+  options: HistoryReadOptions,
 ): Promise<RecordPage> {
-  const params = { session_id: conversationId, cursor, limit, ...(bytes !== null && { max_bytes: bytes }) };
-  const result = await client.request('history.get', params);
-  const next = result.has_more === true ? textOf(result.next_cursor) : undefined;
-  return { records: recordsOf(result), nextCursor: next === undefined || next === cursor ? null : next };
+  for (;;) {
+    throwIfCancelled(options);
+    const limit = Math.min(wanted.limit, bulkCursorPage.limit);
+    const bytes = wanted.bytes && bulkCursorPage.bytes;
+    const params = { session_id: conversationId, cursor, limit, ...(bytes !== null && { max_bytes: bytes }) };
+    try {
+      const result = await client.request('history.get', params);
+      const next = result.has_more === true ? textOf(result.next_cursor) : undefined;
+      return { records: recordsOf(result), nextCursor: next === undefined || next === cursor ? null : next };
+    } catch (error) {
+      if (!downgradeCursorPage(error, { limit, bytes })) throw error;
+      const rejected = rejectedCursorParam(error);
+      options.trace?.('cursor.downgrade', { sessionId: conversationId, rejected, ...bulkCursorPage });
+    }
+  }
 }
 
 /** Reads the whole history, newest page first. */
@@ -60,10 +73,9 @@ export async function readCursorHistory(
   options: HistoryReadOptions,
 ): Promise<RecordRead> {
   const trace = (event: string, fields: Fields) => options.trace?.(event, { sessionId: conversationId, ...fields });
-  let canDowngrade = options.largePages === true;
+  const size = options.largePages ? bulkCursorPage : { limit: HISTORY_CURSOR_PAGE_SIZE, bytes: null };
   let canRetry = true;
   for (let attempt = 'first'; ; attempt = 'retry') {
-    const size = options.largePages ? { ...bulkCursorPage } : { limit: HISTORY_CURSOR_PAGE_SIZE, bytes: null };
     const startedAt = Date.now();
     const records: Fields[] = [];
     let pages = 0;
@@ -72,8 +84,7 @@ export async function readCursorHistory(
     try {
       let cursor: string | null = null;
       do {
-        throwIfCancelled(options);
-        const page: RecordPage = await readRecordPage(client, conversationId, cursor, size);
+        const page: RecordPage = await readRecordPage(client, conversationId, cursor, size, options);
         records.push(...page.records);
         pages += 1;
         cursor = page.nextCursor;
@@ -85,16 +96,6 @@ export async function readCursorHistory(
       if (options.isCancelled?.()) {
         trace('cursor.fail', { ...failure, cancelled: true });
         throw error;
-      }
-      const rejected = rejectedCursorParam(error);
-      if (canDowngrade && rejected) {
-        canDowngrade = false;
-        // A concurrent read may have lowered the size already, which is just as good a reason to try again.
-        const isLowered = size.limit !== bulkCursorPage.limit || size.bytes !== bulkCursorPage.bytes;
-        if (isLowered || downgradeCursorPage(error)) {
-          trace('cursor.downgrade', { rejected, ...bulkCursorPage });
-          continue;
-        }
       }
       if (canRetry && isHistorySnapshotChangedError(error)) {
         canRetry = false;
@@ -112,18 +113,18 @@ export async function readCursorHistory(
   }
 }
 
-/** Lowers the value that the agent rejected. Returns whether anything changed. */
-export function downgradeCursorPage(error: unknown, size = bulkCursorPage): boolean {
+/** Lowers the value that the agent rejected. Returns whether a page of the given size is worth another try. */
+export function downgradeCursorPage(error: unknown, sent: PageSize, most = bulkCursorPage): boolean {
   const rejected = rejectedCursorParam(error);
   const ceiling = declaredCeiling(error);
   if (rejected === 'limit') {
-    const limit = ceiling ?? HISTORY_CURSOR_PAGE_SIZE;
-    if (limit >= size.limit) return false;
-    size.limit = Math.max(1, limit);
+    const limit = ceiling ?? Math.min(HISTORY_CURSOR_PAGE_SIZE, Math.floor(sent.limit / 2));
+    if (limit < 1 || limit >= sent.limit) return false;
+    most.limit = Math.min(most.limit, limit);
     return true;
   }
-  if (!rejected || size.bytes === null) return false;
-  size.bytes = ceiling !== undefined && ceiling < size.bytes ? ceiling : null;
+  if (!rejected || sent.bytes === null) return false;
+  most.bytes = ceiling !== undefined && ceiling < sent.bytes ? ceiling : null;
   return true;
 }
 

@@ -12,7 +12,6 @@ import {
   readCursorHistory,
   readPagedHistory,
   readRecordPage,
-  throwIfCancelled,
 } from './history-records.ts';
 import { pageCursor, readPageCursor } from './page-cursor.ts';
 
@@ -43,10 +42,8 @@ export async function readHistoryPage(
   options: HistoryPageOptions & HistoryMapping,
   onNewest = () => {},
 ): Promise<ChatHistoryPage> {
-  const readPage = (cursor: string | null, limit: number) => {
-    throwIfCancelled(options);
-    return readRecordPage(client, conversationId, cursor, { limit, bytes: null });
-  };
+  const readPage = (cursor: string | null, limit: number) =>
+    readRecordPage(client, conversationId, cursor, { limit, bytes: null }, options);
   const { cursor, until } = readPageCursor(options.cursor);
   let page: RecordPage;
   try {

@@ -33,18 +33,21 @@ export function listAllSessionRows(
   });
 }
 
+/** The agent may send smaller pages than it was asked for. One that ignores the offset sends the same page again. */
 export async function fetchAllSessionListRows(
   fetchPage: (page: { limit: number; offset: number }) => Promise<SessionListPage>,
 ): Promise<AgentSessionRow[]> {
-  const rows: Fields[] = [];
-  while (rows.length < SESSION_LIST_MAX_OFFSET) {
-    const { sessions, total } = await fetchPage({ limit: SESSION_LIST_PAGE_SIZE, offset: rows.length });
+  const rows = new Map<string, Fields>();
+  let isWhole = false;
+  for (let offset = 0; !isWhole && offset < SESSION_LIST_MAX_OFFSET;) {
+    const { sessions, total } = await fetchPage({ limit: SESSION_LIST_PAGE_SIZE, offset });
     const received = Array.isArray(sessions) ? sessions.map(fieldsOf) : [];
-    rows.push(...received);
-    if (received.length < SESSION_LIST_PAGE_SIZE || (typeof total === 'number' && total >= 0 && rows.length >= total))
-      break;
+    const known = rows.size;
+    for (const row of received) rows.set(String(row.session_id), row);
+    offset += received.length;
+    isWhole = rows.size === known || (typeof total === 'number' && total >= 0 && offset >= total);
   }
-  return rows.flatMap((row) => rowFromMetadata('', row) ?? []);
+  return [...rows.values()].flatMap((row) => rowFromMetadata('', row) ?? []);
 }
 
 /** Reads the agent's sessions from disk, skipping corrupt and unreadable ones. */
