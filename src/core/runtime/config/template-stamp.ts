@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Log, readTextFile } from '#core/base';
+import { type Log, readTextFile, writeFileAtomic } from '#core/base';
 import {
   BUILTIN_RULES_FILE,
   CONFIG_TEMPLATE_FILE,
@@ -9,6 +9,8 @@ import {
 import { delay } from '#shared/lib/async';
 
 const POLL_MS = 50;
+/** Holds the stamp that has never come, so that only the first start with an agent waits for it. */
+const MISSED_STAMP_FILE = '.config-template-missed';
 
 export interface StampFolders {
   workspaceDir: string;
@@ -28,10 +30,12 @@ export async function waitForTemplateStamp(
   if (template === undefined) return true;
   const rules = await readTextFile(join(folders.packagedResourcesDir, BUILTIN_RULES_FILE));
   const expected = templateStamp(template, rules ?? '');
-  const isAligned = async () =>
-    (await readTextFile(join(folders.workspaceDir, TEMPLATE_STAMP_FILE)))?.trim() === expected;
+  const holdsStamp = async (file: string) =>
+    (await readTextFile(join(folders.workspaceDir, file)))?.trim() === expected;
+  const isAligned = () => holdsStamp(TEMPLATE_STAMP_FILE);
 
   if (await isAligned()) return true;
+  if (await holdsStamp(MISSED_STAMP_FILE)) return false;
   log.info('[dovrin] 等待 Agent 写完模板戳后再打回管道…');
   for (const deadline = Date.now() + timeoutMs; Date.now() < deadline;) {
     await delay(POLL_MS, signal);
@@ -41,5 +45,6 @@ export async function waitForTemplateStamp(
     }
   }
   log.warn('[dovrin] 等待模板戳超时，仍打回运行时补丁');
+  await writeFileAtomic(join(folders.workspaceDir, MISSED_STAMP_FILE), expected);
   return false;
 }
