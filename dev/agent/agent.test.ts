@@ -9,9 +9,9 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, TEMPLATE_STAMP_FILE } from '#shared/agent/agent-files';
-import type { AgentRecord } from '#shared/agent/agent-record';
 import { programCommand } from '#shared/agent/program-command';
 import { encodeFrame, type FrameCodecError, FrameDecoder } from '#shared/lib/frame-codec';
+import type { AgentRecord } from './agent-record.ts';
 import { installTestAgent, startScriptedModel, type ScriptedModel } from './testing/programs.ts';
 
 interface Frame {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { AgentRecord } from '#shared/agent/agent-record';
+import type { AgentRecord } from './agent-record.ts';
 import { readHistory } from './history.ts';
 
 function turn(...steps: [AgentRecord['event_type'], string?][]): AgentRecord[] {

@@ -1,6 +1,6 @@
-import type { AgentRecord } from '#shared/agent/agent-record';
 import { ZarnError } from '#shared/lib/errors';
 import type { Dialect } from '../dialect.ts';
+import type { AgentRecord } from './agent-record.ts';
 import { count, type Params } from './params.ts';
 
 const PAGE_SIZE = 200;

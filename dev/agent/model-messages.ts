@@ -1,4 +1,4 @@
-import type { AgentRecord } from '#shared/agent/agent-record';
+import type { AgentRecord } from './agent-record.ts';
 import type { ModelMessage } from './model.ts';
 
 /** Converts conversation records to chat-completions messages. */

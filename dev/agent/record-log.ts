@@ -1,6 +1,6 @@
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
-import { CANCELLED_TOOL_RESULT, type AgentRecord, type AgentRecordType } from '#shared/agent/agent-record';
 import { parseJson } from '#shared/lib/json';
+import { CANCELLED_TOOL_RESULT, type AgentRecord, type AgentRecordType } from './agent-record.ts';
 import { log } from './log.ts';
 
 /** A line that appends text to the previous record, so streamed text is saved chunk by chunk. */

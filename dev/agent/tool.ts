@@ -1,6 +1,6 @@
-import type { AgentFile } from '#shared/agent/agent-record';
 import type { AskUserAnswer } from '#shared/chat/questions';
 import type { Fields } from '#shared/lib/fields';
+import type { AgentFile } from './agent-record.ts';
 import type { Expert } from './expert-packages.ts';
 import type { Level, Permissions } from './settings.ts';
 

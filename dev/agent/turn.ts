@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { CANCELLED_TOOL_RESULT, type AgentRecord, type AgentRecordType } from '#shared/agent/agent-record';
 import type { AskUserAnswer } from '#shared/chat/questions';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
 import { parseJson } from '#shared/lib/json';
+import { CANCELLED_TOOL_RESULT, type AgentRecord, type AgentRecordType } from './agent-record.ts';
 import { APPROVAL_OPTIONS, type Approvals } from './approvals.ts';
 import { authorizeTool } from './behavior.ts';
 import { log } from './log.ts';

@@ -34,6 +34,7 @@ const FILE_WRITERS = new Map([
   ['src/core/account/file-store.ts', 'one sealed secret each, which is never merged with the old one'],
   ['src/core/desktop/embedded/partition-store.ts', 'sealed site data; a page opens only if it could be read'],
   ['src/core/runtime/provided/provided-runtimes.ts', 'version marks; a lost one costs another unpacking'],
+  ['src/core/runtime/config/template-stamp.ts', 'one mark; a lost one costs another wait'],
   ['src/core/runtime/config/agent-config.ts', "the agent's configuration"],
   ['src/core/runtime/sandbox/sandbox-settings.ts', "the agent's sandbox rules"],
   ['src/core/skills/builtin/skills-state.ts', "the agent's list of skills"],

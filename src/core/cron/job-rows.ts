@@ -1,13 +1,9 @@
+import { CRON_MODE_AGENT, CRON_TARGET_WEB, OWN_JOB_FIELD } from '#shared/agent/protocol';
 import type { CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
 import { readCron } from '#shared/cron/read-cron';
 import { idOf, itemsOf, textOf, withoutNulls } from '#shared/lib/fields';
 import { type CronJobMeta, NEW_JOB_META, clipCronTaskName, clipCronTaskPrompt, compactMeta } from './job-meta.ts';
 import { cronExprToSchedule, scheduleToCronExpr, toGatewayFiveFieldCron } from './schedules.ts';
-
-/** Delivers results to the desktop's channel. */
-const CRON_TARGET_WEB = 'web';
-/** Runs the job as an agent turn. */
-const CRON_MODE_AGENT = 'agent';
 
 /** 31 February: the gateway stores a job with this expression but never fires it. */
 const DESKTOP_PARKED_CRON_EXPR = '59 23 31 2 *';
@@ -27,8 +23,6 @@ export interface GatewayCronJobRow extends Record<string, unknown> {
   mode?: string;
   devu_mode?: string;
   delete_after_run?: boolean;
-  /** Set on the gateway's internal jobs. */
-  system?: boolean;
   created_at?: number;
   updated_at?: number;
   workspace_id?: string;
@@ -55,7 +49,7 @@ export function gatewayCronJobRows(values: unknown): GatewayCronJobRow[] {
 }
 
 export function isUserCronJob(row: GatewayCronJobRow): boolean {
-  return row.system !== true;
+  return row[OWN_JOB_FIELD] !== true;
 }
 
 /** The gateway assigns the id and timestamps. */

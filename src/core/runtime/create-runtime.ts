@@ -11,6 +11,7 @@ import {
 } from '#core/base';
 import type { AccessZone } from '#shared/account/account';
 import type { RoundCostPush } from '#shared/account/billing';
+import { FILE_UPLOAD_PROXY_PIPE_BASE } from '#shared/agent/protocol';
 import { type BridgeHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
 import type { PermissionProfile } from '#shared/chat/permission';
 import { errorMessage } from '#shared/lib/errors';
@@ -48,8 +49,6 @@ import { collectSecretValuesForLogGuard, initSecrets, mintTokens } from './secre
 import { buildSecretsFramePayload } from './secrets/secrets-frame.ts';
 import { OstrumRuntime, isMemoryInstalled } from './sidecar/ostrum-runtime.ts';
 
-/** The gateway resolves this name to a pipe path from its secrets frame. */
-const FILE_UPLOAD_PROXY_PIPE_BASE = 'pipe://upload';
 /** Kept short so that the application has exited before the user launches it again. */
 const APP_QUIT_SIDECAR_TIMEOUT_MS = 3000;
 

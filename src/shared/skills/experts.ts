@@ -54,9 +54,6 @@ export interface ExpertLoadResult extends ExpertInstallResult {
 
 export type ExpertUnloadResult = Pick<ExpertLoadResult, 'type' | 'applied' | 'previousExpertId'>;
 
-/** Member ids of the agent itself when it leads a team. They are hidden from the member list. */
-export const RUNTIME_LEADER_MEMBER_IDS: ReadonlySet<string> = new Set(['leader']);
-
 export type TeamMemberStatus = 'busy' | 'done' | 'error' | 'paused' | 'offline' | 'idle';
 
 export interface TeamTask {

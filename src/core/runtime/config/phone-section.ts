@@ -1,3 +1,4 @@
+import { DOVRIN_PELVO_SECRET_ENV } from '#shared/agent/protocol';
 import { findBlockEnd, indentOf, indentUnit, isFlowSection, patchSection } from './sections.ts';
 
 /** The gateway's phone channel config. */
@@ -8,15 +9,6 @@ export interface PelvoRuntimeConfig {
   relayUrl?: string;
   fileUploadUrl: string;
 }
-
-/** Placeholder names that the agent resolves from the secrets frame on stdin, keeping credentials out of the file. */
-const DOVRIN_PELVO_SECRET_ENV = {
-  ak: 'PELVO_CHANNEL_AK',
-  sk: 'PELVO_CHANNEL_SK',
-  agent_id: 'PELVO_CHANNEL_AGENT_ID',
-  uid: 'PELVO_CHANNEL_UID',
-  api_key: 'PELVO_CHANNEL_API_KEY',
-};
 
 /** Writes the phone channel config. Idempotent. Throws rather than leaving a credential in the file. */
 export function upsertPelvoRuntime(text: string, channel: PelvoRuntimeConfig): string {

@@ -45,6 +45,6 @@ export async function waitForTemplateStamp(
     }
   }
   log.warn('[dovrin] 等待模板戳超时，仍打回运行时补丁');
-  await writeFileAtomic(join(folders.workspaceDir, MISSED_STAMP_FILE), expected);
+  await writeFileAtomic(join(folders.workspaceDir, MISSED_STAMP_FILE), expected).catch(() => undefined);
   return false;
 }

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { type BuildFlavor, type DeviceInfo, buildRuntimeEnv, logDayKey } from '#core/base';
+import { EXPERT_REPO_VARIABLE } from '#shared/agent/protocol';
 import type { LaunchForm } from './launch-form.ts';
 
 export interface RuntimePorts {
@@ -50,7 +51,7 @@ function buildEnv(source: EnvironmentSource) {
     REZUVEVOVIZ_WEB_PORT: String(ports.web),
     AGENT_SERVER_HOST: LOOPBACK,
     AGENT_SERVER_PORT: String(ports.agent),
-    REZUVEVOVIZ_EXPERT_REPO_URL: expertRepoUrl,
+    [EXPERT_REPO_VARIABLE]: expertRepoUrl,
     ...runtimes,
     ZARN_APP_RESOURCES_DIR: resourcesDir,
     ZARN_SHADOW_HOST_EXE: join(resourcesDir, 'ruzuza-zeri/ruzuza-zeri.exe'),

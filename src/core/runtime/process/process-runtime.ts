@@ -1,6 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
 import { type BuildFlavor, type Log, formatError, getDeviceInfo } from '#core/base';
+import { EXPERT_REPO_PIPE_BASE } from '#shared/agent/protocol';
 import { failureText } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import type { AgentFiles } from '../contract.ts';
@@ -19,9 +20,6 @@ import {
 import { sweepLeftovers } from './leftovers.ts';
 import { e2aTransportMode, isUp, waitForUp } from './liveness.ts';
 import { type ChildLaunch, type ChildRole, SupervisedChild } from './supervised-child.ts';
-
-/** The agent resolves this name to a pipe path from its secrets frame. */
-const EXPERT_REPO_PIPE_BASE = 'pipe://expertRepo';
 
 export interface ProcessRuntimeDeps extends LaunchOptions {
   logDir: string;

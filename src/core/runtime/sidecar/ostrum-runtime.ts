@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Log } from '#core/base';
 import { MEMORY_BRIDGE, MEMORY_CORE, MEMORY_MCP_SERVER, MEMORY_SERVICE } from '#shared/agent/agent-files';
+import { MEMORY_EMBED_MODEL, MEMORY_LLM_MODEL } from '#shared/agent/protocol';
 import { delay } from '#shared/lib/async';
 import { type Fields, fieldsOf } from '#shared/lib/fields';
 import type { Platform } from '#shell';
@@ -12,8 +13,6 @@ import { requestOverPipe } from './pipe-request.ts';
 const CONTROL_REQUEST_TIMEOUT_MS = 1500;
 const DEFAULT_SHUTDOWN_TIMEOUT_MS = 5000;
 const PROCESS_EXIT_POLL_MS = 50;
-const MEMORY_LLM_MODEL = 'tamsel-swift';
-const MEMORY_EMBED_MODEL = 'tamsel-embedding';
 const SUMMARY_FIELDS = ['summary', 'update_time'];
 
 export interface OstrumRuntimeOptions {

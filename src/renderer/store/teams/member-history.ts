@@ -1,5 +1,5 @@
+import { RUNTIME_LEADER_MEMBER_IDS } from '#shared/agent/protocol';
 import type { ChatMessage } from '#shared/chat/chat';
-import { RUNTIME_LEADER_MEMBER_IDS } from '#shared/skills/experts';
 import { changeMember, findMember, type TeamSessionState, withMember } from './team-state.ts';
 
 const WARNING_PREFIX = /^\u26a0\ufe0f\s*(?:本轮曾发生异常：\s*)?/;

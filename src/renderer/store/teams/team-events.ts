@@ -1,4 +1,5 @@
-import { RUNTIME_LEADER_MEMBER_IDS, type TeamEvent } from '#shared/skills/experts';
+import { RUNTIME_LEADER_MEMBER_IDS } from '#shared/agent/protocol';
+import type { TeamEvent } from '#shared/skills/experts';
 import type { MemberActivity } from '../../chat-model/team-timeline.ts';
 import {
   changeMember,

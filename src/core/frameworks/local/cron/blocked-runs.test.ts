@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CronJobRpc, GatewayCronJobRow } from '#core/cron';
 import { TurnRegister } from '#core/turns';
-import { type AgentRecord, CANCELLED_TOOL_RESULT } from '#shared/agent/agent-record';
+import { CANCELLED_TOOL_RESULT } from '#shared/agent/protocol';
 import type { Fields } from '#shared/lib/fields';
+import type { AgentRecord } from '../../../../../dev/agent/agent-record.ts';
 import { readHistory } from '../../../../../dev/agent/history.ts';
 import { BlockedRuns } from './blocked-runs.ts';
 import type { OpenRun } from './open-runs.ts';

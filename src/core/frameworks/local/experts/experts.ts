@@ -1,3 +1,4 @@
+import { TEAM_STATUS_METHOD } from '#shared/agent/protocol';
 import { type Fields, fieldsOf, idOf, itemsOf, textOf, textsOf } from '#shared/lib/fields';
 import type {
   ExpertAvatar,
@@ -51,7 +52,7 @@ export class AgentExperts implements ExpertsFacet {
   }
 
   async getTeamSnapshot(conversationId: string): Promise<TeamSnapshot> {
-    return mapTeamSnapshot(await this.#request('team.status.get', { session_id: conversationId }));
+    return mapTeamSnapshot(await this.#request(TEAM_STATUS_METHOD, { session_id: conversationId }));
   }
 
   async getTeamHistory(conversationId: string): Promise<TeamEvent[]> {

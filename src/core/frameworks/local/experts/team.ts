@@ -1,11 +1,6 @@
+import { RUNTIME_LEADER_MEMBER_IDS } from '#shared/agent/protocol';
 import { type Fields, idOf, itemsOf } from '#shared/lib/fields';
-import {
-  RUNTIME_LEADER_MEMBER_IDS,
-  type TeamEvent,
-  type TeamMemberStatus,
-  type TeamSnapshot,
-  type TeamTask,
-} from '#shared/skills/experts';
+import type { TeamEvent, TeamMemberStatus, TeamSnapshot, TeamTask } from '#shared/skills/experts';
 import { extractText } from '../records/records.ts';
 
 const STATUSES: Record<string, TeamMemberStatus> = {

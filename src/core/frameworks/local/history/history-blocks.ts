@@ -1,4 +1,4 @@
-import { CANCELLED_TOOL_RESULT } from '#shared/agent/agent-record';
+import { CANCELLED_TOOL_RESULT, REASONING_EVENT } from '#shared/agent/protocol';
 import type { BlockOf, ChatBlock, CompactStats, FileBlock } from '#shared/chat/chat';
 import { type Fields, fieldsOf, idOf, isFields, textOf } from '#shared/lib/fields';
 import { parseExpertToolResult } from '../experts/expert-results.ts';
@@ -22,7 +22,7 @@ export function recordBlocks(record: Fields): ChatBlock[] {
   if (isFields(record.compact_metadata)) {
     return [{ type: 'text', text: '上下文已压缩', trace: 'compact', compactStats: extractCompactStats(record) }];
   }
-  if (record.event_type === 'chat.reasoning') {
+  if (record.event_type === REASONING_EVENT) {
     const text = extractText(content);
     return text.trim() ? [{ type: 'thinking', text }] : [];
   }

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import type { Fields } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';
-import { readHistoryPage } from './history.ts';
 import { type PageSize, downgradeCursorPage, readCursorHistory, readPagedHistory } from './history-records.ts';
+import { readHistoryPage } from './history.ts';
 
 /** Gives the responses in order. An error is thrown. */
 function agentWith(...responses: (Fields | Error)[]) {

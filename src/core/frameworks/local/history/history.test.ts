@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import type { AgentRecord } from '#shared/agent/agent-record';
 import type { ChatMessage } from '#shared/chat/chat';
 import { sortMessagesKeepingRunPairs } from '#shared/chat/message-order';
 import type { Fields } from '#shared/lib/fields';
+import type { AgentRecord } from '../../../../../dev/agent/agent-record.ts';
 import { readHistory } from '../../../../../dev/agent/history.ts';
 import { FrameworkError } from '../../errors.ts';
 import type { E2aResponseFrame } from '../link/frames.ts';

@@ -1,7 +1,7 @@
+import { ABORTED_RECORD, REASONING_EVENT, RUNTIME_LEADER_MEMBER_IDS, TEXT_EVENT } from '#shared/agent/protocol';
 import type { ChatBlock } from '#shared/chat/chat';
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
 import type { ExpertHandoff } from '#shared/skills/expert-plans';
-import { RUNTIME_LEADER_MEMBER_IDS } from '#shared/skills/experts';
 import { extractText } from '../records/records.ts';
 import { extractHistoryFileBlocks, recordBlocks } from './history-blocks.ts';
 import { recordTime } from './history-turns.ts';
@@ -65,7 +65,7 @@ export class StoredTurn {
     if (record.event_type === 'chat.error') {
       this.#goOn();
       this.end = { kind: 'error', text: errorText(record), at: this.endedAt };
-    } else if (record.event_type === 'chat.aborted') {
+    } else if (record.event_type === ABORTED_RECORD) {
       this.#goOn();
       this.end = { kind: 'aborted' };
     } else {
@@ -80,7 +80,7 @@ export class StoredTurn {
   #addOfMember(record: Fields, member: string): void {
     if (record.event_type === 'chat.error')
       this.#push({ type: 'text', text: errorText(record), isError: true }, member);
-    else if (record.event_type !== 'chat.aborted') this.#addContent(record, member);
+    else if (record.event_type !== ABORTED_RECORD) this.#addContent(record, member);
   }
 
   /** Turns an error at the end of the records into a warning. For a turn that the agent may still be retrying. */
@@ -102,7 +102,7 @@ export class StoredTurn {
     const last = this.parts.at(-1)?.blocks.at(-1);
     const chunk = record.content ?? record.message;
     const continues = this.#previous?.eventType === eventType && this.#previous?.member === member;
-    const streamedType = eventType === 'chat.delta' ? 'text' : eventType === 'chat.reasoning' ? 'thinking' : undefined;
+    const streamedType = eventType === TEXT_EVENT ? 'text' : eventType === REASONING_EVENT ? 'thinking' : undefined;
     if (continues && last && last.type === streamedType && typeof chunk === 'string') {
       last.text += chunk;
       return [last];

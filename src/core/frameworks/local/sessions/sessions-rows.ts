@@ -1,3 +1,4 @@
+import { INTERNAL_SESSION_PREFIX } from '#shared/agent/protocol';
 import type { Conversation, DevuMode } from '#shared/chat/chat';
 import { sanitizeDisplayTitle } from '#shared/chat/titles';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
@@ -29,7 +30,7 @@ const PREVIEW_LENGTH = 100;
 
 /** Matches the agent's internal folders, such as those of sessions that are being deleted. */
 export function isInternalDovrinSessionId(id: string): boolean {
-  return id.startsWith('.');
+  return id.startsWith(INTERNAL_SESSION_PREFIX);
 }
 
 /** Keeps the known fields that have the right type. Returns undefined for a missing or internal id. */

@@ -20,6 +20,7 @@ let profiles: string[];
 let beforeProfile: () => Promise<void>;
 /** The user's last choice for the conversation. */
 let chosenProfile: PermissionProfile | undefined;
+let warnings: string[];
 let reportSink: Partial<ConversationReportSink> | undefined;
 
 const silent = () => undefined;
@@ -32,6 +33,7 @@ beforeEach(async () => {
   beforeProfile = async () => undefined;
   chosenProfile = undefined;
   reportSink = undefined;
+  warnings = [];
   sessionsDir = await mkdtemp(join(tmpdir(), 'routing-'));
   const turns = new TurnRegister();
   framework = new RezuveVovizFramework({
@@ -42,7 +44,7 @@ beforeEach(async () => {
       },
       onHealthChange: silent,
     },
-    log: { info: silent, warn: silent, error: silent, writeAudit: silent },
+    log: { info: silent, warn: (line) => void warnings.push(line), error: silent, writeAudit: silent },
     getAgent: () => agent.getAgent(),
     startAgent: async () => undefined,
     turns,
@@ -96,6 +98,14 @@ async function approve() {
   await framework.approvals.resolve('q1', '本次允许');
   return agent.next('chat.send');
 }
+
+test('an unknown kind of event is logged once', async () => {
+  await start();
+  for (const kind of ['chat.text', 'chat.text', 'chat.delta']) event('r1', kind, { text: '好' });
+  final('r1', ANSWER);
+  await arrived();
+  expect(warnings.filter((line) => line.includes('事件类型'))).toEqual([expect.stringContaining('chat.text')]);
+});
 
 describe('a resumption', () => {
   test.each<[string, (resumptionId: string) => void]>([

@@ -1,9 +1,8 @@
+import { AGENT_MODES } from '#shared/agent/protocol';
 import type { ChatSendOptions, DevuMode } from '#shared/chat/chat';
 import type { Fields } from '#shared/lib/fields';
 
 export const TEAM_MODE = 'team';
-
-const AGENT_MODES: Record<DevuMode, string> = { devu: 'agent', code: 'code', design: 'design' };
 
 export interface ConversationModes {
   hasTeam: boolean;

@@ -1,3 +1,4 @@
+import { COMPACTION_EVENT, REASONING_EVENT, TEXT_EVENT } from '#shared/agent/protocol';
 import type { ChatBlock } from '#shared/chat/chat';
 import type { ResourceCall } from '#shared/chat/events';
 import { type Fields, idOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
@@ -11,15 +12,18 @@ const DEFAULT_ERROR = '生成失败';
 
 const RESOURCE_CALLS = 16;
 
-/** Maps an agent event to visible turn content. Files are handled separately, because they need moderation. */
-export function streamContent({ eventType, data }: E2aResponseFrame): TurnContent[] {
+/**
+ * Maps an agent event to visible turn content. Files are handled separately, because they need moderation. Returns
+ * undefined for an unknown kind of event.
+ */
+export function streamContent({ eventType, data }: E2aResponseFrame): TurnContent[] | undefined {
   const text = extractDeltaText(data);
   switch (eventType) {
-    case 'chat.delta':
+    case TEXT_EVENT:
       return text ? [{ type: 'delta', text }] : [];
-    case 'chat.reasoning':
+    case REASONING_EVENT:
       return text ? [{ type: 'thinking', delta: text }] : [];
-    case 'chat.compaction': {
+    case COMPACTION_EVENT: {
       const status = data.status === 'compressing' || data.status === 'failed' ? data.status : 'completed';
       return [{ type: 'compaction', mark: { ...extractCompactStats(data), id: idOf(data.id) ?? '', status } }];
     }
@@ -30,8 +34,11 @@ export function streamContent({ eventType, data }: E2aResponseFrame): TurnConten
         const resourceCalls = normalizeResourceCalls(data.resource_calls ?? data.resourceCalls);
         return { ...toolContent(block), ...(resourceCalls.length > 0 && { resourceCalls }) };
       });
-    default:
+    case 'chat.final':
+    case 'chat.error':
       return [];
+    default:
+      return undefined;
   }
 }
 

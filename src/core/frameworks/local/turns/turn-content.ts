@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { RUNTIME_LEADER_MEMBER_IDS } from '#shared/skills/experts';
+import type { Log } from '#core/base';
+import { RUNTIME_LEADER_MEMBER_IDS } from '#shared/agent/protocol';
 import type { FrameworkEventSink } from '../../contract.ts';
 import { mapTeamPayloadToEvent } from '../experts/team.ts';
 import { extractHistoryFileBlocks } from '../history/history-blocks.ts';
@@ -19,6 +20,7 @@ export interface Audience {
 }
 
 export interface ContentDeps {
+  log: Log;
   sink: FrameworkEventSink;
   files: Pick<FileModerator, 'check'>;
   reports: LocalReports;
@@ -29,6 +31,7 @@ export class ContentEmitter {
   readonly #deps: ContentDeps;
   /** The tool calls of each run, by id: the tool's name until there is a result. */
   readonly #calls = new Recent<Map<string, string | undefined>>();
+  readonly #unknownKinds = new Set<string>();
 
   constructor(deps: ContentDeps) {
     this.#deps = deps;
@@ -58,7 +61,9 @@ export class ContentEmitter {
    */
   emitStreamed(to: Audience, frame: E2aResponseFrame, onContent?: (content: TurnContent) => void): void {
     const member = teamMemberTag(frame);
-    for (const streamed of streamContent(frame)) {
+    const contents = streamContent(frame);
+    if (!contents) this.#noteUnknown(frame.eventType ?? '(empty)');
+    for (const streamed of contents ?? []) {
       const exact = this.#withCallId(to.runId, streamed);
       if (!member || exact.type === 'tool') onContent?.(exact);
       const content = withoutSecrets(exact);
@@ -71,6 +76,13 @@ export class ContentEmitter {
         this.#deps.sink.onEvent({ type: 'team', runId: to.runId, event: { kind: 'member-tool', ...origin, ...call } });
       }
     }
+  }
+
+  /** If the agent names its events differently, an answer appears only at its end, and the log should say why. */
+  #noteUnknown(kind: string): void {
+    if (this.#unknownKinds.has(kind)) return;
+    this.#unknownKinds.add(kind);
+    this.#deps.log.warn(`[e2a] 未知的事件类型，已忽略: ${kind}`);
   }
 
   /** The agent need not name its calls. A result without an id belongs to the latest open call of its tool. */

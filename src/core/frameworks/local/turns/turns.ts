@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import type { Log } from '#core/base';
 import type { TurnRegister } from '#core/turns';
 import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
@@ -30,7 +29,6 @@ const QUESTION_EVENT = 'chat.ask_user_question';
 
 export interface ChatTurnsDeps extends ContentDeps {
   client: RezuveVovizClient;
-  log: Log;
   register: Pick<TurnRegister, 'begin'>;
   permissions: AgentPermissions;
   modesOf(conversationId: string): Promise<ConversationModes>;
