@@ -16,6 +16,7 @@ interface Received {
 
 let received: Received[];
 let lines: string[];
+let errors: string[];
 /** The response body. Undefined makes the server hang. */
 let responseBody: string | undefined;
 let status: number;
@@ -39,14 +40,14 @@ beforeAll(async () => {
       getDeviceId: async () => 'd1',
     },
     routes: directRoutes,
-    log: { info: log, warn: log, error: log, writeAudit() {} },
+    log: { info: log, warn: log, error: (line) => void errors.push(line), writeAudit() {} },
     appVersion: '1.2.3',
     url: () => url,
   });
 });
 afterAll(() => server.closeAllConnections());
 beforeEach(() => {
-  [received, lines, status] = [[], [], 200];
+  [received, lines, errors, status] = [[], [], [], 200];
 });
 
 const call = { requestId: 'req-1', timeoutMs: 2_000, sessionId: 'c1', interactionId: 'run-1' };
@@ -85,6 +86,22 @@ test.each<[string, number, string, string | RegExp]>([
   } else {
     await expect(judged).rejects.toThrow(outcome);
   }
+});
+
+test('reports once that every check of a kind fails, and why', async () => {
+  const image = { kind: 'image' as const, name: 'a.png', url: 'https://files/1', source: 'user' };
+  const failBoth = async () => {
+    responseBody = '{"retCode":"1403","retMsg":"unknown skill"}';
+    await expect(client.moderateFile(image, call)).rejects.toThrow('1403');
+    responseBody = '{"retCode":"0"}';
+    await client.moderateText(question, call);
+  };
+  await failBoth();
+  await failBoth();
+  expect(errors).toEqual([]);
+  await failBoth();
+  await failBoth();
+  expect(errors).toEqual([expect.stringMatching(/moderation-image.*retCode=1403 retMsg=unknown skill/)]);
 });
 
 test('times out when the service never responds', async () => {

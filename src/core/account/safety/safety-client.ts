@@ -1,4 +1,12 @@
-import { HttpStatusError, type Log, type LogContext, type NetworkRoutes, httpRequest, maskSecret } from '#core/base';
+import {
+  HttpStatusError,
+  type Log,
+  type LogContext,
+  type NetworkRoutes,
+  formatError,
+  httpRequest,
+  maskSecret,
+} from '#core/base';
 import { FILE_MODERATION_SKILL_IDS, RISK_BUSINESS_ID, TEXT_MODERATION_SKILL_ID } from '#shared/account/protocol';
 import { throwTimeout, withTimeout } from '#shared/lib/async';
 import { type Fields, isFields, textOf } from '#shared/lib/fields';
@@ -8,6 +16,9 @@ import { type BehaviorEvent, behaviorLogTag, behaviorLogValue } from './behavior
 import type { RiskFileKind } from './file-kind.ts';
 import { type FileToCheck, type TextToCheck, buildModerateBody, buildModerateFileBody } from './request-bodies.ts';
 import type { RiskVerdict } from './run-moderation.ts';
+
+/** After this many calls of one kind without a verdict, the cause is more than a passing fault. */
+const FAILURES_TO_REPORT = 3;
 
 export interface SafetyClientDeps {
   account: MarketAccount;
@@ -44,6 +55,8 @@ class RiskControlHttpError extends HttpStatusError {
 /** Client for the content-safety service. It doesn't retry, and callers interpret verdicts and failures. */
 export class SafetyClient {
   readonly #deps: SafetyClientDeps;
+  /** The calls since the last verdict, by skill id. */
+  readonly #failures = new Map<string, number>();
 
   constructor(deps: SafetyClientDeps) {
     this.#deps = deps;
@@ -51,8 +64,8 @@ export class SafetyClient {
 
   async moderateText(text: TextToCheck, call: SafetyCall): Promise<RiskVerdict> {
     const startedAt = Date.now();
-    const response = await this.#post(TEXT_MODERATION_SKILL_ID, call, (auth) => buildModerateBody(text, auth));
-    const data = unwrapData(response);
+    const buildBody = (auth: MarketAuth) => buildModerateBody(text, auth);
+    const data = await this.#post(TEXT_MODERATION_SKILL_ID, call, buildBody, unwrapData);
     const [field, checked] =
       text.answerText === undefined ? ['questionText', text.questionText] : ['answerText', text.answerText];
     const labels = Array.isArray(data.labels) && data.labels.length > 0 ? data.labels.join(',') : '-';
@@ -74,8 +87,8 @@ export class SafetyClient {
     const { kind, source, name } = file;
     const startedAt = Date.now();
     const skillId = FILE_MODERATION_SKILL_IDS[kind];
-    const response = await this.#post(skillId, call, (auth) => buildModerateFileBody(file, auth));
-    const securityResult = extractFileSecurityResult(kind, unwrapData(response));
+    const data = await this.#post(skillId, call, (auth) => buildModerateFileBody(file, auth), unwrapData);
+    const securityResult = extractFileSecurityResult(kind, data);
     this.#deps.log.info(
       `[risk-control] kind=${kind} source=${source} ${resultOf(securityResult)} ` +
         `duration=${Date.now() - startedAt}ms name=${name} req=${call.requestId}`,
@@ -96,8 +109,7 @@ export class SafetyClient {
     const startedAt = Date.now();
     log.info(`${tag} request_started`, context);
     try {
-      const { retCode, data } = await this.#post(TEXT_MODERATION_SKILL_ID, call, buildBody);
-      if (String(retCode ?? '') !== '0' || !isFields(data)) throw new Error('Invalid behavior moderation response');
+      const data = await this.#post(TEXT_MODERATION_SKILL_ID, call, buildBody, unwrapBehaviorData);
       const securityResult = data.securityResult === 'REJECT' ? 'REJECT' : 'ACCEPT';
       const raw = behaviorLogValue(data.securityResult);
       log.info(`${tag} rawResult=${raw} result=${securityResult} duration_ms=${Date.now() - startedAt}`, context);
@@ -113,7 +125,33 @@ export class SafetyClient {
     }
   }
 
-  #post(
+  /** Sends a check. `read` throws if the response has no verdict. */
+  async #post(
+    skillId: string,
+    call: SafetyCall,
+    buildBody: (auth: MarketAuth) => object | Promise<object>,
+    read: (response: SafetyResponse) => Fields,
+  ): Promise<Fields> {
+    try {
+      const data = read(await this.#send(skillId, call, buildBody));
+      this.#failures.delete(skillId);
+      return data;
+    } catch (error) {
+      if (!call.signal?.aborted) this.#countFailure(skillId, error);
+      throw error;
+    }
+  }
+
+  /** Callers let content pass if a check fails, so a service that never answers would go unnoticed. */
+  #countFailure(skillId: string, error: unknown): void {
+    const failures = (this.#failures.get(skillId) ?? 0) + 1;
+    this.#failures.set(skillId, failures);
+    if (failures !== FAILURES_TO_REPORT) return;
+    const calls = `连续 ${failures} 次审核失败（x-skill-id=${skillId}）`;
+    this.#deps.log.error(`[risk-control] ${calls}，内容未经审核即放行。原因: ${formatError(error)}`);
+  }
+
+  #send(
     skillId: string,
     call: SafetyCall,
     buildBody: (auth: MarketAuth) => object | Promise<object>,
@@ -176,6 +214,11 @@ function parseResponse(text: string): SafetyResponse {
 function unwrapData({ retCode, retMsg, data }: SafetyResponse): Fields {
   if (String(retCode ?? '0') !== '0') throw new Error(`风控接口返回 retCode=${retCode} retMsg=${retMsg ?? ''}`);
   return isFields(data) ? data : {};
+}
+
+function unwrapBehaviorData({ retCode, data }: SafetyResponse): Fields {
+  if (String(retCode ?? '') !== '0' || !isFields(data)) throw new Error('Invalid behavior moderation response');
+  return data;
 }
 
 function resultOf(securityResult: unknown): string {
