@@ -4,8 +4,9 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
 import { gzipSync } from 'node:zlib';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { directRoutes } from '#core/base';
 import { hashFile, resolveQuarnUrlExpireOptions, uploadFileToQuarn } from './quarn-upload.ts';
 import { jsonRequest } from './upload-requests.ts';
@@ -70,6 +71,33 @@ test('a rejected credential is replaced', async () => {
     log: { info() {}, error() {}, writeAudit() {}, warn() {} },
   };
   expect(await uploadFileToQuarn(file, deps)).toMatchObject({ ok: true, fileId: '1' });
+  server.closeAllConnections();
+  server.close();
+});
+
+test('an upload goes on when its connection dies before the reply', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const seen = new Set<string>();
+  const server = createServer(async (request, response) => {
+    await buffer(request);
+    const url = request.url!;
+    const isLost = !seen.has(url);
+    seen.add(url);
+    if (isLost) void vi.advanceTimersByTimeAsync(url === '/put' ? 60_000 : 30_000);
+    else response.end(JSON.stringify({ uploadUrl: `${origin}/put`, fileId: '1', fileUrl: `${origin}/1` }));
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const deps = {
+    account: { ...account, ensure: async () => 'credential' },
+    routes: directRoutes,
+    uploadBase: () => origin,
+    log: { info() {}, error() {}, writeAudit() {}, warn() {} },
+  };
+  const result = await uploadFileToQuarn(file, deps);
+  vi.useRealTimers();
+  expect(result).toMatchObject({ ok: true, fileId: '1' });
+  expect([...seen]).toEqual(['/init', '/put', '/complete']);
   server.closeAllConnections();
   server.close();
 });

@@ -133,10 +133,10 @@ function withUploadFallbacks<T>(
 }
 
 function requireSuccess(step: string, response: UploadResponse, log: Log): void {
-  const { status, reason, contentType, requestId, bodyPreview, elapsedMs } = response;
+  const { status, contentType, requestId, bodyPreview, elapsedMs } = response;
   if (status >= 200 && status < 300) return;
   const details = `type=${contentType} requestId=${requestId} ${elapsedMs}ms ${bodyPreview}`;
-  log.warn(`[quarn-upload] ${step} 被拒绝: ${status} ${reason} ${details}`);
+  log.warn(`[quarn-upload] ${step} 被拒绝: ${status} ${details}`);
   throw new Error(status === 401 ? '登录已过期，请重新登录后再上传' : `上传失败（${status}），请稍后重试`);
 }
 

@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import type { Agent } from 'node:http';
+import type { Agent, IncomingHttpHeaders } from 'node:http';
 import { Readable } from 'node:stream';
 import { type Log, decodedBody, isConnectError, openRequest } from '#core/base';
 import { ZarnError } from '#shared/lib/errors';
@@ -43,7 +43,10 @@ export const isOk = ({ status }: { status: number }) => status >= 200 && status 
 export const formatDriveAuthorization = (token: string, scheme = 'Bearer') => `${scheme} ${token}`;
 
 /** Returns the response whatever its status. Never follows a redirect. */
-export async function sendOnce(spec: DriveRequestSpec, agent?: Agent): Promise<DriveResponse> {
+export async function sendOnce(
+  spec: DriveRequestSpec,
+  agent?: Agent,
+): Promise<DriveResponse & { headers: IncomingHttpHeaders }> {
   const { method, fileRange, limit } = spec;
   const own = new AbortController();
   const signal = spec.signal ? AbortSignal.any([spec.signal, own.signal]) : own.signal;
@@ -86,7 +89,11 @@ export async function sendOnce(spec: DriveRequestSpec, agent?: Agent): Promise<D
       if (limit && size > limit.bytes) throw new ZarnError(limit.text, 'TOO_LARGE');
       chunks.push(chunk);
     }
-    return { status: response.statusCode ?? 0, body: Buffer.concat(chunks).toString() };
+    return {
+      status: response.statusCode ?? 0,
+      headers: response.headers,
+      body: Buffer.concat(chunks).toString(),
+    };
   } catch (error) {
     throw own.signal.aborted ? own.signal.reason : error;
   } finally {
