@@ -14,6 +14,7 @@ import {
   DRIVE_PARSE_ERROR,
   type DriveVersion,
   describeDriveStatusError,
+  isDriveReply,
   parseDriveFile,
   parseDriveFirstEntry,
   parseDriveListPage,
@@ -47,7 +48,8 @@ export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUr
       const headers = { Authorization: formatDriveAuthorization(access.token, authScheme) };
       const response = await transport({ url: urlOf(await baseUrlProvider()), headers });
       if (response.status === 401 && !force) return await read(action, urlOf, true);
-      return isOk(response) ? response : { error: describeDriveStatusError(response.status, action) };
+      if (!isOk(response)) return { error: describeDriveStatusError(response.status, action) };
+      return isDriveReply(response.body) ? response : { error: DRIVE_PARSE_ERROR };
     } catch (error) {
       return { error: error instanceof ZarnError ? error.message : DRIVE_NETWORK_ERROR };
     }
@@ -68,10 +70,12 @@ export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUr
       return { ok: true, folderId, entries, nextCursor: page.nextCursor };
     },
 
-    /** Returns undefined if the drive doesn't tell. */
+    /** Returns undefined if the drive doesn't tell. Throws if something else answers, which could serve no file either. */
     async file(id: string): Promise<(DriveVersion & { name?: string }) | undefined> {
       const reply = await read('list', (base) => buildDriveFileUrl(base, id));
-      return 'body' in reply ? parseDriveFile(reply.body) : undefined;
+      if ('body' in reply) return parseDriveFile(reply.body);
+      if (reply.error === DRIVE_PARSE_ERROR) throw new ZarnError(reply.error, 'NOT_THE_DRIVE');
+      return undefined;
     },
 
     /** Returns the id of the folder's entry with this name, or null if there is none. */

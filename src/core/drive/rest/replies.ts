@@ -8,6 +8,9 @@ export const DRIVE_PARSE_ERROR = '云空间返回的内容无法识别，请稍�
 const DRIVE_FOLDER_MISSING_ERROR = '这个文件夹已不存在，可能已被删除或移动';
 const DRIVE_SERVICE_ERROR = '云空间服务暂时不可用，请稍后重试';
 
+/** Whether the drive may have sent this. A company gateway or a Wi-Fi portal answers any request with a page. */
+export const isDriveReply = (body: string) => !body.trim() || parseJson(body) !== undefined;
+
 export const bodyFields = (body: string): Fields => fieldsOf(parseJson(body));
 
 export function toFiniteNumber(value: unknown): number | null {

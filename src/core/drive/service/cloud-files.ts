@@ -132,7 +132,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     emit(total ?? 0, total);
     if (copy && file) {
       const id = result.fileId;
-      const stored = await provider.file(id);
+      const stored = await provider.file(id).catch(() => undefined);
       // If the size differs, somebody else has stored another version meanwhile, which isn't in this copy.
       const version = stored && (stored.size ?? file.size) === file.size ? stored : undefined;
       copies.rebase({ id, path: filePath, version, file });

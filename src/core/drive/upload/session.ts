@@ -3,15 +3,16 @@ import type { DriveFailure } from '#shared/drive/files';
 import { DRIVE_SPACE_FULL_CODE } from '#shared/drive/protocol';
 import { DRIVE_AUTH_ERROR, DRIVE_SPACE_FULL } from '#shared/drive/texts';
 import { delay } from '#shared/lib/async';
-import { errorCode, errorMessage, failureText } from '#shared/lib/errors';
+import { ZarnError, errorCode, errorMessage, failureText } from '#shared/lib/errors';
 import { fieldsOf, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
-import { bodyFields, hasSpaceFullCode } from '../rest/replies.ts';
+import { DRIVE_PARSE_ERROR, bodyFields, hasSpaceFullCode, isDriveReply } from '../rest/replies.ts';
 import {
   type DriveNetwork,
   type DriveRequestSpec,
   type DriveResponse,
   formatDriveAuthorization,
+  isOk,
   sendOnce,
   withSystemProxy,
 } from '../rest/request.ts';
@@ -68,9 +69,11 @@ export class WriteSession {
     this.#token = (await this.#access.renewToken?.()) ?? this.#token;
   }
 
-  /** `label` names the step in the log. */
-  send(label: string, request: Request): Promise<DriveResponse> {
-    return this.#signal ? this.#sendWithRetry(label, request, this.#signal) : this.#send(request);
+  /** `label` names the step in the log. Throws if something else than the drive has answered. */
+  async send(label: string, request: Request): Promise<DriveResponse> {
+    const response = await (this.#signal ? this.#sendWithRetry(label, request, this.#signal) : this.#send(request));
+    if (isOk(response) && !isDriveReply(response.body)) throw new ZarnError(DRIVE_PARSE_ERROR, 'NOT_THE_DRIVE');
+    return response;
   }
 
   #send({ json, headers, timeoutMs = UPLOAD_CONTROL_TIMEOUT_MS, ...request }: Request): Promise<DriveResponse> {
