@@ -49,6 +49,9 @@ test('without the gallery the home page has built-in actions, and the catalogs o
   await button('重试').click();
   await marketCard('会议纪要').waitFor();
   await audit('market');
+  await button('新建任务').click();
+  await page.getByRole('group', { name: '快捷指令' }).getByRole('button', { name: '文档处理' }).waitFor();
+  await openMarket();
 });
 
 test('a failed refresh keeps the last page, and a search finds what lies beyond the first slice', async () => {

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { type Log, type NetworkRoutes, formatError, isConnectError, maskIdentifier } from '#core/base';
 import { type AuthStatus, type WebLoginState } from '#shared/account/account';
-import { errorMessage } from '#shared/lib/errors';
+import { errorMessage, failureText } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { AccountClient } from './account-client.ts';
 import { consumeLegacyFile } from './legacy-file.ts';
@@ -84,9 +84,22 @@ export class AuthService {
     const required = this.#deps.services();
     const gap = findScopeGap(user, skill, required);
     if (!gap) return;
-    this.#reauthReason = REAUTH_REASON;
     const requested = `用户侧申请 scope=${required.userScope}，技能侧=${required.skillScope}`;
     log.warn(`检测到授权缺口（${gap}）：自动登出以重新获取双套票（${requested}）`);
+    await this.#signOutAtStart(REAUTH_REASON);
+  }
+
+  /** Call when the restored user's data can't be opened. */
+  async giveUpRestored(error: unknown): Promise<void> {
+    this.#deps.log.error(`恢复登录用户失败，需重新登录: ${formatError(error)}`);
+    const text = failureText(error);
+    // Other messages are for developers.
+    const cause = /\p{Script=Han}/u.test(text) ? text : '本机数据无法读取';
+    await this.#signOutAtStart(`没能恢复上次的登录（${cause}），请重新登录`);
+  }
+
+  async #signOutAtStart(reason: string): Promise<void> {
+    this.#reauthReason = reason;
     await this.logout();
   }
 

@@ -163,6 +163,19 @@ test('signs out at startup when the second grant is missing, but not when it is 
   expect(incomplete.handlers.consumeReauthReason()).toBeNull();
 });
 
+test.each([
+  [Object.assign(new Error('EBUSY: resource busy'), { code: 'EBUSY' }), '文件正被其他程序占用，请稍后重试'],
+  [new TypeError('x is undefined'), '本机数据无法读取'],
+])('the login page says why a sign-in could not be restored: %s', async (error, cause) => {
+  const signedIn = fixture.open(browserUser(['sign-in'], ['sign-in']));
+  await signedIn.handlers.startLogin();
+  const restarted = fixture.open();
+  await restarted.start();
+  await restarted.auth.giveUpRestored(error);
+  expect(restarted.handlers.getStatus()).toEqual({ phase: 'anonymous' });
+  expect(restarted.handlers.consumeReauthReason()).toBe(`没能恢复上次的登录（${cause}），请重新登录`);
+});
+
 test('migrates the files of an earlier version once', async () => {
   const first = fixture.open(browserUser(['sign-in'], ['sign-in']));
   await first.handlers.startLogin();

@@ -76,9 +76,7 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
       await migration.runOnce(uid);
       await users.enterUser(uid);
     } catch (error) {
-      // The user sees the error when they sign in again.
-      log.error(`恢复登录用户失败，需重新登录: ${formatError(error)}`);
-      await account.auth.logout();
+      await account.auth.giveUpRestored(error);
     }
   }
   const isSignedIn = account.auth.ensureAuthenticated() !== null;

@@ -1,5 +1,6 @@
 import { ArrowUpRight, ChevronLeft, ChevronRight, type LucideIcon, Repeat2, Shapes, X } from 'lucide-react';
 import { createElement, useEffect, useState } from 'react';
+import { singleFlight } from '#shared/lib/async';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { withPrompt } from '../chat-model/composer-draft.ts';
@@ -10,7 +11,7 @@ import { useAppStore } from '../store/index.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { useSideScroll } from '../ui/use-side-scroll.ts';
 import { MODES } from './modes.ts';
-import { FILE_TO_LOCAL } from './preset-actions.ts';
+import { FILE_TO_LOCAL, PRESET_PAYLOAD } from './preset-actions.ts';
 import {
   loadQuickActions,
   type QuickAction,
@@ -22,15 +23,17 @@ import styles from './quick-action-rail.module.css';
 
 const DRAFT_KEY = composerDraftKey(undefined);
 
-let loading: Promise<QuickActionPayload> | undefined;
-let cache: QuickActionPayload | undefined;
+let answer: QuickActionPayload | undefined;
+const askGallery = singleFlight(async () => (answer ??= await loadQuickActions(zarn.chips)));
 
-/** Asks the gallery once for as long as the window is open. */
+/** Asks the gallery until it has answered once. Meanwhile there are the built-in actions. */
 function usePayload(): QuickActionPayload | undefined {
-  const [payload, setPayload] = useState(cache);
+  const [payload, setPayload] = useState(answer);
   useEffect(() => {
-    loading ??= loadQuickActions(zarn.chips).then((loaded) => (cache = loaded));
-    void loading.then(setPayload);
+    const load = () => void askGallery().then(setPayload, () => setPayload(PRESET_PAYLOAD));
+    load();
+    window.addEventListener('online', load);
+    return () => window.removeEventListener('online', load);
   }, []);
   return payload;
 }

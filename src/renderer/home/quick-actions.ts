@@ -25,10 +25,10 @@ export interface QuickActionPayload {
   data: { scene: DevuMode; support_mode: string[]; task_categories: QuickCategory[] }[];
 }
 
-/** The gallery's quick actions, or the built-in ones if it has none or can't be reached. */
+/** The gallery's quick actions, or the built-in ones if it has none. Throws if it can't be reached. */
 export async function loadQuickActions(chips: ZarnApi['chips']): Promise<QuickActionPayload> {
-  const payload = await fetchQuickActionsFromCloud(chips).catch(() => undefined);
-  return payload?.data.length ? payload : PRESET_PAYLOAD;
+  const payload = await fetchQuickActionsFromCloud(chips);
+  return payload.data.length > 0 ? payload : PRESET_PAYLOAD;
 }
 
 async function fetchQuickActionsFromCloud(chips: ZarnApi['chips']): Promise<QuickActionPayload> {

@@ -23,6 +23,9 @@ const FILE_FAILURES: Record<string, string> = {
   EACCES: '没有权限访问这个文件夹或文件',
   EPERM: '没有权限访问这个文件夹或文件',
   EROFS: '这个磁盘是只读的，无法写入',
+  EBUSY: '文件正被其他程序占用，请稍后重试',
+  EIO: '磁盘读写出错，请检查磁盘后重试',
+  EISDIR: '本应是文件的位置上有一个文件夹，请移走后重试',
 };
 
 /** Returns a user-facing message, with friendly text for disk and permission errors. */

@@ -47,7 +47,8 @@ export class PointsAccount {
 
   /** Whether the balance may have changed since it was loaded. */
   isOutdated(): boolean {
-    return this.#mayHavePaid || Date.now() - this.#snapshot.updatedAt > FRESH_FOR_MS;
+    const { error, updatedAt } = this.#snapshot;
+    return this.#mayHavePaid || error !== undefined || Date.now() - updatedAt > FRESH_FOR_MS;
   }
 
   /** Never rejects. Concurrent callers share one refresh. */
