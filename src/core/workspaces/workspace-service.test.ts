@@ -60,16 +60,21 @@ test('deletes only folders that the application created', async () => {
   const own = join(home, 'projects');
   await mkdir(own);
   const chosen = await workspaces.create('自己的', own);
-  // The user's folder already exists where the application would create one.
-  await mkdir(join(root(), '已有'), { recursive: true });
-  await writeFile(join(root(), '已有', 'notes.txt'), 'x');
-  const found = await workspaces.create('已有');
 
-  for (const { id } of [made, chosen, found]) await workspaces.remove(id);
+  for (const { id } of [made, chosen]) await workspaces.remove(id);
   expect(await workspaces.list()).toEqual([]);
   expect(await exists(made.hostPath)).toBe(false);
   expect(await exists(own)).toBe(true);
-  expect(await readFile(join(found.hostPath, 'notes.txt'), 'utf8')).toBe('x');
+});
+
+test('a new project never gets the files of a folder that is there already', async () => {
+  // Such as the project of a user who has signed out and deleted their data.
+  await mkdir(join(root(), '周报'), { recursive: true });
+  await writeFile(join(root(), '周报', 'notes.txt'), 'x');
+  const project = await workspaces.create('周报');
+  expect(basename(project.hostPath)).toBe('周报 (2)');
+  await workspaces.remove(project.id);
+  expect(await readFile(join(root(), '周报', 'notes.txt'), 'utf8')).toBe('x');
 });
 
 test('finishes an interrupted removal at the next sign-in', async () => {

@@ -171,7 +171,7 @@ export class WorkspaceService implements UserArea {
     if (known.some((workspace) => sameWorkspaceName(workspace.name, name))) throw new Error('已存在同名工作空间');
 
     const chosen = hostPath?.trim();
-    const folder = chosen ? this.#folders.path.resolve(chosen) : await this.#findFreeFolder(records, name);
+    const folder = chosen ? this.#folders.path.resolve(chosen) : await this.#findFreeFolder(records, name, kind);
     const origin = chosen ? await this.#checkChosenFolder(folder) : await this.#makeNamedFolder(folder);
     if (known.some((workspace) => this.#folders.same(workspace.hostPath, folder))) {
       throw new ZarnError('该文件夹已是工作空间', WORKSPACE_ALREADY_REGISTERED);
@@ -224,8 +224,7 @@ export class WorkspaceService implements UserArea {
   async releaseCronWorkspace(id: string): Promise<void> {
     const workspace = await this.#find(id);
     if (workspace?.kind !== 'cron') return;
-    const isEmpty = !(await this.#isFolder(workspace.hostPath)) || (await readdir(workspace.hostPath)).length === 0;
-    if (isEmpty) await this.remove(id);
+    if (!(await this.#hasFiles(workspace.hostPath))) await this.remove(id);
   }
 
   /** Returns undefined for a folder that belongs to a single task, and for one that is gone. */
@@ -310,12 +309,17 @@ export class WorkspaceService implements UserArea {
     return texts.flatMap((text = '') => FORMAT.parse(parseJson(text)) ?? []);
   }
 
-  /** Another user may have a project of the same name. */
-  async #findFreeFolder({ registry, defaultRoot }: Records, name: string): Promise<string> {
+  /**
+   * Another user may have a project of the same name, or may have left its files here when they signed out for good. A
+   * scheduled task goes on in its folder even if the registry was lost.
+   */
+  async #findFreeFolder({ registry, defaultRoot }: Records, name: string, kind: Workspace['kind']): Promise<string> {
     const path = this.#folders.path.join(await defaultRoot.ensure(), name);
     const others = await this.#listOthers(registry.path);
+    const isTaken = async (folder: string) =>
+      this.#holdsWorkspace(folder, others) || (kind !== 'cron' && (await this.#hasFiles(folder)));
     let folder = path;
-    for (let number = 2; this.#holdsWorkspace(folder, others); number += 1) folder = `${path} (${number})`;
+    for (let number = 2; await isTaken(folder); number += 1) folder = `${path} (${number})`;
     return folder;
   }
 
@@ -335,10 +339,18 @@ export class WorkspaceService implements UserArea {
     return 'user-registered';
   }
 
-  /** An existing non-empty folder counts as the user's, so it is never deleted. */
+  /** A folder that has files already counts as the user's, so it is never deleted. */
   async #makeNamedFolder(folder: string): Promise<Workspace['origin']> {
     await mkdir(folder, { recursive: true });
-    return (await readdir(folder)).length > 0 ? 'user-registered' : 'app-created';
+    return (await this.#hasFiles(folder)) ? 'user-registered' : 'app-created';
+  }
+
+  async #hasFiles(folder: string): Promise<boolean> {
+    const names = await readdir(folder).catch((error: unknown) => {
+      if (isMissing(error)) return [];
+      throw error;
+    });
+    return names.length > 0;
   }
 
   async #isFolder(path: string): Promise<boolean> {
