@@ -8,6 +8,7 @@ import { readDockPluginSkillState, setPluginEnabled } from './builtin/plugin-ski
 import { ensureBuiltinSkills } from './builtin/sync.ts';
 import type { SkillsDeps } from './contract.ts';
 import { SkillDepsService } from './deps/deps-service.ts';
+import { missingPythonPackages } from './deps/missing-packages.ts';
 import { spawnRunner } from './deps/runner.ts';
 import { SkillVenv } from './deps/venv.ts';
 import { ExpertCatalog } from './experts/catalog-cache.ts';
@@ -46,6 +47,13 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
       venv.usedPySiteDir(),
     ]);
     return { ...(interpreter && { interpreter }), ...(siteDir && { siteDir }) };
+  }
+  /** Also the bundled Python's own folder, which the agent uses while there is no environment. */
+  async function sitePackages(userRoot: string): Promise<string[]> {
+    const { venv: layout, python } = platform.runtimes;
+    const bundled = programs.python.slice(0, -python.programs.python.length);
+    const venv = new SkillVenv(userRoot, layout);
+    return [venv.pySiteDir, ...(await Promise.all([venv.dir, bundled].map((dir) => layout.sitePackages(dir)))).flat()];
   }
   /** What the running agent was started with. */
   let agentPython: SkillPython = {};
@@ -108,6 +116,7 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
       ...deps,
       user,
       whileUnused,
+      missingPackages: async (folder) => missingPythonPackages(folder, await sitePackages(user().root)),
       downloader: downloader('技能安装包'),
       onInstalled: (slug) => installDependencies(slug, 'user'),
     }),

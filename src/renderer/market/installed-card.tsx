@@ -7,7 +7,7 @@ import { Menu, MenuItem } from '../ui/menu.tsx';
 import { Card } from '../ui/page/card-grid.tsx';
 import { CardError } from '../ui/page/catalog.tsx';
 import { Toggle } from '../ui/toggle.tsx';
-import { DependencyFailure } from './skill-dependencies.tsx';
+import { DependencyFailure, unreadyText } from './skill-dependencies.tsx';
 import { SkillCardIcon } from './skill-icon.tsx';
 import styles from './market.module.css';
 
@@ -33,9 +33,12 @@ export function InstalledCard(props: InstalledCardProps) {
   const { name } = display;
   const verb = skill.enabled ? '关闭' : '开启';
   const isBuiltin = skill.source === 'builtin';
-  const warning = !skill.ready && (skill.missing ? `缺少 ${skill.missing.join('、')}` : '暂不可用');
   const progress = dependencies === 'installing' && '正在安装依赖';
-  const meta = [skill.connectorId ? '来自连接器' : SOURCE_LABELS[skill.source], skill.version, progress || warning]
+  const meta = [
+    skill.connectorId ? '来自连接器' : SOURCE_LABELS[skill.source],
+    skill.version,
+    progress || unreadyText(skill),
+  ]
     .filter(Boolean)
     .join(' · ');
   function footer(): ReactNode {

@@ -7,7 +7,7 @@ import { Card } from '../ui/page/card-grid.tsx';
 import { CardError } from '../ui/page/catalog.tsx';
 import { Spinner } from '../ui/spinner.tsx';
 import { canInstallItem, usageLabel } from './market-items.ts';
-import { DependencyFailure } from './skill-dependencies.tsx';
+import { DependencyFailure, unreadyText } from './skill-dependencies.tsx';
 import { SkillCardIcon } from './skill-icon.tsx';
 
 interface MarketCardProps {
@@ -28,7 +28,8 @@ export function MarketCard(props: MarketCardProps) {
   function footer(): ReactNode {
     if (error) return <CardError text={error} />;
     if (record && dependencies === 'failed') return <DependencyFailure skill={record} title={item.name} />;
-    return dependencies === 'installing' ? '正在安装依赖' : meta;
+    if (dependencies === 'installing') return '正在安装依赖';
+    return (record && unreadyText(record)) || meta;
   }
   return (
     <Card

@@ -9,6 +9,12 @@ export const DEPENDENCIES_FAILED = '依赖安装失败，可能无法使用';
 
 const folderOf = ({ slug, name }: SkillRecord) => slug ?? name;
 
+/** Returns why the skill may not work, if there is a reason. */
+export function unreadyText({ ready, missing }: SkillRecord): string | undefined {
+  if (ready) return undefined;
+  return missing ? `缺少 ${missing.join('、')}` : '暂不可用';
+}
+
 /** Returns a function that tells how far the installation of a skill's packages is. */
 export function useDependencyStatus(): (skill: SkillRecord | undefined) => SkillDepsState['status'] | undefined {
   const states = useBridgeValue(zarn.skills.getDependencyStates, zarn.skills.onDependencyStatesChanged);

@@ -6,6 +6,7 @@ import { createPlatform } from '#shell';
 import { ensureBuiltinSkills } from '../builtin/sync.ts';
 import { createUserFolder, writeFiles } from '../testing/user-folder.ts';
 import { type SkillDepsDeps, SkillDepsService } from './deps-service.ts';
+import { missingPythonPackages } from './missing-packages.ts';
 import { ensureNodeDeps } from './node-deps.ts';
 import { spawnRunner } from './runner.ts';
 import { buildUnionRequirements, parseRequirements } from './scan.ts';
@@ -213,6 +214,18 @@ test('requirements can only name packages of the index', () => {
   ];
   const text = [...kept, ...dropped, '# comment', 'i==1 \\\n  --hash=sha256:00 # pinned'].join('\r\n');
   expect(parseRequirements(text)).toEqual([...kept, 'i==1']);
+});
+
+test('the packages that a skill asks for and its Python lacks are named', async () => {
+  const { dir } = createUserFolder();
+  writeFiles(dir, {
+    'skill/requirements.txt': 'PyYAML>=6\npandas[excel]==2.2\nhttpx\npywin32; sys_platform == "win32"',
+    'venv/pyyaml-6.0.2.dist-info/METADATA': '',
+    'site/httpx-0.28.dist-info/METADATA': '',
+  });
+  const sites = ['venv', 'site', 'none'].map((name) => join(dir, name));
+  expect(await missingPythonPackages(join(dir, 'skill'), sites)).toEqual(['pandas']);
+  expect(await missingPythonPackages(dir, sites)).toEqual([]);
 });
 
 test('the union keeps the first line of each package', () => {

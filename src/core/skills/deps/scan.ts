@@ -59,7 +59,7 @@ export function buildUnionRequirements(scans: SkillDepsScan[]): UnionRequirement
   const conflicts: string[] = [];
   for (const { slug, python } of scans) {
     for (const line of python?.lines ?? []) {
-      const name = normalizeReqName(REQ_NAME_RE.exec(line)?.[1] ?? '');
+      const name = normalizeReqName(requirementName(line));
       if (!name) continue;
       const winner = winners.get(name);
       if (!winner) winners.set(name, { line, slug });
@@ -73,6 +73,11 @@ export function buildUnionRequirements(scans: SkillDepsScan[]): UnionRequirement
   return { lines, unionHash: sha256(lines.join('\n')), conflicts };
 }
 
-function normalizeReqName(name: string): string {
+export function requirementName(line: string): string {
+  return REQ_NAME_RE.exec(line)?.[1] ?? '';
+}
+
+/** The same package may be written in several ways. */
+export function normalizeReqName(name: string): string {
   return name.toLowerCase().replace(/[-_.]+/g, '-');
 }

@@ -6,10 +6,16 @@ import type { MarketSkillInstallInput, SkillRecord } from '#shared/skills/skills
 import type { Platform } from '#shell';
 import { builtinSkillSlugs } from '../builtin/manifest.ts';
 import { resolveDovrinSkillsDir } from '../folders.ts';
-import { type UninstallOptions, addFolderDetails, setSkillEnabled, uninstallSkill } from './installed.ts';
+import {
+  type FolderInspection,
+  type UninstallOptions,
+  addFolderDetails,
+  setSkillEnabled,
+  uninstallSkill,
+} from './installed.ts';
 import { type Downloader, installMarketSkill } from './market-install.ts';
 
-export interface InstallHandlersDeps extends UninstallOptions {
+export interface InstallHandlersDeps extends UninstallOptions, FolderInspection {
   user(): UserScope;
   resourcesDir: string;
   dialogs: Pick<Platform, 'selectDirectory' | 'selectFiles'>;
@@ -18,8 +24,6 @@ export interface InstallHandlersDeps extends UninstallOptions {
   authorize(event: unknown): Promise<{ decision: string; reason?: string }>;
   /** Lists the agent's skills, which also makes it read the skills folder again. */
   listAgentSkills(): Promise<SkillRecord[]>;
-  /** Returns the id of the connector that brought the skill in a folder. */
-  connectorOfSkill(folder: string): string | undefined;
   onInstalled(slug: string): void;
   /** Called after the user has installed, deleted or switched a skill. */
   onChanged?(): void;
@@ -64,12 +68,7 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
   return {
     async list() {
       const { root } = user();
-      return addFolderDetails(
-        root,
-        await listAgentSkills(),
-        await builtinSkillSlugs(resourcesDir),
-        deps.connectorOfSkill,
-      );
+      return addFolderDetails(root, await listAgentSkills(), await builtinSkillSlugs(resourcesDir), deps);
     },
 
     installMarketSkill(input) {

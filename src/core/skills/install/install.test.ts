@@ -200,11 +200,14 @@ test('a listed skill gets its owner and folder name even if the agent gives only
     description: '',
     source: 'local' as const,
   }));
-  const connectorOf = (folder: string) => (folder === join(skillsDir, 'gh') ? 'github' : undefined);
+  const inspection = {
+    connectorOfSkill: (folder: string) => (folder === join(skillsDir, 'gh') ? 'github' : undefined),
+    missingPackages: async (folder: string) => (folder === join(skillsDir, 'web') ? ['pandas'] : []),
+  };
   const drive = { ...skills[0]!, id: 'drive', name: 'drive', source: 'builtin' as const };
   const listed = [...skills, { ...drive, slug: 'fake' }, drive];
-  expect(await addFolderDetails(userRoot, listed, new Set(['drive']), connectorOf)).toEqual([
-    { ...skills[0], slug: 'web', source: 'market' },
+  expect(await addFolderDetails(userRoot, listed, new Set(['drive']), inspection)).toEqual([
+    { ...skills[0], slug: 'web', source: 'market', ready: false, missing: ['pandas'] },
     skills[1],
     skills[2],
     { ...skills[3], connectorId: 'github' },

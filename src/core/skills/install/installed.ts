@@ -95,6 +95,14 @@ export async function setSkillEnabled(userRoot: string, id: string, enabled: boo
   await writeSwitch(userRoot, id, enabled);
 }
 
+/** What the folder of a skill tells. */
+export interface FolderInspection {
+  /** Returns the id of the connector that brought the skill. */
+  connectorOfSkill(folder: string): string | undefined;
+  /** Returns the packages that the skill needs and that aren't installed. */
+  missingPackages(folder: string): Promise<string[]>;
+}
+
 /**
  * Adds what the agent doesn't know or may leave out: who owns a skill's folder, and the folder's name if it differs from
  * the skill's own.
@@ -103,7 +111,7 @@ export async function addFolderDetails(
   userRoot: string,
   skills: SkillRecord[],
   builtinSlugs: ReadonlySet<string>,
-  connectorOfSkill: (folder: string) => string | undefined,
+  { connectorOfSkill, missingPackages }: FolderInspection,
 ): Promise<SkillRecord[]> {
   const installed = await scanInstalledSkills(userRoot);
   const folders = new Map(installed.map((skill) => [skill.slug, skill]));
@@ -113,20 +121,24 @@ export async function addFolderDetails(
       if (!folders.has(name)) folders.set(name, skill);
     }
   }
-  return skills.map((skill) => {
+  const details = skills.map(async (skill): Promise<SkillRecord> => {
     const folder = folders.get(skill.slug ?? skill.id);
     if (!folder) return skill;
     // Any skill may call itself like a built-in one, but not its folder.
     const isNamesake = builtinSlugs.has(skill.name) && !builtinSlugs.has(folder.slug);
     const source = skill.source === 'local' || isNamesake ? (folder.origin?.source ?? 'local') : skill.source;
-    const connectorId = source === 'local' ? connectorOfSkill(skillDir(userRoot, folder.slug)) : undefined;
+    const dir = skillDir(userRoot, folder.slug);
+    const connectorId = source === 'local' ? connectorOfSkill(dir) : undefined;
+    const packages = builtinSlugs.has(folder.slug) ? [] : await missingPackages(dir);
     return {
       ...skill,
       ...(folder.slug !== skill.name && { slug: folder.slug }),
       source,
       ...(connectorId && { connectorId }),
+      ...(packages.length > 0 && { ready: false, missing: [...(skill.missing ?? []), ...packages] }),
     };
   });
+  return Promise.all(details);
 }
 
 async function readName(userRoot: string, slug: string): Promise<string> {
