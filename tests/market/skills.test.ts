@@ -25,6 +25,7 @@ setUpJourney({
     control.gallery.fault = 'down';
     await mkdir(pathOf('from-folder'));
     await writeFile(pathOf('from-folder/SKILL.md'), skillFile('from-folder'));
+    await writeFile(pathOf('from-folder/requirements.txt'), 'pandas>=2\n');
     await writeFile(
       pathOf('skill.zip'),
       buildPack({ 'from-zip/SKILL.md': skillFile('from-zip'), 'from-zip/package.json': '{}' }),
@@ -160,7 +161,8 @@ test('the settings switch automatic updates and check for them', async () => {
 test.runIf(process.platform === 'linux')('skills are added from a folder and a ZIP, and removed together', async () => {
   await openInstalled();
   for (const [item, name, result] of [
-    ['从文件夹安装', 'from-folder', '本地添加'],
+    // Only built-in skills get Python packages.
+    ['从文件夹安装', 'from-folder', '本地添加 · 缺少 pandas'],
     // This installation has no npm. The folder is named after the file "skill.zip".
     ['从 ZIP 安装', 'from-zip', '依赖安装失败'],
   ] as const) {
