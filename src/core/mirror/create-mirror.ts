@@ -22,7 +22,7 @@ interface Mirror extends Omit<Feature, 'handlers'> {
 
 /** Connects the user's phone with the local agent, and shows in the window what the phone does. */
 export function createMirror(deps: PhoneSessionDeps): Mirror {
-  const { log, runtime, frameworks, addresses } = deps;
+  const { log, runtime, frameworks, routes, addresses } = deps;
   let entered: Entered | undefined;
   let isSignedIn = false;
 
@@ -71,6 +71,7 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
   };
 
   runtime.channel.onChange(() => isSignedIn && void syncRelay());
+  routes.onChange(() => entered?.session?.relay.reconnect());
   frameworks.setPhoneTopics({
     getByPhoneConvId: (id) => entered?.sessionMap.getByPhoneConvId(id),
     getByLocalSessionId: (id) => entered?.sessionMap.getByLocalSessionId(id),

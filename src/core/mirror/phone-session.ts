@@ -31,7 +31,7 @@ export interface PhoneSessionDeps {
   noteUnread(conversationId: string, unread: boolean): void;
   addresses(): Pick<ZoneAddresses, 'phoneRelay'>;
   account: Pick<CredentialLocker, 'ensure' | 'invalidate' | 'isReloginRequired'>;
-  routes: Pick<AppProxy, 'resolveAppProxyAgent' | 'resolveFallbackAgent'>;
+  routes: Pick<AppProxy, 'onChange' | 'resolveAppProxyAgent' | 'resolveFallbackAgent'>;
   runtime: Pick<Runtime, 'channel' | 'permissionLimits' | 'relayAccess' | 'service' | 'syncDovrinPelvo'>;
   frameworks: FrameworkService;
   turns: TurnRegister;

@@ -109,6 +109,21 @@ test('two quick messages wait for a late session, and only the first sets the ti
   expect(sessionMap.getByPhoneConvId(TOPIC)).toMatchObject({ localSessionId: 'pelvo_new', title: '写周报' });
 });
 
+test.each([
+  ['while the answer streams', 8000, { kind: 'assistant-delta', text: '好', replace: false }, ['delta']],
+  ['long after the turn, when the phone asks on', 300_000, { ...PROMPT, text: '接着写' }, ['message', 'lifecycle']],
+])('a topic whose session is saved only %s is still bound', async (_, lateMs, later, events) => {
+  const { send, addSession, turnEvents, sessionMap, local } = await setUp();
+  await send(PROMPT);
+  await vi.advanceTimersByTimeAsync(lateMs);
+  const message = { conversationId: 'pelvo_a', role: 'user' as const, createdAt: 1 };
+  local.getMessages.mockResolvedValue([{ id: 'q', ...message, blocks: [{ type: 'text', text: '写周报' }] }]);
+  addSession('pelvo_a', '最近的回答');
+  await send(later);
+  expect(turnEvents()).toEqual(['permission-profile', 'message', 'lifecycle', ...events]);
+  expect(sessionMap.getByPhoneConvId(TOPIC)).toMatchObject({ localSessionId: 'pelvo_a', title: '写周报' });
+});
+
 test('two sessions with the same text bind nothing', async () => {
   const { send, addSession, turnEvents, sessionMap } = await setUp();
   for (const id of ['pelvo_a', 'pelvo_b']) addSession(id, '写周报');

@@ -2,6 +2,7 @@ import type { Conversation } from '#shared/chat/chat';
 import { KeyedQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { isLikelyPhoneNativeConvId, originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
+import { BoundedMap } from '../bounded-map.ts';
 import type { MobileMirrorSignal, SignalOf } from '../frames/signals.ts';
 import type { PhoneBinder } from './binder.ts';
 import { type MirrorContext, type RemoteConvMatch, waitUnlessAborted } from './context.ts';
@@ -11,7 +12,11 @@ import type { PhonePelvoSessionMap } from './session-map.ts';
 const MOBILE_MIRROR_BUFFER_CAP = 500;
 const MOBILE_MIRROR_CONV_CACHE_TTL_MS = 60_000;
 const UNRESOLVED_RETRY_DELAYS_MS = [200, 500, 1000, 2000, 4000];
-const BIND_RETRY_DELAYS_MS = [400, 900, 1800, 3200];
+/** An agent that is starting or busy saves a session late. */
+const BIND_RETRY_DELAYS_MS = [400, 900, 1800, 3200, 6000, 12_000, 24_000, 48_000];
+/** An answer may stream for minutes before its session is saved, and each try asks the agent for its sessions. */
+const SIGNAL_RETRY_MS = 500;
+const MAX_PENDING_BINDS = 100;
 
 export interface MobileMirrorDeps extends MirrorContext {
   binder: PhoneBinder;
@@ -23,8 +28,11 @@ export interface MobileMirrorDeps extends MirrorContext {
 
 /** A topic of the phone whose session the gateway hasn't saved yet. */
 interface PendingPhoneBind {
+  /** Only the topic's first message tells which session it is. */
   opening: SignalOf<'user'>;
   sinceMs: number;
+  /** Signals that arrive earlier don't look for the session. */
+  nextTryMs: number;
   buffered: MobileMirrorSignal[];
 }
 
@@ -34,7 +42,7 @@ export class MobileMirror {
   readonly #tasks = new KeyedQueue();
   readonly #conversations = new Map<string, { conversation: Conversation; atMs: number }>();
   readonly #unresolved = new Map<string, MobileMirrorSignal[]>();
-  readonly #pendingBinds = new Map<string, PendingPhoneBind>();
+  readonly #pendingBinds = new BoundedMap<PendingPhoneBind>(MAX_PENDING_BINDS);
 
   constructor(deps: MobileMirrorDeps) {
     this.#deps = deps;
@@ -80,10 +88,13 @@ export class MobileMirror {
       const opening = pending?.opening ?? (signal.kind === 'user' ? signal : undefined);
       const sinceMs = pending?.sinceMs ?? Date.now();
       if (opening && conversation) conversation = await binder.ensurePhoneTopicPresentation(conversation, opening);
-      else if (opening) conversation = await binder.findSession(opening, sinceMs);
+      else if (opening && Date.now() >= (pending?.nextTryMs ?? 0)) {
+        conversation = await binder.findSession(opening, sinceMs);
+        if (pending) pending.nextTryMs = Date.now() + SIGNAL_RETRY_MS;
+      }
       // A retry may have found the session in the meantime.
       conversation ??= this.#cached(convId);
-      if (!conversation && signal.kind === 'user') this.#openPendingBind(signal, sinceMs);
+      if (!conversation && signal.kind === 'user') this.#awaitSession(signal, sinceMs);
       if (!conversation) return this.#buffer(signal, 'phone-unbound');
     }
     if (!conversation) return this.#buffer(signal, match ? `mode=${match.mode}` : 'not-found');
@@ -163,11 +174,9 @@ export class MobileMirror {
     log.warn(`[mobileMirror] 放弃未解析缓冲 conv=${convId} frames=${buffered.length}`);
   }
 
-  /** An open bind stays, because the session can only be recognised by the topic's first message. */
-  #openPendingBind(opening: SignalOf<'user'>, sinceMs: number): void {
-    const { convId, taskId } = opening;
-    if (this.#pendingBinds.has(convId)) return;
-    const pending = { opening, sinceMs, buffered: [] };
+  #awaitSession(prompt: SignalOf<'user'>, sinceMs: number): void {
+    const { convId, taskId } = prompt;
+    const pending = this.#pendingBinds.get(convId) ?? { opening: prompt, sinceMs, nextTryMs: 0, buffered: [] };
     this.#pendingBinds.set(convId, pending);
     this.#retryBind(pending).catch((error: unknown) => this.#logFailure(error));
     this.#deps.log.info(`[mobileMirror] 等待本机 pelvo 落盘 phoneConv=${convId} task=${taskId}`);
@@ -187,7 +196,7 @@ export class MobileMirror {
       const permission = describePermission(opening, true);
       return log.info(`[mobileMirror] 延迟绑定成功 phoneConv=${convId} → local=${conversation.id}${permission}`);
     }
-    this.#pendingBinds.delete(convId);
+    // The topic's next signal tries again.
     log.warn(`[mobileMirror] 放弃绑定 phoneConv=${convId}（未唯一匹配 pelvo_*）`);
     emit({ type: 'task-changed' });
   }

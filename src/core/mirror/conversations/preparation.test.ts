@@ -3,7 +3,7 @@ import { TurnRegister } from '#core/turns';
 import type { FrameworkEvent } from '#shared/chat/events';
 import { PhonePreparation } from './preparation.ts';
 
-test('if the permissions cannot be applied, a prompt leaves no turn behind, and a card stays open', async () => {
+test('if the permissions cannot be applied, a message is refused, and a prompt leaves no turn behind', async () => {
   const turns = new TurnRegister();
   let error: Error | undefined;
   const apply = async () => {
@@ -26,5 +26,5 @@ test('if the permissions cannot be applied, a prompt leaves no turn behind, and 
   await expect(preparation.prepare({ kind: 'user', convId: 'd', taskId: 't2', text: '你好' })).rejects.toThrow(
     'locked',
   );
-  expect(turns.all().map(({ id, openCards }) => [id, openCards])).toEqual([['t1', ['q']]]);
+  expect(turns.all().map(({ id }) => id)).toEqual(['t1']);
 });

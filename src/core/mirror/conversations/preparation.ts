@@ -54,13 +54,8 @@ export class PhonePreparation {
     const { turns, agent } = this.#deps;
     const turn = turns.get(taskId);
     if (!turn) return;
-    const reopenings = turn.openCards.map((cardId) => turn.closeCard(cardId));
-    try {
-      await agent.permissions.resume(turn);
-    } catch (error) {
-      for (const reopen of reopenings) reopen();
-      throw error;
-    }
+    for (const cardId of turn.openCards) turn.closeCard(cardId);
+    await agent.permissions.resume(turn);
   }
 
   /**

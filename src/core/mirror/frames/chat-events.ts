@@ -85,7 +85,7 @@ function resolveMirrorDoneReplaceText(streamed: string, { text = '', append }: S
 }
 
 function endEvents(signal: SignalOf<'assistant-done'>, turn: Turn, streamed: string): TurnStreamEvent[] {
-  if (signal.isInterrupted) return [{ type: 'error', ...turn, error: '连接断开' }];
+  if (signal.error) return [{ type: 'error', ...turn, error: signal.error }];
   if (signal.cancelled) return [{ type: 'aborted', ...turn }];
   const text = resolveMirrorDoneReplaceText(streamed, signal);
   if (!text) return [{ type: 'done', ...turn }];

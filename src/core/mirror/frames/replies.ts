@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { UserTaskContext } from './inbound.ts';
 
-const CHANNEL_OFFLINE_NOTICE = '电脑上的本地服务尚未连接，请稍后重试。';
+export const CHANNEL_OFFLINE_NOTICE = '电脑上的本地服务尚未连接，请稍后重试。';
 
 export interface AgentResponseFrame {
   msgType: 'agent_response';

@@ -67,8 +67,8 @@ export type MobileMirrorSignal = MobileTurn &
         /** The text is the answer's last piece instead of the whole answer. */
         append?: true;
         cancelled?: true;
-        /** The connection to the agent was lost before it had finished. */
-        isInterrupted?: true;
+        /** Why the turn couldn't finish. */
+        error?: string;
       }
     | ({ kind: 'hitl-ask' } & Card)
     | ({ kind: 'hitl-approval' } & Card)

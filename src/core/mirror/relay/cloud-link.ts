@@ -78,7 +78,7 @@ export class CloudLink {
         return this.#deps.log.info('[cloud-relay] 连接配置未变且 ws/link 存活，复用现有连接（不重发 init）');
       }
     }
-    await this.#connectCloud();
+    await this.connect();
   }
 
   stop(): void {
@@ -143,7 +143,8 @@ export class CloudLink {
     return JSON.stringify([this.#deps.target(), digest]);
   }
 
-  async #connectCloud(): Promise<void> {
+  /** Replaces the connection. */
+  async connect(): Promise<void> {
     this.stop();
     const generation = this.#generation;
     const isStale = () => generation !== this.#generation;
@@ -228,6 +229,6 @@ export class CloudLink {
   #scheduleReconnect(): void {
     const delayMs = Math.min(FIRST_RECONNECT_MS * 2 ** this.#reconnectAttempts, MAX_RECONNECT_MS);
     this.#reconnectAttempts += 1;
-    this.#reconnectTimer = setTimeout(() => void this.#connectCloud(), delayMs);
+    this.#reconnectTimer = setTimeout(() => void this.connect(), delayMs);
   }
 }

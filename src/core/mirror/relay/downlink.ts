@@ -27,7 +27,7 @@ import {
   mobileFrameSenderDeviceType,
 } from '../frames/inbound.ts';
 import { messageParts, STREAM_METHOD, textFromParts } from '../frames/parts.ts';
-import { buildChannelOfflineFinalFrame } from '../frames/replies.ts';
+import { buildChannelOfflineFinalFrame, CHANNEL_OFFLINE_NOTICE } from '../frames/replies.ts';
 import type { MobileMirrorSignal } from '../frames/signals.ts';
 import type { SyncTopicUpdate } from '../frames/sync-update.ts';
 import { logFrame } from './frame-log.ts';
@@ -49,6 +49,8 @@ export interface DownlinkDeps extends QueryDeps {
   emitMirror(signal: MobileMirrorSignal): void;
   /** Sends the end of a turn, and again after a reconnect if the cloud has missed it. */
   deliverToCloud(taskId: string, frame: object): void;
+  /** Ends a running turn of the phone on both devices. */
+  stopTurn(taskId: string, notice: string): void;
   forwardToPlugin(text: string): void;
   forwardToPelvo(frame: RelayFrame): void;
 }
@@ -94,17 +96,17 @@ export class Downlink {
     const stop = extractInboundMobileCancel(frame, conversationOfTask);
     if (stop) emitMirror(stop);
     const isChanged = await this.#injectCloudDefaultWorkspace(frame);
+    // The relay was stopped meanwhile, and the cloud need not send the frame again.
+    if (isDropped()) return this.#refuse(frame);
     const user = extractInboundMobileUser(frame);
     const answer = extractInboundMobileHitlRsp(frame);
     const message = user ?? answer ?? stop;
     try {
-      if (message && !isDropped()) await this.#deps.prepareTurn(message);
+      if (message) await this.#deps.prepareTurn(message);
     } catch (error) {
       const isFolderMissing = errorCode(error) === WORKSPACE_FOLDER_MISSING;
       return this.#refuse(frame, isFolderMissing ? errorMessage(error) : PREPARATION_FAILED_NOTICE);
     }
-    if (isDropped()) return;
-    // Only now, because the card stays open if the agent doesn't get the answer.
     if (answer) emitMirror(answer);
     if (user) {
       const key = mobileFrameConversationKey(frame) || user.convId;
@@ -123,11 +125,14 @@ export class Downlink {
     return isRepeated;
   }
 
-  #refuse(frame: Fields, notice: string): void {
-    const { log, agentId, deliverToCloud } = this.#deps;
+  #refuse(frame: Fields, notice = CHANNEL_OFFLINE_NOTICE): void {
+    const { log, agentId, deliverToCloud, stopTurn } = this.#deps;
     log.warn(`[cloud-relay] 下行消息已拒绝: ${notice}`);
     const prompt = extractUserTaskFrameContext(frame);
     if (prompt) deliverToCloud(prompt.taskId, buildChannelOfflineFinalFrame({ ...prompt, agentId }, notice));
+    // The cloud counts the card as answered, so its turn would wait forever.
+    const answer = extractInboundMobileHitlRsp(frame);
+    if (answer) stopTurn(answer.taskId, notice);
   }
 
   /** Returns true if nothing in the frame is left for the agent. */

@@ -307,6 +307,54 @@ test('with phone access off, only stop requests and read-only queries get throug
   expect(signals).toEqual([]);
 });
 
+test.each([
+  ['while phone access is off', { allowMobileConnect: false }, '未允许移动端连接'],
+  ['but the agent must not get it', {}, '未能应用这个话题的权限模式'],
+])("a card's turn ends on both devices if the phone answers it %s", async (_, config, notice) => {
+  const prepareTurn: CloudWsRelayDeps['prepareTurn'] = async ({ kind }) => {
+    if (kind === 'hitl-resolved') throw new Error('locked');
+  };
+  const { relay, start, connect, push, sent, signals } = await setUp({ prepareTurn });
+  await start();
+  const { frames } = await connect();
+  push(requestFrame('t', [textPart('写文件')]));
+  await expect.poll(() => frames, WAIT).toHaveLength(1);
+  await relay.start({ ...CONFIG, ...config });
+  const answer = agentEvent('InvokeRsp', { answers: [{ question_id: 'q#0', selected_options: ['本次允许'] }] });
+  push(requestFrame('t_hitl_1', [dataPart({ events: [answer] })]));
+  await expect
+    .poll(() => frames[1], WAIT)
+    .toMatchObject({ method: 'tasks/cancel', params: { id: 't', sessionId: TOPIC } });
+  await expect.poll(() => sent('agent_response'), WAIT).toMatchObject([{ sessionId: TOPIC, taskId: 't' }]);
+  expect(sent('agent_response')[0]!.msgDetail).toContain(notice);
+  expect(signals.slice(1)).toMatchObject([
+    { kind: 'assistant-done', taskId: 't', error: expect.stringContaining(notice) },
+  ]);
+});
+
+test('a prompt that is being prepared when the relay stops still ends on the phone', async () => {
+  let allot = (_path: string) => {};
+  const mobileDefaultWorkspaceProvider = vi.fn(() => new Promise<string>((resolve) => (allot = resolve)));
+  const { relay, start, push, sent } = await setUp({ mobileDefaultWorkspaceProvider });
+  await start();
+  push(requestFrame('t', [textPart('你好'), dataPart({ variables: { clientVariables: {} } })]));
+  await expect.poll(() => mobileDefaultWorkspaceProvider.mock.calls, WAIT).toHaveLength(1);
+  relay.stop();
+  allot('/default');
+  await relay.start(CONFIG);
+  await expect.poll(() => sent('agent_response'), WAIT).toMatchObject([{ taskId: 't' }]);
+});
+
+test('a changed route replaces the connection, but never starts one', async () => {
+  const { relay, start, cloud, sent } = await setUp();
+  relay.reconnect();
+  await start();
+  const [first] = cloud.clients;
+  relay.reconnect();
+  await expect.poll(() => sent('init'), WAIT).toHaveLength(2);
+  expect([...cloud.clients]).not.toContain(first);
+});
+
 test('a turn ends on both devices when the channel is missing or goes away', async () => {
   const onChannelMissing = vi.fn();
   const { start, connect, push, sent, signals } = await setUp({ onChannelMissing });

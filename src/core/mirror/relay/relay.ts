@@ -96,6 +96,7 @@ export class CloudWsRelay {
       emitMirror: (signal) => this.#emitMobileDesktopMirror(signal),
       forwardToCloud: (value) => this.#forwardToCloud({ text: '', value }),
       deliverToCloud: (taskId, value) => this.#deliverToCloud(taskId, { text: '', value }),
+      stopTurn: (taskId, notice) => this.#stopTurn(taskId, notice),
       forwardToPlugin: (text) => this.#local.forwardToPlugin(text),
       forwardToPelvo: (frame) => this.#forwardToPelvo(frame),
     });
@@ -114,6 +115,11 @@ export class CloudWsRelay {
     if (isFirst) this.endTurnsOfEarlierRun();
     if (isSwitched) this.#sendHeartbeat();
     await Promise.all([this.refreshWorkspacesCache(), this.listen(), this.#link.start()]);
+  }
+
+  /** Call it when the route to the cloud has changed. */
+  reconnect(): void {
+    if (this.#config) void this.#link.connect();
   }
 
   stop(): void {
@@ -308,7 +314,7 @@ export class CloudWsRelay {
 
     log.warn('[cloud-relay] 无已连接的 pelvo 渠道，下行消息未送达（dovrin gateway 渠道未连入本地中转）');
     if (prompt) this.#replyChannelOffline(prompt.taskId, prompt.sessionId);
-    if (Date.now() - this.#channelMissingLastAt < CHANNEL_MISSING_INTERVAL_MS) return;
+    if (!this.#config || Date.now() - this.#channelMissingLastAt < CHANNEL_MISSING_INTERVAL_MS) return;
     this.#channelMissingLastAt = Date.now();
     onChannelMissing();
   }
@@ -320,14 +326,27 @@ export class CloudWsRelay {
     this.#runningTasks.clear();
   }
 
+  #stopTurn(taskId: string, notice: string): void {
+    if (!this.#runningTasks.has(taskId)) return;
+    const sessionId = this.#runningTasks.get(taskId);
+    const stop = { jsonrpc: '2.0', id: taskId, method: 'tasks/cancel', params: { id: taskId, sessionId } };
+    this.#local.sendToChannel({ text: JSON.stringify(stop), value: stop });
+    this.#endTurn(taskId, sessionId, notice, notice);
+  }
+
   #replyChannelOffline(taskId: string, sessionId: string | undefined, notice?: string): void {
-    const { log, localAuth } = this.#deps;
-    log.warn(`[cloud-relay] 渠道缺席，回错误终帧 session=${sessionId ?? ''} task=${taskId}`);
+    this.#deps.log.warn(`[cloud-relay] 渠道缺席，回错误终帧 session=${sessionId ?? ''} task=${taskId}`);
+    this.#endTurn(taskId, sessionId, '连接断开', notice);
+  }
+
+  /** `error` is for the desktop, and `notice` for the phone. */
+  #endTurn(taskId: string, sessionId: string | undefined, error: string, notice?: string): void {
+    const { localAuth } = this.#deps;
     const value = buildChannelOfflineFinalFrame({ agentId: localAuth.agentId, sessionId, taskId }, notice);
     this.#deliverToCloud(taskId, { text: '', value });
     if (sessionId) this.#deps.mobileStore.recordResponse(sessionId, taskId, '', true, true);
     const convId = this.#taskConversations.get(taskId);
-    if (convId) this.#emitMobileDesktopMirror({ kind: 'assistant-done', convId, taskId, isInterrupted: true });
+    if (convId) this.#emitMobileDesktopMirror({ kind: 'assistant-done', convId, taskId, error });
   }
 
   #emitMobileDesktopMirror(signal: MobileMirrorSignal): void {

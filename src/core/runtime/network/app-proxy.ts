@@ -52,6 +52,7 @@ export class AppProxy implements NetworkRoutes {
   /** The manual proxy's password, or empty. */
   #password = '';
   #passwordLoaded: Promise<void> = Promise.resolve();
+  readonly #listeners: (() => void)[] = [];
 
   constructor(deps: AppProxyDeps) {
     this.#deps = deps;
@@ -90,6 +91,11 @@ export class AppProxy implements NetworkRoutes {
     return { mode: 'manual', manual: { ...settings.manual, hasPassword: this.#password !== '' } };
   }
 
+  /** For connections that stay open: calls the listener after each change of the setting. */
+  onChange(listener: () => void): void {
+    this.#listeners.push(listener);
+  }
+
   /** On failure, throws an error with a user-facing message and changes nothing. */
   setAppProxyConfig(input: AppProxyInput): Promise<void> {
     return this.#changes.run(async () => {
@@ -101,6 +107,7 @@ export class AppProxy implements NetworkRoutes {
       this.#password = password;
       this.#agents.clear();
       this.#systemProxies.clear();
+      for (const listener of this.#listeners) listener();
     });
   }
 
