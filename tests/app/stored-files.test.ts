@@ -43,6 +43,7 @@ const USER_FILES: Record<string, unknown> = {
   'model-proxy.json': { apiBase: '', modelName: '', provider: KEPT },
   'models.json': { models: [{ name: KEPT, value: 'tamsel-swift' }], defaultModel: 'tamsel-swift' },
   'permission-limits.json': { [KEPT]: 'default' },
+  'phone-files.json': keptRecord([]),
   'phone-pelvo-sessions.json': { bindings: keptRecord({ localSessionId: 's', boundAt: 1 }) },
   'risk-rejected-files.json': { version: 1, entries: [{ path: `/${KEPT}`, name: 'a', rejectedAt: 1 }] },
   'risk-rejects.json': {

@@ -45,6 +45,18 @@ test('a topic joins the workspace that the phone names', async () => {
   expect(conversations).toMatchObject([{ title: '在项目里做', workspaceId: id }]);
 });
 
+test('a picture sent from the phone stays in its question', async () => {
+  const uri = 'https://files.invalid/1';
+  await sendPrompt([
+    { kind: 'file', file: { name: '照片.png', uri } },
+    { kind: 'text', text: '看看照片' },
+  ]);
+  await taskRow('看看照片').click();
+  await desktopSays('已完成');
+  await page.reload();
+  await page.getByTestId('chat-user').getByText('照片.png').waitFor();
+});
+
 test('a question asked here finds the files that a phone turn has written', async () => {
   const phone = await openPhone();
   await startOnPhone(phone, '写文件 手机要的.md');

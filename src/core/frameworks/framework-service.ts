@@ -242,7 +242,7 @@ export class FrameworkService implements UserArea {
       // Deleted turns are matched by counting texts, which works only on the whole history.
       const deletedIds = deletions && findDeletedMessageIds(await readWhole(), deletions);
       const kept = deletedIds ? messages.filter((message) => !deletedIds.has(message.id)) : messages;
-      return this.#deps.withholdRejected(id, kept);
+      return this.#deps.withholdRejected(id, this.#phone?.withSentFiles(id, kept) ?? kept);
     };
     return conversationChat(framework.chat, mode === 'cloud' ? fetchMissingFiles : withoutWithdrawn, topics);
   }

@@ -1,11 +1,11 @@
 import { type Feature, formatError, type UserArea, type UserScope } from '#core/base';
 import type { PhoneTurns } from '#core/chat';
+import { SentFiles } from './conversations/sent-files.ts';
 import { PhonePelvoSessionMap } from './conversations/session-map.ts';
-import type { PhoneSession, PhoneSessionDeps } from './phone-session.ts';
+import type { PhoneRecords, PhoneSession, PhoneSessionDeps } from './phone-session.ts';
 
-interface Entered {
+interface Entered extends PhoneRecords {
   user: UserScope;
-  sessionMap: PhonePelvoSessionMap;
   opening?: Promise<PhoneSession>;
   session?: PhoneSession;
 }
@@ -29,7 +29,7 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
   /** Loaded on first use, so that the start doesn't wait for it. */
   const openSession = (own: Entered) =>
     (own.opening ??= import('./phone-session.ts').then(async ({ openPhoneSession }) => {
-      own.session = await openPhoneSession(deps, own.user, own.sessionMap);
+      own.session = await openPhoneSession(deps, own.user, own);
       return own.session;
     }));
 
@@ -58,7 +58,12 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
 
   const userArea: UserArea = {
     async enter(user) {
-      entered = { user, sessionMap: await PhonePelvoSessionMap.open(user.root, log) };
+      const { root } = user;
+      const [sessionMap, sentFiles] = await Promise.all([
+        PhonePelvoSessionMap.open(root, log),
+        SentFiles.open(root, log),
+      ]);
+      entered = { user, sessionMap, sentFiles };
     },
     async leave() {
       const own = entered;
@@ -66,7 +71,7 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
       isSignedIn = false;
       // A running session stops at once, before the next area is left.
       const session = own?.session ?? (await own?.opening?.catch(() => undefined));
-      await Promise.all([session?.close(), own?.sessionMap.close()]);
+      await Promise.all([session?.close(), own?.sessionMap.close(), own?.sentFiles.close()]);
     },
   };
 
@@ -76,7 +81,11 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
     getByPhoneConvId: (id) => entered?.sessionMap.getByPhoneConvId(id),
     getByLocalSessionId: (id) => entered?.sessionMap.getByLocalSessionId(id),
     unbindPhone: (id) => entered?.sessionMap.unbindPhone(id),
-    cancelPhoneTitleRenameRetry: (id) => entered?.session?.beforeDelete(id),
+    withSentFiles: (id, messages) => entered?.sentFiles.addTo(id, messages) ?? messages,
+    beforeDelete(id) {
+      entered?.sentFiles.forget(id);
+      entered?.session?.beforeDelete(id);
+    },
   });
 
   const phoneTurns: PhoneTurns = {

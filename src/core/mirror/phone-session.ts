@@ -19,6 +19,7 @@ import { MirroredTurns } from './conversations/mirrored-turns.ts';
 import { MobileMirror } from './conversations/mobile-mirror.ts';
 import { OpenCards } from './conversations/open-cards.ts';
 import { PhonePreparation } from './conversations/preparation.ts';
+import type { SentFiles } from './conversations/sent-files.ts';
 import type { PhonePelvoSessionMap } from './conversations/session-map.ts';
 import { CloudWsRelay } from './relay/relay.ts';
 import { TopicUpdates } from './sync/topic-updates.ts';
@@ -40,10 +41,20 @@ export interface PhoneSessionDeps {
   notifications: Pick<TaskNotifications, 'maybeNotifyMobileMessage'>;
 }
 
+/** What stays known of the phone's topics while the phone channel is off. */
+export interface PhoneRecords {
+  sessionMap: PhonePelvoSessionMap;
+  sentFiles: SentFiles;
+}
+
 export type PhoneSession = Awaited<ReturnType<typeof openPhoneSession>>;
 
 /** Builds the relay and the mirror of one user. Nothing in them outlives that user. */
-export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, sessionMap: PhonePelvoSessionMap) {
+export async function openPhoneSession(
+  deps: PhoneSessionDeps,
+  user: UserScope,
+  { sessionMap, sentFiles }: PhoneRecords,
+) {
   const { log, platform, account, routes, runtime, frameworks, reports } = deps;
   const mobileStore = await MobileChatStore.open(user.root, log, () => relay.endTurnsOfEarlierRun());
   const closed = new AbortController();
@@ -105,6 +116,7 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
       channelMediaDir: () => join(runtime.service.workspaceDir(), 'tmp', 'pelvo'),
       isTaskFolder: (path) => folders.isTaskFolder(path),
     },
+    sentFiles,
     mobileMessageNotify: (...message) => void deps.notifications.maybeNotifyMobileMessage(...message),
   });
   const mirror = new MobileMirror({

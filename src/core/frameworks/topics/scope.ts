@@ -1,5 +1,6 @@
 import type { Log } from '#core/base';
 import type { ConversationReportSink, TopicQueries } from '#core/reports';
+import type { ChatMessage } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
 import { isLikelyPhoneNativeConvId, toLocalConvId } from '#shared/mirror/ids';
 import type { CloudSide } from '../cloud-side.ts';
@@ -15,7 +16,9 @@ export interface PhoneTopics {
   getByPhoneConvId(phoneConvId: string): { localSessionId: string } | undefined;
   getByLocalSessionId(sessionId: string): { phoneConvId: string } | undefined;
   unbindPhone(phoneConvId: string): unknown;
-  cancelPhoneTitleRenameRetry(conversationId: string): void;
+  /** Completes the agent's history, which may lack the files that the phone has sent. */
+  withSentFiles(conversationId: string, messages: ChatMessage[]): ChatMessage[];
+  beforeDelete(conversationId: string): void;
 }
 
 export interface ReportClient extends ConversationReportSink, TopicQueries {

@@ -93,7 +93,7 @@ export function createTopicDeletion(scope: TopicScope, invalidateLookup: (convId
   async function deleteLocally({ id, mode, convId }: Target): Promise<void> {
     signal.throwIfAborted();
     completedRemoteDeletes.add(id);
-    phone()?.cancelPhoneTitleRenameRetry(id);
+    phone()?.beforeDelete(id);
     await chatOf(scope, mode).deleteConversation(id);
     // Their reports, which may wait for the network, would bring the topic back on the other devices.
     reports()?.forgetUnsentTurns(id);

@@ -243,7 +243,8 @@ test("a phone's binding is removed only when a listing shows that its session is
   service.setPhoneTopics({
     getByPhoneConvId: () => ({ localSessionId: 'pelvo_1' }),
     getByLocalSessionId: () => undefined,
-    cancelPhoneTitleRenameRetry() {},
+    withSentFiles: (_, messages) => messages,
+    beforeDelete() {},
     unbindPhone,
   });
   const { findConversationByRemoteConvId: find, invalidateRemoteConvLookup } = service.topics;

@@ -7,6 +7,7 @@ import { mobileMirrorToChatStreamEvents } from '../frames/chat-events.ts';
 import type { MobileMirrorSignal, SignalOf } from '../frames/signals.ts';
 import { announceChange, type MirrorContext } from './context.ts';
 import type { OpenCards } from './open-cards.ts';
+import type { SentFiles } from './sent-files.ts';
 import { downloadMissing, type PhoneFilesDeps, withSavedCopies } from './user-files.ts';
 
 const MAX_ENDED_TURNS = 1000;
@@ -16,6 +17,7 @@ export interface MirroredTurnsDeps extends MirrorContext {
   cards: OpenCards;
   files: PhoneFilesDeps;
   reports: Pick<ConversationReportSink, 'rememberLatestInteractionId'>;
+  sentFiles: Pick<SentFiles, 'keep'>;
   mobileMessageNotify(conversationId: string, text: string, deviceType?: string): void;
 }
 
@@ -84,7 +86,9 @@ export class MirroredTurns {
     const permissionProfile = applyClientPermission ? signal.permissionProfile : undefined;
     for (const event of mobileMirrorToChatStreamEvents({ ...signal, files, permissionProfile }, conversationId)) {
       emit(event);
-      if (event.type === 'message') void this.#downloadFiles({ ...signal, files }, event);
+      if (event.type !== 'message') continue;
+      this.#deps.sentFiles.keep(event.message);
+      void this.#downloadFiles({ ...signal, files }, event);
     }
     mobileMessageNotify(conversationId, text, signal.senderDeviceType);
     announceChange(this.#deps, conversationId);
@@ -97,7 +101,9 @@ export class MirroredTurns {
     const { conversationId, message } = event;
     const texts = message.blocks.filter(({ type }) => type !== 'file');
     const blocks = [...texts, ...downloaded.map((file) => ({ type: 'file' as const, ...file }))];
-    this.#deps.emit({ ...event, message: { ...message, blocks } });
+    const question = { ...message, blocks };
+    this.#deps.sentFiles.keep(question);
+    this.#deps.emit({ ...event, message: question });
     this.#deps.emit({ type: 'conversation-changed', conversationId });
   }
 }

@@ -13,18 +13,20 @@ import { PhoneBinder } from './binder.ts';
 import { MirroredTurns } from './mirrored-turns.ts';
 import { MobileMirror } from './mobile-mirror.ts';
 import { OpenCards } from './open-cards.ts';
+import { SentFiles } from './sent-files.ts';
 import { PhonePelvoSessionMap } from './session-map.ts';
 
 async function setUp() {
   const dir = await mkdtemp(join(tmpdir(), 'mirror-'));
   const log = { info() {}, warn() {} } as unknown as Log;
   const sessionMap = await PhonePelvoSessionMap.open(dir, log);
+  const sentFiles = await SentFiles.open(dir, log);
   vi.useFakeTimers();
   const user = new AbortController();
   onTestFinished(async () => {
     user.abort();
     vi.useRealTimers();
-    await sessionMap.close();
+    await Promise.all([sessionMap.close(), sentFiles.close()]);
     await rm(dir, { recursive: true });
   });
   const events: FrameworkEvent[] = [];
@@ -64,7 +66,7 @@ async function setUp() {
       findLocalConversationById: find,
       resolveWorkspaceIdByPath: async () => undefined,
     }),
-    turns: new MirroredTurns({ ...context, register, cards, reports, files, mobileMessageNotify() {} }),
+    turns: new MirroredTurns({ ...context, register, cards, reports, files, sentFiles, mobileMessageNotify() {} }),
     async findConversationByRemoteConvId(id) {
       const conversation = await find(sessionMap.getByPhoneConvId(id)?.localSessionId ?? id);
       return conversation && { mode: 'local', conversation };
@@ -75,6 +77,7 @@ async function setUp() {
     user,
     events,
     sessionMap,
+    sentFiles,
     local,
     reports,
     cards,
@@ -174,6 +177,26 @@ test("a turn ends once, and a late download neither restarts it nor lands in the
   expect(turnEvents()).toEqual(['message', 'lifecycle', 'done', 'message']);
   const blocks = [{ text: '看看' }, { url: '/downloads/run.bat', sourceUrl: 'https://files/1' }];
   expect(events.findLast(({ type }) => type === 'message')).toMatchObject({ message: { blocks } });
+});
+
+test("a question keeps its files after a restart, though the agent's history has only the text", async () => {
+  const { dir, send, addSession, sentFiles } = await setUp();
+  addSession('pelvo_a', '看看');
+  await send({ kind: 'user', text: '看看', files: [{ name: '照片.png', url: 'https://files/1' }] });
+  await vi.runAllTimersAsync();
+  await sentFiles.close();
+  const reopened = await SentFiles.open(dir, console);
+  const blocks: ChatBlock[] = [{ type: 'text', text: '看看' }];
+  const stored = { conversationId: 'pelvo_a', role: 'user' as const, blocks, createdAt: Date.now() };
+  const [later, known, unnamed] = ['later', 't', 'id-of-the-agent'].map((id) => ({ ...stored, id: `${id}:user` }));
+  later!.createdAt += 3_600_000;
+  const shown = (history: ChatMessage[]) => reopened.addTo('pelvo_a', history).map((message) => message.blocks);
+  const complete = [blocks[0], expect.objectContaining({ url: '/downloads/照片.png' })];
+  expect(shown([unnamed!, known!])).toEqual([blocks, complete]);
+  expect(shown([later!, unnamed!])).toEqual([blocks, complete]);
+  reopened.forget('pelvo_a');
+  expect(shown([known!])).toEqual([blocks]);
+  await reopened.close();
 });
 
 test('photos of one name are not taken for the same saved copy', async () => {
