@@ -75,6 +75,18 @@ it('shows the question of a silent scheduled run as soon as the agent has stored
   expect(read).not.toHaveBeenCalled();
 });
 
+it('shows that the agent has refused a phone turn beside a turn of this window', async () => {
+  const { core, state, id } = await openTask();
+  await state().sendMessage('一');
+  core.lastTurn(id).emit({ type: 'delta', text: '写' });
+  const refused = new ScriptedTurn(core, 'phone', id, '二', { permissionProfile: 'default' });
+  const [message] = core.historyOf(id).splice(-2);
+  refused.emit({ type: 'message', message: message! }).emit({ type: 'error', error: '上一轮任务还在进行' });
+  await vi.advanceTimersByTimeAsync(20);
+  const answer = state().messages[id]!.find((each) => each.id === `${refused.runId}:assistant`);
+  expect(answer).toMatchObject({ historyError: true, blocks: [{ text: '上一轮任务还在进行' }] });
+});
+
 it('shows the answer of a phone turn that ends beside a turn of this window', async () => {
   const { core, state, id } = await openTask();
   await state().sendMessage('一');

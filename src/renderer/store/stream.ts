@@ -1,3 +1,4 @@
+import type { ChatMessage } from '#shared/chat/chat';
 import { type ChatStreamEvent, type EventOf, isTerminalEvent, type TerminalEvent } from '#shared/chat/events';
 import { RISK_REJECTED } from '#shared/chat/risk';
 import type { ExpertHandoff } from '#shared/skills/expert-plans';
@@ -24,6 +25,17 @@ export interface StreamSlice {
   handleStreamEvent(event: ChatStreamEvent): void;
   /** Applies the text buffered for the next animation frame. */
   flushStream(): void;
+}
+
+function failure({ conversationId, runId, error }: EventOf<'error'>): ChatMessage {
+  return {
+    id: `${runId}:assistant`,
+    conversationId,
+    role: 'assistant',
+    blocks: [{ type: 'text', text: error, trace: 'error' }],
+    createdAt: Date.now(),
+    historyError: true,
+  };
 }
 
 export function createStreamSlice(context: StoreContext): StreamSlice {
@@ -85,6 +97,8 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
     // A phone turn that ran beside this window's own turn was not followed, so read its answer from history.
     const isUnseen = runId && run && run.runId !== runId && !runs.hasEnded(runId);
     applyToRun(event);
+    // The agent stores nothing of a question that it refuses.
+    if (isUnseen && event.type === 'error') insertMessage({ type: 'message', conversationId, message: failure(event) });
     if (isUnseen) void get().rereadConversationMessages(conversationId);
     if (event.type === 'done') shareSyncId(conversationId);
   }

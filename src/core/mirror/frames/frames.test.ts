@@ -104,7 +104,7 @@ describe('frames from the agent', () => {
 
   test.each([
     ['canceled', 'aborted'],
-    ['failed', 'done'],
+    ['failed', 'error'],
     ['working', 'status'],
   ])('the state %s gives %s', (state, type) => {
     const status = { state, message: { parts: [textPart('正在查')] } };

@@ -10,7 +10,8 @@ import { resultOfAgentResponse } from './parse-frame.ts';
 import { firstId, textFromParts } from './parts.ts';
 import type { CardSignal, MobileMirrorSignal, MobileTurn, SignalOf } from './signals.ts';
 
-const END_STATES = ['completed', 'failed', 'canceled'];
+const END_STATES = ['completed', 'canceled'];
+const FAILED_NOTICE = '任务没有完成，请重试。';
 
 /** Returns what a frame from the agent to the phone means for the desktop, in order. */
 export function extractOutboundAgentMirror(frame: Fields, result = resultOfAgentResponse(frame)): MobileMirrorSignal[] {
@@ -60,10 +61,11 @@ function statusSignals(result: Fields, turn: MobileTurn): MobileMirrorSignal[] {
   if (card) return [card, ...tools];
 
   const state = textOf(status.state) ?? '';
+  const text = textFromParts(parts).trim();
+  if (state === 'failed') return [...tools, { kind: 'assistant-done', ...turn, error: text || FAILED_NOTICE }];
   if (result.final === true || END_STATES.includes(state)) {
     return [...tools, { kind: 'assistant-done', ...turn, ...(state === 'canceled' && { cancelled: true as const }) }];
   }
-  const text = textFromParts(parts).trim();
   return text ? [...tools, { kind: 'assistant-status', ...turn, text }] : tools;
 }
 
