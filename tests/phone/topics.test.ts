@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { uidToKey } from '#core/base';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { computer, page, setUpJourney } from '../support/journey.ts';
+import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { ask, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
 import {
@@ -118,6 +118,28 @@ test('a cloud topic of the phone appears on the desktop with its answer', async 
   await page.getByText('行业近三年平均增长').waitFor();
   await askOnPhone(phone, '再补充一点');
   await expect.poll(questions, WAIT).toEqual(['调研行业', '再补充一点']);
+});
+
+test('what changes while the computer is off arrives at its next start', async () => {
+  const names = ['删掉的任务', '改名的任务', '收回权限的任务'];
+  for (const name of names) {
+    await startTask(page, name);
+    await desktopSays('已完成');
+    await expect.poll(() => topicNamed(name)?.interactions[0]?.finish_time, WAIT).toBeDefined();
+  }
+  const [deleted, renamed, limited] = names.map((name) => topicNamed(name).conv_id);
+  cloud().topics.setPermissionMode(UID, limited!, 'full_access');
+  const showsPermission = (name: string) => page.getByTestId('composer-permission').filter({ hasText: name }).waitFor();
+  await showsPermission('完全访问');
+  await computer.closeWindow(page);
+  cloud().topics.delete(UID, deleted!);
+  cloud().topics.rename(UID, renamed!, '关机时改的名');
+  cloud().topics.setPermissionMode(UID, limited!, 'auto_approve');
+  await startApp();
+  await taskRow('关机时改的名').waitFor();
+  await taskRow('删掉的任务').waitFor({ state: 'detached' });
+  await taskRow('收回权限的任务').click();
+  await showsPermission('自动批准');
 });
 
 test("the phone lists the computer's scheduled tasks, and the heartbeat its workspaces", async () => {

@@ -180,8 +180,6 @@ export class FrameworkService implements UserArea {
   /** Reads the cloud's topics once per user. Resolves to whether that has succeeded; never rejects. */
   async prefetchCloudTopics(): Promise<boolean> {
     const topics = this.#user?.topics;
-    // First, because the cloud's titles replace those here.
-    if (!topics?.isPrefetched()) await topics?.pushUnsentTitles();
     await topics?.prefetchCloudTopicsOnce().catch((error: unknown) => {
       this.#deps.log.warn(`[query-topics] 启动预拉失败，沿用本地缓存: ${formatError(error)}`);
     });

@@ -172,15 +172,13 @@ export async function openPhoneSession(
           deps.turns.get(originTaskIdFromMobileHitlTaskId(mirrored.taskId))?.end('done');
       });
     },
-    async onConnected(isFirst) {
+    onConnected(isFirst) {
       reports.reportMissedEnds();
       void updates.applyMissedAnswers();
+      void updates.applyMissedChanges();
       void topics.pushUnsentReads();
       // The first read of the topics may have failed while the network was down.
-      if (isFirst) return void frameworks.prefetchCloudTopics();
-      // First, because the cloud's titles replace those here.
-      await topics.pushUnsentTitles();
-      await topics.catchUpWithCloud();
+      void (isFirst ? frameworks.prefetchCloudTopics() : topics.catchUpWithCloud());
     },
     onChannelMissing: () => void runtime.service.ensureGateway(),
   });

@@ -76,9 +76,11 @@ export const INVOKE_RSP_EVENT = 'InvokeRsp';
 /** The `status` of an interaction. A running turn and a completed one share 0; only the final flag tells them apart. */
 export const INTERACTION_STATUS = { normal: 0, failed: 1, aborted: 3, running: 4 } as const;
 
-/** Whether a topic's `status` says that it was deleted. The cloud writes it as a number or as text. */
+/** The only `status` of a topic that deletes it here, with its history. */
+export const DELETED_STATUS = 'deleted';
+
 export function isSoftDeletedStatus(status: unknown): boolean {
-  return (typeof status === 'string' || typeof status === 'number') && /^(?:1|deleted)$/i.test(String(status).trim());
+  return typeof status === 'string' && status.trim().toLowerCase() === DELETED_STATUS;
 }
 
 /** The cloud knows two permission modes for a topic. */

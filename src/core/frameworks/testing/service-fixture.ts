@@ -34,12 +34,17 @@ function fakeLocalChat(rows: Partial<Conversation>[], history: ChatMessage[]) {
 
 function fakeTopicQueries() {
   return {
-    queryAllTopics: vi.fn<TopicQueries['queryAllTopics']>(async () => ({ items: [], complete: true })),
+    queryAllTopics: vi.fn<TopicQueries['queryAllTopics']>(async () => ({
+      items: [],
+      deletedConvIds: [],
+      complete: true,
+    })),
     queryAllConversations: vi.fn<TopicQueries['queryAllConversations']>(),
     updateTopicTitle: vi.fn<TopicQueries['updateTopicTitle']>(async ({ convId, title }) => ({
       conv_id: convId,
       title,
     })),
+    updateTopicProperty: vi.fn<TopicQueries['updateTopicProperty']>(async ({ convId }) => ({ conv_id: convId })),
     deleteTopic: vi.fn<TopicQueries['deleteTopic']>(async ({ convId }) => ({ conv_id: convId })),
     deleteTopics: vi.fn<TopicQueries['deleteTopics']>(async () => ({ conv_ids: [] })),
     topicRead: vi.fn<TopicQueries['topicRead']>(async ({ convId }) => ({ conv_id: convId })),

@@ -4,13 +4,17 @@ import { singleFlight, withTimeout } from '#shared/lib/async';
 import { isCloudMainTopicConvId } from '#shared/mirror/ids';
 import type { CloudSide } from '../cloud-side.ts';
 import type { TopicScope } from './scope.ts';
+import type { TopicUpdates } from './topic-updates.ts';
 
 type SyncOptions = Parameters<CloudSide['store']['applySyncedInteraction']>[2];
 
 const STORED_HISTORY_WAIT_MS = 2000;
 
 /** Brings the cloud's topics and their turns into the store of cloud conversations. */
-export function createCloudTopics({ signal, log, emit, cloud, marks, deletedTopics, reports }: TopicScope) {
+export function createCloudTopics(
+  { signal, log, emit, cloud, marks, deletedTopics, reports }: TopicScope,
+  settleTitle: TopicUpdates['settleTitle'],
+) {
   const { store } = cloud;
   const historyLoads = new Map<string, Promise<void>>();
   let isPrefetched = false;
@@ -29,7 +33,9 @@ export function createCloudTopics({ signal, log, emit, cloud, marks, deletedTopi
     if (listing.items.length === 0 && store.list().some(({ externalKey }) => !isCloudMainTopicConvId(externalKey))) {
       listing = await query();
     }
-    const topics = listing.items.filter(({ conv_id: convId }) => !deletedTopics.has(convId));
+    const topics = listing.items
+      .filter(({ conv_id: convId }) => !deletedTopics.has(convId))
+      .map((topic) => ({ ...topic, title: settleTitle(topic, 'cloud') }));
     store.syncCloudTopics(topics, { retainExternalKeys: client.activeReportConvIds(), complete: listing.complete });
     log.info(`[query-topics] 已同步 topics=${topics.length}`);
     emit({ type: 'conversation-changed', markUnread: false });

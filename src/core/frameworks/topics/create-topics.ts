@@ -13,11 +13,12 @@ export type Topics = ReturnType<typeof createTopics>;
 /** Every conversation is also a topic in the cloud. These operations keep the two in step for one user. */
 export function createTopics(scope: TopicScope) {
   const lookup = createRemoteLookup(scope);
+  const updates = createTopicUpdates(scope, lookup.invalidateRemoteConvLookup);
   return {
     ...lookup,
-    ...createCloudTopics(scope),
+    ...createCloudTopics(scope, updates.settleTitle),
     ...createReadMarks(scope),
-    ...createTopicUpdates(scope, lookup.invalidateRemoteConvLookup),
+    ...updates,
     ...createTopicDeletion(scope, lookup.invalidateRemoteConvLookup),
     resolveRemoteTopicConvId: (id: string, mode: ConversationMode) => resolveRemoteTopicConvId(scope, id, mode),
     emitLocalSyncTopicInteraction: (conversation: Conversation, interaction: SyncInteractionRow, syncId: string) =>

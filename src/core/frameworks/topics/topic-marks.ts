@@ -6,16 +6,19 @@ interface TopicMark {
   isReported?: boolean;
   readSeq?: number;
   unsentTitle?: string;
+  /** The title that the cloud had when the unsent one was given. */
+  replacedTitle?: string;
 }
 
 const FORMAT = recordsFormat({
   parse(stored): TopicMark | undefined {
     if (!isFields(stored)) return undefined;
-    const { isReported, readSeq, unsentTitle } = stored;
+    const { isReported, readSeq, unsentTitle, replacedTitle } = stored;
     return {
       isReported: isReported === true,
       ...(typeof readSeq === 'number' && { readSeq }),
       ...(typeof unsentTitle === 'string' && { unsentTitle }),
+      ...(typeof replacedTitle === 'string' && { replacedTitle }),
     };
   },
 });
@@ -50,14 +53,25 @@ export class TopicMarks {
     this.#change(convId, (mark) => (readSeq > (mark.readSeq ?? -Infinity) ? { ...mark, readSeq } : mark));
   }
 
-  /** Returns pairs of topic id and title. */
-  unsentTitles(): [string, string][] {
-    return [...this.#file.state].flatMap(([convId, { unsentTitle }]) => (unsentTitle ? [[convId, unsentTitle]] : []));
+  /** Returns the title that the user has given here and the cloud lacks, and the one that it replaces if known. */
+  unsentTitle(convId: string): Pick<TopicMark, 'unsentTitle' | 'replacedTitle'> {
+    return this.#file.state.get(convId) ?? {};
   }
 
-  /** Pass undefined once the cloud has the title. */
-  setUnsentTitle(convId: string, unsentTitle: string | undefined): void {
-    this.#change(convId, (mark) => (mark.unsentTitle === unsentTitle ? mark : { ...mark, unsentTitle }));
+  /** A second rename before the first was sent still replaces the cloud's title. */
+  setUnsentTitle(convId: string, unsentTitle: string, currentTitle: string | undefined): void {
+    this.#change(convId, (mark) => {
+      const replacedTitle = mark.unsentTitle ? mark.replacedTitle : currentTitle;
+      return { ...mark, unsentTitle, replacedTitle };
+    });
+  }
+
+  /** Call it once the cloud has the title, or a newer one. */
+  clearUnsentTitle(convId: string): void {
+    this.#change(convId, (mark) => {
+      const { unsentTitle, replacedTitle: _, ...others } = mark;
+      return unsentTitle ? others : mark;
+    });
   }
 
   clearTopic(convId: string): void {

@@ -1,8 +1,14 @@
 import { formatError } from '#core/base';
+import type { TopicRow } from '#core/reports';
 import type { Conversation } from '#shared/chat/chat';
-import type { PermissionProfile } from '#shared/chat/permission';
+import { isStricter, type PermissionProfile } from '#shared/chat/permission';
+import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { delay } from '#shared/lib/async';
-import { isCloudMainTopicConvId, permissionProfileToTopicPropertyMode } from '#shared/mirror/ids';
+import {
+  isCloudMainTopicConvId,
+  isTopicPermissionMode,
+  permissionProfileToTopicPropertyMode,
+} from '#shared/mirror/ids';
 import { FrameworkError } from '../errors.ts';
 import { type ConversationMode, type TopicScope, chatOf, modeOf, resolveRemoteTopicConvId } from './scope.ts';
 
@@ -10,107 +16,129 @@ import { type ConversationMode, type TopicScope, chatOf, modeOf, resolveRemoteTo
 const TITLE_RETRY_DELAYS_MS = [3000, 10_000, 25_000];
 const ECHO_MS = 10_000;
 
+export type TopicUpdates = ReturnType<typeof createTopicUpdates>;
+
 /** Keeps the title and the permission profile of a conversation the same on all devices. */
 export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId: string) => void) {
-  const { signal, log, cloud, marks, deletedTopics, reports } = scope;
-  /** The newest title of each conversation until the cloud has it. A retry of an older one would bring that back. */
-  const unsentTitles = new Map<string, { title: string; mode: ConversationMode }>();
+  const { signal, log, local, cloud, marks, reports } = scope;
+  /** The newest attempt for each topic. A retry of an older one would bring an old title back. */
+  const titlePushes = new Map<string, object>();
   /** When each permission mode was last sent, by topic and mode. */
   const sentModes = new Map<string, number>();
+  /** The topics whose permission mode the cloud couldn't take. */
+  const unsentModes = new Set<string>();
 
+  /** Sends the topic's unsent title, which stays marked as such until the cloud has it. */
   async function pushUpdateTopicTitle(
-    id: string,
-    newTitle: string,
+    convId: string,
     mode: ConversationMode,
     retryDelaysMs = TITLE_RETRY_DELAYS_MS,
   ): Promise<void> {
     const client = reports();
-    const title = newTitle.trim();
-    const convId = resolveRemoteTopicConvId(scope, id, mode);
-    if (!client || !title || !convId) return;
-    const push = { title, mode };
-    unsentTitles.set(id, push);
-    if (mode === 'cloud') marks.setUnsentTitle(convId, title);
+    const title = marks.unsentTitle(convId).unsentTitle;
+    if (!client || !title) return;
+    const push = {};
+    titlePushes.set(convId, push);
+    const isDue = () =>
+      !signal.aborted && titlePushes.get(convId) === push && marks.unsentTitle(convId).unsentTitle === title;
     const attempts = retryDelaysMs.length + 1;
-    for (
-      let attempt = 1;
-      unsentTitles.get(id) === push && !signal.aborted && !deletedTopics.has(convId);
-      attempt += 1
-    ) {
+    for (let attempt = 1; isDue(); attempt += 1) {
       try {
         const reply = await client.updateTopicTitle({ convId, title, sandboxType: mode });
         const retried = attempt > 1 ? `（第 ${attempt} 次尝试后成功）` : '';
         log.info(`[update-topic-title] 已同步 conv_id=${reply.conv_id} title=${reply.title}${retried}`);
-        if (unsentTitles.get(id) === push) forgetUnsentTitle(id, convId);
+        if (isDue()) marks.clearUnsentTitle(convId);
       } catch (error) {
         const waitMs = retryDelaysMs[attempt - 1];
         const outcome = waitMs ? `失败，${waitMs}ms 后重试（${attempt}/${attempts}）` : '最终失败 ';
-        log.warn(`[update-topic-title] ${outcome}conversationId=${id}: ${formatError(error)}`);
+        log.warn(`[update-topic-title] ${outcome}conv_id=${convId}: ${formatError(error)}`);
         if (!waitMs) return;
         await delay(waitMs, signal).catch(() => undefined);
       }
     }
   }
 
-  function forgetUnsentTitle(id: string, convId: string): void {
-    unsentTitles.delete(id);
-    marks.setUnsentTitle(convId, undefined);
+  /** Returns the title that the cloud has, as far as this computer knows. */
+  async function knownTitle(id: string, mode: ConversationMode, convId: string): Promise<string | undefined> {
+    if (mode === 'cloud') return cloud.store.wasListed(convId) ? cloud.store.get(id)?.title : undefined;
+    if (!marks.isReported(convId)) return undefined;
+    return (await local.chat.getConversationById(id).catch(() => undefined))?.title;
   }
 
-  /** An earlier run couldn't send these, and the cloud's next list would replace them. */
-  function addTitlesOfEarlierRun(): void {
-    for (const [convId, title] of marks.unsentTitles()) {
-      const row = cloud.store.findByConvId(convId);
-      if (row && !unsentTitles.has(row.id)) unsentTitles.set(row.id, { title, mode: 'cloud' });
-      if (!row && cloud.store.isLoaded) marks.setUnsentTitle(convId, undefined);
+  /** Never rejects. */
+  async function updateTopicProperty(conversationId: string, profile: PermissionProfile): Promise<void> {
+    const id = conversationId.trim();
+    if (!id) return;
+    if (modeOf(scope, id) === 'cloud') return log.info(`[topic-property-update] 跳过云端话题 conversationId=${id}`);
+    const client = reports();
+    if (!client) return log.warn(`[topic-property-update] 不可用 conversationId=${id}`);
+    const convId = resolveRemoteTopicConvId(scope, id, 'local');
+    const permissionMode = permissionProfileToTopicPropertyMode(profile);
+    sentModes.set(`${convId}/${permissionMode}`, Date.now());
+    unsentModes.delete(convId);
+    try {
+      await client.updateTopicProperty({ convId, permissionMode });
+    } catch (error) {
+      unsentModes.add(convId);
+      log.warn(`[topic-property-update] 失败 conversationId=${id}: ${formatError(error)}`);
     }
   }
 
   return {
-    async renameConversation(id: string, title: string): Promise<void> {
+    async renameConversation(id: string, newTitle: string): Promise<void> {
       const mode = modeOf(scope, id);
       const convId = resolveRemoteTopicConvId(scope, id, mode);
       if ([id, convId].some(isCloudMainTopicConvId)) {
         throw new FrameworkError('主话题不可修改', 'CLOUD_MAIN_TOPIC_IMMUTABLE');
       }
-      await chatOf(scope, mode).renameConversation(id, title);
+      const current = await knownTitle(id, mode, convId);
+      await chatOf(scope, mode).renameConversation(id, newTitle);
       invalidateLookup(convId);
-      void pushUpdateTopicTitle(id, title, mode);
+      const title = newTitle.trim();
+      if (!title || !convId) return;
+      marks.setUnsentTitle(convId, title, current);
+      void pushUpdateTopicTitle(convId, mode);
     },
 
-    /** Sends the titles that were given while the cloud couldn't be reached, also in an earlier run. Never rejects. */
-    async pushUnsentTitles(): Promise<void> {
-      addTitlesOfEarlierRun();
-      const pushes = [...unsentTitles].map(([id, { title, mode }]) =>
-        pushUpdateTopicTitle(id, title, mode, [TITLE_RETRY_DELAYS_MS[0]!]),
-      );
-      await Promise.all(pushes);
+    /**
+     * Returns the title that a conversation gets from its listed topic. One that was given here while the cloud couldn't
+     * be reached stays and is sent now, unless another device has renamed the topic since.
+     */
+    settleTitle({ conv_id: convId, title }: TopicRow, mode: ConversationMode): string {
+      const listedTitle = stripCronScheduleNameSuffix(title);
+      const { unsentTitle, replacedTitle = listedTitle } = marks.unsentTitle(convId);
+      if (!unsentTitle) return listedTitle;
+      if (listedTitle === replacedTitle && listedTitle !== unsentTitle) {
+        void pushUpdateTopicTitle(convId, mode, [TITLE_RETRY_DELAYS_MS[0]!]);
+        return unsentTitle;
+      }
+      marks.clearUnsentTitle(convId);
+      return listedTitle;
     },
 
     /** Applies a title that came from the cloud, without sending it back. */
     async renameConversationFromRemoteSync(mode: ConversationMode, { id }: Conversation, title: string): Promise<void> {
       if (!title.trim()) return;
       const convId = resolveRemoteTopicConvId(scope, id, mode);
-      forgetUnsentTitle(id, convId);
+      marks.clearUnsentTitle(convId);
+      if (mode === 'local') await local.ready();
       await chatOf(scope, mode).renameConversation(id, title.trim());
       invalidateLookup(convId);
     },
 
-    /** Never rejects. */
-    async updateTopicProperty(conversationId: string, profile: PermissionProfile): Promise<void> {
-      const id = conversationId.trim();
-      if (!id) return;
-      if (modeOf(scope, id) === 'cloud') return log.info(`[topic-property-update] 跳过云端话题 conversationId=${id}`);
-      const client = reports();
-      if (!client) return log.warn(`[topic-property-update] 不可用 conversationId=${id}`);
-      const convId = resolveRemoteTopicConvId(scope, id, 'local');
-      const permissionMode = permissionProfileToTopicPropertyMode(profile);
-      sentModes.set(`${convId}/${permissionMode}`, Date.now());
-      try {
-        await client.updateTopicProperty({ convId, permissionMode });
-      } catch (error) {
-        log.warn(`[topic-property-update] 失败 conversationId=${id}: ${formatError(error)}`);
-      }
+    updateTopicProperty,
+
+    /**
+     * Returns the mode that a listed topic changes, if any. A list can only take access away: it also repeats the modes of
+     * scheduled runs and of late reports. If it has more than the conversation, the cloud gets the conversation's mode.
+     */
+    settlePermission(id: string, topic: TopicRow, profile: PermissionProfile | undefined): string | undefined {
+      const { conv_id: convId, permission_mode: listed } = topic;
+      if (!profile || !isTopicPermissionMode(listed)) return undefined;
+      if (listed === permissionProfileToTopicPropertyMode(profile)) return undefined;
+      if (isStricter(listed, profile) && !unsentModes.has(convId)) return listed;
+      void updateTopicProperty(id, profile);
+      return undefined;
     },
 
     /** Whether the cloud only repeats a mode sent from here, which the user may have changed again since. */

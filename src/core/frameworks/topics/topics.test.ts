@@ -1,15 +1,18 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { InteractionsPage, SyncInteractionRow, TopicListing } from '#core/reports';
+import type { InteractionsPage, SyncInteractionRow, TopicListing, TopicRow } from '#core/reports';
 import type { Conversation } from '#shared/chat/chat';
+import type { PermissionProfile } from '#shared/chat/permission';
 import { STREAMING_TEXT_HEADER } from '#shared/mirror/ids';
 import { setUpService } from '../testing/service-fixture.ts';
 
 const BUSY = '删除失败，云端任务繁忙，请稍后重试。';
 
-const listing = (ids: string[], complete = true): TopicListing => ({
-  items: ids.map((id) => ({ conv_id: id, title: id })),
-  complete,
-});
+const listed = (items: TopicRow[], complete = true): TopicListing => ({ items, deletedConvIds: [], complete });
+const listing = (ids: string[], complete = true) =>
+  listed(
+    ids.map((id) => ({ conv_id: id, title: id })),
+    complete,
+  );
 const turn = (seq: number, fields: SyncInteractionRow = {}): SyncInteractionRow => ({
   sync_interaction_id: `00170000000000${seq}_x`,
   seq,
@@ -108,10 +111,9 @@ test('after a lost connection, the topics and opened histories that changed mean
   const read = (convId: string) => service.chatForConversation(idOf(convId)).getMessages(idOf(convId));
   expect([await read('a'), await read('a')]).toMatchObject([{ length: 2 }, { length: 2 }]);
   events.length = 0;
-  queries.queryAllTopics.mockResolvedValueOnce({
-    items: [{ conv_id: 'a', title: 'a', last_message_at: Date.now() + 60_000 }, ...listing(['b', 'c']).items],
-    complete: true,
-  });
+  queries.queryAllTopics.mockResolvedValueOnce(
+    listed([{ conv_id: 'a', title: 'a', last_message_at: Date.now() + 60_000 }, ...listing(['b', 'c']).items]),
+  );
   queries.queryAllConversations.mockResolvedValue(historyPage([turn(2), turn(1)]));
   await service.topics.catchUpWithCloud();
   expect(new Set(stored())).toEqual(new Set(['a', 'b', 'c']));
@@ -181,23 +183,12 @@ test('a title is retried until it arrives, unless a newer one replaces it', asyn
   expect(queries.updateTopicTitle.mock.calls.map(([{ title }]) => title)).toEqual(['旧', '新', '新', '新']);
 });
 
-test('a title that the cloud could not take is sent once the connection is back', async () => {
-  const { service, queries } = await setUpService();
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
-  queries.updateTopicTitle.mockRejectedValue(new Error('offline'));
-  await service.topics.renameConversation('mine', '新');
-  await vi.advanceTimersByTimeAsync(60_000);
-  queries.updateTopicTitle.mockReset().mockResolvedValue({ conv_id: 'mine', title: '新' });
-  await service.topics.pushUnsentTitles();
-  await service.topics.pushUnsentTitles();
-  expect(queries.updateTopicTitle.mock.calls).toMatchObject([[{ title: '新' }]]);
-});
-
-test('a cloud task that was renamed offline keeps its new title after a restart', async () => {
+test.each([
+  ['the cloud still has the old one', '旧', '新', ['旧', '新', '新']],
+  ['another device has given a newer one', '最新', '最新', ['旧', '新']],
+])('a title given offline: %s', async (_case, inCloud, remaining, sent) => {
   const { service, queries, switchUser } = await setUpService();
-  const listed = (title: string) => ({ items: [{ conv_id: 'topic', title }], complete: true });
-  queries.queryAllTopics.mockResolvedValue(listed('旧'));
+  queries.queryAllTopics.mockResolvedValue(listed([{ conv_id: 'topic', title: '最初' }]));
   await service.prefetchCloudTopics();
   const titles = () =>
     service
@@ -205,18 +196,16 @@ test('a cloud task that was renamed offline keeps its new title after a restart'
       .list()
       .map(({ id, title }) => ({ id, title }));
   const { id } = titles()[0]!;
+  await service.topics.renameConversation(id, '旧');
+  await vi.waitFor(() => expect(queries.updateTopicTitle).toHaveBeenCalled());
   queries.updateTopicTitle.mockRejectedValueOnce(new Error('offline'));
   await service.topics.renameConversation(id, '新');
   await switchUser('other');
-  queries.updateTopicTitle.mockImplementation(async ({ convId, title }) => {
-    queries.queryAllTopics.mockResolvedValue(listed(title));
-    return { conv_id: convId, title };
-  });
   await switchUser('first');
+  queries.queryAllTopics.mockResolvedValue(listed([{ conv_id: 'topic', title: inCloud }]));
   await service.prefetchCloudTopics();
-  expect(titles()).toEqual([{ id, title: '新' }]);
-  await service.topics.pushUnsentTitles();
-  expect(queries.updateTopicTitle).toHaveBeenCalledTimes(2);
+  expect(titles()).toEqual([{ id, title: remaining }]);
+  expect(queries.updateTopicTitle.mock.calls.map(([{ title }]) => title)).toEqual(sent);
 });
 
 test('a title from another device ends the retries of an older one', async () => {
@@ -228,6 +217,21 @@ test('a title from another device ends the retries of an older one', async () =>
   await service.topics.renameConversationFromRemoteSync('local', { id: 'mine' } as Conversation, '新');
   await vi.advanceTimersByTimeAsync(60_000);
   expect(queries.updateTopicTitle).toHaveBeenCalledTimes(1);
+});
+
+test('a topic list takes access away, unless it was given while the cloud was out of reach', async () => {
+  const { service, queries } = await setUpService();
+  const settle = (permission_mode: string, profile?: PermissionProfile) =>
+    service.topics.settlePermission('mine', { conv_id: 'mine', title: '', permission_mode }, profile);
+  expect(settle('auto_approve', 'full_access')).toBe('auto_approve');
+  expect([settle('auto_approve', 'default'), settle('full_access')]).toEqual([undefined, undefined]);
+  expect(queries.updateTopicProperty).not.toHaveBeenCalled();
+  expect(settle('full_access', 'default')).toBeUndefined();
+  expect(queries.updateTopicProperty).toHaveBeenCalledWith({ convId: 'mine', permissionMode: 'auto_approve' });
+  queries.updateTopicProperty.mockRejectedValueOnce(new Error('offline'));
+  await service.topics.updateTopicProperty('mine', 'full_access');
+  expect(settle('auto_approve', 'full_access')).toBeUndefined();
+  expect(queries.updateTopicProperty).toHaveBeenLastCalledWith({ convId: 'mine', permissionMode: 'full_access' });
 });
 
 test("the cloud's echo of a permission change is told apart from a change on the phone", async () => {

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ChatMessage } from '#shared/chat/chat';
 import { findDeletedMessageIds, type LocalTurnDeletions } from '#shared/chat/turn-deletion';
+import { parseSyncTopicPayload } from '../frames/sync-update.ts';
 import { TopicUpdates, type TopicUpdatesDeps } from './topic-updates.ts';
 
 /** The turns that ran on this computer, by their sync ids. */
@@ -16,19 +17,30 @@ function setUp(conversation?: object) {
     invalidateRemoteConvLookup() {},
     renameConversationFromRemoteSync: vi.fn(async (..._args: unknown[]) => {}),
     emitLocalSyncTopicInteraction: vi.fn(),
+    deleteConversationFromRemoteSync: vi.fn(async (..._args: unknown[]) => {}),
+    resolveRemoteTopicConvId: (id: string) => id,
+    settleTitle: ({ title }: { title: string }) => title,
+    settlePermission: (_id: string, topic: { permission_mode?: string }) => topic.permission_mode,
+    isPermissionEcho: () => false,
   };
   const agent = {
     applyRemoteInvokeRsp: vi.fn(async (..._args: unknown[]) => true),
-    chat: { getMessages: async (): Promise<object[]> => [] },
+    chat: {
+      getMessages: async (): Promise<object[]> => [],
+      listConversations: async () => ['deleted', 'renamed', 'withdrawn', 'same'].map((id) => ({ id, title: id })),
+    },
   };
   const reports = {
     runIdOf: (_id: string, syncId: string) => RUN_IDS.get(syncId),
     isFormerTitle: (_id: string, title: string) => title === '旧名',
     listWaitingTurns: () => [{ convId: 'c', syncInteractionId: 'turn' }],
+    queryAllTopics: vi.fn(),
     queryAllConversations: vi.fn(async (): Promise<object> => ({ items: [] })),
   };
   const tombstones = { deletionsOf: () => undefined, record: vi.fn((_convId: string, _new: LocalTurnDeletions) => {}) };
+  const emit = vi.fn();
   const updates = new TopicUpdates({
+    emit,
     uid: 'u1',
     log: console,
     signal: new AbortController().signal,
@@ -40,9 +52,9 @@ function setUp(conversation?: object) {
     isBinding: () => false,
     deviceId: async () => 'pc',
     allowsMobileConnect: () => true,
-    permissionOf: () => undefined,
+    permissionOf: () => 'full_access',
   } as unknown as TopicUpdatesDeps);
-  return { topics, agent, reports, tombstones, updates, apply: updates.onSyncTopicUpdate.bind(updates) };
+  return { emit, topics, agent, reports, tombstones, updates, apply: updates.onSyncTopicUpdate.bind(updates) };
 }
 
 const answer = (device: string, id: string) => ({
@@ -113,6 +125,31 @@ test('of two equal turns, the one that another device has deleted is removed', a
   await apply({ conv_id: 'c', topic_summary: { title: '周报' }, deleted_interactions: deleted });
   const [, deletions] = tombstones.record.mock.lastCall!;
   expect([...findDeletedMessageIds(history, deletions)]).toEqual(['r1:user', 'r1:assistant']);
+});
+
+test("what other devices changed in this computer's topics while it was off is applied", async () => {
+  const { topics, reports, emit, updates } = setUp();
+  reports.queryAllTopics.mockResolvedValue({
+    items: [
+      { conv_id: 'renamed', title: '新名' },
+      { conv_id: 'withdrawn', title: 'withdrawn', permission_mode: 'auto_approve' },
+      { conv_id: 'same', title: 'same' },
+      { conv_id: 'elsewhere', title: 'x' },
+    ],
+    deletedConvIds: ['deleted', 'gone'],
+  });
+  await updates.applyMissedChanges();
+  expect(reports.queryAllTopics).toHaveBeenCalledWith({ sandboxType: 'pc' });
+  expect(topics.deleteConversationFromRemoteSync.mock.calls).toMatchObject([['local', { id: 'deleted' }]]);
+  expect(topics.renameConversationFromRemoteSync.mock.calls).toMatchObject([['local', { id: 'renamed' }, '新名']]);
+  expect(emit.mock.calls).toMatchObject([[{ type: 'permission-profile', conversationId: 'withdrawn' }]]);
+});
+
+test.each([['deleted'], [1], ['1']])('the status %j of a topic', async (status) => {
+  const { topics, apply } = setUp({ id: 'c', title: '周报' });
+  const update = parseSyncTopicPayload({ conv_id: 'c', status, topic_summary: { title: '周报' } });
+  await apply(update!);
+  expect(topics.deleteConversationFromRemoteSync).toHaveBeenCalledTimes(status === 'deleted' ? 1 : 0);
 });
 
 test("a stream of updates for another computer's topic causes few queries", async () => {

@@ -16,6 +16,7 @@ import { isQuestion } from '#shared/chat/turn-deletion';
 import { turnIdsOf } from '#shared/chat/turn-identity';
 import { KeyedQueue } from '#shared/lib/async';
 import {
+  DELETED_STATUS,
   isCloudMainTopicConvId,
   isPhoneTopicTitlePlaceholder,
   isSoftDeletedStatus,
@@ -40,7 +41,7 @@ export interface TopicUpdatesDeps extends MirrorContext {
   tombstones: ReturnType<FrameworkService['getSyncTopicTombstone']>;
   agent: ReturnType<FrameworkService['getDovrinFramework']>;
   reports: Pick<ConversationReportSink, 'latestInteractionId' | 'runIdOf' | 'isFormerTitle'> &
-    Pick<TopicQueries, 'queryAllConversations'> &
+    Pick<TopicQueries, 'queryAllConversations' | 'queryAllTopics'> &
     Pick<ReportCatchUp, 'listWaitingTurns'>;
   cards: Pick<OpenCards, 'applyMobileHitlRemoteRsp'>;
   /** Whether the mirror is still looking for the topic's session. */
@@ -101,6 +102,39 @@ export class TopicUpdates {
     await Promise.all(waiting);
   }
 
+  /**
+   * Call it when the connection is back: other devices may have renamed and deleted this computer's topics meanwhile, and
+   * taken access away. Never rejects.
+   */
+  async applyMissedChanges(): Promise<void> {
+    const listed = await this.#attempt({ conv_id: '*' }, () => this.#listMissedChanges());
+    const changes = listed?.map(({ update, match }) =>
+      this.#queue.run(update.conv_id, () => this.#attempt(update, () => this.#apply(update, match))),
+    );
+    await Promise.all(changes ?? []);
+  }
+
+  async #listMissedChanges(): Promise<{ update: SyncTopicUpdate; match: RemoteConvMatch }[]> {
+    const { topics, agent, reports, deviceId, permissionOf } = this.#deps;
+    const { items, deletedConvIds } = await reports.queryAllTopics({ sandboxType: await deviceId() });
+    const listed = new Map(items.map((topic) => [topic.conv_id, topic]));
+    const deleted = new Set(deletedConvIds);
+    const conversations = await agent.chat.listConversations();
+    return conversations.flatMap((conversation) => {
+      const conv_id = topics.resolveRemoteTopicConvId(conversation.id, 'local');
+      const match: RemoteConvMatch = { mode: 'local', conversation };
+      if (deleted.has(conv_id))
+        return { match, update: { conv_id, status: DELETED_STATUS, topic_summary: { title: '' } } };
+      const topic = listed.get(conv_id);
+      if (!topic) return [];
+      const title = topics.settleTitle(topic, 'local');
+      const permission_mode = topics.settlePermission(conversation.id, topic, permissionOf(conversation.id));
+      const isRenamed = title !== conversation.title && !reports.isFormerTitle(conversation.id, title);
+      const isChanged = isRenamed || permission_mode;
+      return isChanged ? { match, update: { conv_id, topic_summary: { title }, permission_mode } } : [];
+    });
+  }
+
   /** A step that fails doesn't keep the others from being applied. */
   async #attempt<T>({ conv_id }: Pick<SyncTopicUpdate, 'conv_id'>, step: () => Promise<T>): Promise<T | undefined> {
     const { log, signal } = this.#deps;
@@ -112,16 +146,20 @@ export class TopicUpdates {
     }
   }
 
-  async #apply(update: SyncTopicUpdate): Promise<void> {
+  /** Finds the conversation if none is given. */
+  async #apply(update: SyncTopicUpdate, known?: RemoteConvMatch): Promise<void> {
     const { topics, push, signal } = this.#deps;
     const convId = update.conv_id;
     const isDeletion = isSoftDeletedStatus(update.status);
-    const match = (await topics.findConversationByRemoteConvId(convId)) ?? (!isDeletion && (await this.#fetch(convId)));
+    const match =
+      known ?? (await topics.findConversationByRemoteConvId(convId)) ?? (!isDeletion && (await this.#fetch(convId)));
     if (!match) return;
 
     const steps: (() => Promise<Changes>)[] = isDeletion
       ? [() => this.#delete(match, convId)]
       : [
+          // The only step that doesn't wait for the agent, which may be starting.
+          async () => this.#setPermission(match, update),
           () => this.#rename(match, update),
           () => (match.mode === 'cloud' ? this.#applyToCloud(match, update) : this.#applyToLocal(match, update)),
           () => this.#deleteTurns(match, update),
@@ -158,6 +196,17 @@ export class TopicUpdates {
     return { deleted: true };
   }
 
+  #setPermission({ mode, conversation }: RemoteConvMatch, update: SyncTopicUpdate): undefined {
+    const { emit, topics, allowsMobileConnect, permissionOf } = this.#deps;
+    const { conv_id: convId, permission_mode: profile } = update;
+    if (mode === 'cloud' || !isTopicPermissionMode(profile) || !allowsMobileConnect()) return;
+    // The cloud has no name for the strictest profile, so an echo of it must not loosen it.
+    const isNew = profile !== permissionProfileToTopicPropertyMode(permissionOf(conversation.id));
+    if (isNew && !topics.isPermissionEcho(convId, profile)) {
+      emit({ type: 'permission-profile', conversationId: conversation.id, permissionProfile: profile });
+    }
+  }
+
   async #rename({ mode, conversation }: RemoteConvMatch, update: SyncTopicUpdate): Promise<Changes> {
     const { topics, reports } = this.#deps;
     const { title } = update.topic_summary;
@@ -182,14 +231,7 @@ export class TopicUpdates {
     return isUnseen && !isOwn && hasWholeAnswer(interaction) ? { unread: true } : {};
   }
 
-  async #applyToLocal({ conversation }: RemoteConvMatch, update: SyncTopicUpdate): Promise<Changes> {
-    const { emit, topics, allowsMobileConnect, permissionOf } = this.#deps;
-    const { conv_id: convId, interaction, permission_mode: mode } = update;
-    // The cloud has no name for the strictest profile, so an echo of it must not loosen it.
-    const isNewMode = mode !== permissionProfileToTopicPropertyMode(permissionOf(conversation.id));
-    if (isTopicPermissionMode(mode) && isNewMode && allowsMobileConnect() && !topics.isPermissionEcho(convId, mode)) {
-      emit({ type: 'permission-profile', conversationId: conversation.id, permissionProfile: mode });
-    }
+  async #applyToLocal({ conversation }: RemoteConvMatch, { interaction }: SyncTopicUpdate): Promise<Changes> {
     if (!interaction) return undefined;
     await this.#applyAnswers(conversation.id, interaction);
     await this.#showForeignTurn(conversation, interaction);

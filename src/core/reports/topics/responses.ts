@@ -66,6 +66,7 @@ function parseTopicRow(row: Fields): TopicRow[] {
       sandboxtype: stringOf(row.sandboxtype),
       device_name: stringOf(row.device_name),
       status: row.status ?? undefined,
+      permission_mode: textOf(row.permission_mode),
     }),
   ];
 }

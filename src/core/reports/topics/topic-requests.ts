@@ -75,7 +75,7 @@ export abstract class TopicRequests implements TopicQueries {
     this.log.info(
       `[query-topics] 完成 count=${items.length}${softDeleted.size > 0 ? ` soft_deleted=${softDeleted.size}` : ''}`,
     );
-    return { items, complete: succeeded && !hasMore };
+    return { items, deletedConvIds: [...softDeleted], complete: succeeded && !hasMore };
   }
 
   async queryAllConversations(input: TopicTarget & { pageSize?: number; lastSeq?: number }): Promise<InteractionsPage> {

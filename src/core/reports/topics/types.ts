@@ -15,6 +15,7 @@ export interface TopicRow {
   sandboxtype?: string;
   device_name?: string;
   status?: unknown;
+  permission_mode?: string;
 }
 
 /** One turn as the cloud stores it, whichever device ran it. Times are in milliseconds. */
@@ -36,6 +37,8 @@ export interface DeletedInteraction {
 
 export interface TopicListing {
   items: TopicRow[];
+  /** The topics that the cloud lists as deleted. */
+  deletedConvIds: string[];
   /** False if the paging ended early. A topic that such a listing lacks may still exist. */
   complete: boolean;
 }
