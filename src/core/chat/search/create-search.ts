@@ -25,6 +25,7 @@ export function createSearch({ log, frameworks, turns, rejectionStamp, broadcast
     userKey: () => userRoot,
     listConversations: (isCancelled) => frameworks.listSidebarConversations(isCancelled),
     deletedConversationIds: () => frameworks.getDovrinFramework().tombstonedConversationIds(),
+    loadMissedTurns: ({ id }) => frameworks.topics.loadMissedTurns(id),
     async readMessages({ id, group, expertType, wasTeam }, isCancelled) {
       if (isCancelled() || (group === '云端' && frameworks.conversationFramework(id).mode !== 'cloud')) return [];
       return frameworks.readStoredMessages(id, {

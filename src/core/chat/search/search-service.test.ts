@@ -51,6 +51,15 @@ test('hits are filtered, sorted and paged, with progress for the first page only
   expect(batches).toEqual([]);
 });
 
+test('the stored messages of a task that could not be completed are found, and the task is named', async () => {
+  const offline = new Set(['b']);
+  const { service, request } = setUp(
+    { a: [message('a', 1)], b: [message('b', 2)] },
+    { loadMissedTurns: async ({ id }) => (offline.has(id) ? Promise.reject(new Error('offline')) : undefined) },
+  );
+  expect(await service.search(request)).toMatchObject({ total: 2, failedConversationIds: ['b'] });
+});
+
 test('a history is read again only after it, the rejections or the user have changed', async () => {
   const { service, state, request } = setUp({ a: [message('a', 1)] });
   await service.warm(request);

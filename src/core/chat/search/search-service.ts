@@ -20,6 +20,8 @@ import { createProgressBuffer } from './progress.ts';
 export interface ChatSearchDeps extends EntryReaderDeps {
   /** Most recently updated first. */
   listConversations(isCancelled: CancelTest): Promise<Conversation[]>;
+  /** Completes the stored messages of a conversation that was used on another device. */
+  loadMissedTurns?(conversation: Conversation): Promise<void>;
   /** Covers conversations that were deleted while the scan ran. */
   deletedConversationIds?(): ReadonlySet<string>;
   trace?(event: string, fields: Record<string, unknown>): void;
@@ -27,6 +29,14 @@ export interface ChatSearchDeps extends EntryReaderDeps {
 
 interface Listener<P> {
   onProgress?(progress: P): void;
+}
+
+interface ConversationHits {
+  /** How many messages were searched. */
+  entries: number;
+  hits: ChatSearchHit[];
+  /** Set if messages may be missing. */
+  failure?: { error: unknown } | void;
 }
 
 const WORKERS = 2;
@@ -72,10 +82,16 @@ export function createChatSearchService(deps: ChatSearchDeps) {
     };
   }
 
+  /** Reads what is stored, even if it can't be completed. */
+  async function read(conversation: Conversation, isCancelled: CancelTest, signal: string | undefined) {
+    const failure = await deps.loadMissedTurns?.(conversation).catch((error: unknown) => ({ error }));
+    return { entries: await readEntries(conversation, isCancelled, signal), failure };
+  }
+
   async function scan(
     { isCancelled, trace }: ReturnType<typeof begin>,
     conversations: Conversation[],
-    hitsOf: (conversation: Conversation) => Promise<{ entries: number; hits: ChatSearchHit[] }>,
+    hitsOf: (conversation: Conversation) => Promise<ConversationHits>,
     onScanned: (hits: ChatSearchHit[]) => void,
   ) {
     const found: ChatSearchHit[][] = [];
@@ -88,17 +104,21 @@ export function createChatSearchService(deps: ChatSearchDeps) {
       if (isCancelled()) return;
       const startedAt = Date.now();
       const timing = () => ({ conversationId: conversation.id, ms: Date.now() - startedAt });
-      const result = await hitsOf(conversation).catch((error: unknown) => {
-        if (isCancelled()) return;
+      const { entries, hits, failure } = await hitsOf(conversation).catch((error: unknown): ConversationHits => ({
+        entries: 0,
+        hits: [],
+        failure: { error },
+      }));
+      if (isCancelled()) return;
+      if (failure) {
+        const { error } = failure;
         failedIds.push(conversation.id);
         trace('search.failed-conversation', { ...timing(), code: errorCode(error), error: errorMessage(error) });
-      });
-      if (isCancelled()) return;
-      if (result && timing().ms >= SLOW_READ_MS) {
-        trace('search.slow-conversation', { ...timing(), entries: result.entries, hits: result.hits.length });
+      } else if (timing().ms >= SLOW_READ_MS) {
+        trace('search.slow-conversation', { ...timing(), entries, hits: hits.length });
       }
-      found.push(result?.hits ?? []);
-      onScanned(result?.hits ?? []);
+      found.push(hits);
+      onScanned(hits);
     });
     return { hits: found.flat(), scanned: found.length, failedIds };
   }
@@ -148,8 +168,8 @@ export function createChatSearchService(deps: ChatSearchDeps) {
       notify(onProgress, { ...batch, requestId, totalConversations: total });
     });
     const hitsOf = async (conversation: Conversation) => {
-      const entries = await readEntries(conversation, isCancelled, signal);
-      return { entries: entries.length, hits: findHits(conversation.id, entries, keyword) };
+      const { entries, failure } = await read(conversation, isCancelled, signal);
+      return { entries: entries.length, hits: findHits(conversation.id, entries, keyword), failure };
     };
     const { hits, scanned, failedIds } = await scan(run, conversations, hitsOf, progress.add);
     progress.stop();
@@ -191,7 +211,7 @@ export function createChatSearchService(deps: ChatSearchDeps) {
     if (signal !== undefined) {
       trace('warm.start', { targets: targets.length, revisionLength });
       for (const conversation of targets) {
-        if (!isCancelled()) await readEntries(conversation, isCancelled, signal).catch(() => undefined);
+        if (!isCancelled()) await read(conversation, isCancelled, signal).catch(() => undefined);
         if (isCancelled()) break;
         counts.warmedConversations += 1;
         notify(onProgress, { ...counts, done: false });

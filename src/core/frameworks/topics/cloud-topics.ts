@@ -9,6 +9,9 @@ import type { TopicUpdates } from './topic-updates.ts';
 type SyncOptions = Parameters<CloudSide['store']['applySyncedInteraction']>[2];
 
 const STORED_HISTORY_WAIT_MS = 2000;
+const SEARCH_WAIT_MS = 5000;
+/** How long a search that reads many histories does without the cloud after a failure. */
+const UNREACHABLE_MS = 10_000;
 
 /** Brings the cloud's topics and their turns into the store of cloud conversations. */
 export function createCloudTopics(
@@ -18,6 +21,7 @@ export function createCloudTopics(
   const { store } = cloud;
   const historyLoads = new Map<string, Promise<void>>();
   let isPrefetched = false;
+  let lastFailureAt = -Infinity;
 
   const refreshCloudTopicsFromRemote = singleFlight(async (): Promise<void> => {
     const client = reports();
@@ -108,6 +112,21 @@ export function createCloudTopics(
     });
   }
 
+  /** Loads what the search would miss in the stored messages. Rejects if the cloud can't be reached. */
+  async function loadMissedTurns(conversationId: string): Promise<void> {
+    if (!store.mayLackTurns(conversationId)) return;
+    const fail = () => {
+      throw new Error('云端历史暂时无法读取');
+    };
+    if (Date.now() - lastFailureAt < UNREACHABLE_MS) fail();
+    try {
+      await withTimeout(loadCloudConversationHistory(conversationId), SEARCH_WAIT_MS, fail);
+    } catch (error) {
+      lastFailureAt = Date.now();
+      throw error;
+    }
+  }
+
   function applySyncedInteraction(convId: string, interaction: SyncInteractionRow, options?: SyncOptions) {
     const result = store.applySyncedInteraction(convId, interaction, options);
     const { conversationId, interactionKey, directiveFileBlocks: files } = result;
@@ -131,6 +150,7 @@ export function createCloudTopics(
     catchUpWithCloud,
     loadCloudConversationHistory,
     loadHistoryForReading,
+    loadMissedTurns,
     emitCloudInteractionRoundCost,
     applySyncedInteraction,
   };

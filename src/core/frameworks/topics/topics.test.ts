@@ -125,6 +125,25 @@ test('after a lost connection, the topics and opened histories that changed mean
   await expect.poll(() => read('a')).toHaveLength(4);
 });
 
+test('the search loads a history only after the topic was used elsewhere, and gives up quickly offline', async () => {
+  const { service, queries, idOf } = await withTopics('a', 'b');
+  const use = async (lastMessageAt: number) => {
+    const items = ['a', 'b'].map((id) => ({ conv_id: id, title: id, last_message_at: lastMessageAt }));
+    queries.queryAllTopics.mockResolvedValueOnce(listed(items));
+    await service.topics.refreshCloudTopicsFromRemote();
+  };
+  const load = (id: string) => service.topics.loadMissedTurns(idOf(id));
+  queries.queryAllConversations.mockResolvedValue(historyPage([turn(1)]));
+  await load('a');
+  await load('a');
+  expect(queries.queryAllConversations).toHaveBeenCalledTimes(1);
+  await use(Date.now() + 60_000);
+  queries.queryAllConversations.mockRejectedValue(new Error('offline'));
+  await expect(load('a')).rejects.toThrow('offline');
+  await expect(load('b')).rejects.toThrow('云端历史暂时无法读取');
+  expect(queries.queryAllConversations).toHaveBeenCalledTimes(2);
+});
+
 test('a reported conversation is deleted only after its topic, and an unreported one in any case', async () => {
   const { service, queries, local, confirmReport, switchUser } = await setUpService();
   confirmReport('reported');

@@ -197,14 +197,18 @@ export class CloudStore extends CloudFileLocality {
     topics: readonly TopicRow[],
     { retainExternalKeys = [], complete = true }: { retainExternalKeys?: readonly string[]; complete?: boolean } = {},
   ): void {
-    const { listedByConvId } = this.file.data;
+    const { listedByConvId, historyLoadedByConvId } = this.file.data;
     if (this.dedupeConversationsByExternalKey()) this.file.save();
     const rows = new Map(this.list().map((row) => [externalKeyOf(row), row]));
     const kept = new Set(retainExternalKeys.map((key) => key.trim()));
     for (const { conv_id, title, last_message_at } of topics) {
       const convId = conv_id.trim();
       if (!convId) continue;
-      rows.set(convId, this.#syncTopic({ convId, title, summary: { last_message_at } }, rows.get(convId)));
+      const known = rows.get(convId);
+      const row = this.#syncTopic({ convId, title, summary: { last_message_at } }, known);
+      // It was used elsewhere while this computer wasn't listening.
+      if (known && row.updatedAt > known.updatedAt) historyLoadedByConvId.delete(convId);
+      rows.set(convId, row);
       kept.add(convId);
       if (!listedByConvId.has(convId)) this.#raise(listedByConvId, convId, Date.now());
     }
@@ -218,6 +222,12 @@ export class CloudStore extends CloudFileLocality {
   /** Whether the cloud has listed the topic, so that it certainly existed there. */
   wasListed(convId: string): boolean {
     return this.file.data.listedByConvId.has(convId.trim());
+  }
+
+  /** Whether the cloud may have turns that the stored messages lack. */
+  mayLackTurns(id: string): boolean {
+    const convId = this.get(id)?.externalKey?.trim() ?? '';
+    return this.wasListed(convId) && !this.file.data.historyLoadedByConvId.has(convId);
   }
 
   /** Returns whether a conversation was removed. It doesn't save. */
