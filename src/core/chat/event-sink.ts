@@ -147,6 +147,11 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
         broadcast(IPC.billing.roundCost, { ...cost, ...(syncInteractionId && { syncInteractionId }) });
         return;
       }
+      case 'topic-sync': {
+        const { type: _, ...update } = event;
+        broadcast(IPC.chat.topicSync, update);
+        return;
+      }
       case 'task-changed':
         broadcast(IPC.cron.changed, null);
         return;

@@ -4,6 +4,7 @@ import type { TeamEvent } from '../skills/experts.ts';
 import type { ChatMessage, CompactionMark, FileBlock, ReferenceItem } from './chat.ts';
 import type { PermissionProfile } from './permission.ts';
 import type { ApprovalRequest, AskUserPrompt } from './questions.ts';
+import type { TopicSyncPush } from './topic-sync.ts';
 
 interface TurnEvent {
   conversationId: string;
@@ -102,6 +103,7 @@ export interface WorkspaceDiffEvent {
 export type FrameworkEvent =
   | TurnStreamEvent
   | { type: 'conversation-changed'; conversationId?: string; markUnread?: boolean; cron?: boolean }
+  | ({ type: 'topic-sync' } & TopicSyncPush)
   | { type: 'task-changed' }
   | { type: 'cron-changed' }
   | { type: 'task-notice'; notice: TaskNotice }

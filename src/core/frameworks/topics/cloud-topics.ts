@@ -83,8 +83,14 @@ export function createCloudTopics(
     signal.throwIfAborted();
     if (!store.findByConvId(convId)) return;
     const { items, deleted } = page;
+    const storedIds = new Set(store.getMessages(conversationId).map((message) => message.syncInteractionId));
     // A history that ended early lacks turns that still exist.
     store.applyQueryConversations(convId, items, deleted, { replace: full && !page.has_more });
+    // The window keeps what it shows until it is told.
+    const deletedInteractionIds = deleted.map((row) => row.sync_interaction_id).filter((id) => storedIds.has(id));
+    if (deletedInteractionIds.length > 0) {
+      emit({ type: 'topic-sync', convId, conversationId, deletions: { deletedInteractionIds } });
+    }
     if (items.length > 0) marks.markReported(convId);
     for (const item of items) emitCloudInteractionRoundCost(conversationId, item);
     const counts = `items=${items.length} deleted=${deleted.length}`;

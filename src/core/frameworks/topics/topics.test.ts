@@ -90,6 +90,23 @@ test('history loads share a query, report costs, and replace nothing when they e
   expect(reportedId()).toBe('own');
 });
 
+test('the window learns which of its turns were deleted while nobody listened', async () => {
+  const { service, queries, events, idOf } = await withTopics('a');
+  const load = (deletedIds: string[]) => {
+    const deleted = deletedIds.map((id) => ({ sync_interaction_id: id }));
+    queries.queryAllConversations.mockResolvedValueOnce({ ...historyPage([turn(1)]), deleted });
+    return service.topics.loadCloudConversationHistory(idOf('a'));
+  };
+  queries.queryAllConversations.mockResolvedValueOnce(historyPage([turn(2), turn(1)]));
+  await service.topics.loadCloudConversationHistory(idOf('a'));
+  const deletedId = turn(2).sync_interaction_id!;
+  await load([deletedId, 'earlier']);
+  await load([deletedId, 'earlier']);
+  expect(events.filter(({ type }) => type === 'topic-sync')).toMatchObject([
+    { conversationId: idOf('a'), deletions: { deletedInteractionIds: [deletedId] } },
+  ]);
+});
+
 test('what was read while the cloud was out of reach is marked there later, but no newer turn', async () => {
   const { service, queries, idOf } = await withTopics('a');
   const ask = (id: string) =>
