@@ -140,6 +140,14 @@ test('a turn from elsewhere counts as running until it is complete, which gives 
   expect(second).toBeGreaterThanOrEqual(startedAt);
 });
 
+test("an answer took as long as by the cloud's clock, although that of the computer that asked is slow", async () => {
+  const { store, id, topic } = await setUp();
+  const cloudTimes = { created_at: 1_700_000_601_000, finish_time: 1_700_000_604_000 };
+  store.applyQueryConversations(topic, [{ ...turn(1), ...cloudTimes }]);
+  const [question, answer] = store.getMessages(id).map(({ createdAt }) => createdAt);
+  expect(answer! - question!).toBe(3000);
+});
+
 test('loading older turns changes the revision, though the conversation counts as no newer', async () => {
   const { store, id, topic } = await setUp();
   const before = [store.get(id)!.updatedAt, store.revisionOf(id)];

@@ -77,8 +77,10 @@ export function mergeSyncedTurn(list: readonly ChatMessage[], turn: SyncedTurn):
   const isRunningElsewhere = isFromElsewhere && !hasWholeAnswer(row) && !isAnswerComplete([previous]);
   const runningElsewhereAt = turn.isPushed ? Date.now() : seenAt;
   const question: ChatMessage = isRunningElsewhere && runningElsewhereAt ? { ...asked, runningElsewhereAt } : asked;
+  // Both times are the cloud's. The question's may be from a computer whose clock is wrong.
+  const finishedAt = row.finish_time && createdAt + row.finish_time - (row.created_at ?? createdAt);
   // The cloud may not say when the turn ended. If it was seen running, it has ended just now.
-  const endedAt = row.finish_time || (turn.isPushed && (storedAnswer ?? turn.isAskedHere) ? Date.now() : 0);
+  const endedAt = finishedAt || (turn.isPushed && (storedAnswer ?? turn.isAskedHere) ? Date.now() : 0);
   const answer = mergeAnswer(previous, turn, endedAt);
   const merged = [question, answer]
     .filter(({ blocks }) => blocks.length > 0)
