@@ -6,6 +6,7 @@ import type { CloudModule } from '../http.ts';
 import { type ServiceDeps, defineService } from '../service.ts';
 import { type Peer, type SocketControl, createSocketEndpoint, socketControl } from '../socket-endpoint.ts';
 import { payloadsOf } from '../topics/topic.ts';
+import { Restatement, alternateCronAnswer } from './alternate.ts';
 import { requestEvents, requestParts, requestText } from './cloud-agent.ts';
 import type { TurnRequest } from './cloud-turn.ts';
 import { type MemoryControl, answerMemoryQuery } from './memory-files.ts';
@@ -39,36 +40,53 @@ export const cloudAgentService = defineService({
 });
 
 function createAgentService({ tickets, control, agent, cron, peers }: ServiceDeps<Control> & Backend): CloudModule {
+  const isAlternate = () => control.dialect === 'alternate';
   let replyCount = 0;
   const reply = (peer: Peer, { sessionId, taskId }: TurnRequest, body: { result: Fields } | { error: object }) => {
     const { shape: chosen } = control.cloudAgent;
-    const shape = chosen === 'mixed' ? SHAPES[replyCount++ % 2] : chosen;
+    const isMixed = chosen === 'mixed' || (isAlternate() && chosen === 'wrapped');
+    const shape = isMixed ? SHAPES[(replyCount++ % 2) + (isAlternate() ? 1 : 0)] : chosen;
     const rpc = { jsonrpc: '2.0', id: taskId, ...body };
     if (shape === 'inline') return peer.send(rpc);
-    const wrap = (detail: object) => ({
-      msgType: 'a2a_response',
-      sessionId,
-      taskId,
-      msgDetail: JSON.stringify(detail),
-    });
+    const envelope = { msgType: isAlternate() ? 'agent_response' : 'a2a_response', sessionId, taskId };
+    const wrap = (detail: object) => ({ ...envelope, msgDetail: JSON.stringify(detail) });
     const isFinal = 'error' in body || body.result.final === true;
     peer.send({ ...wrap(shape === 'nested' ? wrap(rpc) : rpc), isFinal });
+  };
+
+  /** In the alternate dialect, a frame without content ends the turn. */
+  const replyToTurn = (peer: Peer, request: TurnRequest, result: Fields) => {
+    const { sessionId, taskId } = request;
+    const endsApart = isAlternate() && result.final === true;
+    reply(peer, request, { result: endsApart ? { ...result, final: false } : result });
+    if (endsApart) peer.send({ msgType: 'agent_response', code: 'SUCCESS', sessionId, taskId, isFinal: true });
   };
 
   const answerMemory = (peer: Peer, request: TurnRequest, { action, params }: Fields) => {
     if (action === control.cloudAgent.silentMemoryAction) return;
     const { taskId } = request;
     const ans = answerMemoryQuery(control.cloudAgent, peer.uid, action, fieldsOf(fieldsOf(params).body));
-    const commands = [{ header: MEMORY_HEADER, payload: { action, requestId: taskId, ans } }];
-    const artifact = { parts: [{ kind: 'data', data: { commands } }] };
+    const payload = { action, ...(!isAlternate() && { requestId: taskId }), ans };
+    replyWithCommand(peer, request, { header: MEMORY_HEADER, payload });
+  };
+
+  const replyWithCommand = (peer: Peer, request: TurnRequest, command: object) => {
+    const artifact = { parts: [{ kind: 'data', data: { commands: [command] } }] };
+    const { taskId } = request;
     reply(peer, request, { result: { taskId, kind: 'artifact-update', append: false, final: true, artifact } });
   };
 
-  const answerCron = (peer: Peer, { taskId: id }: TurnRequest, query: Fields) => {
+  const answerCron = (peer: Peer, request: TurnRequest, query: Fields) => {
+    const id = request.taskId;
     const { cronFault, cronPageSize } = control.cloudAgent;
     const frame = { msgType: 'a2a_response', id, isFinal: true };
-    const answer = (status: boolean, ans: unknown, action = query.action) =>
+    const answer = (status: boolean, ans: unknown, action = query.action) => {
+      if (isAlternate()) {
+        const payload = { action, ...(!status && { status }), ans: alternateCronAnswer(ans) };
+        return replyWithCommand(peer, request, { header: CRON_HEADER, payload });
+      }
       peer.send({ ...frame, msgDetail: JSON.stringify({ header: CRON_HEADER, payload: { action, status, ans } }) });
+    };
     if (cronFault === 'silent') return;
     if (cronFault === 'error-code')
       return peer.send({ ...frame, errorCode: '50302', errorMessage: '定时服务暂时不可用' });
@@ -104,8 +122,9 @@ function createAgentService({ tickets, control, agent, cron, peers }: ServiceDep
 
     // The desktop reports this turn to the topic service itself, under an ID that the agent never learns.
     peer.closed.addEventListener('abort', cancel);
+    const restatement = isAlternate() ? new Restatement() : undefined;
     await agent.run(request, {
-      result: (result) => reply(peer, request, { result }),
+      result: (result) => replyToTurn(peer, request, restatement?.apply(result) ?? result),
       fail: (code, message) => reply(peer, request, { error: { code, message } }),
       raw: (raw) => peer.send(raw),
       cut: () => peer.cut(),

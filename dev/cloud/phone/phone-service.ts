@@ -18,6 +18,7 @@ import {
   refuseUpgrade,
   socketControl,
 } from '../socket-endpoint.ts';
+import { alternateUpdate } from '../topics/alternate.ts';
 import { answerTopicRequest } from '../topics/topic-requests.ts';
 import { payloadsOf } from '../topics/topic.ts';
 import { type Computer, PHONE_PATHS } from './phone-protocol.ts';
@@ -75,8 +76,9 @@ function createPhoneService(deps: ServiceDeps<Control> & Backend): CloudModule {
 
   topics.onChange(({ update, origin }) => {
     const { echoes, syncShape } = control.phoneCloud;
-    const event = { header: SYNC_HEADER, payload: update };
-    tellPhones(update.uid, event);
+    tellPhones(update.uid, { header: SYNC_HEADER, payload: update });
+    const payload = control.dialect === 'alternate' ? alternateUpdate({ ...update }) : update;
+    const event = { header: SYNC_HEADER, payload };
     if (syncShape === 'none') return;
     const params = { sessionId: update.conv_id, message: { parts: [{ kind: 'data', data: { events: [event] } }] } };
     for (const peer of peers.phoneCloud) {

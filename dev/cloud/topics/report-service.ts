@@ -11,6 +11,7 @@ import type { Backend } from '../backend.ts';
 import type { CloudModule } from '../http.ts';
 import { type ServiceDeps, defineService } from '../service.ts';
 import { type Peer, type SocketControl, createSocketEndpoint, socketControl } from '../socket-endpoint.ts';
+import { alternateResponse } from './alternate.ts';
 import { answerTopicRequest } from './topic-requests.ts';
 import type { InteractionFields, TopicFields, TopicStore } from './topic-store.ts';
 import { type Directive, payloadsOf } from './topic.ts';
@@ -57,18 +58,22 @@ function createReportService({
       topics.ensure(peer.uid, { conv_id: CLOUD_MAIN_TOPIC_ID, title: CLOUD_MAIN_TOPIC_TITLE });
     }
 
-    let response: object | undefined;
+    const isAlternate = control.dialect === 'alternate';
+    let response: Fields | undefined;
     const data = fieldsOf(frame.data);
     if (fault === 'error') response = { event, code: '500', message: 'internal error', data: {} };
     else if (fault === 'empty') response = { event, code: '0', data: { conv_id: data.conv_id, items: [] } };
     else if (event === REPORT_EVENT) {
-      const finished = storeReport(topics, peer, data);
-      if (finished && acknowledges) response = { event, code: '0', data: { sync_interaction_id: finished } };
+      const { id, isFinal } = storeReport(topics, peer, data);
+      const isDue = id && (isFinal || isAlternate);
+      if (isDue && acknowledges) response = { event, code: '0', data: { sync_interaction_id: id } };
     } else response = answerTopicRequest(frame, { topics, uid: peer.uid, origin: peer.deviceId, undeletable });
 
     if (!response) return;
-    const text = JSON.stringify(response);
+    const text = JSON.stringify(isAlternate ? alternateResponse(response) : response);
     await delays[event];
+    // A client must wait for the response to its own event.
+    if (isAlternate) peer.send({ event: 'Heartbeat' });
     peer.send(text);
   };
   return {
@@ -83,20 +88,20 @@ function createReportService({
   };
 }
 
-/** Returns the interaction's ID if the report asks for an acknowledgement. */
-function storeReport(topics: TopicStore, { uid, deviceId }: Peer, data: Fields): string | undefined {
+/** Returns the reported interaction's ID, and whether nothing follows for it. */
+function storeReport(topics: TopicStore, { uid, deviceId }: Peer, data: Fields): { id?: string; isFinal?: boolean } {
   const [conversation = {}] = itemsOf(data.conversations);
   const [reported = {}] = itemsOf(conversation.interactions);
   const conv_id = textOf(conversation.conv_id);
   const sync_interaction_id = textOf(reported.sync_interaction_id);
-  if (!conv_id || !sync_interaction_id) return undefined;
+  if (!conv_id || !sync_interaction_id) return {};
 
   const known = topics.find(uid, conv_id);
   if (typeof reported.consumedPoints === 'number') {
     const points = { sync_interaction_id, consumedPoints: reported.consumedPoints };
     const hasTurn = known?.interactions.some((turn) => turn.sync_interaction_id === sync_interaction_id);
     if (hasTurn) topics.record(uid, { conv_id }, points, deviceId);
-    return sync_interaction_id;
+    return { id: sync_interaction_id, isFinal: true };
   }
 
   const reported_title = textOf(conversation.title) ?? conv_id;
@@ -122,5 +127,6 @@ function storeReport(topics: TopicStore, { uid, deviceId }: Peer, data: Fields):
     response: { content: textOf(response.content) ?? '', directives: [...directives] },
   };
   topics.record(uid, topic, interaction, deviceId);
-  return payloadsOf(directives, STREAMING_TEXT_HEADER)[0]?.isFinal === true ? sync_interaction_id : undefined;
+  const isFinal = payloadsOf(directives, STREAMING_TEXT_HEADER)[0]?.isFinal === true;
+  return { id: sync_interaction_id, isFinal };
 }

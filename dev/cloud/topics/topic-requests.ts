@@ -103,7 +103,7 @@ const REQUESTS: Record<string, (data: Fields, caller: TopicCaller) => object> = 
 };
 
 /** Returns the response to a topic request from a desktop or the phone. */
-export function answerTopicRequest(frame: Fields, caller: TopicCaller): object {
+export function answerTopicRequest(frame: Fields, caller: TopicCaller): Fields {
   const event = String(frame.event);
   try {
     const run = Object.hasOwn(REQUESTS, event) ? REQUESTS[event] : undefined;
