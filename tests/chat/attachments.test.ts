@@ -158,7 +158,15 @@ test('files that a sentence mentions keep their places when it is polished, sent
   await input().focus();
   await press('Control+v');
   await uploaded('二月销售.csv');
-  expect(await input().textContent()).toBe('把 一月销售.csv✓ 二月销售.csv✓ 合并');
+  const copied = '把 一月销售.csv✓ 二月销售.csv✓ 合并';
+  expect(await input().textContent()).toBe(copied);
+
+  // So can one that was sent too early and is taken back.
+  await press('Enter');
+  await chip('').first().waitFor({ state: 'detached' });
+  await press('Control+z');
+  await uploaded('二月销售.csv');
+  expect(await input().textContent()).toBe(copied);
 });
 
 test('a sentence that is cut and pasted keeps its files and skills, also in another task', async () => {

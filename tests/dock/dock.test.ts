@@ -68,6 +68,9 @@ test.runIf(process.platform === 'linux')('a terminal runs in the workspace and e
   await pane().getByText('季度总结.md').waitFor();
   expect(await pane().getByText('30 120').count()).toBe(0);
   await audit('terminal');
+  // The shell gets Tab.
+  await page.keyboard.press('F6');
+  expect(await pane().locator(':focus').count()).toBe(0);
 
   // On returning to the task, the user writes a message and not a command.
   await button('新建任务').click();
@@ -104,6 +107,10 @@ test('tabs, panes and the width belong to their conversation', async () => {
   await button('全屏').click();
   await expect.poll(width).toBeGreaterThan(before + 500);
   await button('退出全屏').click();
+  await button('全屏').click();
+  // Nobody types into a message that the dock covers.
+  await page.getByTestId('composer-input').focus();
+  await expect.poll(width).toBe(before - 60);
   await dock().getByRole('tab', { name: '季度总结.md' }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: '关闭其他标签页' }).click();
   await pane().getByText('第二版').waitFor();

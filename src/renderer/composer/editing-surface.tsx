@@ -5,7 +5,7 @@ import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { zarn } from '../bridge/zarn.ts';
 import { useAppStore } from '../store/index.ts';
 import { ComposerEditor } from './editor/composer-editor.ts';
-import { wasCopied } from './editor/copied-content.ts';
+import { isKept } from './editor/copied-content.ts';
 import styles from './editing-surface.module.css';
 
 let openEditor: ComposerEditor | undefined;
@@ -75,7 +75,7 @@ export function EditingSurface(props: EditingSurfaceProps) {
         store: useAppStore,
         draftKey,
         // The core deletes only the screenshots that it saved itself.
-        discardFile: (path) => wasCopied(path) || void zarn.files.deletePastedImage(path).catch(() => undefined),
+        discardFile: (path) => isKept(path) || void zarn.files.deletePastedImage(path).catch(() => undefined),
         extensions: [
           EditorView.domEventHandlers({
             keydown: (event, view) => pressKey(event, view),

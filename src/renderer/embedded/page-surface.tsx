@@ -5,7 +5,6 @@ import { SerialQueue } from '#shared/lib/async';
 import { zarn } from '../bridge/zarn.ts';
 import { copyTextToClipboard } from '../ui/clipboard.ts';
 import { showFieldPicker } from './field-picker.ts';
-import { focusNextControl } from './focus-next-control.ts';
 import { createScroller, toKeyInput, toMouseInput } from './input.ts';
 import type { PageLink } from './page-link.ts';
 import { readPaste } from './paste.ts';
@@ -155,12 +154,6 @@ function connectControls(surface: HTMLElement, keyboard: HTMLTextAreaElement, pa
 
   on(keyboard, ['focus', 'blur'], (event) => page.send({ type: 'focus', hasFocus: event.type === 'focus' }));
   on(keyboard, ['keydown', 'keyup'], (event) => {
-    // The page gets every other key, also Tab and Escape.
-    if (event.key === 'F6') {
-      event.preventDefault();
-      if (event.type === 'keydown') focusNextControl(keyboard, event.shiftKey ? -1 : 1);
-      return;
-    }
     const input = toKeyInput(event);
     if (!input) return;
     event.preventDefault();

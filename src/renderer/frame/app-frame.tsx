@@ -8,6 +8,7 @@ import { MembershipModal } from '../membership/membership-modal.tsx';
 import { Sidebar } from '../sidebar/sidebar.tsx';
 import { useAppStore } from '../store/index.ts';
 import { SuperLinkHost } from '../super-link/super-link-host.tsx';
+import { watchFocusKey } from '../ui/focus-key.ts';
 import { DockSlot } from './dock-slot.tsx';
 import { HealthBanner } from './health-banner.tsx';
 import { PageOutlet } from './page-outlet.tsx';
@@ -25,6 +26,7 @@ export function AppFrame() {
 
   useUsageTracking(useAppStore, pathname);
   useEffect(preloadPages, []);
+  useEffect(watchFocusKey, []);
   useEffect(
     () =>
       zarn.chat.onOpenRequested((conversationId) => {

@@ -16,7 +16,7 @@ import { withLabels } from '../../chat-model/file-names.ts';
 import type { AppStore } from '../../store/app-store.ts';
 import { labelOf } from './chip-widget.ts';
 import { chipsIn, chipSupport, replaceWith, selectedText, serializeEditor, showUploadStates } from './chips.ts';
-import { copiedContent, rememberCopied } from './copied-content.ts';
+import { copiedContent, keepFile, rememberCopied } from './copied-content.ts';
 import { FileChipTrash } from './file-chip-trash.ts';
 
 interface ComposerEditorOptions {
@@ -138,7 +138,11 @@ export class ComposerEditor {
       for (const file of filesMissingFrom(content, before)) this.#trash.add(file, uploadStates[fileKey(file.path)]);
       for (const { path } of filesMissingFrom(before, content)) {
         const removed = this.#trash.take(path);
-        if (isUndo && !removed) lost.add(path);
+        if (isUndo && !removed) {
+          if (this.#trash.hasDiscarded(path)) lost.add(path);
+          // It comes back from a message that was sent, which still needs it.
+          else keepFile(path);
+        }
         if (isUndo && removed?.upload) uploadStates = { ...uploadStates, [fileKey(path)]: removed.upload };
       }
     }
@@ -148,7 +152,7 @@ export class ComposerEditor {
     if (lost.size > 0) this.#removeLostChips(lost);
   }
 
-  /** An undo must not bring back a file that was sent, or a screenshot that has been deleted. */
+  /** An undo must not bring back a screenshot that has been deleted. */
   #removeLostChips(paths: Set<string>): void {
     const changes = chipsIn(this.view.state)
       .filter(({ chip }) => chip.kind === 'file' && paths.has(chip.path))

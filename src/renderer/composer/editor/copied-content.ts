@@ -6,13 +6,13 @@ import { userSwitch } from '../../store/index.ts';
  * kept here. It isn't in the clipboard as a format of our own, because a web page could then attach the user's files.
  */
 let copied: { text: string; content: DraftContent } | undefined;
-const copiedFiles = new Set<string>();
+const keptFiles = new Set<string>();
 
 userSwitch.register({ reset: () => (copied = undefined) });
 
 export function rememberCopied(text: string, content: DraftContent): void {
   if (content.chips.length > 0) copied = { text, content };
-  for (const { path } of filesOf(content)) copiedFiles.add(fileKey(path));
+  for (const { path } of filesOf(content)) keepFile(path);
 }
 
 /** Returns undefined if the pasted text is not what was copied here last. */
@@ -21,7 +21,11 @@ export function copiedContent(pasted: string): DraftContent | undefined {
   return copied?.text === pasted.replace(/\r\n?/g, '\n') ? copied.content : undefined;
 }
 
-/** Another message may use the file too, or will once it is pasted. */
-export function wasCopied(path: string): boolean {
-  return copiedFiles.has(fileKey(path));
+/** For a file that another message uses too, or will once it is pasted. It stays when its chip is removed. */
+export function keepFile(path: string): void {
+  keptFiles.add(fileKey(path));
+}
+
+export function isKept(path: string): boolean {
+  return keptFiles.has(fileKey(path));
 }

@@ -11,6 +11,7 @@ interface RemovedFile {
 /** The files whose chips were removed and that an undo may bring back. */
 export class FileChipTrash {
   readonly #files = new Map<string, RemovedFile>();
+  readonly #discarded = new Set<string>();
   readonly #discard: (path: string) => void;
 
   /** `discard` is called for a file that can no longer come back. */
@@ -30,6 +31,10 @@ export class FileChipTrash {
     return removed;
   }
 
+  hasDiscarded(path: string): boolean {
+    return this.#discarded.has(fileKey(path));
+  }
+
   empty(): void {
     this.#trim(0);
   }
@@ -38,6 +43,7 @@ export class FileChipTrash {
     for (const [key, { path }] of this.#files) {
       if (this.#files.size <= limit) return;
       this.#files.delete(key);
+      this.#discarded.add(key);
       this.#discard(path);
     }
   }

@@ -43,7 +43,13 @@ export function useDockLayout(conversationId: string | undefined) {
     const { byConversation, previewOpenSeq } = useDockStore.getState();
     const kept = previewOpenSeq === 0 && byConversation[shownId.current ?? '']?.dockWidth;
     if (kept && room > 0) setRatio(kept / room);
-    return () => observer.disconnect();
+    // Otherwise the user would type behind the dock, for example after a comment on an element.
+    const uncover = () => useDockStore.getState().setFullscreen(false);
+    main.addEventListener('focusin', uncover);
+    return () => {
+      observer.disconnect();
+      main.removeEventListener('focusin', uncover);
+    };
   }, []);
 
   useLayoutEffect(

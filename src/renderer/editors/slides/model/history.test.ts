@@ -36,6 +36,15 @@ test('a burst of edits is one step, which can be undone at once but not twice in
   expect([step(-1, 50), step(-1), step(1)]).toEqual(['first', undefined, 'abc']);
 });
 
+test('the letters of a composition are no step of their own', () => {
+  edit('first');
+  history.composingIn = { isConnected: true };
+  edit('nihao', 1000);
+  history.composingIn = undefined;
+  edit('你好');
+  expect([step(-1), step(1), step(1)]).toEqual(['first', '你好', undefined]);
+});
+
 test('an edit drops what was undone', () => {
   for (const text of ['a', 'b']) edit(text);
   step(-1);

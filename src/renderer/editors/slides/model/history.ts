@@ -11,6 +11,8 @@ const SNAPSHOT_DELAY_MS = 300;
 const STEP_INTERVAL_MS = 100;
 
 export class SlideHistory {
+  /** The field in which an input method is composing text. */
+  composingIn: Pick<Element, 'isConnected'> | undefined;
   readonly #current: () => Snapshot;
   readonly #onChange: () => void;
   #snapshots: Snapshot[];
@@ -32,10 +34,14 @@ export class SlideHistory {
     return this.#cursor < this.#snapshots.length - 1 && this.#pending === undefined;
   }
 
-  /** A burst of requests makes one snapshot. */
+  /** A burst of requests makes one snapshot, which never holds the letters of an unfinished composition. */
   request(): void {
     clearTimeout(this.#pending);
-    this.#pending = setTimeout(() => this.flush(), SNAPSHOT_DELAY_MS);
+    this.#pending = setTimeout(() => {
+      // A field that is removed doesn't report the end of its composition.
+      if (this.composingIn?.isConnected) this.request();
+      else this.flush();
+    }, SNAPSHOT_DELAY_MS);
     this.#onChange();
   }
 

@@ -219,6 +219,10 @@ export class SlideEditor {
     this.updateElements([element.id], change, slideIndex);
   }
 
+  setComposing(field: Element | undefined): void {
+    this.#history.composingIn = field;
+  }
+
   undo = () => this.#step(-1);
   redo = () => this.#step(1);
 

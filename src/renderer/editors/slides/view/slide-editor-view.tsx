@@ -29,7 +29,13 @@ export function SlideEditorView({ editor, isPicking }: { editor: SlideEditor; is
 
   return (
     <EditorContext value={editor}>
-      <div className={styles.editor} data-testid="slide-editor" onKeyDownCapture={undoOnShortcut}>
+      <div
+        className={styles.editor}
+        data-testid="slide-editor"
+        onKeyDownCapture={undoOnShortcut}
+        onCompositionStart={({ target }) => editor.setComposing(target as Element)}
+        onCompositionEnd={() => editor.setComposing(undefined)}
+      >
         <Toolbar zoom={zoom} onZoom={setZoom} hasPanel={hasPanel} onTogglePanel={() => setHasPanel(!hasPanel)} />
         <div className={styles.columns}>
           <Thumbnails />

@@ -17,6 +17,8 @@ import './word-editor.css';
 
 const { Toolbar, ContextMenu } = DocxEditor;
 
+const TEXTS = { ...zhCN, editor: { ...zhCN.editor, documentContent: '文档内容，按 F6 离开' } };
+
 interface ChromeProps {
   /** The element that the editor is mounted in. */
   canvas: HTMLElement;
@@ -61,7 +63,7 @@ export function WordCanvas({ bytes, scrollRef, onReady, onEdit, ...chrome }: Wor
   }
 
   return (
-    <LocaleProvider i18n={zhCN}>
+    <LocaleProvider i18n={TEXTS}>
       <DocxEditor.Root
         document={bytes}
         mode="edit"

@@ -1,0 +1,31 @@
+function focusNextControl(field: Element, step: 1 | -1): void {
+  const scope = field.closest('[role="dialog"]') ?? document;
+  const controls = [
+    ...scope.querySelectorAll<HTMLElement>(
+      'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable]',
+    ),
+  ];
+  const reachable = controls.filter(
+    (control) =>
+      control === field ||
+      (control.tabIndex >= 0 &&
+        !control.matches(':disabled, [inert] *, [data-base-ui-focus-guard]') &&
+        control.checkVisibility({ visibilityProperty: true })),
+  );
+  reachable.at((reachable.indexOf(field as HTMLElement) + step) % reachable.length)?.focus();
+}
+
+/**
+ * F6 moves the focus on as Tab does, also out of what uses Tab itself: the editors, the terminal and embedded pages.
+ * Returns a function that stops this.
+ */
+export function watchFocusKey(): () => void {
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key !== 'F6' || !document.activeElement) return;
+    event.preventDefault();
+    event.stopPropagation();
+    focusNextControl(document.activeElement, event.shiftKey ? -1 : 1);
+  }
+  addEventListener('keydown', onKeyDown, true);
+  return () => removeEventListener('keydown', onKeyDown, true);
+}
