@@ -13,6 +13,8 @@ export function watchFocus({ services }: GridParts, container: HTMLElement, onSa
   let isInGrid = false;
 
   function follow({ target }: Event): void {
+    // The invisible fields that take the grid's keys stay in the document on every page, and Tab would never leave them.
+    for (const field of document.querySelectorAll<HTMLElement>('[data-u-comp="editor"]')) field.tabIndex = -1;
     // The grid's menus and the input of its formula bar lie outside the application's root.
     if (!application?.contains(target as Node)) return;
     isInGrid = container.contains(target as Node);
