@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
-import { FUSED_GLOBAL_MEMORY_FILE_NAME } from '#shared/mirror/wire';
+import { FUSED_GLOBAL_MEMORY_FILE_NAME } from '#shared/mirror/protocol';
 import { ACCOUNTS } from './accounts.ts';
 import { type Cloud, startCloud } from './cloud.ts';
 import { connectDesktop, reportFrame } from './testing/desktop-socket.ts';

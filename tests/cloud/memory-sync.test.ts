@@ -1,7 +1,7 @@
 import { mkdir, readFile, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { FUSED_GLOBAL_MEMORY_FILE_NAME } from '#shared/mirror/wire';
+import { FUSED_GLOBAL_MEMORY_FILE_NAME } from '#shared/mirror/protocol';
 import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
 import { computer, control, page, setUpJourney, startApp } from '../support/journey.ts';
 import { headline, startTask } from '../support/person.ts';

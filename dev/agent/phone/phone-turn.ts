@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { AskUserAnswer } from '#shared/chat/questions';
 import { errorMessage } from '#shared/lib/errors';
 import { type Fields, fieldsOf, itemsOf, textOf, textsOf } from '#shared/lib/fields';
-import { CARD_HEADER } from '#shared/mirror/ids';
+import { CARD_HEADER } from '#shared/mirror/protocol';
 import type { AgentLink } from '../agent-link.ts';
 
 export interface PhoneTurnOptions {

@@ -1,6 +1,6 @@
 import { errorMessage } from '#shared/lib/errors';
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
-import { AGENT_EVENT_NAMESPACE } from '#shared/mirror/wire';
+import { AGENT_EVENT_NAMESPACE } from '#shared/mirror/ids';
 import type { Backend } from '../backend.ts';
 import type { CloudModule } from '../http.ts';
 import { type ServiceDeps, defineService } from '../service.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { delay } from '#shared/lib/async';
 import type { Fields } from '#shared/lib/fields';
-import { STEP_INFO_NAME, STEP_INFO_NAMESPACE } from '#shared/mirror/wire';
+import { STEP_INFO_NAME, STEP_INFO_NAMESPACE } from '#shared/mirror/protocol';
 import { PACE, pieces } from '../model-api.ts';
 import type { SceneAnswer } from '../scene.ts';
 import type { ReplyFile } from './reply-files.ts';

@@ -1,6 +1,6 @@
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
-import { FUSED_GLOBAL_MEMORY_FILE_NAME } from '#shared/mirror/wire';
+import { FUSED_GLOBAL_MEMORY_FILE_NAME } from '#shared/mirror/protocol';
 
 const SNAPSHOT_PREFIX = 'global_summary_device_';
 

@@ -1,5 +1,6 @@
 import { type Fields, fieldsOf, isFields, itemsOf } from '#shared/lib/fields';
-import { DELETE_TOPICS_EVENT, QUERY_TOPICS_EVENT, REPORT_EVENT, TOPIC_READ_EVENT } from '#shared/mirror/ids';
+import { REPORT_EVENT } from '#shared/mirror/ids';
+import { DELETE_TOPICS_EVENT, QUERY_TOPICS_EVENT, TOPIC_READ_EVENT } from '#shared/mirror/protocol';
 
 const asText = (value: unknown) => (typeof value === 'number' ? String(value) : value);
 

@@ -2,11 +2,11 @@ import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
 import {
   CLOUD_MAIN_TOPIC_ID,
   CLOUD_MAIN_TOPIC_TITLE,
-  QUERY_TOPICS_EVENT,
   REPORT_EVENT,
   STREAMING_TEXT_HEADER,
   isCloudMainTopicConvId,
 } from '#shared/mirror/ids';
+import { QUERY_TOPICS_EVENT } from '#shared/mirror/protocol';
 import type { Backend } from '../backend.ts';
 import type { CloudModule } from '../http.ts';
 import { type ServiceDeps, defineService } from '../service.ts';

@@ -1,7 +1,7 @@
 import { ZarnError, errorCode, errorMessage } from '#shared/lib/errors';
 import { type Fields, fieldsOf, itemsOf, textOf, textsOf } from '#shared/lib/fields';
+import { CARD_ANSWER_HEADER, isCloudMainTopicConvId } from '#shared/mirror/ids';
 import {
-  CARD_ANSWER_HEADER,
   DELETE_TOPICS_EVENT,
   DELETE_TOPIC_EVENT,
   INVOKE_RSP_EVENT,
@@ -10,8 +10,7 @@ import {
   TOPIC_PROPERTY_UPDATE_EVENT,
   TOPIC_READ_EVENT,
   UPDATE_TOPIC_TITLE_EVENT,
-  isCloudMainTopicConvId,
-} from '#shared/mirror/ids';
+} from '#shared/mirror/protocol';
 import type { TopicStore } from './topic-store.ts';
 import { type TopicRow, payloadsOf } from './topic.ts';
 

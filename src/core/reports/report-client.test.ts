@@ -7,7 +7,8 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { type WebSocket, WebSocketServer } from 'ws';
 import { directRoutes, isConnectError } from '#core/base';
 import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
-import { QUERY_CONVERSATIONS_EVENT, REPORT_EVENT } from '#shared/mirror/ids';
+import { REPORT_EVENT } from '#shared/mirror/ids';
+import { QUERY_CONVERSATIONS_EVENT } from '#shared/mirror/protocol';
 import { extractDisplayStreamingSlice } from './interactions/directives.ts';
 import { extractSyncTopicFileBlocks } from './interactions/files.ts';
 import { readInteractionFields } from './interactions/rows.ts';

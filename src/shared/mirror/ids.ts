@@ -1,5 +1,6 @@
 // The ids and header names that the computer, the cloud and the phone must agree on.
 import { isLikelyPhoneNativeConvId } from '../chat/conversation-ids.ts';
+import { DELETED_STATUS } from './protocol.ts';
 
 export {
   CLOUD_MAIN_TOPIC_ID,
@@ -52,32 +53,17 @@ export interface ItemHeader {
   name: string;
 }
 
-/** A card that asks the user for an approval or an answer, both on the phone channel and in reports. */
-export const CARD_HEADER = { namespace: 'AgentEvent', name: 'Invoke' } as const;
+export const AGENT_EVENT_NAMESPACE = 'AgentEvent';
 /** The answer to a card, whichever device gave it. */
 export const CARD_ANSWER_HEADER = { namespace: 'AgentEvent', name: 'InvokeRsp' } as const;
 
 export const STREAMING_TEXT_HEADER = { namespace: 'UserInteraction', name: 'DisplayStreamingText' } as const;
-export const IMAGE_CARD_HEADER = { namespace: 'UserInteraction', name: 'DisplayQVXCardData' } as const;
-export const DOCUMENT_CARD_HEADER = { namespace: 'UserInteraction', name: 'DisplayDocumentCard' } as const;
 export const FILE_INFO_HEADER = { namespace: 'Command', name: 'UpdateFileInfo' } as const;
-export const FORM_CARD_HEADER = { namespace: 'Common', name: 'DisplayFACard' } as const;
 
 export const REPORT_EVENT = 'ReportConversations';
-export const QUERY_TOPICS_EVENT = 'QueryTopics';
-export const QUERY_CONVERSATIONS_EVENT = 'QueryConversations';
-export const TOPIC_READ_EVENT = 'TopicRead';
-export const UPDATE_TOPIC_TITLE_EVENT = 'UpdateTopicTitle';
-export const TOPIC_PROPERTY_UPDATE_EVENT = 'TopicPropertyUpdate';
-export const DELETE_TOPIC_EVENT = 'DeleteTopic';
-export const DELETE_TOPICS_EVENT = 'DeleteTopics';
-export const INVOKE_RSP_EVENT = 'InvokeRsp';
 
 /** The `status` of an interaction. A running turn and a completed one share 0; only the final flag tells them apart. */
 export const INTERACTION_STATUS = { normal: 0, failed: 1, aborted: 3, running: 4 } as const;
-
-/** The only `status` of a topic that deletes it here, with its history. */
-export const DELETED_STATUS = 'deleted';
 
 export function isSoftDeletedStatus(status: unknown): boolean {
   return typeof status === 'string' && status.trim().toLowerCase() === DELETED_STATUS;

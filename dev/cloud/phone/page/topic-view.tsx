@@ -1,10 +1,6 @@
 import { useEffect, useState } from 'react';
-import {
-  DELETE_TOPIC_EVENT,
-  TOPIC_READ_EVENT,
-  UPDATE_TOPIC_TITLE_EVENT,
-  isCloudMainTopicConvId,
-} from '#shared/mirror/ids';
+import { isCloudMainTopicConvId } from '#shared/mirror/ids';
+import { DELETE_TOPIC_EVENT, TOPIC_READ_EVENT, UPDATE_TOPIC_TITLE_EVENT } from '#shared/mirror/protocol';
 import { type TopicRow, isFinished } from '../../topics/topic.ts';
 import type { PhoneLink, PhoneState } from './phone-link.ts';
 import { TurnView } from './turn-view.tsx';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DownloadCloudFile } from '#core/drive';
 import { type FrameworkEvent, isTerminalEvent } from '#shared/chat/events';
-import { STEP_INFO_NAME, STEP_INFO_NAMESPACE } from '#shared/mirror/wire';
+import { STEP_INFO_NAME, STEP_INFO_NAMESPACE } from '#shared/mirror/protocol';
 import type { CronFacet } from '../contract.ts';
 import { CloudFramework, type CloudFrameworkOptions } from './framework.ts';
 import { CloudStore } from './store/cloud-store.ts';

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { memoryContentHash } from '#core/runtime';
 import { ZarnError } from '#shared/lib/errors';
 import { type Fields, isFields } from '#shared/lib/fields';
-import { FUSED_GLOBAL_MEMORY_FILE_NAME } from '#shared/mirror/wire';
+import { FUSED_GLOBAL_MEMORY_FILE_NAME } from '#shared/mirror/protocol';
 import type { MemoryQueryOptions } from '../cloud/client/client.ts';
 
 const KIB = 1024;

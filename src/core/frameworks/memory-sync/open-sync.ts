@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { Log, UserScope } from '#core/base';
 import type { Runtime } from '#core/runtime';
 import { delay } from '#shared/lib/async';
-import { FUSED_GLOBAL_MEMORY_FILE_NAME } from '#shared/mirror/wire';
+import { FUSED_GLOBAL_MEMORY_FILE_NAME } from '#shared/mirror/protocol';
 import { MEMORY_LIMITS, MemoryCloudAdapter, type MemoryTransport } from './cloud-adapter.ts';
 import { MemorySyncCoordinator, type MemorySyncDeps } from './coordinator.ts';
 import { FusedMemoryFileStore } from './fused-file.ts';

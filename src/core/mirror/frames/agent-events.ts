@@ -1,10 +1,10 @@
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
+import { AGENT_EVENT_NAMESPACE } from '#shared/mirror/ids';
 import {
-  AGENT_EVENT_NAMESPACE,
   AGENT_EVENT_PERMISSION_QUERY,
   AGENT_EVENT_WORKSPACE_QUERY,
   SYNC_TOPIC_UPDATE_NAME,
-} from '#shared/mirror/wire';
+} from '#shared/mirror/protocol';
 import { hasHeader, messageParts, STREAM_METHOD } from './parts.ts';
 import { parseSyncTopicPayload, type SyncTopicUpdate } from './sync-update.ts';
 

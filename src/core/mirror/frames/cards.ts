@@ -1,7 +1,8 @@
 import { shownElsewhere } from '#core/frameworks';
 import type { ApprovalOption } from '#shared/chat/questions';
 import { type Fields, fieldsOf, isFields, itemsOf, textOf, textsOf } from '#shared/lib/fields';
-import { CARD_HEADER, type ItemHeader, interruptIdFromQuestionId } from '#shared/mirror/ids';
+import { type ItemHeader, interruptIdFromQuestionId } from '#shared/mirror/ids';
+import { CARD_HEADER } from '#shared/mirror/protocol';
 import { ANSWER_HEADERS, firstId, hasHeader } from './parts.ts';
 import type { CardSignal, MobileHitlQuestion, MobileTurn, SignalOf } from './signals.ts';
 

@@ -4,7 +4,8 @@ import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { DEFAULT_TASK_WORKSPACE_NAME } from '#shared/files/workspace';
 import { errorMessage } from '#shared/lib/errors';
 import { type Fields, fieldsOf, firstText, idOf } from '#shared/lib/fields';
-import { AGENT_EVENT_NAMESPACE, AGENT_EVENT_WORKSPACE_QUERY } from '#shared/mirror/wire';
+import { AGENT_EVENT_NAMESPACE } from '#shared/mirror/ids';
+import { AGENT_EVENT_WORKSPACE_QUERY } from '#shared/mirror/protocol';
 import { buildAgentEventQueryResponse } from '../frames/replies.ts';
 import type { CronQueryResponder } from './cron-list.ts';
 

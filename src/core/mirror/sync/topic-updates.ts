@@ -16,13 +16,13 @@ import { isQuestion } from '#shared/chat/turn-deletion';
 import { turnIdsOf } from '#shared/chat/turn-identity';
 import { KeyedQueue } from '#shared/lib/async';
 import {
-  DELETED_STATUS,
   isCloudMainTopicConvId,
   isPhoneTopicTitlePlaceholder,
   isSoftDeletedStatus,
   isTopicPermissionMode,
   permissionProfileToTopicPropertyMode,
 } from '#shared/mirror/ids';
+import { DELETED_STATUS } from '#shared/mirror/protocol';
 import { BoundedMap } from '../bounded-map.ts';
 import type { MirrorContext, RemoteConvMatch } from '../conversations/context.ts';
 import type { OpenCards } from '../conversations/open-cards.ts';

@@ -1,5 +1,5 @@
 import type { Fields } from '#shared/lib/fields';
-import { CARD_HEADER } from '#shared/mirror/ids';
+import { CARD_HEADER } from '#shared/mirror/protocol';
 
 export const TOPIC = '1700000000000';
 

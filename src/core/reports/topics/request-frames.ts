@@ -1,7 +1,7 @@
 // Members that are undefined are left out when a frame is serialized.
 import { type Fields, textOf } from '#shared/lib/fields';
+import { CARD_ANSWER_HEADER } from '#shared/mirror/ids';
 import {
-  CARD_ANSWER_HEADER,
   DELETE_TOPIC_EVENT,
   DELETE_TOPICS_EVENT,
   INVOKE_RSP_EVENT,
@@ -10,7 +10,7 @@ import {
   TOPIC_PROPERTY_UPDATE_EVENT,
   TOPIC_READ_EVENT,
   UPDATE_TOPIC_TITLE_EVENT,
-} from '#shared/mirror/ids';
+} from '#shared/mirror/protocol';
 import { numberOf } from '../interactions/rows.ts';
 import type { MobileInvokeRsp, ReportAskUserAnswer, ReportDevice, TopicTarget } from './types.ts';
 

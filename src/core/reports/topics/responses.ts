@@ -1,17 +1,16 @@
 // Every parser returns undefined for a response that it can't read.
 import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import { withinDepth } from '#shared/lib/json';
+import { isSoftDeletedStatus, REPORT_EVENT } from '#shared/mirror/ids';
 import {
-  isSoftDeletedStatus,
   DELETE_TOPIC_EVENT,
   DELETE_TOPICS_EVENT,
   QUERY_CONVERSATIONS_EVENT,
   QUERY_TOPICS_EVENT,
-  REPORT_EVENT,
   TOPIC_PROPERTY_UPDATE_EVENT,
   TOPIC_READ_EVENT,
   UPDATE_TOPIC_TITLE_EVENT,
-} from '#shared/mirror/ids';
+} from '#shared/mirror/protocol';
 import {
   defined,
   numberOf,

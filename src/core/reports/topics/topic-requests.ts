@@ -1,6 +1,7 @@
 import { type Log, maskCredentialInJson } from '#core/base';
 import { type Fields, fieldsOf, idOf, textOf } from '#shared/lib/fields';
-import * as wire from '#shared/mirror/ids';
+import { isTopicPermissionMode } from '#shared/mirror/ids';
+import * as wire from '#shared/mirror/protocol';
 import type { ReportSockets, ReportUser } from '../socket/report-sockets.ts';
 import { type JsonRequest, requestJson } from '../socket/request-json.ts';
 import * as frames from './request-frames.ts';
@@ -106,8 +107,7 @@ export abstract class TopicRequests implements TopicQueries {
 
   async updateTopicProperty(input: { convId: string; permissionMode: string }) {
     const convId = required(input.convId, 'conv_id');
-    if (!wire.isTopicPermissionMode(input.permissionMode))
-      throw new Error(`permission_mode 非法: ${input.permissionMode}`);
+    if (!isTopicPermissionMode(input.permissionMode)) throw new Error(`permission_mode 非法: ${input.permissionMode}`);
     const response = await this.request(wire.TOPIC_PROPERTY_UPDATE_EVENT, (device) =>
       frames.buildTopicPropertyUpdateFrame(device, { ...input, convId }),
     );

@@ -2,15 +2,13 @@
 import { textOf } from '#shared/lib/fields';
 import {
   CARD_ANSWER_HEADER,
-  CARD_HEADER,
-  DOCUMENT_CARD_HEADER,
   FILE_INFO_HEADER,
-  IMAGE_CARD_HEADER,
   STREAMING_TEXT_HEADER,
   type ItemHeader,
   INTERACTION_STATUS,
   REPORT_EVENT,
 } from '#shared/mirror/ids';
+import { CARD_HEADER, DOCUMENT_CARD_HEADER, IMAGE_CARD_HEADER } from '#shared/mirror/protocol';
 import { wireAnswers } from '../topics/request-frames.ts';
 import type { ReportDevice } from '../topics/types.ts';
 import type {

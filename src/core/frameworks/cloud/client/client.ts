@@ -4,6 +4,7 @@ import { withTimeout } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { isFields, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
+import { DEFAULT_PLATFORM_USER_ID } from '#shared/mirror/protocol';
 import { CloudConnectionError, type ConnectDeps, connect, describeClose } from './connect.ts';
 import { formatCloudChatDownlinkLog, formatCloudChatUplinkLog } from './frame-log.ts';
 import {
@@ -19,7 +20,6 @@ import {
 import { MEMORY_SESSION_ID, buildMemoryQueryRequest } from './memory-frames.ts';
 import { type MemoryQueryResult, PendingMemoryRequests } from './memory-requests.ts';
 
-const DEFAULT_PLATFORM_USER_ID = 'anonymous';
 const MEMORY_QUERY_TIMEOUT_MS = 15_000;
 /** Includes the time that the network needs to come back after a sleep. */
 const PONG_TIMEOUT_MS = 60_000;

@@ -4,9 +4,9 @@ import { type Log, type NetworkRoutes, directRoutes, maskIdentifier, maskSecret,
 import { withTimeout } from '#shared/lib/async';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
 import { stripUrlSecrets } from '#shared/lib/secret-text';
+import { CLIENT_VERSION_HEADER } from '#shared/mirror/protocol';
 import { isLoopbackHost } from '#shared/network/hosts';
 
-const CLIENT_VERSION_HEADER = 'x-client-version';
 const HANDSHAKE_TIMEOUT_MS = 20_000;
 const NONE = '(无)';
 

@@ -1,7 +1,7 @@
 import type { ReferenceItem } from '#shared/chat/chat';
 import { type Fields, fieldsOf, firstText, itemsOf, textOf } from '#shared/lib/fields';
 import { limitDepth } from '#shared/lib/json';
-import { STEP_INFO_NAME, STEP_INFO_NAMESPACE } from '#shared/mirror/wire';
+import { CLOUD_STATUS_PREFIX, STEP_INFO_NAME, STEP_INFO_NAMESPACE } from '#shared/mirror/protocol';
 import { isHttpUrl } from '../store/file-locality.ts';
 
 export interface StepInfoCommand {
@@ -13,9 +13,8 @@ export interface StepInfoCommand {
   result?: unknown;
 }
 
-/** The service may put a marker of its state before the answer, such as "[status:working]". */
 export function stripCloudStatusPrefix(text: string): string {
-  return text.replace(/^\[status:\w+\] ?/, '');
+  return text.replace(CLOUD_STATUS_PREFIX, '');
 }
 
 /** A reply that restates a text may have it in several parts. Returns the parts with each text in one piece. */
