@@ -62,7 +62,13 @@ export function createFiles(deps: FilesDeps): Files {
   const resolveConversationProjectDir = (id: string) => frameworks().resolveConversationProjectDir(id);
 
   const guard = new FolderGuard({ platform, node: process.execPath });
-  const workspaces = new WorkspaceService({ platform, log, dataDir, guard });
+  const workspaces = new WorkspaceService({
+    platform,
+    log,
+    dataDir,
+    guard,
+    onRootReplaced: (from, to) => shell.broadcast(IPC.workspaces.defaultRootReplaced, { from, to }),
+  });
   const artifacts = new ConversationArtifactService({
     folders,
     log,

@@ -35,6 +35,7 @@ export interface DefaultRootDeps {
   documentsDir: string;
   folders: FolderRules;
   log: Log;
+  onFallback(from: string, to: string): void;
 }
 
 /** The parent folder of the task folders that the application creates. */
@@ -99,6 +100,7 @@ export class DefaultRoot {
   #fallBack(folder: string, failure: unknown): void {
     const reason = failure ? errorMessage(failure) : '首选目录不可用';
     this.#deps.log.warn(`[workspace] 默认工作空间目录改用 ${folder}（原目录 ${this.path}）: ${reason}`);
+    this.#deps.onFallback(this.path, folder);
     this.#fallback = folder;
     this.#file.note((configured) => configured || folder);
   }

@@ -21,6 +21,7 @@ const exists = (path: string) =>
     () => true,
     () => false,
   );
+const onRootReplaced = vi.fn();
 const root = () => join(home, 'Documents', 'PelvoDevu工作空间');
 
 const open = () =>
@@ -29,6 +30,7 @@ const open = () =>
     log,
     dataDir: join(home, 'data'),
     guard: { lock: async () => false, unlock: async () => {} },
+    onRootReplaced,
   });
 
 beforeEach(async () => {
@@ -100,6 +102,7 @@ test('falls back to the next location when the root is not writable', async () =
   const task = await workspaces.createDefaultTaskWorkspace();
   expect(task.hostPath.startsWith(join(home, 'data', 'PelvoDevu工作空间'))).toBe(true);
   expect(task).toMatchObject({ kind: 'default', name: '不选择工作空间' });
+  expect(onRootReplaced.mock.calls).toEqual([[root(), join(home, 'data', 'PelvoDevu工作空间')]]);
 });
 
 test('resolves only registered folders as the project directory', async () => {

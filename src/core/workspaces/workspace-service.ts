@@ -47,6 +47,8 @@ export interface WorkspaceServiceDeps {
   log: Log;
   dataDir: string;
   guard: Pick<FolderGuard, 'lock' | 'unlock'>;
+  /** The default root can't be used, and another folder takes its place. */
+  onRootReplaced(from: string, to: string): void;
 }
 
 function isMissing(error: unknown): boolean {
@@ -115,7 +117,7 @@ export class WorkspaceService implements UserArea {
   }
 
   #open(dir: string): Records {
-    const { platform, log } = this.#deps;
+    const { platform, log, onRootReplaced: onFallback } = this.#deps;
     const registry = new StateFile(join(dir, REGISTRY_FILE), FORMAT, {
       log,
       readFailure: '[workspace] 工作空间列表读取失败',
@@ -124,7 +126,8 @@ export class WorkspaceService implements UserArea {
         this.#damage = `工作空间列表已损坏，原文件保留为 ${aside}，请重新添加工作空间`;
       },
     });
-    const defaultRoot = new DefaultRoot({ documentsDir: platform.documentsDir, folders: this.#folders, log }, dir);
+    const { documentsDir } = platform;
+    const defaultRoot = new DefaultRoot({ documentsDir, folders: this.#folders, log, onFallback }, dir);
     return { registry, defaultRoot, cloudFolders: new CloudFolders(dir, this.#folders) };
   }
 

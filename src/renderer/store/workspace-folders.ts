@@ -10,6 +10,8 @@ const WORKSPACE_AVAILABILITY_PROBE_CONCURRENCY = 4;
 /** Results are stored in groups, so that thousands of folders don't cause thousands of renders. */
 const PROBES_PER_UPDATE = 200;
 
+const NOTICE_MS = 10_000;
+
 interface WorkspaceAvailability {
   missing: boolean;
   checkedAt: number;
@@ -34,6 +36,9 @@ export interface WorkspaceFoldersSlice {
 
 export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFoldersSlice {
   const { zarn, get, set, user, showToast } = context;
+  zarn.workspaces.onDefaultRootReplaced(({ from, to }) =>
+    showToast(`默认文件夹「${from}」现在无法使用，新任务的文件放在「${to}」`, NOTICE_MS, { isNotice: true }),
+  );
   const probe = user.own((): { running?: Promise<void> } => ({}));
 
   function dueWorkspaceIds(requested: string[] | undefined, force: boolean): string[] {

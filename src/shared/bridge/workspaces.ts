@@ -1,7 +1,7 @@
 import type { DirectoryListing, FileSearchResult, PageOptions } from '../files/files.ts';
 import type { Workspace } from '../files/workspace.ts';
 import type { Result } from './app.ts';
-import { operation } from './define.ts';
+import { operation, push } from './define.ts';
 import type { FolderOwner } from './files.ts';
 
 export const workspaces = {
@@ -15,6 +15,8 @@ export const workspaces = {
   getDefaultRoot: operation<() => Promise<string>>(),
   /** An empty path restores the built-in default. */
   setDefaultRoot: operation<(path: string) => Promise<void>>(),
+  /** The default root can't be used, so new task folders are created elsewhere for now. */
+  defaultRootReplaced: push<{ from: string; to: string }>(),
   listDirectory:
     operation<(request: FolderOwner & PageOptions & { relativePath: string }) => Promise<DirectoryListing>>(),
   /** An empty query returns the most recent files. */
