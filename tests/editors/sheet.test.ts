@@ -229,7 +229,7 @@ test('dates and amounts in the form that cells show them are numbers, and keep t
   const entries = formats.map((code, id) => `<numFmt numFmtId="${200 + id}" formatCode="${escapeAttribute(code)}"/>`);
   const styles = `<numFmts>${entries.join('')}</numFmts><cellXfs><xf/>${formats.map((_, id) => `<xf numFmtId="${200 + id}"/>`).join('')}</cellXfs>`;
   const row = ['<c s="1"><v>45352</v></c>', '<c s="2"><v>1200</v></c>', '<c s="3"><v>123456</v></c>'];
-  await open('金额.xlsx', xlsxOf([{ name: '表', rows: [row, row] }], { styles }));
+  await open('金额.xlsx', xlsxOf([{ name: '表', rows: [row, row, ['<c><f>B2</f><v>1200</v></c>']] }], { styles }));
   const tabId = await dockTabId(env, '金额.xlsx');
   const texts = ['2024年3月2日', '1,500元', '20.5万', '2024年3月2日'];
   for (const [index, text] of texts.entries()) {
@@ -251,6 +251,7 @@ test('dates and amounts in the form that cells show them are numbers, and keep t
     await editor.type(`${address}2`, text);
   }
   await editor.type('E2', '3月');
+  await editor.type('B3', '=B2');
   await save();
   const cell = await cellsOnDisk('金额.xlsx');
   for (const line of [1, 2]) {
@@ -258,6 +259,9 @@ test('dates and amounts in the form that cells show them are numbers, and keep t
     expect(['A', 'B', 'C', 'D'].map((column) => cell(column + line)?.numberFormat)).toEqual([...formats, formats[0]]);
   }
   expect(cell('E2')?.value).toBe('3月');
+  // A new formula takes the format of what it names; one that is only computed again keeps its own.
+  expect(['A3', 'B3'].map((address) => cell(address)?.value)).toEqual([1500, 1500]);
+  expect(['A3', 'B3'].map((address) => cell(address)?.numberFormat)).toEqual([undefined, formats[1]]);
 });
 
 /** Inserts a row above the visible one at that place. */

@@ -8,7 +8,8 @@ import { hasOutsideReference } from '#shared/workbook/grid/changes';
 import { type GridSheet, entriesOf } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
 
-const SHIFT = /\.(?:insert|remove|delete|move)-|\.(?:undo|redo)$/;
+/** What moves cells, or brings back earlier ones. */
+export const SHIFT = /\.(?:insert|remove|delete|move)-|\.(?:undo|redo)$/;
 const CALL = /"[^"]*"|'[^']*'|(?:_xlfn\.)?([\p{L}_][\p{L}\d_.]*)\(/giu;
 
 /**

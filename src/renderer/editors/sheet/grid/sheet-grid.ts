@@ -9,6 +9,7 @@ import { keepOutsideResults } from './outside-results.ts';
 import { parseTypedNumber } from './parse-typed-number.ts';
 import { type Picture, insertPicture, lockPictures } from './pictures.ts';
 import { readRecords } from './read-records.ts';
+import { keepFormats } from './result-formats.ts';
 import { ShiftLog, type ShiftParams } from './shift-log.ts';
 import { readTypedNumbers, typedCellOf } from './typed-numbers.ts';
 
@@ -68,6 +69,7 @@ export class SheetGrid implements CellGrid {
     api.addEvent(api.Event.ActiveSheetChanged, ({ activeSheet }) => hooks.onSheetActivated(activeSheet.getSheetId()));
     this.#stopWatchingFocus = watchFocus(this.#parts, container, () => hooks.onSaveKey());
     keepOutsideResults(this.#parts);
+    keepFormats(this.#parts);
     readTypedNumbers(this.#parts);
     lockPictures(this.#parts, () => hooks.onPictureRefused());
     if (hooks.onComment) this.#addCommentEntry(hooks.onComment);
