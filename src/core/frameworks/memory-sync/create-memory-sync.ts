@@ -1,5 +1,5 @@
 import type { Feature, UserScope } from '#core/base';
-import { withTimeout } from '#shared/lib/async';
+import { delay, withTimeout } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import type { CloudChatClient } from '../cloud/client/client.ts';
 import type { MemorySyncCoordinator } from './coordinator.ts';
@@ -8,6 +8,8 @@ import { MemorySyncSettingsStore } from './settings.ts';
 
 /** The longest that sync waits for the local agent, which starts the memory sidecar. */
 const AGENT_START_WAIT_MS = 120_000;
+/** As long as a cycle. */
+const RETRY_MS = 30 * 60_000;
 
 export interface MemorySyncFeatureDeps extends Omit<MemorySyncEnvironment, 'transport'> {
   client: Pick<CloudChatClient, 'getState' | 'sendMemoryQuery' | 'cancelMemoryQueries'>;
@@ -36,16 +38,20 @@ export function createMemorySync({ client, ...deps }: MemorySyncFeatureDeps) {
 
   const startFor = async (scope: UserScope, signal: AbortSignal) => {
     const settings = new MemorySyncSettingsStore(scope.root);
-    if (!(await settings.isEnabled()) || !transport.isReady() || signal.aborted) return;
-    try {
-      await withTimeout(Promise.allSettled([deps.runtime.ensureRunning()]), AGENT_START_WAIT_MS, () => [], signal);
-      const { openMemorySync } = await import('./open-sync.ts');
-      const opened = await openMemorySync({ ...deps, transport }, scope, settings, signal);
-      if (signal.aborted) return;
-      coordinator = opened;
-      void opened.start();
-    } catch (error) {
-      if (!signal.aborted) deps.log.warn(`[memory-sync] 云端记忆同步不可用，跳过本周期: ${errorMessage(error)}`);
+    while ((await settings.isEnabled()) && transport.isReady() && !signal.aborted) {
+      try {
+        await withTimeout(Promise.allSettled([deps.runtime.ensureRunning()]), AGENT_START_WAIT_MS, () => [], signal);
+        const { openMemorySync } = await import('./open-sync.ts');
+        const opened = await openMemorySync({ ...deps, transport }, scope, settings, signal);
+        if (signal.aborted) return;
+        coordinator = opened;
+        return void opened.start();
+      } catch (error) {
+        if (signal.aborted) return;
+        deps.log.warn(`[memory-sync] 云端记忆同步不可用，跳过本周期: ${errorMessage(error)}`);
+      }
+      // The user may have signed in without a network.
+      await delay(RETRY_MS, signal).catch(() => undefined);
     }
   };
 

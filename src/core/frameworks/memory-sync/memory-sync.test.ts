@@ -1,10 +1,12 @@
 import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { memoryContentHash } from '#core/runtime';
+import { FUSED_GLOBAL_MEMORY_FILE_NAME } from '#shared/mirror/wire';
 import { MemoryCloudAdapter, type MemoryTransport } from './cloud-adapter.ts';
 import { MemorySyncCoordinator } from './coordinator.ts';
+import { createMemorySync } from './create-memory-sync.ts';
 import { FusedMemoryFileStore } from './fused-file.ts';
 import { MemorySyncSettingsStore } from './settings.ts';
 
@@ -128,4 +130,32 @@ test('after a cycle, the statistics and the fused file show what was exchanged',
     lastPushedSourceHash: memoryContentHash('本机'),
     lastFetchedContentHash: memoryContentHash('融合'),
   });
+});
+
+test('sync starts after all if the user has signed in without a network', async () => {
+  await writeFile(settingsPath(), 'MEMORYSYNC=true\n');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let isOnline = false;
+  const sync = createMemorySync({
+    log: { info() {}, error() {}, writeAudit() {}, warn: (line) => void warnings.push(line) },
+    deviceId: async () => 'pc',
+    runtime: { ensureRunning: async () => undefined, getMemory: () => undefined } as never,
+    client: {
+      getState: () => ({ ready: true }) as never,
+      cancelMemoryQueries() {},
+      async sendMemoryQuery(action, body) {
+        if (!isOnline) throw new Error('offline');
+        return { ans: answer(action, body) } as never;
+      },
+    },
+  });
+  await sync.userAreas[0]!.enter({ uid: 'u1', key: 'u1', root, signal: new AbortController().signal });
+  sync.onSignIn();
+  await vi.waitFor(() => expect(warnings).toEqual([expect.stringContaining('跳过本周期')]), { timeout: 5_000 });
+  isOnline = true;
+  await vi.advanceTimersByTimeAsync(30 * 60_000);
+  const fused = join(root, 'ostrum', FUSED_GLOBAL_MEMORY_FILE_NAME);
+  await vi.waitFor(async () => expect(await readFile(fused, 'utf8')).toBe('融合'), { timeout: 5_000 });
+  await sync.dispose();
 });
