@@ -1,9 +1,10 @@
 import { once } from 'node:events';
 import { copyFile, mkdir, mkdtemp, readFile, readdir, rm, stat, writeFile } from 'node:fs/promises';
-import { get } from 'node:http';
+import { createServer, get } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type Logger, type UserScope, createLogger } from '#core/base';
 import { createPlatform } from '#shell';
 import { type Runtime, type RuntimeDeps, createRuntime } from './create-runtime.ts';
@@ -179,4 +180,18 @@ test("a conversation's permission limit survives a restart and never grants more
   expect(runtime.permissionLimits.limit('lowered', 'full_access')).toBe('default');
   expect(runtime.permissionLimits.limit('raised', 'auto_approve')).toBe('auto_approve');
   expect(runtime.permissionLimits.limit('other', 'full_access')).toBe('full_access');
+});
+
+test("a sign-in fetches the account's models, also without a window", async () => {
+  const modelList = [{ modelName: 'One', modelValue: 'one' }];
+  const market = createServer((_, response) => response.end(JSON.stringify({ contents: [{ modelList }] })));
+  await once(market.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void market.close());
+  const modelQuery = `http://127.0.0.1:${(market.address() as AddressInfo).port}`;
+  await recreate({
+    account: { ...deps.account, ensure: async () => 'credential', getUid: () => 'u1' },
+    services: { zones: { ...zones, prod: { ...zones.prod, modelQuery } } },
+  });
+  await runtime.onSignIn?.(user.signal);
+  await expect.poll(() => runtime.catalogs.getModelCatalog().models).toEqual([{ name: 'One', value: 'one' }]);
 });
