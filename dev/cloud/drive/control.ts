@@ -3,7 +3,6 @@ export type ContentFault = 'cut' | 'stall' | 403 | 410 | 500;
 
 export interface DriveControl {
   capacity: number;
-  timeFormat: 'text' | 'seconds' | 'milliseconds';
   uploadForbidden?: boolean;
   /** Slows uploads and downloads down. */
   bytesPerSecond?: number;
@@ -28,7 +27,6 @@ export interface DriveControl {
 export function initialDriveControl(): DriveControl {
   return {
     capacity: 5 * 1024 ** 3,
-    timeFormat: 'text',
     nextStatuses: [],
     nextRangeFaults: [],
     nextContentFaults: [],

@@ -23,7 +23,10 @@ export const DRIVE_CONFIG_PATH = '/config/v1/drive';
 /** The second-to-last segment is the id of the serving node. */
 const SESSION_PATH = '/upload/drive/v1/node-1/files';
 
-/** The cloud drive. It accepts the account's access tokens and those of the device-code authorization. */
+/**
+ * The cloud drive. It accepts the account's access tokens and those of the device-code authorization. The alternate
+ * dialect answers changes with less, sends numbers as text and describes errors in its own way.
+ */
 export const driveService = defineService({
   control: () => ({ drive: initialDriveControl() }),
   addresses: ({ https }) => ({ driveConfig: https + DRIVE_CONFIG_PATH, drive: https }),
@@ -44,24 +47,27 @@ function createDrive({ tickets, control, dir, drives }: ServiceDeps<{ drive: Dri
     const drive = drives.of(account.uid);
     if (pathname === SESSION_PATH) return uploads.handle(drive, searchParams.get('uploadId') ?? '', request, response);
 
-    const { nextStatuses, capacity, timeFormat } = control.drive;
+    const { nextStatuses, capacity } = control.drive;
+    const { dialect } = control;
     if (nextStatuses.length > 0) throw injected(nextStatuses.shift()!);
     if (pathname === DRIVE_SPACE_PATH) {
-      const storageQuota = { userCapacity: capacity, usedSpace: drive.usedSpace };
-      sendJson(response, 200, { storageQuota, user: { displayName: account.nickname } });
+      const { usedSpace } = drive;
+      const usual = { storageQuota: { userCapacity: capacity, usedSpace }, user: { displayName: account.nickname } };
+      const alternate = { storageQuota: { userCapacity: String(capacity), usedSpace: String(usedSpace) } };
+      sendJson(response, 200, dialect === 'alternate' ? alternate : usual);
     } else if (pathname === DRIVE_UPLOAD_PATH) {
       const id = uploads.open(drive, await readJson(request));
       sendJson(response, 200, { uploadUrl: `${requestOrigin(request)}${SESSION_PATH}?uploadId=${id}` });
     } else if (pathname !== DRIVE_FILES_PATH) {
       await serveEntry(drive, drive.get(pathname.slice(DRIVE_FILES_PATH.length + 1)), request, response);
     } else if (request.method === 'GET') {
-      sendJson(response, 200, listPage(drive, searchParams, timeFormat));
+      sendJson(response, 200, listPage(drive, searchParams, dialect));
     } else {
       const { fileName, mimeType, parentFolder } = await readJson(request);
       const [parent] = [parentFolder].flat();
       if (mimeType !== DRIVE_FOLDER_MIME_TYPE || typeof fileName !== 'string' || typeof parent !== 'string')
         throw invalid();
-      sendJson(response, 200, describeEntry(drive.addFolder(fileName, parent), timeFormat));
+      sendJson(response, 200, describeEntry(drive.addFolder(fileName, parent), dialect));
     }
   }
 
@@ -72,23 +78,23 @@ function createDrive({ tickets, control, dir, drives }: ServiceDeps<{ drive: Dri
     response: ServerResponse,
   ): Promise<void> {
     const query = requestUrl(request).searchParams;
+    const { dialect } = control;
     if (request.method === 'DELETE') {
       drive.remove(entry);
-      response.writeHead(204).end();
+      if (dialect === 'alternate') sendJson(response, 200, {});
+      else response.writeHead(204).end();
     } else if (request.method === 'PATCH') {
       const { fileName = entry.fileName } = await readJson(request);
       const target = query.get('addParentFolder');
       if (typeof fileName !== 'string' || (target && query.get('removeParentFolder') !== entry.parent)) throw invalid();
-      sendJson(
-        response,
-        200,
-        describeEntry(drive.move(entry, target ?? entry.parent, fileName), control.drive.timeFormat),
-      );
+      const moved = drive.move(entry, target ?? entry.parent, fileName);
+      if (dialect === 'alternate') response.writeHead(204).end();
+      else sendJson(response, 200, describeEntry(moved, dialect));
     } else if (query.get('form') === 'content') {
       if (isFolder(entry)) throw invalid();
       links.redirect(drive.contentFile(entry.id), entry.size, request, response);
     } else {
-      sendJson(response, 200, describeEntry(entry, control.drive.timeFormat));
+      sendJson(response, 200, describeEntry(entry, dialect));
     }
   }
 
@@ -106,7 +112,8 @@ function createDrive({ tickets, control, dir, drives }: ServiceDeps<{ drive: Dri
         await serve(request, response);
       } catch (error) {
         if (!(error instanceof DriveError)) throw error;
-        sendJson(response, error.status, error.body);
+        if (control.dialect === 'alternate') sendJson(response, ...error.inOtherWords());
+        else sendJson(response, error.status, error.body);
       }
       return true;
     },

@@ -4,13 +4,20 @@ import { DRIVE_SPACE_FULL_CODE } from '#shared/drive/protocol';
 export class DriveError extends Error {
   readonly status: number;
   readonly body: object;
+  readonly #code: string;
 
   constructor(status: number, reason: string, errorCode = `2100${status}0`) {
     super(reason);
     this.status = status;
+    this.#code = errorCode;
     this.body = {
       error: { errorDetail: [{ reason, errorCode, description: reason.toLowerCase().replaceAll('_', ' ') }] },
     };
+  }
+
+  /** The status and body for the alternate dialect. Only their code and reason tell a full drive and a name clash. */
+  inOtherWords(): [status: number, body: object] {
+    return [this.status === 409 ? 400 : this.status, { code: Number(this.#code), msg: this.message.toLowerCase() }];
   }
 }
 

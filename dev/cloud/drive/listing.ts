@@ -1,4 +1,4 @@
-import type { DriveControl } from './control.ts';
+import type { Dialect } from '../../dialect.ts';
 import { invalid } from './errors.ts';
 import { type DriveEntry, isFolder, type UserDrive } from './user-drive.ts';
 
@@ -43,17 +43,16 @@ function ordering(orderBy: string): (a: DriveEntry, b: DriveEntry) => number {
   };
 }
 
-export function describeEntry(entry: DriveEntry, timeFormat: DriveControl['timeFormat']): object {
+export function describeEntry(entry: DriveEntry, dialect: Dialect): object {
   const { id, fileName, mimeType, size, parent, editedAt } = entry;
-  const times = {
-    text: new Date(editedAt).toISOString(),
-    seconds: Math.floor(editedAt / 1000),
-    milliseconds: editedAt,
-  };
-  return { id, fileName, mimeType, size, parentFolder: [parent], editedTime: times[timeFormat] };
+  if (dialect === 'alternate') {
+    const sizeOfFile = isFolder(entry) ? undefined : String(size);
+    return { editedTime: Math.floor(editedAt / 1000), size: sizeOfFile, fileName, mimeType, id };
+  }
+  return { id, fileName, mimeType, size, parentFolder: [parent], editedTime: new Date(editedAt).toISOString() };
 }
 
-export function listPage(drive: UserDrive, query: URLSearchParams, timeFormat: DriveControl['timeFormat']): object {
+export function listPage(drive: UserDrive, query: URLSearchParams, dialect: Dialect): object {
   const clauses = parseExpression(query.get('queryParam') ?? '');
   const folderId = clauses.find(({ field }) => field === 'parentFolder')?.values[0];
   if (folderId === undefined) throw invalid();
@@ -64,7 +63,7 @@ export function listPage(drive: UserDrive, query: URLSearchParams, timeFormat: D
   const start = Number(query.get('cursor')) || 0;
   const end = start + Math.min(Number(query.get('pageSize')) || 100, MAX_PAGE_SIZE);
   return {
-    files: entries.slice(start, end).map((entry) => describeEntry(entry, timeFormat)),
+    files: entries.slice(start, end).map((entry) => describeEntry(entry, dialect)),
     nextCursor: end < entries.length ? String(end) : undefined,
   };
 }

@@ -14,7 +14,10 @@ export const GALLERY_PATHS = { page: `${API_PREFIX}/agent/user/query`, column: `
 /** How many items of each column a page carries. */
 const FIRST_ITEMS = 20;
 
-/** The catalogs of skills, quick actions and experts, and the host of their packs. */
+/**
+ * The catalogs of skills, quick actions and experts, and the host of their packs. The alternate dialect sends columns
+ * out of order, leaves out what isn't needed and doesn't say whether a column goes on.
+ */
 export const galleryService = defineService({
   control: (): { gallery: GalleryControl } => ({ gallery: { extraSkills: 0, versions: {}, packFaults: {} } }),
   addresses: ({ https }) => ({ market: https }),
@@ -51,7 +54,10 @@ function createGallery({ tickets, control }: ServiceDeps<{ gallery: GalleryContr
           .columns({ origin, control: gallery, publish: (id, filesOf) => packs.publish(origin, id, filesOf) })
           .map((column) => (gallery.fault === 'empty' ? { ...column, contents: [], subColumns: [] } : column));
         const repeats = gallery.fault === 'repeated-cursor';
-        sendJson(response, 200, isPageQuery ? pageReply(page, columns) : columnReply(columns, body, repeats));
+        if (control.dialect === 'alternate') {
+          const { contents } = columnReply(columns, body, repeats);
+          sendJson(response, 200, isPageQuery ? alternatePageReply(page, columns) : { contents });
+        } else sendJson(response, 200, isPageQuery ? pageReply(page, columns) : columnReply(columns, body, repeats));
       }
       return true;
     },
@@ -63,6 +69,11 @@ function pageReply({ pageType, pageName }: GalleryPage, columns: GalleryColumn[]
   return { contents: [{ pages: [page] }], paginationRsp: { next: 1, total: 1, recordTotal: 1 } };
 }
 
+function alternatePageReply({ pageType }: GalleryPage, columns: GalleryColumn[]): object {
+  const page = { columns: columns.map(firstItems).toReversed(), pageType, pageId: `page-${pageType}` };
+  return { contents: [{ pages: [page] }] };
+}
+
 function firstItems({ contents, subColumns, ...column }: GalleryColumn, index: number): object {
   return {
     ...column,
@@ -72,7 +83,7 @@ function firstItems({ contents, subColumns, ...column }: GalleryColumn, index: n
   };
 }
 
-function columnReply(columns: GalleryColumn[], { columnId, paginationReq }: Fields, repeats: boolean): object {
+function columnReply(columns: GalleryColumn[], { columnId, paginationReq }: Fields, repeats: boolean) {
   const all = columns.flatMap((column) => [column, ...(column.subColumns ?? [])]);
   const items = all.find((column) => column.columnId === columnId)?.contents ?? [];
   const start = repeats ? 0 : Number(fieldsOf(paginationReq).start);
