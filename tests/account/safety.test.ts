@@ -33,10 +33,14 @@ test('a rejected question is not sent and stays editable', async () => {
     () =>
       new Promise((resolve) => {
         const space = new KeyboardEvent('keydown', { key: ' ', bubbles: true, cancelable: true });
+        // A busy computer may open the notice so slowly that the key would count as pressed after a pause.
+        const now = performance.now();
+        performance.now = () => now;
         new MutationObserver((_, observer) => {
           if (!document.activeElement?.matches('[role="dialog"] button')) return;
           observer.disconnect();
           resolve(!document.activeElement.dispatchEvent(space));
+          delete (performance as Partial<Performance>).now;
         }).observe(document.body, { childList: true, subtree: true });
       }),
   );

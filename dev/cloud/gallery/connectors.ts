@@ -1,4 +1,4 @@
-import { CONNECTOR_PAGE_TYPE } from '#shared/connectors/gallery';
+import { CONNECTOR_PAGE_TYPE } from '#shared/skills/gallery';
 import { SAMPLE_CONNECTORS } from '../../connectors/samples.ts';
 import { CONNECTOR_PACKS_PATH } from '../connectors/packs.ts';
 import { type GalleryPage, groupColumns } from './page.ts';

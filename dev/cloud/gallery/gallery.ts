@@ -1,6 +1,5 @@
-import { DATA_NO_CHANGE } from '#shared/connectors/gallery';
 import { fieldsOf, type Fields } from '#shared/lib/fields';
-import { API_PREFIX } from '#shared/skills/gallery';
+import { API_PREFIX, DATA_NO_CHANGE } from '#shared/skills/gallery';
 import { authenticate } from '../authenticate.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from '../http.ts';
 import { defineService, type ServiceDeps } from '../service.ts';

@@ -3,6 +3,7 @@ import { buildMarketHeaders, type MarketAuth, tryTwice } from '#core/account';
 import { HttpStatusError, httpRequest } from '#core/base';
 import { type Fields, firstText, isFields, itemsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
+import { UPDATE_PAGE_TYPE } from '#shared/skills/gallery';
 
 export interface LocatorQuery {
   /** URL of the market's page query. */
@@ -16,7 +17,6 @@ export interface LocatorQuery {
 /** The query succeeded but returned no feed URL, so there is no update. */
 export class NoUpdateFeedError extends Error {}
 
-const PAGE_TYPE = 'PELVODEVU_PC_UPDATE';
 const TIMEOUT_MS = 15_000;
 
 /** Queries the market for the URL of this version's update feed. */
@@ -60,7 +60,7 @@ function buildUpdatePagesQueryBody(version: string) {
   return {
     testFlag: 0,
     pageId: '',
-    pageType: PAGE_TYPE,
+    pageType: UPDATE_PAGE_TYPE,
     clientVersion: version,
     terminalInfo: {
       deviceType: 'PC',

@@ -1,4 +1,7 @@
-/** Values of the cloud drive's protocol. */
+/**
+ * Values of the cloud drive's protocol. It leaves all but `DRIVE_FILES_PATH` open: they were chosen here and must be
+ * compared with the real drive. docs/peers.md names the symptom of each wrong one.
+ */
 
 export const DRIVE_FOLDER_MIME_TYPE = 'application/vnd.quendra.folder';
 export const DRIVE_SPACE_FULL_CODE = 21084031;

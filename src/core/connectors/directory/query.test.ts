@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AuthStatus } from '#shared/account/account';
-import { CONNECTOR_PAGE_TYPE, DATA_NO_CHANGE } from '#shared/connectors/gallery';
+import { CONNECTOR_PAGE_TYPE, DATA_NO_CHANGE } from '#shared/skills/gallery';
 import { type DirectoryDeps, loadConnectorDirectory } from './query.ts';
 
 const PACK = 'https://packs.example/a.zip?grant=secret';

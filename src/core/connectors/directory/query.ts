@@ -6,12 +6,10 @@ import type {
   ConnectorDirectoryResponse,
   ConnectorDirectoryResult,
 } from '#shared/connectors/connectors';
-import { CONNECTOR_PAGE_TYPE } from '#shared/connectors/gallery';
-import { PAGE_QUERY_PATH } from '#shared/skills/gallery';
+import { CONNECTOR_OS_FILTER, CONNECTOR_PAGE_TYPE, PAGE_QUERY_PATH } from '#shared/skills/gallery';
 import { refuse } from '../errors.ts';
 import { parseConnectorDirectoryResponse, summarizeConnectorDirectoryResponse } from './reply.ts';
 
-const CONNECTOR_OS_FILTER = [{ key: 'osType', values: ['Windows'] }];
 const SLICE_LIMIT = 100;
 const MAX_SLICES = 50;
 

@@ -1,9 +1,9 @@
 import type { ConnectorDirectoryEntry, ConnectorDirectoryResult } from '#shared/connectors/connectors';
 import { MAX_TITLE_LENGTH, displayText, remoteConnectorIcon } from '#shared/connectors/directory';
-import { CONNECTOR_PAGE_TYPE, DATA_NO_CHANGE } from '#shared/connectors/gallery';
 import { connectorIsPublic, connectorPackUrl } from '#shared/connectors/ids';
 import { type Fields, fieldsOf, idOf, itemsOf, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
+import { CONNECTOR_PAGE_TYPE, DATA_NO_CHANGE } from '#shared/skills/gallery';
 import { refuse } from '../errors.ts';
 
 export interface DirectorySlice {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { memoryContentHash } from '#core/runtime';
-import { FUSED_GLOBAL_MEMORY_FILE_NAME } from '#shared/mirror/wire';
+import { FUSED_GLOBAL_MEMORY_FILE_NAME } from '#shared/mirror/protocol';
 import { MemoryCloudAdapter, type MemoryTransport } from './cloud-adapter.ts';
 import { MemorySyncCoordinator } from './coordinator.ts';
 import { createMemorySync } from './create-memory-sync.ts';

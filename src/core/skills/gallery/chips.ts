@@ -1,10 +1,15 @@
 import { type Fields, fieldsOf, firstText, idOf, itemsOf, textOf } from '#shared/lib/fields';
-import { CHIPS_PAGE_TYPE, COLUMN_QUERY_PATH, PAGE_QUERY_PATH } from '#shared/skills/gallery';
+import {
+  CHIPS_PAGE_TYPE,
+  COLUMN_QUERY_PATH,
+  COLUMN_SORT_TYPE,
+  PAGE_QUERY_PATH,
+  ZARN_TYPE_FILTER,
+} from '#shared/skills/gallery';
 import type { ChipsCategory, ChipsItem, ChipsPage, MarketColumnQuery } from '#shared/skills/market';
 import type { Gallery } from './client.ts';
-import { ZARN_TYPE_FILTER, firstPage, mapSlice, pagination, stringOf } from './pages.ts';
+import { firstPage, mapSlice, pagination, stringOf } from './pages.ts';
 
-const CHIPS_SORT_TYPE = 'ORDER';
 const CHIPS_DEFAULT_SUPPORT_MODES = ['local_win', 'cloud_sandbox'];
 
 /** Unlike the other catalogs, this one takes its filters at the top level of a request. */
@@ -24,7 +29,7 @@ export async function queryChipsColumn(gallery: Gallery, query: MarketColumnQuer
     columnId: query.columnId,
     pageId: query.pageId,
     pageType: CHIPS_PAGE_TYPE,
-    sortType: CHIPS_SORT_TYPE,
+    sortType: COLUMN_SORT_TYPE,
     customFilterItems: ZARN_TYPE_FILTER,
     terminalInfo: gallery.terminalInfo(),
     paginationReq,

@@ -1,5 +1,5 @@
 import { type Fields, fieldsOf, firstText, itemsOf, textOf } from '#shared/lib/fields';
-import { COLUMN_QUERY_PATH, PAGE_QUERY_PATH } from '#shared/skills/gallery';
+import { COLUMN_QUERY_PATH, COLUMN_SORT_TYPE, EXPERT_OS_FILTER, PAGE_QUERY_PATH } from '#shared/skills/gallery';
 import type {
   ExpertColumnPage,
   ExpertMemberInfo,
@@ -11,13 +11,11 @@ import type { Gallery } from './client.ts';
 import { extractPackSignature, httpUrl, mapPage, mapSlice, pagination, readZhList, stringOf } from './pages.ts';
 
 const LABEL = '专家页接口';
-const COLUMN_SORT_TYPE = 'ORDER';
-const OS_FILTER = [{ key: 'os', values: ['windows'] }];
 
 export function buildExpertPageRequest(gallery: Gallery, pageType: string): object {
   return {
     type: 'PAGE_INFO',
-    contentQueryParam: { pageType, customFilterItems: OS_FILTER },
+    contentQueryParam: { pageType, customFilterItems: EXPERT_OS_FILTER },
     terminalInfo: gallery.terminalInfo(),
   };
 }
@@ -28,7 +26,7 @@ export function buildExpertColumnRequest(gallery: Gallery, pageType: string, que
     pageId: query.pageId,
     pageType,
     sortType: COLUMN_SORT_TYPE,
-    contentQueryParam: { customFilterItems: OS_FILTER },
+    contentQueryParam: { customFilterItems: EXPERT_OS_FILTER },
     terminalInfo: gallery.terminalInfo(),
     paginationReq: pagination(query),
   };

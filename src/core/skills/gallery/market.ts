@@ -1,6 +1,6 @@
 import { type Fields, fieldsOf, firstText, itemsOf, textOf } from '#shared/lib/fields';
 import { parseJson, withinDepth } from '#shared/lib/json';
-import { COLUMN_QUERY_PATH, PAGE_QUERY_PATH, PAGE_TYPE } from '#shared/skills/gallery';
+import { COLUMN_QUERY_PATH, PAGE_QUERY_PATH, PAGE_TYPE, ZARN_TYPE_FILTER } from '#shared/skills/gallery';
 import type {
   MarketColumnPage,
   MarketColumnQuery,
@@ -10,15 +10,7 @@ import type {
   MarketSkill,
 } from '#shared/skills/market';
 import type { Gallery } from './client.ts';
-import {
-  ZARN_TYPE_FILTER,
-  extractPackSignature,
-  mapPage,
-  mapSlice,
-  pagination,
-  stringOf,
-  toEntryList,
-} from './pages.ts';
+import { extractPackSignature, mapPage, mapSlice, pagination, stringOf, toEntryList } from './pages.ts';
 
 const WEB_ADDRESS = /^https?:\/\//i;
 

@@ -4,8 +4,6 @@ import type { GalleryPage, GallerySlice, MarketColumnQuery } from '#shared/skill
 
 /** What the gallery's catalogs have in common. */
 
-/** Selects this product's contents. */
-export const ZARN_TYPE_FILTER = [{ key: 'zarnType', values: ['PC'] }];
 const MAX_SLICE = 100;
 const MAX_SLICES = 20;
 
