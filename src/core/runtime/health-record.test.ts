@@ -22,3 +22,13 @@ test('measures startup time from the first attempt until the agent is connected'
   expect(health.acceptProcessHealth({ phase: 'stopped' })).not.toHaveProperty('startupStartedAt');
   expect(health.acceptProcessHealth({ phase: 'running' }).phase).toBe('connecting');
 });
+
+test('a process that runs but hangs stays an error until it responds', () => {
+  const health = new HealthRecord(log, () => {});
+  health.acceptFrameworkHealth({ ...connection, phase: 'running' });
+  health.acceptFrameworkHealth({ ...connection, phase: 'error', error: '没有响应' });
+  expect(health.acceptProcessHealth({ phase: 'running' })).toMatchObject({ phase: 'error', error: '没有响应' });
+  health.acceptFrameworkHealth({ ...connection, phase: 'running' });
+  expect(health.acceptProcessHealth({ phase: 'running' })).not.toHaveProperty('error');
+  expect(health.current().phase).toBe('running');
+});

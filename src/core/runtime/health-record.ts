@@ -9,7 +9,8 @@ export class HealthRecord {
   readonly #log: Log;
   readonly #onChange: (health: RuntimeHealth) => void;
   #health: RuntimeHealth = { phase: 'unknown', checkedAt: Date.now() };
-  #isConnected = false;
+  /** What the running process' connection last reported. */
+  #connection: FrameworkHealth | undefined;
   /** Start time of the current startup. Cleared once connected. */
   #startupStartedAt: number | undefined;
 
@@ -24,13 +25,13 @@ export class HealthRecord {
 
   /** Keeps the start time of a failed startup, so that elapsed time counts from the first attempt. */
   beginStartup(): void {
-    this.#isConnected = false;
+    this.#connection = undefined;
     this.#startupStartedAt ??= Date.now();
     this.set('probing');
   }
 
   reset(): void {
-    this.#isConnected = false;
+    this.#connection = undefined;
     this.#startupStartedAt = undefined;
     this.set('stopped');
   }
@@ -53,15 +54,17 @@ export class HealthRecord {
   }
 
   acceptProcessHealth({ phase, ...extra }: DovrinProcessHealth): RuntimeHealth {
-    if (phase !== 'running') this.#isConnected = false;
-    const isWaiting = phase === 'running' && !this.#isConnected;
+    if (phase !== 'running') this.#connection = undefined;
+    // The process may run and still hang.
+    if (this.#connection?.phase === 'error') return this.set('error', this.#connection);
+    const isWaiting = phase === 'running' && this.#connection?.phase !== 'running';
     return this.set(isWaiting ? 'connecting' : phase, { framework: 'rezuvevoviz', ...extra });
   }
 
-  acceptFrameworkHealth({ phase, ...extra }: FrameworkHealth): void {
-    if (extra.framework !== 'rezuvevoviz') return;
-    this.#isConnected = phase === 'running';
-    if (this.#isConnected) this.#startupStartedAt = undefined;
-    this.set(phase, extra);
+  acceptFrameworkHealth(health: FrameworkHealth): void {
+    if (health.framework !== 'rezuvevoviz') return;
+    this.#connection = health;
+    if (health.phase === 'running') this.#startupStartedAt = undefined;
+    this.set(health.phase, health);
   }
 }

@@ -359,6 +359,22 @@ describe('stopping', () => {
   });
 });
 
+test('an agent that leaves requests unanswered is reported until it responds again', async () => {
+  await framework.connect();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const stopping = expect(framework.chat.abort('c1')).rejects.toThrow('RPC 超时');
+  delete agent.responses['chat.interrupt'];
+  await agent.next('chat.interrupt');
+  await vi.advanceTimersByTimeAsync(15_000);
+  await stopping;
+  await agent.next('session.list');
+  await vi.advanceTimersByTimeAsync(8_000);
+  expect(health).toEqual(['connecting', 'running', 'error']);
+  agent.responses['session.list'] = {};
+  await vi.advanceTimersByTimeAsync(2_000);
+  await vi.waitFor(() => expect(health.at(-1)).toBe('running'));
+});
+
 test('a deletion before the first connection waits for the agent to start', async () => {
   isAgentDown = true;
   agent.responses['session.delete'] = { success: true };

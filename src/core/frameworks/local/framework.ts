@@ -6,7 +6,8 @@ import type { FrameworkHealth } from '#shared/agent/runtime';
 import type { PermissionProfile } from '#shared/chat/permission';
 import type { ApprovalRequest } from '#shared/chat/questions';
 import { turnIds } from '#shared/chat/turn-identity';
-import { errorMessage } from '#shared/lib/errors';
+import { delay, singleFlight } from '#shared/lib/async';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import type {
   ApprovalsFacet,
   AskUserFacet,
@@ -39,6 +40,7 @@ import { AgentPermissions, type AgentPermissionsDeps } from './turns/permissions
 import { ChatTurns } from './turns/turns.ts';
 
 const PROBE_TIMEOUT_MS = 8_000;
+const PROBE_PAUSE_MS = 2_000;
 const INTERACTIVE_MESSAGES = 200;
 
 export interface RezuveVovizFrameworkDeps extends ReportEnvironment {
@@ -101,6 +103,7 @@ export class RezuveVovizFramework implements LocalFramework {
         turns.handleDisconnect();
         sink.onHealthChange(this.#health('stopped'));
       },
+      onTimeout: () => void this.#watchHealth().catch(() => undefined),
     });
     /** Restarts the agent if it has exited, so callers don't have to retry. */
     const awaitAgent = async () => {
@@ -287,9 +290,21 @@ export class RezuveVovizFramework implements LocalFramework {
       await this.#client.request('session.list', {}, PROBE_TIMEOUT_MS);
       return this.#health('running');
     } catch (error) {
-      return { ...this.#health('error'), error: errorMessage(error) };
+      const hangs = errorCode(error) === 'FRAMEWORK_RPC_TIMEOUT';
+      return { ...this.#health('error'), error: hangs ? '本地智能体没有响应' : errorMessage(error) };
     }
   }
+
+  /** Tells whether the agent hangs, until it responds again. */
+  readonly #watchHealth = singleFlight(async () => {
+    for (;;) {
+      const health = await this.health();
+      if (!this.#client.isConnected()) return;
+      this.#deps.sink.onHealthChange(health);
+      if (health.phase === 'running') return;
+      await delay(PROBE_PAUSE_MS, this.#deps.scheduling.signal);
+    }
+  });
 
   hasActiveRun(): boolean {
     return this.#turns.hasActiveRun();

@@ -29,6 +29,8 @@ export interface ClientDeps {
   onHandshakeStart?(): void;
   onConnect(): void;
   onDisconnect(): void;
+  /** Called when the agent has left a request unanswered. */
+  onTimeout?(): void;
   /** Receives every frame but the responses to plain requests, including frames that the agent sends on its own. */
   onStreamEvent(frame: E2aResponseFrame): void;
 }
@@ -109,10 +111,8 @@ export class RezuveVovizClient {
   async requestAcceptedStream(method: string, params: Fields, options: AcceptedStreamOptions): Promise<void> {
     const { requestId, signal } = options;
     await unlessCancelled(this.connect(), signal);
-    const admission = this.#admissions.wait(
-      requestId,
-      ADMISSION_TIMEOUT_MS,
-      () => new FrameworkError('等待后端接收确认超时，请检查任务状态后重试', 'ADMISSION_TIMEOUT'),
+    const admission = this.#admissions.wait(requestId, ADMISSION_TIMEOUT_MS, () =>
+      this.#timeout('等待后端接收确认超时，请检查任务状态后重试', 'ADMISSION_TIMEOUT'),
     );
     try {
       const metadata = { ...options.metadata, require_admission_ack: true };
@@ -173,7 +173,7 @@ export class RezuveVovizClient {
     const requestId = randomUUID();
     const timeoutError = () => {
       this.#timedOut.set(requestId, true);
-      return new FrameworkError(`RPC 超时: ${method}`, 'RPC_TIMEOUT');
+      return this.#timeout(`RPC 超时: ${method}`, 'RPC_TIMEOUT');
     };
     const reply = this.#replies.wait(requestId, timeoutMs, timeoutError);
     try {
@@ -182,6 +182,11 @@ export class RezuveVovizClient {
       this.#replies.reject(requestId, error);
     }
     return unwrapResult(await reply);
+  }
+
+  #timeout(message: string, code: string): FrameworkError {
+    this.#deps.onTimeout?.();
+    return new FrameworkError(message, code);
   }
 
   #receive(message: unknown): void {
