@@ -3,6 +3,7 @@ import type { AskUserAnswer } from '#shared/chat/questions';
 import { ZarnError } from '#shared/lib/errors';
 import type { Dialect } from '../dialect.ts';
 import { AlternateReply } from './alternate-reply.ts';
+import { rewordResult } from './alternate-results.ts';
 import { Approvals } from './approvals.ts';
 import { ExpertPackages } from './expert-packages.ts';
 import { Experts } from './experts.ts';
@@ -125,7 +126,8 @@ export class AgentServer {
       if (request.method === 'chat.send') return await this.#chat(request, reply);
       const method = Object.hasOwn(this.#methods, request.method) ? this.#methods[request.method] : undefined;
       if (!method) throw new ZarnError(`unknown method ${request.method}`, 'METHOD_NOT_FOUND');
-      reply.finish(await method(request.params, dialect));
+      const result = await method(request.params, dialect);
+      reply.finish(dialect === 'usual' ? result : rewordResult(request.method, result));
     } catch (error) {
       reply.fail(error);
     }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { type Fields, fieldsOf } from '#shared/lib/fields';
 import { describeFailure, Reply } from './reply.ts';
 import type { AskedQuestion } from './tool.ts';
 
@@ -24,7 +25,10 @@ export class AlternateReply extends Reply {
     } else if (event_type.startsWith('team.')) {
       this.#unprompted({ session_id, body: { event_type, payload: data } });
     } else {
-      this.frame({ request_id: this.#eventId, body: { payload: { ...data, event_type } } });
+      this.frame({
+        request_id: this.#eventId,
+        body: { payload: { ...rewordEvent(event_type, data as Fields), event_type } },
+      });
     }
   }
 
@@ -74,6 +78,32 @@ export class AlternateReply extends Reply {
   /** Sends a frame under an ID that the app has never seen: only its `session_id` tells where it belongs. */
   #unprompted(fields: object): void {
     this.send({ ...this.header(), request_id: randomUUID(), ...fields });
+  }
+}
+
+/** Text has another name, a tool call is the event itself, and a result is a record of its own. */
+function rewordEvent(type: string, data: Fields): object {
+  switch (type) {
+    case 'chat.delta':
+    case 'chat.reasoning': {
+      const { text, ...event } = data;
+      return { ...event, content: text };
+    }
+    case 'chat.tool_call': {
+      const { tool_call, ...event } = data;
+      const { name, tool_call_id, arguments: args, display_name } = fieldsOf(tool_call);
+      return { ...event, tool_name: name, tool_id: tool_call_id, args: JSON.stringify(args), display_name };
+    }
+    case 'chat.tool_result': {
+      const { tool_name, tool_call_id, result, is_error, raw_output, ...event } = data;
+      return {
+        ...event,
+        raw_output: JSON.stringify(raw_output),
+        tool_result: { tool_name, tool_call_id, result, success: !is_error },
+      };
+    }
+    default:
+      return data;
   }
 }
 

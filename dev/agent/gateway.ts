@@ -2,6 +2,7 @@ import { WebSocketServer } from 'ws';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { Dialect } from '../dialect.ts';
 import { AgentLink } from './agent-link.ts';
+import { rewordGatewayResult } from './alternate-jobs.ts';
 import { servePipe, type AcceptClient } from './channel.ts';
 import type { Send } from './frames.ts';
 import { watchDiffs } from './git-diff.ts';
@@ -31,7 +32,9 @@ export function runGateway({ e2aToken: token, pipes, localAuth }: Secrets, works
     try {
       const run = Object.hasOwn(methods, method) ? methods[method] : undefined;
       if (!run) throw new Error(`unknown method ${method}`);
-      return { type: 'res', id, ok: true, payload: await run(params) };
+      const result = await run(params);
+      if (dialect === 'usual') return { type: 'res', id, ok: true, payload: result };
+      return { type: 'res', id, payload: rewordGatewayResult(method, result) };
     } catch (error) {
       return { type: 'res', id, ok: false, error: errorMessage(error), code: errorCode(error) };
     }

@@ -78,7 +78,12 @@ function alternateRecord(records: readonly AgentRecord[], index: number): object
     }
     case 'chat.tool_result': {
       const { tool_name, tool_call_id, result, is_error, raw_output } = record;
-      return { ...base, event_type, raw_output, tool_result: { tool_name, tool_call_id, result, success: !is_error } };
+      return {
+        ...base,
+        event_type,
+        raw_output: JSON.stringify(raw_output),
+        tool_result: { tool_name, tool_call_id, result, success: !is_error },
+      };
     }
     case 'chat.file':
       return { ...base, event_type, payload: { delta: { files: record.files } } };

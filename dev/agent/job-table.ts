@@ -12,7 +12,7 @@ const MINUTE_MS = 60_000;
 
 /** Timestamps are in epoch seconds. */
 export interface Job extends Record<string, unknown> {
-  id: string;
+  id: string | number;
   name?: string;
   description?: string;
   cron_expr?: string;
@@ -24,22 +24,28 @@ export interface Job extends Record<string, unknown> {
   next_run_at?: number;
 }
 
+export interface Run extends Omit<CronRun, 'taskId'> {
+  taskId: string | number;
+}
+
 /** Persists scheduled jobs and their run history. */
 export class JobTable {
   readonly #workspace: string;
+  readonly #newId: () => string | number;
   jobs: Job[];
-  runs: CronRun[];
+  runs: Run[];
 
-  constructor(workspace: string) {
+  constructor(workspace: string, newId: () => string | number = randomUUID) {
     this.#workspace = workspace;
+    this.#newId = newId;
     this.jobs = (this.#read(CRON_JOBS_FILE) as { jobs?: Job[] }).jobs ?? [];
-    this.runs = (this.#read(RUNS_FILE) as { runs?: CronRun[] }).runs ?? [];
+    this.runs = (this.#read(RUNS_FILE) as { runs?: Run[] }).runs ?? [];
     this.#recover();
   }
 
   create(params: Record<string, unknown>): Job {
     const now = Date.now() / 1000;
-    const job: Job = { ...params, id: randomUUID(), created_at: now, updated_at: now };
+    const job: Job = { ...params, id: this.#newId(), created_at: now, updated_at: now };
     // A one-off job may be scheduled for the current minute.
     this.schedule(job, Date.now() - (job.delete_after_run ? MINUTE_MS : 0));
     this.jobs.push(job);
@@ -56,7 +62,7 @@ export class JobTable {
   }
 
   /** Keeps the job's runs. */
-  delete(id: string): void {
+  delete(id: string | number): void {
     this.jobs = this.jobs.filter((job) => job.id !== id);
     this.save();
   }

@@ -31,6 +31,7 @@ function runAgent(): (frame: unknown) => void {
     if (!server) {
       if (!isSecrets(frame)) exitWithError('agent: no secrets frame');
       token = frame.e2aToken;
+      if (dialect === 'alternate') send({ type: 'event', event: 'connection.ack' });
       server = new AgentServer({
         workspace,
         rules: readBuiltinRules(packagedResources),
@@ -46,7 +47,7 @@ function runAgent(): (frame: unknown) => void {
       }
     } else if (isAuthFrame(frame)) {
       if (frame.token !== token) exitWithError('agent: wrong token');
-      if (!isAuthenticated || dialect === 'usual') send({ type: 'event', event: 'connection.ack' });
+      if (dialect === 'usual') send({ type: 'event', event: 'connection.ack' });
       isAuthenticated = true;
     } else if (isAuthenticated) {
       const request = frame as RequestEnvelope;

@@ -1,16 +1,19 @@
 import { randomUUID } from 'node:crypto';
-import type { CronRun } from '#shared/cron/cron';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
 import type { Dialect } from '../dialect.ts';
 import type { AgentLink } from './agent-link.ts';
-import { JobTable, type Job } from './job-table.ts';
+import { numericId } from './alternate-jobs.ts';
+import { JobTable, type Job, type Run } from './job-table.ts';
 
 const TICK_MS = 200;
 
 export interface SchedulerOptions {
   workspace: string;
   agent: AgentLink;
-  /** In the alternate dialect, the start of a run isn't pushed. Its conversation is in the list of runs instead. */
+  /**
+   * In the alternate dialect, the start of a run isn't pushed, its end doesn't name the run, and only the list of runs
+   * tells their conversations.
+   */
   dialect: Dialect;
   /** Sends an event to all connected desktop clients. */
   push(event: string, payload: object): void;
@@ -43,7 +46,7 @@ export class Scheduler {
 
   constructor(options: SchedulerOptions) {
     this.#options = options;
-    this.#table = new JobTable(options.workspace);
+    this.#table = new JobTable(options.workspace, this.#isUsual ? randomUUID : numericId);
     setInterval(() => this.#fireDue(), TICK_MS);
   }
 
@@ -62,7 +65,7 @@ export class Scheduler {
   }
 
   async #run(job: Job): Promise<void> {
-    const run: CronRun = {
+    const run: Run = {
       id: randomUUID(),
       taskId: job.id,
       taskName: job.name,
@@ -72,23 +75,15 @@ export class Scheduler {
     this.#table.runs.push(run);
     this.#table.save();
     let sessionId = job.delivery_session_id as string | undefined;
-    const push = (event: string, payload: object, isPlaceholder = false) =>
-      this.#options.push(event, {
-        session_id: sessionId,
-        ...payload,
-        cron: {
-          job_id: job.id,
-          job_name: job.name,
-          run_id: run.id,
-          exec_session_id: sessionId,
-          status: run.status,
-          is_placeholder: isPlaceholder,
-        },
-      });
+    const push = (event: string, payload: object, isPlaceholder = false) => {
+      const names = { job_name: job.name, run_id: run.id, exec_session_id: sessionId, is_placeholder: isPlaceholder };
+      const cron = { job_id: job.id, status: run.status, ...(this.#isUsual && names) };
+      this.#options.push(event, { session_id: sessionId, ...payload, cron });
+    };
     let content: string;
     try {
       sessionId ||= await this.#openSession(job);
-      if (this.#options.dialect === 'usual') push('chat.final', { content: '' }, true);
+      if (this.#isUsual) push('chat.final', { content: '' }, true);
       else run.sessionId = sessionId;
       content = await this.#ask(job, run.id, sessionId, (files) => push('chat.file', { files }));
       run.status = 'success';
@@ -100,10 +95,16 @@ export class Scheduler {
     // If the job was deleted meanwhile, its runs are no longer in the table and aren't saved.
     this.#table.save();
     push('chat.final', { content });
+    // As for each further conversation that receives the result.
+    if (!this.#isUsual) push('chat.final', { content });
+  }
+
+  get #isUsual(): boolean {
+    return this.#options.dialect === 'usual';
   }
 
   async #openSession(job: Job): Promise<string> {
-    const params = { channel_id: 'desktop', cron_id: job.id, devu_mode: job.devu_mode };
+    const params = { channel_id: 'desktop', cron_id: String(job.id), devu_mode: job.devu_mode };
     return String((await this.#options.agent.request('session.create', params)).session_id);
   }
 
@@ -113,7 +114,7 @@ export class Scheduler {
       query: job.description,
       content: job.description,
       mode: job.mode,
-      cron_id: job.id,
+      cron_id: String(job.id),
       cron: { job_id: job.id, job_name: job.name, run_id: runId },
       ...(job.project_dir ? { project_dir: job.project_dir, cwd: job.project_dir } : {}),
     };
@@ -127,7 +128,7 @@ export class Scheduler {
   }
 
   #find(id: unknown): Job {
-    const job = this.#table.jobs.find((each) => each.id === id);
+    const job = this.#table.jobs.find((each) => String(each.id) === String(id));
     if (!job) throw new ZarnError(`job ${String(id)} not found`, 'JOB_NOT_FOUND');
     return job;
   }

@@ -41,6 +41,18 @@ test.runIf(process.platform === 'linux')('a killed gateway restarts automaticall
   await expect.poll(() => programOf('gateway'), { timeout: 8000 }).toBeDefined();
 });
 
+test.runIf(process.platform === 'linux')('an agent that hangs is reported and can be restarted', async () => {
+  await startTask(page, '迟答 600');
+  await page.getByTestId('composer-stop').waitFor();
+  process.kill((await programOf('agent'))!.pid, 'SIGSTOP');
+  await page.getByTestId('composer-stop').click();
+  await page.getByText('本地智能体没有响应').waitFor({ timeout: 40_000 });
+  await page.getByRole('button', { name: '一键修复' }).click();
+  await headline(page).filter({ hasText: '失败' }).waitFor();
+  await ask(page, '现在还好吗');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+});
+
 test('a dropped stream and a model error are both shown, and the partial answer is kept', async () => {
   await startTask(page, '断线');
   await headline(page).filter({ hasText: '失败' }).waitFor();

@@ -94,9 +94,9 @@ test('a removed task leaves only its meta, folder and list of runs behind, even 
   await page.getByRole('menuitem', { name: '删除' }).click();
   await page.getByRole('button', { name: '删除', exact: true }).click();
   await taskRow('整点提醒').waitFor({ state: 'detached' });
-  await expect.poll(() => tracesOf(task!.conversationId!), { timeout: 8000 }).toEqual([]);
   const tracesBesideRuns = async (text: string) =>
     (await tracesOf(text)).filter((path) => !path.endsWith('cron_runs.json'));
+  await expect.poll(() => tracesBesideRuns(task!.conversationId!), { timeout: 8000 }).toEqual([]);
   for (const trace of ['喝水-5c1d', task!.id]) {
     await expect
       .poll(() => tracesBesideRuns(trace), { timeout: 8000 })
