@@ -33,6 +33,7 @@ const FORMAT = {
 
 export interface DefaultRootDeps {
   documentsDir: string;
+  dataDir: string;
   folders: FolderRules;
   log: Log;
   onFallback(from: string, to: string): void;
@@ -41,14 +42,12 @@ export interface DefaultRootDeps {
 /** The parent folder of the task folders that the application creates. */
 export class DefaultRoot {
   readonly #deps: DefaultRootDeps;
-  readonly #registryDir: string;
   readonly #file: StateFile<string>;
   /** In use because the preferred folder is unusable. */
   #fallback: string | undefined;
 
   constructor(deps: DefaultRootDeps, registryDir: string) {
     this.#deps = deps;
-    this.#registryDir = registryDir;
     const texts = {
       readFailure: '[workspace] 默认工作空间目录读取失败',
       writeFailure: '[workspace] 默认工作空间目录未能记录',
@@ -115,7 +114,8 @@ export class DefaultRoot {
     const candidates = [this.path];
     if (folders.path.sep === '\\' && existsSync(drive))
       candidates.push(folders.path.join(drive, WORKSPACE_ROOT_FOLDER));
-    candidates.push(join(this.#registryDir, WORKSPACE_ROOT_FOLDER));
+    // Not in the user's own folder, which is deleted with their data: projects outlast that.
+    candidates.push(join(this.#deps.dataDir, WORKSPACE_ROOT_FOLDER));
     return candidates.filter((folder, index) => candidates.findIndex((other) => folders.same(other, folder)) === index);
   }
 }

@@ -22,7 +22,7 @@ const exists = (path: string) =>
     () => false,
   );
 const onRootReplaced = vi.fn();
-const root = () => join(home, 'Documents', 'PelvoDevu工作空间');
+const defaultRoot = () => join(home, 'Documents', 'PelvoDevu工作空间');
 
 const open = () =>
   new WorkspaceService({
@@ -46,7 +46,7 @@ afterEach(async () => {
 
 test('rejects duplicate names and folders', async () => {
   const first = await workspaces.create(' 季度报告 ');
-  expect(first).toMatchObject({ name: '季度报告', hostPath: join(root(), '季度报告'), origin: 'app-created' });
+  expect(first).toMatchObject({ name: '季度报告', hostPath: join(defaultRoot(), '季度报告'), origin: 'app-created' });
   await expect(workspaces.create('季度报告')).rejects.toThrow('已存在同名工作空间');
   await expect(workspaces.create('另一个', `${first.hostPath}/`)).rejects.toThrow('该文件夹已是工作空间');
   await expect(workspaces.create('没有', join(home, 'nowhere'))).rejects.toThrow('所选文件夹不存在');
@@ -71,17 +71,17 @@ test('deletes only folders that the application created', async () => {
 
 test('a new project never gets the files of a folder that is there already', async () => {
   // Such as the project of a user who has signed out and deleted their data.
-  await mkdir(join(root(), '周报'), { recursive: true });
-  await writeFile(join(root(), '周报', 'notes.txt'), 'x');
+  await mkdir(join(defaultRoot(), '周报'), { recursive: true });
+  await writeFile(join(defaultRoot(), '周报', 'notes.txt'), 'x');
   const project = await workspaces.create('周报');
   expect(basename(project.hostPath)).toBe('周报 (2)');
   await workspaces.remove(project.id);
-  expect(await readFile(join(root(), '周报', 'notes.txt'), 'utf8')).toBe('x');
+  expect(await readFile(join(defaultRoot(), '周报', 'notes.txt'), 'utf8')).toBe('x');
 });
 
 test('finishes an interrupted removal at the next sign-in', async () => {
-  const left = join(root(), '旧项目.removed-0a1b2c3d');
-  const own = join(root(), '资料.removed');
+  const left = join(defaultRoot(), '旧项目.removed-0a1b2c3d');
+  const own = join(defaultRoot(), '资料.removed');
   for (const folder of [left, own]) await mkdir(join(folder, 'node_modules'), { recursive: true });
   await workspaces.enter({ uid: '1', key: '1', root: join(home, 'data'), signal: new AbortController().signal });
   await vi.waitFor(async () => expect(await exists(left)).toBe(false));
@@ -99,10 +99,12 @@ test('tells the user once about a corrupt registry and recovers', async () => {
 
 test('falls back to the next location when the root is not writable', async () => {
   await writeFile(join(home, 'Documents'), 'a file, not a folder');
+  const root = join(home, 'data/users/1');
+  await workspaces.enter({ uid: '1', key: '1', root, signal: new AbortController().signal });
   const task = await workspaces.createDefaultTaskWorkspace();
   expect(task.hostPath.startsWith(join(home, 'data', 'PelvoDevu工作空间'))).toBe(true);
   expect(task).toMatchObject({ kind: 'default', name: '不选择工作空间' });
-  expect(onRootReplaced.mock.calls).toEqual([[root(), join(home, 'data', 'PelvoDevu工作空间')]]);
+  expect(onRootReplaced.mock.calls).toEqual([[defaultRoot(), join(home, 'data', 'PelvoDevu工作空间')]]);
 });
 
 test('resolves only registered folders as the project directory', async () => {
@@ -220,5 +222,5 @@ test('changes the default root only to a safe, writable folder', async () => {
   }
   expect(workspaces.getDefaultRoot()).toBe(chosen);
   await workspaces.setDefaultTaskRoot('');
-  expect(workspaces.getDefaultRoot()).toBe(root());
+  expect(workspaces.getDefaultRoot()).toBe(defaultRoot());
 });

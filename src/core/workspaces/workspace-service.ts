@@ -117,7 +117,7 @@ export class WorkspaceService implements UserArea {
   }
 
   #open(dir: string): Records {
-    const { platform, log, onRootReplaced: onFallback } = this.#deps;
+    const { platform, dataDir, log, onRootReplaced: onFallback } = this.#deps;
     const registry = new StateFile(join(dir, REGISTRY_FILE), FORMAT, {
       log,
       readFailure: '[workspace] 工作空间列表读取失败',
@@ -127,7 +127,7 @@ export class WorkspaceService implements UserArea {
       },
     });
     const { documentsDir } = platform;
-    const defaultRoot = new DefaultRoot({ documentsDir, folders: this.#folders, log, onFallback }, dir);
+    const defaultRoot = new DefaultRoot({ documentsDir, dataDir, folders: this.#folders, log, onFallback }, dir);
     return { registry, defaultRoot, cloudFolders: new CloudFolders(dir, this.#folders) };
   }
 
