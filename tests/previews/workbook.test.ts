@@ -58,9 +58,11 @@ test('a workbook shows formulas, conditional formats, comments and charts, and r
   await page.getByRole('tab', { name: '销售.xlsx' }).click({ button: 'middle' });
 });
 
-test('a tab with only a chart and a metafile picture are shown', async () => {
-  const picture = `<wsDr><oneCellAnchor><from><col>1</col><row>1</row></from><ext cx="952500" cy="476250"/>
-    <pic><cNvPr name="公章"/><blip r:embed="r0"/></pic></oneCellAnchor></wsDr>`;
+test('a tab with only a chart, a metafile picture and a text box are shown', async () => {
+  const anchored = (row: number, object: string) =>
+    `<oneCellAnchor><from><col>1</col><row>${row}</row></from><ext cx="952500" cy="476250"/>${object}</oneCellAnchor>`;
+  const picture = '<pic><cNvPr name="公章"/><blip r:embed="r0"/></pic>';
+  const note = '<sp><spPr/><txBody><bodyPr/><p><r><t>月底前填写</t></r></p></txBody></sp>';
   const chart = chartOf('lineChart', '走势', seriesOf('数据!A1', '数据!A1', '数据!B1:B2'));
   await files.open(
     '走势.xlsx',
@@ -78,7 +80,7 @@ test('a tab with only a chart and a metafile picture are shown', async () => {
       ],
       {
         parts: {
-          'xl/drawings/0.xml': picture,
+          'xl/drawings/0.xml': `<wsDr>${anchored(1, picture)}${anchored(5, note)}</wsDr>`,
           'xl/drawings/_rels/0.xml.rels': relationshipsOf([['image', '../media/seal.emf']]),
           'xl/media/seal.emf': metafile(),
         },
@@ -87,6 +89,9 @@ test('a tab with only a chart and a metafile picture are shown', async () => {
   );
   const seal = page.getByRole('img', { name: '公章' });
   await expect.poll(() => seal.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
+  const [box, corner] = await Promise.all([page.getByText('月底前填写').boundingBox(), cell(6, 2).boundingBox()]);
+  expect(box!.x).toBeGreaterThan(corner!.x);
+  expect(box!.y).toBeGreaterThan(corner!.y);
   await page.getByRole('tab', { name: 'S2' }).click();
   await page.getByRole('img', { name: '走势' }).waitFor();
   await audit('chart tab');

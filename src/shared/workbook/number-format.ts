@@ -111,6 +111,17 @@ function unsignedSection(format: string, value: number): string | undefined {
   return isOnlyForNegative ? undefined : sections[index < 0 ? (conditions[1] ? 2 : 1) : index];
 }
 
+/** A format may add something to a text, such as `@"元"`, or hide it, as `;;;` does. Most leave it as it is. */
+export function formatText(format: string | undefined, text: string): string {
+  if (!format || format === '@' || !/@|;.*;.*;/.test(format)) return text;
+  try {
+    const shown = SSF.format(quoteLiterals(withCommonNotation(format)), text);
+    return shown.trim() === text.trim() ? text : shown;
+  } catch {
+    return text;
+  }
+}
+
 /** The library rounds -2.5 up, to -2, and leaves out the sign in a format with conditions. */
 function formatSigned(format: string, value: number, date1904: boolean): string {
   const section = value < 0 ? unsignedSection(format, value)?.replace(CONDITION, '') : undefined;

@@ -1,5 +1,5 @@
 import type { WorkbookCell } from '#shared/workbook/model';
-import { safeNumberFormat } from '#shared/workbook/number-format';
+import { formatText, safeNumberFormat } from '#shared/workbook/number-format';
 import type { PreviewCell } from '#shared/workbook/preview-model';
 import type { ParseContext } from './context.ts';
 
@@ -28,5 +28,6 @@ function displayedValue({ evaluator }: ParseContext, cell: WorkbookCell): Displa
 
 export function formatCellValue(value: DisplayedValue, format: string | undefined, date1904: boolean): string {
   if (typeof value === 'number') return safeNumberFormat(format || 'General', value, date1904);
-  return typeof value === 'boolean' ? String(value).toUpperCase() : (value ?? '');
+  if (typeof value === 'string') return formatText(format, value);
+  return typeof value === 'boolean' ? String(value).toUpperCase() : '';
 }

@@ -1,3 +1,4 @@
+import { strFromU8, unzipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { chartOf, relationshipsOf, xlsxOf } from '#shared/workbook/testing/xlsx';
 import { parseSpreadsheetWorkbook } from './parse-workbook.ts';
@@ -53,6 +54,17 @@ test.each([
   const custom = typeof format === 'string' ? `<numFmts><numFmt numFmtId="164" formatCode="${format}"/></numFmts>` : '';
   const styles = `${custom}<cellXfs><xf/><xf numFmtId="${custom ? 164 : format}"/></cellXfs>`;
   expect((await parse([{ rows: [[`<c s="1">${content}</c>`]] }], { styles })).texts).toEqual([text]);
+});
+
+test.each([
+  ['@&quot;元&quot;', '面议', '面议元'],
+  ['0;-0;0;', '隐藏', ''],
+  ['0.00;;', '待定', '待定'],
+  ['0', '第一行_x000D_\n第二行', '第一行\r\n第二行'],
+])('the format %s shows the text %s as %j', async (format, text, shown) => {
+  const styles = `<numFmts><numFmt numFmtId="164" formatCode="${format}"/></numFmts><cellXfs><xf/><xf numFmtId="164"/></cellXfs>`;
+  const cell = `<c s="1" t="inlineStr"><is><t>${text}</t></is></c>`;
+  expect((await parse([{ rows: [[cell]] }], { styles })).texts.join()).toBe(shown);
 });
 
 test('a stored empty text is a result, but an empty value without a type is not', async () => {
@@ -205,6 +217,36 @@ test('a damaged comment part or chart leaves the rest', async () => {
   });
 });
 
+test('shapes are packed with their cells, and what has no drawing is named', async () => {
+  const anchored = (object: string) =>
+    `<absoluteAnchor><pos x="95250" y="0"/><ext cx="9" cy="9"/>${object}</absoluteAnchor>`;
+  const shape = (id: number, attributes: string, text: string) =>
+    `<sp><cNvPr id="${id}" name="框"${attributes}<txBody><p><r><t>${text}</t></r></p></txBody></sp>`;
+  const drawing = [
+    shape(1, '/>', '说明'),
+    shape(2, ' hidden="1"/>', '看不见'),
+    shape(3, ' hidden="1"><compatExt/></cNvPr>', '同意'),
+    `<Choice><graphicData uri="chartex"/></Choice><Fallback>${shape(4, '/>', '需要新版本')}</Fallback>`,
+  ];
+  const controls = '<controls><control shapeId="3" r:id="r2"/></controls><a:sparkline></a:sparkline>';
+  const parts = {
+    'xl/drawings/0.xml': `<wsDr>${drawing.map(anchored).join('')}</wsDr>`,
+    'xl/worksheets/_rels/sheet0.xml.rels': relationshipsOf([
+      ['comments', ''],
+      ['drawing', '/xl/drawings/0.xml'],
+      ['ctrlProp', '/xl/ctrlProp1.xml'],
+    ]),
+    'xl/ctrlProp1.xml': '<formControlPr objectType="CheckBox" checked="Checked"/>',
+  };
+  const { sheet } = await parse([{ tail: controls, charts: [''] }], { parts });
+  expect(sheet.omitted).toEqual(['迷你图', '新式图表']);
+  expect(sheet.images).toEqual([]);
+  expect(sheet.shapes!.anchors).toMatchObject([{ fromColumnOffset: 10 }, { fromColumnOffset: 10 }]);
+  const slide = strFromU8(unzipSync(sheet.shapes!.presentation)['ppt/slides/slide1.xml']!);
+  expect(slide.match(/(?<=<t>)[^<]+/g)).toEqual(['说明', '☑ ', '同意']);
+  expect(slide.match(/(?<=anchor=")\d/g)).toEqual(['0', '1']);
+});
+
 test('the active tab is clamped to the sheets', async () => {
   const { workbook } = await parse([{}, {}, {}], { head: '<bookViews><workbookView activeTab="7"/></bookViews>' });
   expect(workbook.activeSheetIndex).toBe(2);
@@ -224,6 +266,7 @@ test('a tab that holds only a chart keeps its place, and can be the active one',
       { name: 'S3', rows: [{ index: 1 }] },
     ],
   });
+  expect((await parse([chart])).sheet).toMatchObject({ isChart: true, charts: [{ title: '走势' }] });
 });
 
 test.each([

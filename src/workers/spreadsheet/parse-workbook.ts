@@ -14,15 +14,14 @@ export async function parseSpreadsheetWorkbook(buffer: ArrayBuffer): Promise<Pre
   const bytes = new Uint8Array(buffer);
   await verifyOoxmlArchive(bytes, SPREADSHEET_ARCHIVE_LIMITS);
   const archive = openWorkbookArchive(bytes);
+  const { tabs, activeTab } = resolveWorkbookSheets(archive);
+  if (!tabs.length) throw new Error('The workbook contains no worksheets');
   const workbook = await loadWorkbook(archive);
-  if (!workbook.worksheets.length) throw new Error('The workbook contains no worksheets');
-
   const palette = parseThemePalette(workbook);
   const registry = new StyleRegistry(palette);
   const evaluator = await loadFormulaEvaluator(workbook, '[spreadsheet-preview] 公式求值不可用，回退展示公式文本');
   const artifacts = parseWorkbookArtifacts(archive, workbook, evaluator, palette);
   const context = { workbook, palette, registry, evaluator };
-  const { tabs, activeTab } = resolveWorkbookSheets(archive);
   const worksheets = new Map(workbook.worksheets.map((sheet) => [sheet.id, sheet]));
   const sheets = tabs.map((tab) => {
     const worksheet = worksheets.get(tab.id);

@@ -89,7 +89,8 @@ function addColumns({ registry }: ParseContext, source: Worksheet, sheet: Previe
 
 /** Merged areas and drawings may reach beyond the last cell. */
 function growExtent(sheet: PreviewSheet): void {
-  const corners = [...sheet.charts, ...sheet.images].map(({ anchor }) => ({
+  const anchors = [...sheet.charts, ...sheet.images].map(({ anchor }) => anchor);
+  const corners = [...anchors, ...(sheet.shapes?.anchors ?? [])].map((anchor) => ({
     bottom: anchor.toRow ?? anchor.fromRow + Math.ceil((anchor.height ?? 0) / (sheet.defaultRowHeight || 1)),
     right: anchor.toColumn ?? anchor.fromColumn + Math.ceil((anchor.width ?? 0) / (sheet.defaultColumnWidth || 1)),
   }));

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { handlePreviewLinkClick } from '../links.ts';
+import { OmittedNotice } from '../omitted-notice.tsx';
 import { PreviewMessage } from '../preview-message.tsx';
 import { useElementSize } from '../use-element-size.ts';
 import { docxErrorText, renderDocx } from './render-docx.ts';
@@ -43,11 +44,7 @@ export function DocxPreview({ buffer }: { buffer: ArrayBuffer }) {
   const zoom = outcome?.pageWidth && width > SIDE_MARGINS_PX ? (width - SIDE_MARGINS_PX) / outcome.pageWidth : 1;
   return (
     <div className={viewer.viewer}>
-      {!!outcome?.omitted?.length && (
-        <div className={styles.notice} role="note">
-          预览未显示{outcome.omitted.join('、')}，请用其他应用打开查看
-        </div>
-      )}
+      <OmittedNotice names={outcome?.omitted} />
       <div ref={scrollerRef} className={`${viewer.scroller} ${styles.scroller}`} tabIndex={0}>
         {!outcome && <PreviewMessage>加载中…</PreviewMessage>}
         {outcome?.error && <PreviewMessage danger>{outcome.error}</PreviewMessage>}

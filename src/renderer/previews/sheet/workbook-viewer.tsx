@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useState } from 'react';
 import type { PreviewWorkbook } from '#shared/workbook/preview-model';
+import { OmittedNotice } from '../omitted-notice.tsx';
 import { PreviewMessage } from '../preview-message.tsx';
 import { ChartSheet } from './chart/chart-sheet.tsx';
 import { WorksheetGrid } from './grid/worksheet-grid.tsx';
@@ -38,6 +39,7 @@ export function WorkbookViewer({ workbook }: { workbook: PreviewWorkbook }) {
           </button>
         ))}
       </div>
+      <OmittedNotice names={active?.omitted} />
       <div className={styles.panel} role="tabpanel" aria-label={active?.name} style={workbook.defaultFont}>
         {!active && <PreviewMessage>空工作簿</PreviewMessage>}
         {active &&

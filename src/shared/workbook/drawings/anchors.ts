@@ -1,4 +1,4 @@
-import { streamXml } from '../package/xml.ts';
+import { isXmlTrue, streamXml } from '../package/xml.ts';
 import type { DrawingAnchor } from './types.ts';
 
 interface AnchoredObject {
@@ -7,9 +7,19 @@ interface AnchoredObject {
   /** Relationship ids. */
   chart?: string;
   picture?: string;
+  /** It is a text box, group, diagram or other shape. A group may hold charts and pictures. */
+  isShape?: true;
+  isHidden?: true;
+  /** The Chinese name of what the preview can't draw. */
+  omitted?: string;
 }
 
 const ANCHOR_ELEMENTS = new Set(['oneCellAnchor', 'twoCellAnchor', 'absoluteAnchor']);
+const SHAPES = new Set(['sp', 'cxnSp', 'grpSp']);
+const OMITTED = [
+  ['chartex', '新式图表'],
+  ['slicer', '切片器'],
+] as const;
 const EMU_PER_PIXEL = 914_400 / 96;
 
 const emuToPixels = (emu: number) => Math.round(emu / EMU_PER_PIXEL) || 0;
@@ -28,7 +38,19 @@ export function parseDrawingAnchors(xml: string): AnchoredObject[] {
         current.anchor.height = emuToPixels(Number(attributes.cy));
       } else if (name === 'chart') current.chart = attributes.id;
       else if (name === 'blip') current.picture = attributes.embed;
-      else if (name === 'cNvPr') current.name = attributes.descr || attributes.name || '';
+      else if (name === 'cNvPr') {
+        if (isXmlTrue(attributes.hidden)) current.isHidden = true;
+        current.name = attributes.descr || attributes.name || '';
+      }
+      // The drawing has a hidden copy of each button and check box, which the sheet shows.
+      else if (name === 'compatExt') delete current.isHidden;
+      else if (SHAPES.has(name) || name === 'relIds') current.isShape = true;
+      else if (name === 'graphicData') {
+        current.omitted ??= OMITTED.find(([part]) => attributes.uri?.includes(part))?.[1];
+      } else if (name === 'pos') {
+        current.anchor.fromColumnOffset = emuToPixels(Number(attributes.x));
+        current.anchor.fromRowOffset = emuToPixels(Number(attributes.y));
+      }
     },
     close(name, text, parents) {
       if (!current) return;

@@ -7,13 +7,15 @@ import { parseDrawingAnchors } from './anchors.ts';
 import { parseChart } from './chart.ts';
 import { parseComments } from './comments.ts';
 import type { CellSource } from './series.ts';
-import type { SheetArtifacts } from './types.ts';
+import { packShapes } from './shapes.ts';
+import type { DrawingAnchor, SheetArtifacts } from './types.ts';
 
 interface Reading {
   archive: WorkbookArchive;
   source: CellSource | undefined;
   palette: ThemePalette;
   chartsOnly: boolean;
+  themeXml: string | undefined;
 }
 
 const MEDIA_TYPES = new Map([
@@ -38,13 +40,20 @@ export function parseWorkbookArtifacts(
   palette: ThemePalette,
   { chartsOnly = false } = {},
 ): Map<string, SheetArtifacts> {
-  const reading = { archive, source: workbook && { workbook, evaluator }, palette, chartsOnly };
+  const reading = {
+    archive,
+    source: workbook && { workbook, evaluator },
+    palette,
+    chartsOnly,
+    themeXml: workbook?.themeXml,
+  };
   return new Map(resolveWorkbookSheets(archive).tabs.map(({ name, path }) => [name, readSheet(reading, path)]));
 }
 
 function readSheet(reading: Reading, path: string): SheetArtifacts {
   const { archive, chartsOnly } = reading;
   const artifacts: SheetArtifacts = { comments: [], charts: [], images: [] };
+  if (readArchiveText(archive, path)?.includes(':sparkline>')) artifacts.omitted = ['迷你图'];
   const relationships = readRelationships(archive, path);
   if (!relationships.length) return artifacts;
   const references = parseSheetReferences(readArchiveText(archive, path)!);
@@ -56,18 +65,39 @@ function readSheet(reading: Reading, path: string): SheetArtifacts {
     const xml = readArchiveText(archive, part);
     if (xml) artifacts.comments = parseComments(xml);
   });
-  unlessDamaged(drawing, (part) => parseDrawing(reading, part, artifacts));
+  const marks = new Map<string, string>();
+  for (const [shape, control] of references.controls) {
+    const part = relationships.find(({ id }) => id === control)?.target;
+    const mark = part && controlMark(readArchiveText(archive, part) ?? '');
+    if (mark) marks.set(shape, mark);
+  }
+  unlessDamaged(drawing, (part) => parseDrawing(reading, part, marks, artifacts));
   return artifacts;
 }
 
-function parseDrawing({ archive, source, palette, chartsOnly }: Reading, path: string, into: SheetArtifacts): void {
+/** What shows the state of a check box or option, whose text is a shape. */
+function controlMark(properties: string): string | undefined {
+  const isChecked = /\schecked="Checked"/.test(properties);
+  if (properties.includes('"CheckBox"')) return isChecked ? '☑' : '☐';
+  return properties.includes('"Radio"') ? (isChecked ? '◉' : '○') : undefined;
+}
+
+function parseDrawing(reading: Reading, path: string, marks: ReadonlyMap<string, string>, into: SheetArtifacts): void {
+  const { archive, source, palette, chartsOnly } = reading;
   const drawingXml = readArchiveText(archive, path);
   if (!drawingXml) return;
   const relationships = readRelationships(archive, path);
   const target = (id: string | undefined, kind: string) =>
     relationships.find((part) => part.id === id && isRelationship(part, kind))?.target;
 
-  for (const [index, { anchor, name, chart, picture }] of parseDrawingAnchors(drawingXml).entries()) {
+  const shapes: { index: number; anchor: DrawingAnchor }[] = [];
+  for (const [index, object] of parseDrawingAnchors(drawingXml).entries()) {
+    const { anchor, name, chart, picture, isShape, isHidden, omitted } = object;
+    if (!chartsOnly && (isHidden || omitted || isShape)) {
+      if (!isHidden && omitted) into.omitted = [...new Set([...(into.omitted ?? []), omitted])];
+      else if (!isHidden) shapes.push({ index, anchor });
+      continue;
+    }
     unlessDamaged(target(chart, 'chart'), (part) => {
       const xml = readArchiveText(archive, part);
       if (xml) into.charts.push({ id: `${path}:chart:${index}`, anchor, ...parseChart(xml, palette, source) });
@@ -79,6 +109,7 @@ function parseDrawing({ archive, source, palette, chartsOnly }: Reading, path: s
       into.images.push({ id: `${path}:image:${index}`, anchor, alt: name, source: url });
     });
   }
+  if (shapes.length) into.shapes = packShapes({ ...reading, relationships, marks }, drawingXml, shapes);
 }
 
 function unlessDamaged(part: string | undefined, read: (part: string) => void): void {

@@ -64,8 +64,18 @@ export interface SheetChartModel extends ChartPlot {
   series: ChartSeries[];
 }
 
+/** Text boxes, groups, diagrams and other shapes, packed as a slide for the renderer of presentations. */
+export interface SheetShapes {
+  presentation: Uint8Array<ArrayBuffer>;
+  /** Every element of a shape has the attribute "anchor" with the position in this list. */
+  anchors: DrawingAnchor[];
+}
+
 export interface SheetArtifacts {
   comments: SheetComment[];
   charts: SheetChartModel[];
   images: SheetImage[];
+  shapes?: SheetShapes;
+  /** What the preview can't draw, by its Chinese name. */
+  omitted?: string[];
 }

@@ -74,6 +74,8 @@ export interface SheetReferences {
   drawing?: string;
   comments?: string;
   hyperlinks: { ref: string; id: string }[];
+  /** Buttons, check boxes and the like, by the id of their shape. */
+  controls: Map<string, string>;
   merges: string[];
   autoFilter?: string;
   showGridLines?: boolean;
@@ -88,13 +90,14 @@ function withoutCells(xml: string): string {
 }
 
 export function parseSheetReferences(sheetXml: string): SheetReferences {
-  const found: SheetReferences = { hyperlinks: [], merges: [], rules: [] };
+  const found: SheetReferences = { hyperlinks: [], controls: new Map(), merges: [], rules: [] };
   streamXml(withoutCells(sheetXml), {
-    open(name, { id, ref, type = '', text, showGridLines }, parents) {
+    open(name, { id, ref, type = '', text, showGridLines, shapeId }, parents) {
       if (parents.includes('extLst') || parents.includes('customSheetViews')) return;
       if (name === 'drawing') found.drawing = id;
       else if (name === 'legacyDrawing') found.comments = id;
       else if (name === 'hyperlink' && ref && id) found.hyperlinks.push({ ref, id });
+      else if (name === 'control' && shapeId && id) found.controls.set(shapeId, id);
       else if (name === 'mergeCell' && ref) found.merges.push(ref);
       else if (name === 'autoFilter') found.autoFilter = ref;
       else if (name === 'sheetView') found.showGridLines ??= !isXmlFalse(showGridLines);

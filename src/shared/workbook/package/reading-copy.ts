@@ -88,7 +88,9 @@ function withSerialDates(xml: string, date1904: boolean): string {
 }
 
 function tidySheet(xml: string): string {
-  const clamped = markEmptyResults(dropExtensions(xml)).replace(/<col\s[^<>]*>/g, (tag) =>
+  // The library decodes these line ends in shared texts only.
+  const decoded = xml.replace(/_x000([9AD])_/g, '&#x$1;');
+  const clamped = markEmptyResults(dropExtensions(decoded)).replace(/<col\s[^<>]*>/g, (tag) =>
     tag.replace(/\d{5,}(?<=\s(?:min|max)=["']\d+)/g, (index) => String(Math.min(Number(index), MAX_COLUMNS))),
   );
   return withAddresses(clamped);

@@ -7,6 +7,7 @@ import { axisIndexAtOffset, shownItems } from './axis.ts';
 import { COLUMN_HEADER_HEIGHT, ROW_HEADER_WIDTH, drawingStyle } from './geometry.ts';
 import type { GridModel } from './grid-cell.tsx';
 import { GridRow } from './grid-row.tsx';
+import { SheetShapes } from './sheet-shapes.tsx';
 import { useGridModel } from './use-grid-model.ts';
 import { useViewport } from './use-viewport.ts';
 import classes from './worksheet-grid.module.css';
@@ -78,7 +79,7 @@ export function WorksheetGrid({ sheet, styles }: { sheet: PreviewSheet; styles: 
 }
 
 const Drawings = memo(function Drawings({ grid: { sheet, rowOffsets, columnOffsets } }: { grid: GridModel }) {
-  if (sheet.images.length + sheet.charts.length === 0) return null;
+  if (sheet.images.length + sheet.charts.length === 0 && !sheet.shapes) return null;
   // A grid may contain only rows, so what floats over the cells gets a row of its own.
   return (
     <div role="row">
@@ -89,6 +90,7 @@ const Drawings = memo(function Drawings({ grid: { sheet, rowOffsets, columnOffse
         {sheet.charts.map((chart) => (
           <WorkbookChart key={chart.id} chart={chart} style={drawingStyle(chart.anchor, rowOffsets, columnOffsets)} />
         ))}
+        {sheet.shapes && <SheetShapes shapes={sheet.shapes} rowOffsets={rowOffsets} columnOffsets={columnOffsets} />}
       </div>
     </div>
   );
