@@ -1,6 +1,6 @@
 // The shapes of a sheet, packed as a slide, so that the preview can draw them with the renderer of presentations.
 import { strToU8, zipSync } from 'fflate';
-import { type WorkbookArchive, readArchiveText, type Relationship } from '../package/archive.ts';
+import type { Relationship, WorkbookArchive } from '../package/archive.ts';
 import type { DrawingAnchor, SheetShapes } from './types.ts';
 
 interface Source {

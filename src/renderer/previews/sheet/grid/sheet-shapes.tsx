@@ -29,21 +29,24 @@ export function SheetShapes({ shapes, rowOffsets, columnOffsets }: SheetShapesPr
 
   useLayoutEffect(() => {
     if (!opened) return undefined;
-    const { renderer, model } = opened;
-    const slide = model.slides[0]!;
-    renderer.materializeSlideNodes(model, slide);
-    for (const node of slide.nodes) {
-      const anchor = shapes.anchors[Number(node.source.attr('anchor'))]!;
-      const { left, top, width, height } = drawingStyle(anchor, rowOffsets, columnOffsets);
-      // The cells give the place of a shape after it was turned, and the renderer turns it about its middle.
-      const [w, h] = Math.round(node.rotation / 90) % 2 ? [height, width] : [width, height];
-      node.size = { w, h };
-      node.position = { x: left + (width - w) / 2, y: top + (height - h) / 2 };
-    }
-    const drawing = drawSlide(renderer, model, slide);
+    const drawing = drawShapes(opened, { shapes, rowOffsets, columnOffsets });
     surfaceRef.current!.replaceChildren(drawing.element);
     return () => drawing.dispose();
   }, [opened, shapes, rowOffsets, columnOffsets]);
 
   return <div ref={surfaceRef} className={classes.shapes} />;
+}
+
+function drawShapes({ renderer, model }: Model, { shapes, rowOffsets, columnOffsets }: SheetShapesProps) {
+  const slide = model.slides[0]!;
+  renderer.materializeSlideNodes(model, slide);
+  for (const node of slide.nodes) {
+    const anchor = shapes.anchors[Number(node.source.attr('anchor'))]!;
+    const { left, top, width, height } = drawingStyle(anchor, rowOffsets, columnOffsets);
+    // The cells give the place of a shape after it was turned, and the renderer turns it about its middle.
+    const [w, h] = Math.round(node.rotation / 90) % 2 ? [height, width] : [width, height];
+    node.size = { w, h };
+    node.position = { x: left + (width - w) / 2, y: top + (height - h) / 2 };
+  }
+  return drawSlide(renderer, model, slide);
 }
