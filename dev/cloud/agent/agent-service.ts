@@ -67,23 +67,16 @@ function createAgentService({ tickets, control, agent, cron, peers }: ServiceDep
     const { taskId } = request;
     const ans = answerMemoryQuery(control.cloudAgent, peer.uid, action, fieldsOf(fieldsOf(params).body));
     const payload = { action, ...(!isAlternate() && { requestId: taskId }), ans };
-    replyWithCommand(peer, request, { header: MEMORY_HEADER, payload });
+    reply(peer, request, { result: commandResult(taskId, { header: MEMORY_HEADER, payload }) });
   };
 
-  const replyWithCommand = (peer: Peer, request: TurnRequest, command: object) => {
-    const artifact = { parts: [{ kind: 'data', data: { commands: [command] } }] };
-    const { taskId } = request;
-    reply(peer, request, { result: { taskId, kind: 'artifact-update', append: false, final: true, artifact } });
-  };
-
-  const answerCron = (peer: Peer, request: TurnRequest, query: Fields) => {
-    const id = request.taskId;
+  const answerCron = (peer: Peer, { taskId: id }: TurnRequest, query: Fields) => {
     const { cronFault, cronPageSize } = control.cloudAgent;
     const frame = { msgType: 'a2a_response', id, isFinal: true };
     const answer = (status: boolean, ans: unknown, action = query.action) => {
       if (isAlternate()) {
         const payload = { action, ...(!status && { status }), ans: alternateCronAnswer(ans) };
-        return replyWithCommand(peer, request, { header: CRON_HEADER, payload });
+        return peer.send({ jsonrpc: '2.0', id, result: commandResult(id, { header: CRON_HEADER, payload }) });
       }
       peer.send({ ...frame, msgDetail: JSON.stringify({ header: CRON_HEADER, payload: { action, status, ans } }) });
     };
@@ -142,4 +135,9 @@ function createAgentService({ tickets, control, agent, cron, peers }: ServiceDep
       onFrame,
     }),
   };
+}
+
+function commandResult(taskId: string, command: object): Fields {
+  const artifact = { parts: [{ kind: 'data', data: { commands: [command] } }] };
+  return { taskId, kind: 'artifact-update', append: false, final: true, artifact };
 }

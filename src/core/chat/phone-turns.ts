@@ -11,10 +11,12 @@ export interface PhoneTurns {
   cancelMobileHitlOnAbort(conversationId: string): void;
   /** The agent has confirmed that nothing runs in the conversation any more. */
   endTurns(conversationId: string): void;
+  /** The window reads the newest messages of the conversation. */
+  noteOpened(conversationId: string): void;
 }
 
 type TurnHandlers = Pick<BridgeHandlers, 'approvals' | 'askUser'> & {
-  chat: Pick<BridgeHandlers['chat'], 'abort'>;
+  chat: Pick<BridgeHandlers['chat'], 'abort' | 'getHistoryPage'>;
 };
 
 /** Extends the handlers, so that the window answers and stops the phone's turns like its own. */
@@ -27,6 +29,10 @@ export function withPhoneTurns<H extends TurnHandlers>(phone: () => PhoneTurns, 
         phone().cancelMobileHitlOnAbort(conversationId);
         await chat.abort(conversationId);
         phone().endTurns(conversationId);
+      },
+      getHistoryPage(conversationId, options) {
+        if (options.cursor === null) phone().noteOpened(conversationId);
+        return chat.getHistoryPage(conversationId, options);
       },
     },
     approvals: {

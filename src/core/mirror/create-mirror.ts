@@ -95,6 +95,7 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
     resolveMobileAskUser: async (...args) => entered?.session?.cards.resolveMobileAskUser(...args) ?? false,
     cancelMobileHitlOnAbort: (id) => entered?.session?.cards.cancelMobileHitlOnAbort(id),
     endTurns: (id) => entered?.session?.turns.endAll(id),
+    noteOpened: (id) => void entered?.session?.updates.noteOpened(id),
   };
 
   return {

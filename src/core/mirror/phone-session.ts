@@ -187,6 +187,7 @@ export async function openPhoneSession(
     relay,
     turns,
     cards,
+    updates,
     beforeDelete(conversationId: string): void {
       binder.titles.cancelRetry(conversationId);
       mirror.forgetConversation(conversationId);

@@ -18,6 +18,7 @@ function setUp(conversation?: object) {
     renameConversationFromRemoteSync: vi.fn(async (..._args: unknown[]) => {}),
     emitLocalSyncTopicInteraction: vi.fn(),
     deleteConversationFromRemoteSync: vi.fn(async (..._args: unknown[]) => {}),
+    findLocalConversationById: async (id: string) => ({ id, title: id }),
     resolveRemoteTopicConvId: (id: string) => id,
     settleTitle: ({ title }: { title: string }) => title,
     settlePermission: (_id: string, topic: { permission_mode?: string }) => topic.permission_mode,
@@ -33,6 +34,7 @@ function setUp(conversation?: object) {
   const reports = {
     runIdOf: (_id: string, syncId: string) => RUN_IDS.get(syncId),
     isFormerTitle: (_id: string, title: string) => title === '旧名',
+    activeReportConvIds: (): string[] => [],
     listWaitingTurns: () => [{ convId: 'c', syncInteractionId: 'turn' }],
     queryAllTopics: vi.fn(),
     queryAllConversations: vi.fn(async (): Promise<object> => ({ items: [] })),
@@ -143,6 +145,20 @@ test("what other devices changed in this computer's topics while it was off is a
   expect(topics.deleteConversationFromRemoteSync.mock.calls).toMatchObject([['local', { id: 'deleted' }]]);
   expect(topics.renameConversationFromRemoteSync.mock.calls).toMatchObject([['local', { id: 'renamed' }, '新名']]);
   expect(emit.mock.calls).toMatchObject([[{ type: 'permission-profile', conversationId: 'withdrawn' }]]);
+});
+
+test('turns that were deleted while this computer was off disappear once their task is opened', async () => {
+  const { reports, tombstones, updates } = setUp();
+  reports.queryAllTopics.mockResolvedValue({ items: [{ conv_id: 'same', title: 'same' }], deletedConvIds: [] });
+  reports.queryAllConversations.mockResolvedValue({ items: [], deleted: [{ sync_interaction_id: 'turn' }] });
+  await updates.noteOpened('same');
+  expect(tombstones.record).not.toHaveBeenCalled();
+  // The task is still open when the connection is there.
+  await updates.applyMissedChanges();
+  expect(tombstones.record.mock.calls).toMatchObject([['same', { deletedInteractionIds: ['turn', 'r1'] }]]);
+  const queries = reports.queryAllConversations.mock.calls.length;
+  await updates.noteOpened('same');
+  expect(reports.queryAllConversations).toHaveBeenCalledTimes(queries);
 });
 
 test.each([['deleted'], [1], ['1']])('the status %j of a topic', async (status) => {

@@ -22,12 +22,12 @@ import {
   isTopicPermissionMode,
   permissionProfileToTopicPropertyMode,
 } from '#shared/mirror/ids';
-import { DELETED_STATUS } from '#shared/mirror/protocol';
 import { BoundedMap } from '../bounded-map.ts';
 import type { MirrorContext, RemoteConvMatch } from '../conversations/context.ts';
 import type { OpenCards } from '../conversations/open-cards.ts';
 import type { SyncTopicUpdate } from '../frames/sync-update.ts';
 import { findDeletedQuestions } from './deleted-turns.ts';
+import { type MissedChange, MissedChanges } from './missed-changes.ts';
 
 /** A topic of another computer sends an update for every piece of an answer, so the pause doubles each time. */
 const FIRST_REFRESH_PAUSE_MS = 2000;
@@ -40,7 +40,7 @@ export interface TopicUpdatesDeps extends MirrorContext {
   cloudStore: ReturnType<FrameworkService['getCloudStore']>;
   tombstones: ReturnType<FrameworkService['getSyncTopicTombstone']>;
   agent: ReturnType<FrameworkService['getDovrinFramework']>;
-  reports: Pick<ConversationReportSink, 'latestInteractionId' | 'runIdOf' | 'isFormerTitle'> &
+  reports: Pick<ConversationReportSink, 'latestInteractionId' | 'runIdOf' | 'isFormerTitle' | 'activeReportConvIds'> &
     Pick<TopicQueries, 'queryAllConversations' | 'queryAllTopics'> &
     Pick<ReportCatchUp, 'listWaitingTurns'>;
   cards: Pick<OpenCards, 'applyMobileHitlRemoteRsp'>;
@@ -76,8 +76,12 @@ export class TopicUpdates {
   /** An answer stays in its turn, so every later update of that turn repeats it. */
   readonly #seenAnswers = new BoundedMap<true>(MAX_REMEMBERED);
 
+  readonly #missed: MissedChanges;
+  #openedId = '';
+
   constructor(deps: TopicUpdatesDeps) {
     this.#deps = deps;
+    this.#missed = new MissedChanges(deps);
   }
 
   /** The updates of one topic are applied in order. Never rejects. */
@@ -102,37 +106,25 @@ export class TopicUpdates {
     await Promise.all(waiting);
   }
 
-  /**
-   * Call it when the connection is back: other devices may have renamed and deleted this computer's topics meanwhile, and
-   * taken access away. Never rejects.
-   */
+  /** Call it at each connection, for what other devices did while this computer was off. Never rejects. */
   async applyMissedChanges(): Promise<void> {
-    const listed = await this.#attempt({ conv_id: '*' }, () => this.#listMissedChanges());
-    const changes = listed?.map(({ update, match }) =>
-      this.#queue.run(update.conv_id, () => this.#attempt(update, () => this.#apply(update, match))),
-    );
-    await Promise.all(changes ?? []);
+    const changes = await this.#attempt({ conv_id: '*' }, () => this.#missed.readTopics());
+    await Promise.all((changes ?? []).map((change) => this.#applyMissed(change)));
+    await this.noteOpened(this.#openedId);
   }
 
-  async #listMissedChanges(): Promise<{ update: SyncTopicUpdate; match: RemoteConvMatch }[]> {
-    const { topics, agent, reports, deviceId, permissionOf } = this.#deps;
-    const { items, deletedConvIds } = await reports.queryAllTopics({ sandboxType: await deviceId() });
-    const listed = new Map(items.map((topic) => [topic.conv_id, topic]));
-    const deleted = new Set(deletedConvIds);
-    const conversations = await agent.chat.listConversations();
-    return conversations.flatMap((conversation) => {
-      const conv_id = topics.resolveRemoteTopicConvId(conversation.id, 'local');
-      const match: RemoteConvMatch = { mode: 'local', conversation };
-      if (deleted.has(conv_id))
-        return { match, update: { conv_id, status: DELETED_STATUS, topic_summary: { title: '' } } };
-      const topic = listed.get(conv_id);
-      if (!topic) return [];
-      const title = topics.settleTitle(topic, 'local');
-      const permission_mode = topics.settlePermission(conversation.id, topic, permissionOf(conversation.id));
-      const isRenamed = title !== conversation.title && !reports.isFormerTitle(conversation.id, title);
-      const isChanged = isRenamed || permission_mode;
-      return isChanged ? { match, update: { conv_id, topic_summary: { title }, permission_mode } } : [];
-    });
+  /** Call it when the user opens a conversation. Never rejects. */
+  async noteOpened(conversationId: string): Promise<void> {
+    this.#openedId = conversationId;
+    const change = await this.#attempt({ conv_id: conversationId }, () =>
+      this.#missed.readDeletedTurns(conversationId),
+    );
+    if (change) await this.#applyMissed(change);
+  }
+
+  #applyMissed({ conversation, update }: MissedChange): Promise<void> {
+    const match: RemoteConvMatch = { mode: 'local', conversation };
+    return this.#queue.run(update.conv_id, () => this.#attempt(update, () => this.#apply(update, match)));
   }
 
   /** A step that fails doesn't keep the others from being applied. */
