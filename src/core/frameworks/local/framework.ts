@@ -297,7 +297,7 @@ export class RezuveVovizFramework implements LocalFramework {
 
   /** Tells whether the agent hangs, until it responds again. */
   readonly #watchHealth = singleFlight(async () => {
-    for (;;) {
+    while (this.#client.isConnected()) {
       const health = await this.health();
       if (!this.#client.isConnected()) return;
       this.#deps.sink.onHealthChange(health);
