@@ -47,8 +47,10 @@ export function runGateway({ e2aToken: token, pipes, localAuth }: Secrets, works
   servePipe(pipes?.cron, token, accept);
   serveWebPort(Number(process.env.WEB_PORT), token, accept);
   if (localAuth) {
-    const send = connectToRelay({ workspace, localAuth, pipe: pipes?.relay, onFrame: (frame) => phone.handle(frame) });
-    const phone: PhoneChannel = new PhoneChannel({ agent, agentId: localAuth.agentId, send });
+    // The channel may come through either door.
+    const pipe = dialect === 'usual' ? pipes?.relay : undefined;
+    const send = connectToRelay({ workspace, localAuth, pipe, onFrame: (frame) => phone.handle(frame) });
+    const phone: PhoneChannel = new PhoneChannel({ agent, agentId: localAuth.agentId, dialect, send });
   }
 }
 

@@ -3,10 +3,12 @@ import { delay } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
 import { CARD_ANSWER_HEADER, isLikelyPhoneNativeConvId } from '#shared/mirror/ids';
+import type { Dialect } from '../../dialect.ts';
 import type { AgentLink } from '../agent-link.ts';
 import type { Send } from '../frames.ts';
 import { log } from '../log.ts';
-import { PhoneTurn } from './phone-turn.ts';
+import { AlternatePhoneTurn } from './alternate-turn.ts';
+import { PhoneTurn, type PhoneTurnOptions } from './phone-turn.ts';
 
 /** Fault injection: with this word in a prompt, its session is created late. */
 const LATE_SESSION_WORD = '迟建会话';
@@ -19,20 +21,27 @@ function sessionIdOf(convId: string): string {
   return `pelvo_${createHash('sha256').update(convId).digest('hex').slice(0, 24)}`;
 }
 
+interface PhoneChannelOptions {
+  agent: AgentLink;
+  agentId: string;
+  dialect: Dialect;
+  send: Send;
+}
+
 /** Runs the phone's prompts on the agent server, and applies its stop requests and answers. */
 export class PhoneChannel {
-  readonly #options: { agent: AgentLink; agentId: string; send: Send };
+  readonly #options: PhoneChannelOptions;
   /** Ended turns are kept too, so that a repeated prompt doesn't run twice. */
   readonly #turns = new Map<string, PhoneTurn>();
 
-  constructor(options: { agent: AgentLink; agentId: string; send: Send }) {
+  constructor(options: PhoneChannelOptions) {
     this.#options = options;
   }
 
   handle(frame: Fields): void {
     const params = fieldsOf(frame.params);
-    const convId = textOf(params.sessionId) ?? textOf(frame.conversationId) ?? '';
-    const taskId = textOf(params.id) ?? textOf(frame.id);
+    const convId = textOf(params.sessionId) ?? textOf(frame.conversationId) ?? textOf(frame.sessionId) ?? '';
+    const taskId = textOf(params.id) ?? textOf(frame.taskId) ?? textOf(frame.id);
     if (!taskId) return;
     if (frame.method === 'tasks/cancel') return this.#stop(convId, taskId);
     if (frame.method !== 'message/stream' || !convId) return;
@@ -45,7 +54,7 @@ export class PhoneChannel {
     const answer = events.find(({ header }) => fieldsOf(header).name === CARD_ANSWER_HEADER.name);
     if (answer) {
       for (const turn of this.#turns.values())
-        if (turn.options.convId === convId) turn.answer(fieldsOf(answer.payload));
+        if (turn.options.convId === convId) turn.answer(fieldsOf(answer.payload), taskId);
     } else if (!this.#turns.has(taskId)) {
       void this.#prompt(convId, taskId, parts);
     }
@@ -60,13 +69,20 @@ export class PhoneChannel {
       .map(({ workspace }) => textOf(workspace) ?? textOf(fieldsOf(workspace).path))
       .find(Boolean);
 
-    const { agent, agentId, send } = this.#options;
-    const reply = (result: object) => {
-      const msgDetail = JSON.stringify({ id: taskId, jsonrpc: '2.0', result });
-      send({ msgType: 'agent_response', agentId, sessionId: convId, taskId, msgDetail });
+    const { agent, agentId, dialect, send } = this.#options;
+    const reply: PhoneTurnOptions['reply'] = (id, result) => {
+      const detail = { id, jsonrpc: '2.0', result };
+      const msgDetail = dialect === 'usual' ? JSON.stringify(detail) : detail;
+      send({ msgType: 'agent_response', agentId, sessionId: convId, taskId: id, msgDetail });
     };
     const earlier = [...this.#turns.values()].findLast((turn) => turn.options.convId === convId);
-    const turn = new PhoneTurn({ agent, convId, taskId, sessionId: sessionIdOf(convId), reply });
+    const turn = new (dialect === 'usual' ? PhoneTurn : AlternatePhoneTurn)({
+      agent,
+      convId,
+      taskId,
+      sessionId: sessionIdOf(convId),
+      reply,
+    });
     this.#turns.set(taskId, turn);
     if (this.#turns.size > REMEMBERED_TASKS) this.#turns.delete(this.#turns.keys().next().value!);
     // A new prompt replaces the phone's previous turn, which the agent server may still be running or stopping.

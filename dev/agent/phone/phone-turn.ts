@@ -10,8 +10,8 @@ export interface PhoneTurnOptions {
   convId: string;
   taskId: string;
   sessionId: string;
-  /** Sends the `result` of a reply to the phone. */
-  reply(result: object): void;
+  /** Sends the `result` of a reply to the phone, under the turn's task ID or that of an answer to it. */
+  reply(taskId: string, result: object): void;
 }
 
 /** One prompt from the phone, run as a turn of the agent server. */
@@ -20,11 +20,13 @@ export class PhoneTurn {
   readonly #artifactId = randomUUID();
   /** Closing a connection would stop the turn, so they all stay open until it ends. */
   readonly #ended = new AbortController();
-  #text = '';
+  protected text = '';
+  protected replyTaskId: string;
   #card: { interruptId: string; source: unknown; questions: Fields[] } | undefined;
 
   constructor(options: PhoneTurnOptions) {
     this.options = options;
+    this.replyTaskId = options.taskId;
   }
 
   get isEnded(): boolean {
@@ -42,23 +44,24 @@ export class PhoneTurn {
         { requestId, keepUntil: this.#ended.signal, onEvent: (type, data) => this.#relay(type, fieldsOf(data)) },
       );
       if (result.event_type === 'chat.waiting') return;
-      this.#artifact([{ kind: 'text', text: this.#text }], true);
+      this.sendEnd();
       this.#ended.abort();
     } catch (error) {
       const message = errorMessage(error);
       if (message === '任务已取消') return this.stop();
-      // A status frame's text isn't shown as the answer, so the reason also goes into the text.
-      this.#artifact([{ kind: 'text', text: this.#text ? `\n\n${message}` : message }]);
-      this.#end('failed');
+      this.sendFailure(message);
+      this.#ended.abort();
     }
   }
 
   stop(): void {
-    this.#end('canceled');
+    this.sendStatus('canceled');
+    this.#card = undefined;
+    this.#ended.abort();
   }
 
   /** Applies the payload of an answer event if it is for the open card. */
-  answer(payload: Fields): void {
+  answer(payload: Fields, _taskId: string): void {
     const card = this.#card;
     if (!card) return;
     if (payload.user_cancel === true) return this.stop();
@@ -77,18 +80,17 @@ export class PhoneTurn {
 
   #relay(type: string, data: Fields): void {
     const text = typeof data.text === 'string' ? data.text : '';
-    const sendData = (part: object) => this.#artifact([{ kind: 'data', data: part }]);
     if (type === 'chat.delta') {
-      this.#text += text;
-      this.#artifact([{ kind: 'text', text }]);
+      this.text += text;
+      this.sendText(text);
     } else if (type === 'chat.reasoning') {
-      this.#artifact([{ kind: 'reasoningText', reasoningText: text }]);
+      this.sendReasoning(text);
     } else if (type === 'chat.tool_call') {
       const { name, tool_call_id: id, arguments: args, display_name: displayName } = fieldsOf(data.tool_call);
-      sendData({ toolCall: { name, id, status: 'running', arguments: args, displayName } });
+      this.sendTool({ name, id, status: 'running', arguments: args, displayName });
     } else if (type === 'chat.tool_result') {
       const { tool_name: name, tool_call_id: id, result, is_error: isError } = data;
-      sendData({ toolCall: { name, id, status: isError ? 'failed' : 'completed', result, isError } });
+      this.sendTool({ name, id, status: isError ? 'failed' : 'completed', result, isError });
     } else if (type === 'chat.ask_user_question') {
       const { source } = data;
       const interruptId = String(data.request_id);
@@ -98,23 +100,46 @@ export class PhoneTurn {
       }));
       this.#card = { interruptId, source, questions };
       const payload = { source, request_id: interruptId, ask_user_id: randomUUID(), questions };
-      sendData({ commands: [{ header: CARD_HEADER, payload }] });
+      this.sendCard({ kind: 'data', data: { commands: [{ header: CARD_HEADER, payload }] } });
     }
   }
 
-  /** The final artifact restates the whole answer. All others append. */
-  #artifact(parts: object[], final = false): void {
-    const artifact = { artifactId: this.#artifactId, parts };
-    this.#reply({ kind: 'artifact-update', append: !final, lastChunk: final, final, artifact });
+  protected sendText(text: string): void {
+    this.sendArtifact([{ kind: 'text', text }]);
   }
 
-  #end(state: 'canceled' | 'failed'): void {
-    this.#reply({ kind: 'status-update', final: true, status: { state, message: { parts: [] } } });
-    this.#card = undefined;
-    this.#ended.abort();
+  protected sendReasoning(reasoningText: string): void {
+    this.sendArtifact([{ kind: 'reasoningText', reasoningText }]);
+  }
+
+  protected sendTool(toolCall: Fields): void {
+    this.sendArtifact([{ kind: 'data', data: { toolCall } }]);
+  }
+
+  protected sendCard(part: object): void {
+    this.sendArtifact([part]);
+  }
+
+  /** Restates the whole answer. */
+  protected sendEnd(): void {
+    this.sendArtifact([{ kind: 'text', text: this.text }], { append: false, lastChunk: true, final: true });
+  }
+
+  /** A status frame's text isn't shown as the answer, so the reason also goes into the text. */
+  protected sendFailure(reason: string): void {
+    this.sendText(this.text ? `\n\n${reason}` : reason);
+    this.sendStatus('failed');
+  }
+
+  protected sendStatus(state: string, parts: object[] = [], final = true): void {
+    this.#reply({ kind: 'status-update', final, status: { state, message: { parts } } });
+  }
+
+  protected sendArtifact(parts: object[], flags: object = { append: true, lastChunk: false, final: false }): void {
+    this.#reply({ kind: 'artifact-update', ...flags, artifact: { artifactId: this.#artifactId, parts } });
   }
 
   #reply(result: object): void {
-    if (!this.isEnded) this.options.reply({ taskId: this.options.taskId, ...result });
+    if (!this.isEnded) this.options.reply(this.replyTaskId, { taskId: this.replyTaskId, ...result });
   }
 }

@@ -60,7 +60,7 @@ export const phoneService = defineService({
 
 function createPhoneService(deps: ServiceDeps<Control> & Backend): CloudModule {
   const { tickets, control, topics, peers, phoneKey, phonePageDir } = deps;
-  const turns = new PhoneTurns(deps);
+  const turns = new PhoneTurns(deps, control);
   const phoneServer = new WebSocketServer({ noServer: true });
   /** The user ID of each open phone page. */
   const phones = new Map<WebSocket, string>();

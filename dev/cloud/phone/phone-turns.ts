@@ -7,12 +7,14 @@ import {
   MOBILE_HITL_TASK_MARK,
   originTaskIdFromMobileHitlTaskId,
 } from '#shared/mirror/ids';
+import type { Dialect } from '../../dialect.ts';
 import { requestText } from '../agent/cloud-agent.ts';
 import type { Backend } from '../backend.ts';
 import type { Peer } from '../socket-endpoint.ts';
 import { LiveTurn } from '../topics/live-turn.ts';
 import { createInteractionId } from '../topics/topic-store.ts';
 import type { Topic } from '../topics/topic.ts';
+import { alternateRequest } from './alternate.ts';
 
 const TITLE_LENGTH = 30;
 /** After this long, a turn counts as stopped even though its computer hasn't confirmed it. */
@@ -21,13 +23,15 @@ const STOP_TIMEOUT_MS = 10_000;
 /** Routes the phone's prompts, stop requests and answers, and records the resulting turns. */
 export class PhoneTurns {
   readonly #backend: Backend;
+  readonly #control: { dialect: Dialect };
   /** By user ID and task ID. */
   readonly #turns = new Map<string, LiveTurn>();
   /** The prompt or answer of each turn that its computer hasn't replied to yet. */
   readonly #unanswered = new Map<string, { uid: string; deviceId: string; frame: object }>();
 
-  constructor(backend: Backend) {
+  constructor(backend: Backend, control: { dialect: Dialect }) {
     this.#backend = backend;
+    this.#control = control;
     backend.topics.onAnswer((uid, topic, { task_id }, answer) => {
       if (task_id) this.#deliverAnswer(uid, topic, task_id, answer);
     });
@@ -78,7 +82,7 @@ export class PhoneTurns {
     const turn = this.#turns.get(`${uid}/${String(id)}`);
     const desktop = this.findDesktop(uid, topics.find(uid, String(sessionId))?.sandboxtype);
     if (desktop) {
-      desktop.send(frame);
+      desktop.send(this.#worded(frame));
       setTimeout(() => turn?.end(INTERACTION_STATUS.aborted), STOP_TIMEOUT_MS).unref();
       return;
     }
@@ -94,12 +98,18 @@ export class PhoneTurns {
     const key = `${uid}/${originTaskIdFromMobileHitlTaskId(String(taskId))}`;
     const turn = this.#turns.get(key);
     this.#unanswered.delete(key);
-    turn?.apply(fieldsOf(fieldsOf(parseJson(String(msgDetail))).result));
+    const detail = typeof msgDetail === 'string' ? parseJson(msgDetail) : msgDetail;
+    turn?.apply(fieldsOf(fieldsOf(detail).result));
     if (turn?.isEnded) this.#turns.delete(key);
     return turn !== undefined;
   }
 
-  #deliver(uid: string, deviceId: string, taskId: string, frame: object): void {
+  #worded(frame: Fields): Fields {
+    return this.#control.dialect === 'alternate' ? alternateRequest(frame) : frame;
+  }
+
+  #deliver(uid: string, deviceId: string, taskId: string, request: Fields): void {
+    const frame = this.#worded(request);
     this.#unanswered.set(`${uid}/${taskId}`, { uid, deviceId, frame });
     this.findDesktop(uid, deviceId)?.send(frame);
   }

@@ -62,7 +62,8 @@ export class LiveTurn {
   }
 
   #applyPart(part: Fields, append: boolean, isStatus: boolean): void {
-    const { text, reasoningText } = part;
+    const { text } = part;
+    const reasoningText = part.kind === 'reasoningText' ? (part.reasoningText ?? text) : part.reasoningText;
     if (typeof reasoningText === 'string') this.#reasoning = (append ? this.#reasoning : '') + reasoningText;
     else if (typeof text === 'string' && isStatus) this.#step = text;
     else if (typeof text === 'string' && text) this.#text = (append ? this.#text : '') + text;
@@ -73,8 +74,8 @@ export class LiveTurn {
       this.#directives.push({ header: FILE_INFO_HEADER, payload: { fileResultInfo } });
     }
     const data = fieldsOf(part.data);
-    const tool = fieldsOf(data.toolCall);
-    this.#step = textOf(tool.displayName) ?? textOf(tool.name) ?? this.#step;
+    const tool = fieldsOf(data.toolCall ?? data.tool_call);
+    this.#step = textOf(tool.displayName ?? tool.display_name) ?? textOf(tool.name) ?? this.#step;
     this.#references.push(...itemsOf(fieldsOf(data.reference).items));
     for (const payload of payloadsOf(data.commands, CARD_HEADER))
       this.#directives.push({ header: CARD_HEADER, payload });
