@@ -109,7 +109,7 @@ test("the phone's cancellation of a desktop turn's card stops the turn", async (
   expect(await approvalCard().count()).toBe(0);
 });
 
-test("a phone turn's card stays open while phone access is off", async () => {
+test("a phone turn's card stays open while phone access is off, unless the phone answers it", async () => {
   const phone = await openPhone();
   await startOnPhone(phone, '运行 先关再开');
   await approvalCard().waitFor();
@@ -118,6 +118,16 @@ test("a phone turn's card stays open while phone access is off", async () => {
   await page.getByText('请先在设置中允许手机连接').waitFor();
   await page.evaluate(() => zarn.channel.setMobileConnect(true));
   await approve(page);
+  await Promise.all([desktopSays('已完成'), phoneSays(phone, '已完成')]);
+
+  await askOnPhone(phone, '运行 关着作答');
+  await approvalCard().waitFor();
+  await page.evaluate(() => zarn.channel.setMobileConnect(false));
+  await phoneButton(phone, '本次允许').click();
+  await Promise.all([page.getByText('手机连接已关闭').waitFor(), phoneSays(phone, '未允许移动端连接')]);
+  expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
+  await page.evaluate(() => zarn.channel.setMobileConnect(true));
+  await askOnPhone(phone, '接着问');
   await Promise.all([desktopSays('已完成'), phoneSays(phone, '已完成')]);
 });
 
