@@ -77,14 +77,17 @@ function createPhoneService(deps: ServiceDeps<Control> & Backend): CloudModule {
   topics.onChange(({ update, origin }) => {
     const { echoes, syncShape } = control.phoneCloud;
     tellPhones(update.uid, { header: SYNC_HEADER, payload: update });
-    const payload = control.dialect === 'alternate' ? alternateUpdate({ ...update }) : update;
-    const event = { header: SYNC_HEADER, payload };
+    const isAlternate = control.dialect === 'alternate';
+    const event = { header: SYNC_HEADER, payload: isAlternate ? alternateUpdate({ ...update }) : update };
     if (syncShape === 'none') return;
-    const params = { sessionId: update.conv_id, message: { parts: [{ kind: 'data', data: { events: [event] } }] } };
+    const message = { parts: [{ kind: 'data', data: { events: [event] } }] };
+    const content = isAlternate ? { content: { events: [event] } } : { params: { sessionId: update.conv_id, message } };
+    const frame =
+      isAlternate || syncShape === 'stream' ? { jsonrpc: '2.0', method: 'message/stream', ...content } : event;
     for (const peer of peers.phoneCloud) {
       const isConcerned = peer.uid === update.uid && ['cloud', peer.deviceId].includes(update.sandboxtype);
       if (!isConcerned || (peer.deviceId === origin && !echoes)) continue;
-      peer.send(syncShape === 'bare' ? event : { jsonrpc: '2.0', method: 'message/stream', params });
+      peer.send(frame);
     }
   });
 
