@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { CARD_ANSWER_HEADER, FILE_INFO_HEADER, INTERACTION_STATUS, REPORT_EVENT } from '#shared/mirror/ids';
+import { FILE_INFO_HEADER, INTERACTION_STATUS, REPORT_EVENT } from '#shared/mirror/ids';
+import { CARD_ANSWER_HEADER } from '#shared/mirror/protocol';
 import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
 import { REJECTED_WORD } from '../../dev/cloud/safety.ts';
 import { answerText, type Interaction, isFinished, openCards, payloadsOf } from '../../dev/cloud/topics/topic.ts';

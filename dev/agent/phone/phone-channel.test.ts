@@ -11,7 +11,7 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, AGENT_SESSIONS_DIR } from '#shared/agent/agent-files';
 import { programCommand } from '#shared/agent/program-command';
 import { encodeFrame } from '#shared/lib/frame-codec';
-import { CARD_ANSWER_HEADER } from '#shared/mirror/ids';
+import { CARD_ANSWER_HEADER } from '#shared/mirror/protocol';
 import { RecordingSocket } from '../../cloud/testing/desktop-socket.ts';
 import { readFrames } from '../frames.ts';
 import { type ScriptedModel, installTestAgent, startScriptedModel } from '../testing/programs.ts';

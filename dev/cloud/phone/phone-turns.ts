@@ -1,12 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
-import {
-  CARD_ANSWER_HEADER,
-  INTERACTION_STATUS,
-  MOBILE_HITL_TASK_MARK,
-  originTaskIdFromMobileHitlTaskId,
-} from '#shared/mirror/ids';
+import { INTERACTION_STATUS, originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
+import { CARD_ANSWER_HEADER, MOBILE_HITL_TASK_MARK } from '#shared/mirror/protocol';
 import type { Dialect } from '../../dialect.ts';
 import { requestText } from '../agent/cloud-agent.ts';
 import type { Backend } from '../backend.ts';

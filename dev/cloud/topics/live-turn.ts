@@ -1,6 +1,6 @@
 import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
-import { CARD_ANSWER_HEADER, FILE_INFO_HEADER, INTERACTION_STATUS, STREAMING_TEXT_HEADER } from '#shared/mirror/ids';
-import { CARD_HEADER } from '#shared/mirror/protocol';
+import { FILE_INFO_HEADER, INTERACTION_STATUS, STREAMING_TEXT_HEADER } from '#shared/mirror/ids';
+import { CARD_ANSWER_HEADER, CARD_HEADER } from '#shared/mirror/protocol';
 import type { TopicFields, TopicStore } from './topic-store.ts';
 import { type Directive, hasHeader, payloadsOf } from './topic.ts';
 

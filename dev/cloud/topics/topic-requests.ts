@@ -1,7 +1,8 @@
 import { ZarnError, errorCode, errorMessage } from '#shared/lib/errors';
 import { type Fields, fieldsOf, itemsOf, textOf, textsOf } from '#shared/lib/fields';
-import { CARD_ANSWER_HEADER, isCloudMainTopicConvId } from '#shared/mirror/ids';
+import { isCloudMainTopicConvId } from '#shared/mirror/ids';
 import {
+  CARD_ANSWER_HEADER,
   DELETE_TOPICS_EVENT,
   DELETE_TOPIC_EVENT,
   INVOKE_RSP_EVENT,

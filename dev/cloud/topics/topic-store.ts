@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import type { Fields } from '#shared/lib/fields';
-import { CARD_ANSWER_HEADER, INTERACTION_STATUS } from '#shared/mirror/ids';
+import { INTERACTION_STATUS } from '#shared/mirror/ids';
+import { CARD_ANSWER_HEADER } from '#shared/mirror/protocol';
 import { Stored } from '../stored.ts';
 import {
   TOPIC_DELETED_STATUS,

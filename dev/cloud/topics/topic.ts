@@ -1,6 +1,6 @@
 import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
-import { CARD_ANSWER_HEADER, INTERACTION_STATUS, STREAMING_TEXT_HEADER } from '#shared/mirror/ids';
-import { CARD_HEADER } from '#shared/mirror/protocol';
+import { INTERACTION_STATUS, STREAMING_TEXT_HEADER } from '#shared/mirror/ids';
+import { CARD_ANSWER_HEADER, CARD_HEADER } from '#shared/mirror/protocol';
 
 export interface Directive {
   header: { namespace: string; name: string };

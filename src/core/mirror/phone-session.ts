@@ -8,6 +8,7 @@ import type { ConversationReportSink, ReportCatchUp, TopicQueries } from '#core/
 import type { AppProxy, Runtime } from '#core/runtime';
 import type { TurnRegister } from '#core/turns';
 import { FolderRules, type WorkspaceService } from '#core/workspaces';
+import { PHONE_MEDIA_FOLDERS } from '#shared/agent/protocol';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { EventOf, FrameworkEvent } from '#shared/chat/events';
 import { isLikelyPhoneNativeConvId, originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
@@ -113,7 +114,7 @@ export async function openPhoneSession(
     files: {
       download: (request) => cloudFiles.getCloudFileDownloader()(request),
       cloudFileDestDir: () => cloudFiles.cloudFileDestDir(),
-      channelMediaDir: () => join(runtime.service.workspaceDir(), 'tmp', 'pelvo'),
+      channelMediaDir: () => join(runtime.service.workspaceDir(), PHONE_MEDIA_FOLDERS.ofAgent),
       isTaskFolder: (path) => folders.isTaskFolder(path),
     },
     sentFiles,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { CARD_ANSWER_HEADER, STREAMING_TEXT_HEADER } from '#shared/mirror/ids';
-import { QUERY_CONVERSATIONS_EVENT, QUERY_TOPICS_EVENT } from '#shared/mirror/protocol';
+import { STREAMING_TEXT_HEADER } from '#shared/mirror/ids';
+import { CARD_ANSWER_HEADER, QUERY_CONVERSATIONS_EVENT, QUERY_TOPICS_EVENT } from '#shared/mirror/protocol';
 import { fuzz } from '#shared/testing/fuzz';
 import { DEEP_JSON, mutatedJson } from '#shared/testing/mutate';
 import * as blocks from './interactions/assistant-blocks.ts';

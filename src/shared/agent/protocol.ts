@@ -43,6 +43,11 @@ export const DOVRIN_PELVO_SECRET_ENV = {
   api_key: 'PELVO_CHANNEL_API_KEY',
 };
 
+/** The headers in which the channel presents its credential if it comes through the WebSocket and not the pipe. */
+export const RELAY_CREDENTIAL_HEADERS = { agentId: 'x-agent-id', ak: 'x-ak', ts: 'x-ts', sign: 'x-sign' };
+/** Where the channel saves the files that the phone sends: in the turn's folder, or else in the agent's workspace. */
+export const PHONE_MEDIA_FOLDERS = { ofTask: 'media/inbound', ofAgent: 'tmp/pelvo' };
+
 /** These addresses stand for pipes, whose paths are in the secrets frame. */
 export const FILE_UPLOAD_PROXY_PIPE_BASE = 'pipe://upload';
 export const EXPERT_REPO_PIPE_BASE = 'pipe://expertRepo';

@@ -1,6 +1,6 @@
 // The ids and header names that the computer, the cloud and the phone must agree on.
 import { isLikelyPhoneNativeConvId } from '../chat/conversation-ids.ts';
-import { DELETED_STATUS } from './protocol.ts';
+import { DELETED_STATUS, MOBILE_HITL_TASK_MARK } from './protocol.ts';
 
 export {
   CLOUD_MAIN_TOPIC_ID,
@@ -38,9 +38,6 @@ export function questionIdsMatchInterrupt(questionIds: string[], interruptId: st
   return interrupt !== '' && questionIds.some(matches);
 }
 
-/** The phone answers a card under the task id of the asking turn, followed by this mark and a suffix of its own. */
-export const MOBILE_HITL_TASK_MARK = '_hitl_';
-
 export function originTaskIdFromMobileHitlTaskId(taskId: string): string {
   const id = taskId.trim();
   const mark = id.indexOf(MOBILE_HITL_TASK_MARK);
@@ -54,8 +51,6 @@ export interface ItemHeader {
 }
 
 export const AGENT_EVENT_NAMESPACE = 'AgentEvent';
-/** The answer to a card, whichever device gave it. */
-export const CARD_ANSWER_HEADER = { namespace: 'AgentEvent', name: 'InvokeRsp' } as const;
 
 export const STREAMING_TEXT_HEADER = { namespace: 'UserInteraction', name: 'DisplayStreamingText' } as const;
 export const FILE_INFO_HEADER = { namespace: 'Command', name: 'UpdateFileInfo' } as const;

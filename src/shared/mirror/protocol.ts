@@ -22,6 +22,8 @@ export const DELETED_STATUS = 'deleted';
 
 /** A card that asks the user for an approval or an answer, both on the phone channel and in reports. */
 export const CARD_HEADER = { namespace: 'AgentEvent', name: 'Invoke' } as const;
+/** The answer to a card, whichever device gave it. */
+export const CARD_ANSWER_HEADER = { namespace: 'AgentEvent', name: 'InvokeRsp' } as const;
 
 /** The files of an answer. */
 export const IMAGE_CARD_HEADER = { namespace: 'UserInteraction', name: 'DisplayQVXCardData' } as const;
@@ -46,5 +48,11 @@ export const FUSED_GLOBAL_MEMORY_FILE_NAME = 'global_summary_fused.md';
 
 // The phone
 
+/** The phone may send the answer to a card in this namespace, too. */
+export const OTHER_ANSWER_NAMESPACE = 'UserInteraction';
+/** The phone answers a card under the task id of the asking turn, followed by this mark and a suffix of its own. */
+export const MOBILE_HITL_TASK_MARK = '_hitl_';
+
+/** Questions that the phone asks about this computer. */
 export const AGENT_EVENT_WORKSPACE_QUERY = 'WorkspaceQuery';
 export const AGENT_EVENT_PERMISSION_QUERY = 'PermissionQuery';

@@ -1,7 +1,7 @@
 import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
-import { CARD_ANSWER_HEADER, AGENT_EVENT_NAMESPACE } from '#shared/mirror/ids';
-import { QUERY_CONVERSATIONS_EVENT, QUERY_TOPICS_EVENT } from '#shared/mirror/protocol';
+import { AGENT_EVENT_NAMESPACE } from '#shared/mirror/ids';
+import { CARD_ANSWER_HEADER, QUERY_CONVERSATIONS_EVENT, QUERY_TOPICS_EVENT } from '#shared/mirror/protocol';
 import { type Interaction, TOPIC_DELETED_STATUS, type TopicRow, type TopicUpdate } from '../../topics/topic.ts';
 import { type Computer, PHONE_PATHS } from '../phone-protocol.ts';
 

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { type DownloadCloudFile, sanitizeFileName } from '#core/drive';
+import { PHONE_MEDIA_FOLDERS } from '#shared/agent/protocol';
 import type { MobileFile } from '../frames/signals.ts';
 
 /** An older file of the same name belongs to an earlier message. */
@@ -37,7 +38,7 @@ function isFreshFile(path: string): boolean {
 export function withSavedCopies(deps: PhoneFilesDeps, files: MobileFile[], workspacePath?: string): MobileFile[] {
   if (files.length === 0) return files;
   const workspace = trustedFolder(deps, workspacePath);
-  const folders = [...(workspace ? [join(workspace, 'media', 'inbound')] : []), deps.channelMediaDir()];
+  const folders = [...(workspace ? [join(workspace, PHONE_MEDIA_FOLDERS.ofTask)] : []), deps.channelMediaDir()];
   const names = files.map(safeName);
   return files.map((file, index) => {
     // A phone may give all its photos the same name. It can't be told which of them a copy is.

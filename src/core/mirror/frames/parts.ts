@@ -1,8 +1,9 @@
 import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
-import { CARD_ANSWER_HEADER, type ItemHeader } from '#shared/mirror/ids';
+import { type ItemHeader } from '#shared/mirror/ids';
+import { CARD_ANSWER_HEADER, OTHER_ANSWER_NAMESPACE } from '#shared/mirror/protocol';
 
 /** The phone may answer a card in either namespace. */
-export const ANSWER_HEADERS = [CARD_ANSWER_HEADER, { ...CARD_ANSWER_HEADER, namespace: 'UserInteraction' }];
+export const ANSWER_HEADERS = [CARD_ANSWER_HEADER, { ...CARD_ANSWER_HEADER, namespace: OTHER_ANSWER_NAMESPACE }];
 export const STREAM_METHOD = 'message/stream';
 
 export function messageParts(frame: Fields): Fields[] {

@@ -1,6 +1,7 @@
 import { createHmac, timingSafeEqual } from 'node:crypto';
 import type { IncomingHttpHeaders } from 'node:http';
 import type { LocalAuth } from '#core/runtime';
+import { RELAY_CREDENTIAL_HEADERS } from '#shared/agent/protocol';
 import { type Fields, fieldsOf } from '#shared/lib/fields';
 
 const MAX_CLOCK_DIFFERENCE_MS = 5 * 60_000;
@@ -24,6 +25,6 @@ export function verifyPipeAuthFrame(auth: LocalAuth, frame: unknown): boolean {
 }
 
 export function verifyLocalClient(auth: LocalAuth, headers: IncomingHttpHeaders): boolean {
-  const { 'x-agent-id': agentId, 'x-ak': ak, 'x-ts': ts, 'x-sign': sign } = headers;
-  return verifyLocalAuthFields(auth, { agentId, ak, ts, sign });
+  const names = Object.entries(RELAY_CREDENTIAL_HEADERS);
+  return verifyLocalAuthFields(auth, Object.fromEntries(names.map(([field, name]) => [field, headers[name]])));
 }

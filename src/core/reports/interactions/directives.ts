@@ -1,5 +1,6 @@
 import { fieldsOf, isFields, itemsOf, textOf, textsOf, type Fields } from '#shared/lib/fields';
-import { CARD_ANSWER_HEADER, INTERACTION_STATUS, STREAMING_TEXT_HEADER, type ItemHeader } from '#shared/mirror/ids';
+import { INTERACTION_STATUS, STREAMING_TEXT_HEADER, type ItemHeader } from '#shared/mirror/ids';
+import { CARD_ANSWER_HEADER } from '#shared/mirror/protocol';
 import type { ReportAskUserAnswer, SyncInteractionRow } from '../topics/types.ts';
 import type { ReportReference } from '../turns/types.ts';
 import { isWebUrl } from './file-names.ts';

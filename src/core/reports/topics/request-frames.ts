@@ -1,9 +1,9 @@
 // Members that are undefined are left out when a frame is serialized.
 import { type Fields, textOf } from '#shared/lib/fields';
-import { CARD_ANSWER_HEADER } from '#shared/mirror/ids';
 import {
-  DELETE_TOPIC_EVENT,
+  CARD_ANSWER_HEADER,
   DELETE_TOPICS_EVENT,
+  DELETE_TOPIC_EVENT,
   INVOKE_RSP_EVENT,
   QUERY_CONVERSATIONS_EVENT,
   QUERY_TOPICS_EVENT,

@@ -1,14 +1,13 @@
 // Members that are undefined are left out when a frame is serialized.
 import { textOf } from '#shared/lib/fields';
 import {
-  CARD_ANSWER_HEADER,
   FILE_INFO_HEADER,
   STREAMING_TEXT_HEADER,
   type ItemHeader,
   INTERACTION_STATUS,
   REPORT_EVENT,
 } from '#shared/mirror/ids';
-import { CARD_HEADER, DOCUMENT_CARD_HEADER, IMAGE_CARD_HEADER } from '#shared/mirror/protocol';
+import { CARD_ANSWER_HEADER, CARD_HEADER, DOCUMENT_CARD_HEADER, IMAGE_CARD_HEADER } from '#shared/mirror/protocol';
 import { wireAnswers } from '../topics/request-frames.ts';
 import type { ReportDevice } from '../topics/types.ts';
 import type {
