@@ -319,6 +319,23 @@ test('the search field of the file menu rewrites the token, and a name without a
   await page.getByTestId('chat-user').filter({ hasText: '问问 @wang' }).waitFor();
 });
 
+test('a file can be picked while its name is still composed, and be named twice', async () => {
+  await page.keyboard.type('把@');
+  const option = page.getByRole('option', { name: '一月销售.csv' });
+  await option.waitFor();
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send('Input.imeSetComposition', { text: 'yiyue', selectionStart: 5, selectionEnd: 5 });
+  await option.click();
+  await uploaded('一月销售.csv');
+  await page.keyboard.type('另存，再核对@一月');
+  await option.waitFor();
+  await press('Enter');
+  await expect.poll(() => input().textContent()).toBe('把一月销售.csv✓另存，再核对一月销售.csv');
+  expect(await chip('').count()).toBe(1);
+  await press('Control+a');
+  await press('Backspace');
+});
+
 test('a file that moderation rejects in the cloud says why and keeps the draft', async () => {
   const name = `${REJECTED_FILE}.txt`;
   await writeFile(pathOf(name), name);

@@ -31,6 +31,7 @@ export function MyFilesPage() {
   const tab = useBrowsing((state) => state.tab);
   const folderId = useBrowsing((state) => state.trail.at(-1)?.id);
   const hasPreview = usePreviews((state) => state.previewTabs.length > 0);
+  const isCovered = usePreviews((state) => state.dockFullscreen) && hasPreview;
   const [dockWidth, setDockWidth] = useState(560);
   const [isDropping, setDropping] = useState(false);
   const auth = usePageLife();
@@ -81,7 +82,14 @@ export function MyFilesPage() {
       }
       onDrop={drop}
     >
-      <PageFrame title="我的文件" lead={<Usage />} actions={actions} style={NO_SELECTION} data-testid="files-page">
+      <PageFrame
+        title="我的文件"
+        lead={<Usage />}
+        actions={actions}
+        style={NO_SELECTION}
+        inert={isCovered}
+        data-testid="files-page"
+      >
         <PageTabs
           label="文件位置"
           tabs={TABS}

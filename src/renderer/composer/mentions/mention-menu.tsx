@@ -124,8 +124,11 @@ function MenuPanel({ mentions, label, searchLabel, emptyText, note, rows }: Menu
                 aria-selected={index === highlighted}
                 title={visibleText(row.title)}
                 onMouseMove={() => mentions.onHighlight(index)}
-                onMouseDown={(event) => event.preventDefault()}
-                onClick={row.select}
+                // Pressing the button ends a composition, which changes the rows before the button is released.
+                onMouseDown={(event) => {
+                  event.preventDefault();
+                  if (event.button === 0) row.select();
+                }}
               >
                 {row.icon}
                 <span className={styles.texts}>

@@ -69,7 +69,12 @@ export function useMentions(editor: EditorRef, conversationId: string | undefine
 
   function choose(insert: () => void): void {
     const view = editor.current?.view;
-    if (menu?.token) view?.dispatch({ changes: { from: menu.token.from, to: menu.token.to }, userEvent: 'mention' });
+    if (view && menu?.token) {
+      // The letters of a composition come after the token that the menu knows.
+      const written = getMentionContextAtCaret(view.state);
+      const { from, to } = written && isSameMentionToken(menu.token, written) ? written : menu.token;
+      view.dispatch({ changes: { from, to }, userEvent: 'mention' });
+    }
     insert();
     close();
     setHighlight(0);
@@ -80,9 +85,16 @@ export function useMentions(editor: EditorRef, conversationId: string | undefine
 
   function selectMentionFile(file: FoundFile): void {
     const { addLocalFiles } = useAppStore.getState();
-    choose(() =>
-      addLocalFiles(composerDraftKey(conversationId), [file], (chips) => editor.current?.insertChips(chips)),
-    );
+    choose(() => {
+      let isAdded = false;
+      addLocalFiles(composerDraftKey(conversationId), [file], (chips) => {
+        isAdded = true;
+        editor.current?.insertChips(chips);
+      });
+      const view = editor.current?.view;
+      // A sentence may name a file twice, which is attached once.
+      if (!isAdded) view?.dispatch(view.state.replaceSelection(file.name), { userEvent: 'mention' });
+    });
   }
 
   /** Returns true if the key belongs to the open menu. */
