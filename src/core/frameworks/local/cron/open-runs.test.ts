@@ -27,6 +27,7 @@ beforeEach(() => {
       if (isOver) open.end(open.find(run.taskId, run.id)!, 'done', run.id);
       else void open.see(run.taskId, { id: run.id, startedAt: run.startedAt });
     },
+    onNeverBegun: (job) => missed.push(`${job.id} has never begun`),
     signal: new AbortController().signal,
   });
 });
@@ -60,7 +61,7 @@ test('a run that ends between two looks is found, and one that never begins give
   await vi.advanceTimersByTimeAsync(60_000);
   expect(turns.profileInForce).toBe('full_access');
   await vi.advanceTimersByTimeAsync(120_000);
-  expect([missed, turns.all()]).toEqual([['r1 is over'], []]);
+  expect([missed, turns.all()]).toEqual([['r1 is over', 'j has never begun'], []]);
 });
 
 test('an unapproved job is restricted for as long as a run of it may have begun unnoticed', async () => {

@@ -57,6 +57,8 @@ export interface OpenRunsDeps {
   findJob(jobId: string): Promise<GatewayCronJobRow | undefined>;
   /** Called when that list knows of a start or an end that wasn't pushed. */
   onMissedPush(run: CronRun, isOver: boolean): void;
+  /** Called when the gateway hasn't run a job that was due. */
+  onNeverBegun(job: GatewayCronJobRow): void;
   /** Aborted when the user's session ends. */
   signal: AbortSignal;
 }
@@ -218,7 +220,10 @@ export class OpenRuns {
       const isMissed = isOver ? Date.now() - run.listedAsOverAt! >= PUSH_TIMEOUT_MS : isDue(run);
       if (row && isMissed) this.#deps.onMissedPush(row, isOver);
       const isOverdue = run.isWithdrawn || Date.now() - run.since > START_TIMEOUT_MS;
-      if (!row && isDue(run) && isOverdue) this.end(run, 'done');
+      if (row || !isDue(run) || !isOverdue) continue;
+      this.end(run, 'done');
+      const isExpected = this.all().some((other) => other.job.id === run.job.id);
+      if (!run.isWithdrawn && !isExpected) this.#deps.onNeverBegun(run.job);
     }
   }
 

@@ -48,7 +48,7 @@ const rpc = {
     return jobs.get(id)!;
   },
   delete: async (id: string) => void jobs.delete(id),
-  runNow: async () => void permissions.push('asked'),
+  runNow: async (_id: string) => void permissions.push('asked'),
   listRuns: async () => [{ id: 'r1', taskId: 'j1', startedAt: 1, status: 'success' }],
   close: () => undefined,
 };
@@ -171,6 +171,29 @@ test('a one-time task whose minute passes while it is being created runs at once
     expect(jobs.size).toBe(1);
   } finally {
     vi.useRealTimers();
+  }
+});
+
+test('a one-time task that the gateway has passed over is run late, but only once', async () => {
+  const asked: string[] = [];
+  const runNow = vi.spyOn(rpc, 'runNow').mockImplementation(async (id) => void asked.push(id));
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 4, 6, 8, 0, 30) });
+  try {
+    const schedule = { kind: 'once', runAt: Date.now() } as const;
+    // The first task has run already, and is only still there.
+    const startedAt = Date.now() - 20_000;
+    const listRuns = vi.spyOn(rpc, 'listRuns').mockResolvedValue([{ id: 'r1', taskId: 'j1', startedAt, status: 'x' }]);
+    await scheduling.facet.create({ ...TASK, schedule });
+    const { id } = await scheduling.facet.create({ ...TASK, schedule });
+    for (const minute of [3, 6]) {
+      vi.setSystemTime(new Date(2026, 4, 6, 8, minute));
+      await expect.poll(() => turns.all().length).toBe(minute === 3 ? 1 : 0);
+      expect(asked).toEqual([id]);
+    }
+    listRuns.mockRestore();
+  } finally {
+    vi.useRealTimers();
+    runNow.mockRestore();
   }
 });
 

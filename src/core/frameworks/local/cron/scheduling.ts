@@ -127,6 +127,7 @@ export class Scheduling {
       profileOf: (job) => approvals.profileOf(job),
       findJob: async (id) => (await (await records.rpc()).get(id)) ?? listedJobs.get(id),
       onMissedPush: (run, isOver) => runs.receiveListed(run, isOver),
+      onNeverBegun: (job) => void tasks.catchUp(job.id),
     });
     const fireCronJob = (job: GatewayCronJobRow) => desktop.fireCronJob(job);
     const tasks: ScheduledTasks = new ScheduledTasks({

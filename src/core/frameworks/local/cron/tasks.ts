@@ -95,6 +95,8 @@ function isDueSoon(schedule: TaskSchedule | undefined): boolean {
 export class ScheduledTasks {
   readonly #deps: ScheduledTasksDeps;
   readonly #reconcileQueue = new SerialQueue();
+  /** The jobs that were run after their time, each of them once. */
+  readonly #caughtUp = new Set<string>();
   #fingerprint: string | undefined;
 
   constructor(deps: ScheduledTasksDeps) {
@@ -185,6 +187,27 @@ export class ScheduledTasks {
       await this.#deps.fireCronJob(await this.#requireJob(rpc, id));
     }
     this.#deps.onChange();
+  }
+
+  /**
+   * Runs a one-time task whose time has passed without a run. A gateway that looks only for jobs of the minute that
+   * begins runs neither a task that was created for the current one, nor what it has missed. Never rejects.
+   */
+  async catchUp(id: string): Promise<void> {
+    try {
+      const rpc = await this.#deps.rpc();
+      const [job, runs = []] = await Promise.all([rpc.get(id), rpc.listRuns?.()]);
+      if (!job || !isMissed(job)) return;
+      const { enabled, schedule } = mapGatewayCronJob(job);
+      const hasRun = runs.some(
+        (run) => run.taskId === id && schedule.kind === 'once' && run.startedAt >= schedule.runAt,
+      );
+      if (!enabled || hasRun || this.#caughtUp.has(id)) return;
+      this.#caughtUp.add(id);
+      await this.runNow(id);
+    } catch (error) {
+      this.#deps.log.warn(`[cron] 错过的任务未能补做 id=${id}: ${formatError(error)}`);
+    }
   }
 
   /** Returns the job with a usable folder, if it can have one. */
