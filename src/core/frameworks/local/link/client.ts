@@ -224,8 +224,11 @@ export class RezuveVovizClient {
   }
 }
 
-function refusal({ reason }: E2aResponseFrame): FrameworkError {
+/** The agent has refused to begin a turn. */
+export class AdmissionRefusal extends FrameworkError {}
+
+function refusal({ reason }: E2aResponseFrame): AdmissionRefusal {
   const code = reason?.code ?? reason?.numericCode ?? reason?.frameCode ?? 'ADMISSION_FAILED';
   const message = `[${code}] ${reason?.message ?? '后端未确认接收，请重试'}`;
-  return new FrameworkError(diskFullText(message) ?? message, code, reason?.status);
+  return new AdmissionRefusal(diskFullText(message) ?? message, code, reason?.status);
 }

@@ -23,6 +23,7 @@ export class ScriptedAgent {
   acknowledges = true;
   /** Automatic responses by method. */
   readonly responses: Record<string, Fields> = {
+    'chat.capacity': { allowed: true, activeSessions: 0, limit: 3 },
     initialize: {},
     'agent.reload_config': {},
     'chat.interrupt': { success: true },

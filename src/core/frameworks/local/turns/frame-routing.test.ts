@@ -383,6 +383,14 @@ test.each<[Fields, Fields]>([
   expect(framework.approvals.list()).toMatchObject([{ presentation }]);
 });
 
+test('a request that is refused for lack of room fails with a reason that the user understands', async () => {
+  agent.responses['chat.capacity'] = { allowed: false, activeSessions: 3, limit: 3 };
+  const control = { requestId: 'r1', signal: new AbortController().signal };
+  const sending = framework.chat.send('c1', '你好', { permissionProfile: 'default' }, control);
+  agent.send(await agent.next('chat.send'), { is_final: true, status: 'failed', body: { message: 'E_MAX_TURNS' } });
+  await expect(sending).rejects.toThrow('已有 3 个任务在进行');
+});
+
 test('the capacity check rejects a malformed result', async () => {
   const capacity = { allowed: true, activeSessions: 0, limit: 3 };
   agent.responses['chat.capacity'] = capacity;

@@ -7,12 +7,13 @@ import { buildConnectorInstruction } from '#shared/connectors/instruction';
 import { type Fields, textOf } from '#shared/lib/fields';
 import type { ChatSendControl } from '../../contract.ts';
 import { unlessCancelled } from '../link/cancellation.ts';
-import type { RezuveVovizClient } from '../link/client.ts';
+import { AdmissionRefusal, type AgentRequest, type RezuveVovizClient } from '../link/client.ts';
 import { isLast, requireSuccess, type AgentFailure, type E2aResponseFrame } from '../link/frames.ts';
 import { Recent } from '../link/recent.ts';
 import { PendingQuestions, type PendingQuestionsDeps } from '../questions/pending-questions.ts';
 import { describeQuestion } from '../questions/question-data.ts';
 import { extractText } from '../records/records.ts';
+import { requireCapacity } from './capacity.ts';
 import { resolveModelParams, type AvailableModels } from './model-params.ts';
 import type { AgentPermissions } from './permissions.ts';
 import { type ConversationModes, directoryParams, modeParams, TEAM_MODE } from './send-params.ts';
@@ -111,6 +112,8 @@ export class ChatTurns {
     } catch (error) {
       // The agent may have started anyway, and would then change the user's files unnoticed.
       this.#fail(turn, { type: 'aborted' });
+      const request: AgentRequest = (...call) => client.request(...call);
+      if (error instanceof AdmissionRefusal) await requireCapacity(request, conversationId);
       throw error;
     } finally {
       turn.cancellation = undefined;
