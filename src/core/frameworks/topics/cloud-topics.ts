@@ -78,14 +78,14 @@ export function createCloudTopics(
     const convId = store.get(conversationId)?.externalKey?.trim();
     if (!client || !convId) return;
     const lastSeq = full ? undefined : store.getLastSeq(convId);
+    const storedIds = new Set(store.getMessages(conversationId).map((message) => message.syncInteractionId));
     signal.throwIfAborted();
     const page = await client.queryAllConversations({ convId, lastSeq, sandboxType: 'cloud' });
     signal.throwIfAborted();
     if (!store.findByConvId(convId)) return;
     const { items, deleted } = page;
-    const storedIds = new Set(store.getMessages(conversationId).map((message) => message.syncInteractionId));
     // A history that ended early lacks turns that still exist.
-    store.applyQueryConversations(convId, items, deleted, { replace: full && !page.has_more });
+    store.applyQueryConversations(convId, items, deleted, { replace: full && !page.has_more, storedIds });
     // The window keeps what it shows until it is told.
     const deletedInteractionIds = deleted.map((row) => row.sync_interaction_id).filter((id) => storedIds.has(id));
     if (deletedInteractionIds.length > 0) {

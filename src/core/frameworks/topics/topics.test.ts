@@ -90,6 +90,20 @@ test('history loads share a query, report costs, and replace nothing when they e
   expect(reportedId()).toBe('own');
 });
 
+test('a turn that arrives while the history is being read stays, and one deleted elsewhere goes', async () => {
+  const { service, queries, idOf } = await withTopics('a');
+  queries.queryAllConversations.mockResolvedValueOnce(historyPage([turn(2), turn(1)]));
+  await service.topics.loadCloudConversationHistory(idOf('a'));
+  let reply = (_page: InteractionsPage) => {};
+  queries.queryAllConversations.mockReturnValueOnce(new Promise((resolve) => (reply = resolve)));
+  const load = service.topics.loadCloudConversationHistory(idOf('a'));
+  service.topics.applySyncedInteraction('a', turn(3));
+  reply(historyPage([turn(1)]));
+  await load;
+  const seqs = service.getCloudStore().getMessages(idOf('a')).map(({ seq }) => seq);
+  expect(seqs).toEqual([1, 1, 3, 3]);
+});
+
 test('the window learns which of its turns were deleted while nobody listened', async () => {
   const { service, queries, events, idOf } = await withTopics('a');
   const load = (deletedIds: string[]) => {

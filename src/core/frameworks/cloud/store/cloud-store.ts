@@ -250,7 +250,7 @@ export class CloudStore extends CloudFileLocality {
     convId: string,
     rows: readonly SyncInteractionRow[],
     deleted: readonly DeletedInteraction[] = [],
-    { replace = false } = {},
+    { replace = false, storedIds }: { replace?: boolean; storedIds?: ReadonlySet<string | undefined> } = {},
   ): void {
     const markLoaded = () => this.#raise(this.file.data.historyLoadedByConvId, convId, Date.now());
     if (replace && rows.length === 0 && deleted.length === 0) {
@@ -261,7 +261,7 @@ export class CloudStore extends CloudFileLocality {
     const { id } = this.ensureSyncedTopic({ convId }).conversation;
     for (const { sync_interaction_id: key } of deleted) this.removeSyncedInteraction(convId, key);
     for (const row of rows.toReversed()) this.#mergeInteraction(id, row, false);
-    if (replace) this.#setMessages(id, keepReturnedTurns(this.getMessages(id), rows));
+    if (replace) this.#setMessages(id, keepReturnedTurns(this.getMessages(id), rows, storedIds));
     this.setLastSeq(convId, maxSeq(rows) ?? Number.NaN);
     markLoaded();
   }

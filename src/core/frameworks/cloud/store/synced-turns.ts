@@ -188,8 +188,18 @@ function mergeFiles(storedBlocks: ChatBlock[], incoming: FileBlock[]): FileBlock
   return files;
 }
 
-/** After a full reload: keeps the turns that the cloud returned, and those that it has never recorded. */
-export function keepReturnedTurns(list: readonly ChatMessage[], rows: readonly SyncInteractionRow[]): ChatMessage[] {
+/**
+ * After a full reload: keeps the turns that the cloud returned, those that it has never recorded, and those that it has
+ * pushed since the query began. `storedIds` are the sync ids of the turns that were stored then.
+ */
+export function keepReturnedTurns(
+  list: readonly ChatMessage[],
+  rows: readonly SyncInteractionRow[],
+  storedIds?: ReadonlySet<string | undefined>,
+): ChatMessage[] {
   const returned = new Set(rows.map(interactionKeyOf));
-  return list.filter(({ id, syncInteractionId, seq }) => seq === undefined || returned.has(syncInteractionId ?? id));
+  return list.filter(({ id, syncInteractionId, seq }) => {
+    const isNew = storedIds?.has(syncInteractionId) === false;
+    return seq === undefined || isNew || returned.has(syncInteractionId ?? id);
+  });
 }
