@@ -28,11 +28,17 @@ test("the phone's question is seen on the computer, where its card is answered",
   await expect.poll(() => next.isFinal, WAIT).toBe(true);
   await ended();
   expect(await page.getByTestId('approval-card').count()).toBe(0);
-  expect(await questions()).toHaveLength(2);
+
+  const stopped = peers.phone.ask('慢慢讲', topic);
+  await page.getByText('第 2 秒').first().waitFor();
+  peers.phone.stop(stopped);
+  await ended('已停止');
+  await expect.poll(() => stopped.isFinal, WAIT).toBe(true);
+  expect(await questions()).toHaveLength(3);
 
   await restartApp();
   await row('运行 手机的命令').click();
-  await expect.poll(questions, WAIT).toHaveLength(2);
+  await expect.poll(questions, WAIT).toHaveLength(3);
 });
 
 test("the phone answers a card of the computer's task, goes on with the task, renames and deletes it", async () => {

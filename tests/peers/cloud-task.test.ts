@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { card, chooseFromCard, editor, history, openTasksPage, save, startNewTask } from '../cron/tasks-page.ts';
 import { startCloudTask } from '../support/cloud-tasks.ts';
-import { page, restartApp } from '../support/journey.ts';
+import { computer, page, startApp } from '../support/journey.ts';
 import { ask, headline } from '../support/person.ts';
 import { peers, setUpCloudPeers } from './cloud-journey.ts';
 
@@ -12,7 +12,7 @@ const ended = (how = '已完成') => headline(page).filter({ hasText: how }).wai
 const row = (id: string) => page.getByTestId(`task-${id}`);
 const answers = () => page.getByTestId('chat-answer').allTextContents();
 
-test('a cloud task is asked, stopped, renamed and found again after a restart', async () => {
+test('a cloud task is asked, stopped and renamed, and goes on while the computer is off', async () => {
   const id = await startCloudTask(page, '查资料，写成文件');
   await ended();
   await page.getByTestId('file-card').filter({ hasText: '结果.txt' }).filter({ hasText: '已下载' }).waitFor();
@@ -36,10 +36,14 @@ test('a cloud task is asked, stopped, renamed and found again after a restart', 
   await expect.poll(() => peers.phone.topic('新的名字')?.turns.length).toBe(4);
 
   const before = await answers();
-  await restartApp();
+  await computer.closeWindow(page);
+  peers.phone.askCloud('关机后问', peers.phone.topic('新的名字'));
+  peers.phone.askCloud('关机后的新任务');
+  await startApp();
+  await page.getByRole('link', { name: '关机后的新任务' }).waitFor();
   await page.getByRole('link', { name: '新的名字' }).click();
-  await expect.poll(answers).toEqual(before);
-  expect(await page.getByTestId('chat-user').count()).toBe(4);
+  await expect.poll(answers).toEqual([...before, expect.stringContaining('云端先说一半，再说完')]);
+  expect(await page.getByTestId('chat-user').count()).toBe(5);
   expect(await page.getByText('这句话来迟了').count()).toBe(0);
 });
 

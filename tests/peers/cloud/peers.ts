@@ -9,7 +9,7 @@ export async function startCloudPeers(user: User, tokens: Tokens, tls: { key: st
   const topics = new Topics();
   const account = new AccountPeer(user, tokens);
   const phone = new PhonePeer(topics);
-  const reports = new ReportPeer(topics, (convId, answer) => void phone.forwardAnswer(convId, answer));
+  const reports = new ReportPeer(topics, phone);
   const agent = new CloudAgentPeer(() => `https://${cloud.host}/file?x=1`);
   const pages = await serve({ requests: account.pages });
   const cloud = await serve(

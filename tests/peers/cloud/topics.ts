@@ -1,6 +1,9 @@
 import type { WebSocket } from 'ws';
 import { STREAMING_TEXT } from './names.ts';
+import type { PhonePeer } from './phone.ts';
 import { send } from './server.ts';
+
+const ECHO_MS = 1000;
 
 /** An event, command or directive. The fields of the payload depend on the name. */
 export interface Item<Payload = object> {
@@ -102,13 +105,13 @@ interface ReportedTopic {
 /** The topics and reports service. It recognises a request by its fields and answers under the request's own name. */
 export class ReportPeer {
   readonly #topics: Topics;
-  readonly #onCardAnswer: (convId: string, answer: Item) => void;
+  readonly #phone: PhonePeer;
   /** The events that were answered, in order. */
   readonly log: string[] = [];
 
-  constructor(topics: Topics, onCardAnswer: (convId: string, answer: Item) => void) {
+  constructor(topics: Topics, phone: PhonePeer) {
     this.#topics = topics;
-    this.#onCardAnswer = onCardAnswer;
+    this.#phone = phone;
   }
 
   readonly connect = (socket: WebSocket): void => {
@@ -130,7 +133,7 @@ export class ReportPeer {
     if (data.last_message_at) return this.#listTopics(data.sandboxtype, Number(data.last_message_at));
     if (data.page) return this.#listTurns(id, data.page, data.last_seq ?? 0);
     if (data.events) {
-      for (const item of data.events) this.#onCardAnswer(id, item);
+      for (const item of data.events) this.#phone.forwardAnswer(id, item);
       return {};
     }
     if (data.sync_interaction_id !== undefined) return { conv_id: id, seq: String(data.seq ?? '') };
@@ -152,6 +155,9 @@ export class ReportPeer {
     const text = directives.find(({ header }) => header.name === STREAMING_TEXT.name)!;
     const { streamingText, isFinal } = text.payload as { streamingText: string; isFinal: boolean };
     Object.assign(turn, { answer: streamingText, isFinal, status: reported.status, directives });
+    // Every device learns of the change a little later, also the one that has reported it.
+    const change = { interaction: interaction(turn) };
+    setTimeout(() => this.#phone.sync({ ...topic, title }, change), ECHO_MS);
     return isFinal ? {} : undefined;
   }
 

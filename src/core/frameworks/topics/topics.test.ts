@@ -100,7 +100,10 @@ test('a turn that arrives while the history is being read stays, and one deleted
   service.topics.applySyncedInteraction('a', turn(3));
   reply(historyPage([turn(1)]));
   await load;
-  const seqs = service.getCloudStore().getMessages(idOf('a')).map(({ seq }) => seq);
+  const seqs = service
+    .getCloudStore()
+    .getMessages(idOf('a'))
+    .map(({ seq }) => seq);
   expect(seqs).toEqual([1, 1, 3, 3]);
 });
 
