@@ -135,11 +135,18 @@ test('what changes while the computer is off arrives at its next start', async (
   cloud().topics.delete(UID, deleted!);
   cloud().topics.rename(UID, renamed!, '关机时改的名');
   cloud().topics.setPermissionMode(UID, limited!, 'auto_approve');
+  cloud().topics.addTurn(UID, { conv_id: 'elsewhere', title: '别处的任务' }, '白鹭仪器的报价', '还没有');
   await startApp();
   await taskRow('关机时改的名').waitFor();
   await taskRow('删掉的任务').waitFor({ state: 'detached' });
   await taskRow('收回权限的任务').click();
   await showsPermission('自动批准');
+  const found = await page.evaluate(async () => {
+    const { conversations } = await zarn.chat.listConversations();
+    const conversationIds = conversations.map(({ id }) => id);
+    return zarn.chat.searchMessages({ requestId: 'search', query: '白鹭', conversationIds });
+  });
+  expect(found).toMatchObject({ total: 1, failedConversationIds: [] });
 });
 
 test("the phone lists the computer's scheduled tasks, and the heartbeat its workspaces", async () => {

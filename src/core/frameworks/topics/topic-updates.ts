@@ -15,6 +15,8 @@ import { type ConversationMode, type TopicScope, chatOf, modeOf, resolveRemoteTo
 /** The cloud may not have the topic yet when its first turn gives it a title. */
 const TITLE_RETRY_DELAYS_MS = [3000, 10_000, 25_000];
 const ECHO_MS = 10_000;
+/** A retry that is later than this comes after a sleep. */
+const SLEEP_MS = 10_000;
 
 export type TopicUpdates = ReturnType<typeof createTopicUpdates>;
 
@@ -53,15 +55,18 @@ export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId:
         const outcome = waitMs ? `失败，${waitMs}ms 后重试（${attempt}/${attempts}）` : '最终失败 ';
         log.warn(`[update-topic-title] ${outcome}conv_id=${convId}: ${formatError(error)}`);
         if (!waitMs) return;
+        const dueAt = Date.now() + waitMs;
         await delay(waitMs, signal).catch(() => undefined);
+        // Another device may have renamed the topic meanwhile, which the next list tells.
+        if (Date.now() > dueAt + SLEEP_MS) return;
       }
     }
   }
 
   /** Returns the title that the cloud has, as far as this computer knows. */
   async function knownTitle(id: string, mode: ConversationMode, convId: string): Promise<string | undefined> {
-    if (mode === 'cloud') return cloud.store.wasListed(convId) ? cloud.store.get(id)?.title : undefined;
-    if (!marks.isReported(convId)) return undefined;
+    if (!marks.isReported(convId) && !cloud.store.wasListed(convId)) return undefined;
+    if (mode === 'cloud') return cloud.store.get(id)?.title;
     return (await local.chat.getConversationById(id).catch(() => undefined))?.title;
   }
 

@@ -236,6 +236,28 @@ test('a title is retried until it arrives, unless a newer one replaces it', asyn
   expect(queries.updateTopicTitle.mock.calls.map(([{ title }]) => title)).toEqual(['旧', '新', '新', '新']);
 });
 
+test('of a local task that was renamed offline and elsewhere, the newer title counts', async () => {
+  const { service, queries, rows, confirmReport } = await setUpService();
+  rows.push({ id: 'mine', title: '最初' });
+  confirmReport('mine');
+  queries.updateTopicTitle.mockRejectedValueOnce(new Error('offline'));
+  await service.topics.renameConversation('mine', '周五');
+  const settle = (title: string) => service.topics.settleTitle({ conv_id: 'mine', title }, 'local');
+  expect([settle('最初'), settle('周六'), settle('最初')]).toEqual(['周五', '周六', '最初']);
+});
+
+test('a title is not retried after a sleep, because another device may have given a newer one', async () => {
+  const { service, queries } = await setUpService();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  queries.updateTopicTitle.mockRejectedValueOnce(new Error('offline'));
+  await service.topics.renameConversation('mine', '周五');
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.setSystemTime(Date.now() + 2 * 86_400_000);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(queries.updateTopicTitle).toHaveBeenCalledTimes(1);
+});
+
 test.each([
   ['the cloud still has the old one', '旧', '新', ['旧', '新', '新']],
   ['another device has given a newer one', '最新', '最新', ['旧', '新']],
