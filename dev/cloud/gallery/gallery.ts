@@ -1,5 +1,5 @@
 import { fieldsOf, type Fields } from '#shared/lib/fields';
-import { API_PREFIX, DATA_NO_CHANGE } from '#shared/skills/gallery';
+import { API_PREFIX, CHIPS_PAGE_TYPE, DATA_NO_CHANGE } from '#shared/skills/gallery';
 import { authenticate } from '../authenticate.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from '../http.ts';
 import { defineService, type ServiceDeps } from '../service.ts';
@@ -69,8 +69,10 @@ function pageReply({ pageType, pageName }: GalleryPage, columns: GalleryColumn[]
 }
 
 function alternatePageReply({ pageType }: GalleryPage, columns: GalleryColumn[]): object {
-  const page = { columns: columns.map(firstItems).toReversed(), pageType, pageId: `page-${pageType}` };
-  return { contents: [{ pages: [page] }] };
+  const first = columns.map(firstItems);
+  // Quick actions are shown as they arrive.
+  const sent = pageType === CHIPS_PAGE_TYPE ? first : first.toReversed();
+  return { contents: [{ pages: [{ columns: sent, pageType, pageId: `page-${pageType}` }] }] };
 }
 
 function firstItems({ contents, subColumns, ...column }: GalleryColumn, index: number): object {
