@@ -1,12 +1,11 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { audit } from '../support/audit.ts';
+import { DIALECTS } from '../support/dialects.ts';
 import { computer, control, page, restartApp, setUpJourney, startApp } from '../support/journey.ts';
 import { askToSignIn, authorize, headline, signIn, startTask } from '../support/person.ts';
-
-setUpJourney({ app: 'signed-out' });
 
 /** Moves the only user's files to where versions without accounts kept them. */
 async function restoreSingleUserLayout(dataDir: string): Promise<void> {
@@ -19,81 +18,89 @@ async function restoreSingleUserLayout(dataDir: string): Promise<void> {
   await rm(join(dataDir, 'migrations.json'));
 }
 
-test('a user signs in, stays signed in after a restart, and their data is hidden from the next account', async () => {
-  const loginButton = () => page.getByRole('button', { name: '登录 Quendra 账号' });
+describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ dialect, env }) => {
+  const usualTest = test.runIf(dialect === 'usual');
+  setUpJourney({ app: 'signed-out', prepare: async () => env });
 
-  await loginButton().click();
-  await page.getByText('请先选择接入区域').waitFor();
-  await page.getByText('现网').click();
-  await loginButton().click();
-  await page.getByRole('alert').filter({ hasText: '同意' }).waitFor();
+  test('a user signs in, stays signed in after a restart, and their data is hidden from the next account', async () => {
+    const loginButton = () => page.getByRole('button', { name: '登录 Quendra 账号' });
 
-  // Closing the authorization page isn't an error.
-  const opened = page.context().waitForEvent('page');
-  await askToSignIn(page);
-  await (await opened).close();
-  await loginButton().waitFor();
-  expect(await page.getByRole('alert').count()).toBe(0);
+    await loginButton().click();
+    await page.getByText('请先选择接入区域').waitFor();
+    await page.getByText('现网').click();
+    await loginButton().click();
+    await page.getByRole('alert').filter({ hasText: '同意' }).waitFor();
 
-  await signIn(page);
-  await startTask(page, '第一个账号的任务');
-  await headline(page).filter({ hasText: '已完成' }).waitFor();
-  await restartApp();
-  await page.getByText('第一个账号的任务').first().waitFor();
-  expect(await loginButton().count()).toBe(0);
+    // Closing the authorization page isn't an error.
+    const opened = page.context().waitForEvent('page');
+    await askToSignIn(page);
+    await (await opened).close();
+    await loginButton().waitFor();
+    expect(await page.getByRole('alert').count()).toBe(0);
 
-  await computer.closeWindow(page);
-  await restoreSingleUserLayout(join(computer.dataDir, 'pelvoDevuDebug'));
-  await startApp();
-  await page.getByText('第一个账号的任务').first().waitFor();
+    await signIn(page);
+    await startTask(page, '第一个账号的任务');
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    await restartApp();
+    await page.getByText('第一个账号的任务').first().waitFor();
+    expect(await loginButton().count()).toBe(0);
 
-  await page.getByRole('button', { name: '账号：林晓' }).click();
-  await page.getByRole('menuitem', { name: '退出登录' }).click();
-  await page.getByRole('button', { name: '确认退出' }).click();
-  await signIn(page, 'other');
-  await startTask(page, '第二个账号的任务');
-  await headline(page).filter({ hasText: '已完成' }).waitFor();
-  expect(await page.getByText('第一个账号的任务').count()).toBe(0);
-});
+    await computer.closeWindow(page);
+    await restoreSingleUserLayout(join(computer.dataDir, 'pelvoDevuDebug'));
+    await startApp();
+    await page.getByText('第一个账号的任务').first().waitFor();
 
-test('a revoked sign-in blocks the window until the user signs in again', async () => {
-  const { credentialSeconds } = control;
-  await page.getByRole('button', { name: /^账号：/ }).click();
-  await page.getByRole('menuitem', { name: '退出登录' }).click();
-  await page.getByRole('button', { name: '确认退出' }).click();
-  // The next start then needs a new credential.
-  control.credentialSeconds = 1;
-  await signIn(page, 'other');
-  await computer.closeWindow(page);
-  control.refuseAccessTokens = true;
-  await startApp();
-  const prompt = page.getByRole('dialog', { name: '登录状态已过期' });
-  await prompt.waitFor();
-  await audit('expired sign-in');
+    await page.getByRole('button', { name: '账号：林晓' }).click();
+    await page.getByRole('menuitem', { name: '退出登录' }).click();
+    await page.getByRole('button', { name: '确认退出' }).click();
+    await signIn(page, 'other');
+    await startTask(page, '第二个账号的任务');
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    expect(await page.getByText('第一个账号的任务').count()).toBe(0);
+  });
 
-  Object.assign(control, { refuseAccessTokens: false, credentialSeconds });
-  await authorize(page, 'other', () => prompt.getByRole('button', { name: '重新登录' }).click());
-  await prompt.waitFor({ state: 'detached' });
-  await page.getByText('第二个账号的任务').first().waitFor();
-});
+  usualTest('a revoked sign-in blocks the window until the user signs in again', async () => {
+    const { credentialSeconds } = control;
+    await page.getByRole('button', { name: /^账号：/ }).click();
+    await page.getByRole('menuitem', { name: '退出登录' }).click();
+    await page.getByRole('button', { name: '确认退出' }).click();
+    // The next start then needs a new credential.
+    control.credentialSeconds = 1;
+    await signIn(page, 'other');
+    await computer.closeWindow(page);
+    control.refuseAccessTokens = true;
+    await startApp();
+    const prompt = page.getByRole('dialog', { name: '登录状态已过期' });
+    await prompt.waitFor();
+    await audit('expired sign-in');
 
-test("signing out deletes the tasks if the user asks for it, and the next sign-in page doesn't offer their account", async () => {
-  await page.getByRole('button', { name: /^账号：/ }).click();
-  await page.getByRole('menuitem', { name: '退出登录' }).click();
-  await page.getByRole('checkbox', { name: '同时删除本机数据' }).check();
-  const converted = join(computer.dataDir, 'pelvoDevuDebug/preview-docx-cache');
-  await mkdir(converted, { recursive: true });
-  await page.getByRole('button', { name: '确认退出' }).click();
-  await page.getByRole('button', { name: '登录 Quendra 账号' }).waitFor();
-  expect(existsSync(converted)).toBe(false);
-  process.kill(computer.pid, 'SIGKILL');
-  await startApp();
-  await signIn(page);
-  await page.getByText('第一个账号的任务').first().waitFor();
+    Object.assign(control, { refuseAccessTokens: false, credentialSeconds });
+    await authorize(page, 'other', () => prompt.getByRole('button', { name: '重新登录' }).click());
+    await prompt.waitFor({ state: 'detached' });
+    await page.getByText('第二个账号的任务').first().waitFor();
+  });
 
-  await page.getByRole('button', { name: /^账号：/ }).click();
-  await page.getByRole('menuitem', { name: '退出登录' }).click();
-  await page.getByRole('button', { name: '确认退出' }).click();
-  await signIn(page, 'other');
-  await page.getByText('还没有任务').waitFor();
+  usualTest(
+    "signing out deletes the tasks if the user asks for it, and the next sign-in page doesn't offer their account",
+    async () => {
+      await page.getByRole('button', { name: /^账号：/ }).click();
+      await page.getByRole('menuitem', { name: '退出登录' }).click();
+      await page.getByRole('checkbox', { name: '同时删除本机数据' }).check();
+      const converted = join(computer.dataDir, 'pelvoDevuDebug/preview-docx-cache');
+      await mkdir(converted, { recursive: true });
+      await page.getByRole('button', { name: '确认退出' }).click();
+      await page.getByRole('button', { name: '登录 Quendra 账号' }).waitFor();
+      expect(existsSync(converted)).toBe(false);
+      process.kill(computer.pid, 'SIGKILL');
+      await startApp();
+      await signIn(page);
+      await page.getByText('第一个账号的任务').first().waitFor();
+
+      await page.getByRole('button', { name: /^账号：/ }).click();
+      await page.getByRole('menuitem', { name: '退出登录' }).click();
+      await page.getByRole('button', { name: '确认退出' }).click();
+      await signIn(page, 'other');
+      await page.getByText('还没有任务').waitFor();
+    },
+  );
 });

@@ -12,6 +12,7 @@ import { ACCOUNTS } from '../../../dev/cloud/accounts.ts';
 import type { UserDrive } from '../../../dev/cloud/drive/user-drive.ts';
 import { sharedCloud } from '../../../dev/cloud/testing/shared-cloud.ts';
 import { openTicketIssuer } from '../../../dev/cloud/tickets.ts';
+import type { Dialect } from '../../../dev/dialect.ts';
 import { createCloudDriveAuthService } from './auth/auth-service.ts';
 import { createDriveFormPoster } from './auth/poster.ts';
 import { createCloudFilesService } from './service/cloud-files.ts';
@@ -195,6 +196,35 @@ test('uploads that create the upload folder at the same time all arrive in it', 
   const results = await Promise.all(names.map((name) => service.upload({ path: join(dir, name) })));
   expect(results).toMatchObject(names.map((name) => ({ ok: true, name })));
   expect(names.every((name) => stored.find(`PelvoDevu/${name}`))).toBe(true);
+});
+
+test.each<Dialect>(['usual', 'alternate'])('changes are confirmed or refused in the %s dialect', async (dialect) => {
+  const { dir, service, stored } = await setUp();
+  const { control } = cloud();
+  const { capacity } = control.drive;
+  control.dialect = dialect;
+  onTestFinished(() => {
+    control.dialect = 'usual';
+    control.drive.capacity = capacity;
+  });
+  const path = join(dir, 'a.txt');
+  await writeFile(path, 'abc');
+  const parent = await service.createFolder({ name: dialect });
+  expect(parent.ok && (await service.createFolder({ name: dialect }))).toMatchObject({ error: '已存在同名文件夹' });
+  const parentId = stored.find(dialect)!.id;
+  const uploaded = await service.upload({ path, parentId });
+  const id = uploaded.ok ? uploaded.fileId : expect.unreachable(uploaded.error);
+  expect(await service.rename({ id, name: 'b.txt' })).toEqual({ ok: true, name: 'b.txt' });
+  expect(await service.list(parentId)).toMatchObject({
+    entries: [{ id, name: 'b.txt', size: 3, modifiedAt: expect.stringMatching(/^20/) }],
+    nextCursor: null,
+  });
+  expect(await service.move({ id, addParentFolder: 'root', removeParentFolder: parentId })).toMatchObject({ ok: true });
+  expect(await service.space()).toMatchObject({ ok: true, totalBytes: capacity, usedBytes: stored.usedSpace });
+  control.drive.capacity = stored.usedSpace;
+  expect(await service.upload({ path, parentId })).toMatchObject({ ok: false, spaceFull: true });
+  expect(await service.remove({ id })).toEqual({ ok: true });
+  expect(stored.find('b.txt')).toBeUndefined();
 });
 
 test('nothing counts as done if a gateway answers in place of the drive', async () => {
