@@ -127,6 +127,13 @@ test('cells are typed, composed, formatted, undone and saved into the original f
   await editor.pane.getByRole('button', { name: '评论' }).click();
   await editor.canvas.click({ position: { x: 80, y: 70 } });
   expect(await comment(await dockTabId(env, '销售.xlsx'))).toMatchObject({ label: '汇总!A3 = 西南' });
+
+  // The grid's own fields keep Tab to themselves, also while another page is shown.
+  await editor.select('A1');
+  await page.keyboard.press('F6');
+  const field = page.locator('[data-u-comp="editor"]');
+  expect(await field.and(page.locator(':focus')).count()).toBe(0);
+  expect(await field.and(page.locator(':not([tabindex="-1"])')).count()).toBe(0);
 });
 
 test("formulas that name a table or a whole column follow a change, and stay the file's own", async () => {

@@ -53,7 +53,11 @@ export function Stage({ zoom, isPicking }: { zoom: number; isPicking: boolean })
   }
 
   function startTyping(event: MouseEvent): void {
-    const target = ownTarget(event);
+    // On a small slide, the handles that come with the first click cover the text.
+    const isOnHandle = (event.target as Element).closest(HANDLES);
+    const target = isOnHandle
+      ? document.elementsFromPoint(event.clientX, event.clientY).find(wrapperOf)
+      : ownTarget(event);
     const { elementId, cell } = (target && readPptHit(target)) ?? {};
     const element = slide.elements.find(({ id }) => id === elementId);
     if (!element) return;
