@@ -2,7 +2,7 @@ import { strToU8, zipSync } from 'fflate';
 
 const SCHEMAS = 'http://schemas.openxmlformats.org';
 const TYPES = `${SCHEMAS}/officeDocument/2006/relationships`;
-const NAMESPACES = `xmlns:p="${SCHEMAS}/presentationml/2006/main" xmlns:a="${SCHEMAS}/drawingml/2006/main" xmlns:r="${TYPES}"`;
+export const NAMESPACES = `xmlns:p="${SCHEMAS}/presentationml/2006/main" xmlns:a="${SCHEMAS}/drawingml/2006/main" xmlns:r="${TYPES}"`;
 const EMU_PER_PIXEL = 9525;
 
 /** Left, top, width and height on a slide of 1280 by 720. */

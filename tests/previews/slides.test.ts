@@ -3,7 +3,9 @@ import { audit } from '../support/audit.ts';
 import { switchDockPlugins } from '../support/dock-plugins.ts';
 import { page, setUpJourney } from '../support/journey.ts';
 import { LinkedFiles } from './linked-files.ts';
-import { picture, pptxOf, relationship, table, textShape } from './slide-fixtures.ts';
+import { NAMESPACES, picture, pptxOf, relationship, table, textShape } from './slide-fixtures.ts';
+
+const DIAGRAM = 'http://schemas.openxmlformats.org/drawingml/2006/diagram';
 
 let files: LinkedFiles;
 
@@ -101,6 +103,52 @@ test('an embedded object of an old program shows its picture', async () => {
       .locator('img')
       .evaluate((image: HTMLImageElement) => image.naturalWidth);
   await expect.poll(width).toBe(40);
+});
+
+test('shapes have the fill of their layout, of the slide or of a picture, and a diagram shows its texts', async () => {
+  const filled = (attributes: string, place: string, fill: string, text = '') => `<p:sp${attributes}><p:nvSpPr>
+    <p:cNvPr id="7" name="形状"/><p:nvPr>${place}</p:nvPr></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/>
+    <a:ext cx="1905000" cy="952500"/></a:xfrm><a:prstGeom prst="rect"/>${fill}</p:spPr>${text}</p:sp>`;
+  const color = (value: string) => `<a:solidFill><a:srgbClr val="${value}"/></a:solidFill>`;
+  const text = '<p:txBody><a:bodyPr/><a:p><a:r><a:t>白字</a:t></a:r></a:p></p:txBody>';
+  const place = '<p:ph idx="13"/>';
+  const diagram = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="8" name="图示"/></p:nvGraphicFramePr>
+    <p:xfrm><a:off x="0" y="0"/><a:ext cx="3810000" cy="1905000"/></p:xfrm><a:graphic>
+    <a:graphicData uri="${DIAGRAM}"><dgm:relIds xmlns:dgm="${DIAGRAM}" r:dm="d"/></a:graphicData></a:graphic></p:graphicFrame>`;
+  const slide = [
+    filled('', place, '', text),
+    filled(' useBgFill="1"', '', ''),
+    filled('', '', '<a:blipFill><a:blip r:embed="i"/><a:stretch/></a:blipFill>'),
+    diagram,
+  ];
+  const links = [
+    relationship('l', 'slideLayout', '../slideLayouts/slideLayout1.xml'),
+    relationship('i', 'image', '../media/a.svg'),
+    relationship('d', 'diagramData', '../diagrams/data1.xml'),
+  ];
+  const point = (id: string, type: string, content = '') =>
+    `<pt modelId="${id}" type="${type}"><t><p><r><t>${content}</t></r></p></t></pt>`;
+  const layout = `<p:sldLayout ${NAMESPACES}><p:cSld><p:bg><p:bgPr>${color('203040')}</p:bgPr></p:bg>
+    <p:spTree>${filled('', place, color('70AD47'))}</p:spTree></p:cSld></p:sldLayout>`;
+  const parts = {
+    'ppt/slideLayouts/slideLayout1.xml': layout,
+    'ppt/diagrams/data1.xml': `<dataModel>${point('0', 'doc')}${point('2', 'node', '验收')}${point('1', 'node', '立项')}
+      <cxn srcId="0" destId="2" srcOrd="1"/><cxn srcId="0" destId="1" srcOrd="0"/></dataModel>`,
+    'ppt/media/a.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="4" height="2"/>',
+  };
+  await files.open('继承.pptx', pptxOf([slide.join('')], links.join(''), parts));
+  await stage().getByText('验收').waitFor();
+  expect(
+    await stage()
+      .getByText(/立项|验收/)
+      .allTextContents(),
+  ).toEqual(['立项', '验收']);
+  const fillOf = (selector: string) =>
+    stage()
+      .locator(selector)
+      .evaluateAll((paths) => paths.map((path) => getComputedStyle(path).fill));
+  await expect.poll(() => fillOf('image + path')).toEqual(['none']);
+  expect(await fillOf('path')).toEqual(expect.arrayContaining(['rgb(112, 173, 71)', 'rgb(32, 48, 64)']));
 });
 
 test("a table's header has the fill of its style", async () => {

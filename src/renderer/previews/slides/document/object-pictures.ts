@@ -7,6 +7,19 @@ const EMPTY_OBJECT = /(<p:oleObj\b[^>]*)\/>/g;
 
 const fileName = (path: string) => path.split('/').at(-1)!;
 
+/** Buttons, check boxes and the like are drawn as the pictures that stand in for them. */
+export function showControls(files: PptxFiles): void {
+  for (const [path, xml] of files.slides) {
+    const controls = /<p:controls>[^]*<\/p:controls>/.exec(xml)?.[0];
+    const pictures = controls?.match(/<p:pic>[^]*?<\/p:pic>/g);
+    if (pictures)
+      files.slides.set(
+        path,
+        xml.replace('</p:spTree>', () => `${pictures.join('')}</p:spTree>`),
+      );
+  }
+}
+
 /**
  * Older programs store the picture of an embedded object only in a drawing of the old format, which the renderer doesn't
  * read. Adds it to the object, where later programs have it.

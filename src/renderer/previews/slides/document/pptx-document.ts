@@ -11,13 +11,15 @@ import { extractNoWrapSlideTexts } from '../file/no-wrap-texts.ts';
 import { type PptxLayer, type PptxNode, sourceTreeOf } from '../file/shapes.ts';
 import { completeCharts } from './chart-data.ts';
 import { ArrangedCharts } from './chart-layout.ts';
-import { addObjectPictures } from './object-pictures.ts';
+import { completeDiagrams } from './diagrams.ts';
+import { addObjectPictures, showControls } from './object-pictures.ts';
 import {
   buildPresentationPageElements,
   type GroupTextEntry,
   type SlideElement,
   type SlideNode,
 } from './page-elements.ts';
+import { inheritForms } from './placeholders.ts';
 import {
   blockExternalResources,
   convertMetafilesOnDemand,
@@ -127,6 +129,8 @@ export async function openPptxModel(buffer: ArrayBuffer) {
   const renderer = await import('@aiden0z/pptx-renderer');
   const files = await renderer.parseZipLazyMedia(buffer, renderer.RECOMMENDED_ZIP_LIMITS);
   addObjectPictures(files, buffer);
+  showControls(files);
+  completeDiagrams(files, buffer);
   sanitizeColors(files);
   repairTextFlow(files);
   const model = renderer.buildPresentation(files, { lazySlides: true });
@@ -141,9 +145,21 @@ export async function openPptxModel(buffer: ArrayBuffer) {
 type Renderer = Awaited<ReturnType<typeof openPptxModel>>['renderer'];
 
 export function drawSlide(renderer: Renderer, model: PresentationData, slide: SlideData, onNavigate?: Navigate) {
+  renderer.materializeSlideNodes(model, slide);
+  inheritForms(model, slide);
   const handle = renderer.renderSlide(model, slide, { pdfjs: false, onNavigate, chartInstances: new ArrangedCharts() });
   replaceMissingSymbols(handle.element);
+  void handle.ready.then(() => translateFailures(handle.element));
   return handle;
+}
+
+/** The renderer puts its own message where it can't draw a picture. */
+function translateFailures(slide: HTMLElement): void {
+  for (const area of slide.querySelectorAll('div:not(:has(*))')) {
+    if (/^(?:Image not found|Missing image reference|No image data)$/.test(area.textContent)) {
+      area.textContent = '无法显示该图片';
+    }
+  }
 }
 
 export async function openPptxDocument(buffer: ArrayBuffer): Promise<PptxDocument> {
