@@ -343,6 +343,7 @@ test('a Word document shows the texts of its shapes, its watermark, page numbers
 
 test('a Word document keeps its pages, their numbers, forms and seals', async () => {
   const end = '<w:lastRenderedPageBreak/>';
+  const footer = '<w:footerReference w:type="default" r:id="foot"/>';
   const pageBreak = '<w:r><w:br w:type="page"/></w:r>';
   const field = (name: string) => `<w:fldSimple w:instr="${name}"><w:r><w:t>9</w:t></w:r></w:fldSimple>`;
   const note = (id: number) => `<w:r><w:footnoteReference w:id="${id}"/></w:r>`;
@@ -358,9 +359,9 @@ test('a Word document keeps its pages, their numbers, forms and seals', async ()
      <w:tbl><w:tblPr><w:tblBorders><w:top w:val="single"/></w:tblBorders></w:tblPr>
      <w:tr><w:tc>${control(`<w:p>${run('姓名')}</w:p>`)}</w:tc></w:tr>
      <w:tr><w:tc><w:p><w:r>${end}<w:t>第三页</w:t></w:r></w:p></w:tc></w:tr></w:tbl>
-     <w:p><w:pPr><w:sectPr/></w:pPr><w:r><w:t>HT</w:t><w:noBreakHyphen/><w:t>26</w:t></w:r></w:p>
+     <w:p><w:pPr><w:sectPr>${footer}<w:titlePg/></w:sectPr></w:pPr><w:r><w:t>HT</w:t><w:noBreakHyphen/><w:t>26</w:t></w:r></w:p>
      <w:p>${run('甲方盖章：')}${seal}${note(3)}</w:p><w:p>${box}</w:p>
-     <w:sectPr><w:footerReference w:type="default" r:id="foot"/></w:sectPr>`,
+     <w:sectPr>${footer}</w:sectPr>`,
     {
       related: {
         foot: { kind: 'footer', target: 'footer1.xml' },
@@ -382,7 +383,7 @@ test('a Word document keeps its pages, their numbers, forms and seals', async ()
   await shown('甲方盖章');
   const pages = files.preview.locator('section.docx');
   const texts = await pages.evaluateAll((all) => all.map((page) => page.textContent.replace(/\s/g, '')));
-  expect(texts).toEqual(['封面1注2', '目录姓名第三页HT\u201126', '甲方盖章：2新式文本框注34/4']);
+  expect(texts).toEqual(['封面1注2', '目录姓名第三页HT\u2011262/4', '甲方盖章：2新式文本框注34/4']);
   const left = (selector: string) =>
     pages.locator(selector).evaluate((element) => element.getBoundingClientRect().left);
   expect(await left('img')).toBeCloseTo(await left('p:has-text("甲方盖章")'), 0);

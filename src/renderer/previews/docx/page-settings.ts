@@ -48,7 +48,17 @@ export function normalizePageSettings(xml: Document): boolean {
     hasChanged = true;
   }
 
+  const firstPages = new Set<string>();
   for (const section of Array.from(xml.getElementsByTagName('w:sectPr'))) {
+    const title = section.getElementsByTagName('w:titlePg')[0];
+    for (const kind of ['w:headerReference', 'w:footerReference']) {
+      const references = Array.from(section.getElementsByTagName(kind));
+      if (references.some((each) => each.getAttribute('w:type') === 'first')) firstPages.add(kind);
+      if (!title || firstPages.has(kind)) continue;
+      // The renderer would give a first page without a header of its own the usual one, so it gets one without a part.
+      const none = section.insertBefore(xml.createElementNS(section.namespaceURI, kind), section.firstChild);
+      set(none, 'type', 'first');
+    }
     let size = section.getElementsByTagName('w:pgSz')[0];
     if (!DOCX_PAGE_STD.has(`${size?.getAttribute('w:w') ?? ''}x${size?.getAttribute('w:h') ?? ''}`)) {
       size ??= section.insertBefore(xml.createElementNS(section.namespaceURI, 'w:pgSz'), section.firstChild);
