@@ -43,6 +43,8 @@ export interface WorksheetColumn {
 
 export interface ConditionalRule {
   type: string;
+  /** 1 comes first. */
+  priority?: number;
   operator?: string;
   text?: string;
   formulae?: string[];

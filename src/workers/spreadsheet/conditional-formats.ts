@@ -14,23 +14,25 @@ interface RuleCell {
 
 const DEFAULT_BAR_COLOR = '#638EC6';
 
-/** Changes the style ids of the cells in `rows`, which must be sorted. A later rule overrides an earlier one. */
+/** Changes the style ids of the cells in `rows`, which must be sorted. Of several rules that match, the first wins. */
 export function applyConditionalFormats(context: ParseContext, sheet: Worksheet, rows: PreviewRow[]): void {
-  for (const { ref, rules } of sheet.conditionalFormats) {
+  const applications = sheet.conditionalFormats.flatMap(({ ref, rules }) => {
     const cells = readRanges(ref)
       .flatMap((range) => cellsInside(rows, range))
       .map((cell) => {
         const value = Number(chartCellValue(findCell(sheet, cell.row, cell.column), context));
         return { cell, value: Number.isFinite(value) ? value : undefined };
       });
-    for (const rule of rules) {
-      try {
-        if (rule.type === 'colorScale') applyColorScale(context, rule, cells);
-        else if (rule.type === 'dataBar') applyDataBar(context, rule, cells);
-        else applyRuleStyle(context, sheet, rule, cells);
-      } catch (error) {
-        console.warn('[spreadsheet-preview] 条件格式规则应用失败，跳过该规则', error);
-      }
+    return rules.map((rule) => ({ rule, cells }));
+  });
+  // A later one overrides what an earlier one has set.
+  for (const { rule, cells } of applications.toSorted((a, b) => (b.rule.priority ?? 0) - (a.rule.priority ?? 0))) {
+    try {
+      if (rule.type === 'colorScale') applyColorScale(context, rule, cells);
+      else if (rule.type === 'dataBar') applyDataBar(context, rule, cells);
+      else applyRuleStyle(context, sheet, rule, cells);
+    } catch (error) {
+      console.warn('[spreadsheet-preview] 条件格式规则应用失败，跳过该规则', error);
     }
   }
 }

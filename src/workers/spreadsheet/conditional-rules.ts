@@ -2,6 +2,14 @@ import { matchCellAddress } from '#shared/workbook/address';
 import { chartCellValue } from '#shared/workbook/drawings/series';
 import { type ConditionalRule, type Workbook, type Worksheet, findCell } from '#shared/workbook/model';
 
+const KNOWN_RULES = new Set('colorScale dataBar cellIs containsText notContainsText beginsWith endsWith'.split(' '));
+
+/** Whether a rule has no effect here, such as one with a formula or icons. */
+export const hasUnknownRules = ({ conditionalFormats }: Worksheet): boolean =>
+  conditionalFormats.some(({ rules }) =>
+    rules.some(({ type, style }) => type === 'iconSet' || (style && !KNOWN_RULES.has(type))),
+  );
+
 export type Criterion = number | string | undefined;
 
 /** Understands a number, a quoted text and a reference to a cell of the same sheet. */

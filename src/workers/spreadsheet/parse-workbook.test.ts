@@ -155,6 +155,20 @@ test.each([
   expect(css.map(({ backgroundColor }) => backgroundColor)).toEqual(colors);
 });
 
+test('of two rules that match, the one with the higher priority wins, and an unknown one is named', async () => {
+  const rule = (type: string, priority: number, limit: number) =>
+    `<cfRule type="${type}" dxfId="${priority - 1}" priority="${priority}" operator="greaterThan"><formula>${limit}</formula></cfRule>`;
+  const fill = (color: string) => `<dxf><fill><patternFill><bgColor rgb="FF${color}"/></patternFill></fill></dxf>`;
+  const styles = `<dxfs>${fill('00B050')}${fill('FFC000')}${fill('FF0000')}</dxfs>`;
+  const format = (rules: string) => `<conditionalFormatting sqref="A1:B1">${rules}</conditionalFormatting>`;
+  const known = rule('cellIs', 1, 90) + rule('cellIs', 2, 60);
+  const { css, sheet } = await parse([{ rows: [[95, 70]], tail: format(known) }], { styles });
+  expect(css.map(({ backgroundColor }) => backgroundColor)).toEqual(['#00B050', '#FFC000']);
+  expect(sheet.omitted).toBeUndefined();
+  const unknown = await parse([{ rows: [[95, 70]], tail: format(rule('expression', 3, 1)) }], { styles });
+  expect(unknown.sheet.omitted).toEqual(['部分条件格式']);
+});
+
 test('a data bar follows its fixed limits', async () => {
   const limits = '<cfvo type="num" val="0"/><cfvo type="num" val="100"/>';
   const rule = `<cfRule type="dataBar"><dataBar>${limits}<color rgb="FF638EC6"/></dataBar></cfRule>`;

@@ -5,6 +5,7 @@ import type { SheetEntry } from '#shared/workbook/package/outline';
 import type { PreviewSheet } from '#shared/workbook/preview-model';
 import { buildCellData } from './cell-data.ts';
 import { applyConditionalFormats } from './conditional-formats.ts';
+import { hasUnknownRules } from './conditional-rules.ts';
 import type { ParseContext } from './context.ts';
 import { charactersToPixels, pointsToPixels } from './units.ts';
 
@@ -33,6 +34,7 @@ export function buildSheetData(context: ParseContext, source: Worksheet, artifac
   addColumns(context, source, sheet);
   growExtent(sheet);
   applyConditionalFormats(context, source, sheet.rows);
+  if (hasUnknownRules(source)) sheet.omitted = [...new Set([...(sheet.omitted ?? []), '部分条件格式'])];
   return sheet;
 }
 

@@ -7,7 +7,7 @@ interface AnchoredObject {
   /** Relationship ids. */
   chart?: string;
   picture?: string;
-  /** It is a text box, group, diagram or other shape. A group may hold charts and pictures. */
+  /** It is a text box, group, diagram, cropped or turned picture, or other shape. A group may hold charts too. */
   isShape?: true;
   isHidden?: true;
   /** The Chinese name of what the preview can't draw. */
@@ -45,6 +45,8 @@ export function parseDrawingAnchors(xml: string): AnchoredObject[] {
       // The drawing has a hidden copy of each button and check box, which the sheet shows.
       else if (name === 'compatExt') delete current.isHidden;
       else if (SHAPES.has(name) || name === 'relIds') current.isShape = true;
+      else if (name === 'srcRect' && Object.keys(attributes).length) current.isShape = true;
+      else if (name === 'xfrm' && attributes.rot && current.picture) current.isShape = true;
       else if (name === 'graphicData') {
         current.omitted ??= OMITTED.find(([part]) => attributes.uri?.includes(part))?.[1];
       } else if (name === 'pos') {

@@ -18,6 +18,8 @@ interface Reading {
   themeXml: string | undefined;
 }
 
+/** What newer programs add to a sheet and the preview can't draw. They store data bars in the old way too. */
+const OMITTED = { 迷你图: /<\w+:sparkline>/, 部分条件格式: /<x14:cfRule (?![^<>]*"dataBar")/ };
 const MEDIA_TYPES = new Map([
   ['jpg', 'image/jpeg'],
   ['jpeg', 'image/jpeg'],
@@ -53,7 +55,9 @@ export function parseWorkbookArtifacts(
 function readSheet(reading: Reading, path: string): SheetArtifacts {
   const { archive, chartsOnly } = reading;
   const artifacts: SheetArtifacts = { comments: [], charts: [], images: [] };
-  if (readArchiveText(archive, path)?.includes(':sparkline>')) artifacts.omitted = ['迷你图'];
+  const sheetXml = readArchiveText(archive, path) ?? '';
+  const omitted = Object.entries(OMITTED).filter(([, mark]) => mark.test(sheetXml));
+  if (omitted.length) artifacts.omitted = omitted.map(([name]) => name);
   const relationships = readRelationships(archive, path);
   if (!relationships.length) return artifacts;
   const references = parseSheetReferences(readArchiveText(archive, path)!);

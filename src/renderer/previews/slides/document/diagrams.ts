@@ -15,7 +15,7 @@ export function completeDiagrams(files: PptxFiles, buffer: ArrayBuffer): void {
   const { diagramDrawings: parts, slides, slideRels } = files;
   if (parts.size === 0) return;
   const targets = unzipSync(new Uint8Array(buffer), {
-    filter: ({ name }) => /^ppt\/diagrams\/_rels\/drawing/.test(name),
+    filter: ({ name }) => name.startsWith('ppt/diagrams/_rels/drawing'),
   });
   const pictures = new Map<string, string>();
   for (const [path, xml] of parts) {
