@@ -180,6 +180,7 @@ test('keeps the known points and records the error when a refresh fails', async 
   fixture.cloud.control.points = 40;
   vi.spyOn(account.locker, 'ensure').mockResolvedValueOnce(null).mockResolvedValueOnce(null);
   expect(await billing.refresh()).toMatchObject({ displayPoints: 100, error: expect.stringContaining('未登录') });
+  expect(billing.isOutdated()).toBe(true);
 });
 
 test('shares concurrent requests for a page of the points history and masks identifiers in the log', async () => {
