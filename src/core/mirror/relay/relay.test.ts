@@ -277,6 +277,17 @@ test('a prompt gets its folder, runs once, and is not overtaken by its stop', as
   expect(lines.join()).not.toContain('secret');
 });
 
+test('the channel may answer under the session of a prompt that also names its topic', async () => {
+  const { start, connect, push, signals } = await setUp();
+  await start();
+  const { socket, frames } = await connect();
+  push(requestFrame('t', [textPart('你好')], { conversationId: '9170000000001' }));
+  await expect.poll(() => frames, WAIT).toHaveLength(1);
+  socket.send(JSON.stringify(artifactFrame('t', [textPart('好')])));
+  await expect.poll(() => signals, WAIT).toHaveLength(2);
+  expect(signals.map(({ convId }) => convId)).toEqual(['9170000000001', '9170000000001']);
+});
+
 test('an answer that the agent must not get closes no card', async () => {
   const { start, connect, push, signals, lines } = await setUp({
     prepareTurn: () => Promise.reject(new Error('locked')),

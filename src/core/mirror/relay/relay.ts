@@ -349,11 +349,12 @@ export class CloudWsRelay {
     if (convId) this.#emitMobileDesktopMirror({ kind: 'assistant-done', convId, taskId, error });
   }
 
-  #emitMobileDesktopMirror(signal: MobileMirrorSignal): void {
-    const { kind, taskId, convId } = signal;
-    if (kind !== 'assistant-stopping') {
-      this.#taskConversations.set(taskId, kind === 'user' ? convId : (this.#taskConversations.get(taskId) ?? convId));
-    }
+  #emitMobileDesktopMirror(received: MobileMirrorSignal): void {
+    const { kind, taskId } = received;
+    // The channel may answer under the session id of a prompt that has a topic id, too.
+    const asked = kind === 'user' ? undefined : this.#taskConversations.get(taskId);
+    const signal = { ...received, convId: asked ?? received.convId };
+    if (kind !== 'assistant-stopping') this.#taskConversations.set(taskId, signal.convId);
     if (kind === 'assistant-done') {
       this.#runningTasks.delete(taskId);
       this.#runningTasks.delete(originTaskIdFromMobileHitlTaskId(taskId));
