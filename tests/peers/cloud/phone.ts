@@ -19,6 +19,9 @@ interface Result {
   artifact?: { parts: { text?: string; data?: { commands?: Item[] } }[] };
 }
 
+/** The topics that began on the phone have a session id of their own. */
+const sessionOf = (convId: string) => (/^\d+$/.test(convId) ? `8${convId}` : convId);
+
 /** The user's phone, with the relay that connects it to the computer. */
 export class PhonePeer {
   readonly #topics: Topics;
@@ -58,8 +61,9 @@ export class PhonePeer {
     const variables = { clientVariables: { workspace: {} }, systemVariables: { device_type: 'phone' } };
     const texts = [question.slice(0, 2), question.slice(2)].map((text) => ({ kind: 'text', text }));
     const message = { role: 'user', parts: [{ kind: 'data', data: { variables } }, ...texts] };
-    const params = { id, sessionId: topic.id, message };
-    this.#send({ jsonrpc: '2.0', method: 'message/stream', sync_interaction_id: syncId, params, id: randomUUID() });
+    const params = { id, sessionId: sessionOf(topic.id), message };
+    const conversationId = topic.id;
+    this.#send({ conversationId, method: 'message/stream', sync_interaction_id: syncId, params, id: randomUUID() });
     this.sync(topic, { interaction: interaction(turn) });
     return turn;
   }
@@ -97,7 +101,7 @@ export class PhonePeer {
     task[1].turn.directives = [];
     const id = `${task[0]}${ANSWER_TASK_MARK}1`;
     const message = { role: 'user', parts: [{ kind: 'data', data: { events: [answer] } }] };
-    this.#send({ jsonrpc: '2.0', method: 'message/stream', id, params: { id, sessionId: convId, message } });
+    this.#send({ jsonrpc: '2.0', method: 'message/stream', id, params: { id, sessionId: sessionOf(convId), message } });
     return true;
   }
 
