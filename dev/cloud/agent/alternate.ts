@@ -10,7 +10,7 @@ export class Restatement {
     const parts = itemsOf(artifact.parts).map((part) => {
       const name = part.kind === 'text' || part.kind === 'reasoningText' ? part.kind : undefined;
       if (!name) return withOtherNames(part);
-      this.#soFar[name] += String(part[name]);
+      this.#soFar[name] = (result.append === true ? this.#soFar[name] : '') + String(part[name]);
       return { ...part, [name]: this.#soFar[name] };
     });
     return { ...result, append: false, artifact: { ...artifact, parts } };
