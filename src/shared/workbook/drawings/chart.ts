@@ -116,7 +116,7 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
   }
   chart.series = parsed.map(({ series, references }) => {
     try {
-      return source ? hydrateChartSeries(series, references, source) : series;
+      return source ? hydrateChartSeries(series, references, source, chart.type === 'scatter') : series;
     } catch (error) {
       console.warn('[spreadsheet-preview] 图表数据补算失败，跳过该系列', error);
       return series;

@@ -60,6 +60,18 @@ test('categories that are dates read as dates', () => {
   expect(categories('General')).toEqual(['46027']);
 });
 
+test('dates that are cached as plain numbers read as the dates of their cells', async () => {
+  const cache = '<c:pt idx="0"><c:v>46037</c:v></c:pt>';
+  const series = `<c:ser><c:cat><c:f>S1!A1</c:f>${cache}</c:cat><c:xVal><c:f>S1!A1</c:f>${cache}</c:xVal></c:ser>`;
+  const charts = ['barChart', 'scatterChart'].map((kind) => chartOf(kind, '', series));
+  const styles = '<cellXfs><xf/><xf numFmtId="14"/></cellXfs>';
+  const parsed = await parseWorkbookCharts(
+    xlsxOf([{ rows: [['<c s="1"><v>46037</v></c>']], charts }], { styles }).buffer,
+  );
+  const [bars, points] = parsed.get('S1')!.map((chart) => chart.series[0]!.categories[0]);
+  expect([Number(bars), points]).toEqual([Number.NaN, '46037']);
+});
+
 test('a chart gives its cached values, labels and fill colour', () => {
   const points = ['3', 'x', '5'].map((value, index) => `<pt idx="${index}"><v>${value}</v></pt>`).join('');
   const color = '<spPr><solidFill><srgbClr val="ff0000"/></solidFill><ln><srgbClr val="FFFFFF"/></ln></spPr>';

@@ -19,16 +19,25 @@ type PointValue = number | string | undefined;
 const RANGE_REFERENCE = /^(?:'((?:[^']|'')+)'|([^'!]+))!(\$?[a-z]+\$?\d+)(?::(\$?[a-z]+\$?\d+))?$/i;
 
 /** Fills from the cells whatever the chart has not cached. Blank cells leave holes, so the points stay aligned. */
-export function hydrateChartSeries(series: ChartSeries, references: SeriesReferences, source: CellSource): ChartSeries {
+export function hydrateChartSeries(
+  series: ChartSeries,
+  references: SeriesReferences,
+  source: CellSource,
+  isScatter = false,
+): ChartSeries {
   const read = (reference: string | undefined) => (reference ? resolveChartRange(reference, source) : []);
   const toNumber = (value: PointValue) =>
     String(value).trim() && Number.isFinite(Number(value)) ? Number(value) : undefined;
+  // Some programs cache dates as plain numbers. A scatter chart needs them as such.
+  const mayBeDates = !isScatter && series.categories.every((text) => !text || Number.isFinite(Number(text)));
+  const cells = mayBeDates ? read(references.categories) : [];
+  const keepsCache = series.categories.length > 0 && typeof cells[0] !== 'string';
   return {
     ...series,
     name: series.name ?? (read(references.name).join('') || undefined),
-    categories: series.categories.length
+    categories: keepsCache
       ? series.categories
-      : read(references.categories).map((value) => value?.toString()),
+      : (isScatter ? read(references.categories) : cells).map((value) => value?.toString()),
     values: series.values.length ? series.values : read(references.values).map(toNumber),
   };
 }
