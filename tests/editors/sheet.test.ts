@@ -459,6 +459,29 @@ test('cells and their menu follow the pointer with a larger font size', async ()
   await page.evaluate(() => document.documentElement.style.removeProperty('--root-font-scale'));
 });
 
+test('Enter picks a suggested function, and ends a formula that was typed on', async () => {
+  await open('函数.xlsx', xlsxOf([{ name: '表', rows: [[1, 2]] }]));
+  const suggestion = page.locator('[class*="univer"] li').filter({ hasText: 'TRUE' });
+  const devTools = await page.context().newCDPSession(page);
+  const press = (text: string, key = text) =>
+    (['keyDown', 'keyUp'] as const).map((type) =>
+      devTools.send('Input.dispatchKeyEvent', { type, key, windowsVirtualKeyCode: text.charCodeAt(0), text }),
+    );
+  await editor.select('A2');
+  await page.keyboard.type('=IFS(A1>4,1,TRU');
+  await suggestion.waitFor();
+  await page.keyboard.press('Enter');
+  await suggestion.waitFor({ state: 'detached' });
+  // At once, so that the list of functions is still open.
+  await page.keyboard.type('+TRUE');
+  await suggestion.waitFor();
+  await Promise.all([...press(','), ...press('0'), ...press(')'), ...press('\r', 'Enter')]);
+  await expect.poll(() => editor.nameBox.inputValue()).toBe('A3');
+  await save();
+  const cell = await cellsOnDisk('函数.xlsx');
+  expect(cell('A2')?.formula).toContain('TRUE');
+});
+
 test('text that is cancelled while it is typed is no change', async () => {
   await open('取消.xlsx', SALES);
   await editor.select('A2');

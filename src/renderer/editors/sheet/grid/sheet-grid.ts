@@ -5,6 +5,7 @@ import { CELL_TYPE, type GridWorkbook } from '#shared/workbook/grid/records';
 import type { CellGrid, SheetCellTarget, SheetSelectionSnapshot } from '../cell-access.ts';
 import { type GridParts, createGrid } from './create-grid.ts';
 import { watchFocus } from './focus.ts';
+import { limitSuggestionKeys } from './formula-suggestions.ts';
 import { keepOutsideResults } from './outside-results.ts';
 import { parseTypedNumber } from './parse-typed-number.ts';
 import { type Picture, insertPicture, lockPictures } from './pictures.ts';
@@ -70,6 +71,7 @@ export class SheetGrid implements CellGrid {
     this.#stopWatchingFocus = watchFocus(this.#parts, container, () => hooks.onSaveKey());
     keepOutsideResults(this.#parts);
     keepFormats(this.#parts);
+    limitSuggestionKeys(this.#parts);
     readTypedNumbers(this.#parts);
     lockPictures(this.#parts, () => hooks.onPictureRefused());
     if (hooks.onComment) this.#addCommentEntry(hooks.onComment);
