@@ -81,7 +81,6 @@ export function safeNumberFormat(code: string, value: number, date1904: boolean)
   return numerals ? toChineseNumerals(text, Number(numerals) as NumeralStyle, isDateFormat(format)) : text;
 }
 
-const SECTION = /(?:"[^"]*"|\\.|\[[^\]]*\]|[^;"\\[])+/g;
 const CONDITION = /\[(<>|<=?|>=?|=)(-?[\d.]+)\]/;
 /** Each takes the difference between the number and the limit. */
 const HOLDS: Record<string, (difference: number) => boolean> = {
@@ -93,22 +92,47 @@ const HOLDS: Record<string, (difference: number) => boolean> = {
   '<>': (difference) => difference !== 0,
 };
 
+/** Finds the section of a format that shows a number: by conditions if it has any, otherwise by the number's sign. */
+function selectSection(format: string, value: number) {
+  const separated = format.replace(/"[^"]*"|\\.|\[[^\]]*\]|;/g, (token) => (token === ';' ? '\n' : token));
+  const sections = separated.split('\n');
+  const conditions = sections.slice(0, 2).map((section) => CONDITION.exec(section) ?? undefined);
+  if (!conditions.some(Boolean)) {
+    const bySign = value < 0 ? 1 : value === 0 ? 2 : 0;
+    return { sections, conditions, index: bySign < sections.length ? bySign : 0 };
+  }
+  const index = conditions.findIndex((condition) => condition && HOLDS[condition[1]!]!(value - Number(condition[2])));
+  return { sections, conditions, index: index < 0 ? (conditions[1] ? 2 : 1) : index };
+}
+
 /**
  * Returns the section for a negative number if the number needs a sign of its own: the only section, or one that a
  * condition selects, such as the second of `[>=10000]0.0,;0`. A section only for negative numbers has its own sign.
  */
 function unsignedSection(format: string, value: number): string | undefined {
   if (isDateFormat(format)) return undefined;
-  const sections = format.match(SECTION) ?? [];
-  const conditions = sections.slice(0, 2).map((section) => CONDITION.exec(section) ?? undefined);
-  if (!conditions.some(Boolean)) return format.includes(';') ? undefined : format;
-  const index = conditions.findIndex((condition) => condition && HOLDS[condition[1]!]!(value - Number(condition[2])));
-  // Only negative numbers are left for the section after one like `[>0]0`.
-  if (index < 0 && !conditions[1] && /^>=?$/.test(conditions[0]![1]!) && Number(conditions[0]![2]) === 0)
-    return undefined;
+  const { sections, conditions, index } = selectSection(format, value);
+  if (!conditions.some(Boolean)) return sections.length > 1 ? undefined : format;
   const [, sign = '', limit = ''] = conditions[index] ?? [];
+  // Only negative numbers are left for the section after one like `[>0]0`.
+  if (!sign && !conditions[1] && /^>=?$/.test(conditions[0]![1]!) && Number(conditions[0]![2]) === 0) return undefined;
   const isOnlyForNegative = (sign === '<' && Number(limit) <= 0) || (/^<?=$/.test(sign) && Number(limit) < 0);
-  return isOnlyForNegative ? undefined : sections[index < 0 ? (conditions[1] ? 2 : 1) : index];
+  return isOnlyForNegative ? undefined : sections[index];
+}
+
+const COLOR = /\[(?:color *(\d+)|(black|white|red|green|blue|yellow|magenta|cyan))\]/i;
+const COLOR_NAMES = ['black', 'white', 'red', 'green', 'blue', 'yellow', 'magenta', 'cyan'];
+
+/**
+ * Returns the palette index of the colour that a format gives to a number. In `0.00;[Red]0.00`, only the colour tells that
+ * the number is negative.
+ */
+export function numberFormatColor(format: string, value: number): number | undefined {
+  if (!COLOR.test(format)) return undefined;
+  const { sections, index } = selectSection(format, value);
+  const [, position, name] = COLOR.exec(sections[index] ?? '') ?? [];
+  if (name) return 8 + COLOR_NAMES.indexOf(name.toLowerCase());
+  return position ? 7 + Number(position) : undefined;
 }
 
 /** A format may add something to a text, such as `@"元"`, or hide it, as `;;;` does. Most leave it as it is. */

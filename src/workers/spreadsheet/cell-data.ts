@@ -1,6 +1,7 @@
 import type { WorkbookCell } from '#shared/workbook/model';
-import { formatText, safeNumberFormat } from '#shared/workbook/number-format';
+import { formatText, numberFormatColor, safeNumberFormat } from '#shared/workbook/number-format';
 import type { PreviewCell } from '#shared/workbook/preview-model';
+import { resolveColor } from './colors.ts';
 import type { ParseContext } from './context.ts';
 
 type DisplayedValue = number | string | boolean | null | undefined;
@@ -12,11 +13,18 @@ export function buildCellData(context: ParseContext, cell: WorkbookCell): Previe
     column: cell.column,
     text: formatCellValue(value, cell.numberFormat, context.workbook.date1904),
     alignRight: typeof value === 'number',
-    styleId: context.registry.addCellStyle(cell.style),
+    styleId: cellStyleId(context, cell, value),
   };
   if (cell.formula) data.formula = cell.formula;
   if (cell.hyperlink && /^\s*(?:https?|mailto|tel):/i.test(cell.hyperlink)) data.hyperlink = cell.hyperlink.trim();
   return data;
+}
+
+function cellStyleId({ registry, palette }: ParseContext, cell: WorkbookCell, value: DisplayedValue): number {
+  const styleId = registry.addCellStyle(cell.style);
+  const indexed = typeof value === 'number' ? numberFormatColor(cell.numberFormat ?? '', value) : undefined;
+  const color = resolveColor({ indexed }, palette);
+  return color ? registry.overlay(styleId, { color }) : styleId;
 }
 
 function displayedValue({ evaluator }: ParseContext, cell: WorkbookCell): DisplayedValue {

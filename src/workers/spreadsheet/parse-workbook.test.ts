@@ -135,6 +135,16 @@ test('a row without a height fits a large font, and one with a height keeps it',
 
 const RED = '#FF0000';
 test.each([
+  ['#,##0.00;[Red]#,##0.00', [undefined, RED, undefined]],
+  ['[Color10]0;[RED]\\-0;[Blue]&quot;;&quot;0', ['#008000', RED, '#0000FF']],
+  ['[Red][&gt;=100]0;0', [RED, undefined, undefined]],
+])('the format %s colours 100, -5 and 0 as %s', async (format, colors) => {
+  const styles = `<numFmts><numFmt numFmtId="164" formatCode="${format}"/></numFmts><cellXfs><xf/><xf numFmtId="164"/></cellXfs>`;
+  const row = [100, -5, 0].map((value) => `<c s="1"><v>${value}</v></c>`);
+  expect((await parse([{ rows: [row] }], { styles })).css.map(({ color }) => color)).toEqual(colors);
+});
+
+test.each([
   [
     'type="cellIs" operator="between"',
     '<formula>10</formula><formula>$B$1</formula>',
