@@ -44,6 +44,19 @@ test('a workbook shows formulas, conditional formats, comments and charts, and r
   const [number, box] = await Promise.all([cell(2, 2).getByText('2140').boundingBox(), cell(2, 3).boundingBox()]);
   expect(number!.x + number!.width).toBeLessThan(box!.x);
 
+  const copied = await page.getByRole('grid', { name: '汇总' }).evaluate((grid) => {
+    const line = (row: number) => grid.querySelector(`[role="row"][aria-rowindex="${row}"]`)!;
+    getSelection()!.setBaseAndExtent(line(3), 0, line(5), line(5).childNodes.length);
+    const texts: string[] = [];
+    const read = ({ clipboardData }: ClipboardEvent) =>
+      texts.push(clipboardData!.getData('text/plain'), clipboardData!.getData('text/html'));
+    document.addEventListener('copy', read, { once: true });
+    document.execCommand('copy');
+    return texts;
+  });
+  expect(copied[0]).toBe('华南\t1265\n华北\t921\n合计\t4326');
+  expect(copied[1]).toContain('<td>1265</td>');
+
   const tabs = page.getByRole('tablist', { name: '工作表' }).getByRole('tab');
   expect(await tabs.allTextContents()).toEqual(['汇总', '明细']);
   await tabs.first().press('ArrowLeft');

@@ -9,3 +9,14 @@ test('what a document cannot use becomes text, and references are resolved', () 
     '<ul><li>☑ 见<a href="https://a.example/q">季报</a> $a&lt;b$</li><li>☐ 图</li></ul><p>$$x^2$$</p>',
   );
 });
+
+test('a table keeps numbers that a spreadsheet program would change', () => {
+  const cells = markdownToHtml('| 周次 | 账号 | 金额 |\n| --- | ---: | --- |\n| 1-2 | 6222021234567890123 | 1,200 |')
+    .split('\n')
+    .filter((line) => line.startsWith('<td'));
+  expect(cells).toEqual([
+    `<td style="mso-number-format:'\\@'">1-2</td>`,
+    `<td style="text-align:right;mso-number-format:'\\@'">6222021234567890123</td>`,
+    '<td>1,200</td>',
+  ]);
+});

@@ -1,9 +1,19 @@
+import { TEXT_CELL_STYLE } from '../ui/clipboard.ts';
 import { markdown, type MarkdownEnv, parseWithDefinitions } from './syntax.ts';
 
 const { rules } = markdown.renderer;
 const { escapeHtml } = markdown.utils;
 
 rules.table_open = () => '<table border="1" cellspacing="0" cellpadding="5">';
+/** Spreadsheet programs would remove leading zeros, round card numbers and take "1-2" for a date. */
+const NOT_A_NUMBER = /^(0\d+|\d{12,}|\d{1,2}[-/]\d{1,2})$/;
+rules.td_open = (tokens, index, options, _env, renderer) => {
+  const cell = tokens[index]!;
+  if (NOT_A_NUMBER.test(tokens[index + 1]!.content)) {
+    cell.attrSet('style', [cell.attrGet('style'), TEXT_CELL_STYLE].filter(Boolean).join(';'));
+  }
+  return renderer.renderToken(tokens, index, options);
+};
 rules.list_item_open = (tokens, index) => {
   const isDone: unknown = tokens[index]!.meta?.isDone;
   return isDone === undefined ? '<li>' : `<li>${isDone ? '☑' : '☐'} `;

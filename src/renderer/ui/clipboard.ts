@@ -1,3 +1,6 @@
+/** Makes a spreadsheet program keep a pasted cell as it is, such as "0012", "1-2" or a card number. */
+export const TEXT_CELL_STYLE = "mso-number-format:'\\@'";
+
 /** `html` is what documents and mails get. Rejects with a user-facing error if copying fails. */
 export async function copyTextToClipboard(text: string, html?: string): Promise<void> {
   if (!text) return;

@@ -4,6 +4,7 @@ import type { PreviewSheet, PreviewStyle } from '#shared/workbook/preview-model'
 import { useDisplayablePicture } from '../../pictures/use-displayable-picture.ts';
 import { WorkbookChart } from '../chart/workbook-chart.tsx';
 import { axisIndexAtOffset, shownItems } from './axis.ts';
+import { copyCells } from './copy-cells.ts';
 import { COLUMN_HEADER_HEIGHT, ROW_HEADER_WIDTH, drawingStyle } from './geometry.ts';
 import type { GridModel } from './grid-cell.tsx';
 import { GridRow } from './grid-row.tsx';
@@ -45,6 +46,7 @@ export function WorksheetGrid({ sheet, styles }: { sheet: PreviewSheet; styles: 
       aria-readonly
       aria-rowcount={rowOffsets.length - 1}
       aria-colcount={columnOffsets.length - 1}
+      onCopy={(event) => copyCells(event, grid)}
     >
       <div
         className={classes.canvas}
