@@ -51,7 +51,11 @@ test('a search finds a word in an old task and lands on that message', async () 
     return !!box && box.y < 600 && box.y + box.height > 100;
   };
   await expect.poll(isOnScreen, { timeout: 15_000 }).toBe(true);
-  // The user can go on writing at once.
+  // The user can go on writing at once, also after a result in the open task.
+  await page.locator('[data-testid="composer-input"]:focus').waitFor();
+  await search('到此是第 9 轮');
+  await dialog().getByText('共 1 条聊天记录').waitFor();
+  await page.keyboard.press('Enter');
   await page.locator('[data-testid="composer-input"]:focus').waitFor();
 });
 

@@ -20,16 +20,19 @@ function keepFocus(popup: HTMLElement | null): void {
   if (focused instanceof HTMLElement && popup?.contains(focused)) queueMicrotask(() => focused.focus());
 }
 
+/** Changes when the user goes somewhere, even to a message in the open task. */
+const currentVisit = () => `${(history.state as { idx?: number } | null)?.idx}${location.hash}`;
+
 /** A modal dialog that traps the focus. */
 export function ModalShell({ children, onClose, width, label, placement, raised }: ModalShellProps) {
   // Read here, since a child with `autoFocus` has the focus before the dialog looks for its opener.
   const [opener] = useState(() => document.activeElement);
   const [outerDialog] = useState(() => opener?.closest<HTMLElement>('[role="dialog"]'));
-  const [openedAt] = useState(() => location.hash);
+  const [openedAt] = useState(currentVisit);
   function focusOpener(): HTMLElement | boolean {
     if (opener === document.body) return false;
-    // A choice in the dialog may have opened a task, where the user goes on writing.
-    const hasLeft = location.hash !== openedAt;
+    // A choice in the dialog may have opened a task, or a place in the open one, where the user goes on writing.
+    const hasLeft = currentVisit() !== openedAt;
     if (!hasLeft && opener instanceof HTMLElement && opener.isConnected) return opener;
     if (outerDialog?.isConnected) return outerDialog;
     // The default after a menu is its trigger. After anything else that is gone, it would be an earlier dialog's opener.
