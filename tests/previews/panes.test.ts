@@ -243,7 +243,7 @@ test('a Word document is shown without running script or loading anything', asyn
   await eventually(() => readFile(join(computer.dir, 'opened'), 'utf8').catch(() => '')).toBe(`${OUTSIDE}/site\n`);
 });
 
-test('a Word document shows its bullets, charts and embedded objects', async () => {
+test('a Word document shows its bullets, table styles, charts and embedded objects', async () => {
   const graphic = (uri: string, content: string) =>
     `<w:p><w:r><w:drawing xmlns:wp="wp" xmlns:a="a"><wp:inline><wp:extent cx="3810000" cy="1905000"/><a:graphic>
       <a:graphicData uri="${uri}">${content}</a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`;
@@ -251,10 +251,14 @@ test('a Word document shows its bullets, charts and embedded objects', async () 
   const document = docxOf(
     `${[1, 2, 3].map((id) => `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="${id}"/></w:numPr></w:pPr>${run(`要点${id}`)}</w:p>`).join('')}
      <w:p><w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r>${run('已完成')}</w:p>
+     <w:tbl><w:tblPr><w:tblStyle w:val="Report"/><w:tblLook w:val="0020"/></w:tblPr>
+     ${['表头', '表身'].map((text) => `<w:tr><w:tc><w:p>${run(text)}</w:p></w:tc></w:tr>`).join('')}</w:tbl>
      ${graphic('http://chart.example/chart', '<c:chart xmlns:c="c" r:id="chart"/>')}
      <w:p><w:r><w:object><v:shape xmlns:v="v" style="width:75pt;height:37.5pt"><v:imagedata r:id="object"/></v:shape>
      </w:object></w:r></w:p>`,
     {
+      styles: `<w:style w:type="table" w:styleId="Report"><w:name w:val="Report"/><w:tblStylePr w:type="firstRow"><w:rPr>
+        <w:b/></w:rPr></w:tblStylePr></w:style>`,
       related: {
         list: { kind: 'numbering', target: 'numbering.xml' },
         chart: { kind: 'chart', target: 'charts/chart1.xml' },
@@ -285,6 +289,9 @@ test('a Word document shows its bullets, charts and embedded objects', async () 
   const listOf = (text: string) => files.preview.getByText(text).evaluate((element) => element.closest('p')!.className);
   expect(await listOf('要点2')).toBe(await listOf('要点1'));
   expect(await listOf('要点3')).not.toBe(await listOf('要点1'));
+  const weightOf = (text: string) =>
+    files.preview.getByText(text).evaluate((element) => getComputedStyle(element).fontWeight);
+  expect([await weightOf('表头'), await weightOf('表身')]).toEqual(['700', '400']);
   const pictures = files.preview.locator('section.docx img');
   const sizes = () =>
     pictures.evaluateAll((images) => (images as HTMLImageElement[]).map(({ naturalWidth }) => naturalWidth > 0));

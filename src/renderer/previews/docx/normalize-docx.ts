@@ -15,6 +15,7 @@ import {
   showFormFields,
   unwrapText,
 } from './skipped-content.ts';
+import { markTableParts } from './table-parts.ts';
 
 const DOCUMENT_PART = 'word/document.xml';
 const STYLES_PART = 'word/styles.xml';
@@ -69,6 +70,7 @@ function rewriteText(xml: Document, onOmitted: (kind: string) => void): boolean[
     markPageNumbers(xml),
     unwrapText(xml),
     replaceFormats(xml),
+    markTableParts(xml),
     normalizePageBreaks(xml),
     numberFootnotes(xml),
     convertDrawings(xml),
