@@ -87,6 +87,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     serveExpertRepo: (request, response) => skills.serveExpertRepo(request, response),
     onRoundCost: (cost) => account.billing.emitExternalRoundCost(cost),
     expectMissedRuns: (): Promise<void> => frameworks.service.expectMissedRuns(),
+    onPermissionsRestored: () => frameworks.service.reloadPermissions(),
     onConnectionNeeded: () => void frameworks.service.connectRezuveVoviz(),
     onAgentExit: () => mirror.endTurns(),
   });

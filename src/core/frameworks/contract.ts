@@ -158,7 +158,7 @@ export interface LocalFramework extends AgentFramework {
   /** Call it when the user answers the approval of a turn that the gateway runs. */
   noteApprovalAnswer(approval: ApprovalRequest, label: string): void;
   /** Applies the permission profiles of the turns that the gateway runs. */
-  readonly permissions: Pick<AgentPermissions, 'begin' | 'resume' | 'update'>;
+  readonly permissions: Pick<AgentPermissions, 'begin' | 'resume' | 'update' | 'reload'>;
   bindConversationWorkspace(conversationId: string, workspaceId: string): Promise<void>;
   /** Deletes a removed workspace's conversations and detaches its scheduled tasks. */
   forgetWorkspace(workspaceId: string): Promise<void>;

@@ -167,6 +167,11 @@ export class FrameworkService implements UserArea {
     await this.#user?.local.expectMissedRuns();
   }
 
+  /** Call it when the agent's settings have changed without a turn. */
+  reloadPermissions(): void {
+    void this.#user?.local.permissions.reload();
+  }
+
   /** Connects to the local agent if its process is running. Never rejects. */
   async connectRezuveVoviz(): Promise<boolean> {
     const framework = this.#user?.local;

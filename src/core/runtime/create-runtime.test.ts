@@ -55,6 +55,7 @@ beforeEach(async () => {
     },
     network: new AppProxy({ dataDir: root, platform, secrets, log }),
     expectMissedRuns: async () => {},
+    onPermissionsRestored: () => {},
     onConnectionNeeded: () => {},
     onAgentExit: () => {},
     hasOpenTurn: () => false,

@@ -80,6 +80,8 @@ export interface RuntimeDeps {
   phoneRelayUrl?(): Promise<string | undefined>;
   /** Called before the gateway starts, because it runs at once the scheduled tasks that it has missed. */
   expectMissedRuns(): Promise<void>;
+  /** Called when the agent had written other permissions to its settings than those that it was given. */
+  onPermissionsRestored(): void;
   /** Called when the agent is running but not connected, after a restart or a failed connection. */
   onConnectionNeeded(): void;
   /** Called when the agent's server has exited unexpectedly. */
@@ -223,7 +225,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     files: {
       prepare: () => agentConfig.prepare(),
       async applyPostSyncRuntimePatches(signal) {
-        await agentConfig.applyPostSyncRuntimePatches(signal);
+        if (await agentConfig.applyPostSyncRuntimePatches(signal)) deps.onPermissionsRestored();
         await deps.expectMissedRuns();
       },
     },

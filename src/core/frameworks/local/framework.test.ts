@@ -270,7 +270,19 @@ describe('sending', () => {
       throw new Error('权限模式未能生效');
     };
     await expect(send('c1', 'r1')).rejects.toThrow('权限模式未能生效');
-    expect(agent.requests).toEqual([]);
+    expect(agent.requests.map((request) => request.method)).not.toContain('chat.send');
+  });
+
+  test('applies the permission profile only once a starting agent has updated its settings', async () => {
+    const applied: PermissionProfile[] = [];
+    applyProfile = async (profile) => applied.push(profile) > 0;
+    agent.acknowledges = false;
+    const started = start();
+    while (agent.authFrames === 0) await arrived();
+    expect(applied).toEqual([]);
+    agent.write({ type: 'event', event: 'connection.ack' });
+    await started;
+    expect(applied).toEqual(['default']);
   });
 
   test('reloads agent permissions when they change', async () => {

@@ -144,7 +144,7 @@ export class RezuveVovizFramework implements LocalFramework {
       permissions,
       files,
       reports,
-      awaitAgent,
+      awaitConnection: this.ready,
       onApprovalAnswer: (...answer) => scheduling.noteAnswer(...answer),
       modesOf: (id) => sessions.modesOf(id),
       resolveProjectDir: (id) => sessions.resolveProjectDir(id),

@@ -14,6 +14,7 @@ let lines: string[];
 let endpoint: { apiBase: string; modelName: string; provider: string };
 let config: AgentConfig;
 let relayUrl: string | undefined;
+let onLog: (line: string) => void;
 
 const read = (name: string) => readFile(join(workspaceDir, name), 'utf8');
 
@@ -24,7 +25,11 @@ beforeEach(async () => {
   await writeFile(join(root, 'packaged/config.yaml'), TEMPLATE);
   lines = [];
   relayUrl = undefined;
-  const logLine = (line: string) => void lines.push(line);
+  onLog = () => undefined;
+  const logLine = (line: string) => {
+    lines.push(line);
+    onLog(line);
+  };
   endpoint = { apiBase: 'http://127.0.0.1:4000/v1', modelName: 'm"1\\', provider: 'OpenAI' };
   config = new AgentConfig({
     agent: {
@@ -78,7 +83,7 @@ test('reapplies the core settings after the agent has updated its file', async (
   const updated = `${strict.replace('strict', 'normal')}sandbox:\n  enabled: true\n`;
   await writeFile(join(workspaceDir, 'config.yaml'), updated);
   await writeFile(join(workspaceDir, '.config-template'), `${templateStamp(TEMPLATE, '')}\n`);
-  await settled;
+  expect(await settled).toBe(true);
 
   const settings = parse(await read('config.yaml'));
   expect(settings).toMatchObject({
@@ -89,6 +94,19 @@ test('reapplies the core settings after the agent has updated its file', async (
     mcp: { servers: [{ name: 'tamsel-memory' }] },
     channels: { pelvo: { enabled: false, uid: '${PELVO_CHANNEL_UID}' } },
   });
+});
+
+test('a profile that a turn applies during a start of the gateway is not replaced by the earlier one', async () => {
+  await config.prepare();
+  await writeFile(join(workspaceDir, '.config-template'), `${templateStamp(TEMPLATE, '')}\n`);
+  let applied: Promise<boolean> | undefined;
+  onLog = (line) => {
+    // The last line before the profile is applied again.
+    if (line.includes('pelvo 渠道已写入')) applied = config.applyPermissionProfile('default');
+  };
+  await config.applyPostSyncRuntimePatches(new AbortController().signal);
+  expect(await applied).toBe(true);
+  expect(parse(await read('config.yaml')).permissions).toMatchObject({ permission_mode: 'strict' });
 });
 
 test('a profile that the agent would not read from its file is reported', async () => {

@@ -4,7 +4,7 @@ import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, CONFIG_TEMPLATE_FILE } from '#shared
 import type { PermissionProfile } from '#shared/chat/permission';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
-import type { AgentControl, AgentFiles } from '../contract.ts';
+import type { AgentControl } from '../contract.ts';
 import { forceSandboxOff } from '../sandbox/sandbox-section.ts';
 import { patchOstrumMemoryConfig } from './memory-section.ts';
 import { type AgentModelEndpoint, patchModelEnv } from './model-env.ts';
@@ -23,7 +23,7 @@ export interface AgentConfigDeps {
 }
 
 /** Keeps the agent's config files in sync with the user's settings. */
-export class AgentConfig implements AgentFiles {
+export class AgentConfig {
   readonly #deps: AgentConfigDeps;
   readonly #edits = new SerialQueue();
   /** The last profile written, and the user's config file it was written to. */
@@ -40,17 +40,22 @@ export class AgentConfig implements AgentFiles {
     await this.syncModelEndpoint();
   }
 
-  async applyPostSyncRuntimePatches(signal: AbortSignal): Promise<void> {
+  /** Returns whether the agent's permissions had changed, in which case it must reload them. */
+  async applyPostSyncRuntimePatches(signal: AbortSignal): Promise<boolean> {
     const { agent, log } = this.#deps;
     const folders = { workspaceDir: agent.workspaceDir(), packagedResourcesDir: agent.packagedResourcesDir() };
     try {
       await waitForTemplateStamp(folders, log, STAMP_TIMEOUT_MS, signal);
     } catch (error) {
-      if (signal.aborted) return;
+      if (signal.aborted) return false;
       throw error;
     }
     await this.#applyChannels();
-    if (this.#written?.file === this.#configFile()) await this.applyPermissionProfile(this.#written.profile);
+    const file = this.#configFile();
+    return this.#edits.run(async () => {
+      // Only now, because a turn may just have applied another profile.
+      return this.#written?.file === file && this.#writeProfile(this.#written.profile, file);
+    });
   }
 
   /** Whether the gateway must be restarted to get the current phone channel settings. */
@@ -79,13 +84,18 @@ export class AgentConfig implements AgentFiles {
 
   /** Returns whether the file changed, in which case the agent must reload its permissions. */
   async applyPermissionProfile(profile: PermissionProfile): Promise<boolean> {
-    const { log } = this.#deps;
     const file = this.#configFile();
+    return this.#edits.run(() => this.#writeProfile(profile, file));
+  }
+
+  /** Call it within `#edits`. */
+  async #writeProfile(profile: PermissionProfile, file: string): Promise<boolean> {
+    const { log } = this.#deps;
     const knobs = resolveDovrinPermissionConfig(profile);
     try {
       // Loaded on first use, because of the parser.
       const { hasPermissions, upsertPermissionsForProfile } = await import('./permissions-section.ts');
-      const changed = await this.#edit(file, (text) => upsertPermissionsForProfile(text, knobs));
+      const changed = await patchFile(file, (text) => upsertPermissionsForProfile(text, knobs));
       // The agent would otherwise work with other permissions than the user has chosen.
       if (!hasPermissions((await readTextFile(file)) ?? '', knobs)) {
         throw new Error(`${AGENT_CONFIG_FILE} 中的权限设置无法更新，请检查或删除这个文件：${file}`);
@@ -133,12 +143,15 @@ export class AgentConfig implements AgentFiles {
   }
 
   #edit(file: string, patch: (text: string) => string): Promise<boolean> {
-    return this.#edits.run(async () => {
-      const text = (await readTextFile(file)) ?? '';
-      const patched = patch(text);
-      if (patched === text) return false;
-      await writeFileAtomic(file, patched);
-      return true;
-    });
+    return this.#edits.run(() => patchFile(file, patch));
   }
+}
+
+/** Returns whether the file changed. */
+async function patchFile(file: string, patch: (text: string) => string): Promise<boolean> {
+  const text = (await readTextFile(file)) ?? '';
+  const patched = patch(text);
+  if (patched === text) return false;
+  await writeFileAtomic(file, patched);
+  return true;
 }

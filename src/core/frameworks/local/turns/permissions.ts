@@ -66,7 +66,7 @@ export class AgentPermissions {
       // Set before it is applied, so that a change during the update causes another one.
       this.#latest = profile;
       try {
-        if (profile && (await this.#deps.applyPermissionProfile(profile))) await this.#reload();
+        if (profile && (await this.#deps.applyPermissionProfile(profile))) await this.reload();
       } catch (error) {
         this.#latest = undefined;
         throw error;
@@ -75,7 +75,8 @@ export class AgentPermissions {
     return this.#next;
   }
 
-  async #reload(): Promise<void> {
+  /** Has a connected agent read its permissions again. Never rejects. */
+  async reload(): Promise<void> {
     const { client, log } = this.#deps;
     // The agent reads its permissions on startup anyway.
     if (!client.isConnected()) return;

@@ -37,8 +37,8 @@ export interface ChatTurnsDeps extends ContentDeps {
   isDeleted(conversationId: string): boolean;
   /** Describes the scheduled task that the conversation belongs to. Empty if there is none. */
   followupContext(conversationId: string): Promise<string>;
-  /** Resolves once the agent is running or has failed to start. */
-  awaitAgent(): Promise<void>;
+  /** Starts the agent if necessary. Rejects if it can't be reached. */
+  awaitConnection(): Promise<void>;
   onApprovalAnswer: PendingQuestionsDeps['onApprovalAnswer'];
   getModelCatalog(): AvailableModels;
 }
@@ -91,7 +91,8 @@ export class ChatTurns {
     turn.cancellation = cancellation;
     const signal = AbortSignal.any([control.signal, cancellation.signal]);
     try {
-      await unlessCancelled(this.#deps.awaitAgent(), signal);
+      // An agent that is still starting may write its settings file from what it has read before.
+      await unlessCancelled(this.#deps.awaitConnection(), signal);
       await unlessCancelled(permissions.begin(turn.open, options.permissionProfile), signal);
       const [modes, report, cronContext] = await Promise.all([
         this.#deps.modesOf(conversationId),
