@@ -123,7 +123,7 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
   test('answers to a question reach the agent', async () => {
     await startTask(page, '提问');
     const card = page.getByTestId('ask-user-card');
-    await page.getByRole('status').getByText('助手在等你回答').waitFor({ state: 'attached' });
+    await page.getByRole('status').getByText('助手在等你回答：结果用什么格式？').waitFor({ state: 'attached' });
     // The second click must not choose "数据", which takes the place of this option.
     await card.getByText('表格', { exact: true }).dblclick();
     await card.getByText('数据', { exact: true }).click();

@@ -115,6 +115,12 @@ test('tabs, panes and the width belong to their conversation', async () => {
   await page.getByRole('menuitem', { name: '关闭其他标签页' }).click();
   await pane().getByText('第二版').waitFor();
   expect(await tabs()).toEqual(['季度总结.md']);
+
+  const focused = () => page.evaluate(() => document.activeElement!.ariaLabel);
+  await button('收起工作区').press('Enter');
+  await expect.poll(focused).toBe('展开工作区');
+  await page.keyboard.press('Enter');
+  await expect.poll(focused).toBe('收起工作区');
 });
 
 test('a path and an answer can be copied, and a deleted artifact is reported', async () => {

@@ -14,6 +14,11 @@ export function expertQuestionDisplay({ question, expertPlan, expertNoPlan }: As
   };
 }
 
+export function questionTitle(question: AskUserQuestion): string {
+  const isAboutExperts = question.expertPlan || question.expertNoPlan;
+  return (isAboutExperts && expertQuestionDisplay(question).title) || question.question;
+}
+
 /** What an option means when the agent found no expert for the task. */
 export function expertNoPlanAction({ label, value }: AskUserOption): ExpertNoPlanDecision['decision'] {
   return /summon|召唤/i.test(value ?? label) ? 'summon' : 'continue';

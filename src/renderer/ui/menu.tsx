@@ -103,6 +103,7 @@ export function MenuItem({
       className={`${styles.item} ${danger ? styles.danger : ''}`}
       disabled={disabled}
       title={title}
+      aria-current={checked}
       closeOnClick={!keepsOpen}
       onClick={onSelect}
     >

@@ -2,7 +2,7 @@ import { ChevronLeft, ChevronRight, MessageCircleQuestionMark } from 'lucide-rea
 import { type FormEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { AskUserOption } from '#shared/chat/questions';
 import type { AskUserDraft } from '../../chat-model/answer-draft.ts';
-import { expertNoPlanAction, expertQuestionDisplay } from '../../chat-model/expert-questions.ts';
+import { expertNoPlanAction, expertQuestionDisplay, questionTitle } from '../../chat-model/expert-questions.ts';
 import type { RunAskUser } from '../../chat-model/run.ts';
 import { continueInComposer } from '../../composer/editing-surface.tsx';
 import { useAppStore } from '../../store/index.ts';
@@ -80,7 +80,7 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
   return (
     <HitlCard
       icon={MessageCircleQuestionMark}
-      title={display?.title || question.question}
+      title={questionTitle(question)}
       isNumbered={!question.multiSelect && question.options.length > 0}
       pager={questions.length > 1 && <QuestionPager current={current} total={questions.length} onGo={setCurrent} />}
       testId="ask-user-card"

@@ -1,3 +1,4 @@
+import { questionTitle } from '../../chat-model/expert-questions.ts';
 import { pendingApprovals } from '../../chat-model/run.ts';
 import { useAppStore } from '../../store/index.ts';
 import { approvalQuestion } from '../cards/approval-texts.ts';
@@ -12,7 +13,7 @@ export function TurnAnnouncement({ conversationId }: { conversationId: string })
         // The next approval often asks the same, but is another question.
         <span key={approval.id}>助手在等你确认：{approvalQuestion(approval.presentation.toolName)}</span>
       ) : run?.askUser ? (
-        '助手在等你回答'
+        `助手在等你回答：${questionTitle(run.askUser.questions[0]!)}`
       ) : (
         run?.status === 'completed' && '助手已回答'
       )}

@@ -1,10 +1,37 @@
-import { PanelRightOpen } from 'lucide-react';
+import { PanelRightClose, PanelRightOpen } from 'lucide-react';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { useDockStore } from '../index.ts';
 
-/** Shown while the dock is collapsed; the dock itself has the opposite button. */
+/** Whether the dock is about to open because the user has pressed `DockToggle`, which disappears with the focus. */
+let isOpening = false;
+
+/** Shown while the dock is collapsed. Takes the focus from the dock, which can't keep it. */
 export function DockToggle() {
   const collapsed = useDockStore((state) => state.collapsed);
   const setCollapsed = useDockStore((state) => state.setCollapsed);
-  return collapsed && <IconButton icon={PanelRightOpen} label="展开工作区" onClick={() => setCollapsed(false)} />;
+  if (!collapsed) return null;
+  return (
+    <IconButton
+      icon={PanelRightOpen}
+      label="展开工作区"
+      autoFocus={!!document.activeElement?.closest('[data-testid="workspace-dock"]')}
+      onClick={() => {
+        isOpening = true;
+        setCollapsed(false);
+      }}
+    />
+  );
+}
+
+/** The opposite button, shown while the dock is open. */
+export function CollapseButton({ onClick }: { onClick(): void }) {
+  return (
+    <IconButton
+      icon={PanelRightClose}
+      label="收起工作区"
+      autoFocus={isOpening}
+      onFocus={() => (isOpening = false)}
+      onClick={onClick}
+    />
+  );
 }

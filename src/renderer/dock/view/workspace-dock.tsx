@@ -1,4 +1,4 @@
-import { Maximize2, Minimize2, PanelRightClose } from 'lucide-react';
+import { Maximize2, Minimize2 } from 'lucide-react';
 import { Suspense, useLayoutEffect, useMemo } from 'react';
 import { useConversationArtifacts } from '../../artifacts/use-conversation-artifacts.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
@@ -6,6 +6,7 @@ import { dockKeyOf, dockRegistry, showInDock, useDockStore } from '../index.ts';
 import type { DockPaneContext, DockWorkspace } from '../pane.ts';
 import { emptyConversation } from '../tabs.ts';
 import { DockPanes } from './dock-panes.tsx';
+import { CollapseButton } from './dock-toggle.tsx';
 import { evaluateDockGate } from './gate.ts';
 import { NewTabPane } from './new-tab-pane.tsx';
 import { TabStrip } from './tab-strip.tsx';
@@ -83,7 +84,7 @@ export function WorkspaceDock(props: WorkspaceDockProps) {
               label={fullscreen ? '退出全屏' : '全屏'}
               onClick={() => setFullscreen(!fullscreen)}
             />
-            <IconButton icon={PanelRightClose} label="收起工作区" onClick={collapse} />
+            {isOpen && <CollapseButton onClick={collapse} />}
           </div>
         </header>
         <div className={styles.panes}>
