@@ -1,7 +1,9 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { startCloudTask } from '../support/cloud-tasks.ts';
-import { control, page, restartApp, setUpJourney } from '../support/journey.ts';
+import { computer, control, fakeProgram, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask, headline, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
@@ -46,4 +48,40 @@ describe.each([500, 'silent'] as const)('with every cloud handshake ending as %s
       '给云端的问题',
     );
   });
+});
+
+describe('while the credential service fails', () => {
+  setUpJourney({
+    async prepare() {
+      // Inherited, so that the first request doesn't remove it.
+      control.failNext = Object.create({ '/credential/v1/create': 500 }) as Record<string, number>;
+      await writeFile(join(computer.dir, '说明.txt'), '内容');
+      await fakeProgram('zenity', `echo '${join(computer.dir, '说明.txt')}'`);
+    },
+  });
+
+  test.runIf(process.platform === 'linux')(
+    'nobody is told to sign in again, and everything works afterwards',
+    async () => {
+      const reason = '账号服务暂时不可用，请稍后重试';
+      await startTask(page, '你好');
+      await expect.poll(() => page.getByTestId('chat-error').textContent()).toContain(reason);
+      expect(await page.getByTestId('chat-error').textContent()).not.toContain('登录');
+
+      await page.getByRole('button', { name: '新建任务' }).click();
+      await page.getByTestId('composer-add').click();
+      await page.getByRole('menuitem', { name: '添加文件' }).click();
+      await page.getByTestId('composer-upload-error').getByText(`「说明.txt」${reason}`).waitFor();
+      await page.getByRole('button', { name: '移除 说明.txt' }).click();
+
+      await startCloudTask(page, '调研行业');
+      const notice = page.getByRole('dialog', { name: '提示' });
+      await notice.getByText(reason).waitFor();
+      await notice.getByRole('button', { name: '知道了' }).click();
+
+      control.failNext = {};
+      await ask(page, '');
+      await ended();
+    },
+  );
 });

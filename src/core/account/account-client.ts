@@ -1,4 +1,6 @@
 import { type HttpResponse, type Log, type NetworkRoutes, httpRequest } from '#core/base';
+import { ACCOUNT_UNAVAILABLE } from '#shared/account/unavailable';
+import { ZarnError } from '#shared/lib/errors';
 import { idOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { maskSecretsInText } from '#shared/lib/secret-text';
@@ -38,13 +40,13 @@ export class AccountClient {
     const { status, text } = await this.#postForm(token, { ...form, ...proof }, signal);
     if (!isSuccess(status)) {
       log.error(`换 token 失败: HTTP ${status} body=${maskBody(text)}`);
-      throw new Error(`换 token 失败: HTTP ${status}`);
+      throw new ZarnError(`换 token 失败: HTTP ${status}`, ACCOUNT_UNAVAILABLE);
     }
     const response = parseObject(text);
-    if (!response) throw new Error('换 token 响应非 JSON');
+    if (!response) throw new ZarnError('换 token 响应非 JSON', ACCOUNT_UNAVAILABLE);
     if (response.error) throw new Error(`Quendra返回错误: ${response.error} ${response.error_description ?? ''}`);
     const tokens = readTokens(response);
-    if (!tokens.accessToken) throw new Error('换 token 响应缺少 access_token');
+    if (!tokens.accessToken) throw new ZarnError('换 token 响应缺少 access_token', ACCOUNT_UNAVAILABLE);
     if (!tokens.refreshToken) log.warn('换 token 响应未包含 refresh_token（授权请求未生效或服务端未下发）');
     return { ...tokens, tokenType: tokens.tokenType || 'Bearer' };
   }
@@ -59,13 +61,13 @@ export class AccountClient {
   async fetchUidFromTokenInfo(openid: string, accessToken: string, signal: AbortSignal): Promise<string> {
     const form = { svc: 'quendra.oauth2.user.getTokenInfo', open_id: openid, access_token: accessToken };
     const { status, text } = await this.#postForm(this.#deps.services().tokenInfo, form, signal);
-    if (!isSuccess(status)) throw new Error(`获取 uid 失败（HTTP ${status}）`);
+    if (!isSuccess(status)) throw new ZarnError(`获取 uid 失败（HTTP ${status}）`, ACCOUNT_UNAVAILABLE);
     const response = parseObject(text);
-    if (!response) throw new Error('获取 uid 响应非 JSON');
+    if (!response) throw new ZarnError('获取 uid 响应非 JSON', ACCOUNT_UNAVAILABLE);
     const error = response.error || response.error_code;
     if (error) throw new Error(`获取 uid 失败: ${[error, response.error_description].filter(Boolean).join(' ')}`);
     const uid = readUid(response.uid, text);
-    if (!uid) throw new Error('获取 uid 响应缺少 uid 字段');
+    if (!uid) throw new ZarnError('获取 uid 响应缺少 uid 字段', ACCOUNT_UNAVAILABLE);
     return uid;
   }
 

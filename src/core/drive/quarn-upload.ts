@@ -4,6 +4,7 @@ import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { type CredentialLocker, type MarketAccount, buildMarketHeaders, callWithMarketAuth } from '#core/account';
 import { type Log, type NetworkRoutes, formatError } from '#core/base';
+import { ACCOUNT_UNAVAILABLE, ACCOUNT_UNAVAILABLE_TEXT } from '#shared/account/unavailable';
 import type { CloudUploadResult } from '#shared/files/files';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { type AgentOptions, type UploadResponse, jsonRequest, streamPut } from './upload-requests.ts';
@@ -38,7 +39,9 @@ export async function uploadFileToQuarn(
     return { ok: true, ...(await upload(localPath, deps, options)) };
   } catch (error) {
     deps.log.warn(`[quarn-upload] 上传失败: ${formatError(error)}`);
-    const isNetworkError = /^E[A-Z_]+$/.test(errorCode(error) ?? '');
+    const code = errorCode(error) ?? '';
+    if (code === ACCOUNT_UNAVAILABLE) return { ok: false, error: ACCOUNT_UNAVAILABLE_TEXT };
+    const isNetworkError = /^E[A-Z_]+$/.test(code);
     return { ok: false, error: isNetworkError ? '网络连接失败，请检查网络后重试' : errorMessage(error) };
   }
 }

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { BRIDGE_ERROR_MARKER, type ZarnApi } from '#shared/bridge/contract';
+import { ZarnError } from '#shared/lib/errors';
 import { UserCalls, createBridgeClient } from './client.ts';
 import { friendlyIpcErrorMessage, reviveZarnIpcError } from './errors.ts';
 
@@ -43,6 +44,7 @@ it.each([
   [new Error('Error: '), '失败了'],
   [undefined, '失败了'],
   [' 直接的话 ', '直接的话'],
+  [new ZarnError('换 token 失败: HTTP 500', 'ACCOUNT_UNAVAILABLE'), '账号服务暂时不可用，请稍后重试'],
   [new Error('model gateway is busy'), '模型服务当前使用人数较多，请稍后重试'],
 ])('formats %s for the user', (error, text) => {
   expect(friendlyIpcErrorMessage(error, '失败了')).toBe(text);

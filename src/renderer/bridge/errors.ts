@@ -1,3 +1,4 @@
+import { ACCOUNT_UNAVAILABLE, ACCOUNT_UNAVAILABLE_TEXT } from '#shared/account/unavailable';
 import { BRIDGE_ERROR_MARKER } from '#shared/bridge/contract';
 import type { Environment } from '#shared/chat/chat';
 import { errorCode, failureText } from '#shared/lib/errors';
@@ -31,6 +32,7 @@ function readErrorRecord(message: string): Record<string, unknown> | undefined {
 
 /** Replacements for error messages that are written for developers. */
 const TEXT_BY_CODE: Record<string, string> = {
+  [ACCOUNT_UNAVAILABLE]: ACCOUNT_UNAVAILABLE_TEXT,
   CONNECT_FAILED: '本地智能体还没有启动，请稍后重试',
   FRAMEWORK_CONNECT_FAILED: '本地智能体连接不上，请稍后重试',
   FRAMEWORK_RPC_TIMEOUT: '本地智能体没有响应，请稍后重试',

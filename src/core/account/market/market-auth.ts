@@ -1,3 +1,5 @@
+import { ACCOUNT_UNAVAILABLE } from '#shared/account/unavailable';
+import { ZarnError } from '#shared/lib/errors';
 import type { CredentialLocker } from '../credential-locker.ts';
 
 /** Authentication for calls to the cloud's business services. */
@@ -14,7 +16,9 @@ export type MarketAccount = Pick<CredentialLocker, 'ensure' | 'invalidate' | 'ge
 /** Throws if no user is signed in or no credential can be obtained. */
 export async function resolveMarketAuth(locker: MarketAccount): Promise<MarketAuth> {
   const credential = await locker.ensure();
-  if (!credential) throw new Error('未登录或 businessCredential 不可用，无法访问云端能力接口');
+  if (!credential) {
+    throw new ZarnError('未登录或 businessCredential 不可用，无法访问云端能力接口', ACCOUNT_UNAVAILABLE);
+  }
   const uid = locker.getUid();
   if (!uid) throw new Error('businessCredential 缺少 uid，无法访问云端能力接口');
   return { credential, uid, deviceId: await locker.getDeviceId() };

@@ -1,3 +1,4 @@
+import { ACCOUNT_UNAVAILABLE_TEXT } from '#shared/account/unavailable';
 import { CallError } from '../proxies/call-error.ts';
 import type { Headers } from '../proxies/upstream.ts';
 import type { ModelGateways } from './gateways.ts';
@@ -23,7 +24,7 @@ export async function accessHeaders(
     throw new CallError(401, '当前 API Base 是公网服务，必须填写 API Key');
   }
   const businessCredential = await account.ensure();
-  // Either the cloud is unreachable or the user must sign in again, which the window prompts for.
-  if (!businessCredential) throw new CallError(401, '账号凭据暂不可用，请稍后重试');
+  // Not 401: the agent doesn't repeat such a call, and the user would be told to check an API key.
+  if (!businessCredential) throw new CallError(503, ACCOUNT_UNAVAILABLE_TEXT);
   return { businessCredential };
 }

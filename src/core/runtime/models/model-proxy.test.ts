@@ -224,6 +224,14 @@ test('a rejected credential is renewed once', async () => {
   expect(received.map(({ headers }) => headers.businesscredential)).toEqual(['ticket-1', 'ticket-2']);
 });
 
+test('responds with 503 while there is no credential, which the agent may repeat', async () => {
+  credentials = [];
+  const reply = await callModel('m');
+  expect(reply.status).toBe(503);
+  expect(await reply.text()).toContain('账号服务暂时不可用');
+  expect(received).toEqual([]);
+});
+
 test('sends only the API key to a custom service, and nothing to a public one without a key', async () => {
   proxy.dispose();
   await startProxy('https://gateway.example/v1');

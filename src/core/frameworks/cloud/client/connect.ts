@@ -1,6 +1,7 @@
 import type { Agent } from 'node:http';
 import { WebSocket } from 'ws';
 import { type Log, type NetworkRoutes, directRoutes, maskIdentifier, maskSecret, tlsOptions } from '#core/base';
+import { ACCOUNT_UNAVAILABLE } from '#shared/account/unavailable';
 import { withTimeout } from '#shared/lib/async';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
 import { stripUrlSecrets } from '#shared/lib/secret-text';
@@ -32,8 +33,8 @@ export interface ConnectRequest {
 
 /** A connection failure whose message is meant for the user. */
 export class CloudConnectionError extends ZarnError {
-  constructor(message: string) {
-    super(message, 'CLOUD_CONNECTION');
+  constructor(message: string, code = 'CLOUD_CONNECTION') {
+    super(message, code);
   }
 }
 
@@ -108,7 +109,9 @@ async function attemptConnect(deps: ConnectDeps, request: ConnectRequest, route:
 
 async function buildHeaders(deps: ConnectDeps, { uid, traceId }: ConnectRequest): Promise<Record<string, string>> {
   const credential = await deps.credentialProvider?.();
-  if (deps.credentialProvider && !credential) throw new CloudConnectionError('登录态或业务凭据未就绪，请先登录');
+  if (deps.credentialProvider && !credential) {
+    throw new CloudConnectionError('登录态或业务凭据未就绪，请先登录', ACCOUNT_UNAVAILABLE);
+  }
   const device = await deps.deviceInfoProvider?.();
   return {
     ...(credential && { businessCredential: credential }),
