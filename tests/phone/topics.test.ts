@@ -63,6 +63,9 @@ test('read marks follow in both directions', async () => {
   const onPhone = phone.getByRole('img', { name: '未读' });
   await startTask(page, '还没读的话题');
   await desktopSays('已完成');
+  // The user has seen the answer arrive.
+  await phoneButton(phone, '还没读的话题').waitFor();
+  await onPhone.waitFor({ state: 'detached' });
   const id = page.url().split('/').at(-1)!;
   const answerInBackground = async () => {
     await page.getByRole('button', { name: '新建任务' }).click();
@@ -134,6 +137,7 @@ test('what changes while the computer is off arrives at its next start', async (
   await computer.closeWindow(page);
   cloud().topics.delete(UID, deleted!);
   cloud().topics.rename(UID, renamed!, '关机时改的名');
+  cloud().topics.setPermissionMode(UID, renamed!, 'full_access');
   cloud().topics.setPermissionMode(UID, limited!, 'auto_approve');
   cloud().topics.addTurn(UID, { conv_id: 'elsewhere', title: '别处的任务' }, '白鹭仪器的报价', '还没有');
   await startApp();
@@ -141,6 +145,8 @@ test('what changes while the computer is off arrives at its next start', async (
   await taskRow('删掉的任务').waitFor({ state: 'detached' });
   await taskRow('收回权限的任务').click();
   await showsPermission('自动批准');
+  // Access can't be given while the computer is off, so the phone takes it back.
+  await expect.poll(() => topicNamed('关机时改的名').permission_mode, WAIT).toBe('auto_approve');
   const found = await page.evaluate(async () => {
     const { conversations } = await zarn.chat.listConversations();
     const conversationIds = conversations.map(({ id }) => id);

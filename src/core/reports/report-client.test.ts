@@ -280,6 +280,18 @@ describe('a turn', () => {
     await unfinished.close();
   });
 
+  test('asked during an outage arrives before the next one', async () => {
+    connect({ retryPauseMs: 60_000 });
+    isSilent = true;
+    const first = client.beginTurn(TURN);
+    client.endTurn({ conversationId: 'c1', runId: 'r1', ok: true });
+    await until(() => lines.some((line) => line.includes('终帧未发')));
+    isSilent = false;
+    const second = client.beginTurn({ ...TURN, runId: 'r2' });
+    await until(() => received.length > 1);
+    expect(snapshots().map((row) => row.sync_interaction_id)).toEqual([first, second]);
+  });
+
   test('whose end was never reported is stopped by the next one', async () => {
     const first = client.beginTurn(TURN);
     say('第一段');

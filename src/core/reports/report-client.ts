@@ -67,8 +67,13 @@ export class ConversationReportClient extends TopicRequests implements Conversat
   }
 
   async waitForFinalFrames(): Promise<void> {
-    const ending = [...this.#open].filter(({ isRunning }) => !isRunning);
-    await withTimeout(Promise.all(ending.map(({ whenClosed }) => whenClosed)), FINAL_FRAMES_TIMEOUT_MS, () => {});
+    const ending = this.#ending().map(({ whenClosed }) => whenClosed);
+    await withTimeout(Promise.all(ending), FINAL_FRAMES_TIMEOUT_MS, () => {});
+  }
+
+  async whenEndsReported(conversationId: string): Promise<void> {
+    const own = this.#ending().filter((report) => report.conversationId === conversationId);
+    await Promise.all(own.map(({ whenClosed }) => whenClosed));
   }
 
   setOnFinalReported(callback: (conversationId: string) => void): void {
@@ -254,6 +259,11 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     return { uid: this.#session.uid, signal: this.#session.controller.signal };
   }
 
+  /** The reports of the turns that have ended here. */
+  #ending(): TurnReport[] {
+    return [...this.#open].filter(({ isRunning }) => !isRunning);
+  }
+
   #reportOf({ conversationId, runId }: ReportedTurn): TurnReport | undefined {
     const id = conversationId.trim();
     return [...this.#open].find((report) => report.conversationId === id && report.turn.runId === runId);
@@ -271,6 +281,7 @@ export class ConversationReportClient extends TopicRequests implements Conversat
       ...this.#deps,
       sockets: this.sockets,
       user: this.user,
+      earlier: [...this.#open].filter((report) => report.conversationId === conversationId),
       onDelivered: () => {
         this.#unfinished?.delete(turn.syncInteractionId);
         try {

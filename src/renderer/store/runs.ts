@@ -38,7 +38,7 @@ export interface RunKeeper {
 }
 
 export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper {
-  const { get, set, user, bindConversation } = context;
+  const { zarn, get, set, user, bindConversation } = context;
   /** Conversations that have a silence timer running. */
   const watches = user.own(() => new Set<string>());
   const teamReconcilePermits = new Set<string>();
@@ -54,7 +54,10 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
     persistTerminalRun(context, run);
     // The turn has changed the task's time. Reading it now keeps the list from reordering at some later refresh.
     void get().refreshConversations();
-    if (get().activeConversationId !== conversationId && status !== 'aborted') {
+    if (get().activeConversationId === conversationId) {
+      // The other devices count an answer as unread until they are told.
+      zarn.chat.markTopicRead(conversationId).catch(() => undefined);
+    } else if (status !== 'aborted') {
       bindConversation(conversationId, MARK_CHANGES[status === 'error' ? 'failed' : 'unread']);
     }
     if (run.joinedMidway) void get().rereadConversationMessages(conversationId);

@@ -65,8 +65,9 @@ export function createTopicSyncSlice(context: StoreContext): TopicSyncSlice {
       get().applyDeletedConversationLocal(conversationId);
     } else if (conversationId && deletions) rememberLocalTurnDeletion(conversationId, deletions);
     if (conversationId && unread !== undefined) {
-      const isUnread = unread && conversationId !== get().activeConversationId;
-      context.bindConversation(conversationId, { unread: isUnread || undefined });
+      const isOpen = conversationId === get().activeConversationId;
+      context.bindConversation(conversationId, { unread: (unread && !isOpen) || undefined });
+      if (unread && isOpen) zarn.chat.markTopicRead(conversationId).catch(() => undefined);
     }
     const refresh: TopicRefresh = refreshes().get(convId) ?? { nextAt: 0 };
     refreshes().set(convId, refresh);

@@ -88,6 +88,7 @@ export async function setUpService() {
   service.setConversationReport({
     ...queries,
     activeReportConvIds: () => [],
+    whenEndsReported: async () => {},
     latestInteractionId: () => undefined,
     isFormerTitle: () => false,
     updateTitle() {},

@@ -52,8 +52,11 @@ export function createReadMarks(scope: TopicScope) {
     const mode = modeOf(scope, id);
     const convId = resolveRemoteTopicConvId(scope, id, mode);
     if (!convId) return undefined;
-    if (!reports()) return void log.warn(`[topic-read] 不可用 conversationId=${id} conv_id=${convId}`);
+    const client = reports();
+    if (!client) return void log.warn(`[topic-read] 不可用 conversationId=${id} conv_id=${convId}`);
     const position = await readPosition(id, mode, convId);
+    // The cloud can't mark a turn that it doesn't know yet.
+    await client.whenEndsReported(id);
     return signal.aborted ? undefined : send({ id, convId, mode, position });
   }
 

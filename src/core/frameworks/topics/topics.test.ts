@@ -296,10 +296,10 @@ test('a title from another device ends the retries of an older one', async () =>
 
 test('a topic list takes access away, unless it was given while the cloud was out of reach', async () => {
   const { service, queries } = await setUpService();
-  const settle = (permission_mode: string, profile?: PermissionProfile) =>
+  const settle = (permission_mode: string, profile: PermissionProfile) =>
     service.topics.settlePermission('mine', { conv_id: 'mine', title: '', permission_mode }, profile);
   expect(settle('auto_approve', 'full_access')).toBe('auto_approve');
-  expect([settle('auto_approve', 'default'), settle('full_access')]).toEqual([undefined, undefined]);
+  expect(settle('auto_approve', 'default')).toBeUndefined();
   expect(queries.updateTopicProperty).not.toHaveBeenCalled();
   expect(settle('full_access', 'default')).toBeUndefined();
   expect(queries.updateTopicProperty).toHaveBeenCalledWith({ convId: 'mine', permissionMode: 'auto_approve' });

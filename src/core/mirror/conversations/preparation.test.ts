@@ -13,7 +13,7 @@ test('if the permissions cannot be applied, a message is refused, and a prompt l
     turns,
     agent: { permissions: { begin: apply, resume: apply }, chat: { abort: async () => undefined } },
     sessionMap: { getByPhoneConvId: () => undefined },
-    permissionOf: () => undefined,
+    permissionOf: () => 'default',
   });
   await preparation.prepare({ kind: 'user', convId: 'c', taskId: 't1', text: '你好' });
   turns.observe({ type: 'ask-user', conversationId: 'c', runId: 't1', prompt: { id: 'q' } } as FrameworkEvent);

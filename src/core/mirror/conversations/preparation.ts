@@ -12,7 +12,7 @@ export interface PhonePreparationDeps {
   agent: { permissions: Pick<Agent['permissions'], 'begin' | 'resume'>; chat: Pick<Agent['chat'], 'abort'> };
   sessionMap: Pick<PhonePelvoSessionMap, 'getByPhoneConvId'>;
   /** The user's last choice for a conversation. */
-  permissionOf(conversationId: string): PermissionProfile | undefined;
+  permissionOf(conversationId: string): PermissionProfile;
 }
 
 /** A message of the phone that changes which turns run. */

@@ -48,7 +48,7 @@ export interface TopicUpdatesDeps extends MirrorContext {
   isBinding(convId: string): boolean;
   deviceId(): Promise<string>;
   allowsMobileConnect(): boolean;
-  permissionOf(conversationId: string): PermissionProfile | undefined;
+  permissionOf(conversationId: string): PermissionProfile;
   push(update: TopicSyncPush): void;
 }
 

@@ -28,6 +28,8 @@ interface TurnReportDeps extends TurnReportOptions {
   sockets: ReportSockets;
   log: Pick<Log, 'info' | 'warn'>;
   user: ReportUser;
+  /** The conversation's earlier turns. The service numbers turns as they arrive, so these go first. */
+  earlier: TurnReport[];
   /** The service has read the final frame. */
   onDelivered(): void;
   onClosed(): void;
@@ -52,6 +54,10 @@ export class TurnReport {
   #progress: Progress = { name: 'running' };
   #socket: ReportSocket | undefined;
   #retry = { failures: 0, at: 0 };
+  /** Whether the service knows the turn. */
+  #hasArrived = false;
+  /** Called after the next attempt to reach the service. */
+  #onAttempt: (() => void)[] = [];
   /** Ends the pause of the loop, which then looks again at what is due. */
   #wake = () => {};
 
@@ -97,9 +103,18 @@ export class TurnReport {
     this.#wake();
   }
 
+  /** Tries now to report an ended turn that the service doesn't know. Resolves after the attempt, even if it fails. */
+  async arrive(): Promise<void> {
+    if (this.#hasArrived || this.#progress.name !== 'ending') return;
+    this.#retry.at = 0;
+    this.#wake();
+    await new Promise<void>((resolve) => this.#onAttempt.push(resolve));
+  }
+
   close(reason: string): void {
     if (this.#progress.name === 'closed') return;
     this.#progress = { name: 'closed' };
+    this.#noteAttempt();
     this.#wake();
     this.#deps.onClosed();
     if (!this.#socket) return;
@@ -137,9 +152,10 @@ export class TurnReport {
   }
 
   async #connect(): Promise<void> {
-    const { sockets, user, log } = this.#deps;
+    const { sockets, user, log, earlier } = this.#deps;
     const { convId, started } = this.turn;
     try {
+      for (const turn of this.#hasArrived ? [] : earlier) await turn.arrive();
       const socket = await sockets.openWs(convId, user, REPORT_TAG);
       const { ws } = socket;
       if (this.#progress.name === 'closed') return ws.close();
@@ -167,6 +183,7 @@ export class TurnReport {
     const { failures } = this.#retry;
     const pauseMs = Math.min(retryPauseMs * 4 ** failures, MAX_RETRY_PAUSE_MS);
     this.#retry = { failures: failures + 1, at: Date.now() + pauseMs };
+    this.#noteAttempt();
     this.#socket?.ws.terminate();
     this.#socket = undefined;
   }
@@ -208,7 +225,7 @@ export class TurnReport {
   }
 
   /** Resolves to whether the service has read the frame. */
-  #send({ ws, device }: ReportSocket, turn: ReportTurnState, options: ReportFrameOptions): Promise<boolean> {
+  async #send({ ws, device }: ReportSocket, turn: ReportTurnState, options: ReportFrameOptions): Promise<boolean> {
     const { sockets, finalAckTimeoutMs = REPORT_FINAL_ACK_TIMEOUT_MS } = this.#deps;
     const text = JSON.stringify(buildReportConversationsFrame(turn, device, options));
     const bytes = Buffer.byteLength(text);
@@ -220,7 +237,16 @@ export class TurnReport {
       this.turn = { ...this.turn, started };
       this.#log('warn', '发送失败', formatError(error));
     });
-    return isReadByService(ws, bytes, finalAckTimeoutMs);
+    const isRead = await isReadByService(ws, bytes, finalAckTimeoutMs);
+    if (isRead) {
+      this.#hasArrived = true;
+      this.#noteAttempt();
+    }
+    return isRead;
+  }
+
+  #noteAttempt(): void {
+    for (const resolve of this.#onAttempt.splice(0)) resolve();
   }
 
   /** Never rejects. */
