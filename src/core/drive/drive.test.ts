@@ -25,7 +25,11 @@ const cloud = sharedCloud();
 /** Authorizes the drive with a secure store whose removal fails. */
 async function setUp() {
   const dir = await mkdtemp(join(tmpdir(), 'drive-'));
-  onTestFinished(() => rm(dir, { recursive: true, force: true }));
+  const copies = new LocalCopies(dir);
+  onTestFinished(async () => {
+    await copies.close();
+    await rm(dir, { recursive: true, force: true });
+  });
   let secret: string | null = null;
   const store = {
     get: async () => secret,
@@ -42,7 +46,7 @@ async function setUp() {
   const service = createCloudFilesService({
     deviceAuth: auth,
     folders: { downloads: dir, opened: join(dir, 'opened'), attached: join(dir, 'attached') },
-    copies: new LocalCopies(dir),
+    copies,
     baseUrlProvider: async () => new URL(cloud().drivePage).origin,
   });
   return { dir, auth, start, service, stored: cloud().drives.of(ACCOUNTS[0].uid) };
