@@ -228,6 +228,8 @@ test('a Word document is shown without running script or loading anything', asyn
     },
   );
   await files.open('合同.docx', document);
+  // The link that the user has followed is covered now.
+  await page.locator('[role="tab"]:focus').getByText('合同.docx').waitFor();
   await shown('付款条款');
   await shown('小林');
   await shown('☒同意');
@@ -251,13 +253,15 @@ test('a Word document shows its bullets, table styles, charts and embedded objec
   const document = docxOf(
     `${[1, 2, 3].map((id) => `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="${id}"/></w:numPr></w:pPr>${run(`要点${id}`)}</w:p>`).join('')}
      <w:p><w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r>${run('已完成')}</w:p>
+     <w:p><w:pPr><w:pStyle w:val="2"/></w:pPr>${run('费用')}</w:p>
      <w:tbl><w:tblPr><w:tblStyle w:val="Report"/><w:tblLook w:val="0020"/></w:tblPr>
      ${['表头', '表身'].map((text) => `<w:tr><w:tc><w:p>${run(text)}</w:p></w:tc></w:tr>`).join('')}</w:tbl>
      ${graphic('http://chart.example/chart', '<c:chart xmlns:c="c" r:id="chart"/>')}
      <w:p><w:r><w:object><v:shape xmlns:v="v" style="width:75pt;height:37.5pt"><v:imagedata r:id="object"/></v:shape>
      </w:object></w:r></w:p>`,
     {
-      styles: `<w:style w:type="table" w:styleId="Report"><w:name w:val="Report"/><w:tblStylePr w:type="firstRow"><w:rPr>
+      styles: `<w:style w:type="paragraph" w:styleId="2"><w:name w:val="heading 1"/></w:style>
+        <w:style w:type="table" w:styleId="Report"><w:name w:val="Report"/><w:tblStylePr w:type="firstRow"><w:rPr>
         <w:b/></w:rPr></w:tblStylePr></w:style>`,
       related: {
         list: { kind: 'numbering', target: 'numbering.xml' },
@@ -289,6 +293,7 @@ test('a Word document shows its bullets, table styles, charts and embedded objec
   const listOf = (text: string) => files.preview.getByText(text).evaluate((element) => element.closest('p')!.className);
   expect(await listOf('要点2')).toBe(await listOf('要点1'));
   expect(await listOf('要点3')).not.toBe(await listOf('要点1'));
+  await files.preview.getByRole('heading', { name: '费用', level: 1 }).waitFor();
   const weightOf = (text: string) =>
     files.preview.getByText(text).evaluate((element) => getComputedStyle(element).fontWeight);
   expect([await weightOf('表头'), await weightOf('表身')]).toEqual(['700', '400']);

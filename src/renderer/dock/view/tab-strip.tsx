@@ -1,5 +1,5 @@
 import { Plus, X } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { menuPoint } from '../../artifacts/file-menu.tsx';
 import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
@@ -33,10 +33,12 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
   const activeTitle = tabs.find(({ id }) => id === activeId)?.title;
   const menuIndex = tabs.findIndex(({ id }) => id === menu?.tabId);
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const strip = list.current!;
     const tab = strip.querySelector<HTMLElement>('[aria-selected="true"]');
-    if (closedWithFocus.current || strip.contains(document.activeElement)) tab?.focus();
+    // A link in a pane may have opened the tab that now covers it.
+    const isCovered = !!document.activeElement?.closest('[role="tabpanel"][inert]');
+    if (closedWithFocus.current || isCovered || strip.contains(document.activeElement)) tab?.focus();
     closedWithFocus.current = false;
     // Also when the dock gets narrower, or a longer title makes the tab wider.
     const sizes = new ResizeObserver(() => tab?.parentElement!.scrollIntoView({ block: 'nearest', inline: 'nearest' }));

@@ -4,6 +4,7 @@ import { displayablePicture, isForeignPicture } from '../pictures/convert-pictur
 import { withoutTrailingLineBreaks } from '../slides/file/trailing-bytes.ts';
 import { replaceMissingSymbols, replaceMissingSymbolsInCss } from '../symbols/symbol-fonts.ts';
 import { blockRequests } from './block-requests.ts';
+import { markHeadings } from './headings.ts';
 import { normalizeDocxBuffer } from './normalize-docx.ts';
 import { NOTE_BOOKMARK, PAGE_BOOKMARK } from './page-breaks.ts';
 import { PAGE_FIELDS } from './skipped-content.ts';
@@ -43,6 +44,7 @@ export async function renderDocx(buffer: ArrayBuffer): Promise<RenderedDocx> {
     // Browsers ignore font faces that are declared in a shadow root.
     ignoreFonts: true,
   });
+  markHeadings(element, file);
   blockRequests(element);
   for (const style of element.querySelectorAll('style')) {
     style.textContent = replaceMissingSymbolsInCss(style.textContent);
