@@ -13,6 +13,7 @@ interface RuleCell {
 }
 
 const DEFAULT_BAR_COLOR = '#638EC6';
+const NEGATIVE_BAR_COLOR = '#FF0000';
 
 /** Changes the style ids of the cells in `rows`, which must be sorted. Of several rules that match, the first wins. */
 export function applyConditionalFormats(context: ParseContext, sheet: Worksheet, rows: PreviewRow[]): void {
@@ -89,6 +90,7 @@ function applyColorScale({ palette, registry }: ParseContext, rule: ConditionalR
   }
 }
 
+/** Negative values have their bars left of the place of 0, in red. */
 function applyDataBar({ palette, registry }: ParseContext, rule: ConditionalRule, cells: RuleCell[]): void {
   const color = resolveColor([rule.color].flat()[0], palette) ?? DEFAULT_BAR_COLOR;
   const { min, max } = extremes(cells);
@@ -97,11 +99,16 @@ function applyDataBar({ palette, registry }: ParseContext, rule: ConditionalRule
     return limit?.type === 'num' ? limit.value : undefined;
   });
   const start = from ?? Math.min(0, min);
-  const length = to === undefined ? Math.max(1, max - start) : to - start;
+  const end = to ?? Math.max(0, start + 1, max);
+  const percentOf = (value: number) => Math.min(100, Math.max(0, ((value - start) / (end - start)) * 100));
+  const zero = end > start ? percentOf(0) : 0;
   for (const { cell, value } of cells) {
     if (value === undefined) continue;
-    const percent = length > 0 ? Math.min(100, Math.max(0, ((value - start) / length) * 100)) : 100;
-    const backgroundImage = `linear-gradient(to right, ${color} 0 ${percent}%, transparent ${percent}% 100%)`;
+    const percent = end > start ? percentOf(value) : 100;
+    const [left, right] = [Math.min(zero, percent), Math.max(zero, percent)];
+    const gap = left > 0 ? `transparent 0 ${left}%, ` : '';
+    const bar = `${value < 0 ? NEGATIVE_BAR_COLOR : color} ${left > 0 ? `${left}%` : 0} ${right}%`;
+    const backgroundImage = `linear-gradient(to right, ${gap}${bar}, transparent ${right}% 100%)`;
     cell.styleId = registry.overlay(cell.styleId, { backgroundImage });
   }
 }

@@ -187,6 +187,17 @@ test('a data bar follows its fixed limits', async () => {
   expect(css.map(({ backgroundImage }) => /0 (\S+)%/.exec(String(backgroundImage))?.[1])).toEqual(['37', '5']);
 });
 
+test('negative data bars hang left of the zero line', async () => {
+  const rule = '<cfRule type="dataBar"><dataBar><color rgb="FF638EC6"/></dataBar></cfRule>';
+  const tail = `<conditionalFormatting sqref="A1:C1">${rule}</conditionalFormatting>`;
+  const { css } = await parse([{ rows: [[-10, -5, 30]], tail }]);
+  expect(css.map(({ backgroundImage }) => /#\w+ \S+ \S+%/.exec(String(backgroundImage))?.[0])).toEqual([
+    '#FF0000 0 25%',
+    '#FF0000 12.5% 25%',
+    '#638EC6 25% 100%',
+  ]);
+});
+
 test('merges, columns and links shape the sheet, and a huge merge costs nothing', async () => {
   const { sheet, cells } = await parse(
     [
@@ -252,18 +263,20 @@ test('shapes are packed with their cells, and what has no drawing is named', asy
     shape(3, ' hidden="1"><compatExt/></cNvPr>', '同意'),
     `<Choice><graphicData uri="chartex"/></Choice><Fallback>${shape(4, '/>', '需要新版本')}</Fallback>`,
   ];
-  const controls = '<controls><control shapeId="3" r:id="r2"/></controls><a:sparkline></a:sparkline>';
+  const controls =
+    '<controls><control shapeId="3" r:id="r2"/><control shapeId="5" r:id="r3"/></controls><a:sparkline></a:sparkline>';
   const parts = {
     'xl/drawings/0.xml': `<wsDr>${drawing.map(anchored).join('')}</wsDr>`,
     'xl/worksheets/_rels/sheet0.xml.rels': relationshipsOf([
       ['comments', ''],
       ['drawing', '/xl/drawings/0.xml'],
       ['ctrlProp', '/xl/ctrlProp1.xml'],
+      ['control', '/xl/activeX1.xml'],
     ]),
     'xl/ctrlProp1.xml': '<formControlPr objectType="CheckBox" checked="Checked"/>',
   };
   const { sheet } = await parse([{ tail: controls, charts: [''] }], { parts });
-  expect(sheet.omitted).toEqual(['迷你图', '新式图表']);
+  expect(sheet.omitted).toEqual(['迷你图', 'ActiveX 控件', '新式图表']);
   expect(sheet.images).toEqual([]);
   expect(sheet.shapes!.anchors).toMatchObject([{ fromColumnOffset: 10 }, { fromColumnOffset: 10 }]);
   const slide = strFromU8(unzipSync(sheet.shapes!.presentation)['ppt/slides/slide1.xml']!);

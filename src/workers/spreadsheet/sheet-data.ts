@@ -1,4 +1,5 @@
 import { type CellRange, MAX_COLUMNS, MAX_ROWS, matchCellRange, parseCellRange } from '#shared/workbook/address';
+import { addOmitted } from '#shared/workbook/drawings/artifacts';
 import type { SheetArtifacts } from '#shared/workbook/drawings/types';
 import type { Worksheet } from '#shared/workbook/model';
 import type { SheetEntry } from '#shared/workbook/package/outline';
@@ -34,7 +35,7 @@ export function buildSheetData(context: ParseContext, source: Worksheet, artifac
   addColumns(context, source, sheet);
   growExtent(sheet);
   applyConditionalFormats(context, source, sheet.rows);
-  if (hasUnknownRules(source)) sheet.omitted = [...new Set([...(sheet.omitted ?? []), '部分条件格式'])];
+  if (hasUnknownRules(source)) addOmitted(sheet, '部分条件格式');
   return sheet;
 }
 

@@ -56,8 +56,7 @@ function readSheet(reading: Reading, path: string): SheetArtifacts {
   const { archive, chartsOnly } = reading;
   const artifacts: SheetArtifacts = { comments: [], charts: [], images: [] };
   const sheetXml = readArchiveText(archive, path) ?? '';
-  const omitted = Object.entries(OMITTED).filter(([, mark]) => mark.test(sheetXml));
-  if (omitted.length) artifacts.omitted = omitted.map(([name]) => name);
+  for (const [name, mark] of Object.entries(OMITTED)) if (mark.test(sheetXml)) addOmitted(artifacts, name);
   const relationships = readRelationships(archive, path);
   if (!relationships.length) return artifacts;
   const references = parseSheetReferences(readArchiveText(archive, path)!);
@@ -71,12 +70,17 @@ function readSheet(reading: Reading, path: string): SheetArtifacts {
   });
   const marks = new Map<string, string>();
   for (const [shape, control] of references.controls) {
-    const part = relationships.find(({ id }) => id === control)?.target;
-    const mark = part && controlMark(readArchiveText(archive, part) ?? '');
+    const part = relationships.find(({ id }) => id === control);
+    if (part && isRelationship(part, 'control')) addOmitted(artifacts, 'ActiveX 控件');
+    const mark = part && controlMark(readArchiveText(archive, part.target) ?? '');
     if (mark) marks.set(shape, mark);
   }
   unlessDamaged(drawing, (part) => parseDrawing(reading, part, marks, artifacts));
   return artifacts;
+}
+
+export function addOmitted(to: Pick<SheetArtifacts, 'omitted'>, name: string): void {
+  to.omitted = [...new Set([...(to.omitted ?? []), name])];
 }
 
 /** What shows the state of a check box or option, whose text is a shape. */
@@ -98,7 +102,7 @@ function parseDrawing(reading: Reading, path: string, marks: ReadonlyMap<string,
   for (const [index, object] of parseDrawingAnchors(drawingXml).entries()) {
     const { anchor, name, chart, picture, isShape, isHidden, omitted } = object;
     if (!chartsOnly && (isHidden || omitted || isShape)) {
-      if (!isHidden && omitted) into.omitted = [...new Set([...(into.omitted ?? []), omitted])];
+      if (!isHidden && omitted) addOmitted(into, omitted);
       else if (!isHidden) shapes.push({ index, anchor });
       continue;
     }
