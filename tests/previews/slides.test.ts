@@ -165,6 +165,66 @@ test("a table's header has the fill of its style", async () => {
   expect([await fillOf('地区'), await fillOf('华东')]).toEqual(['rgb(68, 114, 196)', 'rgba(0, 0, 0, 0)']);
 });
 
+test('text runs in its columns at its size, and down a table cell', async () => {
+  const lines = Array.from(
+    { length: 12 },
+    (_, index) => `<a:p><a:r><a:rPr sz="2400"/><a:t>要点${index + 1}</a:t></a:r></a:p>`,
+  );
+  const list = textShape('', [80, 60, 800, 300]).replace(
+    /<a:bodyPr[^]*(?=<\/p:txBody>)/,
+    `<a:bodyPr numCol="2"><a:normAutofit/></a:bodyPr>${lines.join('')}`,
+  );
+  const cells = table([['地区', '金额']], [80, 400, 800, 200]).replace('<a:tcPr/>', '<a:tcPr vert="eaVert"/>');
+  await files.open('分栏.pptx', pptxOf([list + cells]));
+  const boxOf = async (text: string) => (await stage().getByText(text, { exact: true }).boundingBox())!;
+  const [first, last, down, across] = [
+    await boxOf('要点1'),
+    await boxOf('要点12'),
+    await boxOf('地区'),
+    await boxOf('金额'),
+  ];
+  expect(last.x).toBeGreaterThan(first.x + first.width);
+  // The cells' text has 28 points.
+  expect(first.height / across.height).toBeCloseTo(24 / 28, 1);
+  expect(down.height).toBeGreaterThan(down.width);
+  expect(across.width).toBeGreaterThan(across.height);
+});
+
+test("a chart's labels show the texts that the author has given them", async () => {
+  const uri = 'http://schemas.openxmlformats.org/drawingml/2006/chart';
+  const points = (values: unknown[]) =>
+    values.map((value, index) => `<c:pt idx="${index}"><c:v>${value}</c:v></c:pt>`).join('');
+  const cache = (kind: string, values: unknown[]) =>
+    `<c:${kind}Ref><c:${kind}Cache><c:ptCount val="${values.length}"/>${points(values)}</c:${kind}Cache></c:${kind}Ref>`;
+  const field = (type: string) => `<a:fld type="${type}"><a:t>[${type}]</a:t></a:fld>`;
+  const label = (index: number, text: string) =>
+    `<c:dLbl><c:idx val="${index}"/><c:tx><c:rich><a:p>${text}</a:p></c:rich></c:tx><c:showVal val="1"/></c:dLbl>`;
+  const series = `<c:ser><c:tx>${cache('str', ['销售'])}</c:tx><c:dLbls>${label(0, '<a:r><a:t>新客户</a:t></a:r>')}
+    ${label(1, `${field('CELLRANGE')}<a:r><a:t>：</a:t></a:r>${field('VALUE')}`)}<c:showVal val="1"/></c:dLbls>
+    <c:cat>${cache('str', ['甲', '乙', '丙'])}</c:cat><c:val>${cache('num', [41, 42, 43])}</c:val>
+    <c:extLst><c:ext><c:datalabelsRange>${points(['', '老客户'])}</c:datalabelsRange></c:ext></c:extLst></c:ser>`;
+  const chart = `<c:chartSpace xmlns:c="${uri}" ${NAMESPACES}><c:chart><c:plotArea><c:barChart>${series}</c:barChart>
+    </c:plotArea></c:chart></c:chartSpace>`;
+  const frame = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="4" name="图表"/></p:nvGraphicFramePr><p:xfrm>
+    <a:off x="0" y="0"/><a:ext cx="9525000" cy="5715000"/></p:xfrm><a:graphic><a:graphicData uri="${uri}">
+    <c:chart xmlns:c="${uri}" r:id="c"/></a:graphicData></a:graphic></p:graphicFrame>`;
+  // Charts are drawn on a canvas, whose texts can't be read afterwards.
+  await page.evaluate(() => {
+    const { prototype } = CanvasRenderingContext2D;
+    const draw = prototype.fillText;
+    const texts = new Set<string>();
+    prototype.fillText = function fillText(...values) {
+      texts.add(values[0]);
+      draw.apply(this, values);
+    };
+    Object.assign(window, { drawnTexts: texts });
+  });
+  const link = relationship('c', 'chart', '../charts/chart1.xml');
+  await files.open('标签.pptx', pptxOf([frame], link, { 'ppt/charts/chart1.xml': chart }));
+  const drawn = () => page.evaluate(() => [...(window as unknown as { drawnTexts: Set<string> }).drawnTexts]);
+  await expect.poll(drawn).toEqual(expect.arrayContaining(['新客户', '老客户：42', '43']));
+});
+
 test('a presentation makes no request, and keeps only its web links', async () => {
   const requests: string[] = [];
   page.on('request', (request) => void (request.url().includes('.invalid') && requests.push(request.url())));

@@ -1,4 +1,5 @@
 import type { PresentationData } from '@aiden0z/pptx-renderer';
+import { ChartParts } from './chart-labels.ts';
 
 const POINTS_TO_PIXELS = 96 / 72;
 /** What PowerPoint shows for a title that the author has left as it was. */
@@ -9,8 +10,9 @@ const childOf = (parent: Element | undefined, name: string) =>
   Array.from(parent?.children ?? []).find(({ localName }) => localName === name);
 
 /** Supplies what the renderer needs to draw titles, sizes and scatter charts as PowerPoint does. */
-export function completeCharts({ charts }: PresentationData): void {
-  for (const { element } of charts.values()) {
+export function completeCharts(model: PresentationData): void {
+  model.charts = new ChartParts(model.charts);
+  for (const { element } of model.charts.values()) {
     const chart = element && childOf(element, 'chart');
     if (!chart) continue;
     // The renderer takes these points for pixels.

@@ -1,14 +1,23 @@
-import type { SlideRendererOptions } from '@aiden0z/pptx-renderer';
+import type { PresentationData, SlideRendererOptions } from '@aiden0z/pptx-renderer';
 import { type AxisLabelLayout, layOutAxisLabels } from './axis-labels.ts';
+import { ChartParts, readLabelTexts, seriesName } from './chart-labels.ts';
 
 type Charts = NonNullable<SlideRendererOptions['chartInstances']>;
 type Chart = Charts extends Set<infer T> ? T : never;
+
+interface Series {
+  type: string;
+  name?: string;
+  data?: unknown[];
+  center: [string, string];
+  radius: string | [string, string];
+}
 
 /** Of the chart's options, which are returned as lists, only what matters here. */
 interface Options {
   grid?: { top: unknown; bottom: unknown }[];
   title?: { text?: string; top?: unknown; textStyle: { fontSize: number } }[];
-  series?: { type: string; center: [string, string]; radius: string | [string, string] }[];
+  series?: Series[];
   xAxis?: { type: string; data?: unknown[]; axisLabel: { show: boolean; fontSize: number; fontFamily?: string } }[];
 }
 
@@ -17,10 +26,28 @@ const LINE_HEIGHT = 1.3;
 /** The rest of a small chart's height is left to its plot. */
 const MAX_SHARE = { titleAndLegend: 0.5, labels: 0.3 };
 
+/** The area of a chart in a drawn slide. */
+const CHART_AREA = 'div[style*="flex: 1 1 0%"]';
+
 /** The renderer adds each chart that it has drawn. It draws the title and the legend over the plot, so they get room. */
 export class ArrangedCharts extends Set<Chart> {
+  readonly #drawn: ChartParts['drawn'] = [];
+  #areas: Element[] = [];
+
+  constructor(parts: PresentationData['charts']) {
+    super();
+    if (parts instanceof ChartParts) parts.drawn = this.#drawn;
+  }
+
+  /** Called with the drawn slide, before its charts are added. */
+  findAreas(slide: Element): void {
+    this.#areas = [...slide.querySelectorAll(CHART_AREA)];
+  }
+
   override add(chart: Chart): this {
+    const source = this.#drawn[this.#areas.indexOf(chart.getDom())]?.element;
     translateFailure(chart);
+    if (source) showLabelTexts(chart, source);
     makeRoom(chart);
     separateLabels(chart);
     return super.add(chart);
@@ -31,6 +58,30 @@ export class ArrangedCharts extends Set<Chart> {
 function translateFailure(chart: Chart): void {
   const { title } = chart.getOption() as Options;
   if (title?.[0]?.text?.startsWith('Unsupported chart')) chart.setOption({ title: { text: '无法显示该图表' } });
+}
+
+/** The renderer shows the values in place of labels that the author has written. */
+function showLabelTexts(chart: Chart, source: Element): void {
+  const sources = Array.from(source.querySelectorAll('ser'));
+  const { series = [] } = chart.getOption() as Options;
+  const changes = series.map(({ name = '', data = [] }) => {
+    const index = sources.findIndex((each) => seriesName(each) === name);
+    const [own] = index < 0 ? [] : sources.splice(index, 1);
+    const texts = own && readLabelTexts(own);
+    if (!texts?.size) return {};
+    // A smooth line through a scatter chart has points between those of the file.
+    const count = Number(own?.querySelector('xVal ptCount')?.getAttribute('val'));
+    const step = count > 1 ? (data.length - 1) / (count - 1) : 1;
+    return { data: data.map((point, at) => withLabel(point, texts.get(at / step))) };
+  });
+  if (changes.some((change) => 'data' in change)) chart.setOption({ series: changes });
+}
+
+function withLabel(point: unknown, text: string | undefined): unknown {
+  if (!text) return point;
+  const isItem = point instanceof Object && !Array.isArray(point);
+  const item: { label?: object; value?: unknown } = isItem ? point : { value: point };
+  return { ...item, label: { ...item.label, show: true, formatter: () => text } };
 }
 
 function makeRoom(chart: Chart): void {

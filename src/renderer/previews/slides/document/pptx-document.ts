@@ -23,12 +23,15 @@ import { inheritForms } from './placeholders.ts';
 import {
   blockExternalResources,
   convertMetafilesOnDemand,
+  editXmlParts,
   sanitizeColors,
   unmaskLink,
   unmaskLinks,
 } from './resources.ts';
 import { colorValueOf, extractFillColor, type SemanticExtras } from './semantic.ts';
+import { resolveShapeGuides } from './shape-guides.ts';
 import { resolveTableFills } from './table-styles.ts';
+import { turnCellTexts } from './table-text.ts';
 import { repairTextFlow } from './text-flow.ts';
 
 type XmlNode = ModelNode['source'];
@@ -133,6 +136,7 @@ export async function openPptxModel(buffer: ArrayBuffer) {
   completeDiagrams(files, buffer);
   sanitizeColors(files);
   repairTextFlow(files);
+  editXmlParts(files, resolveShapeGuides);
   const model = renderer.buildPresentation(files, { lazySlides: true });
   if (!(model.width > 0 && model.height > 0)) throw new Error('The presentation has no slide size');
   blockExternalResources(model);
@@ -147,7 +151,10 @@ type Renderer = Awaited<ReturnType<typeof openPptxModel>>['renderer'];
 export function drawSlide(renderer: Renderer, model: PresentationData, slide: SlideData, onNavigate?: Navigate) {
   renderer.materializeSlideNodes(model, slide);
   inheritForms(model, slide);
-  const handle = renderer.renderSlide(model, slide, { pdfjs: false, onNavigate, chartInstances: new ArrangedCharts() });
+  const charts = new ArrangedCharts(model.charts);
+  const handle = renderer.renderSlide(model, slide, { pdfjs: false, onNavigate, chartInstances: charts });
+  charts.findAreas(handle.element);
+  turnCellTexts(handle.element, slide);
   replaceMissingSymbols(handle.element);
   void handle.ready.then(() => translateFailures(handle.element));
   return handle;

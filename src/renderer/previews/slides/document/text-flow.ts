@@ -2,19 +2,26 @@ import type { PptxFiles } from '@aiden0z/pptx-renderer';
 import { editXmlParts } from './resources.ts';
 import './text-flow.css';
 
-const SHRINKING_TEXT = /(<a:bodyPr\b(?![^<>]*\swrap="none")[^<>]*>\s*<a:normAutofit\b)([^<>]*?)(?=\/?>)/g;
+const TEXT_BOX = /<a:bodyPr\b([^<>]*?)(?:\/>|>([^]*?)<\/a:bodyPr>)/g;
+const FIT = /<a:(normAutofit|spAutoFit|noAutofit)\b([^<>]*?)(?:\/>|><\/a:\1>)/;
+const MAX_COLUMNS = 4;
 
 /**
  * The renderer breaks words anywhere if a text has this attribute, as most presentations from old programs do. And it
  * shrinks a text that is too long for its box until each paragraph fits on one line. The style sheet keeps such texts
- * wrapped while they are measured. It finds them by their line height, to which this adds an odd fraction.
+ * wrapped while they are measured, and sets their columns, which the renderer doesn't know. It finds them by their line
+ * height, to which this adds an odd fraction with the number of columns.
  */
 export function repairTextFlow(files: PptxFiles): void {
-  editXmlParts(files, (xml) =>
-    xml.replaceAll(' eaLnBrk="0"', '').replace(SHRINKING_TEXT, (_, start: string, attributes: string) => {
-      const reduction = /\slnSpcReduction="(\d+)"/.exec(attributes);
-      const rest = reduction ? attributes.replace(reduction[0], '') : attributes;
-      return `${start}${rest} lnSpcReduction="${Number(reduction?.[1] ?? 0) + 1}"`;
-    }),
-  );
+  editXmlParts(files, (xml) => xml.replaceAll(' eaLnBrk="0"', '').replace(TEXT_BOX, markTextBox));
+}
+
+function markTextBox(box: string, attributes: string, content = ''): string {
+  const columns = Math.min(MAX_COLUMNS, Number(/\snumCol="(\d+)"/.exec(attributes)?.[1] ?? 1));
+  const [fit = '', kind, settings = ''] = FIT.exec(content) ?? [];
+  if (columns < 2 && (kind !== 'normAutofit' || attributes.includes(' wrap="none"'))) return box;
+  const reduction = /\slnSpcReduction="(\d+)"/.exec(settings);
+  const rest = reduction ? settings.replace(reduction[0], '') : settings;
+  const marked = `<a:normAutofit${rest} lnSpcReduction="${Number(reduction?.[1] ?? 0) + columns}"/>`;
+  return `<a:bodyPr${attributes}>${fit ? content.replace(fit, marked) : content + marked}</a:bodyPr>`;
 }
