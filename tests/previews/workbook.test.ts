@@ -45,8 +45,9 @@ test('a workbook shows formulas, conditional formats, comments and charts, and r
   expect(number!.x + number!.width).toBeLessThan(box!.x);
 
   const copied = await page.getByRole('grid', { name: '汇总' }).evaluate((grid) => {
-    const line = (row: number) => grid.querySelector(`[role="row"][aria-rowindex="${row}"]`)!;
-    getSelection()!.setBaseAndExtent(line(3), 0, line(5), line(5).childNodes.length);
+    const textOf = (row: number, column: number) =>
+      grid.querySelector(`[aria-rowindex="${row}"][aria-colindex="${column}"] span`)!.firstChild!;
+    getSelection()!.setBaseAndExtent(textOf(3, 1), 1, textOf(5, 2), 2);
     const texts: string[] = [];
     const read = ({ clipboardData }: ClipboardEvent) =>
       texts.push(clipboardData!.getData('text/plain'), clipboardData!.getData('text/html'));

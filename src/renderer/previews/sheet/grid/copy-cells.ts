@@ -3,15 +3,14 @@ import { TEXT_CELL_STYLE } from '../../../ui/clipboard.ts';
 import { selectedRange } from '../../../ui/selected-range.ts';
 import type { GridModel } from './grid-cell.tsx';
 
-/** Copies selected cells as a table. The browser would put each cell on a line of its own. */
-export function copyCells(event: ClipboardEvent, grid: GridModel): void {
+/** Copies selected cells as a table, and whole. The browser would put each on a line of its own, and cut off amounts. */
+export function copyCells(event: ClipboardEvent, { rows }: GridModel): void {
   const selection = selectedRange()?.cloneContents();
-  selection?.querySelectorAll('[aria-hidden]').forEach((sign) => sign.remove());
-  const cells = Array.from(selection?.querySelectorAll('[role="gridcell"]') ?? [], (cell) => ({
-    row: Number(cell.ariaRowIndex),
-    column: Number(cell.ariaColIndex),
-    text: cell.textContent,
-  }));
+  const cells = Array.from(selection?.querySelectorAll('[role="gridcell"]') ?? [], (element) => {
+    const [row, column] = [Number(element.ariaRowIndex), Number(element.ariaColIndex)];
+    const cell = element.textContent ? rows.get(row)?.cells.find((each) => each.column === column) : undefined;
+    return { row, column, text: cell?.text ?? '', isNumber: cell?.alignRight };
+  });
   const filled = cells.filter(({ text }) => text);
   if (filled.length < 2) return;
 
@@ -21,8 +20,7 @@ export function copyCells(event: ClipboardEvent, grid: GridModel): void {
   const lines = extent(cells, filled, 'row').map((row) => {
     const line = table.insertRow();
     const texts = extent(cells, filled, 'column').map((column) => {
-      const text = filled.find((cell) => cell.row === row && cell.column === column)?.text ?? '';
-      const isNumber = grid.rows.get(row)?.cells.find((cell) => cell.column === column)?.alignRight;
+      const { text, isNumber } = filled.find((cell) => cell.row === row && cell.column === column) ?? { text: '' };
       const cell = line.insertCell();
       cell.textContent = text;
       if (text && !isNumber) cell.setAttribute('style', TEXT_CELL_STYLE);
