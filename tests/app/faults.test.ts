@@ -1,8 +1,10 @@
-import { readdir, rename } from 'node:fs/promises';
+import { copyFile, readdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { AGENT_PROGRAM } from '#shared/agent/agent-files';
+import { programFile } from '#shared/agent/program-command';
 import type { ZarnApi } from '#shared/bridge/contract';
+import { layOutProgram } from '../../dev/agent/layout.ts';
 import { audit } from '../support/audit.ts';
 import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { ask, headline, signIn, startTask } from '../support/person.ts';
@@ -52,6 +54,24 @@ test('a missing agent is reported, and the repair starts it once it is back', as
   await banner.getByRole('button', { name: '一键修复' }).click();
   await banner.waitFor({ state: 'hidden', timeout: 15_000 });
   await page.getByTestId('skill-card').first().waitFor();
+});
+
+test('an agent that never answers is reported in the end, and can be restarted', async () => {
+  const program = join(computer.dir, 'installation/resources', programFile(AGENT_PROGRAM));
+  const silent = join(computer.dir, 'silent.cjs');
+  const agent = join(computer.dir, 'agent.cjs');
+  await copyFile(program, agent);
+  await writeFile(silent, 'process.stdin.resume();');
+  await layOutProgram(program, silent, process.execPath);
+  await startApp();
+  await signIn(page);
+  const banner = page.getByTestId('health-banner');
+  await banner.getByText('正在与 PelvoDevu 建立连接').waitFor({ timeout: 40_000 });
+  await page.clock.setFixedTime(Date.now() + 200_000);
+  await banner.getByText('本地智能体没有响应').waitFor();
+  await layOutProgram(program, agent, process.execPath);
+  await banner.getByRole('button', { name: '一键修复' }).click();
+  await banner.waitFor({ state: 'hidden', timeout: 40_000 });
 });
 
 test('an error in a dialog does not leave the window blank', async () => {

@@ -195,9 +195,10 @@ export class RuntimeService implements AgentControl, UserArea {
     return this.#run(async () => {
       const session = this.#requireSession();
       report({ message: '正在停止本地服务', percent: 10 });
-      const { phase, error } = await this.#stopAndStart(session, () =>
-        report({ message: '正在重新启动本地服务', percent: 40 }),
-      );
+      const { phase, error } = await this.#stopAndStart(session, () => {
+        this.#health.reset();
+        report({ message: '正在重新启动本地服务', percent: 40 });
+      });
       if (phase !== 'connecting') throw new Error(error ?? '本地服务未能启动');
       report({ message: '本地服务已恢复', percent: 100 });
     });

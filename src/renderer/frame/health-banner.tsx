@@ -3,7 +3,7 @@ import type { RuntimeHealth } from '#shared/agent/runtime';
 import { zarn } from '../bridge/zarn.ts';
 import { newTaskEnvironment } from '../store/environment.ts';
 import { useAppStore, useHealthStore } from '../store/index.ts';
-import { failureText, isRepairable, isStartingUp, startupText } from './health-texts.ts';
+import { failureText, isRepairable, isStartingUp, isUnanswered, startupText } from './health-texts.ts';
 import styles from './health-banner.module.css';
 
 /** Shows why the agent of the chosen environment is not ready. */
@@ -56,6 +56,9 @@ function StartupBanner({ health, isTicking }: { health: RuntimeHealth | undefine
 
   const startedAt = health?.startupStartedAt ?? health?.checkedAt ?? mountedAt;
   const waitedSeconds = Math.max(0, Math.floor((now - startedAt) / 1000));
+  if (health && isUnanswered(health.phase, waitedSeconds)) {
+    return <FailureBanner health={{ ...health, phase: 'error', error: '本地智能体没有响应' }} />;
+  }
   return (
     <div className={`${styles.banner} ${styles.waiting}`} role="status" data-testid="health-banner">
       <i className={styles.dot} />

@@ -35,6 +35,14 @@ export function isStartingUp(phase: HealthPhase): boolean {
   return STARTUP_PHASES.has(phase);
 }
 
+/** Longer than the slowest start that the banner announces. */
+const CONNECT_LIMIT_SECONDS = 180;
+
+/** Whether the agent's process runs, but has left the connection unanswered for too long. */
+export function isUnanswered(phase: HealthPhase | undefined, waitedSeconds: number): boolean {
+  return phase === 'connecting' && waitedSeconds > CONNECT_LIMIT_SECONDS;
+}
+
 export function startupText(phase: HealthPhase, waitedSeconds: number, framework?: FrameworkId): string {
   return `${phaseText(phase, frameworkLabel(framework))} 已等待 ${formatElapsed(waitedSeconds)}，${startupHint(phase, waitedSeconds)}`;
 }
