@@ -67,13 +67,12 @@ export class ConversationReportClient extends TopicRequests implements Conversat
   }
 
   async waitForFinalFrames(): Promise<void> {
-    const ending = this.#ending().map(({ whenClosed }) => whenClosed);
-    await withTimeout(Promise.all(ending), FINAL_FRAMES_TIMEOUT_MS, () => {});
+    const ending = [...this.#open].filter(({ isRunning }) => !isRunning);
+    await withTimeout(Promise.all(ending.map(({ whenClosed }) => whenClosed)), FINAL_FRAMES_TIMEOUT_MS, () => {});
   }
 
-  async whenEndsReported(conversationId: string): Promise<void> {
-    const own = this.#ending().filter((report) => report.conversationId === conversationId);
-    await Promise.all(own.map(({ whenClosed }) => whenClosed));
+  async sendEndedTurns(conversationId: string): Promise<void> {
+    for (const report of this.#openOf(conversationId)) await report.arrive();
   }
 
   setOnFinalReported(callback: (conversationId: string) => void): void {
@@ -259,9 +258,8 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     return { uid: this.#session.uid, signal: this.#session.controller.signal };
   }
 
-  /** The reports of the turns that have ended here. */
-  #ending(): TurnReport[] {
-    return [...this.#open].filter(({ isRunning }) => !isRunning);
+  #openOf(conversationId: string): TurnReport[] {
+    return [...this.#open].filter((report) => report.conversationId === conversationId);
   }
 
   #reportOf({ conversationId, runId }: ReportedTurn): TurnReport | undefined {
@@ -281,7 +279,7 @@ export class ConversationReportClient extends TopicRequests implements Conversat
       ...this.#deps,
       sockets: this.sockets,
       user: this.user,
-      earlier: [...this.#open].filter((report) => report.conversationId === conversationId),
+      earlier: this.#openOf(conversationId),
       onDelivered: () => {
         this.#unfinished?.delete(turn.syncInteractionId);
         try {

@@ -88,7 +88,7 @@ export async function setUpService() {
   service.setConversationReport({
     ...queries,
     activeReportConvIds: () => [],
-    whenEndsReported: async () => {},
+    sendEndedTurns: async () => {},
     latestInteractionId: () => undefined,
     isFormerTitle: () => false,
     updateTitle() {},

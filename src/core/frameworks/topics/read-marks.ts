@@ -52,11 +52,8 @@ export function createReadMarks(scope: TopicScope) {
     const mode = modeOf(scope, id);
     const convId = resolveRemoteTopicConvId(scope, id, mode);
     if (!convId) return undefined;
-    const client = reports();
-    if (!client) return void log.warn(`[topic-read] 不可用 conversationId=${id} conv_id=${convId}`);
+    if (!reports()) return void log.warn(`[topic-read] 不可用 conversationId=${id} conv_id=${convId}`);
     const position = await readPosition(id, mode, convId);
-    // The cloud can't mark a turn that it doesn't know yet.
-    await client.whenEndsReported(id);
     return signal.aborted ? undefined : send({ id, convId, mode, position });
   }
 
@@ -65,6 +62,9 @@ export function createReadMarks(scope: TopicScope) {
     const client = reports()!;
     unsent.delete(convId);
     try {
+      // The cloud can't mark a turn that it doesn't know.
+      await client.sendEndedTurns(id);
+      signal.throwIfAborted();
       const reply = await client.topicRead({ convId, ...position, sandboxType: mode });
       if (signal.aborted) return undefined;
       const seq = Number.isFinite(reply.seq) ? reply.seq : position.seq;

@@ -25,8 +25,8 @@ export interface ReportClient extends ConversationReportSink, TopicQueries {
   /** The listener receives the id of a conversation whose turn has been reported to its end. */
   setOnFinalReported(listener: (conversationId: string) => void): void;
   forgetUnsentTurns(conversationId: string): void;
-  /** Resolves once the cloud has the end of every turn of the conversation that has ended here. */
-  whenEndsReported(conversationId: string): Promise<void>;
+  /** Tries now to send the conversation's ended turns that the cloud lacks. Never rejects. */
+  sendEndedTurns(conversationId: string): Promise<void>;
 }
 
 /** One user's conversations, and the services that keep them in step with their cloud topics. */
