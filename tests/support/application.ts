@@ -26,6 +26,11 @@ export class TestComputer {
     return new TestComputer(dir, await prepareDevelopment({ buildDir: BUILD_DIR, dir: join(dir, 'installation') }));
   }
 
+  /** Another computer on the same cloud. Stop it before this one is disposed. */
+  createSecond(): TestComputer {
+    return new TestComputer(join(this.dir, 'second'), this.development);
+  }
+
   get dataDir(): string {
     return join(this.dir, 'data');
   }

@@ -40,6 +40,7 @@ export function createCloudTopics(
     const topics = listing.items
       .filter(({ conv_id: convId }) => !deletedTopics.has(convId))
       .map((topic) => ({ ...topic, title: settleTitle(topic, 'cloud') }));
+    for (const convId of listing.deletedConvIds) store.delete(store.findByConvId(convId)?.id ?? '');
     store.syncCloudTopics(topics, { retainExternalKeys: client.activeReportConvIds(), complete: listing.complete });
     log.info(`[query-topics] 已同步 topics=${topics.length}`);
     emit({ type: 'conversation-changed', markUnread: false });

@@ -54,6 +54,14 @@ test.each([
   expect(stored()).toEqual(remaining);
 });
 
+test('a task that was deleted elsewhere before the cloud first listed it is removed', async () => {
+  const { service, queries, stored } = await withTopics('a');
+  const { externalKey } = service.getCloudStore().create('新任务');
+  queries.queryAllTopics.mockResolvedValueOnce({ ...listing(['a']), deletedConvIds: [externalKey!] });
+  await service.topics.refreshCloudTopicsFromRemote();
+  expect(stored()).toEqual(['a']);
+});
+
 test('a late topic list neither restores a deleted topic nor reaches the next user', async () => {
   const { service, queries, stored, idOf, switchUser } = await withTopics('a');
   async function refreshAround(meanwhile: () => Promise<void>): Promise<void> {
