@@ -5,6 +5,7 @@ import {
   activeMemberOf,
   formatTamselExpireDate,
   getMembershipSummary,
+  isMembershipKnown,
   packageDateLine,
   packageRemaining,
   packageTotal,
@@ -79,4 +80,13 @@ test.each<[string, Partial<BillingSnapshot>, boolean, string]>([
   const snapshot = { points: 0, loading: false, updatedAt: 1, ...known };
   expect(activeMemberOf(snapshot)).toBe(isMember);
   expect(getMembershipSummary(snapshot)).toEqual({ label, action: '购买' });
+});
+
+test.each([
+  ['unknown without the packages of who never paid', {}, false],
+  ['known from an earlier answer', { privilegeList: [{}] }, true],
+  ['known for a paying member', { tamselPremium: { hasEverPaidTamselMember: true } }, true],
+])('after a failed query the points are %s', (_case, known, isKnown) => {
+  const failed = { points: 0, loading: false, updatedAt: 1, error: 'HTTP 500', membershipMode: 'tamsel' } as const;
+  expect(isMembershipKnown({ ...failed, ...known })).toBe(isKnown);
 });

@@ -30,8 +30,15 @@ function tamselMembershipName(tamsel: TamselPremiumInfo | undefined): string {
 }
 
 /** False until the first response, and again after the balance is reset on a change of user. */
-export function isMembershipKnown({ updatedAt, membershipMode = 'none' }: BillingSnapshot): boolean {
-  return updatedAt > 0 && membershipMode !== 'none';
+export function isMembershipKnown(snapshot: BillingSnapshot): boolean {
+  const { updatedAt, membershipMode = 'none' } = snapshot;
+  return updatedAt > 0 && membershipMode !== 'none' && !lacksPackages(snapshot);
+}
+
+/** If only the query for the points packages failed, who never paid for a membership would seem to have no points. */
+function lacksPackages({ error, membershipMode, privilegeList = [], tamselPremium }: BillingSnapshot): boolean {
+  const hasPaid = tamselPremium?.hasEverPaidTamselMember === true;
+  return error !== undefined && membershipMode === 'tamsel' && privilegeList.length === 0 && !hasPaid;
 }
 
 export function activeMemberOf({ memberActive, error, privilegeList, tamselPremium }: BillingSnapshot): boolean {
