@@ -83,7 +83,7 @@ test('a team runs in a conversation and its events reach the window', async () =
 
 test('a team planned by the agent is saved with the conversation', async () => {
   await startTask(page, '专家分工：写一份行业报告');
-  await page.getByText('这项任务适合由 撰稿人、核对员 一起完成').waitFor();
+  await page.getByRole('heading', { name: '这项任务适合由 撰稿人、核对员 一起完成' }).waitFor();
   const [prompt] = await page.evaluate(() => zarn.askUser.list());
   expect(prompt!.questions[0]!.expertPlan!.members.map(({ name }) => name)).toEqual(['撰稿人', '核对员']);
   await page.getByText('开始', { exact: true }).click();

@@ -467,19 +467,23 @@ test('Enter picks a suggested function, and ends a formula that was typed on', a
     (['keyDown', 'keyUp'] as const).map((type) =>
       devTools.send('Input.dispatchKeyEvent', { type, key, windowsVirtualKeyCode: text.charCodeAt(0), text }),
     );
-  await editor.select('A2');
-  await page.keyboard.type('=IFS(A1>4,1,TRU');
+  await editor.select('B2');
+  await page.keyboard.type('=TRU');
   await suggestion.waitFor();
   await page.keyboard.press('Enter');
   await suggestion.waitFor({ state: 'detached' });
-  // At once, so that the list of functions is still open.
-  await page.keyboard.type('+TRUE');
+  expect(await editor.nameBox.inputValue()).toBe('B2');
+  await page.keyboard.press('Escape');
+
+  await editor.select('A2');
+  await page.keyboard.type('=SUM(A1,TRUE');
   await suggestion.waitFor();
+  // At once, so that the list is still open.
   await Promise.all([...press(','), ...press('0'), ...press(')'), ...press('\r', 'Enter')]);
   await expect.poll(() => editor.nameBox.inputValue()).toBe('A3');
   await save();
   const cell = await cellsOnDisk('函数.xlsx');
-  expect(cell('A2')?.formula).toContain('TRUE');
+  expect(cell('A2')?.formula).toBe('SUM(A1,TRUE,0)');
 });
 
 test('text that is cancelled while it is typed is no change', async () => {
