@@ -98,6 +98,12 @@ test('a cell of an online table is edited', async () => {
   expect(await run('text', '', '--selector', 'output')).toContain('\\"财务部\\",\\"2048\\"],[\\"孙娜\\"');
 });
 
+test('typing replaces the text of a field whose page moves the caret meanwhile', async () => {
+  const moveCaret = `if (event.key === 'Delete') { onkeydown = null; setSelectionRange(9, 9); }`;
+  const run = await agent.open(agent.page(`<input aria-label="数量" value="1377" onkeydown="${moveCaret}">`));
+  expect(await run('type', '"数量"', '--text', '2048')).toContain('"value":"2048"');
+});
+
 test('an article is written and formatted in an editor that is a frame', async () => {
   const run = await agent.open(agent.web('editor'));
   await run('type', 'textbox "Rich Text Area"', '--text', '第一季度\n总结');

@@ -207,7 +207,7 @@ export class PageDriver {
       await this.#setValue(field.ref, text);
       return { value: (await readField())?.value };
     }
-    if (!append) for (const key of CLEAR_KEYS) await this.#press(key);
+    if (!append) await this.#clear();
     // The click has put the caret in the middle of the field.
     else if (ref) await this.#press(TO_END);
     const isPasted = await this.access.evaluate(buildPasteIntoCodeScript(text));
@@ -221,6 +221,15 @@ export class PageDriver {
     if (ref && text.includes('\n')) await this.#press(TO_END);
     const value = (await readField())?.value;
     return value ? { value: value.slice(0, MAX_REPORTED_VALUE) } : {};
+  }
+
+  /** Online tables move the caret to the end of a cell a moment after its field has opened, which undoes a selection. */
+  async #clear(): Promise<void> {
+    for (const deadline = Date.now() + REACTION_MS; Date.now() < deadline; await delay(POLL_MS)) {
+      for (const key of CLEAR_KEYS) await this.#press(key);
+      const field = await this.access.evaluate(buildFocusedFieldScript());
+      if (!field?.value.trim()) return;
+    }
   }
 
   /** Reports how far the page has moved, since the wheel turns in vain at the end of a page. */
