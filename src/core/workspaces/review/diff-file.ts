@@ -11,7 +11,8 @@ export interface UntrackedContent {
   isCut: boolean;
 }
 
-export function toReviewDiffFile(patch: GitFilePatch, filePath: string): ReviewDiffFile {
+/** `isCut` tells that the patch has only the first changes of the file. */
+export function toReviewDiffFile(patch: GitFilePatch, filePath: string, isCut = false): ReviewDiffFile {
   const { isNewFile, isDeletedFile, isBinary } = patch;
   const { hunks, isTruncated } = isBinary ? NOTHING : keepLines(patch.hunks, REVIEW_DIFF_MAX_LINES_PER_FILE);
   return {
@@ -22,7 +23,7 @@ export function toReviewDiffFile(patch: GitFilePatch, filePath: string): ReviewD
     isDeletedFile,
     isBinary,
     isLargeFile: false,
-    isTruncated,
+    isTruncated: isTruncated || (isCut && !isBinary),
     isUntracked: false,
     ...countLines(hunks),
     lastEditTime: null,

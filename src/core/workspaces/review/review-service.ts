@@ -1,14 +1,21 @@
 import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import type { ReviewBranch, ReviewBranchList, ReviewDiffResult, ReviewWatch } from '#shared/files/review';
-import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
+import { setImmediate } from 'node:timers/promises';
+import type {
+  ReviewBranch,
+  ReviewBranchList,
+  ReviewDiffFile,
+  ReviewDiffResult,
+  ReviewWatch,
+} from '#shared/files/review';
 import { ZarnError, errorCode } from '#shared/lib/errors';
 import { resolveExistingDir } from '../existing-dir.ts';
 import { toReviewDiffFile } from './diff-file.ts';
 import { type RunGit, createGit } from './git.ts';
 import { withoutRepositoryPrograms } from './inspect.ts';
 import { parseGitDiffPatch } from './patch.ts';
+import { decodeStart } from './text-start.ts';
 import { readUntrackedFiles } from './untracked.ts';
 import { WorktreeWatch } from './worktree-watch.ts';
 
@@ -54,9 +61,7 @@ export class ReviewGitService {
       this.#inspect(root, ['diff', base, ...PATCH_FORMAT], { maxBuffer: GIT_MAX_BUFFER_PATCH }),
       this.#git(root, ['ls-files', '--others', '--exclude-standard', '-z']),
     ]);
-    const tracked = parseGitDiffPatch(decodePatch(patch)).map((file) =>
-      toReviewDiffFile(file, resolve(top, file.path)),
-    );
+    const tracked = await readPatch(patch, top);
     const known = new Set(tracked.map(({ filePath }) => filePath));
     const others = String(untracked)
       .split('\0')
@@ -168,16 +173,18 @@ export class ReviewGitService {
   }
 }
 
-/** Decodes file by file, because each may have a different encoding. */
-function decodePatch(bytes: Buffer): string {
-  const files: string[] = [];
+/** Reads file by file, because each may have a different encoding, and lets the core do other work between them. */
+async function readPatch(bytes: Buffer, top: string): Promise<ReviewDiffFile[]> {
+  const files: ReviewDiffFile[] = [];
   for (let start = 0; start < bytes.length;) {
     const next = bytes.indexOf('\ndiff --git ', start);
     const end = next < 0 ? bytes.length : next + 1;
-    files.push(decodeRuntimeOutput(bytes.subarray(start, end)));
+    const { text, isCut } = decodeStart(bytes.subarray(start, end));
+    for (const file of parseGitDiffPatch(text)) files.push(toReviewDiffFile(file, resolve(top, file.path), isCut));
     start = end;
+    await setImmediate();
   }
-  return files.join('');
+  return files;
 }
 
 /** For a rename or copy, returns the new path and skips the old one that follows it. */

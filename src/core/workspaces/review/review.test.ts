@@ -118,6 +118,19 @@ test('truncates a long diff inside a hunk', () => {
   });
 });
 
+test('only the start of a huge changed file is read, and the other files whole', async () => {
+  const table = (word: string) => `${word},${'金额,'.repeat(500)}\n`.repeat(1000);
+  await put('table.csv', table('old'));
+  await put('z.txt', 'one\n');
+  commit();
+  await put('table.csv', table('new'));
+  await put('z.txt', 'two\n');
+  const { gitDiff } = await service.getDiff(top);
+  const [cut, whole] = Object.values(gitDiff!.files);
+  expect(cut).toMatchObject({ isTruncated: true, linesRemoved: expect.toSatisfy((count) => count > 100) });
+  expect(whole).toMatchObject({ isTruncated: false, linesAdded: 1, linesRemoved: 1 });
+});
+
 test('handles a subfolder of a repository without commits', async () => {
   await put('staged.txt', 'a\n');
   git('add', '.');

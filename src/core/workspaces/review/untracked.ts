@@ -1,15 +1,13 @@
 import { type FileHandle, lstat, open, readlink } from 'node:fs/promises';
 import type { ReviewDiffFile } from '#shared/files/review';
-import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
 import { type UntrackedContent, buildUntrackedFile } from './diff-file.ts';
+import { FILE_LIMIT, decodeStart } from './text-start.ts';
 
-const FILE_LIMIT = 2 * 1024 * 1024;
 /** Caps the total, since a dependency folder that git doesn't ignore can be huge. */
 const TOTAL_LIMIT = 16 * 1024 * 1024;
 const CONCURRENCY = 32;
 /** Git treats a file as binary if this many leading bytes contain a NUL. */
 const SAMPLE_BYTES = 8000;
-const LINE_FEED = 0x0a;
 
 const UNREAD: UntrackedContent = { text: '', isBinary: false, isCut: true };
 
@@ -51,8 +49,5 @@ async function readStart(file: FileHandle, size: number): Promise<UntrackedConte
   if (buffer.subarray(0, sample.bytesRead).includes(0)) return { text: '', isBinary: true, isCut: false };
   const rest = await file.read(buffer, sample.bytesRead);
   const bytes = buffer.subarray(0, sample.bytesRead + rest.bytesRead);
-  const isCut = size > FILE_LIMIT;
-  // Cut at a line end: a partial character would break encoding detection.
-  const text = decodeRuntimeOutput(isCut ? bytes.subarray(0, bytes.lastIndexOf(LINE_FEED) + 1) : bytes);
-  return { text, isBinary: false, isCut };
+  return { ...decodeStart(bytes, size > FILE_LIMIT), isBinary: false };
 }

@@ -10,6 +10,8 @@ export interface WorktreeWatchDeps {
   onChanged(): void;
 }
 
+/** On Linux, Node emulates a recursive watch by walking the whole tree synchronously, which can take seconds. */
+const WATCHES_SUBFOLDERS = process.platform !== 'linux';
 /** Polling catches changes that the file watcher misses, such as commits. */
 const WATCH_POLL_MS = 5_000;
 const DEBOUNCE_MS = 500;
@@ -29,9 +31,8 @@ export class WorktreeWatch {
 
   constructor(deps: WorktreeWatchDeps) {
     this.#deps = deps;
-    // Walks the whole tree on platforms without native recursive watching.
     this.#watcher = measureSync('fs.watch', deps.root, () =>
-      watch(deps.root, { recursive: true }, (kind, name) => this.#noteFile(kind, name)),
+      watch(deps.root, { recursive: WATCHES_SUBFOLDERS }, (kind, name) => this.#noteFile(kind, name)),
     );
     this.#watcher.on('error', (error) => {
       clearTimeout(this.#debounce);
