@@ -3,6 +3,7 @@ import type { BlockOf, ChatBlock, CompactStats, FileBlock } from '#shared/chat/c
 import { type Fields, fieldsOf, idOf, isFields, textOf } from '#shared/lib/fields';
 import { parseExpertToolResult } from '../experts/expert-results.ts';
 import {
+  contentOf,
   extractBlocks,
   extractText,
   mapChatFileEntry,
@@ -18,7 +19,7 @@ export const STOPPED_TOOL_TEXT = '工具执行已停止';
 
 /** Converts one answer record to blocks, excluding files. */
 export function recordBlocks(record: Fields): ChatBlock[] {
-  const content = record.content ?? record.message;
+  const content = contentOf(record);
   if (isFields(record.compact_metadata)) {
     return [{ type: 'text', text: '上下文已压缩', trace: 'compact', compactStats: extractCompactStats(record) }];
   }

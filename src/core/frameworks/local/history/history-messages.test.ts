@@ -29,6 +29,11 @@ function answers(records: Fields[], mapping?: HistoryMapping): string[] {
 
 it.each<[string, Fields[], string[]]>([
   ['an answer that is only in the final record', [final('答')], ['答']],
+  [
+    'an answer in the message beside an empty content',
+    [say('', { message: { parts: [{ type: 'output_text', text: '答' }] } }), { ...final(''), message: { text: '答' } }],
+    ['答'],
+  ],
   ['plain records without an end', [say('一'), ask('s'), say('二')], ['一', '二']],
   ['chunks that the final record repeats', [delta('你'), delta('好'), final('你好')], ['你好']],
   ['chunks that the final record completes', [delta('你'), final('你 好')], ['你 好']],

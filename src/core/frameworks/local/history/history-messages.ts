@@ -5,7 +5,7 @@ import { TODO_TOOL, todosOfCall } from '#shared/chat/todo-list';
 import { UNNAMED_KEY_PREFIX } from '#shared/chat/turn-identity';
 import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
 import { type Fields, idOf } from '#shared/lib/fields';
-import { extractBlocks } from '../records/records.ts';
+import { contentOf, extractBlocks } from '../records/records.ts';
 import { STOPPED_TOOL_TEXT } from './history-blocks.ts';
 import { collectWireTurnWindows, recordRunKey, recordTime, resolveProductTurnRid } from './history-turns.ts';
 import { handoffOf, StoredTurn } from './stored-turn.ts';
@@ -84,7 +84,7 @@ function questionMessage(conversationId: string, { runKey, question }: StoredTur
       id: `${runKey}:user`,
       conversationId,
       role: 'user',
-      blocks: restoreVisibleUserBlocks(extractBlocks(question.content ?? question.message)),
+      blocks: restoreVisibleUserBlocks(extractBlocks(contentOf(question))),
       createdAt: recordTime(question) ?? 0,
     },
   ];

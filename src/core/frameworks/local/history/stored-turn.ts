@@ -2,7 +2,7 @@ import { ABORTED_RECORD, REASONING_EVENT, RUNTIME_LEADER_MEMBER_IDS, TEXT_EVENT 
 import type { ChatBlock } from '#shared/chat/chat';
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
 import type { ExpertHandoff } from '#shared/skills/expert-plans';
-import { extractText } from '../records/records.ts';
+import { contentOf, extractText } from '../records/records.ts';
 import { extractHistoryFileBlocks, recordBlocks } from './history-blocks.ts';
 import { recordTime } from './history-turns.ts';
 
@@ -100,7 +100,7 @@ export class StoredTurn {
     // The team's own events are read from the team history.
     if (textOf(eventType)?.startsWith('team.')) return [];
     const last = this.parts.at(-1)?.blocks.at(-1);
-    const chunk = record.content ?? record.message;
+    const chunk = contentOf(record);
     const continues = this.#previous?.eventType === eventType && this.#previous?.member === member;
     const streamedType = eventType === TEXT_EVENT ? 'text' : eventType === REASONING_EVENT ? 'thinking' : undefined;
     if (continues && last && last.type === streamedType && typeof chunk === 'string') {

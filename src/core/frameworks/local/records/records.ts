@@ -6,6 +6,12 @@ import { parseJson, withinDepth } from '#shared/lib/json';
 
 const TOOL_RESULT_LENGTH = 500;
 
+/** The agent may put the text into the message and leave the content beside it empty. */
+export function contentOf({ content, message }: Fields): unknown {
+  const isEmpty = content === '' || (Array.isArray(content) && content.length === 0);
+  return isEmpty ? (message ?? content) : (content ?? message);
+}
+
 /** Extracts plain text from any form of message content. */
 export function extractText(content: unknown): string {
   if (typeof content === 'string') return content;

@@ -5,7 +5,7 @@ import { type Fields, idOf, isFields, itemsOf, textOf } from '#shared/lib/fields
 import { extractCompactStats, extractHistoryToolBlocks } from '../history/history-blocks.ts';
 import { diskFullText } from '../link/disk-full.ts';
 import { type AgentFailure, type E2aResponseFrame, errorText } from '../link/frames.ts';
-import { extractBlocks, extractText } from '../records/records.ts';
+import { contentOf, extractBlocks, extractText } from '../records/records.ts';
 import type { TurnContent, TurnError } from './turn.ts';
 
 const DEFAULT_ERROR = '生成失败';
@@ -82,7 +82,7 @@ export type StreamOutcome = TurnError | { type: 'answer'; blocks: ChatBlock[]; t
 export function parseStreamOutcome(result: Fields): StreamOutcome | undefined {
   switch (result.event_type) {
     case 'chat.final': {
-      const content = result.content ?? result.message;
+      const content = contentOf(result);
       return { type: 'answer', blocks: extractBlocks(content), text: extractText(content) };
     }
     case 'chat.error':
