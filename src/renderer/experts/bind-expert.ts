@@ -27,7 +27,7 @@ export async function bindExpert(conversationId: string, expert: ExpertRecord): 
     if (conversations.find(({ id }) => id === conversationId)?.expertId) await unbindExpert(conversationId);
     setPendingTeam(conversationId, expert);
   } else {
-    const { type = expert.type, teamName } = await zarn.experts.load(conversationId, expert.id);
+    const { type = expert.type, teamName } = await zarn.experts.load(conversationId, expert.id, expert.type);
     setConversationExpert(conversationId, expert.id, type, teamName);
     setPendingTeam(conversationId, null);
   }

@@ -2,6 +2,7 @@ import type {
   ExpertInstallResult,
   ExpertLoadResult,
   ExpertRecord,
+  ExpertType,
   ExpertUnloadResult,
   TeamEvent,
   TeamRosterMember,
@@ -24,8 +25,8 @@ export const experts = {
   /** The members of an installed or cached team, its lead first. */
   memberRoster: operation<(teamId: string) => Promise<TeamRosterMember[]>>(),
   install: operation<(expertId: string) => Promise<ExpertInstallResult>>(),
-  /** Assigns the expert or team to the conversation. */
-  load: operation<(conversationId: string, expertId: string) => Promise<ExpertLoadResult>>(),
+  /** Assigns the expert or team to the conversation. The type counts if the agent names none. */
+  load: operation<(conversationId: string, expertId: string, expertType?: ExpertType) => Promise<ExpertLoadResult>>(),
   unload: operation<(conversationId: string) => Promise<ExpertUnloadResult>>(),
   getTeamSnapshot: operation<(conversationId: string) => Promise<TeamSnapshot>>(),
   /** In chronological order. */

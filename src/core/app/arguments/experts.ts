@@ -10,7 +10,7 @@ export const experts = defineArguments('experts', () => ({
   memberAvatars: [text],
   memberRoster: [text],
   install: [text],
-  load: [text, text],
+  load: [text, text, z.optional(z.enum(['agent', 'team']))],
   unload: [text],
   getTeamSnapshot: [text],
   getTeamHistory: [text],

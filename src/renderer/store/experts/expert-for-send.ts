@@ -30,7 +30,7 @@ export async function prepareExpert(
   if (!experts().loaded) await experts().refresh();
   if (!pendingTeam || !isCurrent()) return true;
   try {
-    const { type = 'team', teamName } = await zarn.experts.load(conversationId, pendingTeam.id);
+    const { type = 'team', teamName } = await zarn.experts.load(conversationId, pendingTeam.id, 'team');
     if (signal.aborted) return false;
     get().setConversationExpert(conversationId, pendingTeam.id, type, teamName);
     // The user may have picked another team for the next message.

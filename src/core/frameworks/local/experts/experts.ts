@@ -33,13 +33,15 @@ export class AgentExperts implements ExpertsFacet {
     return installResult(await this.#request('expert.install', { expert_id: expertId }));
   }
 
-  async load(conversationId: string, expertId: string): Promise<ExpertLoadResult> {
+  async load(conversationId: string, expertId: string, expertType?: ExpertType): Promise<ExpertLoadResult> {
     const reply = await this.#request('expert.load', { session_id: conversationId, expert_id: expertId });
     const teamName = textOf(reply.team_name);
-    await this.#onChange(conversationId, typeOf(reply).type);
+    const { type = expertType } = typeOf(reply);
+    await this.#onChange(conversationId, type);
     return {
       ...installResult(reply),
       ...unloadResult(reply),
+      ...(type && { type }),
       ...(teamName && { teamName }),
       pending: reply.pending === true,
     };

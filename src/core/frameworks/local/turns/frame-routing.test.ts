@@ -172,11 +172,14 @@ test('a turn that is stopped while its late question is being answered does not 
   expect(agent.requests.filter(({ method }) => method === 'chat.send')).toHaveLength(1);
 });
 
-test('a team takes the next turn even if the agent has not saved it in the session yet', async () => {
-  agent.responses['expert.load'] = { type: 'team', expert_id: 'e1', pending: true };
+test.each([
+  ['has not saved it in the session yet', { type: 'team', expert_id: 'e1', pending: true }, 'agent'],
+  ['does not name its type', {}, 'team'],
+])('a team takes the next turn even if the agent %s', async (_case, reply, saved) => {
+  agent.responses['expert.load'] = reply;
   agent.responses['expert.unload'] = { applied: true };
-  await storeSession({ expert_type: 'agent' });
-  await framework.experts.load('c1', 'e1');
+  await storeSession({ expert_type: saved });
+  await framework.experts.load('c1', 'e1', 'team');
   expect((await start('r1')).params).toMatchObject({ mode: 'team' });
   final('r1', ANSWER);
   await framework.experts.unload('c1');
