@@ -190,39 +190,63 @@ test('text runs in its columns at its size, and down a table cell', async () => 
   expect(across.width).toBeGreaterThan(across.height);
 });
 
-test("a chart's labels show the texts that the author has given them", async () => {
+test("a chart's labels say what the author wants, where they want it", async () => {
   const uri = 'http://schemas.openxmlformats.org/drawingml/2006/chart';
   const points = (values: unknown[]) =>
     values.map((value, index) => `<c:pt idx="${index}"><c:v>${value}</c:v></c:pt>`).join('');
   const cache = (kind: string, values: unknown[]) =>
     `<c:${kind}Ref><c:${kind}Cache><c:ptCount val="${values.length}"/>${points(values)}</c:${kind}Cache></c:${kind}Ref>`;
   const field = (type: string) => `<a:fld type="${type}"><a:t>[${type}]</a:t></a:fld>`;
-  const label = (index: number, text: string) =>
-    `<c:dLbl><c:idx val="${index}"/><c:tx><c:rich><a:p>${text}</a:p></c:rich></c:tx><c:showVal val="1"/></c:dLbl>`;
-  const series = `<c:ser><c:tx>${cache('str', ['销售'])}</c:tx><c:dLbls>${label(0, '<a:r><a:t>新客户</a:t></a:r>')}
-    ${label(1, `${field('CELLRANGE')}<a:r><a:t>：</a:t></a:r>${field('VALUE')}`)}<c:showVal val="1"/></c:dLbls>
-    <c:cat>${cache('str', ['甲', '乙', '丙'])}</c:cat><c:val>${cache('num', [41, 42, 43])}</c:val>
-    <c:extLst><c:ext><c:datalabelsRange>${points(['', '老客户'])}</c:datalabelsRange></c:ext></c:extLst></c:ser>`;
-  const chart = `<c:chartSpace xmlns:c="${uri}" ${NAMESPACES}><c:chart><c:plotArea><c:barChart>${series}</c:barChart>
-    </c:plotArea></c:chart></c:chartSpace>`;
-  const frame = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="4" name="图表"/></p:nvGraphicFramePr><p:xfrm>
-    <a:off x="0" y="0"/><a:ext cx="9525000" cy="5715000"/></p:xfrm><a:graphic><a:graphicData uri="${uri}">
-    <c:chart xmlns:c="${uri}" r:id="c"/></a:graphicData></a:graphic></p:graphicFrame>`;
+  const label = (index: number, text: string, settings = '') =>
+    `<c:dLbl><c:idx val="${index}"/>${settings}<c:tx><c:rich><a:p>${text}</a:p></c:rich></c:tx><c:showVal val="1"/></c:dLbl>`;
+  const moved = '<c:layout><c:manualLayout><c:x val="0.25"/><c:y val="0"/></c:manualLayout></c:layout>';
+  const format = '<c:numFmt formatCode="0.00%" sourceLinked="0"/>';
+  const plots = [
+    `<c:barChart><c:barDir val="bar"/><c:ser><c:tx>${cache('str', ['销售'])}</c:tx><c:dLbls>
+      ${label(0, '<a:r><a:t>新客户</a:t></a:r>')}
+      ${label(1, `${field('CELLRANGE')}<a:r><a:t>：</a:t></a:r>${field('VALUE')}`)}
+      ${label(2, '<a:r><a:t>已移开</a:t></a:r>', moved)}<c:showVal val="1"/></c:dLbls>
+      <c:cat>${cache('str', ['甲', '乙', '丙', '丁'])}</c:cat><c:val>${cache('num', [41, 42, 41, 43])}</c:val>
+      <c:extLst><c:ext><c:datalabelsRange>${points(['', '老客户'])}</c:datalabelsRange></c:ext></c:extLst></c:ser></c:barChart>`,
+    `<c:scatterChart><c:ser><c:dLbls><c:showVal val="1"/></c:dLbls><c:xVal>${cache('num', [1, 2])}</c:xVal>
+      <c:yVal>${cache('num', [61, 62])}</c:yVal></c:ser></c:scatterChart><c:valAx/><c:valAx/>`,
+    `<c:barChart><c:grouping val="percentStacked"/><c:ser><c:dLbls>${format}<c:showVal val="1"/></c:dLbls>
+      <c:val>${cache('num', [0.0056, 0])}</c:val></c:ser></c:barChart>`,
+  ];
+  const charts = plots.map(
+    (plot, index) =>
+      [
+        `ppt/charts/chart${index}.xml`,
+        `<c:chartSpace xmlns:c="${uri}" ${NAMESPACES}><c:chart><c:plotArea>${plot}</c:plotArea></c:chart></c:chartSpace>`,
+      ] as const,
+  );
+  const frames = plots.map(
+    (
+      _,
+      index,
+    ) => `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="${4 + index}" name="图表"/></p:nvGraphicFramePr><p:xfrm>
+      <a:off x="0" y="${index * 2_000_000}"/><a:ext cx="9525000" cy="1905000"/></p:xfrm><a:graphic>
+      <a:graphicData uri="${uri}"><c:chart xmlns:c="${uri}" r:id="c${index}"/></a:graphicData></a:graphic></p:graphicFrame>`,
+  );
   // Charts are drawn on a canvas, whose texts can't be read afterwards.
   await page.evaluate(() => {
     const { prototype } = CanvasRenderingContext2D;
     const draw = prototype.fillText;
-    const texts = new Set<string>();
+    const texts: Record<string, number> = {};
     prototype.fillText = function fillText(...values) {
-      texts.add(values[0]);
+      const { a, e } = this.getTransform();
+      texts[values[0]] = Math.round(values[1] + e / a);
       draw.apply(this, values);
     };
     Object.assign(window, { drawnTexts: texts });
   });
-  const link = relationship('c', 'chart', '../charts/chart1.xml');
-  await files.open('标签.pptx', pptxOf([frame], link, { 'ppt/charts/chart1.xml': chart }));
-  const drawn = () => page.evaluate(() => [...(window as unknown as { drawnTexts: Set<string> }).drawnTexts]);
-  await expect.poll(drawn).toEqual(expect.arrayContaining(['新客户', '老客户：42', '43']));
+  const links = charts.map((_, index) => relationship(`c${index}`, 'chart', `../charts/chart${index}.xml`));
+  await files.open('标签.pptx', pptxOf([frames.join('')], links.join(''), Object.fromEntries(charts)));
+  const drawn = () => page.evaluate(() => (window as unknown as { drawnTexts: Record<string, number> }).drawnTexts);
+  const texts = ['新客户', '老客户：42', '已移开', '43', '61', '62', '0.56%', '0.00%'];
+  await expect.poll(async () => Object.keys(await drawn())).toEqual(expect.arrayContaining(texts));
+  // A quarter of the chart's width, which is 1000 pixels.
+  await expect.poll(async () => (await drawn())['已移开']! - (await drawn())['新客户']!).toBe(250);
 });
 
 test('a presentation makes no request, and keeps only its web links', async () => {

@@ -1,16 +1,17 @@
-import type { PresentationData, SlideRendererOptions } from '@aiden0z/pptx-renderer';
+import type { PresentationData } from '@aiden0z/pptx-renderer';
 import { type AxisLabelLayout, layOutAxisLabels } from './axis-labels.ts';
-import { ChartParts, readLabelTexts, seriesName } from './chart-labels.ts';
-
-type Charts = NonNullable<SlideRendererOptions['chartInstances']>;
-type Chart = Charts extends Set<infer T> ? T : never;
+import { ChartParts } from './chart-labels.ts';
+import { type Chart, completeSeries } from './chart-series.ts';
 
 interface Series {
   type: string;
-  name?: string;
-  data?: unknown[];
   center: [string, string];
   radius: string | [string, string];
+}
+
+interface Radar {
+  center: [string, string];
+  radius: string | number;
 }
 
 /** Of the chart's options, which are returned as lists, only what matters here. */
@@ -18,10 +19,13 @@ interface Options {
   grid?: { top: unknown; bottom: unknown }[];
   title?: { text?: string; top?: unknown; textStyle: { fontSize: number } }[];
   series?: Series[];
+  radar?: Radar[];
   xAxis?: { type: string; data?: unknown[]; axisLabel: { show: boolean; fontSize: number; fontFamily?: string } }[];
 }
 
 const GAP_PX = 8;
+/** The names around a radar stand outside its radius. */
+const RADAR_LABEL_PX = 24;
 const LINE_HEIGHT = 1.3;
 /** The rest of a small chart's height is left to its plot. */
 const MAX_SHARE = { titleAndLegend: 0.5, labels: 0.3 };
@@ -47,7 +51,7 @@ export class ArrangedCharts extends Set<Chart> {
   override add(chart: Chart): this {
     const source = this.#drawn[this.#areas.indexOf(chart.getDom())]?.element;
     translateFailure(chart);
-    if (source) showLabelTexts(chart, source);
+    if (source) completeSeries(chart, source);
     makeRoom(chart);
     separateLabels(chart);
     return super.add(chart);
@@ -60,32 +64,8 @@ function translateFailure(chart: Chart): void {
   if (title?.[0]?.text?.startsWith('Unsupported chart')) chart.setOption({ title: { text: '无法显示该图表' } });
 }
 
-/** The renderer shows the values in place of labels that the author has written. */
-function showLabelTexts(chart: Chart, source: Element): void {
-  const sources = Array.from(source.querySelectorAll('ser'));
-  const { series = [] } = chart.getOption() as Options;
-  const changes = series.map(({ name = '', data = [] }) => {
-    const index = sources.findIndex((each) => seriesName(each) === name);
-    const [own] = index < 0 ? [] : sources.splice(index, 1);
-    const texts = own && readLabelTexts(own);
-    if (!texts?.size) return {};
-    // A smooth line through a scatter chart has points between those of the file.
-    const count = Number(own?.querySelector('xVal ptCount')?.getAttribute('val'));
-    const step = count > 1 ? (data.length - 1) / (count - 1) : 1;
-    return { data: data.map((point, at) => withLabel(point, texts.get(at / step))) };
-  });
-  if (changes.some((change) => 'data' in change)) chart.setOption({ series: changes });
-}
-
-function withLabel(point: unknown, text: string | undefined): unknown {
-  if (!text) return point;
-  const isItem = point instanceof Object && !Array.isArray(point);
-  const item: { label?: object; value?: unknown } = isItem ? point : { value: point };
-  return { ...item, label: { ...item.label, show: true, formatter: () => text } };
-}
-
 function makeRoom(chart: Chart): void {
-  const { grid, title, series } = chart.getOption() as Options;
+  const { grid, title, series, radar } = chart.getOption() as Options;
   const area = chart.getDom();
   const heading = title?.[0]?.text ? title[0] : undefined;
   const unit = String(heading?.top).endsWith('%') ? area.offsetHeight / 100 : 1;
@@ -103,6 +83,7 @@ function makeRoom(chart: Chart): void {
   if (top + bottom > area.offsetHeight * MAX_SHARE.titleAndLegend) return;
   const [plot] = grid ?? [];
   const [pie] = series ?? [];
+  if (radar?.[0]) fitRadar(chart, radar[0], top, bottom);
   if (pie?.type === 'pie') fitPie(chart, pie, top, bottom);
   // A plot that the author has placed has its edges in percent.
   else if (typeof plot?.top === 'number' && typeof plot.bottom === 'number') {
@@ -121,6 +102,15 @@ function fitPie(chart: Chart, pie: NonNullable<Options['series']>[number], top: 
   const scale = Math.min(1, room / radius);
   const [inner, outer] = radii.length > 1 ? radii : [0, radius];
   chart.setOption({ series: [{ center: [pie.center[0], top + room], radius: [inner! * scale, outer! * scale] }] });
+}
+
+function fitRadar(chart: Chart, { center, radius }: Radar, top: number, bottom: number): void {
+  // A radar that the author has placed has its radius in pixels.
+  if (typeof radius === 'number') return;
+  const room = (chart.getHeight() - top - bottom) / 2;
+  const fullRadius = (Math.min(chart.getWidth(), chart.getHeight()) / 2) * (Number.parseFloat(radius) / 100);
+  const fitting = Math.min(fullRadius, room - RADAR_LABEL_PX);
+  chart.setOption({ radar: { center: [center[0], top + room], radius: fitting } });
 }
 
 function separateLabels(chart: Chart): void {

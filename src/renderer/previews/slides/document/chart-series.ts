@@ -1,0 +1,144 @@
+import type { SlideRendererOptions } from '@aiden0z/pptx-renderer';
+import { type PointLabel, readLabels, seriesName } from './chart-labels.ts';
+
+export type Chart = NonNullable<SlideRendererOptions['chartInstances']> extends Set<infer T> ? T : never;
+
+/** A series as the renderer describes it. */
+interface Series {
+  type: string;
+  name?: string;
+  data?: unknown[];
+  stack?: string;
+  radius?: string | string[];
+  areaStyle?: object;
+  showSymbol?: boolean;
+}
+
+interface Item {
+  value?: unknown;
+  label?: object;
+  itemStyle?: object;
+  symbol?: string;
+}
+
+interface Axis {
+  type: string;
+  axisLabel: { color?: string; fontSize?: number; margin: number };
+}
+
+interface Options {
+  series?: Series[];
+  xAxis?: Axis[];
+  yAxis?: Axis[];
+}
+
+const INVISIBLE = { color: 'transparent', borderColor: 'transparent' };
+const POINT_POSITIONS = new Map([
+  ['l', 'left'],
+  ['r', 'right'],
+  ['t', 'top'],
+  ['b', 'bottom'],
+  ['ctr', 'inside'],
+]);
+const AXIS_LABEL_MARGIN = 8;
+
+/** Corrects what the renderer doesn't take from the file: labels, areas without a fill, and the range of some axes. */
+export function completeSeries(chart: Chart, source: Element): void {
+  const { series = [], xAxis = [], yAxis = [] } = chart.getOption() as Options;
+  const isHorizontal = yAxis[0]?.type === 'category';
+  const sources = Array.from(source.querySelectorAll('ser'));
+  const changes = series.map((one) => {
+    const index = sources.findIndex((each) => seriesName(each) === (one.name ?? ''));
+    const [own] = index < 0 ? [] : sources.splice(index, 1);
+    if (!own || one.type === 'radar') return {};
+    const labels = readLabels(own);
+    const numbers = pointNumbers(one, own);
+    const labelAt = (at: number) => labels.get(numbers[at] ?? -1);
+    const isFilled = !!one.areaStyle || one.type === 'bar' || one.type === 'pie';
+    const gaps = new Set(isFilled ? Array.from(own.querySelectorAll('dPt')).filter(hasNoFill).map(indexOf) : []);
+    return {
+      ...(isFilled && hasNoFill(own) && { itemStyle: INVISIBLE }),
+      ...(labels.size > 0 && labelSettings(chart, one, yAxis[0], labelAt)),
+      data: one.data?.map((point, at) => {
+        const item = { ...itemOf(point) };
+        const label = labelAt(at);
+        const position = label && positionOf(label, one, isHorizontal, Number(item.value) < 0);
+        item.label = label ? { ...item.label, show: true, formatter: () => label.text, position } : { show: false };
+        if (numbers[at] === undefined) item.symbol = 'none';
+        else if (gaps.has(numbers[at])) item.itemStyle = INVISIBLE;
+        return item;
+      }),
+    };
+  });
+  chart.setOption({ series: changes, xAxis: xAxis.map(completeAxis), yAxis: yAxis.map(completeAxis) });
+  if (series.some(({ stack, data }) => stack && data?.some((point) => Number(itemOf(point).value) < 0))) {
+    widenValueAxis(chart, source, isHorizontal ? 'xAxis' : 'yAxis');
+  }
+}
+
+const hasNoFill = (element: Element) => !!element.querySelector(':scope > spPr > noFill');
+const indexOf = (point: Element) => Number(point.querySelector('idx')?.getAttribute('val'));
+
+/** The renderer writes the categories beside zero, where negative bars cover them. */
+function completeAxis({ type, axisLabel }: Axis): object {
+  return type === 'category' && axisLabel.margin < 0 ? { axisLabel: { margin: AXIS_LABEL_MARGIN } } : {};
+}
+
+/** The renderer adds up the positive and negative values of a stack, so its axis is too short for either. */
+function widenValueAxis(chart: Chart, source: Element, name: 'xAxis' | 'yAxis'): void {
+  const limitOf = (side: string) => {
+    const limit = source.querySelector('valAx')?.querySelector(`scaling > ${side}`)?.getAttribute('val');
+    return limit ? Number(limit) : null;
+  };
+  chart.setOption({ [name]: { min: limitOf('min'), max: limitOf('max'), interval: null } });
+}
+
+const itemOf = (point: unknown): Item => (point instanceof Object && 'value' in point ? point : { value: point });
+
+/** Returns which point of the file each one is: a smooth line through a scatter chart has others between them. */
+function pointNumbers({ data = [] }: Series, source: Element): (number | undefined)[] {
+  const points = Array.from(source.querySelectorAll('xVal pt'));
+  if (points.length === 0 || data.length <= points.length) return data.map((_, at) => at);
+  const rounded = (x: unknown) => Number(x).toFixed(4);
+  const places = new Map(points.map((point) => [rounded(point.textContent), Number(point.getAttribute('idx'))]));
+  return data.map((point) => places.get(rounded((itemOf(point).value as unknown[])[0])));
+}
+
+function labelSettings(
+  chart: Chart,
+  series: Series,
+  axis: Axis | undefined,
+  labelAt: (at: number) => PointLabel | undefined,
+): object {
+  return {
+    // Without symbols there are no labels either.
+    ...(series.showSymbol === false && { showSymbol: true, showAllSymbol: true, symbol: 'circle', symbolSize: 0 }),
+    // The renderer prepares no labels for scatter charts, whose points are pairs.
+    ...(Array.isArray(series.data?.[0]) && {
+      label: { color: axis?.axisLabel.color, fontSize: axis?.axisLabel.fontSize },
+    }),
+    ...(series.type === 'pie' && { label: { overflow: 'break' } }),
+    labelLayout: ({ dataIndex = -1 }) => {
+      const offset = labelAt(dataIndex)?.offset;
+      return offset ? { dx: offset.x * chart.getWidth(), dy: offset.y * chart.getHeight() } : {};
+    },
+  };
+}
+
+function positionOf({ position = '', offset }: PointLabel, series: Series, isHorizontal: boolean, isNegative: boolean) {
+  if (series.type === 'pie') {
+    const isRing = Array.isArray(series.radius);
+    return isRing || ['ctr', 'inEnd', 'inBase'].includes(position) ? 'inside' : 'outside';
+  }
+  if (series.type !== 'bar') {
+    // The file means the right, where a line would cross the text.
+    const usual = series.areaStyle ? 'bottom' : series.type === 'line' && !offset ? 'top' : 'right';
+    return POINT_POSITIONS.get(position) ?? usual;
+  }
+  if (position === 'inEnd' || position === 'inBase') {
+    const isAtHigherValue = (position === 'inEnd') !== isNegative;
+    if (isHorizontal) return isAtHigherValue ? 'insideRight' : 'insideLeft';
+    return isAtHigherValue ? 'insideTop' : 'insideBottom';
+  }
+  return position === 'ctr' || (series.stack && !position) ? 'inside' : 'outside';
+}
