@@ -25,11 +25,15 @@ export function artifactNameKey(path: string): string {
   return barePath(path) && stripCollisionSuffix(artifactFileName(path)).toLowerCase();
 }
 
-/** An absolute path beats a relative one; otherwise the longer one wins. */
-export function preferArtifactPath(held: string, other: string): string {
-  const [a, b] = [cleanPath(held), cleanPath(other)];
-  if (isAbsolute(a) !== isAbsolute(b)) return isAbsolute(a) ? held : other;
-  return b.length > a.length ? other : held;
+/**
+ * An absolute path beats a relative one; otherwise the longer one wins. Of numbered copies the later one wins, because
+ * the agent delivers a new version of a file under the same name.
+ */
+export function preferArtifactPath(held: string, later: string): string {
+  const [a, b] = [cleanPath(held), cleanPath(later)];
+  if (isAbsolute(a) !== isAbsolute(b)) return isAbsolute(a) ? held : later;
+  const isCopy = stripCollisionSuffix(a) === stripCollisionSuffix(b);
+  return isCopy || b.length > a.length ? later : held;
 }
 
 export function artifactFileName(path: string): string {

@@ -8,6 +8,7 @@ const withId = (artifactId: string, url: string) => ({ artifactId, url });
 test.each<[Partial<FileBlock>[], string[]]>([
   [[{ url: 'C:\\w\\report.docx' }, { name: 'report.docx' }], ['C:\\w\\report.docx']],
   [[withId('1', 'C:\\w\\a.docx'), withId('2', 'C:\\w\\a (1).docx')], ['C:\\w\\a (1).docx']],
+  [['a.docx', 'a (1).docx', 'a (2).docx'].map((name) => withId(name, `/w/${name}`)), ['/w/a (2).docx']],
   [
     [withId('1', 'C:\\a\\r.docx'), withId('2', 'C:\\b\\r.docx')],
     ['C:\\a\\r.docx', 'C:\\b\\r.docx'],

@@ -2,14 +2,15 @@ import { expect, test } from 'vitest';
 import type { FileBlock } from '#shared/chat/chat';
 import { distinctFiles } from './distinct-files.ts';
 
-test.each<[string, Partial<FileBlock>[], number]>([
+test.each<[string, Partial<FileBlock>[], (string | undefined)[]]>([
   [
-    'a numbered copy',
+    'the newest of two versions',
     [
       { name: 'a.md', url: '/x/a.md', fileId: '1' },
       { name: 'A.md', url: '/x/a (1).md', fileId: '2' },
+      { name: 'a.md', url: '/x/a.md', fileId: '1' },
     ],
-    1,
+    ['/x/a (1).md'],
   ],
   [
     'the same name in two folders',
@@ -17,7 +18,7 @@ test.each<[string, Partial<FileBlock>[], number]>([
       { name: 'a.md', url: '/x/a.md' },
       { name: 'a.md', url: '/y/a.md' },
     ],
-    2,
+    ['/x/a.md', '/y/a.md'],
   ],
   [
     'one artifact at two paths',
@@ -25,9 +26,10 @@ test.each<[string, Partial<FileBlock>[], number]>([
       { url: '/x/a.md', artifactId: 'A' },
       { url: '/y/b.md', artifactId: 'a' },
     ],
-    1,
+    ['/x/a.md'],
   ],
-  ['a file without name or path', [{ fileId: '1' }], 0],
-])('%s', (_, files, count) => {
-  expect(distinctFiles(files.map((file) => ({ ...file, type: 'file' })))).toHaveLength(count);
+  ['a file without name or path', [{ fileId: '1' }], []],
+])('%s', (_, files, urls) => {
+  const distinct = distinctFiles(files.map((file) => ({ ...file, type: 'file' })));
+  expect(distinct.map(({ url }) => url)).toEqual(urls);
 });

@@ -2,20 +2,22 @@ import type { ChatBlock, FileBlock } from '#shared/chat/chat';
 import { stripCollisionSuffix } from '../../artifacts/artifact-paths.ts';
 import { artifactIdentityKey } from '../../artifacts/artifacts.ts';
 
-/** Returns the first block of each file. A numbered copy made by the downloader counts as the same file. */
+/** Returns one block for each file. Of the numbered copies that the downloader makes, the last has the newest version. */
 export function distinctFiles(blocks: readonly ChatBlock[]): FileBlock[] {
+  const files: FileBlock[] = [];
   const seen = new Set<string>();
-  return blocks
-    .filter((block) => block.type === 'file')
-    .filter((file) => {
-      const path = file.url || file.name;
-      if (!path) return false;
-      const name = file.name?.trim().toLowerCase();
-      const keys = [fileBlockKey(file), ...(name ? [`${name}|${stripCollisionSuffix(path)}`] : [])];
-      if (keys.some((key) => seen.has(key))) return false;
-      for (const key of keys) seen.add(key);
-      return true;
-    });
+  const slots = new Map<string, number>();
+  for (const file of blocks) {
+    const path = file.type === 'file' && (file.url || file.name);
+    if (!path || seen.has(fileBlockKey(file))) continue;
+    seen.add(fileBlockKey(file));
+    const name = file.name?.trim().toLowerCase();
+    const copyKey = name ? `${name}|${stripCollisionSuffix(path)}` : fileBlockKey(file);
+    const slot = slots.get(copyKey) ?? files.length;
+    slots.set(copyKey, slot);
+    files[slot] = file;
+  }
+  return files;
 }
 
 export const fileBlockKey = (file: FileBlock): string => artifactIdentityKey({ ...file, path: file.url });
