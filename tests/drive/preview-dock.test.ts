@@ -8,24 +8,25 @@ import { audit } from '../support/audit.ts';
 import { button, chooseForRow, openMyFiles, storedDrive } from '../support/drive.ts';
 import { page, restartApp, setUpJourney } from '../support/journey.ts';
 
+const deck = (title: string) => deckOf([textShape(title, [80, 60, 1120, 120])]);
 const stored = (name: string) => readFile(storedDrive().contentFile(storedDrive().find(name)!.id));
 const open = (name: string) => page.getByRole('table').getByRole('button', { name, exact: true }).click();
 const answer = (name: string) =>
   page.getByRole('dialog', { name: '保存修改？' }).getByRole('button', { name, exact: true }).click();
 
 /** What a colleague or the user's other computer does. */
-async function saveElsewhere(name: string, title: string): Promise<void> {
+async function saveElsewhere(name: string, content: string | Uint8Array): Promise<void> {
   const { id, parent } = storedDrive().find(name)!;
   const source = `${storedDrive().contentFile(id)}.new`;
-  await writeFile(source, deckOf([textShape(title, [80, 60, 1120, 120])]));
+  await writeFile(source, content);
   storedDrive().adopt(source, parent, name, true);
 }
 
 setUpJourney({
   async prepare() {
     const drive = storedDrive();
-    drive.addFile('汇报.pptx', deckOf([textShape('季度总结', [80, 60, 1120, 120])]));
-    drive.addFile('方案.pptx', deckOf([textShape('初稿', [80, 60, 1120, 120])]));
+    drive.addFile('汇报.pptx', deck('季度总结'));
+    drive.addFile('方案.pptx', deck('初稿'));
     drive.addFile('合同.docx', richDocument(paragraph('第一条')));
     drive.addFile('说明.md', '# 使用说明');
     drive.addFile('网页.html', '<meta charset="utf-8"><h1>你好</h1><script>location.hash = "ran"</script>');
@@ -78,10 +79,11 @@ test('what was saved here is shown again, and replaces nothing that was saved el
   await page.getByTestId('home-page').waitFor();
   expect(await titleOf('方案.pptx')).not.toContain('上午改');
 
-  await saveElsewhere('方案.pptx', '同事的版本');
+  await saveElsewhere('方案.pptx', deck('同事的版本'));
   await openMyFiles();
   await open('方案.pptx');
   await editor.element('初稿上午改').waitFor();
+  await page.getByText('另有别处的修改').waitFor();
   await button('保存回云空间').click();
   await audit('changed in the cloud');
   await conflict.getByRole('button', { name: '另存为' }).click();
@@ -101,12 +103,22 @@ test('what was saved here is shown again, and replaces nothing that was saved el
   await open('方案 (1).pptx');
   await editor.append(editor.element('初稿上午改定稿'), '二');
   await editor.state.getByText('未保存').waitFor();
-  await saveElsewhere('方案 (1).pptx', '另一台电脑的版本');
+  await saveElsewhere('方案 (1).pptx', deck('另一台电脑的版本'));
   await page.getByRole('button', { name: '新建任务' }).click();
   await answer('保存回云空间');
   await conflict.getByRole('button', { name: '覆盖' }).click();
   await page.getByTestId('home-page').waitFor();
   expect(await titleOf('方案 (1).pptx')).toContain('初稿上午改定稿二');
+});
+
+test('an open tab shows what was saved elsewhere once its file is clicked again', async () => {
+  await open('说明.md');
+  await page.getByRole('heading', { name: '使用说明' }).waitFor();
+  await saveElsewhere('说明.md', '# 新的说明');
+  await button('刷新').click();
+  await page.getByRole('row', { name: '说明.md' }).getByText('14 B').waitFor();
+  await open('说明.md');
+  await page.getByRole('heading', { name: '新的说明' }).waitFor();
 });
 
 test('a web page runs in the in-app browser', async () => {

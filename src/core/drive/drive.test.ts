@@ -125,6 +125,35 @@ test("an opened file keeps the user's changes until they are saved back, and rep
   expect(await textAt(await open())).toBe('同事的修改');
 });
 
+test('a changed copy is saved back to its file, also after that was renamed and moved elsewhere', async () => {
+  const { service, stored } = await setUp();
+  const entry = stored.addFile('季报.txt', '原文');
+  const opened = await service.download({ id: entry.id, name: '季报.txt', use: 'open' });
+  if (!opened.ok) return expect.unreachable();
+  const moved = stored.move(entry, stored.addFolder('归档').id, '定稿.txt');
+  const save = (overwrite: 'changed' | 'unchanged') =>
+    service.upload({ path: opened.path, name: '季报.txt', parentId: 'root', overwrite });
+  await writeFile(opened.path, '我的修改');
+  expect(await save('unchanged')).toMatchObject({ changedInDrive: true });
+  expect(await save('changed')).toMatchObject({ ok: true, fileId: moved.id, name: '定稿.txt' });
+  expect([await textAt(stored.contentFile(moved.id)), stored.find('季报.txt')]).toEqual(['我的修改', undefined]);
+  stored.remove(moved);
+  await writeFile(opened.path, '删除之后的修改');
+  expect(await save('unchanged')).toMatchObject({ ok: true, name: '季报.txt' });
+});
+
+test('changes made here and elsewhere are both kept, and the user hears of the ones they do not see', async () => {
+  const { service, stored } = await setUp();
+  const { id } = stored.addFile('预算.txt', '原文');
+  const get = (use: 'open' | 'attach') => service.download({ id, name: '预算.txt', use });
+  const opened = await get('open');
+  if (!opened.ok) return expect.unreachable();
+  await writeFile(opened.path, '这里的修改');
+  replace(stored, id, '家里的修改');
+  expect(await get('open')).toEqual({ ok: true, path: opened.path, changedInDrive: true });
+  expect(await get('attach')).toMatchObject({ ok: false, changedInDrive: true });
+});
+
 test("each message gets a copy of its own, with the user's changes and without those of another task", async () => {
   const { service, stored } = await setUp();
   const { id } = stored.addFile('模板.txt', '空白');

@@ -105,7 +105,10 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
       </div>
       {active && isBehind && (
         <div className={styles.notice} role="status">
-          <span>修改已保存在这台电脑上，云空间里还没有。</span>
+          <span>
+            修改已保存在这台电脑上，云空间里还没有。
+            {active.changedInDrive && '云空间里的版本另有别处的修改，这里看不到。'}
+          </span>
           <Button small onClick={() => void uploadPreviewed(active)}>
             保存回云空间
           </Button>

@@ -59,7 +59,7 @@ export function createCloudAttachmentsSlice({ zarn, get, set, user }: StoreConte
     registry().set(path, entry);
     const settled = zarn.cloudFiles
       .download({ ...input, id, transferId })
-      .catch((error: unknown) => ({ ok: false as const, error: errorMessage(error) }))
+      .catch((error: unknown): DriveDownloadResult => ({ ok: false, error: errorMessage(error) }))
       .then((result) => {
         Object.assign(
           entry,
@@ -79,6 +79,7 @@ export function createCloudAttachmentsSlice({ zarn, get, set, user }: StoreConte
     await registry().get(path)?.settled;
     const result = await download(path, { name, use: 'attach' });
     if (result.ok) return { name, path: result.path };
+    if (result.changedInDrive) return `「${name}」未发送：${result.error}`;
     return `「${name}」下载失败（${explainFailure(result.error)}），请重新添加到任务后再发送`;
   }
 

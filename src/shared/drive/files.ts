@@ -66,8 +66,11 @@ export interface DriveUploadInput {
   name?: string;
   parentId?: string;
   transferId?: string;
-  /** 'unchanged': only if the drive still has the version that the local copy was made from. */
-  overwrite?: boolean | 'unchanged';
+  /**
+   * true: replaces a file of this name. 'changed': replaces the file that the local copy was made from, wherever it is
+   * now. 'unchanged': the same, but only if the drive still has the version that the copy was made from.
+   */
+  overwrite?: boolean | 'changed' | 'unchanged';
 }
 
 export interface DriveFolderInput {
@@ -90,7 +93,8 @@ export interface DriveFailure {
 }
 
 export type DriveResult<T = object> = ({ ok: true } & T) | DriveFailure;
-export type DriveDownloadResult = DriveResult<{ path: string }>;
+/** `changedInDrive`: the opened copy has changes that the drive lacks, and the drive has others. */
+export type DriveDownloadResult = DriveResult<{ path: string; changedInDrive?: boolean }>;
 export type DriveUploadResult = DriveResult<{ fileId: string; name: string }>;
 export type DriveFolderResult = DriveResult<{ id?: string; name?: string; reused?: true }>;
 

@@ -12,7 +12,7 @@ import { trimBaseUrl } from './hostname.ts';
 import { sortCloudEntries } from './names.ts';
 import {
   DRIVE_PARSE_ERROR,
-  type DriveVersion,
+  type DriveFile,
   describeDriveStatusError,
   isDriveReply,
   parseDriveFile,
@@ -71,7 +71,7 @@ export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUr
     },
 
     /** Returns undefined if the drive doesn't tell. Throws if something else answers, which could serve no file either. */
-    async file(id: string): Promise<(DriveVersion & { name?: string }) | undefined> {
+    async file(id: string): Promise<DriveFile | undefined> {
       const reply = await read('list', (base) => buildDriveFileUrl(base, id));
       if ('body' in reply) return parseDriveFile(reply.body);
       if (reply.error === DRIVE_PARSE_ERROR) throw new ZarnError(reply.error, 'NOT_THE_DRIVE');

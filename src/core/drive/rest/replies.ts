@@ -1,7 +1,7 @@
 import type { CloudFileEntry, CloudFileListPage, CloudSpaceUsage } from '#shared/drive/files';
 import { DRIVE_FOLDER_MIME_TYPE, DRIVE_SPACE_FULL_CODE } from '#shared/drive/protocol';
 import { DRIVE_AUTH_ERROR } from '#shared/drive/texts';
-import { type Fields, fieldsOf, firstText, itemsOf, textOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, firstText, itemsOf, textOf, textsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 
 export const DRIVE_PARSE_ERROR = '云空间返回的内容无法识别，请稍后重试';
@@ -38,6 +38,11 @@ export function isSameVersion(a: DriveVersion, b: DriveVersion): boolean {
   return a.modifiedAt !== null && a.modifiedAt === b.modifiedAt && (a.size ?? b.size) === (b.size ?? a.size);
 }
 
+/** Returns false if the drive doesn't tell when a file was changed. */
+export function isOtherVersion(a: DriveVersion, b: DriveVersion): boolean {
+  return a.modifiedAt !== null && b.modifiedAt !== null && !isSameVersion(a, b);
+}
+
 function parseDriveFileEntry(item: Fields): CloudFileEntry | null {
   const id = textOf(item.id);
   const name = firstText(item.fileName);
@@ -70,9 +75,19 @@ export function parseDriveFirstEntry(body: string): { id: string; isFolder: bool
   return null;
 }
 
-export function parseDriveFile(body: string): DriveVersion & { name?: string } {
-  const { fileName, size, editedTime } = bodyFields(body);
-  return { name: firstText(fileName), size: toFiniteNumber(size), modifiedAt: parseDriveEditedTime(editedTime) };
+export interface DriveFile extends DriveVersion {
+  name?: string;
+  parentId?: string;
+}
+
+export function parseDriveFile(body: string): DriveFile {
+  const { fileName, size, editedTime, parentFolder } = bodyFields(body);
+  return {
+    name: firstText(fileName),
+    parentId: textsOf(parentFolder)[0],
+    size: toFiniteNumber(size),
+    modifiedAt: parseDriveEditedTime(editedTime),
+  };
 }
 
 export const parseDriveFolderId = (body: string) => textOf(bodyFields(body).id);

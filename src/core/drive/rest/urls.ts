@@ -63,7 +63,7 @@ export function buildDriveEntryUrl(base: string, id: string): string {
 }
 
 export const buildDriveFileUrl = (base: string, id: string) =>
-  `${buildDriveEntryUrl(base, id)}?fields=id,fileName,size,editedTime`;
+  `${buildDriveEntryUrl(base, id)}?fields=id,fileName,size,editedTime,parentFolder`;
 
 export const buildDriveContentUrl = (base: string, id: string) => `${buildDriveEntryUrl(base, id)}?form=content`;
 

@@ -4,7 +4,6 @@ import {
   CLOUD_FILES_ROOT_ID,
   DRIVE_UPLOAD_FOLDER_NAME,
   type DriveDownloadInput,
-  type DriveFailure,
   type DriveFolderInput,
   type DriveFolderResult,
   type DriveResult,
@@ -15,7 +14,6 @@ import { textOf } from '#shared/lib/fields';
 import { createCloudFileDownloader } from '../download/downloader.ts';
 import { cleanFileName } from '../file-names.ts';
 import { createDriveCloudFilesProvider } from '../rest/listing.ts';
-import { isSameVersion } from '../rest/replies.ts';
 import type { DriveNetwork } from '../rest/request.ts';
 import {
   createDriveTokenProvider,
@@ -27,8 +25,9 @@ import { entryIdOf, normalizeListOptions } from '../rest/urls.ts';
 import type { DriveAccess, WriteResult } from '../upload/session.ts';
 import { createDriveUploader } from '../upload/uploader.ts';
 import { createDriveDownload, type DriveFolders } from './download.ts';
-import type { LocalCopies, LocalCopy } from './local-copies.ts';
+import type { LocalCopies } from './local-copies.ts';
 import { createProgressEmitter, type ProgressOptions } from './progress.ts';
+import { type DrivePlace, findConflict, findOriginal } from './save-back.ts';
 import { Transfers } from './transfers.ts';
 
 const DRIVE_UPLOAD_BAD_REQUEST = '没有指定要上传的文件';
@@ -95,20 +94,6 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     return result;
   }
 
-  /** Returns why the upload would replace something else than the version that the copy was made from. */
-  async function findConflict(
-    copy: LocalCopy | undefined,
-    { parentId = CLOUD_FILES_ROOT_ID }: DriveUploadInput,
-    fileName: string,
-  ): Promise<DriveFailure | undefined> {
-    const replaced = await provider.child(parentId, fileName);
-    if ('error' in replaced) return refuse(replaced.error);
-    if (replaced.id === null) return undefined;
-    const version = replaced.id === copy?.id && (await provider.file(replaced.id));
-    if (version && isSameVersion(copy.version, version)) return undefined;
-    return { ...refuse('云空间里的文件已被修改，未覆盖'), changedInDrive: true };
-  }
-
   async function upload(input: DriveUploadInput, signal: AbortSignal): Promise<DriveUploadResult> {
     const filePath = textOf(input.path);
     if (!filePath) return refuse(DRIVE_UPLOAD_BAD_REQUEST);
@@ -116,15 +101,16 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     // A name that points at a file to replace is kept: cleaned, it would point at another file.
     const fileName = name && input.overwrite && input.parentId ? name : cleanFileName(name ?? basename(filePath));
     const copy = await copies.at(filePath).catch(() => undefined);
-    const conflict = input.overwrite === 'unchanged' ? await findConflict(copy, input, fileName) : undefined;
+    let place: DrivePlace = { parentId: input.parentId, fileName };
+    if (typeof input.overwrite === 'string' && copy) place = await findOriginal(provider, copy, place);
+    const conflict = input.overwrite === 'unchanged' ? await findConflict(provider, copy, place) : undefined;
     if (conflict) return conflict;
-    const emit = createProgressEmitter(options, 'upload', textOf(input.transferId), fileName);
+    const emit = createProgressEmitter(options, 'upload', textOf(input.transferId), place.fileName);
     const file = await stat(filePath).catch(() => undefined);
     const total = file?.size ?? null;
     emit(0, total);
-    const { parentId } = input;
     const overwrite = Boolean(input.overwrite);
-    const request = { dirName: DRIVE_UPLOAD_FOLDER_NAME, filePath, fileName, parentId, overwrite, signal };
+    const request = { dirName: DRIVE_UPLOAD_FOLDER_NAME, filePath, ...place, overwrite, signal };
     const result = await write('上传', (access) =>
       uploader.upload(access, { ...request, onProgress: (bytes) => emit(bytes, total) }),
     );

@@ -8,7 +8,7 @@ import { DOWNLOAD_CANCELED, type DownloadCloudFile } from '../download/downloade
 import { sanitizeFileName } from '../file-names.ts';
 import type { DriveProvider } from '../rest/listing.ts';
 import { sanitizeRelativeDir } from '../rest/names.ts';
-import { type DriveVersion, isSameVersion } from '../rest/replies.ts';
+import { type DriveVersion, isOtherVersion, isSameVersion } from '../rest/replies.ts';
 import { formatDriveAuthorization } from '../rest/request.ts';
 import type { DriveTokenProvider } from '../rest/transport.ts';
 import { buildDriveContentUrl, entryIdOf } from '../rest/urls.ts';
@@ -25,6 +25,8 @@ export interface DriveFolders {
   /** The copies that were sent with messages. */
   attached: string;
 }
+
+const CHANGED_TWICE = '这台电脑上和云空间里各有不同的修改，请先在「我的文件」里打开它并保存回云空间';
 
 interface DownloadDeps extends ProgressOptions {
   folders?: DriveFolders;
@@ -129,8 +131,13 @@ export function createDriveDownload(deps: DownloadDeps) {
   async function openNow(id: string, input: DriveDownloadInput, signal: AbortSignal): Promise<DriveDownloadResult> {
     if (!folders) return refuse(DRIVE_DOWNLOAD_UNAVAILABLE);
     const copy = await copies.opened(id);
-    const version = copy?.isChanged ? undefined : await provider.file(id);
-    if (copy?.isChanged || (copy && version && isSameVersion(copy.version, version))) {
+    if (copy?.isChanged) {
+      copies.touch(copy.path);
+      const stored = await provider.file(id).catch(() => undefined);
+      return { ok: true, path: copy.path, changedInDrive: stored && isOtherVersion(copy.version, stored) };
+    }
+    const version = await provider.file(id);
+    if (copy && version && isSameVersion(copy.version, version)) {
       copies.touch(copy.path);
       return { ok: true, path: copy.path };
     }
@@ -158,6 +165,8 @@ export function createDriveDownload(deps: DownloadDeps) {
   async function attach(id: string, input: DriveDownloadInput, signal: AbortSignal): Promise<DriveDownloadResult> {
     const opened = await open(id, input, signal);
     if (!opened.ok || !folders) return opened;
+    // Neither version has all changes, and nobody would notice which one was sent.
+    if (opened.changedInDrive) return { ...refuse(CHANGED_TWICE), changedInDrive: true };
     const folder = newFolderIn(folders.attached);
     const path = join(folder, basename(opened.path));
     await mkdir(folder, { recursive: true });

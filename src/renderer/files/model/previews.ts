@@ -24,6 +24,8 @@ export interface PreviewTarget {
   webUrl?: string;
   /** The folder that a cloud file came from, and into which it is saved back. */
   cloudParentId?: string;
+  /** The copy has changes that the cloud lacks, and the cloud has others. */
+  changedInDrive?: boolean;
 }
 
 export interface PreviewState {
@@ -77,17 +79,22 @@ export function resetPreviews(): void {
   set(CLOSED);
 }
 
-function openPreviewTab(entry: FilesPageEntry, localPath: string, cloudParentId?: string): void {
-  const { previewTabs } = get();
+type CloudCopy = Pick<PreviewTarget, 'cloudParentId' | 'changedInDrive'>;
+
+function openPreviewTab(entry: FilesPageEntry, localPath: string, copy: CloudCopy = {}): void {
   const webUrl = previewKind(localPath) === 'browser' ? normalizePreviewUrl(localPath) : undefined;
   const pluginId =
     webUrl && dockRegistry.getDockPlugin('browser')
       ? 'browser'
       : (dockRegistry.resolveFileHandlerPluginId(fileExtension(localPath)) ?? DOCK_FILES_PLUGIN_ID);
+  const target: PreviewTarget = { entry, localPath, pluginId, webUrl, ...copy };
+  const { previewTabs } = get();
   const isOpen = previewTabs.some((tab) => tab.entry.id === entry.id);
   set({
     activePreviewId: entry.id,
-    previewTabs: isOpen ? previewTabs : [...previewTabs, { entry, localPath, pluginId, webUrl, cloudParentId }],
+    previewTabs: isOpen
+      ? previewTabs.map((tab) => (tab.entry.id === entry.id ? target : tab))
+      : [...previewTabs, target],
   });
 }
 
@@ -100,7 +107,7 @@ export function closePreviewTab(id: string): void {
 }
 
 /** Returns undefined after telling the user why there is no copy, or if they have cancelled it or left the page. */
-async function ensureCloudPreviewCopy({ id, name, size }: FilesPageEntry): Promise<string | undefined> {
+async function ensureCloudPreviewCopy({ id, name, size }: FilesPageEntry) {
   if (preparing.has(id)) return void showToast('正在准备本地副本，请稍后再试');
   const request = {};
   preparing.set(id, request);
@@ -109,7 +116,7 @@ async function ensureCloudPreviewCopy({ id, name, size }: FilesPageEntry): Promi
   if (preparing.get(id) !== request) return undefined;
   preparing.delete(id);
   if (!result.ok) return void warnToast(`无法预览「${name}」：${explainFailure(result.error)}`, result.error);
-  return result.path;
+  return result;
 }
 
 export function cancelPreview(id: string): void {
@@ -119,11 +126,15 @@ export function cancelPreview(id: string): void {
 
 export async function previewEntry(entry: FilesPageEntry): Promise<void> {
   reportFilePreviewAction('preview_file', entry.name, entry.id, entry.conversationId);
-  if (get().previewTabs.some((tab) => tab.entry.id === entry.id)) return set({ activePreviewId: entry.id });
+  const tab = get().previewTabs.find((each) => each.entry.id === entry.id);
+  if (tab) set({ activePreviewId: entry.id });
+  if (tab && (entry.localPath || entry.modifiedAt === tab.entry.modifiedAt)) return;
   if (entry.localPath) return openPreviewTab(entry, entry.localPath);
-  const folderId = browsing.currentFolder().id;
-  const path = await ensureCloudPreviewCopy(entry);
-  if (path) openPreviewTab(entry, path, folderId);
+  const cloudParentId = browsing.currentFolder().id;
+  const copy = await ensureCloudPreviewCopy(entry);
+  // A newer version must not replace what the user has typed in the tab.
+  if (!copy || previewTabId(entry.id) in useUnsavedTabs.getState()) return;
+  openPreviewTab(entry, copy.path, { cloudParentId, changedInDrive: copy.changedInDrive });
 }
 
 export function showInFolder(entry: FilesPageEntry, localPath = entry.localPath): void {
@@ -155,13 +166,15 @@ async function saveBack({ entry, localPath }: PreviewTarget, parentId: string): 
   if (stored === 'changed') {
     const choice = await new Promise<ConflictChoice | undefined>((answer) => set({ conflict: { name, answer } }));
     set({ conflict: undefined });
-    stored = choice && (await saveBackToCloud({ ...file, overwrite: choice === 'overwrite' }));
+    stored = choice && (await saveBackToCloud({ ...file, overwrite: choice === 'overwrite' ? 'changed' : false }));
   }
   if (!stored || stored === 'changed') return false;
   const saved = { ...entry, ...stored };
   const { previewTabs, activePreviewId } = get();
   set({
-    previewTabs: previewTabs.map((tab) => (tab.entry.id === id ? { ...tab, entry: saved } : tab)),
+    previewTabs: previewTabs.map((tab) =>
+      tab.entry.id === id ? { ...tab, entry: saved, changedInDrive: false } : tab,
+    ),
     activePreviewId: activePreviewId === id ? saved.id : activePreviewId,
   });
   return true;

@@ -1,0 +1,43 @@
+import { CLOUD_FILES_ROOT_ID, type DriveFailure } from '#shared/drive/files';
+import type { DriveProvider } from '../rest/listing.ts';
+import { isSameVersion } from '../rest/replies.ts';
+import type { LocalCopy } from './local-copies.ts';
+
+export interface DrivePlace {
+  parentId?: string;
+  fileName: string;
+}
+
+const refuse = (error: string) => ({ ok: false as const, error });
+
+function findIn(provider: DriveProvider, { parentId = CLOUD_FILES_ROOT_ID, fileName }: DrivePlace) {
+  return provider.child(parentId, fileName);
+}
+
+/** Returns where the copy's file is now. It may have been renamed or moved since the user opened it at `place`. */
+export async function findOriginal(provider: DriveProvider, copy: LocalCopy, place: DrivePlace): Promise<DrivePlace> {
+  async function isAt(candidate: DrivePlace): Promise<boolean> {
+    const found = await findIn(provider, candidate);
+    return 'id' in found && found.id === copy.id;
+  }
+  if (await isAt(place)) return place;
+  const file = await provider.file(copy.id).catch(() => undefined);
+  if (!file?.name) return place;
+  const current = { parentId: file.parentId ?? place.parentId, fileName: file.name };
+  // The drive may also describe a deleted file.
+  return (await isAt(current)) ? current : place;
+}
+
+/** Returns why an upload would replace something else than the version that the copy was made from. */
+export async function findConflict(
+  provider: DriveProvider,
+  copy: LocalCopy | undefined,
+  place: DrivePlace,
+): Promise<DriveFailure | undefined> {
+  const replaced = await findIn(provider, place);
+  if ('error' in replaced) return refuse(replaced.error);
+  if (replaced.id === null) return undefined;
+  const version = replaced.id === copy?.id && (await provider.file(replaced.id));
+  if (version && isSameVersion(copy.version, version)) return undefined;
+  return { ...refuse('云空间里的文件已被修改，未覆盖'), changedInDrive: true };
+}
