@@ -6,8 +6,8 @@ import { defineService, type ServiceDeps } from './service.ts';
 export interface RequestControl {
   /** The HTTP status with which the next request to a path fails, once. */
   failNext: Record<string, number>;
-  /** Response delay in milliseconds, by path. */
-  delays: Record<string, number>;
+  /** What the response to a path waits for: a number of milliseconds, or a promise. */
+  delays: Record<string, number | Promise<void>>;
   /** Number of requests received, by path. */
   requests: Record<string, number>;
   /** How the services speak, where a protocol allows two forms. */
@@ -32,7 +32,8 @@ function createControlModule({ control }: ServiceDeps<RequestControl>): CloudMod
       control.requests[pathname] = (control.requests[pathname] ?? 0) + 1;
       const status = control.failNext[pathname];
       delete control.failNext[pathname];
-      await sleep(control.delays[pathname] ?? 0);
+      const delay = control.delays[pathname] ?? 0;
+      await (typeof delay === 'number' ? sleep(delay) : delay);
       if (status === undefined) return false;
       const text = 'Failure injected by failNext';
       sendJson(response, status, {

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { computer, control, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { signIn, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
@@ -81,12 +81,12 @@ test('storage of the embedded page survives a restart and is cleared on sign-out
   await complain();
   await page.keyboard.insertText('不该留下');
   await dialog().getByRole('button', { name: '关闭' }).click();
-  await vi.waitUntil(() => existsSync(sites));
+  await expect.poll(() => existsSync(sites)).toBe(true);
   await page.getByRole('button', { name: '账号：林晓' }).click();
   await page.getByRole('menuitem', { name: '退出登录' }).click();
   await page.getByRole('button', { name: '确认退出' }).click();
   await page.getByRole('button', { name: '登录 Quendra 账号' }).waitFor();
-  await vi.waitUntil(() => !existsSync(sites));
+  await expect.poll(() => existsSync(sites)).toBe(false);
 
   await signIn(page);
   await page.getByText('你好').first().click();

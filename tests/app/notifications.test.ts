@@ -12,7 +12,9 @@ import {
   setUpJourney,
   startApp,
 } from '../support/journey.ts';
+import { holdModel } from '../support/model.ts';
 import { ask, headline, startTask } from '../support/person.ts';
+import { processesOf } from '../support/processes.ts';
 
 declare const zarn: ZarnApi;
 
@@ -77,7 +79,8 @@ async function quitFromTray(): Promise<void> {
 
 /** Starts a task and closes the window until the task has ended. Returns its address and the notifications so far. */
 async function runWithoutWindow(prompt: string, queued?: string) {
-  await startTask(page, `迟答 5 ${prompt}`);
+  const answer = holdModel();
+  await startTask(page, prompt);
   await headline(page).filter({ hasText: '正在思考' }).waitFor();
   if (queued) await ask(page, queued);
   const task = page.url();
@@ -85,7 +88,10 @@ async function runWithoutWindow(prompt: string, queued?: string) {
   const finished = () => shownBy('notify-send', '任务已完成');
   const earlier = (await finished()).length;
   await page.close();
+  const browsers = () => processesOf(computer.dir).filter(({ command }) => command.includes(computer.profileDir));
+  await expect.poll(browsers).toEqual([]);
   await computer.forgetWindow();
+  answer();
   await vi.waitUntil(async () => (await finished()).length > earlier, 30_000);
   return { task, notifications: await finished() };
 }

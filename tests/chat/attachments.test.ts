@@ -157,16 +157,14 @@ test('files that a sentence mentions keep their places when it is polished, sent
   await page.getByTestId('chat-user').getByRole('button', { name: '复制' }).click();
   await input().focus();
   await press('Control+v');
-  await uploaded('二月销售.csv');
   const copied = '把 一月销售.csv✓ 二月销售.csv✓ 合并';
-  expect(await input().textContent()).toBe(copied);
+  await expect.poll(() => input().textContent()).toBe(copied);
 
   // So can one that was sent too early and is taken back.
   await press('Enter');
   await chip('').first().waitFor({ state: 'detached' });
   await press('Control+z');
-  await uploaded('二月销售.csv');
-  expect(await input().textContent()).toBe(copied);
+  await expect.poll(() => input().textContent()).toBe(copied);
 });
 
 test('a sentence that is cut and pasted keeps its files and skills, also in another task', async () => {
@@ -179,15 +177,15 @@ test('a sentence that is cut and pasted keeps its files and skills, also in anot
   await page.keyboard.type('用 /编写');
   await page.getByRole('option', { name: '编写技能' }).waitFor();
   await press('Enter');
+  await chip('编写技能').waitFor();
+  await uploaded('一月销售.csv');
   const written = await input().textContent();
   await press('Control+a');
   await press('Control+x');
   await page.getByRole('button', { name: '新建任务' }).click();
   await page.getByTestId('home-page').waitFor();
   await press('Control+v');
-  await uploaded('一月销售.csv');
-  await uploaded('截图-');
-  expect(await input().textContent()).toBe(written);
+  await expect.poll(() => input().textContent()).toBe(written);
 
   // The files are attached already, so the copy names them.
   await press('Control+a');
@@ -218,8 +216,7 @@ test('a queued entry comes back with its chips, in front of what was typed since
   await audit('queued message');
   await page.keyboard.type('写了一半');
   await page.getByRole('button', { name: '取回编辑' }).click();
-  await uploaded('拖入.txt');
-  expect(await input().textContent()).toBe('拖入.txt✓ 然后会议纪要写了一半');
+  await expect.poll(() => input().textContent()).toBe('拖入.txt✓ 然后会议纪要写了一半');
   await approve(page);
 });
 

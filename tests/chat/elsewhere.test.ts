@@ -39,9 +39,12 @@ test('the open task closes once it has been deleted elsewhere', async () => {
   const other = await finishTask('第一个任务');
   const id = await finishTask('第二个任务');
   await page.evaluate((deleted) => zarn.chat.deleteConversation(deleted), id);
-  // A recent task survives two listings without it, and the end of each turn reads the list.
-  for (let turn = 0; turn < 3; turn += 1) await sendFromElsewhere(other, '你好');
-  await page.getByTestId('chat-page').waitFor({ state: 'detached' });
+  // A recent task survives two listings without it. The end of a turn reads the list, unless it is being read already.
+  const openPages = async () => {
+    await sendFromElsewhere(other, '你好');
+    return page.getByTestId('chat-page').count();
+  };
+  await expect.poll(openPages, { timeout: 60_000 }).toBe(0);
 });
 
 test('an answer that another device is still receiving has no actions yet', async () => {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { startCloudTask } from '../support/cloud-tasks.ts';
 import { page, setUpJourney } from '../support/journey.ts';
+import { holdModel } from '../support/model.ts';
 import { ask, headline, startTask } from '../support/person.ts';
 
 setUpJourney();
@@ -30,8 +31,8 @@ test.each([
 });
 
 test('a reload restores a turn with no output yet, the queued messages and the draft', async () => {
-  // Leaves a busy machine the time to queue two messages and to reload.
-  await startTask(page, '好好想想 迟答 10');
+  const answer = holdModel();
+  await startTask(page, '好好想想');
   await page.getByTestId('composer-stop').waitFor();
   await ask(page, '第二件');
   await ask(page, '第三件');
@@ -42,11 +43,12 @@ test('a reload restores a turn with no output yet, the queued messages and the d
   await headline(page).filter({ hasText: '正在思考' }).waitFor();
   expect(await page.getByTestId('composer-queued').count()).toBe(2);
   expect(await input.innerText()).toBe('还没写完');
+  answer();
   const questions = page.getByTestId('chat-user');
   await questions.filter({ hasText: '第三件' }).waitFor();
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   expect((await questions.allInnerTexts()).map((text) => text.split('\n')[0])).toEqual([
-    '好好想想 迟答 10',
+    '好好想想',
     '第二件',
     '第三件',
   ]);

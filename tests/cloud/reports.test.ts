@@ -5,6 +5,7 @@ import { CARD_ANSWER_HEADER } from '#shared/mirror/protocol';
 import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
 import { REJECTED_WORD } from '../../dev/cloud/safety.ts';
 import { answerText, type Interaction, isFinished, openCards, payloadsOf } from '../../dev/cloud/topics/topic.ts';
+import { soon } from '../cron/tasks-page.ts';
 import { startCloudTask } from '../support/cloud-tasks.ts';
 import { computer, control, page, restartApp, setUpJourney, startApp } from '../support/journey.ts';
 import { approve, ask, headline, startTask } from '../support/person.ts';
@@ -90,10 +91,10 @@ test('a cloud turn that could not be reported stays in its task, and reaches the
 
 test('a scheduled run is reported with its file', async () => {
   const prompt = '写文件：简报.md';
-  await page.evaluate(
-    (text) => zarn.cron.create({ name: '晨间简报', prompt: text, schedule: { kind: 'once', runAt: Date.now() } }),
+  await page.evaluate(([text, schedule]) => zarn.cron.create({ name: '晨间简报', prompt: text, schedule }), [
     prompt,
-  );
+    soon(),
+  ] as const);
   const { response } = await reported(prompt, isFinished);
   expect(payloadsOf(response.directives, FILE_INFO_HEADER)).toMatchObject([
     { fileResultInfo: { fileName: '简报.md' } },

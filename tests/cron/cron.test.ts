@@ -5,15 +5,17 @@ import type { ZarnApi } from '#shared/bridge/contract';
 import type { TaskSchedule } from '#shared/cron/cron';
 import { REJECTED_FILE } from '../../dev/cloud/safety.ts';
 import { computer, page, restartApp, setUpJourney } from '../support/journey.ts';
+import { holdModel } from '../support/model.ts';
 import { approve, ask, headline } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
+import { soon } from './tasks-page.ts';
 
 declare const zarn: ZarnApi;
 
 setUpJourney();
 
-/** The task is due immediately by default. */
-const createTask = (name: string, prompt: string, schedule: TaskSchedule = { kind: 'once', runAt: Date.now() }) =>
+/** The task runs at once by default. */
+const createTask = (name: string, prompt: string, schedule: TaskSchedule = soon()) =>
   page.evaluate((input) => zarn.cron.create(input), { name, prompt, schedule });
 const listTasks = () => page.evaluate(() => zarn.cron.list());
 const taskRow = (name: string) => page.getByRole('link', { name, exact: true });
@@ -57,14 +59,16 @@ test('a due task runs in its own conversation and folder', async () => {
 });
 
 test('a run is shown live, and later runs use the same conversation', async () => {
-  const { id } = await createTask('整点提醒', '迟答 3 喝水-5c1d', { kind: 'interval', everyMs: 3_600_000 });
+  const { id } = await createTask('整点提醒', '喝水-5c1d', { kind: 'interval', everyMs: 3_600_000 });
   const runNow = () => page.evaluate((taskId) => zarn.cron.runNow(taskId), id);
   const questions = page.getByTestId('chat-user').filter({ hasText: '喝水-5c1d' });
   for (const runs of [1, 2]) {
+    const answer = holdModel();
     await runNow();
     if (runs === 1) await taskRow('整点提醒').click();
     await questions.nth(runs - 1).waitFor();
     await headline(page).filter({ hasText: '正在思考' }).waitFor();
+    answer();
     await headline(page).filter({ hasText: '已完成' }).waitFor();
   }
   expect(await taskRow('整点提醒').count()).toBe(1);
@@ -125,10 +129,13 @@ test('a run that comes during a question waits for its answer, and ends one that
   await runNow();
   await taskRow('午间提醒').click();
   await headline(page).filter({ hasText: '已完成' }).waitFor();
-  await ask(page, '迟答 4 多少');
+  const answer = holdModel();
+  await ask(page, '多少');
   await headline(page).filter({ hasText: '正在思考' }).waitFor();
   await runNow();
   // The refused run, and then its repetition.
+  await expect.poll(() => runs.count()).toBe(2);
+  answer();
   await expect.poll(() => runs.count()).toBe(3);
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 

@@ -6,6 +6,7 @@ import type { ZarnApi } from '#shared/bridge/contract';
 import type { PhoneLink } from '../../dev/cloud/phone/page/phone-link.ts';
 import { audit, auditPopup } from '../support/audit.ts';
 import { computer, control, page, setUpJourney, startApp } from '../support/journey.ts';
+import { holdModel } from '../support/model.ts';
 import { approve, ask, headline } from '../support/person.ts';
 import { openPhone } from '../support/phone.ts';
 import { processesOf } from '../support/processes.ts';
@@ -45,7 +46,7 @@ test('a task is created in the dialog, and switched off and on', async () => {
   await openTasksPage();
   await page.getByText('还没有定时任务').waitFor();
   await audit('no tasks');
-  await startNewTask('', '迟答 4 汇总昨天的新文件');
+  await startNewTask('', '汇总昨天的新文件');
   await button('保存').click();
   const complaint = editor().getByText('请填写任务名称');
   await complaint.waitFor();
@@ -79,12 +80,14 @@ test('a task is created in the dialog, and switched off and on', async () => {
 
 test('a run shows in the history and leads to its conversation, where a question knows the task', async () => {
   const runNow = () => card('晨报').getByRole('button', { name: '立即执行' }).click();
+  const answer = holdModel();
   await runNow();
   await page.getByText('已开始执行，结果会推送到任务对话').waitFor();
   await expect.poll(() => page.evaluate(() => zarn.cron.listRuns())).toMatchObject([{ active: true }]);
   await runNow();
   await page.getByRole('dialog', { name: '任务执行中' }).waitFor();
   await button('进入对话').click();
+  answer();
   await completed();
 
   await openTasksPage();

@@ -11,6 +11,7 @@ import { DIALECTS } from '../support/dialects.ts';
 import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { ask, headline, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
+import { soon } from './tasks-page.ts';
 
 declare const zarn: ZarnApi;
 
@@ -57,7 +58,7 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
     await ask(page, '，请组员动笔');
     await approvalCard().waitFor();
 
-    await createTask('夜间简报', '写文件：夜间简报.md', { kind: 'once', runAt: Date.now() });
+    await createTask('夜间简报', '写文件：夜间简报.md', soon());
     await expect.poll(() => writtenFiles('夜间简报.md')).toHaveLength(1);
     await expect.poll(runs).toMatchObject([{ status: 'success', taskName: '夜间简报' }]);
     expect(await writtenFiles('等审批.md')).toEqual([]);
@@ -66,7 +67,7 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
   test('a one-time task that a stricter turn has stopped runs again once that turn ends', async () => {
     await startTask(page, '慢慢讲');
     await page.getByText('第 2 秒').first().waitFor();
-    await createTask('一次性简报', '写文件：一次性简报.md', { kind: 'once', runAt: Date.now() });
+    await createTask('一次性简报', '写文件：一次性简报.md', soon());
     const failed = { status: 'failed', summary: expect.stringMatching(/「慢慢讲」.*自动重新开始/) };
     await expect.poll(async () => (await runs())[0]).toMatchObject(failed);
     expect(await writtenFiles('一次性简报.md')).toEqual([]);

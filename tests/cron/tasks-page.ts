@@ -1,5 +1,8 @@
 import { page } from '../support/journey.ts';
 
+/** A new task begins after two seconds at the earliest. A time in a minute that has ended on the way is refused. */
+export const soon = () => ({ kind: 'once', runAt: Date.now() + 2000 }) as const;
+
 export const button = (name: string) => page.getByRole('button', { name, exact: true });
 export const card = (name: string) => page.getByTestId('task-card').filter({ has: button(name) });
 export const editor = () => page.getByRole('dialog', { name: /(新建|编辑)定时任务/ });

@@ -111,7 +111,7 @@ test('cancels a login that is waiting for the user or for the cloud', async () =
   });
   const login = waiting.handlers.startLogin();
   expect(waiting.handlers.startLogin()).toBe(login);
-  await vi.waitFor(() => expect(waiting.handlers.getWebLoginState()).toMatchObject({ phase: 'authorizing' }));
+  await expect.poll(() => waiting.handlers.getWebLoginState()).toMatchObject({ phase: 'authorizing' });
   await waiting.handlers.cancelLogin();
   await expect(login).rejects.toThrow('用户取消了登录');
 

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { unzipSync } from 'fflate';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Logger, createLogger, directRoutes } from '#core/base';
 import type { FeedbackSubmission, FeedbackVote } from '#shared/bridge/feedback';
 import { FeedbackService } from './feedback-service.ts';
@@ -90,7 +90,7 @@ test('uploads each image to its own URL and continues after a failed upload', as
     agentInfo: { agentId: 'platform' },
     attachmentRequireList: [{ fileLength: 1 }, { fileLength: 1 }, { fileLength: 1 }],
   });
-  await vi.waitFor(async () => expect(await mainLog()).toContain('后台上传结束'));
+  await expect.poll(() => mainLog()).toContain('后台上传结束');
   const sent = received.slice(1).map(({ path, body }) => `${path} ${String(body)}`);
   expect(sent).toEqual(['/put/a a', '/put/b b', '/put/c c']);
   const lines = await mainLog();

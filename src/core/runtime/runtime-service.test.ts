@@ -128,7 +128,7 @@ test('restarts the agent and gateway immediately when they die, and requests a c
 
   process.kill((await started('agent')).pid, 'SIGKILL');
   await started('agent', 2);
-  await vi.waitFor(() => expect(onConnectionNeeded).toHaveBeenCalledOnce());
+  await expect.poll(() => onConnectionNeeded).toHaveBeenCalledOnce();
   expect(runtime.current().phase).toBe('connecting');
 
   process.kill(gateway.pid, 'SIGKILL');
@@ -143,7 +143,7 @@ test('while tasks go to the cloud, only the gateway is restarted', async () => {
   await started('gateway', 2);
 
   process.kill(runtime.getAgentChild()!.pid!, 'SIGKILL');
-  await vi.waitFor(() => expect(runtime.isRunning()).toBe(false));
+  await expect.poll(() => runtime.isRunning()).toBe(false);
   await runtime.settled();
   expect(runs('agent')).toHaveLength(1);
 });
@@ -155,7 +155,7 @@ test('two quick restarts run sequentially', async () => {
   await runtime.ensureRunning();
   await started('agent');
   await Promise.all([runtime.restart(), runtime.restart()]);
-  await vi.waitFor(() => expect(runs('agent').at(-1)?.pid).toBe(runtime.getAgentChild()?.pid));
+  await expect.poll(() => runs('agent').at(-1)?.pid === runtime.getAgentChild()?.pid).toBe(true);
   expect(runs('agent').some((run) => run.overlaps)).toBe(false);
   expect(onConnectionNeeded).toHaveBeenCalledTimes(2);
 });

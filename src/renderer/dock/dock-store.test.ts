@@ -174,7 +174,7 @@ test('a cloud file opens from its local copy and never in the browser', async ()
   const page = 'https://code.test/blob/README.md';
   for (const url of ['https://files.test/gone.md?sign=1', 'https://files.test/a.md?sign=1', page])
     dock.openPreview('c', url);
-  await vi.waitUntil(() => store.getState().byConversation.c);
+  await expect.poll(() => store.getState().byConversation.c).toBeTruthy();
   expect(strip()).toEqual(['*a.md']);
   // By then the user may have gone to another conversation.
   expect(store.getState().collapsed).toBe(true);

@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import type { AuthStatus, PublicSession } from '#shared/account/account';
 import { IPC } from '#shared/bridge/contract';
 import { createAuthStore } from './auth-store.ts';
@@ -18,7 +18,7 @@ it('reports each user change once', async () => {
   });
   const users: (string | undefined)[] = [];
   const store = createAuthStore({ zarn: page.zarn, onUserChange: (uid) => void users.push(uid), onDataDeleted() {} });
-  await vi.waitUntil(() => store.getState().reloginRequired);
+  await expect.poll(() => store.getState().reloginRequired).toBeTruthy();
 
   page.push(IPC.auth.event, status);
   page.push(IPC.auth.event, { phase: 'anonymous' });

@@ -60,6 +60,8 @@ export function createConversationListSlice(context: StoreContext): Conversation
   });
 
   async function readList(): Promise<void> {
+    // The core also gives what the window has missed, but only once, and a sign-in would drop it.
+    if (!user.isSignedIn) return;
     const { signal } = user;
     void get().restorePermissionProfiles();
     try {

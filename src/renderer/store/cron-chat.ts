@@ -39,6 +39,8 @@ export function createCronChatSlice({ zarn, windowStorage, get, user, showToast 
   zarn.cron.onNoticed(() => void showTaskNotices());
 
   async function showTaskNotices(): Promise<void> {
+    // The core gives each notice once, and a sign-in would drop it. The next call comes with the sign-in.
+    if (!user.isSignedIn) return;
     const notices = await zarn.cron.takeNotices().catch(() => []);
     showToast(notices.map(describeNotice).join('\n'), NOTICE_MS, { isNotice: true });
   }

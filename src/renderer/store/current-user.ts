@@ -1,13 +1,24 @@
 /** Tracks the signed-in user, so that work started for one user cannot affect the next. */
 export class CurrentUser {
   #controller = new AbortController();
+  #isSignedIn = false;
+
+  /** False until the window has learned from the core who its user is. */
+  get isSignedIn(): boolean {
+    return this.#isSignedIn;
+  }
 
   /** Aborted on sign-out or user switch. */
   get signal(): AbortSignal {
     return this.#controller.signal;
   }
 
+  enter(): void {
+    this.#isSignedIn = true;
+  }
+
   leave(): void {
+    this.#isSignedIn = false;
     this.#controller.abort();
     this.#controller = new AbortController();
   }

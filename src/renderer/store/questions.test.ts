@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import type { ApprovalRequest, AskUserPrompt } from '#shared/chat/questions';
 import { openTask, openWindow } from './testing/open-window.ts';
 
@@ -138,7 +138,7 @@ it('shows the questions of one turn one after another', async () => {
   // Answered on the phone.
   core.prompts.shift();
   core.lastTurn(id).emit({ type: 'hitl-resolved', interruptId: 'q1', kind: 'ask-user' });
-  await vi.waitFor(() => expect(shown()).toBe('q2'));
+  await expect.poll(() => shown()).toBe('q2');
   await state().resolveAskUser('q2', []);
   expect(shown()).toBe('q3');
   await state().resolveAskUser('q3', []);

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { IPC } from '#shared/bridge/contract';
 import { CONVERSATION_BINDINGS_KEY } from './conversation-bindings.ts';
 import { openTask, openWindow } from './testing/open-window.ts';
 
@@ -41,7 +42,7 @@ it('discards pending work of the previous user', async () => {
 
   core.conversations.splice(0);
   Object.assign(core, { onList: () => {}, onListWorkspaces: () => {} });
-  await state().init();
+  await userSwitch.init();
   expect(state()).toMatchObject({ model: 'auto', conversations: [], conversationsLoaded: true });
 });
 
@@ -54,6 +55,19 @@ it('shows no toast of the previous user, nor one that their sign-out caused', as
   showToast('「工资单.xlsx」上传失败');
   await userSwitch.switchTo('1002');
   expect(toast()).toBeUndefined();
+});
+
+it('keeps what the core gives only once for a user who is not known yet', async () => {
+  const { core, toast, state, userSwitch, id } = await openTask();
+  await userSwitch.switchTo(undefined);
+  core.taskNotices.push({ kind: 'withheld', taskName: '日报' });
+  core.missedMarks = [{ conversationId: id, mark: 'unread' }];
+  core.push(IPC.cron.noticed, null);
+  core.push(IPC.chat.changed, { conversationId: id });
+  await vi.advanceTimersByTimeAsync(0);
+  await userSwitch.switchTo('1001');
+  expect(toast()?.message).toContain('日报');
+  expect(state().conversations).toMatchObject([{ id, unread: true }]);
 });
 
 it('does not swap storage for the same user or a blank id', async () => {

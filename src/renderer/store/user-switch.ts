@@ -19,7 +19,6 @@ export class UserSwitch {
   readonly user = new CurrentUser();
   readonly #storage: PageStorage;
   readonly #stores: UserStore[] = [];
-  #isSignedIn = false;
 
   constructor(storage: PageStorage) {
     this.#storage = storage;
@@ -33,7 +32,7 @@ export class UserSwitch {
   register(store: UserStore): void {
     this.#stores.push(store);
     if (store.storageKeys) writeStored(this.#storage, USER_KEYS_KEY, this.#userKeys());
-    if (this.#isSignedIn) void store.init?.();
+    if (this.user.isSignedIn) void store.init?.();
   }
 
   /** Pass undefined for a sign-out. */
@@ -44,13 +43,12 @@ export class UserSwitch {
   }
 
   reset(): void {
-    this.#isSignedIn = false;
     this.user.leave();
     for (const store of this.#stores) store.reset?.();
   }
 
   async init(): Promise<void> {
-    this.#isSignedIn = true;
+    this.user.enter();
     await Promise.all(this.#stores.map((store) => store.init?.()));
   }
 

@@ -53,7 +53,7 @@ it('removes a workspace with its tasks unless one is running', async () => {
   await state().removeWorkspace(second.id);
   expect(state()).toMatchObject({ conversations: [], workspaces: [first], recentWorkspaceIds: [first.id] });
   expect(state().activeConversationId).toBeUndefined();
-  await vi.waitUntil(() => core.conversations.length === 0);
+  await expect.poll(() => core.conversations.length).toBe(0);
 });
 
 it.each([

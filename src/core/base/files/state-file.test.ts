@@ -61,7 +61,7 @@ test('what was noted while the file could not be read is added to its content la
   expect(file.state).toEqual({ new: 2 });
   await expect(file.change(set('refused', 3))).rejects.toThrow('文件暂时无法读取，可能正被其他程序占用，请稍后重试');
   isHeld = false;
-  await vi.waitFor(async () => expect(await stored()).toEqual({ old: 1, new: 2 }));
+  await expect.poll(() => stored()).toEqual({ old: 1, new: 2 });
   expect(file.state).toEqual({ old: 1, new: 2 });
 });
 
@@ -73,7 +73,7 @@ test('a change that cannot be written is undone, and a note is written later', a
   expect(file.state).toEqual({ a: 1, b: 2 });
   await expect(file.flush()).rejects.toThrow('文件暂时无法写入');
   isHeld = false;
-  await vi.waitFor(async () => expect(await stored()).toEqual({ a: 1, b: 2 }));
+  await expect.poll(() => stored()).toEqual({ a: 1, b: 2 });
 });
 
 test('notes that are made while a change is under way are kept', async () => {

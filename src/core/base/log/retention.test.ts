@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { delay } from '#shared/lib/async';
 import { createLogRetentionScheduler, logDayAction, pruneExpiredLogDays } from './retention.ts';
 
@@ -88,19 +88,19 @@ test('runs passes one at a time and none after dispose', async () => {
   });
   scheduler.scheduleStartup();
   scheduler.notifyDayRollover(NOW);
-  await vi.waitFor(() => expect(triggers).toEqual(['startup']));
+  await expect.poll(() => triggers).toEqual(['startup']);
 
   write('2023-01-01/main.log');
   const tomorrow = new Date('2024-03-11T04:00:00Z');
   scheduler.notifyDayRollover(tomorrow);
   scheduler.notifyDayRollover(tomorrow);
-  await vi.waitFor(() => expect(triggers).toEqual(['startup', 'day-rollover']));
+  await expect.poll(() => triggers).toEqual(['startup', 'day-rollover']);
   expect(existsSync(join(logDir, '2023-01-01'))).toBe(false);
 
   write('2023-01-01/main.log');
   const [first, second] = await Promise.all([scheduler.runNow(), scheduler.runNow()]);
   expect([first.removedDays, second.removedDays]).toEqual([1, 0]);
-  await vi.waitFor(() => expect(triggers.slice(2)).toEqual(['manual', 'manual']));
+  await expect.poll(() => triggers.slice(2)).toEqual(['manual', 'manual']);
 
   const last = scheduler.runNow();
   void scheduler.runNow();

@@ -63,11 +63,11 @@ test("a sign-in ends with its user's session, and the next user doesn't join it"
   });
   put(join(dir, 'resources/connectors/lark', platform.executable('lark')));
   const first = service.login('lark').catch(() => 'ended');
-  await vi.waitUntil(() => signals.length === 1);
+  await expect.poll(() => signals.length).toBe(1);
   service.endSession();
   expect(await first).toBe('ended');
   const next = service.login('lark').catch(() => 'ended');
-  await vi.waitUntil(() => signals.length === 2);
+  await expect.poll(() => signals.length).toBe(2);
   expect(signals.map(({ aborted }) => aborted)).toEqual([true, false]);
   service.endSession();
   await next;

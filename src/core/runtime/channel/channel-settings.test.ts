@@ -163,7 +163,7 @@ test('the computer is kept awake once while the setting is on, and again after a
   expect(requests.map(({ aborted }) => aborted)).toEqual([true]);
 
   awake.set(true);
-  await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(expect.stringContaining('保持唤醒已失效')));
+  await expect.poll(() => warn).toHaveBeenCalledWith(expect.stringContaining('保持唤醒已失效'));
   awake.set(true);
   expect(requests).toHaveLength(3);
 });

@@ -1,7 +1,7 @@
 import { chmod, mkdir, mkdtemp, readFile, rename, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import systemPath, { join, win32 } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { FolderRules } from '../paths.ts';
 import { parseClipboardFilePaths } from './clipboard-paths.ts';
 import { FileWatchService } from './file-watch.ts';
@@ -126,9 +126,9 @@ test('does not notify about a change of permissions', async () => {
   await service.watchPaths([a, b]);
   await chmod(a, 0o600);
   await put('b.txt', 'other');
-  await vi.waitFor(() => expect(changed).toEqual([b]));
+  await expect.poll(() => changed).toEqual([b]);
   await put('a.txt', 'new');
-  await vi.waitFor(() => expect(changed).toEqual([b, a]));
+  await expect.poll(() => changed).toEqual([b, a]);
   service.dispose();
 });
 
@@ -143,10 +143,10 @@ test('notifies each time a watched file is replaced, and once when it is deleted
   for (const round of [1, 2]) {
     await put('new', String(round));
     await rename(join(root, 'new'), path);
-    await vi.waitFor(() => expect(changed).toEqual(Array(round).fill(path)));
+    await expect.poll(() => changed).toEqual(Array(round).fill(path));
   }
   await rm(path);
-  await vi.waitFor(() => expect(changed).toHaveLength(3));
+  await expect.poll(() => changed).toHaveLength(3);
   await service.watchPaths([]);
   expect(service.size).toBe(0);
 });
@@ -181,9 +181,9 @@ test.runIf(process.platform === 'linux')('shares files on platforms that have a 
   const window = { getPlacement: async () => placement, getDisplays: async () => displays };
   const share = new ShareService({ platform: { sharePanel: 'panel' }, resourcesDir: root, window });
   expect(await share.shareArtifact('报告\n', ['C:\\a.txt'])).toEqual({ ok: true });
-  await vi.waitFor(async () =>
-    expect(await readFile(join(home, 'shown'), 'utf8')).toBe('4x4|--x|2598|--y|498|--title|报告|--|C:\\a.txt|'),
-  );
+  await expect
+    .poll(() => readFile(join(home, 'shown'), 'utf8'))
+    .toBe('4x4|--x|2598|--y|498|--title|报告|--|C:\\a.txt|');
   share.dispose();
   const without = new ShareService({ platform: {}, resourcesDir: root, window });
   expect(await without.shareArtifact('x', ['C:\\a.txt'])).toEqual({ ok: false, error: '系统分享仅支持 Windows' });

@@ -1,7 +1,7 @@
 import { mkdtemp, readdir, readlink, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createPlatform } from '#shell';
 import { FolderGuard } from './folder-guard.ts';
 
@@ -38,7 +38,7 @@ test.runIf(process.platform === 'linux')('shares one holder process between all 
   await guard.lock(dir);
   const [pid] = await holders();
   process.kill(pid!, 'SIGKILL');
-  await vi.waitFor(() => expect(guard.isLocked(dir)).toBe(false));
+  await expect.poll(() => guard.isLocked(dir)).toBe(false);
   expect(await guard.lock(dir)).toBe(true);
   await guard.unlock(dir);
   expect(await holders()).toEqual([]);

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { createEditorDocument, SaveRefusal } from './editor-document.ts';
 
 const bytes = (text: string) => new TextEncoder().encode(text);
@@ -75,7 +75,7 @@ test('a change on disk during typing is shown if the text is cancelled', async (
   await document.refresh();
   expect(document.getState().loadCount).toBe(1);
   document.setTyping(false);
-  await vi.waitFor(() => expect(document.getState()).toMatchObject({ loadCount: 2, dirty: false }));
+  await expect.poll(() => document.getState()).toMatchObject({ loadCount: 2, dirty: false });
 });
 
 test('a change on disk neither replaces unsaved changes nor is overwritten unasked', async () => {

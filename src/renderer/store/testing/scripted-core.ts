@@ -14,7 +14,7 @@ import type { PermissionProfile } from '#shared/chat/permission';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
 import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
-import type { CronTask } from '#shared/cron/cron';
+import type { CronTask, TaskNotice } from '#shared/cron/cron';
 import type { Workspace } from '#shared/files/workspace';
 import { errorMessage } from '#shared/lib/errors';
 import type { ExpertRecord, TeamSnapshot } from '#shared/skills/experts';
@@ -104,6 +104,7 @@ export class ScriptedCore {
   readonly topicProfiles: string[] = [];
   readonly permissionLimits: Record<string, PermissionProfile> = {};
   readonly cronTasks: CronTask[] = [];
+  readonly taskNotices: TaskNotice[] = [];
   readonly unsentTexts: Record<string, unknown> = {};
 
   /** Hooks that let a test delay a call, fail it, or emit events before it resolves. */
@@ -184,7 +185,7 @@ export class ScriptedCore {
     },
     cron: {
       list: () => this.cronTasks,
-      takeNotices: () => [],
+      takeNotices: () => this.taskNotices.splice(0),
       annotate: (id, meta) =>
         Object.assign(
           this.cronTasks.find((task) => task.id === id)!,

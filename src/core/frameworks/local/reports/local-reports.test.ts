@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { ConversationReportSink } from '#core/reports';
 import { approvalReportQuestions } from './cards.ts';
 import { LocalReports } from './local-reports.ts';
@@ -41,7 +41,7 @@ test.each([
   sendFile(isError);
   sendFile(isError);
   reports.end(TURN, 'done');
-  await vi.waitFor(() => expect(calls).toEqual(expected));
+  await expect.poll(() => calls).toEqual(expected);
 });
 
 test('a file that is checked after the next question is reported with its own turn', async () => {
@@ -49,7 +49,7 @@ test('a file that is checked after the next question is reported with its own tu
   sendFile();
   reports.end(TURN, 'done');
   begin('r2');
-  await vi.waitFor(() => expect(calls).toEqual(['begin r1', 'begin r2', 'r1 报告.md', 'end r1']));
+  await expect.poll(() => calls).toEqual(['begin r1', 'begin r2', 'r1 报告.md', 'end r1']);
 });
 
 test.each([

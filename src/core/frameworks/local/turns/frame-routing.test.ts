@@ -242,7 +242,7 @@ describe('after the end of a turn', () => {
     await start('r2');
     event('r1', 'team.completed', {});
     event('r1', 'chat.file', { files: [{ name: 'a.txt', url: 'https://files.test/a.txt' }] });
-    await vi.waitFor(() => expect(events).toHaveLength(3));
+    await expect.poll(() => events).toHaveLength(3);
     expect(events.slice(1)).toMatchObject([
       { type: 'team', event: { kind: 'round-complete' } },
       { type: 'file', runId: 'r1', block: { fileError: 'risk-rejected' } },
@@ -253,7 +253,7 @@ describe('after the end of a turn', () => {
     await start();
     final('r1', ANSWER);
     event('other', 'chat.file', { session_id: 'c1', files: [{ name: 'a.txt' }] });
-    await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ type: 'file', runId: 'r1' }));
+    await expect.poll(() => events.at(-1)).toMatchObject({ type: 'file', runId: 'r1' });
   });
 
   test('its text and its failure do not reach the next turn', async () => {
