@@ -38,7 +38,7 @@ test('with no balance, a task is rejected, its draft is kept, and the user can b
   await membership.getByText('暂无生效套餐包').waitFor();
   await membership.getByRole('button', { name: '购买' }).click();
   const opened = () => readFile(join(computer.dir, 'opened'), 'utf8').catch(() => '');
-  await expect.poll(opened, { timeout: 10_000 }).toContain('&uid=260086000111');
+  await expect.poll(opened).toContain('&uid=260086000111');
   await fetch((await opened()).trim(), { method: 'POST' });
   await page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await membership.getByText('专业会员 · 连续包月').waitFor();

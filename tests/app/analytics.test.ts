@@ -11,8 +11,7 @@ setUpJourney();
 
 const events = () =>
   control.analyticsReports.map(({ cd = '{}', en, ...fields }) => ({ en, ...fields, ...(JSON.parse(cd) as object) }));
-const expectEvent = (fields: object) =>
-  expect.poll(events, { timeout: 10_000 }).toContainEqual(expect.objectContaining(fields));
+const expectEvent = (fields: object) => expect.poll(events).toContainEqual(expect.objectContaining(fields));
 
 async function switchAnalytics(isOn: boolean): Promise<void> {
   await page.getByRole('button', { name: '设置', exact: true }).click();
@@ -70,6 +69,6 @@ test('a script that differs from the expected one is not run', async () => {
   const file = join(computer.dir, 'installation/resources/services.json');
   await writeFile(file, (await readFile(file, 'utf8')).replaceAll(/("scriptSha256": ")\w+/g, '$1other'));
   await restartApp();
-  await expect.poll(() => computer.log(), { timeout: 10_000 }).toContain('校验值不符');
+  await expect.poll(() => computer.log()).toContain('校验值不符');
   expect(await page.evaluate(() => '_orvashsdk' in window)).toBe(false);
 });

@@ -100,5 +100,5 @@ test.runIf(process.platform === 'linux')('the embedded browser exits when the ap
   const isRunning = () => processesOf(join(computer.dataDir, 'pelvoDevuDebug/embedded-browser')).length > 0;
   expect(await isRunning()).toBe(true);
   process.kill(computer.pid, 'SIGKILL');
-  await expect.poll(isRunning, { timeout: 10_000 }).toBe(false);
+  await expect.poll(isRunning).toBe(false);
 });

@@ -72,16 +72,16 @@ test.runIf(process.platform === 'linux')('killing a busy app leaves no processes
   await approve(page);
   await fire('日报', '迟答 60 日报');
   for (const sleeper of ['sleep 4321', 'sleep 4322', 'sleep 4323']) {
-    await expect.poll(() => running(sleeper), { timeout: 10_000 }).not.toEqual([]);
+    await expect.poll(() => running(sleeper)).not.toEqual([]);
   }
   // Starts the artifact indexing, which begins after a short delay.
   const listArtifacts = () => page.evaluate(() => zarn.files.listConversationArtifacts());
   expect(await listArtifacts()).toMatchObject({ ok: true, indexing: { active: true } });
   await page.waitForTimeout(500);
 
-  await expect.poll(() => runningElsewhere().length, { timeout: 10_000 }).toBe(3);
+  await expect.poll(() => runningElsewhere().length).toBe(3);
   process.kill(computer.pid, 'SIGKILL');
-  await expect.poll(() => processesOf(computer.dir), { timeout: 5000 }).toEqual([]);
+  await expect.poll(() => processesOf(computer.dir)).toEqual([]);
   const users = join(computer.dataDir, 'pelvoDevuDebug/users');
   const release = holdFile(join(users, (await readdir(users))[0]!, 'unfinished-reports.json'));
   await startApp();
@@ -109,7 +109,7 @@ test('a question that the agent did not have yet waits in its task after a crash
   const kept = async () => readFile(join(users, (await readdir(users))[0]!, 'unsent-texts.json'), 'utf8');
   await expect.poll(kept).toContain('写年度总结');
   process.kill(computer.pid, 'SIGKILL');
-  await expect.poll(() => processesOf(computer.dir), { timeout: 5000 }).toEqual([]);
+  await expect.poll(() => processesOf(computer.dir)).toEqual([]);
   await startApp();
   await taskRow('写年度总结').click();
   await page.getByTestId('composer-queued').filter({ hasText: '写年度总结' }).waitFor();
@@ -129,7 +129,7 @@ test('an interrupted runtime extraction is completed on the next start', async (
 
   await writeFile(slow(), '');
   await startApp();
-  await expect.poll(() => running('--strip-components='), { timeout: 10_000 }).not.toEqual([]);
+  await expect.poll(() => running('--strip-components=')).not.toEqual([]);
   process.kill(computer.pid, 'SIGKILL');
   await rm(slow());
   await startApp();

@@ -74,7 +74,7 @@ function notification(text: string): Promise<Shown> {
 async function quitFromTray(): Promise<void> {
   const [tray] = await shownBy('yad');
   await tray!.choose('menu 1');
-  await expect.poll(() => existsSync(`/proc/${computer.pid}`), { timeout: 10_000 }).toBe(false);
+  await expect.poll(() => existsSync(`/proc/${computer.pid}`)).toBe(false);
 }
 
 /** Starts a task and closes the window until the task has ended. Returns its address and the notifications so far. */

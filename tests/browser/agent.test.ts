@@ -50,7 +50,7 @@ test('tabs off screen keep running, send no frames, and keep their forms', async
   await form.act('type', { ref: (await form.find('#name')).ref, text: '后台填写' });
   const before = await frames();
   const ticks = Number(await clock.text('#ticks'));
-  await expect.poll(async () => Number(await clock.text('#ticks')), { timeout: 5000 }).toBeGreaterThan(ticks + 10);
+  await expect.poll(async () => Number(await clock.text('#ticks'))).toBeGreaterThan(ticks + 10);
   expect(await frames()).toBe(before);
   expect((await clock.call('screenshot')).image.base64).toMatch(/^iVBOR/);
   expect(await page.getByRole('tab').count()).toBe(1);
@@ -58,7 +58,7 @@ test('tabs off screen keep running, send no frames, and keep their forms', async
   await openTask(otherConversation);
   await page.getByRole('button', { name: '展开工作区' }).click();
   await page.getByRole('tab', { name: '活动报名' }).click();
-  await expect.poll(frames, { timeout: 10_000 }).toBeGreaterThan(before);
+  await expect.poll(frames).toBeGreaterThan(before);
   expect(await form.find('#name')).toMatchObject({ value: '后台填写' });
   await openTask(home);
 });

@@ -78,7 +78,7 @@ test.runIf(existsSync(REPORT))(
   async () => {
     await tab.call('navigate', { url: urlOf(REPORT) });
     await tab.act('click', { ref: (await tab.find('a[href="sync-reader.js.html"]')).ref });
-    await expect.poll(async () => (await tab.call('state')).title, { timeout: 10_000 }).toContain('sync-reader.js');
+    await expect.poll(async () => (await tab.call('state')).title).toContain('sync-reader.js');
     await tab.act('press', { key: 'n' });
     expect(await tab.call('wait', { selector: '.highlighted' })).toMatchObject({ status: 200 });
   },

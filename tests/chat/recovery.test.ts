@@ -37,8 +37,8 @@ test('a stop rejected by the agent shows an error and the turn continues', async
 test.runIf(process.platform === 'linux')('a killed gateway restarts automatically', async () => {
   const before = await programOf('gateway');
   process.kill(before!.pid, 'SIGKILL');
-  await expect.poll(async () => (await programOf('gateway'))?.pid, { timeout: 8000 }).not.toBe(before!.pid);
-  await expect.poll(() => programOf('gateway'), { timeout: 8000 }).toBeDefined();
+  await expect.poll(async () => (await programOf('gateway'))?.pid).not.toBe(before!.pid);
+  await expect.poll(() => programOf('gateway')).toBeDefined();
 });
 
 test.runIf(process.platform === 'linux')('an agent that hangs is reported and can be restarted', async () => {

@@ -16,9 +16,9 @@ test.each([
     const titles = await page.getByTestId('chat-answer').locator('h3').allTextContents();
     return titles.map((title) => Number.parseInt(title, 10));
   };
-  await expect.poll(async () => (await sections()).length, { timeout: 10_000 }).toBeGreaterThan(10);
+  await expect.poll(async () => (await sections()).length).toBeGreaterThan(10);
   await page.reload();
-  await expect.poll(async () => (await sections())[0], { timeout: 10_000 }).toBe(1);
+  await expect.poll(async () => (await sections())[0]).toBe(1);
   // The last heading may be incomplete.
   const shown = (await sections()).slice(0, -1);
   expect(shown).toEqual(shown.map((_, index) => index + 1));

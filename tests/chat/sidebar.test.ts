@@ -74,7 +74,7 @@ test('a search is stopped, tried again and paged', async () => {
   await dialog().getByRole('button', { name: '重试' }).click();
   await dialog().getByRole('button', { name: '加载更多' }).waitFor();
   await dialog().getByRole('button', { name: '加载更多' }).click();
-  await expect.poll(() => page.getByTestId('search-hit').count(), { timeout: 10_000 }).toBe(100);
+  await expect.poll(() => page.getByTestId('search-hit').count()).toBe(100);
   await page.keyboard.press('Escape');
   await page.locator('button:focus').getByText('搜索').waitFor();
 });

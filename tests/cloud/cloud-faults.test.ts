@@ -79,7 +79,7 @@ test('a turn that is stopped during a silent handshake ends once, and the next t
   control.cloudAgent.nextHandshakes = ['silent'];
   const handshakes = control.cloudAgent.handshakes.length;
   const stopped = runTurn('慢慢讲');
-  await expect.poll(() => control.cloudAgent.handshakes.length, { timeout: 10_000 }).toBe(handshakes + 1);
+  await expect.poll(() => control.cloudAgent.handshakes.length).toBe(handshakes + 1);
   await page.evaluate(async () => {
     for (const { conversationId } of await zarn.chat.listOpenTurns()) await zarn.chat.abort(conversationId);
   });

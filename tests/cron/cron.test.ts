@@ -100,11 +100,9 @@ test('a removed task leaves only its meta, folder and list of runs behind, even 
   await taskRow('整点提醒').waitFor({ state: 'detached' });
   const tracesBesideRuns = async (text: string) =>
     (await tracesOf(text)).filter((path) => !path.endsWith('cron_runs.json'));
-  await expect.poll(() => tracesBesideRuns(task!.conversationId!), { timeout: 8000 }).toEqual([]);
+  await expect.poll(() => tracesBesideRuns(task!.conversationId!)).toEqual([]);
   for (const trace of ['喝水-5c1d', task!.id]) {
-    await expect
-      .poll(() => tracesBesideRuns(trace), { timeout: 8000 })
-      .toEqual([expect.stringMatching(/cron-job-meta\.json$/)]);
+    await expect.poll(() => tracesBesideRuns(trace)).toEqual([expect.stringMatching(/cron-job-meta\.json$/)]);
   }
   expect(await taskFolders()).toEqual(folders);
 });

@@ -73,9 +73,7 @@ test('a task is created in the dialog, and switched off and on', async () => {
     await card('晨报').getByRole('switch', { name: from }).click();
     await expect.poll(() => taskNamed('晨报')).toMatchObject({ enabled });
   }
-  await expect
-    .poll(() => control.analyticsReports.map(({ cd }) => cd).join(), { timeout: 10_000 })
-    .toContain('off_click');
+  await expect.poll(() => control.analyticsReports.map(({ cd }) => cd).join()).toContain('off_click');
 });
 
 test('a run shows in the history and leads to its conversation, where a question knows the task', async () => {
@@ -146,14 +144,12 @@ test('the agent creates a monthly task, which stays monthly when it is renamed',
   for (const shown of ['整理发票', '每月1日 09:00']) await approval.getByText(shown).first().waitFor();
   await approve(page, '会话内记住');
   await completed();
-  await expect.poll(() => taskNamed('整理发票'), { timeout: 10_000 }).toMatchObject({ source: 'chat', enabled: true });
+  await expect.poll(() => taskNamed('整理发票')).toMatchObject({ source: 'chat', enabled: true });
   // The agent doesn't ask again, so nobody has seen what this one does.
   await ask(page, '创建定时任务：清空回收站');
   await page.getByText('定时任务「清空回收站」由智能体创建或修改，尚未启用').waitFor();
   expect(await taskNamed('清空回收站')).toMatchObject({ enabled: false });
-  await expect
-    .poll(() => control.analyticsReports.map(({ cd }) => cd).join('\n'), { timeout: 10_000 })
-    .toMatch(/"aid":"create".*整理发票/);
+  await expect.poll(() => control.analyticsReports.map(({ cd }) => cd).join('\n')).toMatch(/"aid":"create".*整理发票/);
 
   await openTasksPage();
   await chooseFromCard('整理发票', '编辑');

@@ -147,7 +147,7 @@ test('files of equal name and size keep their own previews, and an edit is saved
   const copies = Object.entries(await downloads()).filter(([name]) => name.endsWith('报告.txt'));
   for (const [, path] of copies) if ((await readFile(path, 'utf8')) === '乙方版本') await writeFile(path, '改过了');
   await button('保存回云空间').click();
-  await expect.poll(() => cloudText('乙/报告.txt'), { timeout: 10_000 }).toBe('改过了');
+  await expect.poll(() => cloudText('乙/报告.txt')).toBe('改过了');
   expect(await cloudText("甲's/报告.txt")).toBe('甲方版本');
 });
 
@@ -159,7 +159,7 @@ test('a file is copied through a temporary copy, and deleted', async () => {
   await button('复制到这里').click();
   await card('已复制「旧稿.txt」到「全部文件 / 乙」').waitFor();
   expect(await cloudText('乙/旧稿.txt')).toBe('旧稿.txt的内容');
-  await expect.poll(downloads, { timeout: 10_000 }).not.toHaveProperty(['copy-tmp/旧稿.txt']);
+  await expect.poll(downloads).not.toHaveProperty(['copy-tmp/旧稿.txt']);
   await chooseForRow('旧稿.txt', '删除');
   await page.getByRole('dialog').locator(':focus').waitFor();
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();

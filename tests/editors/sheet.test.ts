@@ -188,7 +188,7 @@ test("the agent's rewrite of a picked cell appears in place, and a stale referen
   async function pickCell(y: number, expectedText: string) {
     await editor.pane.getByRole('button', { name: '评论' }).click();
     await editor.canvas.click({ position: { x: 150, y } });
-    await expect.poll(() => text.inputValue(), { timeout: 10_000 }).toBe(expectedText);
+    await expect.poll(() => text.inputValue()).toBe(expectedText);
   }
   await pickCell(90, '');
   await text.fill('写到一半');

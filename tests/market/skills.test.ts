@@ -174,7 +174,7 @@ test.runIf(process.platform === 'linux')('skills are added from a folder and a Z
   await audit('failed dependencies');
   await button('重试安装 from-zip 的依赖').click();
   const failures = async () => (await computer.log()).match(/ skill 依赖安装失败/g)?.length;
-  await expect.poll(failures, { timeout: 10_000 }).toBe(2);
+  await expect.poll(failures).toBe(2);
 
   await button('批量管理').click();
   for (const name of ['from-folder', 'from-zip']) await page.getByRole('checkbox', { name: `选择 ${name}` }).check();
