@@ -37,6 +37,12 @@ export function createEntryReader(deps: EntryReaderDeps) {
       return signal;
     },
 
+    /** Puts cached conversations first. Otherwise each would leave a full cache just before its turn. */
+    toCacheOrder(conversations: Conversation[]): Conversation[] {
+      const isCached = ({ id }: Conversation) => cache.has(id);
+      return [...conversations.filter(isCached), ...conversations.filter((each) => !isCached(each))];
+    },
+
     async readEntries(conversation: Conversation, isCancelled: CancelTest, signal: string | undefined) {
       const running = isRunning(conversation.id);
       const state = [conversation.updatedAt, deps.revisionOf?.(conversation.id), signal, running ? 'run' : 'idle'];

@@ -72,6 +72,17 @@ test('a history is read again only after it, the rejections or the user have cha
   expect(reads).toEqual([1, 2, 3, 4, 5, 5]);
 });
 
+test('a search that needs more than the cache holds reads only the rest again', async () => {
+  const long = (id: string) => [message(id, 1, { blocks: [{ type: 'text', text: 'x'.repeat(9_000_000) }] })];
+  const { service, state, request } = setUp({ a: long('a'), b: long('b'), c: long('c'), d: long('d') });
+  const reads = [];
+  for (let search = 0; search < 3; search += 1) {
+    await service.search(request);
+    reads.push(state.reads);
+  }
+  expect(reads).toEqual([4, 5, 6]);
+});
+
 test('a search is cancelled by its own id, a newer search or a change of user', async () => {
   const { service, state, request } = setUp({ a: [message('a', 1)] });
   const interruptions = [

@@ -58,7 +58,7 @@ const emptyResult = (cancelled: boolean): ChatSearchResult => ({
 
 /** Finds a keyword in stored messages. One request is active at a time: a new one cancels the one before. */
 export function createChatSearchService(deps: ChatSearchDeps) {
-  const { prepareCache, readEntries } = createEntryReader(deps);
+  const { prepareCache, toCacheOrder, readEntries } = createEntryReader(deps);
   let active: { requestId: string; cancelled: boolean } | undefined;
 
   function cancel(requestId?: string): void {
@@ -171,7 +171,7 @@ export function createChatSearchService(deps: ChatSearchDeps) {
       const { entries, failure } = await read(conversation, isCancelled, signal);
       return { entries: entries.length, hits: findHits(conversation.id, entries, keyword), failure };
     };
-    const { hits, scanned, failedIds } = await scan(run, conversations, hitsOf, progress.add);
+    const { hits, scanned, failedIds } = await scan(run, toCacheOrder(conversations), hitsOf, progress.add);
     progress.stop();
     if (isCancelled()) return cancelled({ scanned });
 

@@ -1,6 +1,6 @@
 import type { SearchTextEntry } from './hits.ts';
 
-const SEARCH_TEXT_CACHE_MAX_CONVERSATIONS = 4000;
+const SEARCH_TEXT_CACHE_MAX_CONVERSATIONS = 20_000;
 const SEARCH_TEXT_CACHE_MAX_CHARS = 32_000_000;
 
 /** The searchable text of the most recently used conversations. */
@@ -18,6 +18,7 @@ export function createSearchTextCache(
   }
 
   return {
+    has: (id: string): boolean => cached.has(id),
     get(id: string, stamp: string): SearchTextEntry[] | undefined {
       const item = cached.get(id);
       if (item?.stamp !== stamp) return undefined;
