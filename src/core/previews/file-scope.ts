@@ -55,9 +55,13 @@ export async function isReallyInside(scope: Omit<FileScope, 'admit'>, real: stri
 }
 
 /** Returns a refusal unless the path is a regular file within the size limit. */
-export async function refuseUnreadable(path: string, maxBytes: number): Promise<Refusal | undefined> {
+export async function refuseUnreadable(
+  path: string,
+  maxBytes: number,
+  tooLarge = '文件过大',
+): Promise<Refusal | undefined> {
   const found = await stat(path);
   // Reading a device or pipe might never finish.
   if (!found.isFile()) return { ok: false, error: '不是文件' };
-  return found.size > maxBytes ? { ok: false, error: '文件过大' } : undefined;
+  return found.size > maxBytes ? { ok: false, error: tooLarge } : undefined;
 }

@@ -1,10 +1,23 @@
-import { chmod, mkdir, mkdtemp, readFile, readdir, rename, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import {
+  chmod,
+  mkdir,
+  mkdtemp,
+  readFile,
+  readdir,
+  rename,
+  rm,
+  stat,
+  symlink,
+  truncate,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import systemPath, { join, win32 } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FolderRules, resolveWorkspaceFilePath } from '#core/workspaces';
 import { readWorkspaceEditorFile, writeWorkspaceEditorFile } from './editor-file.ts';
 import type { FileScope } from './file-scope.ts';
+import { OfficeReader } from './office/office-reader.ts';
 import { readWorkspacePreview } from './read-preview.ts';
 
 const PNG = Buffer.from('89504e470d0a1a0a0000', 'hex');
@@ -66,6 +79,16 @@ test('finds a file by name when the path is wrong, but never outside the roots',
     if (path.includes('plan')) throw new Error('rejected');
   };
   await expect(readWorkspacePreview({ ...scope, admit }, '/elsewhere/plan.md', log)).rejects.toThrow('rejected');
+});
+
+test('a workbook over the limit is refused before it is read', async () => {
+  await put('large.xlsx', '');
+  await truncate(join(home, 'work/large.xlsx'), 51 * 1024 * 1024);
+  const encodeOfficePreview = vi.fn();
+  const reader = new OfficeReader({ encoder: { encodeOfficePreview }, logOfficePreview: () => {} });
+  const request = { startedAt: performance.now(), signal: new AbortController().signal };
+  expect(await reader.readWorkspaceOfficePreview(scope, 'large.xlsx', request)).toEqual(failure('表格过大'));
+  expect(encodeOfficePreview).not.toHaveBeenCalled();
 });
 
 test('an editor can only overwrite the version that it read', async () => {

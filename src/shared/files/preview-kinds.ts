@@ -12,6 +12,8 @@ export const MAX_IMAGE_PREVIEW_BYTES = 30 * MIB;
 export const MAX_MEDIA_PREVIEW_BYTES = 100 * MIB;
 /** Applies to PDFs, office documents and the files of the editors. */
 export const MAX_BINARY_PREVIEW_BYTES = 64 * MIB;
+export const MAX_SPREADSHEET_PREVIEW_BYTES = 50 * MIB;
+export const SPREADSHEET_TOO_LARGE = '表格过大（超过 50 MiB），无法预览';
 
 export type FileType = {
   icon: 'text' | 'code' | 'sheet' | 'slides' | 'image' | 'media' | 'archive' | 'other';

@@ -1,7 +1,13 @@
 import { readFile, stat } from 'node:fs/promises';
 import { measureAsync } from '#core/base';
 import type { FilePreviewResult } from '#shared/files/files';
-import { MAX_BINARY_PREVIEW_BYTES, fileTypeOf, isOfficePreviewTarget } from '#shared/files/preview-kinds';
+import {
+  MAX_BINARY_PREVIEW_BYTES,
+  MAX_SPREADSHEET_PREVIEW_BYTES,
+  SPREADSHEET_TOO_LARGE,
+  fileTypeOf,
+  isOfficePreviewTarget,
+} from '#shared/files/preview-kinds';
 import { fileNameFromPath } from '#shared/files/preview-paths';
 import { withTimeout } from '#shared/lib/async';
 import { type FileScope, readInScope, refuseUnreadable } from '../file-scope.ts';
@@ -63,7 +69,10 @@ export class OfficeReader {
   async readWorkspaceOfficePreview(scope: FileScope, filePath: string, request: OfficeRequest) {
     const { viewer, mime } = fileTypeOf(filePath);
     const read = async (path: string): Promise<FilePreviewResult> => {
-      const refusal = await refuseUnreadable(path, MAX_BINARY_PREVIEW_BYTES);
+      const refusal =
+        viewer === 'xlsx'
+          ? await refuseUnreadable(path, MAX_SPREADSHEET_PREVIEW_BYTES, SPREADSHEET_TOO_LARGE)
+          : await refuseUnreadable(path, MAX_BINARY_PREVIEW_BYTES);
       if (refusal) return refusal;
       const pdf = viewer === 'docx' ? await this.#convert(path, request) : undefined;
       if (pdf?.length)

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { MAX_SPREADSHEET_PREVIEW_BYTES, SPREADSHEET_TOO_LARGE } from '#shared/files/preview-kinds';
 import type { PreviewWorkbook } from '#shared/workbook/preview-model';
 import { PreviewMessage } from '../preview-message.tsx';
 import { type ParseOutcome, parseInWorker } from './parse-in-worker.ts';
@@ -16,10 +17,9 @@ interface Props {
   onWorkbookApi?: (api: WorkbookApi) => void;
 }
 
-const MAX_SPREADSHEET_PREVIEW_BYTES = 50 * 1024 * 1024;
 const MESSAGES = {
   loading: '加载中…',
-  'too-large': '表格过大（超过 50 MiB），无法预览',
+  'too-large': SPREADSHEET_TOO_LARGE,
   'resource-limit': '表格结构超出预览限制',
   error: '表格无法预览',
 };
