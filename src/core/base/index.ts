@@ -28,6 +28,7 @@ export {
   type HttpResponse,
   type RequestOptions,
 } from './network/http.ts';
+export { Patience } from './network/patience.ts';
 export { directRoutes, type NetworkRoutes } from './network/routes.ts';
 export { mergeSystemCAIntoDefaultTrust, tlsOptions } from './network/trust.ts';
 export type { ServiceAddresses, ZoneAddresses } from './service-addresses.ts';

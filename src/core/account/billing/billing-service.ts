@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type AuditInput, type UserArea, type UserScope, formatError } from '#core/base';
+import { type AuditInput, Patience, type UserArea, type UserScope, formatError } from '#core/base';
 import { INSUFFICIENT_BALANCE_CODE, MEMBERSHIP_REQUIRED_MESSAGE, type RoundCostPush } from '#shared/account/billing';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
 import { throwTimeout, withTimeout } from '#shared/lib/async';
@@ -40,6 +40,7 @@ interface BilledUser {
 export class BillingService extends PointsAccount implements UserArea {
   readonly #costHandlers = new Set<Handler<RoundCostPush>>();
   readonly #pendingEndReports = new Set<Promise<void>>();
+  readonly #patience = new Patience();
   #user: BilledUser | undefined;
 
   async enter(scope: UserScope): Promise<void> {
@@ -88,11 +89,12 @@ export class BillingService extends PointsAccount implements UserArea {
     const context = { conversationId, requestId: interactionId };
     audit('started', { details: { kind, queryLength: query.length } });
 
-    const reply = await withTimeout(
+    const report = withTimeout(
       this.#report(user, interaction, 'NEW', query),
       START_REPORT_TIMEOUT_MS,
       throwTimeout('计费接口请求超时'),
-    ).catch((error: unknown) => {
+    );
+    const reply = await this.#patience.wait(report).catch((error: unknown) => {
       log.warn(`[billing] NEW 上报失败（fail-open 放行对话）: ${formatError(error)}`, context);
       audit('failed', { errorCode: 'REPORT_FAILED' });
     });
