@@ -7,7 +7,7 @@ import { nextCronFireAt } from '#shared/cron/cron-expression';
 import { renameWhenFree } from './rename.ts';
 
 const RUNS_FILE = 'cron_runs.json';
-const RUNS_KEPT = 500;
+const RUNS_KEPT = 20_000;
 const MINUTE_MS = 60_000;
 
 /** Timestamps are in epoch seconds. */

@@ -1,4 +1,4 @@
-import { readdir, rm, writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ChatMessage } from '#shared/chat/chat';
 import { markdownAnswer } from '../../dev/cloud/model-texts.ts';
@@ -6,6 +6,7 @@ import { readStoreData, serializeStoreData } from '../../src/core/frameworks/clo
 import { CLOUD_STORE_FILE } from '../../src/core/frameworks/cloud/store/store-file.ts';
 import type { TestComputer } from '../support/application.ts';
 import type { Row } from './measure.ts';
+import { userFolder } from './sessions.ts';
 import { slowestReply } from './slowest-reply.ts';
 import { AGENT_IS_READY, openApplication } from './windows.ts';
 
@@ -27,9 +28,7 @@ const TURN = `
 
 /** Measures how long a cloud turn blocks the core when the store is large. */
 export async function measureCloudStore(computer: TestComputer): Promise<Row[]> {
-  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
-  const path = join(users, (await readdir(users))[0]!, CLOUD_STORE_FILE);
-  await writeFile(path, serializeStoreData(largeStore()));
+  const path = await writeCloudStore(computer, CONVERSATIONS, TURNS);
   const { page, close } = await openApplication(computer);
   await page.timeWhen(AGENT_IS_READY);
   const figures: number[] = [];
@@ -44,20 +43,27 @@ export async function measureCloudStore(computer: TestComputer): Promise<Row[]> 
   return [{ what, unit: 'ms', figures, floor: 'when idle', floors, aim: { figure: 50 } }];
 }
 
-function largeStore() {
+/** Replaces the store of the user's cloud conversations. Returns its path. */
+export async function writeCloudStore(computer: TestComputer, conversations: number, turns: number): Promise<string> {
+  const path = join(await userFolder(computer), CLOUD_STORE_FILE);
+  await writeFile(path, serializeStoreData(storeOf(conversations, turns)));
+  return path;
+}
+
+function storeOf(conversations: number, turns: number) {
   const data = readStoreData();
-  for (let index = 0; index < CONVERSATIONS; index += 1) {
+  for (let index = 0; index < conversations; index += 1) {
     const id = `cloud-bench-${index}`;
     const message = (turn: number, role: ChatMessage['role'], text: string): ChatMessage => {
       return { id: `${turn}:${role}`, conversationId: id, role, blocks: [{ type: 'text', text }], createdAt: turn };
     };
-    const turns = Array.from({ length: TURNS }, (_, turn) => [
+    const messages = Array.from({ length: turns }, (_, turn) => [
       message(turn, 'user', `第 ${turn} 个问题`),
       message(turn, 'assistant', markdownAnswer(`第 ${turn} 个问题`, undefined)),
     ]);
     const externalKey = `desktop-${id}`;
     data.conversations.set(id, { id, externalKey, title: id, group: '云端', createdAt: 1, updatedAt: Date.now() });
-    data.messages.set(id, turns.flat());
+    data.messages.set(id, messages.flat());
   }
   return data;
 }

@@ -31,7 +31,7 @@ export async function openFileTree(computer: TestComputer): Promise<FileTree> {
   return tree;
 }
 
-async function writeFiles(folder: string, count: number, nameOf: (file: number) => string): Promise<void> {
+export async function writeFiles(folder: string, count: number, nameOf: (file: number) => string): Promise<void> {
   await mkdir(folder, { recursive: true });
   for (let start = 0; start < count; start += WRITE_BATCH_SIZE) {
     const batch = Array.from({ length: Math.min(WRITE_BATCH_SIZE, count - start) }, (_, index) =>

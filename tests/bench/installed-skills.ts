@@ -1,8 +1,9 @@
-import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { resolveDovrinSkillsDir } from '#core/skills';
 import type { TestComputer } from '../support/application.ts';
 import type { Row } from './measure.ts';
+import { userFolder } from './sessions.ts';
 import { openApplication } from './windows.ts';
 
 const RUNS = 7;
@@ -10,8 +11,7 @@ const SKILLS = 100;
 
 /** Measures the time from launch until the agent is connected. */
 export async function measureInstalledSkills(computer: TestComputer): Promise<Row[]> {
-  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
-  const skillsDir = resolveDovrinSkillsDir(join(users, (await readdir(users))[0]!));
+  const skillsDir = resolveDovrinSkillsDir(await userFolder(computer));
   const shelf = join(computer.dir, 'shelved-skills');
   const slugs = Array.from({ length: SKILLS }, (_, index) => `skill-${index}`);
   for (const slug of slugs) await writeSkill(join(shelf, slug), slug);
@@ -43,7 +43,7 @@ export async function measureInstalledSkills(computer: TestComputer): Promise<Ro
   ];
 }
 
-async function writeSkill(dir: string, slug: string): Promise<void> {
+export async function writeSkill(dir: string, slug: string): Promise<void> {
   await mkdir(dir, { recursive: true });
   await writeFile(
     join(dir, 'SKILL.md'),

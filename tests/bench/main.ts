@@ -1,4 +1,5 @@
 import { rmSync } from 'node:fs';
+import { parseArgs } from 'node:util';
 import { TestComputer } from '../support/application.ts';
 import { signIn } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
@@ -11,7 +12,9 @@ import { measureCloudStore } from './cloud-store.ts';
 import { measureConnectors } from './connectors.ts';
 import { measureConversation } from './conversation.ts';
 import { measureConversion } from './conversion.ts';
+import { HEAVY, SMALL, fillDataFolder } from './data-folder.ts';
 import { measureDrive } from './drive.ts';
+import { measureEveryday } from './everyday.ts';
 import { measureFolders } from './folders.ts';
 import { measureHistory } from './history.ts';
 import { measureInstalledSkills } from './installed-skills.ts';
@@ -65,12 +68,30 @@ const MEASURES: Record<string, Measure> = {
   connectors: measureConnectors,
   market: measureMarket,
   drive: measureDrive,
+  // Last, because it adds to the data folder.
+  everyday: measureEveryday,
 };
 
-const names = process.argv.slice(2);
-const unknown = names.find((name) => !(name in MEASURES));
+/** The others replace what is in the data folder, or don't depend on its size. */
+const ON_HEAVY_DATA = [
+  'start',
+  'at-rest',
+  'long-answer',
+  'reports',
+  'installed-skills',
+  'keystroke',
+  'sidebar',
+  'everyday',
+];
+
+const { values: options, positionals: names } = parseArgs({
+  allowPositionals: true,
+  options: { heavy: { type: 'boolean' } },
+});
+const available = options.heavy ? ON_HEAVY_DATA : Object.keys(MEASURES);
+const unknown = names.find((name) => !available.includes(name));
 if (unknown) {
-  console.error(`Unknown benchmark "${unknown}". Available: ${Object.keys(MEASURES).join(', ')}`);
+  console.error(`Unknown benchmark "${unknown}". Available: ${available.join(', ')}`);
   process.exit(1);
 }
 
@@ -84,15 +105,22 @@ process.on('exit', () => {
 });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1));
 
-const page = await computer.start();
-await signIn(page);
-await computer.closeWindow(page);
+await prepare(computer);
+// Its folder is in the first one's, and is removed with it.
+const heavy = options.heavy && (await TestComputer.create());
+if (heavy) {
+  await prepare(heavy);
+  console.log('Filling the data folders…');
+  await fillDataFolder(computer, SMALL);
+  await fillDataFolder(heavy, HEAVY);
+}
 
 const rows: Row[] = [];
-for (const name of names.length > 0 ? names : Object.keys(MEASURES)) {
+for (const name of names.length > 0 ? names : available) {
   console.log(`Measuring ${name}…`);
   try {
-    rows.push(...(await MEASURES[name]!(computer)));
+    const measured = await MEASURES[name]!(computer);
+    rows.push(...(heavy ? compare(await MEASURES[name]!(heavy), measured) : measured));
   } catch (error) {
     // The other figures took many minutes.
     console.error(error);
@@ -101,6 +129,22 @@ for (const name of names.length > 0 ? names : Object.keys(MEASURES)) {
 }
 console.log(`\n${formatTable(rows)}`);
 process.exit();
+
+async function prepare(each: TestComputer): Promise<void> {
+  const page = await each.start();
+  await signIn(page);
+  await each.closeWindow(page);
+}
+
+/** The figures of the small data folder are the floors of the heavy one. */
+function compare(onHeavy: Row[], onSmall: Row[]): Row[] {
+  return onHeavy.map((row, index) => ({
+    ...row,
+    floor: 'on a small data folder',
+    floors: onSmall[index]!.figures,
+    aim: { timesFloor: 1.5 },
+  }));
+}
 
 function kill({ pid }: { pid: number }): void {
   try {

@@ -1,13 +1,23 @@
-import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { JobTable } from '../../dev/agent/job-table.ts';
 import type { TestComputer } from '../support/application.ts';
 import type { Row } from './measure.ts';
 import type { PageTools } from './page-tools.ts';
+import { agentFolder } from './sessions.ts';
+import { timeUntil } from './time-until.ts';
 import { AGENT_IS_READY, openApplication } from './windows.ts';
 
 const RUNS = 7;
 const HOUR_MS = 3_600_000;
+
+/** What to do, and the condition that it is done. */
+export const OPEN_SCHEDULED = [
+  `location.hash = '#/automation'`,
+  `document.querySelector('[data-testid="task-card"]')`,
+] as const;
+export const OPEN_RUNS = [
+  `[...document.querySelectorAll('button')].find((each) => each.textContent === '全部运行记录').click()`,
+  `document.querySelector('[role="dialog"] li')`,
+] as const;
 
 /** Measures how the page of scheduled tasks and its run history grow with their content. */
 export async function measureScheduled(computer: TestComputer): Promise<Row[]> {
@@ -21,50 +31,41 @@ export async function measureScheduled(computer: TestComputer): Promise<Row[]> {
 }
 
 async function measureWith(computer: TestComputer, tasks: number, runs: number) {
-  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
-  const workspace = join(users, (await readdir(users))[0]!, 'rezuvevoviz');
-  fill(new JobTable(workspace), tasks, runs);
+  await fillJobTable(computer, tasks, runs);
 
   const { page, close } = await openApplication(computer);
   await page.timeWhen(AGENT_IS_READY);
-  // The core gives every new task a folder.
+  await waitForTaskFolders(page);
+  const times = { page: [] as number[], history: [] as number[] };
+  // The first run loads the page's code.
+  for (let run = 0; run <= RUNS; run += 1) {
+    // Without the saved list, the time includes the way to the gateway.
+    await page.evaluate(`localStorage.removeItem('zarn.scheduled-tasks')`);
+    const opening = await timeUntil(page, ...OPEN_SCHEDULED);
+    const history = await timeUntil(page, ...OPEN_RUNS);
+    await timeUntil(page, `location.hash = '#/'`, `document.querySelector('[data-testid="home-page"]')`);
+    if (run === 0) continue;
+    times.page.push(opening);
+    times.history.push(history);
+  }
+  await close();
+  await fillJobTable(computer, 0, 0);
+  return times;
+}
+
+/** The core gives every new task a folder. */
+export async function waitForTaskFolders(page: PageTools): Promise<void> {
   await page.evaluate(`(async () => {
     let changedAt = Date.now();
     zarn.cron.onChanged(() => (changedAt = Date.now()));
     await zarn.cron.list();
     while (Date.now() - changedAt < 3000) await new Promise((resolve) => setTimeout(resolve, 100));
   })()`);
-  const times = { page: [] as number[], history: [] as number[] };
-  // The first run loads the page's code.
-  for (let run = 0; run <= RUNS; run += 1) {
-    // Without the saved list, the time includes the way to the gateway.
-    await page.evaluate(`localStorage.removeItem('zarn.scheduled-tasks')`);
-    const opening = await timeOf(page, `location.hash = '#/automation'`, '[data-testid="task-card"]');
-    const button = `[...document.querySelectorAll('button')].find((each) => each.textContent === '全部运行记录')`;
-    const history = await timeOf(page, `${button}.click()`, '[role="dialog"] li');
-    await timeOf(page, `location.hash = '#/'`, '[data-testid="home-page"]');
-    if (run === 0) continue;
-    times.page.push(opening);
-    times.history.push(history);
-  }
-  await close();
-  fill(new JobTable(workspace), 0, 0);
-  return times;
 }
 
-async function timeOf(page: PageTools, action: string, selector: string): Promise<number> {
-  return page.evaluate(`(async () => {
-    await new Promise((resolve) => setTimeout(resolve, 200));
-    const start = performance.now();
-    ${action};
-    do await new Promise(requestAnimationFrame);
-    while (!document.querySelector('${selector}'));
-    await new Promise((resolve) => setTimeout(resolve));
-    return performance.now() - start;
-  })()`);
-}
-
-function fill(table: JobTable, tasks: number, runs: number): void {
+/** Replaces the gateway's tasks and runs. */
+export async function fillJobTable(computer: TestComputer, tasks: number, runs: number): Promise<void> {
+  const table = new JobTable(await agentFolder(computer));
   const now = Date.now();
   table.jobs = Array.from({ length: tasks }, (_, index) => ({
     id: `job-${index}`,

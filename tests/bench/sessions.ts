@@ -12,11 +12,17 @@ export interface ConversationSpec {
 /** The question, the answer and the final record. */
 export const RECORDS_PER_TURN = 3;
 
-/** Opens the signed-in user's session store. The agent loads it at startup. */
-export async function openSessions(computer: TestComputer): Promise<SessionStore> {
+/** The folder of the signed-in user's data. */
+export async function userFolder(computer: TestComputer): Promise<string> {
   const users = join(computer.dataDir, 'pelvoDevuDebug/users');
-  return new SessionStore(join(users, (await readdir(users))[0]!, 'rezuvevoviz'));
+  return join(users, (await readdir(users))[0]!);
 }
+
+/** The folder of the agent and its gateway in the user's data. */
+export const agentFolder = async (computer: TestComputer) => join(await userFolder(computer), 'rezuvevoviz');
+
+/** Opens the signed-in user's session store. The agent loads it at startup. */
+export const openSessions = async (computer: TestComputer) => new SessionStore(await agentFolder(computer));
 
 export const endOf = (turn: number) => `到此是第 ${turn} 轮。`;
 

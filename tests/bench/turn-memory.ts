@@ -1,11 +1,9 @@
-import { once } from 'node:events';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { delay } from '#shared/lib/async';
 import type { TestComputer } from '../support/application.ts';
+import { openInspected } from './core-inspector.ts';
 import type { Row } from './measure.ts';
-import { type PageTools, attachTo } from './page-tools.ts';
-import { AGENT_IS_READY, openApplication } from './windows.ts';
+import type { PageTools } from './page-tools.ts';
+import { AGENT_IS_READY } from './windows.ts';
 
 const FIRST = 100;
 const LAST = 1000;
@@ -18,18 +16,13 @@ export async function measureTurnMemory(computer: TestComputer): Promise<Row[]> 
   const { control } = computer.development.cloud;
   const { points } = control;
   control.points = 1_000_000;
-  const inspectPort = await findFreePort();
-  const { page, close } = await openApplication(computer, { NODE_OPTIONS: `--inspect-port=${inspectPort}` });
+  const { page, core, close } = await openInspected(computer);
   await page.timeWhen(AGENT_IS_READY);
-  // The core opens its inspector on this signal.
-  process.kill(computer.pid, 'SIGUSR1');
-  const core = await attachToCore(inspectPort);
 
   await runTurns(page, FIRST);
   const before = await heapMegabytes(core);
   await runTurns(page, LAST - FIRST);
   const after = await heapMegabytes(core);
-  // An attached inspector would keep the core from exiting.
   core.detach();
   await close();
   control.points = points;
@@ -70,23 +63,4 @@ async function heapMegabytes(core: PageTools): Promise<number> {
   // What only weak references and finalizers hold needs a second pass.
   for (let pass = 0; pass < 2; pass += 1) await core.send('HeapProfiler.collectGarbage');
   return (await core.send('Runtime.getHeapUsage')).usedSize / 1024 ** 2;
-}
-
-async function attachToCore(port: number): Promise<PageTools> {
-  for (;;) {
-    const targets = await fetch(`http://127.0.0.1:${port}/json/list`)
-      .then((reply) => reply.json())
-      .catch(() => []);
-    const [core] = targets as { webSocketDebuggerUrl: string }[];
-    if (core) return attachTo(core.webSocketDebuggerUrl);
-    await delay(50);
-  }
-}
-
-async function findFreePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  server.close();
-  return port;
 }
