@@ -61,12 +61,16 @@ async function openTasks(page: PageTools, frames: Stalls) {
     timeUntil(page, `const before = ${ANSWER}; ${linkTo(task)}.click()`, `${ANSWER} && ${ANSWER} !== before`);
   // The first one loads the page's code.
   await open(PLAN_TASK);
+  await delay(SETTLE_MS);
   const notes = await open(NOTES_TASK);
+  await delay(SETTLE_MS);
   await frames.take();
   await open(REPORTS_TASK);
   await delay(SETTLE_MS);
   const reportsFrame = await frames.take();
-  return { notes, reportsFrame, history: await open(HISTORY_TASK) };
+  const history = await open(HISTORY_TASK);
+  await delay(SETTLE_MS);
+  return { notes, reportsFrame, history };
 }
 
 /** Compares the composer with a bare text field. Both leave no text behind. */

@@ -72,17 +72,8 @@ const MEASURES: Record<string, Measure> = {
   everyday: measureEveryday,
 };
 
-/** The others replace what is in the data folder, or don't depend on its size. */
-const ON_HEAVY_DATA = [
-  'start',
-  'at-rest',
-  'long-answer',
-  'reports',
-  'installed-skills',
-  'keystroke',
-  'sidebar',
-  'everyday',
-];
+/** The others replace what is in the data folder, or its size doesn't matter to them. */
+const ON_HEAVY_DATA = ['start', 'at-rest', 'installed-skills', 'keystroke', 'sidebar', 'everyday'];
 
 const { values: options, positionals: names } = parseArgs({
   allowPositionals: true,
