@@ -11,6 +11,7 @@ import type { SentFiles } from './sent-files.ts';
 import { downloadMissing, type PhoneFilesDeps, withSavedCopies } from './user-files.ts';
 
 const MAX_ENDED_TURNS = 1000;
+const MAX_SENT_NAMES = 1000;
 
 export interface MirroredTurnsDeps extends MirrorContext {
   register: Pick<TurnRegister, 'begin' | 'get' | 'of'>;
@@ -25,6 +26,7 @@ export interface MirroredTurnsDeps extends MirrorContext {
 export class MirroredTurns {
   readonly #deps: MirroredTurnsDeps;
   readonly #ended = new BoundedMap<true>(MAX_ENDED_TURNS);
+  readonly #sentNames = new BoundedMap<true>(MAX_SENT_NAMES);
   /** The answer of each running turn so far. */
   readonly #answers = new Map<string, string>();
 
@@ -82,7 +84,7 @@ export class MirroredTurns {
     turn.own(() => this.#forget(taskId));
     if (syncInteractionId) reports.rememberLatestInteractionId({ conversationId, syncInteractionId, runId: taskId });
 
-    const files = withSavedCopies(this.#deps.files, signal.files ?? [], workspacePath);
+    const files = withSavedCopies(this.#deps.files, signal.files ?? [], this.#sentNames, workspacePath);
     const permissionProfile = applyClientPermission ? signal.permissionProfile : undefined;
     for (const event of mobileMirrorToChatStreamEvents({ ...signal, files, permissionProfile }, conversationId)) {
       emit(event);

@@ -212,7 +212,11 @@ test('photos of one name are not taken for the same saved copy', async () => {
     { url: join(dir, 'a.jpg') },
     { url: 'https://files/2' },
   ];
-  expect(events.find(({ type }) => type === 'message')).toMatchObject({ message: { blocks } });
+  const questions = () => events.filter(({ type }) => type === 'message');
+  expect(questions()).toMatchObject([{ message: { blocks } }]);
+  const next = { name: 'a.jpg', url: 'https://files/3' };
+  await send({ kind: 'user', taskId: 'next', text: '还有一张', files: [next] });
+  expect(questions().at(-1)).toMatchObject({ message: { blocks: [{ text: '还有一张' }, next] } });
 });
 
 test('a card stays until its answer is sent, and every other end of it is announced', async () => {

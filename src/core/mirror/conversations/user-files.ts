@@ -34,18 +34,29 @@ function isFreshFile(path: string): boolean {
   }
 }
 
-/** Points each file at the copy that the gateway's channel has saved, if there is one. */
-export function withSavedCopies(deps: PhoneFilesDeps, files: MobileFile[], workspacePath?: string): MobileFile[] {
+/**
+ * Points each file at the copy that the gateway's channel has saved, if there is one. `sentNames` holds the names of
+ * earlier files, and gets the new ones.
+ */
+export function withSavedCopies(
+  deps: PhoneFilesDeps,
+  files: MobileFile[],
+  sentNames: Map<string, true>,
+  workspacePath?: string,
+): MobileFile[] {
   if (files.length === 0) return files;
   const workspace = trustedFolder(deps, workspacePath);
   const folders = [...(workspace ? [join(workspace, PHONE_MEDIA_FOLDERS.ofTask)] : []), deps.channelMediaDir()];
   const names = files.map(safeName);
-  return files.map((file, index) => {
-    // A phone may give all its photos the same name. It can't be told which of them a copy is.
-    if (names.some((name, other) => name === names[index] && other !== index)) return file;
-    const copy = folders.map((folder) => join(folder, safeName(file))).find(isFreshFile);
+  // A phone may give all its photos the same name. It can't be told which of them a copy is.
+  const isUnique = (name: string) => !sentNames.has(name) && names.indexOf(name) === names.lastIndexOf(name);
+  const found = files.map((file) => {
+    const name = safeName(file);
+    const copy = isUnique(name) ? folders.map((folder) => join(folder, name)).find(isFreshFile) : undefined;
     return copy ? { ...file, url: copy, sourceUrl: file.url } : file;
   });
+  for (const name of names) sentNames.set(name, true);
+  return found;
 }
 
 /** Downloads the files that have no copy. Returns undefined if none of them arrived. Never rejects. */
