@@ -142,6 +142,25 @@ test('a changed copy is saved back to its file, also after that was renamed and 
   expect(await save('unchanged')).toMatchObject({ ok: true, name: '季报.txt' });
 });
 
+test('an upload that was interrupted replaces nothing that was saved elsewhere meanwhile', async () => {
+  const { service, stored } = await setUp();
+  const { id } = stored.addFile('日报.txt', '原文');
+  const opened = await service.download({ id, name: '日报.txt', use: 'open' });
+  if (!opened.ok) return expect.unreachable();
+  const save = () => service.upload({ path: opened.path, name: '日报.txt', parentId: 'root', overwrite: 'unchanged' });
+  const { drive } = cloud().control;
+  await writeFile(opened.path, '上午的修改');
+  drive.nextRangeFaults = ['lost-reply'];
+  expect(await save()).toMatchObject({ ok: true });
+  await writeFile(opened.path, '合上电脑之前的修改');
+  drive.nextRangeFaults = ['cut'];
+  const saved = save();
+  await expect.poll(() => drive.nextRangeFaults, { interval: 10 }).toEqual([]);
+  replace(stored, id, '晚上在家里的修改');
+  expect(await saved).toMatchObject({ ok: false, changedInDrive: true });
+  expect(await textAt(stored.contentFile(id))).toBe('晚上在家里的修改');
+});
+
 test('changes made here and elsewhere are both kept, and the user hears of the ones they do not see', async () => {
   const { service, stored } = await setUp();
   const { id } = stored.addFile('预算.txt', '原文');

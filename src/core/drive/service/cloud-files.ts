@@ -103,14 +103,17 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     const copy = await copies.at(filePath).catch(() => undefined);
     let place: DrivePlace = { parentId: input.parentId, fileName };
     if (typeof input.overwrite === 'string' && copy) place = await findOriginal(provider, copy, place);
-    const conflict = input.overwrite === 'unchanged' ? await findConflict(provider, copy, place) : undefined;
+    const checkVersion = async (sentBytes?: number) =>
+      input.overwrite === 'unchanged' ? findConflict(provider, copy, place, sentBytes) : undefined;
+    const conflict = await checkVersion();
     if (conflict) return conflict;
     const emit = createProgressEmitter(options, 'upload', textOf(input.transferId), place.fileName);
     const file = await stat(filePath).catch(() => undefined);
     const total = file?.size ?? null;
     emit(0, total);
     const overwrite = Boolean(input.overwrite);
-    const request = { dirName: DRIVE_UPLOAD_FOLDER_NAME, filePath, ...place, overwrite, signal };
+    const checkBeforeRetry = () => checkVersion(file?.size);
+    const request = { dirName: DRIVE_UPLOAD_FOLDER_NAME, filePath, ...place, overwrite, signal, checkBeforeRetry };
     const result = await write('上传', (access) =>
       uploader.upload(access, { ...request, onProgress: (bytes) => emit(bytes, total) }),
     );

@@ -28,16 +28,20 @@ export async function findOriginal(provider: DriveProvider, copy: LocalCopy, pla
   return (await isAt(current)) ? current : place;
 }
 
-/** Returns why an upload would replace something else than the version that the copy was made from. */
+/**
+ * Returns why an upload would replace something else than the version that the copy was made from. `sentBytes` is the
+ * size of the copy if it may have been stored already, by a request whose reply was lost.
+ */
 export async function findConflict(
   provider: DriveProvider,
   copy: LocalCopy | undefined,
   place: DrivePlace,
+  sentBytes?: number,
 ): Promise<DriveFailure | undefined> {
   const replaced = await findIn(provider, place);
   if ('error' in replaced) return refuse(replaced.error);
   if (replaced.id === null) return undefined;
   const version = replaced.id === copy?.id && (await provider.file(replaced.id));
-  if (version && isSameVersion(copy.version, version)) return undefined;
+  if (version && (isSameVersion(copy.version, version) || version.size === sentBytes)) return undefined;
   return { ...refuse('云空间里的文件已被修改，未覆盖'), changedInDrive: true };
 }

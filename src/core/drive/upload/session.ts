@@ -21,6 +21,7 @@ const UPLOAD_CONTROL_TIMEOUT_MS = 30_000;
 /** Over 12 seconds, because the network needs some time to come back after a sleep. */
 const UPLOAD_SEND_RETRIES = 5;
 const UPLOAD_SEND_RETRY_MS = 400;
+const CHANGED_IN_DRIVE = 'CHANGED_IN_DRIVE';
 const TAG = '[cloud-drive-upload]';
 
 export interface DriveAccess {
@@ -38,6 +39,8 @@ type Request = Pick<DriveRequestSpec, 'method' | 'url' | 'fileRange' | 'onBytes'
   headers?: Record<string, string>;
   json?: object;
   timeoutMs?: number;
+  /** The computer may have slept since the last attempt. */
+  checkBeforeRetry?(): Promise<WriteFailure | undefined>;
 };
 
 /** The requests of one write operation. Those of an upload, which has a signal, are retried. */
@@ -76,7 +79,13 @@ export class WriteSession {
     return response;
   }
 
-  #send({ json, headers, timeoutMs = UPLOAD_CONTROL_TIMEOUT_MS, ...request }: Request): Promise<DriveResponse> {
+  #send({
+    json,
+    headers,
+    timeoutMs = UPLOAD_CONTROL_TIMEOUT_MS,
+    checkBeforeRetry: _,
+    ...request
+  }: Request): Promise<DriveResponse> {
     const authorization = formatDriveAuthorization(this.#token, this.#access.authScheme);
     const spec = {
       ...request,
@@ -95,10 +104,13 @@ export class WriteSession {
     for (let attempt = 0; ; attempt += 1) {
       signal.throwIfAborted();
       try {
+        const refusal = attempt > 0 ? await request.checkBeforeRetry?.() : undefined;
+        if (refusal) throw new ZarnError(refusal.error, refusal.changedInDrive ? CHANGED_IN_DRIVE : 'NOT_CHECKED');
         return await this.#send(request);
       } catch (error) {
         // The message can't tell a cancellation, since Node also calls a cut connection "aborted".
-        if (signal.aborted || errorCode(error) === 'FILE_CHANGED') throw error;
+        const code = errorCode(error);
+        if (signal.aborted || code === 'FILE_CHANGED' || code === CHANGED_IN_DRIVE) throw error;
         if (attempt === UPLOAD_SEND_RETRIES) {
           this.warn(`${label}连续失败 ${attempt + 1} 次（${errorMessage(error)}），放弃`);
           throw error;
@@ -144,5 +156,10 @@ function describeDriveErrorBody(body: string): string {
 }
 
 export function failure(error: unknown): WriteFailure {
-  return { ok: false, error: failureText(error), ...(isConnectError(error) && { networkError: true }) };
+  return {
+    ok: false,
+    error: failureText(error),
+    ...(isConnectError(error) && { networkError: true }),
+    ...(errorCode(error) === CHANGED_IN_DRIVE && { changedInDrive: true }),
+  };
 }

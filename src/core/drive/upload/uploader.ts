@@ -28,6 +28,8 @@ interface Upload {
   fileName: string;
   overwrite?: boolean;
   signal: AbortSignal;
+  /** Returns why an interrupted upload must not go on. */
+  checkBeforeRetry?(): Promise<WriteFailure | undefined>;
   onProgress?(uploadedBytes: number): void;
 }
 
@@ -84,7 +86,7 @@ async function uploadFile(session: WriteSession, upload: Upload, onOpened: (url:
 
 async function sendFile(
   session: WriteSession,
-  { filePath: path, overwrite, onProgress }: Upload,
+  { filePath: path, overwrite, checkBeforeRetry, onProgress }: Upload,
   { size, mtimeMs }: Stats,
   folderId: string,
   fileName: string,
@@ -115,6 +117,7 @@ async function sendFile(
       fileRange: size > 0 ? { path, start, end, mtimeMs } : undefined,
       onBytes: (sent) => onProgress?.(start + sent),
       timeoutMs: RANGE_TIMEOUT_MS,
+      checkBeforeRetry,
     });
     if (!isOk(response)) return fail(response, '上传文件内容');
     if (end + 1 < size) continue;
