@@ -8,23 +8,27 @@ import type { StoreContext } from './context.ts';
 
 /** Attaches to turns that started before this window opened, for example before a reload. */
 export async function joinOpenTurns(context: StoreContext): Promise<void> {
-  const { zarn, get, user, warn } = context;
+  const { zarn, user, warn } = context;
   const { signal } = user;
   try {
     const turns = await zarn.chat.listOpenTurns();
     if (signal.aborted) return;
-    for (const turn of turns) {
-      const run = get().runs[turn.conversationId];
-      // A listed card doesn't name its turn, so it may have opened a run that nothing can be matched to.
-      const isNameless = isRunActive(run) && run.joinedMidway && !run.runId;
-      if (!run || isNameless) join(context, turn);
-    }
+    for (const turn of turns) join(context, turn);
   } catch (error) {
     warn(`进行中的任务读取失败：${errorMessage(error)}`);
   }
 }
 
-function join({ set, runs }: StoreContext, { conversationId, runId, startedAt, text, isAskedHere }: OpenTurn): void {
+function join(
+  { get, set, runs }: StoreContext,
+  { conversationId, runId, startedAt, text, isAskedHere }: OpenTurn,
+): void {
+  const run = get().runs[conversationId];
+  // A listed card doesn't name its turn, so it may have opened a run that nothing can be matched to.
+  const isNameless = isRunActive(run) && run.joinedMidway && !run.runId;
+  // An event may have opened the turn's run before this, but says nothing about its beginning.
+  const opened = run?.joinedMidway && run.runId === runId ? run : undefined;
+  if (run && !isNameless && !opened) return;
   const question: ChatMessage = {
     id: userMessageIdForRunId(runId),
     conversationId,
@@ -38,17 +42,7 @@ function join({ set, runs }: StoreContext, { conversationId, runId, startedAt, t
     if (shown.some(({ id }) => id === question.id)) return {};
     return { messages: { ...messages, [conversationId]: [...shown, question] } };
   });
-  runs.change(
-    conversationId,
-    newRun({
-      conversationId,
-      runId,
-      userMessageId: question.id,
-      userText: textFromMessage(question),
-      isAskedHere,
-      status: 'running',
-      startedAt,
-      joinedMidway: true,
-    }),
-  );
+  const beginning = { userText: textFromMessage(question), isAskedHere, startedAt };
+  const started = { conversationId, runId, userMessageId: question.id, status: 'running', joinedMidway: true } as const;
+  runs.change(conversationId, opened ? { ...opened, ...beginning } : newRun({ ...started, ...beginning }));
 }

@@ -64,6 +64,23 @@ describe('a turn', () => {
     expect(shownTurns(reloaded.state().messages[id], undefined)).toEqual(live);
   });
 
+  it('is joined whole after a reload, even if its next event comes first and the agent has stored nothing', async () => {
+    const { core, state, id } = await openTask();
+    await state().sendMessage('有哪些文件？');
+    const turn = core.lastTurn(id);
+    core.historyOf(id).length = 0;
+    await vi.advanceTimersByTimeAsync(5000);
+
+    const opening = openWindow(core);
+    turn.emit({ type: 'tool', phase: 'start', toolCallId: 't', toolName: 'list', input: {} });
+    const reloaded = await opening;
+    const run = reloaded.state().runs[id];
+    expect(run).toMatchObject({ isAskedHere: true, startedAt: turn.startedAt });
+    expect(shownTurns(reloaded.state().messages[id], run)).toMatchObject([
+      { question: '有哪些文件？', tools: [{ name: 'list' }] },
+    ]);
+  });
+
   it('comes after the earlier ones even if the clock was set back', async () => {
     const { core, state, id } = await openTask();
     for (const question of ['一', '二']) {
