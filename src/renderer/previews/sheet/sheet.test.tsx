@@ -172,3 +172,33 @@ test('a combined chart draws each series in its own way and on its own axis', ()
   const [, start, end] = /d="M[\d.]+ ([\d.]+)L[\d.]+ ([\d.]+)" fill="none"/.exec(svg)!.map(Number);
   expect(start! - end!).toBeGreaterThan(100);
 });
+
+test('labels and colours of single points are shown, and areas without a fill are not', () => {
+  const series = (name: string, values: number[], look: string) => {
+    const points = values.map((value, index) => `<pt idx="${index}"><v>${value}</v></pt>`).join('');
+    return `<ser><tx><v>${name}</v></tx>${look}<val><formatCode>0.0%</formatCode>${points}</val></ser>`;
+  };
+  const solid = (color: string) => `<spPr><solidFill><srgbClr val="${color}"/></solidFill></spPr>`;
+  const written = '<dLbl><idx val="0"/><tx><rich><p><r><t>最高</t></r></p></rich></tx><showVal val="1"/></dLbl>';
+  const removed = '<dLbl><idx val="1"/><delete val="1"/></dLbl>';
+  const xml = `<chart><plotArea><barChart><grouping val="stacked"/>
+    ${series('占位', [0.5, 0.5, 0.5], '<spPr><noFill/></spPr>')}
+    ${series(
+      '金额',
+      [0.1, 0.2, 0.3],
+      `${solid('112233')}<dPt><idx val="2"/>${solid('FFEEDD')}</dPt><dLbls>${written}${removed}<showVal val="1"/></dLbls>`,
+    )}</barChart></plotArea></chart>`;
+  const chart = { id: '', anchor: ANCHOR, ...parseChart(xml, []) };
+  const svg = renderToStaticMarkup(<WorkbookChart chart={chart} style={{ width: 400, height: 300 }} />);
+  const fills = [...svg.matchAll(/<path d="M[^"]*Z" fill="([^"]*)"/g)].map(([, fill]) => fill);
+  expect(fills).toEqual(['none', '#112233', '#FFEEDD']);
+  // Dark text can be read on a light bar only.
+  const labels = [...svg.matchAll(/text-anchor="middle" fill="(#\w+)">([^<]*)</g)].map(([, fill, text]) => [
+    text,
+    fill,
+  ]);
+  expect(labels).toEqual([
+    ['最高', '#fff'],
+    ['30.0%', '#333'],
+  ]);
+});

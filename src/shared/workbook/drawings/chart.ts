@@ -1,6 +1,7 @@
 import { isDateFormat, safeNumberFormat } from '../number-format.ts';
 import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from '../package/xml.ts';
 import { type ThemePalette, chartAccentColors, isHexColor } from '../theme.ts';
+import { SeriesLabelReader, labelFlag } from './series-labels.ts';
 import { type CellSource, MAX_CHART_POINTS, type SeriesReferences, hydrateChartSeries } from './series.ts';
 import type { ChartDataLabels, ChartPlot, ChartSeries, SheetChartModel } from './types.ts';
 
@@ -9,13 +10,19 @@ type Chart = Omit<SheetChartModel, 'id' | 'anchor'>;
 /** The series between one pair of axes that are drawn alike. */
 interface ParsedPlot extends ChartPlot {
   axes: string;
+  /** The points of a scatter chart may be joined. */
+  hasLines?: boolean;
+  labels?: ChartDataLabels;
 }
 
 interface ParsedSeries {
   plot?: ParsedPlot;
   series: ChartSeries;
   references: SeriesReferences;
+  labels: SeriesLabelReader;
   hasFill: boolean;
+  /** The number of the point whose own look is being read. */
+  point: number;
 }
 
 const CHART_TYPES = new Map<string, Chart['type']>([
@@ -31,12 +38,6 @@ const CHART_TYPES = new Map<string, Chart['type']>([
   ['ofPieChart', 'pie'],
   ['doughnutChart', 'pie'],
 ]);
-const LABEL_FLAG_ELEMENTS = new Map<string, keyof ChartDataLabels>([
-  ['showSerName', 'showSeriesName'],
-  ['showCatName', 'showCategoryName'],
-  ['showVal', 'showValue'],
-  ['showPercent', 'showPercent'],
-]);
 const LEGEND_POSITIONS = new Map<string | undefined, Chart['legendPosition']>([
   ['b', 'bottom'],
   ['t', 'top'],
@@ -46,7 +47,7 @@ const LEGEND_POSITIONS = new Map<string | undefined, Chart['legendPosition']>([
 /** What Excel shows for a title that the author has left as it was. */
 const DEFAULT_TITLE = '图表标题';
 /** Parts of a series that have texts and colours of their own. */
-const DECORATIONS = ['dLbls', 'trendline', 'errBars', 'effectLst', 'extLst'];
+const DECORATIONS = ['dLbls', 'dPt', 'trendline', 'errBars', 'effectLst', 'extLst'];
 
 export function parseChart(xml: string, palette: ThemePalette, source?: CellSource): Chart {
   const chart: Chart = { type: 'line', legendPosition: 'right', colors: chartAccentColors(palette), series: [] };
@@ -70,21 +71,32 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
       if (name.endsWith('Chart')) {
         plot = { type: attributes.barDir === 'bar' ? 'bar' : (CHART_TYPES.get(name) ?? 'line'), axes: '' };
       } else if (plot && parents.at(-1)?.endsWith('Chart')) readPlotSetting(plot, name, attributes.val);
-      if (name === 'ser') parsed.push({ plot, series: { categories: [], values: [] }, references: {}, hasFill: false });
-      else if (name === 'cat') categoryFormat = '';
+      const isLabel = parents.includes('ser') && (name === 'dLbls' || parents.includes('dLbls'));
+      if (isLabel) parsed.at(-1)!.labels.open(name, attributes, parents);
+      else if (plot && parents.at(-1) === 'dLbls') plot.labels = { ...plot.labels, ...labelFlag(name, attributes) };
+      if (name === 'ser') {
+        const series: ChartSeries = { categories: [], values: [] };
+        if (plot?.hasLines === false) series.hidden = { line: true };
+        parsed.push({ plot, series, references: {}, labels: new SeriesLabelReader(), hasFill: false, point: 0 });
+      } else if (name === 'cat') categoryFormat = '';
       else if (name === 'date1904') isDate1904 = !isXmlFalse(attributes.val);
       else if (name === 'valAx') valueAxes++;
+      else if (name === 'orientation' && attributes.val === 'maxMin' && !parents.includes('valAx'))
+        chart.isReversed = true;
       else if (name === 'title' && parents.at(-1) === 'chart') hasAutomaticTitle = true;
       else if (name === 'tx' && parents.at(-1) === 'title' && parents.at(-2) === 'chart') hasAutomaticTitle = false;
       else if (name === 'autoTitleDeleted' && isXmlTrue(attributes.val)) hasAutomaticTitle = false;
       else if (name === 'pt') point = Number(attributes.idx) || 0;
-      else if (name === 'srgbClr' && parents.includes('spPr')) readColor(openSeries(parents), attributes.val, parents);
+      else if (parents.includes('dPt')) readPointLook(parsed.at(-1)!, name, attributes.val, parents);
+      else readLook(openSeries(parents), name, attributes.val, parents);
     },
     close(name, content, parents) {
       const text = content.trim();
       const isTitle = name !== 'f' && parents.includes('title');
-      if (name === 'formatCode' && parents.includes('val') && text.endsWith('%'))
-        parsed.at(-1)!.series.isPercent = true;
+      if (parents.includes('ser') && parents.includes('dLbls')) parsed.at(-1)!.labels.close(name, content, parents);
+      if (name === 'formatCode' && (parents.includes('val') || parents.includes('yVal')) && text !== 'General') {
+        parsed.at(-1)!.series.format = text;
+      }
       if (name === 'formatCode' && parents.includes('cat')) categoryFormat = text;
       if (!['t', 'v', 'f'].includes(name) || !(isTitle ? content : text)) return;
       if (isTitle) {
@@ -110,9 +122,14 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
   });
 
   if (plot) Object.assign(chart, kindOf(plot));
-  const isCombined = new Set(parsed.map((each) => each.plot)).size > 1 && chart.type !== 'scatter';
+  const hasSeveralPlots = new Set(parsed.map((each) => each.plot)).size > 1;
+  const isCombined = hasSeveralPlots && chart.type !== 'scatter';
   for (const { plot: own, series } of isCombined ? parsed : []) {
     if (own) series.plot = { ...combinedKindOf(own), hasSecondAxis: own.axes !== parsed[0]!.plot?.axes };
+  }
+  const hasOwnLabels = hasSeveralPlots || parsed.some(({ labels }) => labels.labels);
+  for (const { plot: own, series, labels } of hasOwnLabels ? parsed : []) {
+    series.labels = labels.labels ?? { flags: own?.labels ?? {}, points: {} };
   }
   chart.series = parsed.map(({ series, references }) => {
     try {
@@ -138,21 +155,54 @@ function readPlotSetting(plot: ParsedPlot, name: string, val: string | undefined
   else if (name === 'grouping' && val === 'stacked') plot.stacking = 'values';
   else if (name === 'grouping' && val === 'percentStacked') plot.stacking = 'percent';
   else if (name === 'axId') plot.axes += ` ${val}`;
+  else if (name === 'scatterStyle') plot.hasLines = val !== 'marker' && val !== 'none';
 }
 
-function readSetting(chart: Chart, name: string, { val }: XmlAttributes): void {
-  const flag = LABEL_FLAG_ELEMENTS.get(name);
+function readSetting(chart: Chart, name: string, attributes: XmlAttributes): void {
+  const { val } = attributes;
+  const flags = labelFlag(name, attributes);
   if (name === 'legendPos') chart.legendPosition = LEGEND_POSITIONS.get(val) ?? 'none';
   else if (name === 'delete' && isXmlTrue(val)) delete chart.dataLabels;
-  else if (flag && !isXmlFalse(val)) chart.dataLabels = { ...chart.dataLabels, [flag]: true };
+  else if (name === 'dispBlanksAs' && val === 'span') chart.joinsGaps = true;
+  else if (Object.keys(flags).length > 0) chart.dataLabels = { ...chart.dataLabels, ...flags };
+}
+
+const isLineKind = (plot: ParsedPlot | undefined) => plot?.type === 'line' || plot?.type === 'scatter';
+
+function readLook(
+  current: ParsedSeries | undefined,
+  name: string,
+  val: string | undefined,
+  parents: readonly string[],
+): void {
+  if (!current) return;
+  const { series, plot } = current;
+  const [holder, owner] = [parents.at(-1), parents.at(-2)];
+  if (name === 'srgbClr' && parents.includes('spPr')) readColor(current, val, parents);
+  else if (isLineKind(plot)) {
+    if (name === 'noFill' && holder === 'ln' && !parents.includes('marker'))
+      series.hidden = { ...series.hidden, line: true };
+    if (name === 'symbol' && val === 'none') series.hidden = { ...series.hidden, points: true };
+  } else if (name === 'noFill' && holder === 'spPr' && owner === 'ser') {
+    series.color = 'none';
+    current.hasFill = true;
+  }
 }
 
 /** An outline doesn't replace the fill: bars with a white outline would be invisible. */
-function readColor(current: ParsedSeries | undefined, color: string | undefined, parents: readonly string[]): void {
+function readColor(current: ParsedSeries, color: string | undefined, parents: readonly string[]): void {
   const isOutline = parents.includes('ln');
-  if (!current || !isHexColor(color) || (isOutline && current.hasFill)) return;
+  if (!isHexColor(color) || (isOutline && current.hasFill)) return;
   current.series.color = `#${color.toUpperCase()}`;
   current.hasFill ||= !isOutline;
+}
+
+function readPointLook(current: ParsedSeries, name: string, val: string | undefined, parents: readonly string[]): void {
+  if (name === 'idx') current.point = Number(val);
+  if (!parents.includes('spPr') || parents.includes('ln') || parents.includes('marker')) return;
+  const color =
+    name === 'noFill' ? 'none' : name === 'srgbClr' && isHexColor(val) ? `#${val.toUpperCase()}` : undefined;
+  if (color) current.series.pointColors = { ...current.series.pointColors, [current.point]: color };
 }
 
 function seriesField(parents: readonly string[]): keyof SeriesReferences | undefined {

@@ -39,9 +39,16 @@ export interface ChartSeries {
   name?: string;
   categories: (string | undefined)[];
   values: (number | undefined)[];
+  /** "none" for areas that only lift others, as in a waterfall chart. */
   color?: string;
-  /** The file shows the values as percentages. */
-  isPercent?: true;
+  /** The colours of single points, by their number. */
+  pointColors?: Record<number, string>;
+  /** The number format of the values, unless it is the general one. */
+  format?: string;
+  /** Only in a chart whose series are not all labelled alike. */
+  labels?: SeriesLabels;
+  /** A line or scatter chart may show only the points of a series, or only its labels. */
+  hidden?: { line?: true; points?: true };
   /** Only in a chart that combines several kinds. */
   plot?: ChartPlot & { hasSecondAxis: boolean };
 }
@@ -49,6 +56,13 @@ export interface ChartSeries {
 export type ChartDataLabels = Partial<
   Record<'showSeriesName' | 'showCategoryName' | 'showValue' | 'showPercent', true>
 >;
+
+export interface SeriesLabels {
+  flags: ChartDataLabels;
+  format?: string;
+  /** By the number of a point: what its author has written, or flags of its own. */
+  points: Record<number, string | ChartDataLabels>;
+}
 
 export interface SheetChartModel extends ChartPlot {
   id: string;
@@ -59,6 +73,10 @@ export interface SheetChartModel extends ChartPlot {
   secondAxisTitle?: string;
   legendPosition: 'right' | 'left' | 'top' | 'bottom' | 'none';
   dataLabels?: ChartDataLabels;
+  /** The categories run from right to left, or from top to bottom. */
+  isReversed?: true;
+  /** Lines go on over missing values. */
+  joinsGaps?: true;
   /** For series without a colour of their own. */
   colors: string[];
   series: ChartSeries[];

@@ -1,20 +1,17 @@
-import {
-  categoryCenter,
-  categoryPoint,
-  clusteredCategoryBand,
-  formatChartDataLabel,
-  linearPosition,
-} from './geometry.ts';
+import { categoryCenter, categoryPoint, clusteredCategoryBand, linearPosition } from './geometry.ts';
 import {
   type Box,
   type ChartPart,
   type PreviewChart,
   chartParts,
   fitText,
+  hasLabels,
   isBars,
   isPlottable,
   isStacked,
   placedPoints,
+  pointLabel,
+  readableOn,
   seriesColor,
   textWidth,
   valueAxis,
@@ -62,7 +59,7 @@ export function AxisPlot({ chart, box }: { chart: PreviewChart; box: Box }) {
         </text>
       )}
       {chart.secondAxisTitle && (
-        <text transform={`translate(${box.right - 10} ${(area.top + area.bottom) / 2}) rotate(90)`} textAnchor="middle">
+        <text transform={`translate(${box.right - 16} ${(area.top + area.bottom) / 2}) rotate(90)`} textAnchor="middle">
           {fitText(chart.secondAxisTitle, area.bottom - area.top)}
         </text>
       )}
@@ -71,10 +68,18 @@ export function AxisPlot({ chart, box }: { chart: PreviewChart; box: Box }) {
           {fitText(bottomTitle, area.right - area.left)}
         </text>
       )}
-      {frame.parts.map((part) =>
-        part.indexes.map((index, place) => (
-          <Series key={index} frame={frame} part={part} place={place} color={seriesColor(chart, index)} />
-        )),
+      {[Series, Labels].map((Layer) =>
+        frame.parts.map((part) =>
+          part.indexes.map((index, place) => (
+            <Layer
+              key={`${Layer.name}${index}`}
+              frame={frame}
+              part={part}
+              place={place}
+              color={seriesColor(chart, index)}
+            />
+          )),
+        ),
       )}
     </>
   );
@@ -122,14 +127,15 @@ function buildFrame(chart: PreviewChart, box: Box) {
   };
   const across = [area.left, area.right] as const;
   const upwards = [area.bottom, area.top] as const;
-  const [categoryRange, valueRange] = isHorizontal ? [upwards, across] : [across, upwards];
+  const [forwards, valueRange] = isHorizontal ? [upwards, across] : [across, upwards];
+  const categoryRange = chart.isReversed ? ([forwards[1], forwards[0]] as const) : forwards;
   const positionOn = (axis: typeof values) => (value: number) =>
     linearPosition(value, axis.minimum, axis.maximum, ...valueRange);
   const valueAt = positionOn(values);
   const secondValueAt = positionOn(secondValues ?? values);
   const xAt = (value: number) => linearPosition(value, xValues!.minimum, xValues!.maximum, ...across);
   const categoryAt = (index: number) =>
-    (type === 'line' || type === 'area' ? categoryPoint : categoryCenter)(index, count, ...categoryRange);
+    (type === 'area' ? categoryPoint : categoryCenter)(index, count, ...categoryRange);
 
   // When the names don't fit side by side, only every nth is shown.
   const band = Math.abs(categoryRange[1] - categoryRange[0]) / count;
@@ -172,14 +178,12 @@ interface SeriesProps {
   color: string;
 }
 
-function Series({ frame, part, place, color }: SeriesProps) {
-  const { type, series, dataLabels } = part.chart;
-  const points = part.points[place]!;
-  const hasBars = isBars(part.chart);
+/** Returns where the points of a series stand. A bar is a path from its base. */
+function placeMarks({ frame, part, place }: Omit<SeriesProps, 'color'>) {
   const hasStacks = isStacked(part.chart);
-  const marks = points.map((point) => {
+  return part.points[place]!.map((point) => {
     const [base, end] = [part.valueAt(point.from), part.valueAt(point.to)];
-    if (!hasBars) return { point, x: frame.pointAt(point), y: end, base, path: '' };
+    if (!isBars(part.chart)) return { point, x: frame.pointAt(point), y: end, base, path: '' };
     const { start, size } = frame.bandAt(point, part.firstBar + (hasStacks ? 0 : place));
     // A label stands at the end of its bar, or inside it if another one follows.
     const label = hasStacks ? (base + end) / 2 : end;
@@ -187,20 +191,32 @@ function Series({ frame, part, place, color }: SeriesProps) {
       ? { point, x: label, y: start + size / 2, base, path: `M${base} ${start}H${end}v${size}H${base}Z` }
       : { point, x: start + size / 2, y: label, base, path: `M${start} ${base}V${end}h${size}V${base}Z` };
   });
-  const total = points.reduce((sum, { value }) => sum + value, 0);
-  const joins = (at: number) => marks[at - 1]?.point.index === marks[at]!.point.index - 1;
-  const hasDots = type === 'scatter' || (type === 'line' && marks.length <= 50);
-  const outline = marks.map(({ x, y }) => `${x} ${y}`).concat(marks.map(({ x, base }) => `${x} ${base}`).toReversed());
+}
 
-  const { name: seriesName, isPercent } = series[place]!;
+function Series({ frame, part, place, color }: SeriesProps) {
+  const { type, joinsGaps } = part.chart;
+  const { hidden, pointColors } = part.chart.series[place]!;
+  const marks = placeMarks({ frame, part, place });
+  const joins = (at: number) => joinsGaps || marks[at - 1]?.point.index === marks[at]!.point.index - 1;
+  const hasLine = !hidden?.line && (type === 'line' || type === 'scatter');
+  const hasDots = (type === 'scatter' || (type === 'line' && marks.length <= 50)) && !(hidden?.line && hidden.points);
+  const outline = marks.map(({ x, y }) => `${x} ${y}`).concat(marks.map(({ x, base }) => `${x} ${base}`).toReversed());
+  const fillOf = (index: number) => pointColors?.[index] ?? color;
+  const fills = new Set(isBars(part.chart) ? marks.map(({ point }) => fillOf(point.index)) : []);
 
   return (
     <g>
-      {hasBars && <path d={marks.map(({ path }) => path).join('')} fill={color} />}
-      {type === 'area' && marks.length > 0 && <path d={`M${outline.join('L')}Z`} fill={color} fillOpacity={0.8} />}
-      {type === 'line' && (
+      {[...fills].map((fill) => (
         <path
-          d={marks.map(({ x, y }, at) => `${joins(at) ? 'L' : 'M'}${x} ${y}`).join('')}
+          key={fill}
+          d={marks.map(({ point, path }) => (fillOf(point.index) === fill ? path : '')).join('')}
+          fill={fill}
+        />
+      ))}
+      {type === 'area' && marks.length > 0 && <path d={`M${outline.join('L')}Z`} fill={color} fillOpacity={0.8} />}
+      {hasLine && (
+        <path
+          d={marks.map(({ x, y }, at) => `${at > 0 && joins(at) ? 'L' : 'M'}${x} ${y}`).join('')}
           fill="none"
           stroke={color}
           strokeWidth={2}
@@ -214,24 +230,41 @@ function Series({ frame, part, place, color }: SeriesProps) {
           strokeLinecap="round"
         />
       )}
-      {dataLabels &&
-        marks.length <= MAX_DATA_LABELS &&
-        marks.map(({ point, x, y }) => (
-          <text
-            key={point.index}
-            {...(frame.isHorizontal
-              ? { x: x + 4, y: y + 4 }
-              : { x, y: y + (point.value < 0 ? 13 : -5), textAnchor: 'middle' })}
-          >
-            {formatChartDataLabel(dataLabels, { ...point, seriesName, isPercent, total })}
-          </text>
-        ))}
     </g>
   );
+}
+
+/** Drawn after all series, which would cover each other's labels. */
+function Labels({ frame, part, place, color }: SeriesProps) {
+  const { chart } = part;
+  const series = chart.series[place]!;
+  const points = part.points[place]!;
+  if (!hasLabels(chart) || points.length > MAX_DATA_LABELS) return null;
+  const total = points.reduce((sum, { value }) => sum + value, 0);
+  const isInside = isBars(chart) && isStacked(chart);
+  return placeMarks({ frame, part, place }).map(({ point, x, y }) => {
+    const isBelow = point.value < 0 && isBars(chart);
+    const position = isInside
+      ? { x, y: y + 4, textAnchor: 'middle' as const, fill: readableOn(series.pointColors?.[point.index] ?? color) }
+      : frame.isHorizontal
+        ? { x: isBelow ? x - 4 : x + 4, y: y + 4, textAnchor: isBelow ? ('end' as const) : undefined }
+        : { x, y: y + (isBelow ? 13 : -5), textAnchor: 'middle' as const };
+    const halo = isInside
+      ? {}
+      : { stroke: '#fff', strokeWidth: 3, strokeLinejoin: 'round' as const, paintOrder: 'stroke' };
+    const text = pointLabel(chart, series, point, total);
+    return (
+      text && (
+        <text key={point.index} {...position} {...halo}>
+          {text}
+        </text>
+      )
+    );
+  });
 }
 
 /** What the ticks of an axis count. */
 function unitOf(parts: ChartPart[]): 'share' | 'fraction' | undefined {
   if (parts.some(({ chart }) => isStacked(chart) && chart.stacking === 'percent')) return 'share';
-  return parts.every(({ chart }) => chart.series.every(({ isPercent }) => isPercent)) ? 'fraction' : undefined;
+  return parts.every(({ chart }) => chart.series.every(({ format }) => format?.endsWith('%'))) ? 'fraction' : undefined;
 }

@@ -1,4 +1,5 @@
 import type { ChartDataLabels } from '#shared/workbook/drawings/types';
+import { safeNumberFormat } from '#shared/workbook/number-format';
 
 function checkCoordinates(...values: number[]): void {
   if (!values.every(Number.isFinite)) throw new TypeError('Chart coordinates must be finite');
@@ -58,26 +59,26 @@ interface DataPoint {
   seriesName?: string;
   category?: string | number;
   value: number;
-  isPercent?: boolean;
+  format?: string;
   total: number;
 }
 
 export function formatChartDataLabel(
   flags: ChartDataLabels,
-  { seriesName, category, value, isPercent, total }: DataPoint,
+  { seriesName, category, value, format, total }: DataPoint,
 ): string {
   return [
     flags.showSeriesName && seriesName,
     flags.showCategoryName && String(category ?? ''),
-    flags.showValue && valueText(value, isPercent),
+    flags.showValue && valueText(value, format),
     flags.showPercent && `${Math.round((value / (total > 0 ? total : 1)) * 1000) / 10}%`,
   ]
     .filter(Boolean)
     .join(' ');
 }
 
-function valueText(value: number, isPercent?: boolean): string {
-  if (isPercent) return value.toLocaleString('zh-CN', { style: 'percent', maximumFractionDigits: 1 });
+function valueText(value: number, format?: string): string {
+  if (format) return safeNumberFormat(format, value, false).trim();
   return Number.isInteger(value) ? value.toLocaleString('zh-CN') : String(Number(value.toPrecision(10)));
 }
 

@@ -1,4 +1,4 @@
-import { type Box, type PreviewChart, fitText, paletteColor, seriesColor, seriesPoints, textWidth } from './plot.ts';
+import { type Box, type PreviewChart, fitText, sectorColor, seriesColor, seriesPoints, textWidth } from './plot.ts';
 
 const LINE_HEIGHT = 18;
 export const SWATCH_WIDTH = 14;
@@ -6,7 +6,7 @@ export const SWATCH_WIDTH = 14;
 function legendEntries(chart: PreviewChart) {
   const [first] = chart.series;
   return chart.type === 'pie' && first
-    ? seriesPoints(first).map(({ category, index }) => ({ text: category, color: paletteColor(chart, index) }))
+    ? seriesPoints(first).map(({ category, index }) => ({ text: category, color: sectorColor(chart, index) }))
     : chart.series.map(({ name }, index) => ({ text: name ?? `系列${index + 1}`, color: seriesColor(chart, index) }));
 }
 

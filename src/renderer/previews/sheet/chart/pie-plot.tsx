@@ -1,12 +1,12 @@
-import { formatChartDataLabel, sectorPath } from './geometry.ts';
-import { type Box, type PreviewChart, paletteColor, seriesPoints } from './plot.ts';
+import { sectorPath } from './geometry.ts';
+import { type Box, type PreviewChart, hasLabels, pointLabel, sectorColor, seriesPoints } from './plot.ts';
 
 export function PiePlot({ chart, box }: { chart: PreviewChart; box: Box }) {
   const [series] = chart.series;
   const points = series ? seriesPoints(series).filter(({ value }) => value > 0) : [];
   const total = points.reduce((sum, { value }) => sum + value, 0);
   const [x, y] = [(box.left + box.right) / 2, (box.top + box.bottom) / 2];
-  const radius = Math.max(1, Math.min(x - box.left, y - box.top) - (chart.dataLabels ? 16 : 0));
+  const radius = Math.max(1, Math.min(x - box.left, y - box.top) - (hasLabels(chart) ? 16 : 0));
   const sectors = [];
   let start = -Math.PI / 2;
   for (const point of points) {
@@ -17,7 +17,7 @@ export function PiePlot({ chart, box }: { chart: PreviewChart; box: Box }) {
 
   return sectors.map((sector) => {
     const middle = (sector.start + sector.end) / 2;
-    const fill = paletteColor(chart, sector.index);
+    const fill = sectorColor(chart, sector.index);
     return (
       <g key={sector.index}>
         {sectors.length === 1 ? (
@@ -25,18 +25,13 @@ export function PiePlot({ chart, box }: { chart: PreviewChart; box: Box }) {
         ) : (
           <path d={sectorPath(x, y, radius, sector.start, sector.end)} fill={fill} stroke="#fff" />
         )}
-        {chart.dataLabels && (
+        {series && (
           <text
             x={x + (radius + 6) * Math.cos(middle)}
             y={y + (radius + 8) * Math.sin(middle) + 4}
             textAnchor={Math.cos(middle) >= 0 ? 'start' : 'end'}
           >
-            {formatChartDataLabel(chart.dataLabels, {
-              ...sector,
-              seriesName: series?.name,
-              isPercent: series?.isPercent,
-              total,
-            })}
+            {pointLabel(chart, series, sector, total)}
           </text>
         )}
       </g>

@@ -1,6 +1,6 @@
 // What the kinds of chart have in common.
 import type { ChartSeries, SheetChartModel } from '#shared/workbook/drawings/types';
-import { ensureNonZeroAxisSpan } from './geometry.ts';
+import { ensureNonZeroAxisSpan, formatChartDataLabel } from './geometry.ts';
 
 export type PreviewChart = SheetChartModel;
 
@@ -32,6 +32,9 @@ export function fitText(text: string, width: number): string {
 }
 
 export const paletteColor = ({ colors }: PreviewChart, index: number) => colors[index % colors.length] ?? '#4472C4';
+/** The colour of a part of a pie. */
+export const sectorColor = (chart: PreviewChart, index: number) =>
+  chart.series[0]?.pointColors?.[index] ?? paletteColor(chart, index);
 export const seriesColor = (chart: PreviewChart, index: number) =>
   chart.series[index]?.color ?? paletteColor(chart, index);
 export const isPlottable = (value: number | undefined): value is number => Math.abs(value ?? Infinity) < LARGEST_VALUE;
@@ -40,6 +43,24 @@ export function seriesPoints({ values, categories }: ChartSeries) {
   return values.flatMap((value, index) =>
     isPlottable(value) ? { index, value, category: categories[index] ?? String(index + 1) } : [],
   );
+}
+
+/** Returns the colour of a text on a coloured area, if the usual one can't be read there. */
+export function readableOn(color: string): string | undefined {
+  const [red = 255, green = 255, blue = 255] = (color.match(/[\da-f]{2}/gi) ?? []).map((part) =>
+    Number.parseInt(part, 16),
+  );
+  return red * 0.299 + green * 0.587 + blue * 0.114 < 150 ? '#fff' : '#333';
+}
+
+export const hasLabels = ({ dataLabels, series }: PreviewChart) => !!dataLabels || series.some(({ labels }) => labels);
+
+export function pointLabel(chart: PreviewChart, series: ChartSeries, point: Point, total: number): string {
+  const { flags, points, format = series.format } = series.labels ?? { flags: chart.dataLabels ?? {}, points: {} };
+  const own = points[point.index] ?? flags;
+  return typeof own === 'string'
+    ? own
+    : formatChartDataLabel(own, { ...point, seriesName: series.name, format, total });
 }
 
 export const isBars = ({ type }: PreviewChart) => type === 'bar' || type === 'column';
