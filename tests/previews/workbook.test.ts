@@ -106,6 +106,8 @@ test('a tab with only a chart, a metafile picture and a text box are shown', asy
   const [box, corner] = await Promise.all([page.getByText('月底前填写').boundingBox(), cell(6, 2).boundingBox()]);
   expect(box!.x).toBeGreaterThan(corner!.x);
   expect(box!.y).toBeGreaterThan(corner!.y);
+  // The text box has no fill, so the cells below its text can be clicked.
+  await cell(7, 2).click();
   await page.getByRole('tab', { name: 'S2' }).click();
   await page.getByRole('img', { name: '走势' }).waitFor();
   await audit('chart tab');

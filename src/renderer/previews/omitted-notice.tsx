@@ -1,11 +1,17 @@
 import styles from './omitted-notice.module.css';
 
-/** Stands above a document and names what its preview can't draw. */
-export function OmittedNotice({ names = [] }: { names?: string[] }) {
+interface OmittedNoticeProps {
+  names?: string[];
+  isEditor?: boolean;
+}
+
+/** Stands above a document and names what isn't drawn. */
+export function OmittedNotice({ names = [], isEditor = false }: OmittedNoticeProps) {
   if (names.length === 0) return null;
+  const list = names.join('、');
   return (
     <div className={styles.notice} role="note">
-      预览未显示{names.join('、')}，请用其他应用打开查看
+      {isEditor ? `编辑器未显示${list}，它们仍在文件中` : `预览未显示${list}，请用其他应用打开查看`}
     </div>
   );
 }

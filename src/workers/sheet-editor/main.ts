@@ -7,8 +7,8 @@ type Jobs = {
 
 const JOBS: Jobs = {
   async import(bytes) {
-    const { workbook, images } = await (await import('./import/import-workbook.ts')).importXlsxToGridSheets(bytes);
-    return { json: JSON.stringify(workbook), images };
+    const { workbook, ...rest } = await (await import('./import/import-workbook.ts')).importXlsxToGridSheets(bytes);
+    return { json: JSON.stringify(workbook), ...rest };
   },
   charts: async (bytes) =>
     (await import('#shared/workbook/drawings/workbook-charts')).parseWorkbookCharts(bytes.slice().buffer),

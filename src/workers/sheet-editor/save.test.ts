@@ -195,6 +195,20 @@ describe('patching', () => {
   });
 });
 
+test('the grid gets pictures that are cropped or turned, and is told of shapes', async () => {
+  const anchored = (object: string) => `<oneCellAnchor><from><col>1</col><row>1</row></from>${object}</oneCellAnchor>`;
+  const picture = (change: string) => anchored(`<pic><blip r:embed="r0"/>${change}</pic>`);
+  const drawing = [picture('<srcRect l="5000"/>'), picture('<xfrm rot="60000"/>'), anchored('<sp><txBody/></sp>')];
+  const parts = {
+    'xl/drawings/0.xml': `<wsDr>${drawing.join('')}</wsDr>`,
+    'xl/drawings/_rels/0.xml.rels': relationshipsOf([['image', '../media/a.png']]),
+    'xl/media/a.png': 'png',
+  };
+  const { images, omitted } = await importXlsxToGridSheets(xlsxOf([{ charts: [''] }], { parts }));
+  expect(images.get('S1')).toHaveLength(2);
+  expect(omitted).toEqual(['形状']);
+});
+
 test('formulas refer to the cells of a table in the grid, and keep their text in the file', async () => {
   const formulas = [
     ["T[[#This Row],[单价]]*T[[#This Row],[数''量]]", '=$A2*$B2'],

@@ -240,7 +240,7 @@ test('prefixed tags, missing addresses and the name "History" are read', async (
   expect(cells).toMatchObject([{ row: 2, column: 2, text: '7' }]);
 });
 
-test('a damaged comment part or chart leaves the rest', async () => {
+test('damaged comments, charts and drawings are named, and the rest is shown', async () => {
   const { sheet, texts } = await parse([
     { rows: [[1]], comments: '<a>', charts: ['<a></b>', chartOf('lineChart', '好', '')] },
   ]);
@@ -249,7 +249,11 @@ test('a damaged comment part or chart leaves the rest', async () => {
     comments: [],
     charts: [{ title: '好', id: 'xl/drawings/0.xml:chart:1' }],
     rowCount: 23,
+    omitted: ['批注', '部分图表'],
   });
+  const damaged = await parse([{ rows: [[1]], charts: [''] }], { parts: { 'xl/drawings/0.xml': '<wsDr><sp>' } });
+  expect(damaged.texts).toEqual(['1']);
+  expect(damaged.sheet.omitted).toEqual(['图片、图表和形状']);
 });
 
 test('shapes are packed with their cells, and what has no drawing is named', async () => {

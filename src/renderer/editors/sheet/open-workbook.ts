@@ -9,6 +9,8 @@ import { type SaveQuestion, WorkbookSaver } from './workbook-saver.ts';
 export interface OpenWorkbook {
   grid: SheetGrid;
   saver: WorkbookSaver;
+  /** What the file has and the grid doesn't show, by its Chinese name. */
+  omitted: string[];
 }
 
 export interface WorkbookHooks extends Omit<GridHooks, 'onSheetActivated'> {
@@ -23,7 +25,10 @@ export async function openWorkbook(
   signal: AbortSignal,
 ): Promise<OpenWorkbook> {
   const run = createJobRunner(signal);
-  const [library, { json, images }] = await Promise.all([import('./grid/sheet-grid.ts'), run('import', bytes)]);
+  const [library, { json, images, omitted }] = await Promise.all([
+    import('./grid/sheet-grid.ts'),
+    run('import', bytes),
+  ]);
   signal.throwIfAborted();
   const records = JSON.parse(json) as GridWorkbook;
   const ids = new Map(records.sheets.map(({ id, name }) => [name, id]));
@@ -51,7 +56,7 @@ export async function openWorkbook(
   run('charts', bytes)
     .then(addLayer)
     .catch((error: unknown) => signal.aborted || console.warn('[sheet-editor] 图表解析失败:', errorMessage(error)));
-  return { grid, saver };
+  return { grid, saver, omitted };
 }
 
 function followTheme(grid: SheetGrid): () => void {

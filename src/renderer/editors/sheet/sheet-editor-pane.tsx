@@ -4,6 +4,7 @@ import { errorMessage } from '#shared/lib/errors';
 import { SHEET_REFUSED } from '#shared/workbook/grid/protocol';
 import { anchorFromPoint, requestElementComment } from '../../composer/element-comment/request.ts';
 import type { DockPaneProps } from '../../dock/index.ts';
+import { OmittedNotice } from '../../previews/omitted-notice.tsx';
 import { EditorPickButton } from '../../previews/pick/pick-buttons.tsx';
 import { PreviewMessage } from '../../previews/preview-message.tsx';
 import { showToast } from '../../store/index.ts';
@@ -137,6 +138,7 @@ export function SheetEditorPane(props: DockPaneProps) {
   );
   return (
     <EditorFrame tab={tab} onSave={handleSave} actions={pickButton}>
+      <OmittedNotice names={workbook?.omitted} isEditor />
       <div
         ref={setContainer}
         className={styles.grid}

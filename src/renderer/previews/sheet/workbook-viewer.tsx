@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useState } from 'react';
-import type { PreviewWorkbook } from '#shared/workbook/preview-model';
+import type { PreviewSheet, PreviewWorkbook } from '#shared/workbook/preview-model';
 import { OmittedNotice } from '../omitted-notice.tsx';
 import { PreviewMessage } from '../preview-message.tsx';
 import { ChartSheet } from './chart/chart-sheet.tsx';
@@ -10,6 +10,8 @@ export function WorkbookViewer({ workbook }: { workbook: PreviewWorkbook }) {
   const sheets = workbook.sheets.filter(({ state }) => state === 'visible');
   const [activeId, setActiveId] = useState(workbook.sheets[workbook.activeSheetIndex]?.id);
   const active = sheets.find(({ id }) => id === activeId) ?? sheets[0];
+  const [withoutShapes, setWithoutShapes] = useState<PreviewSheet>();
+  const omitted = [...(active?.omitted ?? []), ...(active && active === withoutShapes ? ['形状'] : [])];
 
   function moveByKey(event: KeyboardEvent<HTMLElement>, from: number) {
     const to = { ArrowRight: (from + 1) % sheets.length, ArrowLeft: from - 1, Home: 0, End: -1 }[event.key];
@@ -39,14 +41,19 @@ export function WorkbookViewer({ workbook }: { workbook: PreviewWorkbook }) {
           </button>
         ))}
       </div>
-      <OmittedNotice names={active?.omitted} />
+      <OmittedNotice names={omitted} />
       <div className={styles.panel} role="tabpanel" aria-label={active?.name} style={workbook.defaultFont}>
         {!active && <PreviewMessage>空工作簿</PreviewMessage>}
         {active &&
           (active.isChart ? (
             <ChartSheet key={active.id} sheet={active} />
           ) : (
-            <WorksheetGrid key={active.id} sheet={active} styles={workbook.styles} />
+            <WorksheetGrid
+              key={active.id}
+              sheet={active}
+              styles={workbook.styles}
+              onShapesFailure={() => setWithoutShapes(active)}
+            />
           ))}
       </div>
     </>

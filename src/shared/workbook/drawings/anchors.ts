@@ -7,8 +7,10 @@ interface AnchoredObject {
   /** Relationship ids. */
   chart?: string;
   picture?: string;
-  /** It is a text box, group, diagram, cropped or turned picture, or other shape. A group may hold charts too. */
+  /** It is a text box, group, diagram or other shape. A group may hold charts too. */
   isShape?: true;
+  /** It is cropped, turned or mirrored. */
+  isAltered?: true;
   isHidden?: true;
   /** The Chinese name of what the preview can't draw. */
   omitted?: string;
@@ -45,8 +47,8 @@ export function parseDrawingAnchors(xml: string): AnchoredObject[] {
       // The drawing has a hidden copy of each button and check box, which the sheet shows.
       else if (name === 'compatExt') delete current.isHidden;
       else if (SHAPES.has(name) || name === 'relIds') current.isShape = true;
-      else if (name === 'srcRect' && Object.keys(attributes).length) current.isShape = true;
-      else if (name === 'xfrm' && attributes.rot && current.picture) current.isShape = true;
+      else if (name === 'srcRect') current.isAltered ||= isChanged(attributes, ['l', 't', 'r', 'b']);
+      else if (name === 'xfrm') current.isAltered ||= isChanged(attributes, ['rot', 'flipH', 'flipV']);
       else if (name === 'graphicData') {
         current.omitted ??= OMITTED.find(([part]) => attributes.uri?.includes(part))?.[1];
       } else if (name === 'pos') {
@@ -65,6 +67,9 @@ export function parseDrawingAnchors(xml: string): AnchoredObject[] {
   });
   return objects;
 }
+
+const isChanged = (attributes: Record<string, string | undefined>, names: string[]) =>
+  names.some((name) => (attributes[name] ?? '0') !== '0') || undefined;
 
 function setAnchorMarker(anchor: DrawingAnchor, marker: 'from' | 'to', element: string, value: number): void {
   if (!Number.isFinite(value)) return;

@@ -10,11 +10,14 @@ import type { CellSource } from './series.ts';
 import { packShapes } from './shapes.ts';
 import type { DrawingAnchor, SheetArtifacts } from './types.ts';
 
+/** The sheet editor shows charts and pictures, and reads the charts later. */
+type Wanted = 'all' | 'charts' | 'pictures';
+
 interface Reading {
   archive: WorkbookArchive;
   source: CellSource | undefined;
   palette: ThemePalette;
-  chartsOnly: boolean;
+  wanted: Wanted;
   themeXml: string | undefined;
 }
 
@@ -34,29 +37,31 @@ export function mediaType(path: string): string {
   return MEDIA_TYPES.get(path.slice(path.lastIndexOf('.') + 1).toLowerCase()) ?? 'image/png';
 }
 
-/** Returns the comments, charts and pictures by sheet name. A damaged one is logged and left out. */
+/** Returns what belongs to the sheets beside their cells, by sheet name. A damaged part is logged and named as omitted. */
 export function parseWorkbookArtifacts(
   archive: WorkbookArchive,
   workbook: Workbook | undefined,
   evaluator: FormulaEvaluator | undefined,
   palette: ThemePalette,
-  { chartsOnly = false } = {},
+  wanted: Wanted = 'all',
 ): Map<string, SheetArtifacts> {
   const reading = {
     archive,
     source: workbook && { workbook, evaluator },
     palette,
-    chartsOnly,
+    wanted,
     themeXml: workbook?.themeXml,
   };
   return new Map(resolveWorkbookSheets(archive).tabs.map(({ name, path }) => [name, readSheet(reading, path)]));
 }
 
 function readSheet(reading: Reading, path: string): SheetArtifacts {
-  const { archive, chartsOnly } = reading;
+  const { archive, wanted } = reading;
   const artifacts: SheetArtifacts = { comments: [], charts: [], images: [] };
-  const sheetXml = readArchiveText(archive, path) ?? '';
-  for (const [name, mark] of Object.entries(OMITTED)) if (mark.test(sheetXml)) addOmitted(artifacts, name);
+  if (wanted === 'all') {
+    const sheetXml = readArchiveText(archive, path) ?? '';
+    for (const [name, mark] of Object.entries(OMITTED)) if (mark.test(sheetXml)) addOmitted(artifacts, name);
+  }
   const relationships = readRelationships(archive, path);
   if (!relationships.length) return artifacts;
   const references = parseSheetReferences(readArchiveText(archive, path)!);
@@ -64,7 +69,7 @@ function readSheet(reading: Reading, path: string): SheetArtifacts {
     const candidates = relationships.filter((part) => isRelationship(part, kind));
     return (candidates.find(({ id }) => id === references[kind]) ?? candidates[0])?.target;
   });
-  unlessDamaged(chartsOnly ? undefined : comments, (part) => {
+  readPart(artifacts, '批注', wanted === 'all' ? comments : undefined, (part) => {
     const xml = readArchiveText(archive, part);
     if (xml) artifacts.comments = parseComments(xml);
   });
@@ -75,7 +80,7 @@ function readSheet(reading: Reading, path: string): SheetArtifacts {
     const mark = part && controlMark(readArchiveText(archive, part.target) ?? '');
     if (mark) marks.set(shape, mark);
   }
-  unlessDamaged(drawing, (part) => parseDrawing(reading, part, marks, artifacts));
+  readPart(artifacts, '图片、图表和形状', drawing, (part) => parseDrawing(reading, part, marks, artifacts));
   return artifacts;
 }
 
@@ -91,7 +96,7 @@ function controlMark(properties: string): string | undefined {
 }
 
 function parseDrawing(reading: Reading, path: string, marks: ReadonlyMap<string, string>, into: SheetArtifacts): void {
-  const { archive, source, palette, chartsOnly } = reading;
+  const { archive, source, palette, wanted } = reading;
   const drawingXml = readArchiveText(archive, path);
   if (!drawingXml) return;
   const relationships = readRelationships(archive, path);
@@ -100,17 +105,20 @@ function parseDrawing(reading: Reading, path: string, marks: ReadonlyMap<string,
 
   const shapes: { index: number; anchor: DrawingAnchor }[] = [];
   for (const [index, object] of parseDrawingAnchors(drawingXml).entries()) {
-    const { anchor, name, chart, picture, isShape, isHidden, omitted } = object;
-    if (!chartsOnly && (isHidden || omitted || isShape)) {
-      if (!isHidden && omitted) addOmitted(into, omitted);
-      else if (!isHidden) shapes.push({ index, anchor });
-      continue;
+    const { anchor, name, chart, picture, isShape, isAltered, isHidden, omitted } = object;
+    if (wanted !== 'charts') {
+      if (isHidden) continue;
+      const isDrawn = isShape || (isAltered && wanted === 'all');
+      if (omitted) addOmitted(into, omitted);
+      else if (isDrawn && wanted === 'all') shapes.push({ index, anchor });
+      else if (isDrawn) addOmitted(into, '形状');
+      if (omitted || isDrawn) continue;
     }
-    unlessDamaged(target(chart, 'chart'), (part) => {
+    readPart(into, '部分图表', wanted === 'pictures' ? undefined : target(chart, 'chart'), (part) => {
       const xml = readArchiveText(archive, part);
       if (xml) into.charts.push({ id: `${path}:chart:${index}`, anchor, ...parseChart(xml, palette, source) });
     });
-    unlessDamaged(chartsOnly ? undefined : target(picture, 'image'), (part) => {
+    readPart(into, '部分图片', wanted === 'charts' ? undefined : target(picture, 'image'), (part) => {
       const bytes = archive.read(part);
       if (!bytes) return;
       const url = `data:${mediaType(part)};base64,${toBase64(bytes)}`;
@@ -120,11 +128,12 @@ function parseDrawing(reading: Reading, path: string, marks: ReadonlyMap<string,
   if (shapes.length) into.shapes = packShapes({ ...reading, relationships, marks }, drawingXml, shapes);
 }
 
-function unlessDamaged(part: string | undefined, read: (part: string) => void): void {
+function readPart(into: SheetArtifacts, name: string, part: string | undefined, read: (part: string) => void): void {
   try {
     if (part) read(part);
   } catch (error) {
     console.warn(`[spreadsheet-preview] 部件无法解析，已跳过：${part}`, error);
+    addOmitted(into, name);
   }
 }
 

@@ -11,8 +11,6 @@ export async function parseWorkbookCharts(buffer: ArrayBuffer): Promise<Map<stri
   if (!archive.names.some((name) => /^xl\/charts\/.+\.xml$/i.test(name))) return new Map();
   const workbook = await loadWorkbook(archive);
   const evaluator = await loadFormulaEvaluator(workbook, '[spreadsheet-charts] 公式求值不可用，图表只取缓存值');
-  const sheets = parseWorkbookArtifacts(archive, workbook, evaluator, parseThemePalette(workbook), {
-    chartsOnly: true,
-  });
+  const sheets = parseWorkbookArtifacts(archive, workbook, evaluator, parseThemePalette(workbook), 'charts');
   return new Map([...sheets].filter(([, { charts }]) => charts.length).map(([name, { charts }]) => [name, charts]));
 }

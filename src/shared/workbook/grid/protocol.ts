@@ -7,8 +7,11 @@ export type KeptSheets = Map<string, { name: string; /** How its rows and column
 
 /** What the sheet editor's worker does. Each call gets a worker of its own. */
 export interface SheetJobs {
-  /** The workbook is JSON, which the page reads faster than it receives objects. Pictures are listed by sheet name. */
-  import(bytes: Uint8Array): { json: string; images: Map<string, SheetImage[]> };
+  /**
+   * The workbook is JSON, which the page reads faster than it receives objects. Pictures are listed by sheet name, and
+   * `omitted` names the drawings that the grid can't show.
+   */
+  import(bytes: Uint8Array): { json: string; images: Map<string, SheetImage[]>; omitted: string[] };
   charts(bytes: Uint8Array): Map<string, SheetChartModel[]>;
   patch(source: Uint8Array, changes: WorkbookChanges): Uint8Array;
   /** Names, in Chinese, what the file holds and an export doesn't. */

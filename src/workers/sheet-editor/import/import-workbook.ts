@@ -29,7 +29,7 @@ const DEFAULT_COLUMN_CHARACTERS = 9;
 
 export async function importXlsxToGridSheets(
   bytes: Uint8Array,
-): Promise<{ workbook: GridWorkbook; images: Map<string, SheetImage[]> }> {
+): Promise<{ workbook: GridWorkbook; images: Map<string, SheetImage[]>; omitted: string[] }> {
   await verifyOoxmlArchive(bytes, SPREADSHEET_ARCHIVE_LIMITS);
   const file = new WorkbookPackage(bytes);
   const source = await loadWorkbook(file.original);
@@ -46,7 +46,7 @@ export async function importXlsxToGridSheets(
     markFilteredRows(converted, readFilters(file, path, xml));
     return converted;
   });
-  const artifacts = parseWorkbookArtifacts(file.original, undefined, undefined, palette);
+  const artifacts = parseWorkbookArtifacts(file.original, undefined, undefined, palette, 'pictures');
   const shown = [sheets[source.activeTab], ...sheets].find((sheet) => sheet && !sheet.hidden) ?? sheets[0]!;
   return {
     workbook: {
@@ -61,6 +61,7 @@ export async function importXlsxToGridSheets(
       activeSheetId: shown.id,
     },
     images: new Map([...artifacts].map(([name, { images }]) => [name, images])),
+    omitted: [...new Set([...artifacts.values()].flatMap(({ omitted = [] }) => omitted))],
   };
 }
 

@@ -25,6 +25,7 @@ export async function insertPicture(
 ): Promise<void> {
   const sheet = workbook.getSheetBySheetId(sheetId)!;
   const { fromColumn, fromRow, fromColumnOffset, fromRowOffset, toColumn = 0, toRow = 0, ...anchor } = picture.anchor;
+  const lines = sheet.getSheet();
   const span = (from: number, to: number, sizeOf: (index: number) => number) =>
     Array.from({ length: Math.min(to - from, 1000) }, (_, step) => sizeOf(from - 1 + step)).reduce(
       (sum, size) => sum + size,
@@ -33,12 +34,14 @@ export async function insertPicture(
   const { width, height } = picture.size ?? {
     width:
       anchor.width ??
-      span(fromColumn, toColumn, (index) => sheet.getColumnWidth(index)) +
+      span(fromColumn, toColumn, (index) => (lines.getColVisible(index) ? sheet.getColumnWidth(index) : 0)) +
         (anchor.toColumnOffset ?? 0) -
         fromColumnOffset,
     height:
       anchor.height ??
-      span(fromRow, toRow, (index) => sheet.getRowHeight(index)) + (anchor.toRowOffset ?? 0) - fromRowOffset,
+      span(fromRow, toRow, (index) => (lines.getRowVisible(index) ? sheet.getRowHeight(index) : 0)) +
+        (anchor.toRowOffset ?? 0) -
+        fromRowOffset,
   };
   const image = await sheet
     .newOverGridImage()

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type CSSProperties, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { SheetShapes as Shapes } from '#shared/workbook/drawings/types';
 import { drawSlide, openPptxModel } from '../../slides/document/pptx-document.ts';
 import { drawingStyle } from './geometry.ts';
@@ -6,47 +6,73 @@ import type { GridModel } from './grid-cell.tsx';
 import classes from './worksheet-grid.module.css';
 
 type Model = Awaited<ReturnType<typeof openPptxModel>>;
+type Shape = Model['model']['slides'][number]['nodes'][number];
 
 interface SheetShapesProps extends Pick<GridModel, 'rowOffsets' | 'columnOffsets'> {
   shapes: Shapes;
+  onFailure(): void;
 }
 
 /** Text boxes and the like. They came as a slide without positions, and get those of their cells. */
-export function SheetShapes({ shapes, rowOffsets, columnOffsets }: SheetShapesProps) {
-  const surfaceRef = useRef<HTMLDivElement>(null);
+export function SheetShapes({ shapes, rowOffsets, columnOffsets, onFailure }: SheetShapesProps) {
   const [opened, setOpened] = useState<Model>();
+  const reportFailure = useEffectEvent(onFailure);
 
   useEffect(() => {
     let isCurrent = true;
-    openPptxModel(shapes.presentation.buffer).then(
-      (model) => isCurrent && setOpened(model),
-      (error: unknown) => console.warn('[spreadsheet-preview] 形状无法显示', error),
-    );
+    openPptxModel(shapes.presentation.buffer)
+      .then((result) => {
+        result.renderer.materializeSlideNodes(result.model, result.model.slides[0]!);
+        if (isCurrent) setOpened(result);
+      })
+      .catch((error: unknown) => {
+        console.warn('[spreadsheet-preview] 形状无法显示', error);
+        if (isCurrent) reportFailure();
+      });
     return () => {
       isCurrent = false;
     };
   }, [shapes]);
 
-  useLayoutEffect(() => {
-    if (!opened) return undefined;
-    const drawing = drawShapes(opened, { shapes, rowOffsets, columnOffsets });
-    surfaceRef.current!.replaceChildren(drawing.element);
-    return () => drawing.dispose();
-  }, [opened, shapes, rowOffsets, columnOffsets]);
-
-  return <div ref={surfaceRef} className={classes.shapes} />;
+  return opened?.model.slides[0]!.nodes.map((shape, index) => {
+    const anchor = shapes.anchors[Number(shape.source.attr('anchor'))]!;
+    return <SheetShape key={index} {...{ opened, shape }} style={drawingStyle(anchor, rowOffsets, columnOffsets)} />;
+  });
 }
 
-function drawShapes({ renderer, model }: Model, { shapes, rowOffsets, columnOffsets }: SheetShapesProps) {
-  const slide = model.slides[0]!;
-  renderer.materializeSlideNodes(model, slide);
-  for (const node of slide.nodes) {
-    const anchor = shapes.anchors[Number(node.source.attr('anchor'))]!;
-    const { left, top, width, height } = drawingStyle(anchor, rowOffsets, columnOffsets);
-    // The cells give the place of a shape after it was turned, and the renderer turns it about its middle.
-    const [w, h] = Math.round(node.rotation / 90) % 2 ? [height, width] : [width, height];
-    node.size = { w, h };
-    node.position = { x: left + (width - w) / 2, y: top + (height - h) / 2 };
-  }
-  return drawSlide(renderer, model, slide);
+/** It is drawn once it is near the view, since a sheet may have hundreds. */
+function SheetShape({ opened, shape, style }: { opened: Model; shape: Shape; style: CSSProperties }) {
+  const ref = useRef<HTMLDivElement>(null);
+  const [isNear, setNear] = useState(false);
+  const { width, height } = style as { width: number; height: number };
+
+  useEffect(() => {
+    const observer = new IntersectionObserver(
+      (entries) => {
+        if (!entries.at(-1)!.isIntersecting) return;
+        setNear(true);
+        observer.disconnect();
+      },
+      { root: ref.current!.closest('[role="grid"]'), rootMargin: '300px' },
+    );
+    observer.observe(ref.current!);
+    return () => observer.disconnect();
+  }, []);
+
+  useLayoutEffect(() => {
+    if (!isNear) return undefined;
+    const drawing = drawShape(opened, shape, width, height);
+    ref.current!.replaceChildren(drawing.element);
+    return () => drawing.dispose();
+  }, [isNear, opened, shape, width, height]);
+
+  return <div ref={ref} className={classes.shape} style={style} />;
+}
+
+function drawShape({ renderer, model }: Model, shape: Shape, width: number, height: number) {
+  // The cells give the place of a shape after it was turned, and the renderer turns it about its middle.
+  const [w, h] = Math.round(shape.rotation / 90) % 2 ? [height, width] : [width, height];
+  shape.size = { w, h };
+  shape.position = { x: (width - w) / 2, y: (height - h) / 2 };
+  return drawSlide(renderer, model, { ...model.slides[0]!, nodes: [shape] });
 }

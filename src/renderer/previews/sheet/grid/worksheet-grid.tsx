@@ -16,7 +16,14 @@ import classes from './worksheet-grid.module.css';
 /** How far cells are drawn beyond the visible area, in pixels. */
 const OVERSCAN = 120;
 
-export function WorksheetGrid({ sheet, styles }: { sheet: PreviewSheet; styles: PreviewStyle[] }) {
+interface WorksheetGridProps {
+  sheet: PreviewSheet;
+  styles: PreviewStyle[];
+  /** Called if the shapes can't be drawn. */
+  onShapesFailure(): void;
+}
+
+export function WorksheetGrid({ sheet, styles, onShapesFailure }: WorksheetGridProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const { scrollLeft, scrollTop, width, height } = useViewport(scroller);
   const grid = useGridModel(sheet, styles, width - ROW_HEADER_WIDTH, height - COLUMN_HEADER_HEIGHT);
@@ -74,13 +81,18 @@ export function WorksheetGrid({ sheet, styles }: { sheet: PreviewSheet; styles: 
         {drawnRows.map((row) => (
           <GridRow key={row} grid={grid} row={row} columns={columns} />
         ))}
-        <Drawings grid={grid} />
+        <Drawings grid={grid} onShapesFailure={onShapesFailure} />
       </div>
     </div>
   );
 }
 
-const Drawings = memo(function Drawings({ grid: { sheet, rowOffsets, columnOffsets } }: { grid: GridModel }) {
+interface DrawingsProps extends Pick<WorksheetGridProps, 'onShapesFailure'> {
+  grid: GridModel;
+}
+
+const Drawings = memo(function Drawings({ grid, onShapesFailure }: DrawingsProps) {
+  const { sheet, rowOffsets, columnOffsets } = grid;
   if (sheet.images.length + sheet.charts.length === 0 && !sheet.shapes) return null;
   // A grid may contain only rows, so what floats over the cells gets a row of its own.
   return (
@@ -92,7 +104,14 @@ const Drawings = memo(function Drawings({ grid: { sheet, rowOffsets, columnOffse
         {sheet.charts.map((chart) => (
           <WorkbookChart key={chart.id} chart={chart} style={drawingStyle(chart.anchor, rowOffsets, columnOffsets)} />
         ))}
-        {sheet.shapes && <SheetShapes shapes={sheet.shapes} rowOffsets={rowOffsets} columnOffsets={columnOffsets} />}
+        {sheet.shapes && (
+          <SheetShapes
+            shapes={sheet.shapes}
+            rowOffsets={rowOffsets}
+            columnOffsets={columnOffsets}
+            onFailure={onShapesFailure}
+          />
+        )}
       </div>
     </div>
   );

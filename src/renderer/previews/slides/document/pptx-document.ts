@@ -160,12 +160,13 @@ export function drawSlide(renderer: Renderer, model: PresentationData, slide: Sl
   return handle;
 }
 
-/** The renderer puts its own message where it can't draw a picture. */
+/** The renderer puts its own message where it can't draw a picture or another element. */
 function translateFailures(slide: HTMLElement): void {
   for (const area of slide.querySelectorAll('div:not(:has(*))')) {
     if (/^(?:Image not found|Missing image reference|No image data)$/.test(area.textContent)) {
       area.textContent = '无法显示该图片';
     }
+    if (area.textContent === 'Render Error') area.textContent = '无法显示该形状';
   }
 }
 
