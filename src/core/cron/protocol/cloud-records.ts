@@ -8,7 +8,8 @@ import { cloudJobNameForSchedule, cloudScheduleToTaskSchedule, scheduleToCloudCr
 
 const RUN_STATUSES: [RegExp, CronRunStatus][] = [
   [/^(?:ok|success|completed)$/i, 'success'],
-  [/^(?:error|failed|cancelled)$/i, 'failed'],
+  // Their words aren't fixed, and a failure must not pass for a success.
+  [/^(?:error|fail(?:ed|ure)?|cancell?ed|aborted|interrupted|timed?[-_ ]?out)$/i, 'failed'],
   [/^(?:running|in_progress)$/i, 'running'],
   [/^skipped$/i, 'pending'],
 ];

@@ -1,7 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { CronRun, CronTask, TaskSchedule } from '#shared/cron/cron';
 import type { Fields } from '#shared/lib/fields';
-import { flattenQueryTimeListAns, mapCloudCronJob, mapCloudCronRun, toCloudJobDefinition } from './cloud-records.ts';
+import {
+  flattenQueryTimeListAns,
+  mapCloudCronJob,
+  mapCloudCronRun,
+  mapRunStatus,
+  toCloudJobDefinition,
+} from './cloud-records.ts';
 import { CRON_QUERY_HEADER, extractCronQueries } from './queries.ts';
 import { type QueriedTasks, cronQueryResponder } from './responder.ts';
 
@@ -35,6 +41,11 @@ test('finds the well-formed queries of a frame', () => {
   const params = { message: { parts: [{ kind: 'text' }, { kind: 'data', data: { events } }] } };
   expect(extractCronQueries({ method: 'message/stream', params })).toEqual([{ action: 'run', jobId: 'j' }]);
   expect(extractCronQueries({ method: 'other', params })).toEqual([]);
+});
+
+test('a run that failed counts as failed in any of the usual words', () => {
+  const words = ['Failed', 'failure', 'canceled', 'aborted', 'timeout', 'timed_out'];
+  expect(new Set(words.map(mapRunStatus))).toEqual(new Set(['failed']));
 });
 
 test("the phone's queries are answered in the forms that the cloud uses", async () => {
