@@ -99,5 +99,5 @@ test('a scheduled run is reported with its file', async () => {
   expect(payloadsOf(response.directives, FILE_INFO_HEADER)).toMatchObject([
     { fileResultInfo: { fileName: '简报.md' } },
   ]);
-  expect(topicOf(prompt)).toMatchObject({ title: '晨间简报', permission_mode: 'full_access' });
+  expect(topicOf(prompt)).toMatchObject({ title: '晨间简报', permission_mode: 'auto_approve' });
 });

@@ -124,6 +124,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     locker: account.locker,
     billing: account.billing,
     url: () => addresses().conversationReport,
+    permissionOf: (conversationId) => runtime.permissionLimits.of(conversationId),
     riskRejectProvider: () => safety.riskControl.listRejectEntries(),
     waitForFinalModeration: ({ runId }) => safety.riskControl.waitForReportFinal(runId),
   });

@@ -11,7 +11,6 @@ import { FolderRules, type WorkspaceService } from '#core/workspaces';
 import { PHONE_MEDIA_FOLDERS } from '#shared/agent/protocol';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { EventOf, FrameworkEvent } from '#shared/chat/events';
-import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { isLikelyPhoneNativeConvId, originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
 import type { Platform } from '#shell';
 import { MobileChatStore } from './chat-store.ts';
@@ -82,7 +81,7 @@ export async function openPhoneSession(
   const folders = new TaskFolders(deps.workspaces, new FolderRules(platform.path), folderOf);
   const { topics, cloudFiles } = frameworks;
   const agent = frameworks.getDovrinFramework();
-  const permissionOf = (id: string) => runtime.permissionLimits.list()[id] ?? DEFAULT_SESSION_PERMISSION;
+  const permissionOf = (id: string) => runtime.permissionLimits.of(id);
   const preparation = new PhonePreparation({ turns: deps.turns, agent, sessionMap, permissionOf });
 
   const local: LocalConversations = {

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { directRoutes, isConnectError } from '#core/base';
+import type { PermissionProfile } from '#shared/chat/permission';
 import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
 import { REPORT_EVENT } from '#shared/mirror/ids';
 import { QUERY_CONVERSATIONS_EVENT } from '#shared/mirror/protocol';
@@ -78,6 +79,7 @@ function connect(deps: Partial<ConversationReportClientDeps> = {}): void {
     deviceInfo: async () => ({ deviceId: 'pc', deviceName: '书房' }),
     url: () => `ws://127.0.0.1:${(server.address() as AddressInfo).port}`,
     routes: directRoutes,
+    permissionOf: () => 'default',
     wsTextFrameMaxBytes: 64,
     ...deps,
   });
@@ -131,6 +133,18 @@ describe('a turn', () => {
       { isFinal: true, status: 3, stepInfo: '任务已停止', streamingText: '第一段，第二段' },
     ]);
     expect(lines.join()).not.toContain('secret');
+  });
+
+  test("is reported with its topic's present permission, which the user may change meanwhile", async () => {
+    let profile: PermissionProfile = 'full_access';
+    connect({ permissionOf: () => profile });
+    client.beginTurn(TURN);
+    say('第一段');
+    await until(() => received.length === 1);
+    profile = 'auto_approve';
+    client.endTurn({ conversationId: 'c1', runId: 'r1', ok: true });
+    await closed();
+    expect(reports().map((frame) => conversationOf(frame).permission_mode)).toEqual(['full_access', 'auto_approve']);
   });
 
   test.each(['local', 'cloud'] as const)(

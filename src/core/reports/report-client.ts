@@ -2,7 +2,7 @@ import { setMaxListeners } from 'node:events';
 import { formatError } from '#core/base';
 import type { RoundCostPush } from '#shared/account/billing';
 import { withTimeout } from '#shared/lib/async';
-import { REPORT_EVENT } from '#shared/mirror/ids';
+import { permissionProfileToTopicPropertyMode, REPORT_EVENT } from '#shared/mirror/ids';
 import { isInteractionEnded } from './interactions/directives.ts';
 import { parseConsumedPoints } from './interactions/rows.ts';
 import { ReportSockets, type ReportSocketsDeps, type ReportUser } from './socket/report-sockets.ts';
@@ -241,7 +241,10 @@ export class ConversationReportClient extends TopicRequests implements Conversat
       return this.log.info(`${REPORT_TAG} 点数补帧跳过（无本轮上报快照） conversationId=${conversationId}`, context);
     if (turn.sandboxType !== 'local') return;
     try {
-      await this.request(REPORT_EVENT, (device) => buildConsumedPointsReportFrame({ ...turn, consumedPoints }, device));
+      const permissionMode = permissionProfileToTopicPropertyMode(this.#deps.permissionOf(conversationId));
+      await this.request(REPORT_EVENT, (device) =>
+        buildConsumedPointsReportFrame({ ...turn, consumedPoints }, device, permissionMode),
+      );
       const detail = `sync_interaction_id=${turn.syncInteractionId} consumedPoints=${consumedPoints}`;
       this.log.info(`${REPORT_TAG} 点数补帧已上报 conv_id=${turn.convId} ${detail}`, context);
     } catch (error) {

@@ -21,9 +21,8 @@ export class RecentTurns {
   }
 
   rememberReportTurn(turn: ReportTurnState): void {
-    const { convId, syncInteractionId, runId, title, sandboxType, type } = turn;
-    const local = { workspace: turn.workspace, workspaceName: turn.workspaceName, permissionMode: turn.permissionMode };
-    const snapshot = { convId, syncInteractionId, runId, title, sandboxType, type, ...local };
+    const { convId, syncInteractionId, runId, title, sandboxType, type, workspace, workspaceName } = turn;
+    const snapshot = { convId, syncInteractionId, runId, title, sandboxType, type, workspace, workspaceName };
     const others = this.#snapshots.filter((known) => known.syncInteractionId !== syncInteractionId);
     this.#snapshots = [...others, snapshot].slice(-MAX_REMEMBERED_TURNS);
     this.rememberSyncId(syncInteractionId, runId);

@@ -4,6 +4,7 @@ import {
   FILE_INFO_HEADER,
   STREAMING_TEXT_HEADER,
   type ItemHeader,
+  type TopicPermissionMode,
   INTERACTION_STATUS,
   REPORT_EVENT,
 } from '#shared/mirror/ids';
@@ -30,9 +31,16 @@ export interface ReportFrameOptions {
 
 const nameFirst = ({ name, namespace }: ItemHeader) => ({ name, namespace });
 
-function envelope<I>(turn: ReportTurnSnapshot, device: ReportDevice, interaction: I, isExperiencePlan = true) {
+/** `permissionMode` is the topic's present one, or the report would undo the user's last choice on other devices. */
+function envelope<I>(
+  turn: ReportTurnSnapshot,
+  device: ReportDevice,
+  permissionMode: TopicPermissionMode,
+  interaction: I,
+  isExperiencePlan = true,
+) {
   const isLocal = turn.sandboxType === 'local';
-  const { workspace, workspaceName, permissionMode = 'auto_approve' } = turn;
+  const { workspace, workspaceName } = turn;
   return {
     event: REPORT_EVENT,
     data: {
@@ -59,6 +67,7 @@ function envelope<I>(turn: ReportTurnSnapshot, device: ReportDevice, interaction
 export function buildReportConversationsFrame(
   turn: ReportTurnState,
   device: ReportDevice,
+  permissionMode: TopicPermissionMode,
   options: ReportFrameOptions,
 ) {
   const directives = [
@@ -74,16 +83,17 @@ export function buildReportConversationsFrame(
     status: options.status ?? INTERACTION_STATUS.normal,
     local_created_at: turn.localCreatedAt,
   };
-  return envelope(turn, device, interaction, options.isExperiencePlan);
+  return envelope(turn, device, permissionMode, interaction, options.isExperiencePlan);
 }
 
 export function buildConsumedPointsReportFrame(
   turn: ReportTurnSnapshot & { consumedPoints: number },
   device: ReportDevice,
+  permissionMode: TopicPermissionMode,
   { isExperiencePlan }: { isExperiencePlan?: boolean } = {},
 ) {
   const interaction = { sync_interaction_id: turn.syncInteractionId, consumedPoints: turn.consumedPoints };
-  return envelope(turn, device, interaction, isExperiencePlan);
+  return envelope(turn, device, permissionMode, interaction, isExperiencePlan);
 }
 
 function buildStreamingDirective(turn: ReportTurnState, options: ReportFrameOptions) {

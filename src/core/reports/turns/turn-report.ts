@@ -1,7 +1,9 @@
 import { WebSocket } from 'ws';
 import { formatError, type Log } from '#core/base';
+import type { PermissionProfile } from '#shared/chat/permission';
 import type { RiskRedactionEntry } from '#shared/chat/risk-redaction';
 import { withTimeout } from '#shared/lib/async';
+import { permissionProfileToTopicPropertyMode } from '#shared/mirror/ids';
 import { isAcknowledged, isReadByService } from '../socket/receipts.ts';
 import { closeText, type ReportSocket, type ReportSockets, type ReportUser } from '../socket/report-sockets.ts';
 import { REPORT_TAG } from '../topics/topic-requests.ts';
@@ -17,6 +19,8 @@ const RETRY_PAUSE_MS = 2_000;
 const MAX_RETRY_PAUSE_MS = 60 * 60_000;
 
 export interface TurnReportOptions extends KeepaliveOptions {
+  /** The user's last choice for a conversation. */
+  permissionOf(conversationId: string): PermissionProfile;
   /** The turns that content safety rejected. */
   riskRejectProvider?(): readonly RiskRedactionEntry[];
   waitForFinalModeration?(turn: { conversationId: string; runId: string; syncInteractionId: string }): Promise<void>;
@@ -226,8 +230,9 @@ export class TurnReport {
 
   /** Resolves to whether the service has read the frame. */
   async #send({ ws, device }: ReportSocket, turn: ReportTurnState, options: ReportFrameOptions): Promise<boolean> {
-    const { sockets, finalAckTimeoutMs = REPORT_FINAL_ACK_TIMEOUT_MS } = this.#deps;
-    const text = JSON.stringify(buildReportConversationsFrame(turn, device, options));
+    const { sockets, permissionOf, finalAckTimeoutMs = REPORT_FINAL_ACK_TIMEOUT_MS } = this.#deps;
+    const permissionMode = permissionProfileToTopicPropertyMode(permissionOf(this.conversationId));
+    const text = JSON.stringify(buildReportConversationsFrame(turn, device, permissionMode, options));
     const bytes = Buffer.byteLength(text);
     this.#pace.noteSnapshot(this.#textLength(), bytes);
     const { started } = this.turn;

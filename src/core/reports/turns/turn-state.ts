@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
 import { textOf } from '#shared/lib/fields';
-import { isTopicPermissionMode, toLocalConvId, type TopicPermissionMode } from '#shared/mirror/ids';
+import { toLocalConvId } from '#shared/mirror/ids';
 import { extensionOf, isWebUrl } from '../interactions/file-names.ts';
 import { normalizeQueryAttachments } from '../interactions/files.ts';
 import { defined, numberOf } from '../interactions/rows.ts';
@@ -29,7 +29,6 @@ export interface ReportTurnSnapshot {
   type: 'normal' | 'scheduled';
   workspace?: string;
   workspaceName?: string;
-  permissionMode?: TopicPermissionMode;
 }
 
 export interface ReportTurnState extends ReportTurnSnapshot {
@@ -77,7 +76,6 @@ export function createTurnState(input: ReportTurnInput): ReportTurnState {
     type: input.type ?? 'normal',
     workspace: textOf(input.workspace),
     workspaceName: textOf(input.workspaceName),
-    permissionMode: isTopicPermissionMode(input.permissionMode) ? input.permissionMode : undefined,
     artifacts: [],
     references: [],
     askUserCards: [],

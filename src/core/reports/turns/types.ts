@@ -23,7 +23,6 @@ export interface ReportTurnInput extends ReportedTurn {
   title?: string;
   sandboxType: 'local' | 'cloud';
   type?: 'scheduled';
-  permissionMode?: string;
   workspace?: string;
   workspaceName?: string;
   /** The topic to report under, if it is not the one derived from the conversation id. */

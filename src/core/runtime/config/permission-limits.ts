@@ -42,6 +42,10 @@ export class PermissionLimits implements UserArea {
     return Object.fromEntries(this.#file?.state ?? []);
   }
 
+  of(conversationId: string): PermissionProfile {
+    return this.#file?.state.get(conversationId) ?? DEFAULT_SESSION_PERMISSION;
+  }
+
   /** Applies at once, and resolves when it is on disk and the agent works with it. */
   async set(conversationId: string, profile: PermissionProfile): Promise<void> {
     if (!this.#file) throw new Error('请先登录');

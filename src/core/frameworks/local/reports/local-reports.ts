@@ -2,7 +2,6 @@ import { formatError, type Log } from '#core/base';
 import { type ConversationReportSink, type ReportTurnInput, resolveConversationReportTitle } from '#core/reports';
 import type { ChatSendOptions, FileBlock } from '#shared/chat/chat';
 import { fileNameFromPath } from '#shared/files/preview-paths';
-import { permissionProfileToTopicPropertyMode } from '#shared/mirror/ids';
 import type { CheckedFile, FileModerator } from '../turns/file-moderator.ts';
 import type { TurnContent, TurnEnd } from '../turns/turn.ts';
 import { ArtifactReports } from './artifacts.ts';
@@ -59,8 +58,7 @@ export class LocalReports {
       this.#resolveReportWorkspaceFields(options.workspaceId, options.projectDir),
     ]);
     const title = resolveConversationReportTitle(ownTitle, query);
-    const permissionMode = permissionProfileToTopicPropertyMode(options.permissionProfile);
-    return { conversationId, runId, query, title, sandboxType: 'local', permissionMode, ...workspace };
+    return { conversationId, runId, query, title, sandboxType: 'local', ...workspace };
   }
 
   /** Returns the turn's sync interaction id. */
@@ -129,7 +127,7 @@ export class LocalReports {
       if (files.length > 0)
         log.info(`[conv-report] cron 产物准备 ${names} files=${files.length} reported=${artifacts.length}`);
       const turn = { conversationId, runId, query: prompt || (title ?? ''), title, ...workspace };
-      const kind = { sandboxType: 'local', type: 'scheduled', permissionMode: 'full_access' } as const;
+      const kind = { sandboxType: 'local', type: 'scheduled' } as const;
       sink.reportFinalTurn({ ...turn, ...kind, ok, text: content, artifacts });
     } catch (error) {
       log.warn(`[conv-report] 定时任务终帧上报失败 ${names} ${formatError(error)}`);
