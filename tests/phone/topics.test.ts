@@ -155,6 +155,28 @@ test('what changes while the computer is off arrives at its next start', async (
   expect(found).toMatchObject({ total: 1, failedConversationIds: [] });
 });
 
+test('access that the phone takes away while the computer is offline in a turn stays away', async () => {
+  const { peers, control } = cloud();
+  await startTask(page, '断网的任务');
+  await desktopSays('已完成');
+  const { conv_id } = topicNamed('断网的任务');
+  const showsPermission = (name: string) => page.getByTestId('composer-permission').filter({ hasText: name }).waitFor();
+  cloud().topics.setPermissionMode(UID, conv_id, 'full_access');
+  await showsPermission('完全访问');
+  await ask(page, '慢慢讲');
+  await expect.poll(() => topicNamed('断网的任务').interactions.length, WAIT).toBe(2);
+  control.phoneCloud.handshake = 'close';
+  control.reports.handshake = 'close';
+  for (const peer of [...peers.phoneCloud, ...peers.reports]) peer.cut();
+  cloud().topics.setPermissionMode(UID, conv_id, 'auto_approve');
+  control.phoneCloud.handshake = 'accept';
+  control.reports.handshake = 'accept';
+  await showsPermission('自动批准');
+  await page.getByTestId('composer-stop').click();
+  await expect.poll(() => topicNamed('断网的任务').interactions[1]!.finish_time, WAIT).toBeDefined();
+  expect(topicNamed('断网的任务').permission_mode).toBe('auto_approve');
+});
+
 test("the phone lists the computer's scheduled tasks, and the heartbeat its workspaces", async () => {
   const phone = await openPhone();
   await page.evaluate(async () => {

@@ -125,6 +125,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     billing: account.billing,
     url: () => addresses().conversationReport,
     permissionOf: (conversationId) => runtime.permissionLimits.of(conversationId),
+    whenCaughtUp: (): Promise<void> => mirror.whenCaughtUp(),
     riskRejectProvider: () => safety.riskControl.listRejectEntries(),
     waitForFinalModeration: ({ runId }) => safety.riskControl.waitForReportFinal(runId),
   });

@@ -12,6 +12,8 @@ interface Entered extends PhoneRecords {
 
 interface Mirror extends Omit<Feature, 'handlers'> {
   phoneTurns: PhoneTurns;
+  /** Resolves once this computer has the changes that other devices made while it was offline. */
+  whenCaughtUp(): Promise<void>;
   /** Starts the relay's local servers, and returns their URL for the gateway. Never rejects. */
   relayUrl(): Promise<string | undefined>;
   refreshRelayWorkspaces(): void;
@@ -111,6 +113,7 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
     },
     dispose: () => userArea.leave(),
     phoneTurns,
+    whenCaughtUp: async () => (entered && isEnabled() ? (await openSession(entered)).whenCaughtUp() : undefined),
     async relayUrl() {
       const own = entered;
       const session = own && isEnabled() ? await openSession(own).catch(() => undefined) : undefined;

@@ -23,6 +23,7 @@ import { PhonePreparation } from './conversations/preparation.ts';
 import type { SentFiles } from './conversations/sent-files.ts';
 import type { PhonePelvoSessionMap } from './conversations/session-map.ts';
 import { CloudWsRelay } from './relay/relay.ts';
+import { CatchUp } from './sync/catch-up.ts';
 import { TopicUpdates } from './sync/topic-updates.ts';
 import { TaskFolders } from './task-folders.ts';
 
@@ -147,6 +148,7 @@ export async function openPhoneSession(
       deps.broadcast(IPC.chat.topicSync, update);
     },
   });
+  const catchUp = new CatchUp();
   const relay = new CloudWsRelay({
     ...runtime.relayAccess,
     log,
@@ -176,11 +178,12 @@ export async function openPhoneSession(
     onConnected(isFirst) {
       reports.reportMissedEnds();
       void updates.applyMissedAnswers();
-      void updates.applyMissedChanges();
+      catchUp.begin(updates.applyMissedChanges());
       void topics.pushUnsentReads();
       // The first read of the topics may have failed while the network was down.
       void (isFirst ? frameworks.prefetchCloudTopics() : topics.catchUpWithCloud());
     },
+    onDisconnected: () => catchUp.interrupt(),
     onChannelMissing: () => void runtime.service.ensureGateway(),
   });
 
@@ -189,6 +192,7 @@ export async function openPhoneSession(
     turns,
     cards,
     updates,
+    whenCaughtUp: () => catchUp.whenDone(),
     beforeDelete(conversationId: string): void {
       binder.titles.cancelRetry(conversationId);
       mirror.forgetConversation(conversationId);

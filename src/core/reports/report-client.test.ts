@@ -80,6 +80,7 @@ function connect(deps: Partial<ConversationReportClientDeps> = {}): void {
     url: () => `ws://127.0.0.1:${(server.address() as AddressInfo).port}`,
     routes: directRoutes,
     permissionOf: () => 'default',
+    whenCaughtUp: async () => undefined,
     wsTextFrameMaxBytes: 64,
     ...deps,
   });

@@ -72,6 +72,7 @@ async function setUp(overrides: Partial<CloudWsRelayDeps> = {}, serverOptions: S
     onSyncTopicUpdate() {},
     onMobileDesktopMirror: (signal) => void signals.push(signal),
     onConnected() {},
+    onDisconnected() {},
     onChannelMissing() {},
     ...overrides,
   });

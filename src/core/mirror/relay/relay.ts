@@ -39,6 +39,7 @@ export interface CloudWsRelayDeps
   onMobileDesktopMirror(signal: MobileMirrorSignal): void;
   /** Updates from other devices are missed while there is no connection. */
   onConnected(isFirst: boolean): void;
+  onDisconnected(): void;
   /** A frame for the agent found no channel connected. Called at most once a minute. */
   onChannelMissing(): void;
   heartbeatMs?: number;
@@ -78,7 +79,7 @@ export class CloudWsRelay {
       target: () => ({ url: this.#config?.wsUrl?.trim() || deps.defaultWsUrlProvider(), uid: this.#config?.uid ?? '' }),
       describeChannels: () => this.#local.describeChannels(),
       onOpen: () => this.#handleOpen(),
-      onClose: () => this.#clearHeartbeat(),
+      onClose: () => this.#handleClose(),
       onMessage: (text) => void this.#downlink.handleCloudMessage(text),
     });
     this.#local = new LocalServers({
@@ -182,9 +183,10 @@ export class CloudWsRelay {
     }, this.#deps.heartbeatMs ?? HEARTBEAT_MS);
   }
 
-  #clearHeartbeat(): void {
+  #handleClose(): void {
     clearInterval(this.#heartbeatTimer);
     this.#cronList.stopRefreshing();
+    this.#deps.onDisconnected();
   }
 
   #ownFrame(msgType: 'init' | 'heartbeat'): RelayFrame {

@@ -13,6 +13,7 @@ import { type KeepaliveOptions, SnapshotPace } from './snapshot-pace.ts';
 import type { ReportTurnState } from './turn-state.ts';
 
 const REPORT_FINAL_ACK_TIMEOUT_MS = 10_000;
+const CATCH_UP_TIMEOUT_MS = 10_000;
 const MIN_WAIT_MS = 50;
 /** The pause after the first failure. Each further one is four times as long. */
 const RETRY_PAUSE_MS = 2_000;
@@ -21,6 +22,9 @@ const MAX_RETRY_PAUSE_MS = 60 * 60_000;
 export interface TurnReportOptions extends KeepaliveOptions {
   /** The user's last choice for a conversation. */
   permissionOf(conversationId: string): PermissionProfile;
+  /** Resolves once this computer has the changes that other devices made while it was offline. May never do so. */
+  whenCaughtUp(): Promise<void>;
+  catchUpTimeoutMs?: number;
   /** The turns that content safety rejected. */
   riskRejectProvider?(): readonly RiskRedactionEntry[];
   waitForFinalModeration?(turn: { conversationId: string; runId: string; syncInteractionId: string }): Promise<void>;
@@ -156,9 +160,11 @@ export class TurnReport {
   }
 
   async #connect(): Promise<void> {
-    const { sockets, user, log, earlier } = this.#deps;
-    const { convId, started } = this.turn;
+    const { sockets, user, log, earlier, whenCaughtUp, catchUpTimeoutMs = CATCH_UP_TIMEOUT_MS } = this.#deps;
+    const { convId, started, sandboxType } = this.turn;
     try {
+      // Reports carry the topic's permission, and would give back access that the user has withdrawn on the phone.
+      if (sandboxType === 'local') await withTimeout(whenCaughtUp(), catchUpTimeoutMs, () => undefined);
       for (const turn of this.#hasArrived ? [] : earlier) await turn.arrive();
       const socket = await sockets.openWs(convId, user, REPORT_TAG);
       const { ws } = socket;

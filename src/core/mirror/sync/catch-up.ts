@@ -1,0 +1,27 @@
+/** Tells when this computer has the changes that other devices made while it was offline. */
+export class CatchUp {
+  /** Undefined while there is no connection. */
+  #reading: Promise<void> | undefined;
+  #isDone = false;
+  readonly #waiting: (() => void)[] = [];
+
+  /** `reading` must not reject. */
+  begin(reading: Promise<void>): void {
+    this.#reading = reading;
+    void reading.then(() => {
+      // The connection was lost meanwhile, so there is more to read.
+      if (this.#reading !== reading) return;
+      this.#isDone = true;
+      for (const resolve of this.#waiting.splice(0)) resolve();
+    });
+  }
+
+  interrupt(): void {
+    this.#reading = undefined;
+    this.#isDone = false;
+  }
+
+  async whenDone(): Promise<void> {
+    if (!this.#isDone) await new Promise<void>((resolve) => this.#waiting.push(resolve));
+  }
+}
