@@ -12,7 +12,7 @@ interface Entered extends PhoneRecords {
 
 interface Mirror extends Omit<Feature, 'handlers'> {
   phoneTurns: PhoneTurns;
-  /** Resolves once this computer has the changes that other devices made while it was offline. */
+  /** Resolves once this computer has the changes that other devices made while it was offline. Never rejects. */
   whenCaughtUp(): Promise<void>;
   /** Starts the relay's local servers, and returns their URL for the gateway. Never rejects. */
   relayUrl(): Promise<string | undefined>;
@@ -113,7 +113,10 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
     },
     dispose: () => userArea.leave(),
     phoneTurns,
-    whenCaughtUp: async () => (entered && isEnabled() ? (await openSession(entered)).whenCaughtUp() : undefined),
+    async whenCaughtUp() {
+      const session = entered && isEnabled() ? await openSession(entered).catch(() => undefined) : undefined;
+      await session?.whenCaughtUp();
+    },
     async relayUrl() {
       const own = entered;
       const session = own && isEnabled() ? await openSession(own).catch(() => undefined) : undefined;

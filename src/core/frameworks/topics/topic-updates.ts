@@ -135,7 +135,7 @@ export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId:
 
     /**
      * Returns the mode that a listed topic changes, if any. A list can only take access away: it also repeats the modes of
-     * scheduled runs and of late reports. If it has more than the conversation, the cloud gets the conversation's mode.
+     * late reports. If it has more than the conversation, the cloud gets the conversation's mode.
      */
     settlePermission(id: string, topic: TopicRow, profile: PermissionProfile): string | undefined {
       const { conv_id: convId, permission_mode: listed } = topic;
