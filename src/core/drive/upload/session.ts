@@ -79,13 +79,7 @@ export class WriteSession {
     return response;
   }
 
-  #send({
-    json,
-    headers,
-    timeoutMs = UPLOAD_CONTROL_TIMEOUT_MS,
-    checkBeforeRetry: _,
-    ...request
-  }: Request): Promise<DriveResponse> {
+  #send({ json, headers, timeoutMs = UPLOAD_CONTROL_TIMEOUT_MS, ...request }: Request): Promise<DriveResponse> {
     const authorization = formatDriveAuthorization(this.#token, this.#access.authScheme);
     const spec = {
       ...request,
