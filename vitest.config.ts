@@ -4,7 +4,7 @@ import { defineConfig } from 'vitest/config';
 if (process.platform !== 'win32') process.env.SHELL = '/bin/sh';
 
 /** The default of one second is too short on a busy machine. */
-const patient = { poll: { timeout: 15_000 } };
+const patient = { expect: { poll: { timeout: 15_000 } }, setupFiles: ['scripts/patient-waits.mjs'] };
 
 export default defineConfig({
   test: {
@@ -15,7 +15,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['src/**/*.test.{ts,tsx}', 'dev/**/*.test.ts', 'scripts/**/*.test.mjs'],
-          expect: patient,
+          ...patient,
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },
@@ -25,7 +25,7 @@ export default defineConfig({
           name: 'journeys',
           include: ['tests/**/*.test.ts'],
           exclude: ['tests/windows/**'],
-          expect: patient,
+          ...patient,
           testTimeout: 120_000,
           hookTimeout: 120_000,
           maxWorkers: 4,

@@ -18,7 +18,6 @@ declare const zarn: ZarnApi;
 declare const seenAtStart: string;
 
 /** Generous, for heavily loaded machines. */
-const WAIT_OPTIONS = { timeout: 10_000 };
 
 const PAGE = `<!doctype html>
 <title>PelvoDevu</title>
@@ -67,7 +66,7 @@ async function start(
   });
   shell.serve(handlers, (_channel, run) => run());
   await shell.window.getPlacement();
-  const [port] = await vi.waitFor(async () => (await readFile(portFile, 'utf8')).split('\n'), WAIT_OPTIONS);
+  const [port] = await vi.waitFor(async () => (await readFile(portFile, 'utf8')).split('\n'));
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const page = browser.contexts()[0]!.pages()[0]!;
   await page.waitForFunction(() => 'seenAtStart' in window);
@@ -167,7 +166,7 @@ test('the window stays on its page and opens web links externally', async () => 
   await vi.waitFor(() => {
     expect(opened).toEqual(['https://example.com/read', 'https://example.com/popup', 'https://example.com/away']);
     expect(browser.contexts()[0]!.pages()).toEqual([page]);
-  }, WAIT_OPTIONS);
+  });
   expect(page.url()).toBe('http://pelvodevu.localhost/');
 
   const hasLeft = page.waitForEvent('framenavigated', (frame) => frame.url() === 'about:blank');
@@ -198,7 +197,7 @@ test('sign-in resolves with the callback URL, or null when the popup is closed',
       .find((page) => page.url().startsWith(form.url));
     if (!found) throw new Error('no popup yet');
     return found;
-  }, WAIT_OPTIONS);
+  });
   await popup.close();
   expect(await closedByUser).toBeNull();
 
@@ -239,10 +238,10 @@ test("once a user has signed out, the sign-in pages don't know them", { timeout:
   expect(await signIn(first.shell)).toBe(STRANGER);
 
   await first.shell.window.close();
-  await vi.waitFor(() => expect(first.shell.windowPid).toBeUndefined(), WAIT_OPTIONS);
+  await vi.waitFor(() => expect(first.shell.windowPid).toBeUndefined());
   await first.shell.forgetSignIns();
   await first.shell.show();
-  await vi.waitFor(() => expect(first.shell.windowPid).toBeDefined(), WAIT_OPTIONS);
+  await vi.waitFor(() => expect(first.shell.windowPid).toBeDefined());
   expect(await signIn(first.shell)).toBe(STRANGER);
   await first.stop();
 
@@ -301,7 +300,7 @@ test('a killed core leaves no browser running and releases the data directory', 
   await once(core.stdout, 'data');
   expect(await profileProcesses()).not.toEqual([]);
   core.kill('SIGKILL');
-  await vi.waitFor(async () => expect(await profileProcesses()).toEqual([]), WAIT_OPTIONS);
+  await vi.waitFor(async () => expect(await profileProcesses()).toEqual([]));
 
   const next = await claimInstance(createPlatform({ dataDir }), dataDir);
   expect(next).toBeDefined();

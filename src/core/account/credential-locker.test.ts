@@ -24,7 +24,7 @@ test('ten concurrent callers share one credential', async () => {
 test('discards a credential that arrives after sign-out', async () => {
   fixture.cloud.control.delays[CREATE] = 300;
   const late = account.locker.ensure();
-  await vi.waitFor(() => expect(fixture.cloud.control.requests[CREATE]).toBe(1), { interval: 5, timeout: 10_000 });
+  await vi.waitFor(() => expect(fixture.cloud.control.requests[CREATE]).toBe(1), { interval: 5 });
   delete fixture.cloud.control.delays[CREATE];
   await Promise.all([account.locker.clear(), account.auth.logout()]);
   expect(await late).toBeNull();

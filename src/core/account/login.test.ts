@@ -121,7 +121,7 @@ test('cancels a login that is waiting for the user or for the cloud', async () =
   const requests = control.requests[path];
   control.delays[path] = 15_000;
   const isCancelled = expect(exchanging.handlers.startLogin()).rejects.toThrow('用户取消了登录');
-  await vi.waitFor(() => expect(control.requests[path]).not.toBe(requests), { timeout: 10_000 });
+  await vi.waitFor(() => expect(control.requests[path]).not.toBe(requests));
   await exchanging.handlers.cancelLogin();
   await isCancelled;
   delete control.delays[path];

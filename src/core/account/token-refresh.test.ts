@@ -70,7 +70,7 @@ test('discards a token that is refreshed during logout', async () => {
   advanceClock(HOUR_MS);
   fixture.cloud.control.delays[TOKEN] = 300;
   const late = account.auth.ensureFreshAccessToken();
-  await vi.waitFor(() => expect(fixture.cloud.control.requests[TOKEN]).toBe(1), { interval: 5, timeout: 10_000 });
+  await vi.waitFor(() => expect(fixture.cloud.control.requests[TOKEN]).toBe(1), { interval: 5 });
   delete fixture.cloud.control.delays[TOKEN];
   await account.auth.logout();
   expect(await late).toBeNull();

@@ -33,7 +33,7 @@ const locker = {
   getUid: () => 'u1',
   getDeviceId: async () => 'pc',
 };
-const until = (condition: () => unknown) => vi.waitUntil(condition, { timeout: 10_000, interval: 5 });
+const until = (condition: () => unknown) => vi.waitUntil(condition, { interval: 5 });
 const conversationOf = (frame: Fields) => itemsOf(fieldsOf(frame.data).conversations)[0] ?? {};
 const rowOf = (frame: Fields) => readInteractionFields(itemsOf(conversationOf(frame).interactions)[0]!);
 const reports = () => received.filter(({ event }) => event === REPORT_EVENT);

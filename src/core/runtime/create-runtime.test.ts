@@ -85,7 +85,7 @@ const startedAgents = () => readTestRuns(runtime.service.workspaceDir()).filter(
 
 test('the first sign-in writes the settings and starts the agent once', async () => {
   await runtime.service.ensureRunning();
-  await vi.waitFor(() => expect(startedAgents()).toHaveLength(1), 5000);
+  await vi.waitFor(() => expect(startedAgents()).toHaveLength(1));
   expect(startedAgents()[0]?.settings).toContain(`API_BASE="${runtime.modelProxy.apiBase}"`);
 
   const { getModelConfig, setModelConfig } = runtime.handlers.rezuvevoviz;
@@ -94,7 +94,7 @@ test('the first sign-in writes the settings and starts the agent once', async ()
   expect(runtime.getAgent(user)?.child.pid).toBe(startedAgents()[0]?.pid);
 
   expect(await setModelConfig({ ...config, modelName: 'another' })).toEqual({ ok: true });
-  await vi.waitFor(() => expect(startedAgents()).toHaveLength(2), 5000);
+  await vi.waitFor(() => expect(startedAgents()).toHaveLength(2));
   expect(startedAgents()[1]?.settings).toContain('MODEL_NAME="another"');
 });
 
@@ -108,7 +108,7 @@ test("the next user's agent starts with their own model service", async () => {
   for (const area of runtime.userAreas) await area.enter(next);
   expect(await getModelConfig()).toMatchObject({ apiBase: 'https://models.test/v1', customHeaders: '' });
   await runtime.service.ensureRunning();
-  await vi.waitFor(() => expect(startedAgents()).toHaveLength(1), 5000);
+  await vi.waitFor(() => expect(startedAgents()).toHaveLength(1));
   expect(startedAgents()[0]?.settings).toContain('MODEL_NAME="Auto-Model"');
 });
 
@@ -120,7 +120,7 @@ test('pushes repair progress and health changes to the window', async () => {
 
 test('no secret is written to a file', async () => {
   await runtime.service.ensureRunning();
-  await vi.waitFor(() => expect(startedAgents()).toHaveLength(1), 5000);
+  await vi.waitFor(() => expect(startedAgents()).toHaveLength(1));
   const [run] = startedAgents();
   const secrets = [runtime.getAgent(user)!.token, run!.firstFrame.proxyKey as string];
   log.info(`a careless line with ${secrets.join()}`);
@@ -138,7 +138,7 @@ test('no secret is written to a file', async () => {
 
 test('the model proxy listens on the pipe that the agent is told', async () => {
   await runtime.service.ensureRunning();
-  await vi.waitFor(() => expect(startedAgents()).toHaveLength(1), 5000);
+  await vi.waitFor(() => expect(startedAgents()).toHaveLength(1));
   const { model } = startedAgents()[0]!.firstFrame.pipes as { model: string };
   const [response] = await once(get({ socketPath: model, agent: false }), 'response');
   expect(response.statusCode).toBe(401);
@@ -168,7 +168,7 @@ test('a source checkout never falls back to the installed agent', async () => {
   await mkdir(dirname(python), { recursive: true });
   await copyFile(await installTestAgent(join(root, 'resources'), deps.platform), python);
   await runtime.service.ensureRunning();
-  await vi.waitFor(() => expect(startedAgents()).toHaveLength(1), 5000);
+  await vi.waitFor(() => expect(startedAgents()).toHaveLength(1));
   const { env } = startedAgents()[0]!;
   expect(env).toMatchObject({ ZARN_RUNTIME_SOURCE: 'source', ZARN_PYTHON_EXE: python });
   expect(env.PATH?.startsWith(dirname(python))).toBe(true);

@@ -32,7 +32,7 @@ function runs(role: TestRun['role']): TestRun[] {
 
 /** Waits for the running process of each role to record its start. */
 async function started(role: TestRun['role'], count = 1): Promise<TestRun> {
-  await vi.waitFor(() => expect(runs(role)).toHaveLength(count), 5000);
+  await vi.waitFor(() => expect(runs(role)).toHaveLength(count));
   return runs(role).at(-1)!;
 }
 

@@ -192,7 +192,8 @@ test('each copy is reported once', async () => {
   for (let copies = 1; copies <= 5; copies += 1) {
     page.command({ ...key, action: 'keyDown' });
     page.command({ ...key, action: 'keyUp' });
-    await vi.waitUntil(() => page.copied().length >= copies, { timeout: 10_000 });
+    // The first copy starts a process for the browser's clipboard.
+    await vi.waitUntil(() => page.copied().length >= copies, { timeout: 45_000 });
     await delay(20);
   }
   expect(page.copied()).toEqual(Array.from({ length: 5 }, () => '甲'));
@@ -202,9 +203,8 @@ test('each copy is reported once', async () => {
 test('frames use the screen scale factor and follow the view size', async () => {
   const page = await visit('/text');
   const isShown = (width: number, height: number) =>
-    vi.waitFor(
-      () => expect([16, 20].map((offset) => page.frames.at(-1)?.readUInt32BE(offset))).toEqual([width, height]),
-      { timeout: 10_000 },
+    vi.waitFor(() =>
+      expect([16, 20].map((offset) => page.frames.at(-1)?.readUInt32BE(offset))).toEqual([width, height]),
     );
   await isShown(600, 400);
   await page.event('finish');
@@ -219,9 +219,9 @@ test('a moving page sends cheap frames, and ends on a lossless one', async () =>
   const page = await visit('/moving');
   const guest = browser.pageById((await page.event('attached')).pageId)!;
   const format = () => page.frames.at(-1)?.toString('hex', 0, 2);
-  await expect.poll(format, { timeout: 15_000 }).toBe('ffd8');
+  await expect.poll(format).toBe('ffd8');
   await guest.evaluate('window.still = true');
-  await expect.poll(format, { timeout: 15_000 }).toBe('8950');
+  await expect.poll(format).toBe('8950');
   page.close();
 });
 

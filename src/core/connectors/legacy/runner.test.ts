@@ -17,7 +17,7 @@ test.each([
   const { code, stderr } = await result;
   expect(code).toBeNull();
   expect(Number(stderr)).toBeGreaterThan(0);
-  await expect.poll(() => platform.isAlive(Number(stderr)), { timeout: 10_000 }).toBe(false);
+  await expect.poll(() => platform.isAlive(Number(stderr))).toBe(false);
 });
 
 test('a browser that holds the output open does not keep the run from ending', async () => {

@@ -152,10 +152,10 @@ test('sync starts after all if the user has signed in without a network', async 
   });
   await sync.userAreas[0]!.enter({ uid: 'u1', key: 'u1', root, signal: new AbortController().signal });
   sync.onSignIn();
-  await vi.waitFor(() => expect(warnings).toEqual([expect.stringContaining('跳过本周期')]), { timeout: 5_000 });
+  await vi.waitFor(() => expect(warnings).toEqual([expect.stringContaining('跳过本周期')]));
   isOnline = true;
   await vi.advanceTimersByTimeAsync(30 * 60_000);
   const fused = join(root, 'ostrum', FUSED_GLOBAL_MEMORY_FILE_NAME);
-  await vi.waitFor(async () => expect(await readFile(fused, 'utf8')).toBe('融合'), { timeout: 5_000 });
+  await vi.waitFor(async () => expect(await readFile(fused, 'utf8')).toBe('融合'));
   await sync.dispose();
 });

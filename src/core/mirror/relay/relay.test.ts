@@ -27,7 +27,6 @@ import { CloudWsRelay, type CloudWsRelayDeps } from './relay.ts';
 
 const AUTH = { ak: 'ak', sk: 'sk', agentId: 'agent' };
 const CONFIG = { uid: 'u1', allowMobileConnect: true };
-const WAIT = { timeout: 10_000 };
 
 function proof(ts = String(Date.now())) {
   return { agentId: AUTH.agentId, ak: AUTH.ak, ts, sign: createHmac('sha256', AUTH.sk).update(ts).digest('base64') };
@@ -92,7 +91,7 @@ async function setUp(overrides: Partial<CloudWsRelayDeps> = {}, serverOptions: S
     sent,
     async start(config = CONFIG) {
       await relay.start(config);
-      await expect.poll(() => sent('init'), WAIT).not.toEqual([]);
+      await expect.poll(() => sent('init')).not.toEqual([]);
     },
     push(frame: object | string) {
       for (const socket of cloud.clients) socket.send(typeof frame === 'string' ? frame : JSON.stringify(frame));
@@ -118,7 +117,7 @@ test('overlapping starts open one connection, whose frames describe this compute
     hostname: 'host',
     devuSpaces: [{ name: '项目', path: '/p' }],
   };
-  await expect.poll(() => sent('heartbeat'), WAIT).toMatchObject([expected]);
+  await expect.poll(() => sent('heartbeat')).toMatchObject([expected]);
   expect([sent('init').length, cloud.clients.size]).toEqual([1, 1]);
 });
 
@@ -138,7 +137,7 @@ test('a turn that a killed run left open ends on the phone at the next start', a
     mobileStore: { listUnfinished, listUndelivered: () => [], keepUndelivered() {}, recordQuery() {}, recordResponse },
   });
   await start();
-  await expect.poll(() => sent('agent_response'), WAIT).toMatchObject([{ sessionId: '1700000000000', taskId: 'left' }]);
+  await expect.poll(() => sent('agent_response')).toMatchObject([{ sessionId: '1700000000000', taskId: 'left' }]);
   expect(String(sent('agent_response')[0]!.msgDetail)).toContain('这次任务没有完成');
   expect(recordResponse).toHaveBeenCalledWith('1700000000000', 'left', '', true, true);
 });
@@ -160,8 +159,8 @@ test('a turn that a killed run left open also ends if the record of it can be re
   release();
   // The next change reads the file again.
   push(requestFrame('running', [textPart('写周报')]));
-  await expect.poll(() => onRecovered.mock.calls, WAIT).toHaveLength(1);
-  await expect.poll(() => sent('agent_response'), WAIT).toMatchObject([{ sessionId: TOPIC, taskId: 'left' }]);
+  await expect.poll(() => onRecovered.mock.calls).toHaveLength(1);
+  await expect.poll(() => sent('agent_response')).toMatchObject([{ sessionId: TOPIC, taskId: 'left' }]);
   await expect.poll(() => mobileStore.listUnfinished()).toEqual([{ sessionId: TOPIC, taskId: 'running' }]);
 });
 
@@ -177,22 +176,22 @@ test('the next run ends a turn whose end the cloud has missed, or that had no an
   await first.start();
   const { socket, frames } = await first.connect();
   first.push(requestFrame('asked', [textPart('写周报')]));
-  await expect.poll(() => frames, WAIT).not.toEqual([]);
+  await expect.poll(() => frames).not.toEqual([]);
   first.cloud.close();
   for (const client of first.cloud.clients) client.terminate();
-  await expect.poll(() => first.lines.join(), WAIT).toContain('云端 WS 关闭');
+  await expect.poll(() => first.lines.join()).toContain('云端 WS 关闭');
   socket.send(JSON.stringify(artifactFrame('ended', [textPart('写好了')], { final: true, lastChunk: true })));
-  await expect.poll(() => stores[0]!.listUndelivered(), WAIT).toHaveLength(1);
+  await expect.poll(() => stores[0]!.listUndelivered()).toHaveLength(1);
   await stores[0]!.close();
 
   const next = await setUp({ mobileStore: await open() });
   await next.start();
-  await expect.poll(() => next.sent('agent_response'), WAIT).toHaveLength(2);
+  await expect.poll(() => next.sent('agent_response')).toHaveLength(2);
   const detailOf = (taskId: string) =>
     String(next.sent('agent_response').find((each) => each.taskId === taskId)?.msgDetail);
   expect(detailOf('ended')).toContain('写好了');
   expect(detailOf('asked')).toContain('没有完成');
-  await expect.poll(() => stores[1]!.listUndelivered(), WAIT).toEqual([]);
+  await expect.poll(() => stores[1]!.listUndelivered()).toEqual([]);
 });
 
 test.each([
@@ -210,7 +209,7 @@ test.each([
   const { socket } = await connect();
   socket.send(JSON.stringify(artifactFrame('t', [textPart('前半')], { append: true })));
   socket.send(JSON.stringify(responseFrame(taskId, result)));
-  await expect.poll(() => sent('agent_response'), WAIT).toHaveLength(2);
+  await expect.poll(() => sent('agent_response')).toHaveLength(2);
   expect(mobileStore.listUnfinished()).toEqual([]);
   expect(mobileStore.getMessages(TOPIC)).toMatchObject([{ text: '前半' }]);
 });
@@ -222,7 +221,7 @@ test("a phone turn's card shows hidden characters, and no long secret, on the ph
   const question = { question_id: 'q', question: '执行？', options: [{ label: '本次\u200B允许' }] };
   const command = 'TOKEN=abcdefghijklmnop1234 ls \u202Efdp.exe';
   socket.send(JSON.stringify(artifactFrame('t', [cardPart({ questions: [{ ...question, tool_args: { command } }] })])));
-  await expect.poll(() => sent('agent_response'), WAIT).toHaveLength(1);
+  await expect.poll(() => sent('agent_response')).toHaveLength(1);
   const shown = { ...question, tool_args: { command: 'TOKEN=*** ls [U+202E]fdp.exe' } };
   expect(JSON.parse(String(sent('agent_response')[0]!.msgDetail))).toMatchObject({
     result: { artifact: { parts: [cardPart({ questions: [shown] })] } },
@@ -246,7 +245,7 @@ test('the direct route and the system proxy take turns', async () => {
     fallbackAgentProvider: async () => (routes.push('proxy'), new Agent()),
   });
   await relay.start(CONFIG);
-  await expect.poll(() => routes, WAIT).toEqual(['direct', 'proxy', 'direct']);
+  await expect.poll(() => routes).toEqual(['direct', 'proxy', 'direct']);
 });
 
 test('the credential is not sent to another host in clear', async () => {
@@ -259,7 +258,7 @@ test('a connection that answers no ping is replaced', async () => {
   const onConnected = vi.fn<CloudWsRelayDeps['onConnected']>();
   const { start, sent } = await setUp({ heartbeatMs: 20, onConnected }, { autoPong: false });
   await start();
-  await expect.poll(() => sent('init').length, WAIT).toBe(2);
+  await expect.poll(() => sent('init').length).toBe(2);
   expect(onConnected.mock.calls.slice(0, 2)).toEqual([[true], [false]]);
 });
 
@@ -272,7 +271,7 @@ test('a prompt gets its folder, runs once, and is not overtaken by its stop', as
   const prompt = requestFrame('t', [textPart('你好'), file, dataPart({ variables: { clientVariables: {} } })]);
   for (const frame of [prompt, prompt, '['.repeat(200_000) + ']'.repeat(200_000)]) push(frame);
   push({ method: 'tasks/cancel', id: 't' });
-  await expect.poll(() => frames.map(({ method }) => method), WAIT).toEqual(['message/stream', 'tasks/cancel']);
+  await expect.poll(() => frames.map(({ method }) => method)).toEqual(['message/stream', 'tasks/cancel']);
   expect(JSON.stringify(frames[0])).toContain('"workspace":"/default"');
   expect(signals).toMatchObject([{ kind: 'user', workspacePath: '/default' }, { kind: 'assistant-stopping' }]);
   expect(lines.join()).not.toContain('secret');
@@ -283,9 +282,9 @@ test('the channel may answer under the session of a prompt that also names its t
   await start();
   const { socket, frames } = await connect();
   push(requestFrame('t', [textPart('你好')], { conversationId: '9170000000001' }));
-  await expect.poll(() => frames, WAIT).toHaveLength(1);
+  await expect.poll(() => frames).toHaveLength(1);
   socket.send(JSON.stringify(artifactFrame('t', [textPart('好')])));
-  await expect.poll(() => signals, WAIT).toHaveLength(2);
+  await expect.poll(() => signals).toHaveLength(2);
   expect(signals.map(({ convId }) => convId)).toEqual(['9170000000001', '9170000000001']);
 });
 
@@ -297,7 +296,7 @@ test('an answer that the agent must not get closes no card', async () => {
   const { frames } = await connect();
   const answer = agentEvent('InvokeRsp', { answers: [{ question_id: 'q#0', selected_options: ['本次允许'] }] });
   push(requestFrame('t_hitl_1', [dataPart({ events: [answer] })]));
-  await expect.poll(() => lines.join(), WAIT).toContain('下行消息已拒绝');
+  await expect.poll(() => lines.join()).toContain('下行消息已拒绝');
   expect([signals, frames]).toEqual([[], []]);
 });
 
@@ -311,8 +310,8 @@ test('with phone access off, only stop requests and read-only queries get throug
   push(requestFrame('a', [dataPart({ events: [agentEvent('InvokeRsp', { user_cancel: true })] })]));
   push(requestFrame('q', [dataPart({ events })]));
   push({ method: 'tasks/cancel', id: 'old' });
-  await expect.poll(() => frames, WAIT).toMatchObject([{ method: 'tasks/cancel' }]);
-  await expect.poll(() => sent('agent_response').map(({ taskId }) => taskId), WAIT).toEqual(['t', 'q']);
+  await expect.poll(() => frames).toMatchObject([{ method: 'tasks/cancel' }]);
+  await expect.poll(() => sent('agent_response').map(({ taskId }) => taskId)).toEqual(['t', 'q']);
   expect(sent('agent_response')[0]!.msgDetail).toContain('未允许移动端连接');
   expect(cronQueryResponder).not.toHaveBeenCalledWith({ action: 'remove' });
   expect(cronQueryResponder).toHaveBeenCalledWith({ action: 'runs' });
@@ -330,14 +329,12 @@ test.each([
   await start();
   const { frames } = await connect();
   push(requestFrame('t', [textPart('写文件')]));
-  await expect.poll(() => frames, WAIT).toHaveLength(1);
+  await expect.poll(() => frames).toHaveLength(1);
   await relay.start({ ...CONFIG, ...config });
   const answer = agentEvent('InvokeRsp', { answers: [{ question_id: 'q#0', selected_options: ['本次允许'] }] });
   push(requestFrame('t_hitl_1', [dataPart({ events: [answer] })]));
-  await expect
-    .poll(() => frames[1], WAIT)
-    .toMatchObject({ method: 'tasks/cancel', params: { id: 't', sessionId: TOPIC } });
-  await expect.poll(() => sent('agent_response'), WAIT).toMatchObject([{ sessionId: TOPIC, taskId: 't' }]);
+  await expect.poll(() => frames[1]).toMatchObject({ method: 'tasks/cancel', params: { id: 't', sessionId: TOPIC } });
+  await expect.poll(() => sent('agent_response')).toMatchObject([{ sessionId: TOPIC, taskId: 't' }]);
   expect(sent('agent_response')[0]!.msgDetail).toContain(notice);
   expect(signals.slice(1)).toMatchObject([
     { kind: 'assistant-done', taskId: 't', error: expect.stringContaining(notice) },
@@ -350,11 +347,11 @@ test('a prompt that is being prepared when the relay stops still ends on the pho
   const { relay, start, push, sent } = await setUp({ mobileDefaultWorkspaceProvider });
   await start();
   push(requestFrame('t', [textPart('你好'), dataPart({ variables: { clientVariables: {} } })]));
-  await expect.poll(() => mobileDefaultWorkspaceProvider.mock.calls, WAIT).toHaveLength(1);
+  await expect.poll(() => mobileDefaultWorkspaceProvider.mock.calls).toHaveLength(1);
   relay.stop();
   allot('/default');
   await relay.start(CONFIG);
-  await expect.poll(() => sent('agent_response'), WAIT).toMatchObject([{ taskId: 't' }]);
+  await expect.poll(() => sent('agent_response')).toMatchObject([{ taskId: 't' }]);
 });
 
 test('a changed route replaces the connection, but never starts one', async () => {
@@ -363,7 +360,7 @@ test('a changed route replaces the connection, but never starts one', async () =
   await start();
   const [first] = cloud.clients;
   relay.reconnect();
-  await expect.poll(() => sent('init'), WAIT).toHaveLength(2);
+  await expect.poll(() => sent('init')).toHaveLength(2);
   expect([...cloud.clients]).not.toContain(first);
 });
 
@@ -373,15 +370,15 @@ test('a turn ends on both devices when the channel is missing or goes away', asy
   const ended = () => sent('agent_response').map(({ taskId }) => taskId);
   await start();
   for (const id of ['a', 'b']) push(requestFrame(id, [textPart('你好')]));
-  await expect.poll(ended, WAIT).toEqual(['a', 'b']);
+  await expect.poll(ended).toEqual(['a', 'b']);
   expect(onChannelMissing).toHaveBeenCalledOnce();
 
   const { socket, frames } = await connect();
   for (const id of ['finished', 'cut']) push(requestFrame(id, [textPart('你好')]));
-  await expect.poll(() => frames, WAIT).toHaveLength(2);
+  await expect.poll(() => frames).toHaveLength(2);
   socket.send(JSON.stringify(artifactFrame('finished', [], { final: true })));
   socket.close();
-  await expect.poll(ended, WAIT).toEqual(['a', 'b', 'finished', 'cut']);
+  await expect.poll(ended).toEqual(['a', 'b', 'finished', 'cut']);
   expect(signals.filter(({ kind }) => kind === 'assistant-done').map(({ taskId }) => taskId)).toEqual(ended());
 });
 
@@ -390,9 +387,9 @@ test('the end of a turn is sent once the connection is back', async () => {
   await start();
   const { socket } = await connect();
   for (const client of cloud.clients) client.terminate();
-  await expect.poll(() => lines.join(), WAIT).toContain('云端 WS 关闭');
+  await expect.poll(() => lines.join()).toContain('云端 WS 关闭');
   socket.send(JSON.stringify(artifactFrame('t', [textPart('完整的回答')], { final: true })));
-  await expect.poll(() => sent('agent_response'), WAIT).toMatchObject([{ taskId: 't' }]);
+  await expect.poll(() => sent('agent_response')).toMatchObject([{ taskId: 't' }]);
 });
 
 test('only an end that was lost in a cut is sent again', async () => {
@@ -407,7 +404,7 @@ test('only an end that was lost in a cut is sent again', async () => {
   finish('lost');
   await once(first!, 'ping');
   first!.close();
-  await expect.poll(() => sent('agent_response').map(({ taskId }) => taskId), WAIT).toEqual(['read', 'lost', 'lost']);
+  await expect.poll(() => sent('agent_response').map(({ taskId }) => taskId)).toEqual(['read', 'lost', 'lost']);
 });
 
 test.each([
@@ -432,10 +429,10 @@ test('a newer channel replaces the older one, and plug-ins keep their own traffi
     .on('error', () => undefined)
     .write(Buffer.concat(frames.map(encodeFrame)));
   expect((await older.closed)[0]).toBe(4000);
-  await expect.poll(() => uplinks.slice(1), WAIT).toMatchObject([{ taskId: 't', deviceId: 'pc' }]);
+  await expect.poll(() => uplinks.slice(1)).toMatchObject([{ taskId: 't', deviceId: 'pc' }]);
 
   plugin.socket.send('{"bundleName":"b"}');
   push({ event: 'PluginResult' });
-  await expect.poll(() => uplinks[2], WAIT).toEqual({ bundleName: 'b' });
-  await expect.poll(() => plugin.frames, WAIT).toEqual([{ event: 'PluginResult' }]);
+  await expect.poll(() => uplinks[2]).toEqual({ bundleName: 'b' });
+  await expect.poll(() => plugin.frames).toEqual([{ event: 'PluginResult' }]);
 });

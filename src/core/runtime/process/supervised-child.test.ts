@@ -63,7 +63,7 @@ test('kills the descendants of a child that exited', async () => {
     return written;
   }, 5000);
   child.child!.kill('SIGKILL');
-  await vi.waitFor(() => expect(createPlatform().isAlive(pid)).toBe(false), 5000);
+  await vi.waitFor(() => expect(createPlatform().isAlive(pid)).toBe(false));
 });
 
 test('rejects when the program cannot be started', async () => {

@@ -57,7 +57,7 @@ async function startSidecar(): Promise<void> {
   const env = await memory.environment();
   sidecar = spawn(...programCommand(env.OSTM_SERVICE_EXE!), { env, stdio: ['pipe', 'ignore', 'inherit'] });
   sidecar.stdin!.write(encodeFrame({ token: 'osq_1' }));
-  await vi.waitFor(async () => expect(await memory.healthCheck()).toBe(true), 10_000);
+  await vi.waitFor(async () => expect(await memory.healthCheck()).toBe(true));
 }
 
 /** A fake sidecar that sends each reply in two chunks. */

@@ -91,12 +91,12 @@ test("the next scan repeats a failed or lost install of the user's own skill", a
   failing.push('install', 'install');
   service.enqueue('own', { reason: 'user' });
   expect(service.getState()).toEqual({ own: { status: 'installing' } });
-  await expect.poll(() => service.getState().own?.status, { timeout: 10_000 }).toBe('failed');
+  await expect.poll(() => service.getState().own?.status).toBe('failed');
   await service.scanAll();
-  await expect.poll(() => service.getState().own?.status, { timeout: 10_000 }).toBe('ok');
+  await expect.poll(() => service.getState().own?.status).toBe('ok');
   rmSync(join(skillsDir, 'own/node_modules'), { recursive: true });
   await service.scanAll();
-  await expect.poll(() => existsSync(join(skillsDir, 'own/node_modules')), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => existsSync(join(skillsDir, 'own/node_modules'))).toBe(true);
 });
 
 test('the next scan installs a market skill that was still waiting when its user left', async () => {
@@ -109,10 +109,10 @@ test('the next scan installs a market skill that was still waiting when its user
   service.enqueue('a');
   service.enqueue('new', { reason: 'user' });
   service.stop();
-  await expect.poll(() => service.getState().a?.status, { timeout: 10_000 }).toBe('ok');
+  await expect.poll(() => service.getState().a?.status).toBe('ok');
   expect(service.getState().new).toBeUndefined();
   await service.scanAll();
-  await expect.poll(() => existsSync(join(skillsDir, 'new/node_modules')), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => existsSync(join(skillsDir, 'new/node_modules'))).toBe(true);
 });
 
 test('npm is stopped before the folder of its skill is moved, and runs again when asked', async () => {
@@ -120,7 +120,7 @@ test('npm is stopped before the folder of its skill is moved, and runs again whe
   hanging.push('install');
   service.enqueue('a');
   service.enqueue('b');
-  await expect.poll(() => service.getState().a?.status, { timeout: 10_000 }).toBe('installing');
+  await expect.poll(() => service.getState().a?.status).toBe('installing');
   expect([await service.release('b'), await service.release('a'), await service.release('a')]).toEqual([
     true,
     true,
@@ -129,7 +129,7 @@ test('npm is stopped before the folder of its skill is moved, and runs again whe
   expect(hanging).toEqual([]);
   expect(service.getState()).toEqual({});
   service.enqueue('a');
-  await expect.poll(() => service.getState().a?.status, { timeout: 10_000 }).toBe('ok');
+  await expect.poll(() => service.getState().a?.status).toBe('ok');
   expect(existsSync(join(skillsDir, 'a/node_modules'))).toBe(true);
 });
 

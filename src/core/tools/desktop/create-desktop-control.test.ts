@@ -34,15 +34,15 @@ test('the host that a skill brings along runs only if the skill was signed, and 
   await writeFile(join(skill, '.zarn-origin.json'), JSON.stringify({ source: 'market', signed: true }));
   await refresh();
   const starts = () => host.events('listening');
-  await expect.poll(starts, { timeout: 15_000 }).toHaveLength(1);
+  await expect.poll(starts).toHaveLength(1);
 
   const { pid } = starts()[0]!;
   await whileUnused('another-skill', async () => expect(platform.isAlive(pid)).toBe(true));
   await whileUnused('pelvodevu-computer-use-win', async () => {
     const onRefreshed = vi.fn();
     void refresh().then(onRefreshed);
-    await expect.poll(() => platform.isAlive(pid), { timeout: 15_000 }).toBe(false);
+    await expect.poll(() => platform.isAlive(pid)).toBe(false);
     expect(onRefreshed).not.toHaveBeenCalled();
   });
-  await expect.poll(starts, { timeout: 15_000 }).toHaveLength(2);
+  await expect.poll(starts).toHaveLength(2);
 });

@@ -10,8 +10,6 @@ import { DesktopAgentService, type DesktopAgentOptions } from './desktop-agent-s
 import { parseProbeOutput } from './host-program.ts';
 import { sweepStaleHosts } from './leftovers.ts';
 
-const SLOW = { timeout: 15_000 };
-
 async function setUp(options: Partial<DesktopAgentOptions> = {}) {
   const dir = await mkdtemp(join(tmpdir(), 'control-host-'));
   const host = await installTestHost(dir);
@@ -34,7 +32,7 @@ async function setUp(options: Partial<DesktopAgentOptions> = {}) {
   });
   async function start() {
     await service.refresh();
-    await expect.poll(() => host.events('listening'), SLOW).toHaveLength(1);
+    await expect.poll(() => host.events('listening')).toHaveLength(1);
   }
   return { service, host, platform, log, start };
 }
@@ -69,7 +67,7 @@ test('keeps retrying while another host holds the lock, and sweeps once', async 
   host.mode = 'locked';
   await service.refresh();
   const exits = () => log.warn.mock.calls.filter(([line]) => line === '[ruzuza-zeri] exited code=3').length;
-  await expect.poll(exits, SLOW).toBeGreaterThan(1);
+  await expect.poll(exits).toBeGreaterThan(1);
   expect(platform.listProcesses).toHaveBeenCalledOnce();
 });
 

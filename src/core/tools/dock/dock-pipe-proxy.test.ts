@@ -71,7 +71,7 @@ test('matches responses that arrive in reverse order', async () => {
   proxy.handleRegistryReport(REPORT);
   const codes = ['STALE_REF', 'VALUE_MISMATCH'];
   const replies = Promise.all(codes.map((command) => post('execute', { surface: 'editor', command, tabId: 'mine' })));
-  await vi.waitUntil(() => sent.length === 2, 10_000);
+  await vi.waitUntil(() => sent.length === 2);
   for (const { requestId, command } of sent.toReversed()) {
     const response = { ok: false, requestId, error: { code: command, message: '' } };
     expect([proxy.handleCommandResponse(response), proxy.handleCommandResponse(response)]).toEqual([true, false]);

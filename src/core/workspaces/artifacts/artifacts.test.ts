@@ -84,7 +84,7 @@ async function untilIndexed(): Promise<void> {
     const listing = await service.list();
     return !listing.ok || !listing.indexing || listing.indexing.active;
   };
-  await expect.poll(isActive, { timeout: 5000 }).toBe(false);
+  await expect.poll(isActive).toBe(false);
 }
 
 async function write(...names: string[]): Promise<void> {
@@ -140,12 +140,12 @@ test('rescans only changed conversations, and reassigns a file when its first co
   await start();
   reads = [];
   setConversation('two', [file('a.md'), file('b.md')], 2);
-  await expect.poll(listed, { timeout: 5000 }).toEqual(['one a.md', 'two b.md']);
+  await expect.poll(listed).toEqual(['one a.md', 'two b.md']);
   expect(reads).not.toContain('one');
   expect(reads).toContain('unreadable');
 
   conversations = conversations.filter(({ id }) => id !== 'one');
-  await expect.poll(listed, { timeout: 5000 }).toEqual(['two a.md', 'two b.md']);
+  await expect.poll(listed).toEqual(['two a.md', 'two b.md']);
 });
 
 test('keeps the files of local conversations while only the cloud list can be read', async () => {
@@ -157,7 +157,7 @@ test('keeps the files of local conversations while only the cloud list can be re
   conversations = [];
   setConversation('cloud', [file('b.md')]);
   await start({ readConversationListing: async () => ({ conversations, readEnvironments: ['云端'] }) });
-  await expect.poll(listed, { timeout: 5000 }).toContain('cloud b.md');
+  await expect.poll(listed).toContain('cloud b.md');
   expect(await listed()).toEqual(['cloud b.md', 'local a.md']);
 });
 
@@ -165,14 +165,14 @@ test('lists a file of a running turn immediately and fills in its message id lat
   await write('new.md');
   setConversation('one', []);
   service.noteLiveFileBlock('one', file('new.md'));
-  await expect.poll(listed, { timeout: 1000 }).toEqual(['one new.md']);
+  await expect.poll(listed).toEqual(['one new.md']);
   setConversation('one', [file('new.md')]);
   service.noteTurnEnd('one');
   const messageId = async () => {
     const listing = await service.list();
     return listing.ok && listing.entries[0]?.messageId;
   };
-  await expect.poll(messageId, { timeout: 8000 }).toBe('one:assistant');
+  await expect.poll(messageId).toBe('one:assistant');
 });
 
 test.each<[string, (path: string) => Promise<void>]>([
@@ -204,7 +204,7 @@ test.each<[string, (path: string) => Promise<void>]>([
   await damage(join(folder, database!));
 
   await start();
-  await expect.poll(listed, { timeout: 5000 }).toEqual(['one a.md']);
+  await expect.poll(listed).toEqual(['one a.md']);
   await untilIndexed();
   expect(await listed()).toEqual(['one a.md']);
   expect((await readdir(folder)).filter((name) => name.includes('.corrupt-'))).toHaveLength(1);

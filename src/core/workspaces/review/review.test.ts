@@ -217,10 +217,10 @@ test('notifies about file changes and commits until unwatched', async () => {
   expect(branch).toBe('main');
   await put('.git/note', 'x');
   await put('folder/b', 'y');
-  await vi.waitFor(() => expect(changes).toEqual([watchId]), 10_000);
+  await vi.waitFor(() => expect(changes).toEqual([watchId]));
   expect(lines.filter((line) => line.includes('.git'))).toEqual([]);
   commit();
-  await vi.waitFor(() => expect(changes.length).toBeGreaterThan(1), 15_000);
+  await vi.waitFor(() => expect(changes.length).toBeGreaterThan(1));
   service.unwatch(watchId);
   const countBefore = changes.length;
   await put('c', 'z');

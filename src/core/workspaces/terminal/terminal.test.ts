@@ -100,7 +100,7 @@ test('opens only in existing folders and rejects writes after closing', async ()
 
   const terminal = await open(terminals);
   terminals.write(terminal.id, 'exit 7\r\n');
-  await vi.waitFor(() => expect(terminal.exitCode()).toBe(7), 10_000);
+  await vi.waitFor(() => expect(terminal.exitCode()).toBe(7));
   expect(() => terminals.write(terminal.id, 'x')).toThrow('终端已关闭');
   await terminals.close(terminal.id);
 
@@ -122,7 +122,7 @@ test('falls back to pipes when pseudo-terminals are unavailable', async ({ skip 
   // A lone Ctrl-C interrupts the running command and must not reach the shell's stdin.
   terminals.write(shell.id, '\x03');
   terminals.write(shell.id, 'echo 在 $((1+1)); echo bad >&2; exit 3\n');
-  await vi.waitFor(() => expect(shell.exitCode()).toBe(3), 10_000);
+  await vi.waitFor(() => expect(shell.exitCode()).toBe(3));
   expect(shell.text().split('\n').sort()).toEqual(['', 'bad', '在 2']);
   expect(interrupted).toHaveLength(1);
 });
@@ -137,8 +137,8 @@ test('a pseudo-terminal passes Ctrl-C on to the running command', async ({ skip 
   // One process group: the shell itself could miss the key between two commands.
   const script = 'trap "exit 5" INT; echo rea""dy; while :; do sleep 0.1; done';
   terminals.write(shell.id, `sh -c '${script}'; exit $?\n`);
-  await vi.waitFor(() => expect(shell.text()).toContain('ready'), 10_000);
+  await vi.waitFor(() => expect(shell.text()).toContain('ready'));
   terminals.write(shell.id, '\x03');
-  await vi.waitFor(() => expect(shell.exitCode()).toBe(5), 10_000);
+  await vi.waitFor(() => expect(shell.exitCode()).toBe(5));
   expect(interruptProcessChildren).not.toHaveBeenCalled();
 });

@@ -33,6 +33,6 @@ test('handshakes without a token, and again after reconnecting by itself', async
   });
 
   await expect(client.request('crash')).rejects.toThrow('连接断开');
-  await vi.waitFor(() => expect(states).toEqual(['connected', 'disconnected', 'connected']), 10_000);
+  await vi.waitFor(() => expect(states).toEqual(['connected', 'disconnected', 'connected']));
   expect(methods).toEqual(['initialize', 'agent.reload_config', 'crash', 'initialize', 'agent.reload_config']);
 });
