@@ -4,18 +4,32 @@ import { shiftRange } from './shift-range.ts';
 const ANCHORS = ['oneCellAnchor', 'twoCellAnchor'].flatMap((name) => [`xdr:${name}`, name]);
 const ROWS = /(?<=<(?:\w+:)?row>)\d+/g;
 const COLUMNS = /(?<=<(?:\w+:)?col>)\d+/g;
+const SHAPE = /<(?:\w+:)?(?:sp|cxnSp|grpSp)[\s/>]/;
 
-/** Drawings move with the cell at their corner and keep their size, as in the editor. */
+/**
+ * Drawings move with the cell at their corner. Pictures and charts keep their size, as in the editor. Shapes, which it
+ * doesn't show, still cover the same cells, since they may frame or point at them.
+ */
 export function followCells(drawing: string, shifts: readonly string[]): string {
   return editAll(drawing, ANCHORS, ({ xml }) => {
-    if (attributeOf(xml, 'editAs') === 'absolute') return xml;
-    const [row, column] = [ROWS, COLUMNS].map((lines) => Number(xml.match(lines)?.[0]));
-    const moved = followCell(row!, column!, shifts);
+    const resizing = attributeOf(xml, 'editAs') ?? 'twoCell';
+    if (resizing === 'absolute') return xml;
+    const [[row = 0, lastRow = row], [column = 0, lastColumn = column]] = [linesOf(xml, ROWS), linesOf(xml, COLUMNS)];
+    const area = { top: row + 1, left: column + 1, bottom: lastRow + 1, right: lastColumn + 1 };
+    const covered = SHAPE.test(xml) && resizing === 'twoCell' ? shiftRange(area, shifts) : undefined;
+    if (covered) {
+      const rows = [covered.top, covered.bottom];
+      const columns = [covered.left, covered.right];
+      return xml.replace(ROWS, () => String(rows.shift()! - 1)).replace(COLUMNS, () => String(columns.shift()! - 1));
+    }
+    const moved = followCell(row, column, shifts);
     return xml
-      .replace(ROWS, (line) => String(Number(line) + moved.row - row!))
-      .replace(COLUMNS, (line) => String(Number(line) + moved.column - column!));
+      .replace(ROWS, (line) => String(Number(line) + moved.row - row))
+      .replace(COLUMNS, (line) => String(Number(line) + moved.column - column));
   });
 }
+
+const linesOf = (xml: string, lines: RegExp) => Array.from(xml.match(lines) ?? [], Number);
 
 /** A deleted cell is followed by the one that took its place. */
 function followCell(row: number, column: number, shifts: readonly string[]): { row: number; column: number } {

@@ -401,9 +401,12 @@ test.each([
   ['row remove 7 12', 'xdr:twoCellAnchor', '5,7,7,18'],
   ['col remove 0 0', 'twoCellAnchor', '4,9,6,20'],
   ['row insert 1 3', 'xdr:twoCellAnchor editAs="absolute"', '5,9,7,20'],
-])('after the step "%s", a drawing with the element %s is at %s', (step, anchor, expected) => {
+  ['row insert 10 10', 'xdr:twoCellAnchor', '5,9,7,21', '<xdr:sp/>'],
+  ['row insert 10 10', 'xdr:twoCellAnchor editAs="oneCell"', '5,9,7,20', '<xdr:sp/>'],
+  ['row remove 12 13', 'xdr:twoCellAnchor', '5,9,7,18', '<xdr:sp/>'],
+])('after the step "%s", a drawing with the element %s is at %s', (step, anchor, expected, shape = '') => {
   const corner = (column: number, row: number) => `<xdr:col>${column}</xdr:col><xdr:row>${row}</xdr:row>`;
-  const drawing = `<${anchor}>${corner(5, 9)}${corner(7, 20)}</${anchor.split(' ')[0]}>`;
+  const drawing = `<${anchor}>${corner(5, 9)}${corner(7, 20)}${shape}</${anchor.split(' ')[0]}>`;
   const moved = followCells(drawing, [`s ${step}`]);
   expect(moved.match(/(?<=>)\d+/g)?.join()).toBe(expected);
 });

@@ -19,7 +19,8 @@ const IN_CONTENT: [RegExp, string][] = [
   [/<hyperlink\b/, '超链接'],
   [/<(?:\w+:)?sparklineGroup\b/, '迷你图'],
   [/<(?:sheet|workbook)Protection\s/, '保护设置'],
-  [/<(?:oleObject|control)\s/, '嵌入对象和控件'],
+  // Some programs store buttons only in the drawing that also holds the comments.
+  [/<(?:oleObject|control)\s|\sObjectType="(?!Note")/, '嵌入对象和控件'],
   [/<picture\s/, '工作表背景'],
   [/\soutlineLevel=["'][1-9]/, '行列分组'],
   [/<(?:odd|even|first)(?:Header|Footer)[\s>]/, '页眉页脚'],
@@ -36,7 +37,9 @@ export function listExportLosses(saved: Uint8Array, loaded: Uint8Array, sheets: 
   const linked = file
     .relationships(WORKBOOK_PART)
     .filter(({ type }) => /\/(?:worksheet|sharedStrings|styles)$/.test(type));
-  const parts = [WORKBOOK_PART, ...linked.map(({ target }) => target)].map((path) => file.read(path) ?? '');
+  const legacyDrawings = file.original.names.filter((name) => name.endsWith('.vml'));
+  const paths = [WORKBOOK_PART, ...linked.map(({ target }) => target), ...legacyDrawings];
+  const parts = paths.map((path) => file.read(path) ?? '');
   const found = (table: [RegExp, string][], texts: string[]) =>
     table.filter(([pattern]) => texts.some((text) => pattern.test(text))).map(([, loss]) => loss);
   const { isAnyLost } = exportFilters(new WorkbookPackage(loaded), sheets);
