@@ -57,20 +57,22 @@ export async function spendDay(computer: TestComputer) {
 }
 
 async function openTasks(page: PageTools, frames: Stalls) {
-  const open = (task: string) =>
-    timeUntil(page, `const before = ${ANSWER}; ${linkTo(task)}.click()`, `${ANSWER} && ${ANSWER} !== before`);
   // The first one loads the page's code.
-  await open(PLAN_TASK);
-  await delay(SETTLE_MS);
-  const notes = await open(NOTES_TASK);
-  await delay(SETTLE_MS);
+  await openTask(page, PLAN_TASK);
+  const notes = await openTask(page, NOTES_TASK);
   await frames.take();
-  await open(REPORTS_TASK);
-  await delay(SETTLE_MS);
+  await openTask(page, REPORTS_TASK);
   const reportsFrame = await frames.take();
-  const history = await open(HISTORY_TASK);
-  await delay(SETTLE_MS);
+  const history = await openTask(page, HISTORY_TASK);
   return { notes, reportsFrame, history };
+}
+
+/** Returns when the task has long been shown, and the time that this took. */
+async function openTask(page: PageTools, task: string): Promise<number> {
+  const click = `const before = ${ANSWER}; ${linkTo(task)}.click()`;
+  const time = await timeUntil(page, click, `${ANSWER} && ${ANSWER} !== before`);
+  await delay(SETTLE_MS);
+  return time;
 }
 
 /** Compares the composer with a bare text field. Both leave no text behind. */
@@ -102,7 +104,9 @@ async function timeOfKeystroke(page: PageTools): Promise<number> {
   return ((await busyMs()) - before) / KEYSTROKES;
 }
 
+/** In a short conversation, since the development agent sends the model all of a long one. */
 async function ask(page: PageTools, frames: Stalls) {
+  await openTask(page, PLAN_TASK);
   await page.send('Input.insertText', { text: '接下来做什么？' });
   await page.evaluate(`{
     window.turn = {};
@@ -130,7 +134,7 @@ async function ask(page: PageTools, frames: Stalls) {
   return { pushedWords, firstWords, turnFrame };
 }
 
-/** Every task has the words. */
+/** Only the longest conversation has the words. */
 async function searchTasks(page: PageTools) {
   const button = `[...document.querySelectorAll('nav button')].find((each) => each.textContent === '搜索')`;
   await timeUntil(page, `${button}.click()`, `${DIALOG}?.querySelector('input') === document.activeElement`);
@@ -140,8 +144,8 @@ async function searchTasks(page: PageTools) {
       `document.execCommand('insertText', false, '${text}')`,
       `${DIALOG}.querySelector('mark')?.textContent === '${word}' && ${DIALOG}.querySelector('p[role="status"]')`,
     );
-  const search = await add('小步', '小步');
-  const nextSearch = await add('骤', '小步骤');
+  const search = await add('是第 20', '是第 20');
+  const nextSearch = await add(' 轮', '是第 20 轮');
   await timeUntil(page, `${DIALOG}.querySelector('[aria-label="关闭"]').click()`, `!${DIALOG}`);
   return { search, nextSearch };
 }

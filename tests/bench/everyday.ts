@@ -38,7 +38,7 @@ export async function measureEveryday(computer: TestComputer): Promise<Row[]> {
     }),
     compare('After a turn: longest frame', 'turnFrame', IDLE_FRAME, { figure: 50 }),
     compare('Searching all tasks', 'search', NEXT_FRAME, { figure: 500 }),
-    compare('Searching them with one more character', 'nextSearch', NEXT_FRAME, { figure: 500 }),
+    compare('Searching them with the next keystroke', 'nextSearch', NEXT_FRAME, { figure: 500 }),
     compare('Opening the files of all tasks', 'files', NEXT_FRAME, { figure: 100 }),
     compare('Opening the scheduled tasks', 'scheduled', NEXT_FRAME, { figure: 100 }),
     compare('Opening their run history', 'runs', NEXT_FRAME, { figure: 100 }),
