@@ -208,7 +208,7 @@ test("a chart's labels say what the author wants, where they want it", async () 
       ${label(2, '<a:r><a:t>已移开</a:t></a:r>', moved)}<c:showVal val="1"/></c:dLbls>
       <c:cat>${cache('str', ['甲', '乙', '丙', '丁'])}</c:cat><c:val>${cache('num', [41, 42, 41, 43])}</c:val>
       <c:extLst><c:ext><c:datalabelsRange>${points(['', '老客户'])}</c:datalabelsRange></c:ext></c:extLst></c:ser></c:barChart>`,
-    `<c:scatterChart><c:ser><c:dLbls><c:showVal val="1"/></c:dLbls><c:xVal>${cache('num', [1, 2])}</c:xVal>
+    `<c:scatterChart><c:ser><c:dLbls><c:showVal val="1"/></c:dLbls><c:trendline/><c:xVal>${cache('num', [1, 2])}</c:xVal>
       <c:yVal>${cache('num', [61, 62])}</c:yVal></c:ser></c:scatterChart><c:valAx/><c:valAx/>`,
     `<c:barChart><c:grouping val="percentStacked"/><c:ser><c:dLbls>${format}<c:showVal val="1"/></c:dLbls>
       <c:val>${cache('num', [0.0056, 0])}</c:val></c:ser></c:barChart>`,
@@ -245,6 +245,7 @@ test("a chart's labels say what the author wants, where they want it", async () 
   const drawn = () => page.evaluate(() => (window as unknown as { drawnTexts: Record<string, number> }).drawnTexts);
   const texts = ['新客户', '老客户：42', '已移开', '43', '61', '62', '0.56%', '0.00%'];
   await expect.poll(async () => Object.keys(await drawn())).toEqual(expect.arrayContaining(texts));
+  await files.preview.getByText('预览未显示趋势线').waitFor();
   // A quarter of the chart's width, which is 1000 pixels.
   await expect.poll(async () => (await drawn())['已移开']! - (await drawn())['新客户']!).toBe(250);
 });

@@ -1,5 +1,6 @@
 import { strToU8 } from 'fflate';
 import { parseChart } from '#shared/workbook/drawings/chart';
+import { findOmittedChartParts } from '#shared/workbook/drawings/omitted-chart-parts';
 import {
   isRelationship,
   openWorkbookArchive,
@@ -24,7 +25,11 @@ const ANCHOR = { fromColumn: 1, fromRow: 1, fromColumnOffset: 0, fromRowOffset: 
  * The renderer draws no charts, so they become pictures. Changes `xml`, and returns the other parts to write. A chart
  * that can't be drawn is left as it is.
  */
-export function drawCharts(xml: Document, document: Uint8Array): Record<string, Uint8Array> {
+export function drawCharts(
+  xml: Document,
+  document: Uint8Array,
+  onOmitted: (name: string) => void,
+): Record<string, Uint8Array> {
   const archive = openWorkbookArchive(document);
   const relationships = readRelationships(archive, DOCUMENT_PART);
   const theme = relationships.find((part) => isRelationship(part, 'theme'));
@@ -52,6 +57,7 @@ export function drawCharts(xml: Document, document: Uint8Array): Record<string, 
         ? chartSvg({ id: name, anchor: ANCHOR, ...parseChart(chartXml, palette) }, size)
         : diagramSvg(parseXml(shapesXml!), palette, size);
       pictures.set(name, svg);
+      findOmittedChartParts(chartXml ?? '').forEach(onOmitted);
     } catch {
       continue;
     }

@@ -50,7 +50,7 @@ export async function normalizeDocxBuffer(
       changes.push(applyJoinedLists(xml, joinedLists));
       if (name === DOCUMENT_PART) {
         changes.push(normalizePageSettings(xml), findCharts(xml).length > 0);
-        Object.assign(changed, await replaceCharts(xml, bytes));
+        Object.assign(changed, await replaceCharts(xml, bytes, onOmitted));
       }
       if (changes.includes(true)) changed[name] = strToU8(new XMLSerializer().serializeToString(xml));
     }
@@ -79,11 +79,15 @@ function rewriteText(xml: Document, onOmitted: (kind: string) => void): boolean[
 }
 
 /** Returns the parts that the charts' pictures need. */
-async function replaceCharts(xml: Document, document: Uint8Array): Promise<Record<string, Uint8Array>> {
+async function replaceCharts(
+  xml: Document,
+  document: Uint8Array,
+  onOmitted: (kind: string) => void,
+): Promise<Record<string, Uint8Array>> {
   if (findCharts(xml).length === 0) return {};
   const { drawCharts } = await import('./charts.ts');
   try {
-    return drawCharts(xml, document);
+    return drawCharts(xml, document, onOmitted);
   } catch {
     return {};
   } finally {

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { OmittedNotice } from '../omitted-notice.tsx';
 import { dispatchDockElementAdd } from '../pick/dom-element-pick.ts';
 import { PickElementButton } from '../pick/pick-buttons.tsx';
 import { type SlideElement, slideElementKey } from './document/page-elements.ts';
@@ -72,6 +73,7 @@ export function PickableSlides({ doc, tab, number, onNumberChange }: PickableSli
           ))}
         </div>
         <div className="zarn-pptx-main">
+          <OmittedNotice names={doc.omitted} />
           <div ref={stageRef} className="zarn-pptx-stage">
             <div className="zarn-pptx-content">
               <PptxSlideView

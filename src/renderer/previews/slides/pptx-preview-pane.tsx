@@ -1,6 +1,7 @@
 import { Play } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { IconButton } from '../../ui/icon-button.tsx';
+import { OmittedNotice } from '../omitted-notice.tsx';
 import type { PptxDocument } from './document/pptx-document.ts';
 import { keepFocusOnHost, navigateByKey, slideNavigation, SlidePager } from './view/navigation.tsx';
 import { PresentationLoader } from './view/presentation-loader.tsx';
@@ -71,6 +72,7 @@ function Slides({ doc, onPptxShapeApi }: { doc: PptxDocument } & ShapeApiProps) 
           {...column.splitter}
         />
         <div className="zarn-pptx-main">
+          <OmittedNotice names={doc.omitted} />
           <div ref={stageRef} className="zarn-pptx-stage">
             <div className="zarn-pptx-content">
               <div className="zarn-pptx-mount">

@@ -6,6 +6,7 @@ import type { ThemePalette } from '../theme.ts';
 import { parseDrawingAnchors } from './anchors.ts';
 import { parseChart } from './chart.ts';
 import { parseComments } from './comments.ts';
+import { findOmittedChartParts } from './omitted-chart-parts.ts';
 import type { CellSource } from './series.ts';
 import { packShapes } from './shapes.ts';
 import type { DrawingAnchor, SheetArtifacts } from './types.ts';
@@ -116,7 +117,9 @@ function parseDrawing(reading: Reading, path: string, marks: ReadonlyMap<string,
     }
     readPart(into, '部分图表', wanted === 'pictures' ? undefined : target(chart, 'chart'), (part) => {
       const xml = readArchiveText(archive, part);
-      if (xml) into.charts.push({ id: `${path}:chart:${index}`, anchor, ...parseChart(xml, palette, source) });
+      if (!xml) return;
+      into.charts.push({ id: `${path}:chart:${index}`, anchor, ...parseChart(xml, palette, source) });
+      for (const part of findOmittedChartParts(xml)) addOmitted(into, part);
     });
     readPart(into, '部分图片', wanted === 'charts' ? undefined : target(picture, 'image'), (part) => {
       const bytes = archive.read(part);

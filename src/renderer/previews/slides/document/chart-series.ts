@@ -41,6 +41,8 @@ const POINT_POSITIONS = new Map([
   ['ctr', 'inside'],
 ]);
 const AXIS_LABEL_MARGIN = 8;
+/** Longer labels are wrapped, as a part of the chart's width. */
+const MAX_LABEL_WIDTH = 0.2;
 
 /** Corrects what the renderer doesn't take from the file: labels, areas without a fill, and the range of some axes. */
 export function completeSeries(chart: Chart, source: Element): void {
@@ -63,7 +65,9 @@ export function completeSeries(chart: Chart, source: Element): void {
         const item = { ...itemOf(point) };
         const label = labelAt(at);
         const position = label && positionOf(label, one, isHorizontal, Number(item.value) < 0);
-        item.label = label ? { ...item.label, show: true, formatter: () => label.text, position } : { show: false };
+        item.label = label
+          ? { ...item.label, show: true, overflow: 'break', formatter: () => label.text, position }
+          : { show: false };
         if (numbers[at] === undefined) item.symbol = 'none';
         else if (gaps.has(numbers[at])) item.itemStyle = INVISIBLE;
         return item;
@@ -117,10 +121,15 @@ function labelSettings(
     ...(Array.isArray(series.data?.[0]) && {
       label: { color: axis?.axisLabel.color, fontSize: axis?.axisLabel.fontSize },
     }),
-    ...(series.type === 'pie' && { label: { overflow: 'break' } }),
-    labelLayout: ({ dataIndex = -1 }) => {
-      const offset = labelAt(dataIndex)?.offset;
-      return offset ? { dx: offset.x * chart.getWidth(), dy: offset.y * chart.getHeight() } : {};
+    labelLayout: ({ dataIndex = -1, labelRect }: { dataIndex?: number; labelRect: { width: number } }) => {
+      const { x, y } = labelAt(dataIndex)?.offset ?? { x: 0, y: 0 };
+      const maxWidth = chart.getWidth() * MAX_LABEL_WIDTH;
+      return {
+        dx: x * chart.getWidth(),
+        dy: y * chart.getHeight(),
+        // A pie finds the room for its labels itself.
+        ...(series.type !== 'pie' && labelRect.width > maxWidth && { width: maxWidth }),
+      };
     },
   };
 }

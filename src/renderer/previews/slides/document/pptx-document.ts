@@ -6,6 +6,7 @@ import type {
   SlideRendererOptions,
   TextBody,
 } from '@aiden0z/pptx-renderer';
+import { OMITTED_CHART_PARTS } from '#shared/workbook/drawings/omitted-chart-parts';
 import { replaceMissingSymbols } from '../../symbols/symbol-fonts.ts';
 import { extractNoWrapSlideTexts } from '../file/no-wrap-texts.ts';
 import { type PptxLayer, type PptxNode, sourceTreeOf } from '../file/shapes.ts';
@@ -50,12 +51,18 @@ const EMU_PER_PIXEL = 9525;
 export class PptxDocument {
   readonly pageSize: { width: number; height: number };
   readonly pageCount: number;
+  /** What its charts lack here, by its Chinese name. */
+  readonly omitted: string[];
   readonly #model: PresentationData;
   readonly #operations: PptxOperations;
 
   constructor(model: PresentationData, operations: PptxOperations) {
     this.pageSize = { width: model.width, height: model.height };
     this.pageCount = model.slides.length;
+    const charts = [...model.charts.values()];
+    this.omitted = Object.entries(OMITTED_CHART_PARTS).flatMap(([name, part]) =>
+      charts.some(({ element }) => element?.querySelector(part)) ? name : [],
+    );
     this.#model = model;
     this.#operations = operations;
   }
