@@ -91,10 +91,10 @@ const SCENES: Scene[] = [
   },
   {
     trigger: '长答案',
-    shows: '约 200 KB 的 Markdown，每秒约 500 段；问题里还有「慢」就只有 100 段',
+    shows: '约 200 KB 的 Markdown，每秒约 500 段；问题里还有「慢」就只有 50 段',
     play: ({ question }) => ({
       text: longAnswer(),
-      pace: { characters: 10, piecesPerSecond: question.includes('慢') ? 100 : 500 },
+      pace: { characters: 10, piecesPerSecond: question.includes('慢') ? 50 : 500 },
     }),
   },
   {
