@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
-import { page, setUpJourney } from '../support/journey.ts';
+import { openSessions } from '../bench/sessions.ts';
+import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { ask, headline, startTask } from '../support/person.ts';
 
 setUpJourney();
@@ -58,6 +59,26 @@ test('an answer is copied as Markdown, with HTML for documents, and a link as it
   await ask(page, '各种链接');
   await page.getByRole('link', { name: '季报' }).click({ button: 'right' });
   expect(await copied(() => menuItem('复制').click())).toBe('https://a.example/q');
+});
+
+test('long answers are copied whole, even if they were never in view', async () => {
+  await computer.closeWindow(page);
+  const { log } = (await openSessions(computer)).create('reports', { title: '两份报告' });
+  const lines = Array.from({ length: 200 }, (_, index) => `第 ${index} 点说明季度的情况，以及下一步的安排。`);
+  const text = `${lines.join('\n\n')}\n\n- ${lines.join('\n- ')}\n\n${lines.join('\n\n')}`;
+  for (const turn of ['first', 'second']) {
+    log.startTurn(turn, '写报告');
+    log.appendToTurn(turn, 'chat.delta', { content: text });
+    log.appendToTurn(turn, 'chat.final', {});
+  }
+  await startApp();
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.getByText('两份报告').first().click();
+  await answer().waitFor();
+  await page.getByTestId('chat-list').click();
+  await page.keyboard.press('Control+a');
+  const all = await copied(() => page.keyboard.press('Control+c'));
+  expect(all.match(/第 \d+ 点/g)).toHaveLength(2 * 3 * lines.length);
 });
 
 test('every field can be pasted into by mouse, and a password is never copied', async () => {

@@ -5,6 +5,7 @@ import type { MarkdownNode } from './markdown-nodes.ts';
 import { MarkdownTable } from './markdown-table.tsx';
 import { UNFINISHED } from './math-syntax.ts';
 import { MathText } from './math-text.tsx';
+import { useMissingSections } from './missing-sections.ts';
 import styles from './memo-markdown.module.css';
 
 /** Demotes headings, because the page has its own h1. */
@@ -46,6 +47,7 @@ function renderBlocks(nodes: readonly MarkdownNode[]): ReactNode {
 }
 
 const SECTION_LENGTH = 20;
+const NOT_YET: readonly MarkdownNode[] = [];
 
 interface MarkdownSectionsProps {
   tag: 'div' | 'ul' | 'ol';
@@ -57,13 +59,15 @@ interface MarkdownSectionsProps {
 /** Groups blocks or list items into sections, so that the browser can skip rendering off-screen ones. */
 export function MarkdownSections({ tag, nodes, start }: MarkdownSectionsProps) {
   const count = Math.ceil(nodes.length / SECTION_LENGTH);
+  const missing = useMissingSections(count);
   return Array.from({ length: count }, (_, index) => {
     const from = index * SECTION_LENGTH;
+    const isMissing = index >= missing.from && index < missing.to;
     return (
       <MarkdownSection
         key={index}
         tag={tag}
-        nodes={nodes.slice(from, from + SECTION_LENGTH)}
+        nodes={isMissing ? NOT_YET : nodes.slice(from, from + SECTION_LENGTH)}
         start={start && start + from}
         isOneOfMany={count > 1}
       />

@@ -1,5 +1,5 @@
 import { TEXT_CELL_STYLE } from '../ui/clipboard.ts';
-import { markdown, type MarkdownEnv, parseWithDefinitions } from './syntax.ts';
+import { markdown, parseBlocks, parseInline } from './syntax.ts';
 
 const { rules } = markdown.renderer;
 const { escapeHtml } = markdown.utils;
@@ -27,10 +27,9 @@ rules.image = (tokens, index) => escapeHtml(tokens[index]!.content);
 
 /** Converts an answer to HTML, for pasting it into a document or a mail. */
 export function markdownToHtml(text: string): string {
-  const env: MarkdownEnv = {};
-  const tokens = markdown.parse(text, env);
+  const { tokens, definitions } = parseBlocks(text);
   for (const token of tokens) {
-    if (token.type === 'inline') token.children = parseWithDefinitions(token.content, env.definitions!);
+    if (token.type === 'inline') token.children = parseInline(token.content, definitions);
   }
-  return markdown.renderer.render(tokens, markdown.options, env);
+  return markdown.renderer.render(tokens, markdown.options, {});
 }

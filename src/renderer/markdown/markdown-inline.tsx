@@ -1,13 +1,15 @@
-import { createContext, createElement, type ReactNode, use, useState } from 'react';
+import { createContext, createElement, memo, type ReactNode, use, useState } from 'react';
 import { isWebAddress, linkFromText } from './links.ts';
 import { MarkdownComponentsContext } from './markdown-components.ts';
 import { MarkdownLinkAnchor } from './markdown-link-anchor.tsx';
 import { buildNodes, type MarkdownNode } from './markdown-nodes.ts';
 import { MathText } from './math-text.tsx';
-import { type LinkDefinition, parseWithDefinitions } from './syntax.ts';
+import { type LinkDefinition, parseInline } from './syntax.ts';
 
 /** The link reference definitions of the enclosing text. */
 export const DefinitionsContext = createContext<Record<string, LinkDefinition>>({});
+
+const NO_DEFINITIONS = {};
 
 export function renderInline(nodes: MarkdownNode[]): ReactNode {
   return nodes.map(renderNode);
@@ -16,6 +18,8 @@ export function renderInline(nodes: MarkdownNode[]): ReactNode {
 function renderNode(node: MarkdownNode, key: number): ReactNode {
   const { type, tag, content, attrs, children } = node;
   switch (type) {
+    case 'inline':
+      return <InlineText key={key} source={content} />;
     case 'text':
       return content;
     case 'softbreak':
@@ -31,8 +35,6 @@ function renderNode(node: MarkdownNode, key: number): ReactNode {
           {renderInline(children)}
         </MarkdownLinkAnchor>
       );
-    case 'bracketed':
-      return <BracketedText key={key} node={node} />;
     case 'footnote_mark':
       return <sup key={key}>{content}</sup>;
     case 'image':
@@ -47,11 +49,11 @@ function InlineCode({ code }: { code: string }) {
   return link ? <MarkdownLinkAnchor href={link.href}>{link.text}</MarkdownLinkAnchor> : <code>{code}</code>;
 }
 
-function BracketedText({ node: { content, children } }: { node: MarkdownNode }) {
-  const definitions = use(DefinitionsContext);
-  const hasDefinitions = Object.keys(definitions).length > 0;
-  return renderInline(hasDefinitions ? buildNodes(parseWithDefinitions(content, definitions)) : children);
-}
+const InlineText = memo(function InlineText({ source }: { source: string }) {
+  // Only text in brackets can refer to a definition, so only that is rendered again when one arrives.
+  const definitions = source.includes('[') ? use(DefinitionsContext) : NO_DEFINITIONS;
+  return renderInline(buildNodes(parseInline(source, definitions)));
+});
 
 /** Sends no referrer, because hosts with hotlink protection would reject the application's origin. */
 function Picture({ src, alt, title }: { src: string; alt: string; title?: string }) {

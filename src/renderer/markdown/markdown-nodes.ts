@@ -4,7 +4,7 @@ import type { Token } from 'markdown-it';
 export interface MarkdownNode {
   type: string;
   tag: string;
-  /** Plain text, code, a formula, an image's alt text, or the source of a "bracketed" node. */
+  /** Plain text, code, a formula, an image's alt text, or the source of an "inline" node, which has no children. */
   content: string;
   /** The info string of a code block. */
   info: string;
@@ -20,19 +20,13 @@ export function buildNodes(tokens: readonly Token[]): MarkdownNode[] {
   const root: MarkdownNode[] = [];
   const open = [root];
   for (const token of tokens) {
-    const siblings = open.at(-1)!;
     if (token.nesting < 0) {
       open.pop();
-    } else if (token.type === 'inline') {
-      const children = buildNodes(token.children ?? []);
-      // Text in brackets may turn out to be a reference link, once its definition has arrived.
-      if (plainText(children).includes('[')) siblings.push({ ...buildNode(token), type: 'bracketed', children });
-      else siblings.push(...children);
-    } else {
-      const node = buildNode(token);
-      siblings.push(node);
-      if (token.nesting > 0) open.push(node.children);
+      continue;
     }
+    const node = buildNode(token);
+    open.at(-1)!.push(node);
+    if (token.nesting > 0) open.push(node.children);
   }
   return root;
 }

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { buildNodes, type MarkdownNode } from './markdown-nodes.ts';
 import { MarkdownReader, type MarkdownText } from './markdown-reader.ts';
-import { markdown, type MarkdownEnv } from './syntax.ts';
+import { parseBlocks } from './syntax.ts';
 
 function readWhole(text: string): MarkdownText {
-  const env: MarkdownEnv = {};
-  return { nodes: buildNodes(markdown.parse(text, env)), definitions: env.definitions! };
+  const { tokens, definitions } = parseBlocks(text);
+  return { nodes: buildNodes(tokens), definitions };
 }
 
 /** Yields the parse result after each chunk. */

@@ -1,7 +1,7 @@
 import type { Token } from 'markdown-it';
 import { buildNodes, type MarkdownNode } from './markdown-nodes.ts';
 import { UNFINISHED } from './math-syntax.ts';
-import { type LinkDefinition, markdown, type MarkdownEnv } from './syntax.ts';
+import { type LinkDefinition, parseBlocks } from './syntax.ts';
 
 export interface MarkdownText {
   nodes: readonly MarkdownNode[];
@@ -32,14 +32,13 @@ export class MarkdownReader {
     this.#isGrowing = isGrowing;
 
     const text = this.#containerHead + source.slice(this.#settledLength);
-    const env: MarkdownEnv = { isGrowing };
-    const tokens = markdown.parse(text, env);
+    const { tokens, definitions } = parseBlocks(text, isGrowing);
     const nodes = this.#joinContainer(buildNodes(tokens));
     this.#read = {
       nodes: [...this.#settled.nodes, ...nodes],
-      definitions: withDefinitions(this.#settled.definitions, env.definitions, this.#read.definitions),
+      definitions: withDefinitions(this.#settled.definitions, definitions, this.#read.definitions),
     };
-    this.#settle(text, tokens, nodes, Object.keys(env.definitions!).length > 0);
+    this.#settle(text, tokens, nodes, Object.keys(definitions).length > 0);
     return this.#read;
   }
 
@@ -70,16 +69,16 @@ export class MarkdownReader {
 
     // Text after a formula block shares the formula's line range.
     const openCount = blocks.filter(({ map }) => map![0] === lastBlock.map![0]).length;
-    const env: MarkdownEnv = {};
+    let definitions: MarkdownText['definitions'] = {};
     if (hasDefinitions) {
       const before = text.slice(0, openFrom);
       // A link definition's title may follow on the next line.
       if (/\S[^\S\n]*\n$/.test(before)) return;
-      markdown.parse(before, env);
+      definitions = parseBlocks(before).definitions;
     }
     this.#settled = {
       nodes: [...this.#settled.nodes, ...nodes.slice(0, -openCount)],
-      definitions: withDefinitions(this.#settled.definitions, env.definitions, this.#settled.definitions),
+      definitions: withDefinitions(this.#settled.definitions, definitions, this.#settled.definitions),
     };
     this.#settledLength += length;
     this.#container = entry && withEntries(last, entriesOf(last).slice(0, -1));
@@ -126,7 +125,7 @@ function lineStart(text: string, line: number): number {
 /** The first definition of a label wins. Returns `known` itself if nothing changed, to keep its identity. */
 function withDefinitions(
   earlier: Record<string, LinkDefinition>,
-  later: Record<string, LinkDefinition> = {},
+  later: Record<string, LinkDefinition>,
   known: Record<string, LinkDefinition>,
 ): Record<string, LinkDefinition> {
   const all = { ...later, ...earlier };

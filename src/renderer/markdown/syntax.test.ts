@@ -1,15 +1,12 @@
 import { tests as examples } from 'commonmark-spec';
 import { expect, test } from 'vitest';
 import { buildNodes, type MarkdownNode } from './markdown-nodes.ts';
-import { markdown, type MarkdownEnv, parseWithDefinitions } from './syntax.ts';
+import { markdown, parseBlocks, parseInline } from './syntax.ts';
 
 /** Serializes nodes as `<type:content>`, and text nodes as plain text. */
 function outline(nodes: MarkdownNode[]): string {
   return nodes
-    .map(({ type, content, children }) => {
-      if (type === 'bracketed') return outline(children);
-      return type === 'text' ? content : `<${type}:${content}${outline(children)}>`;
-    })
+    .map(({ type, content, children }) => (type === 'text' ? content : `<${type}:${content}${outline(children)}>`))
     .join('');
 }
 
@@ -32,12 +29,12 @@ test.each([
   ['一<br>二 `<br>`', '一<hardbreak:>二 <code_inline:<br>>'],
   ['一\n二', '一<softbreak:>二'],
 ])('%s', (text, expected) => {
-  const [paragraph] = buildNodes(markdown.parse(text, {}));
-  expect(outline(paragraph!.children)).toBe(expected);
+  const [, inline] = parseBlocks(text).tokens;
+  expect(outline(buildNodes(parseInline(inline!.content, {})))).toBe(expected);
 });
 
 const addressOf = (text: string) => {
-  const link = markdown.parseInline(text, {})[0]?.children?.find(({ type }) => type === 'link_open');
+  const link = parseInline(text, {}).find(({ type }) => type === 'link_open');
   return link && decodeURIComponent(String(link.attrGet('href')));
 };
 
@@ -52,11 +49,9 @@ test.each([
 });
 
 function toHtml(text: string): string {
-  const env: MarkdownEnv = {};
-  const tokens = markdown.parse(text, env);
+  const { tokens, definitions } = parseBlocks(text);
   for (const token of tokens) {
-    const isBracketed = token.type === 'inline' && buildNodes([token])[0]?.type === 'bracketed';
-    if (isBracketed) token.children = parseWithDefinitions(token.content, env.definitions!);
+    if (token.type === 'inline') token.children = parseInline(token.content, definitions);
   }
   return markdown.renderer.render(tokens, { ...markdown.options, breaks: false, xhtmlOut: true }, {});
 }

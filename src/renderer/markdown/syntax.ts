@@ -9,9 +9,8 @@ export interface LinkDefinition {
 }
 
 /** The parser's environment: its options and its output other than tokens. */
-export interface MarkdownEnv {
+interface MarkdownEnv {
   /** Link reference definitions by label. */
-  definitions?: Record<string, LinkDefinition>;
   references?: Record<string, LinkDefinition>;
   /** Whether the text is still streaming. */
   isGrowing?: boolean;
@@ -39,27 +38,39 @@ const ADDRESS = /^\/\/(?:[!#-&*-;=?-Z_a-z~]|\([!#-&*-;=?-Z_a-z~]*\))+(?<![.,;:!?
 markdown.linkify.add('http:', { validate: ADDRESS }).add('//', null).add('ftp:', null);
 markdown.linkify.set({ fuzzyLink: false, fuzzyEmail: false, fuzzyIP: false });
 
-// Definitions usually arrive at the end of an answer, long after the references to them were parsed. So references stay
-// plain text here, and `parseWithDefinitions` resolves them at render time.
-markdown.core.ruler.after('block', 'definitions', ({ env, inlineMode }: { env: MarkdownEnv; inlineMode: boolean }) => {
-  if (inlineMode) return;
-  env.definitions = env.references ?? {};
-  delete env.references;
-});
-markdown.core.ruler.before('inline', 'task_boxes', ({ tokens }) => readTaskBoxes(tokens));
-markdown.core.ruler.before('inline', 'growing_end', ({ env, tokens }: { env: MarkdownEnv; tokens: Token[] }) => {
-  const last = env.isGrowing ? tokens.findLast(({ nesting }) => nesting >= 0) : undefined;
-  if (last?.type === 'inline') last.content = withClosedMarks(last.content);
-  if (last?.type === 'fence') last.meta = { isGrowing: true };
-});
 markdown.inline.ruler.after('link', 'footnote_mark', readFootnoteMark);
 markdown.inline.ruler.before('autolink', 'line_break', readLineBreak);
 markdown.inline.ruler.before('escape', 'path_separator', readPathSeparator);
 markdown.block.ruler.before('reference', 'footnote', readFootnote);
 
-/** Parses the inline content of one block again, now that the text's link definitions are known. */
-export function parseWithDefinitions(source: string, definitions: Record<string, LinkDefinition>): Token[] {
+export interface MarkdownBlocks {
+  tokens: Token[];
+  /** Link reference definitions by label. */
+  definitions: Record<string, LinkDefinition>;
+}
+
+/**
+ * Parses the blocks of a text, but not what is in them: that takes most of the time, and needs the link definitions,
+ * which usually arrive at the end of an answer. Call `parseInline` for each "inline" token once it is shown.
+ */
+export function parseBlocks(source: string, isGrowing = false): MarkdownBlocks {
+  const env: MarkdownEnv = { isGrowing };
+  const tokens: Token[] = [];
+  markdown.block.parse(source.replace(/\r\n?/g, '\n').replaceAll('\0', '\uFFFD'), markdown, env, tokens);
+  readTaskBoxes(tokens);
+  if (isGrowing) readGrowingEnd(tokens);
+  return { tokens, definitions: env.references ?? {} };
+}
+
+/** Parses the content of an "inline" token. */
+export function parseInline(source: string, definitions: Record<string, LinkDefinition>): Token[] {
   return markdown.parseInline(source, { references: definitions } satisfies MarkdownEnv)[0]?.children ?? [];
+}
+
+function readGrowingEnd(tokens: readonly Token[]): void {
+  const last = tokens.findLast(({ nesting }) => nesting >= 0);
+  if (last?.type === 'inline') last.content = withClosedMarks(last.content);
+  if (last?.type === 'fence') last.meta = { isGrowing: true };
 }
 
 /** Moves a leading `[ ]` or `[x]` from a list item's text to the item. */

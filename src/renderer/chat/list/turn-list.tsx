@@ -1,6 +1,7 @@
 import { ArrowDown } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { assignPersistedTurnRuns, type ChatTurn } from '../../chat-model/turns.ts';
+import { completeSections } from '../../markdown/missing-sections.ts';
 import { turnOutcomes, useAppStore } from '../../store/index.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import { CloudHistorySyncFloat } from './history-sync-float.tsx';
@@ -13,8 +14,9 @@ import { useOlderTurns } from './use-older-turns.ts';
 import styles from './turn-list.module.css';
 
 const LAZY_TURN_MARGIN = '1200px 0px';
-/** Enough to fill any window when the list opens scrolled to the bottom. */
+/** When the list opens scrolled to the bottom, so many turns or characters fill any window. */
 const EAGER_TURN_COUNT = 6;
+const EAGER_LENGTH = 10_000;
 
 interface TurnListProps {
   conversationId: string;
@@ -33,6 +35,8 @@ export function TurnList({ conversationId, turns, isSyncing }: TurnListProps) {
   const { paging, retry } = useOlderTurns(conversationId, view, turns);
   const focusedTurnId = useFocusMessage({ conversationId, view, turns, isSyncing, stopFollowing: release });
 
+  const firstEager = firstEagerTurn(turns);
+
   // Read on every render, because outcomes are stored as each turn ends.
   const outcomes = turnOutcomes.readConversationRunOutcomes(conversationId);
   const persisted = useMemo(() => assignPersistedTurnRuns(outcomes, turns), [outcomes, turns]);
@@ -43,7 +47,10 @@ export function TurnList({ conversationId, turns, isSyncing }: TurnListProps) {
 
   useEffect(() => {
     // The browser copies what is in the page, after this event.
-    const showSelected = () => visibility.showSelected();
+    const showSelected = () => {
+      visibility.showSelected();
+      completeSections();
+    };
     document.addEventListener('copy', showSelected, true);
     return () => document.removeEventListener('copy', showSelected, true);
   }, [visibility]);
@@ -60,7 +67,7 @@ export function TurnList({ conversationId, turns, isSyncing }: TurnListProps) {
               isLastTurn={index === turns.length - 1}
               persisted={persisted[index]}
               visibility={visibility}
-              forceMount={index >= turns.length - EAGER_TURN_COUNT || turn.id === focusedTurnId}
+              forceMount={index >= firstEager || turn.id === focusedTurnId}
             />
           ))}
         </div>
@@ -86,4 +93,16 @@ export function TurnList({ conversationId, turns, isSyncing }: TurnListProps) {
       )}
     </div>
   );
+}
+
+function firstEagerTurn(turns: readonly ChatTurn[]): number {
+  let first = turns.length;
+  let length = 0;
+  while (first > 0 && turns.length - first < EAGER_TURN_COUNT && length < EAGER_LENGTH) {
+    first -= 1;
+    // The texts before the last one may be folded.
+    const text = turns[first]!.responses.at(-1)?.blocks.findLast((block) => block.type === 'text');
+    length += text?.text.length ?? 0;
+  }
+  return first;
 }
