@@ -33,7 +33,11 @@ export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'c
       if (!hasPendingSend) toAbort.push(frameworks.conversationFramework(conversationId).framework);
       for (const framework of toAbort) await framework.chat.abort(conversationId);
     },
-    listConversations: async () => ({ ...(await frameworks.readConversationListing()), ...missed.take() }),
+    async listConversations(localIds) {
+      const listing = await frameworks.readConversationListing({ localIds });
+      // What the window has missed may concern any task, so it comes with all of them.
+      return localIds ? listing : { ...listing, ...missed.take() };
+    },
     // Strict, because the window would take a partial history for the whole one.
     getMessages: (conversationId, limit, _workspaceId, view) =>
       chatOf(conversationId).getMessages(conversationId, limit, { teamTimeline: view?.teamTimeline, strict: true }),

@@ -45,6 +45,12 @@ export interface WorkspaceDiffRequest {
 /** Called before each request of a long read. Returning true stops the read. */
 export type CancelTest = () => boolean;
 
+export interface ListOptions {
+  isCancelled?: CancelTest;
+  /** Reads only these of the local conversations, instead of what may be thousands. */
+  localIds?: readonly string[];
+}
+
 export interface HistoryReadOptions extends HistoryView {
   /** Rejects on a failure instead of returning the part that was read. */
   strict?: boolean;
@@ -69,7 +75,7 @@ export interface ChatFacet {
   /** Resolves once the turn is accepted. Its content arrives as events. */
   send(conversationId: string, text: string, options: ChatSendOptions, control: ChatSendControl): Promise<ChatMessage>;
   abort(conversationId: string): Promise<void>;
-  listConversations(options?: { isCancelled?: CancelTest }): Promise<Conversation[]>;
+  listConversations(options?: ListOptions): Promise<Conversation[]>;
   /** A limit of 0 reads the whole history. */
   getMessages(conversationId: string, limit?: number, options?: HistoryReadOptions): Promise<ChatMessage[]>;
   /** Without it, the whole history is one page. */

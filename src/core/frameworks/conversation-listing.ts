@@ -1,20 +1,20 @@
 import { type Log, formatError } from '#core/base';
 import type { Conversation, ConversationListing, Environment } from '#shared/chat/chat';
-import type { AgentFramework, CancelTest } from './contract.ts';
+import type { AgentFramework, ListOptions } from './contract.ts';
 
 /** Merges the lists of the frameworks. One that fails is left out of `readEnvironments`, so it doesn't look empty. */
 export async function readConversationListing(
   { local, cloud }: { local: AgentFramework; cloud?: AgentFramework },
   log: Pick<Log, 'warn'>,
-  isCancelled?: CancelTest,
+  options: ListOptions = {},
 ): Promise<ConversationListing> {
   const failures: unknown[] = [];
   const read = async (framework: AgentFramework | undefined, group: Environment) => {
     try {
-      const rows = await framework?.chat.listConversations({ isCancelled });
+      const rows = await framework?.chat.listConversations(options);
       return rows?.map((row): Conversation => ({ ...row, group: row.group ?? group }));
     } catch (error) {
-      if (isCancelled?.()) throw error;
+      if (options.isCancelled?.()) throw error;
       log.warn(`${group}会话列表读取失败: ${formatError(error)}`);
       failures.push(error);
       return undefined;
@@ -30,7 +30,7 @@ export async function readConversationListing(
     .filter((row) => (owners.get(row.externalKey ?? '') ?? row) === row)
     .sort((a, b) => b.updatedAt - a.updatedAt);
   const readEnvironments: Environment[] = [];
-  if (localRows) readEnvironments.push('本地');
+  if (localRows && !options.localIds) readEnvironments.push('本地');
   if (cloudRows) readEnvironments.push('云端');
   return { conversations, readEnvironments };
 }

@@ -30,12 +30,13 @@ test('the list merges both sides and says which of them were read', async () => 
     ],
     readEnvironments: ['本地', '云端'],
   });
+  expect(await service.readConversationListing({ localIds: ['a'] })).toMatchObject({ readEnvironments: ['云端'] });
   local.listConversations.mockRejectedValue(new Error('断开'));
   expect(await service.readConversationListing()).toMatchObject({
     conversations: [{ id }],
     readEnvironments: ['云端'],
   });
-  await expect(service.readConversationListing(() => true)).rejects.toThrow('断开');
+  await expect(service.readConversationListing({ isCancelled: () => true })).rejects.toThrow('断开');
 });
 
 test('the latest switch wins, and a failed one leaves the cloud active', async () => {

@@ -13,6 +13,7 @@ import type {
   CronFacet,
   FrameworkEventSink,
   HistoryReadOptions,
+  ListOptions,
   LocalFramework,
 } from './contract.ts';
 import { type ConversationChat, type ReadFilter, conversationChat } from './conversation-chat.ts';
@@ -258,16 +259,16 @@ export class FrameworkService implements UserArea {
   }
 
   /** Lists the conversations of all frameworks. Rejects only if cancelled, or if none of them could be read. */
-  async readConversationListing(isCancelled?: CancelTest): Promise<ConversationListing> {
+  async readConversationListing(options?: ListOptions): Promise<ConversationListing> {
     const { local, cloud } = this.#requireUser();
     // A store that couldn't be read must not look empty.
     const frameworks = { local, cloud: cloud.store.isLoaded ? cloud.framework : undefined };
-    return readConversationListing(frameworks, this.#deps.log, isCancelled);
+    return readConversationListing(frameworks, this.#deps.log, options);
   }
 
   /** Newest first. */
   async listSidebarConversations(isCancelled?: CancelTest): Promise<Conversation[]> {
-    return (await this.readConversationListing(isCancelled)).conversations;
+    return (await this.readConversationListing({ isCancelled })).conversations;
   }
 
   #requireUser(): UserFrameworks {

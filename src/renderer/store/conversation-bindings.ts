@@ -54,6 +54,14 @@ export class ConversationBindings {
     return [...this.#bindings].filter(([, binding]) => matches(binding)).map(([id]) => id);
   }
 
+  /** Returns the ids of the conversations that were used last, most recent first. */
+  findRecent(count: number): string[] {
+    const activeAt = (id: string) => this.of(id).activeAt ?? 0;
+    return this.find((binding) => binding.activeAt !== undefined)
+      .sort((a, b) => activeAt(b) - activeAt(a))
+      .slice(0, count);
+  }
+
   unbind(conversationIds: readonly string[]): void {
     const known = conversationIds.filter((id) => this.#bindings.delete(id));
     if (known.length > 0) this.#save();

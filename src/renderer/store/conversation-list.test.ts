@@ -49,6 +49,29 @@ it('keeps the rows when a refresh fails or misses the local agent, and briefly k
   expect(state().conversations.map((row) => row.id)).toEqual([other.id]);
 });
 
+it('shows the tasks that were used last until all are read, and drops nothing of those that are gone then', async () => {
+  const { core, storage, state, id } = await openTask();
+  await state().sendMessage('开始', {}, {}, id);
+  core.lastTurn(id).emit({ type: 'done' });
+  core.addConversation('很久没用');
+  core.onList = () => Promise.reject(new Error('还在读取'));
+
+  const { state: reopened, store } = await openWindow(core, storage);
+  const titles = () => reopened().conversations.map(({ title }) => title);
+  await vi.waitUntil(() => titles().length > 0);
+  expect(titles()).toEqual(['一个任务']);
+  expect(reopened().conversationsLoaded).toBe(false);
+
+  const queuedSends = { [id]: [{ id: 'q', conversationId: id, createdAt: 1, text: '稍后' }] };
+  store.setState({ queuedSends });
+  core.onList = () => {};
+  core.conversations.pop();
+  vi.useFakeTimers({ now: Date.now() + 3_600_000 });
+  await reopened().refreshConversations();
+  expect(titles()).toEqual(['很久没用']);
+  expect(reopened().queuedSends).toEqual(queuedSends);
+});
+
 it('remembers why a turn failed while there was no window', async () => {
   const { core, state, turnOutcomes, id } = await openTask();
   const failure = { runId: 'r', error: '连接断开', at: Date.now() };

@@ -10,14 +10,16 @@ import { type ConversationBinding, withBinding } from './conversation-bindings.t
 import {
   MARK_CHANGES,
   collectCronUnreadIds,
+  findCronWorkspaces,
   findMissingRows,
-  isCronTaskConversation,
   isRecentlyActive,
   keepUnchangedRows,
   mergeConversationsByEnv,
 } from './conversation-rows.ts';
 
 const MISSING_WARNING_INTERVAL_MS = 60_000;
+/** Enough to fill the sidebar. */
+const RECENT_CONVERSATIONS = 50;
 
 export interface ConversationListSlice {
   conversations: Conversation[];
@@ -65,10 +67,9 @@ export function createConversationListSlice(context: StoreContext): Conversation
     const { signal } = user;
     void get().restorePermissionProfiles();
     try {
-      const [listing] = await Promise.all([zarn.chat.listConversations(), get().refreshWorkspaces()]);
+      const [, listing] = await Promise.all([showRecent(), zarn.chat.listConversations(), get().refreshWorkspaces()]);
       if (signal.aborted) return;
-      const isShown = ({ id }: Conversation) => !deletedIds().has(id) && !stagedConversations().has(id);
-      applyListing({ ...listing, conversations: listing.conversations.filter(isShown) });
+      applyListing(listing);
       void get().probeWorkspaceAvailability();
     } catch (error) {
       if (signal.aborted) return;
@@ -77,15 +78,27 @@ export function createConversationListSlice(context: StoreContext): Conversation
     }
   }
 
-  function applyListing(listing: ConversationListing): void {
-    const previous = get().conversations;
+  /** Shows the tasks that were used last, because the core may need seconds to list thousands of them. */
+  async function showRecent(): Promise<void> {
+    const { signal } = user;
+    const ids = get().conversationsLoaded ? [] : bindings().findRecent(RECENT_CONVERSATIONS);
+    if (ids.length === 0) return;
+    const [listing] = await Promise.all([zarn.chat.listConversations(ids), get().refreshWorkspaces()]);
+    if (!signal.aborted) applyListing(listing);
+  }
+
+  function applyListing(read: ConversationListing): void {
+    const isShown = ({ id }: Conversation) => !deletedIds().has(id) && !stagedConversations().has(id);
+    const listing = { ...read, conversations: read.conversations.filter(isShown) };
+    const { conversations: previous, conversationsLoaded: wasLoaded } = get();
     logMissingCachedConversations(findMissingRows(previous, listing));
     const merged = mergeConversationsByEnv(previous, listing, missingRounds());
     const workspaceIds = get().workspacesLoaded ? new Set(get().workspaces.map(({ id }) => id)) : undefined;
     const isRemoved = (workspaceId: string | undefined) => !!workspaceId && workspaceIds?.has(workspaceId) === false;
+    const cronWorkspaces = findCronWorkspaces(get().workspaces);
     bindings().bindAll([
-      ...merged.map((row) => [row.id, bindingChanges(row, isRemoved)] as const),
-      ...takeCronUnreadIds(merged, previous).map((id) => [id, { unread: true }] as const),
+      ...merged.map((row) => [row.id, bindingChanges(row, isRemoved, cronWorkspaces)] as const),
+      ...takeCronUnreadIds(merged, previous, cronWorkspaces).map((id) => [id, { unread: true }] as const),
       ...(listing.missedMarks ?? [])
         .filter(({ conversationId }) => conversationId !== get().activeConversationId)
         .map(({ conversationId, mark }) => [conversationId, MARK_CHANGES[mark]] as const),
@@ -111,10 +124,12 @@ export function createConversationListSlice(context: StoreContext): Conversation
       return isRemoved(bound.workspaceId) ? { ...bound, workspaceId: undefined } : bound;
     });
     // While the local agent is starting, its conversations must not count as gone.
-    const conversationsLoaded = get().conversationsLoaded || listing.readEnvironments.includes('本地');
+    const conversationsLoaded = wasLoaded || listing.readEnvironments.includes('本地');
     set({ conversations: keepUnchangedRows(previous, rows), conversationsLoaded });
-    const listedIds = new Set(rows.map(({ id }) => id));
-    for (const { id } of previous) if (!listedIds.has(id)) dropPendingSends(id);
+    if (wasLoaded) {
+      const listedIds = new Set(rows.map(({ id }) => id));
+      for (const { id } of previous) if (!listedIds.has(id)) dropPendingSends(id);
+    }
     for (const turn of listing.missedTurns ?? []) get().onMissedTurn(turn);
   }
 
@@ -128,24 +143,29 @@ export function createConversationListSlice(context: StoreContext): Conversation
   function bindingChanges(
     row: Conversation,
     isRemoved: (workspaceId: string | undefined) => boolean,
+    cronWorkspaces: ReadonlySet<string | undefined>,
   ): ConversationBinding {
     if (envOfConversation(row) === '云端') return {};
-    const { workspaces, model } = get();
+    const { model } = get();
     const bound = bindings().of(row.id);
     const workspaceId = row.workspaceId ?? bound.workspaceId;
-    const needsModel = !row.model && !bound.model && isCronTaskConversation({ ...row, workspaceId }, workspaces);
+    const needsModel = !row.model && !bound.model && cronWorkspaces.has(workspaceId);
     // The folder of a new task may be newer than the workspace list.
     const unlessNew = isRecentlyActive(row) ? bound.workspaceId : undefined;
     return { workspaceId: isRemoved(workspaceId) ? unlessNew : workspaceId, ...(needsModel && { model }) };
   }
 
-  function takeCronUnreadIds(rows: Conversation[], previous: Conversation[]): string[] {
-    const { workspaces, activeConversationId, runs } = get();
+  function takeCronUnreadIds(
+    rows: Conversation[],
+    previous: Conversation[],
+    cronWorkspaces: ReadonlySet<string | undefined>,
+  ): string[] {
+    const { activeConversationId, conversationsLoaded, runs } = get();
     const state = refresh();
     const named = state.cronSessionIds.splice(0);
-    const mustCompare = state.fromCron && named.length === 0 && previous.length > 0;
+    const mustCompare = state.fromCron && named.length === 0 && conversationsLoaded && previous.length > 0;
     state.fromCron = false;
-    const ids = mustCompare ? collectCronUnreadIds(rows, previous, workspaces) : named;
+    const ids = mustCompare ? collectCronUnreadIds(rows, previous, cronWorkspaces) : named;
     return ids.filter((id) => id !== activeConversationId && !isRunActive(runs[id]) && !deletedIds().has(id));
   }
 

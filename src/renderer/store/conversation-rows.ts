@@ -1,4 +1,3 @@
-import { shallow } from 'zustand/shallow';
 import type { Conversation, ConversationListing, MissedMark } from '#shared/chat/chat';
 import { envOfConversation, isPhoneTopicTitlePlaceholder } from '#shared/chat/conversation-ids';
 import { preferConversationTitle } from '#shared/chat/message-order';
@@ -32,8 +31,9 @@ export function isTeamConversation(row: Conversation | undefined): boolean {
   return row?.expertType === 'team' || row?.wasTeam === true;
 }
 
-export function isCronTaskConversation({ workspaceId }: Conversation, workspaces: readonly Workspace[]): boolean {
-  return workspaces.some(({ id, kind }) => kind === 'cron' && id === workspaceId);
+/** The ids of the scheduled tasks' workspaces. Build it once per list, since each task may have a workspace of its own. */
+export function findCronWorkspaces(workspaces: readonly Workspace[]): ReadonlySet<string | undefined> {
+  return new Set(workspaces.filter(({ kind }) => kind === 'cron').map(({ id }) => id));
 }
 
 /** The rows that the listing lacks although it covers their environment. */
@@ -89,24 +89,34 @@ function mergeRow(listed: Conversation, known: Conversation | undefined): Conver
 }
 
 /** Reuses the previous rows that are unchanged, and the previous list if all are. */
-export function keepUnchangedRows(previous: Conversation[], next: readonly Conversation[]): Conversation[] {
+export function keepUnchangedRows<T extends { id: string }>(previous: T[], next: readonly T[]): T[] {
   const known = new Map(previous.map((row) => [row.id, row]));
-  const rows = next.map((row) => (shallow(known.get(row.id), row) ? known.get(row.id)! : row));
-  return shallow(previous, rows) ? previous : rows;
+  const rows = next.map((row) => {
+    const before = known.get(row.id);
+    return before && hasSameFields(before, row) ? before : row;
+  });
+  const isUnchanged = rows.length === previous.length && rows.every((row, index) => row === previous[index]);
+  return isUnchanged ? previous : rows;
+}
+
+/** The `shallow` of zustand builds two maps per row, which takes too long for thousands of them. */
+function hasSameFields<T extends object>(before: T, row: T): boolean {
+  const fields = Object.keys(row) as (keyof T)[];
+  return fields.length === Object.keys(before).length && fields.every((field) => row[field] === before[field]);
 }
 
 /** The conversations of scheduled tasks that are new or have changed since the previous list. */
 export function collectCronUnreadIds(
   rows: readonly Conversation[],
   previous: readonly Conversation[],
-  workspaces: readonly Workspace[],
+  cronWorkspaces: ReadonlySet<string | undefined>,
 ): string[] {
   const known = new Map(previous.map((row) => [row.id, row]));
   const hasChanged = ({ id, updatedAt, title, preview }: Conversation) => {
     const before = known.get(id);
     return !before || updatedAt > before.updatedAt || title !== before.title || preview !== before.preview;
   };
-  return rows.filter((row) => hasChanged(row) && isCronTaskConversation(row, workspaces)).map(({ id }) => id);
+  return rows.filter((row) => cronWorkspaces.has(row.workspaceId) && hasChanged(row)).map(({ id }) => id);
 }
 
 /** How a conversation's marks change if something happens to it while the user is elsewhere. */

@@ -4,6 +4,7 @@ import { errorCode, errorMessage } from '#shared/lib/errors';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { isRunActive } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
+import { keepUnchangedRows } from './conversation-rows.ts';
 import { without } from './records.ts';
 import {
   isUserSelectableWorkspace,
@@ -57,7 +58,7 @@ export function createWorkspacesSlice({
       // The core may list no workspaces while the cloud is active.
       if (listed.length === 0 && get().environment === '云端' && get().workspaces.length > 0) return;
       const { selectedWorkspaceId, recentWorkspaceIds } = get().workspacesLoaded ? get() : readWorkspaceChoice(storage);
-      const workspaces = sortWorkspaces(listed, recentWorkspaceIds);
+      const workspaces = keepUnchangedRows(get().workspaces, sortWorkspaces(listed, recentWorkspaceIds));
       set({ workspaces, workspacesLoaded: true, workspaceError: '', selectedWorkspaceId, recentWorkspaceIds });
       if (selectedWorkspaceId && !isListed(selectedWorkspaceId)) replaceSelection();
     } catch (error) {

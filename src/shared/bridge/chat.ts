@@ -29,7 +29,8 @@ export const chat = {
   send: operation<(conversationId: string, text: string, options: ChatSendOptions) => Promise<ChatMessage>>(),
   listOpenTurns: operation<() => Promise<OpenTurn[]>>(),
   abort: operation<(conversationId: string, workspaceId?: string) => Promise<void>>(),
-  listConversations: operation<() => Promise<ConversationListing>>(),
+  /** With ids, reads only those of the local conversations, and doesn't count 本地 as read. That takes only a moment. */
+  listConversations: operation<(localIds?: string[]) => Promise<ConversationListing>>(),
   /** A limit of 0 returns the whole history. */
   getMessages:
     operation<

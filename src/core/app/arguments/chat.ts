@@ -1,7 +1,7 @@
 import * as z from 'zod/mini';
 import type { PermissionProfile } from '#shared/chat/permission';
 import type { ChatSearchRequest, ChatSearchWarmRequest } from '#shared/chat/search';
-import { checkedByHandler, defineArguments, folderOwner, optionalNumber, optionalText, text } from './define.ts';
+import { checkedByHandler, defineArguments, folderOwner, optionalNumber, optionalText, text, texts } from './define.ts';
 
 export const chat = defineArguments('chat', () => ({
   send: [
@@ -29,6 +29,7 @@ export const chat = defineArguments('chat', () => ({
     }),
   ],
   abort: [text, optionalText],
+  listConversations: [z.optional(texts)],
   getMessages: [text, optionalNumber, optionalText, z.optional(z.object({ teamTimeline: z.optional(z.boolean()) }))],
   getHistoryPage: [
     text,

@@ -225,7 +225,7 @@ export class RezuveVovizFramework implements LocalFramework {
           throw error;
         }
       },
-      listConversations: (options) => scheduling.listConversations(options?.isCancelled),
+      listConversations: (options) => scheduling.listConversations(options),
       getConversationById: (id) => sessions.find(id),
       async getMessages(id, limit = INTERACTIVE_MESSAGES, options) {
         await reviveAgent();

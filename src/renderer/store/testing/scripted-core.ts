@@ -147,7 +147,10 @@ export class ScriptedCore {
             return { conversationId, runId, startedAt, text, isAskedHere: true };
           }),
       abort: (conversationId) => this.onAbort(conversationId),
-      listConversations: async () => {
+      listConversations: async (localIds) => {
+        if (localIds) {
+          return { conversations: this.conversations.filter(({ id }) => localIds.includes(id)), readEnvironments: [] };
+        }
         const rows = structuredClone(this.conversations);
         await this.onList();
         const missedMarks = this.missedMarks.splice(0);

@@ -17,7 +17,7 @@ import type { TurnRegister } from '#core/turns';
 import type { Conversation } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
 import type { ApprovalRequest } from '#shared/chat/questions';
-import type { CancelTest, FrameworkEventSink, CronFacet } from '../../contract.ts';
+import type { CronFacet, FrameworkEventSink, ListOptions } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { HistoryClient } from '../history/history-records.ts';
@@ -262,10 +262,10 @@ export class Scheduling {
   }
 
   /** Lists the user's conversations, without the empty sessions that tasks leave behind. */
-  async listConversations(isCancelled?: CancelTest): Promise<Conversation[]> {
+  async listConversations(options?: ListOptions): Promise<Conversation[]> {
     const [jobs, metas] = await Promise.all([readCronJobsFile(this.#deps.cronJobsPath), this.#records.meta.open()]);
     const sidebars = new Map([...metas].map(([id, meta]) => [id, meta.sidebarSessionId]));
-    const rows = await this.#deps.sessions.list(isCancelled, (row) => !isOrphanCronSourceRow(row, jobs, sidebars));
+    const rows = await this.#deps.sessions.list(options, (row) => !isOrphanCronSourceRow(row, jobs, sidebars));
     return applyCronFireTimestamps(rows, jobs, sidebars);
   }
 

@@ -42,6 +42,7 @@ describe('conversations', () => {
     expect(ended).toEqual([doomed.id]);
     const listed = await sessions.list();
     expect(listed.map((row) => [row.id, row.title, row.devuMode])).toEqual([[kept.id, '月报', 'code']]);
+    expect(await sessions.list({ localIds: ['unknown', doomed.id, kept.id] })).toEqual(listed);
 
     await agent.kill();
     while (agent.client.isConnected()) await new Promise((resolve) => setTimeout(resolve, 5));
@@ -125,7 +126,7 @@ describe('conversations', () => {
   });
 
   it('are not listed once the read is cancelled', async () => {
-    await expect(sessions.list(() => true)).rejects.toMatchObject({ code: 'FRAMEWORK_CANCELLED' });
+    await expect(sessions.list({ isCancelled: () => true })).rejects.toMatchObject({ code: 'FRAMEWORK_CANCELLED' });
   });
 });
 

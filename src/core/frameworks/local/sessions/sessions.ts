@@ -7,7 +7,7 @@ import { sanitizeDisplayTitle } from '#shared/chat/titles';
 import { withTimeout } from '#shared/lib/async';
 import { textOf } from '#shared/lib/fields';
 import type { ExpertType } from '#shared/skills/experts';
-import type { CancelTest, NewConversation } from '../../contract.ts';
+import type { CancelTest, ListOptions, NewConversation } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
 import type { RezuveVovizClient } from '../link/client.ts';
 import { requireSuccess } from '../link/frames.ts';
@@ -54,8 +54,12 @@ export class LocalSessions {
   }
 
   /** Works without a running agent, so conversations are listed while it is still starting. */
-  async list(isCancelled?: CancelTest, isShown = (_row: AgentSessionRow) => true): Promise<Conversation[]> {
-    const [rows, workspaces] = await Promise.all([this.rows(isCancelled), this.#deps.bindings.open()]);
+  async list(
+    { isCancelled, localIds }: ListOptions = {},
+    isShown = (_row: AgentSessionRow) => true,
+  ): Promise<Conversation[]> {
+    const read = localIds ? this.#readRows(localIds) : this.rows(isCancelled);
+    const [rows, workspaces] = await Promise.all([read, this.#deps.bindings.open()]);
     return rows.filter(isShown).map((row) => this.#toConversation(row, workspaces));
   }
 
@@ -219,6 +223,11 @@ export class LocalSessions {
     if (!isPelvoSessionId(conversationId) && !isLikelyPhoneNativeConvId(conversationId)) return false;
     const row = await this.#readStoredRow(conversationId);
     return row?.cron_id?.trim() !== jobId || /^(?:pelvo|mobile)$/i.test(row.channel_id?.trim() ?? '');
+  }
+
+  async #readRows(conversationIds: readonly string[]): Promise<AgentSessionRow[]> {
+    const rows = await Promise.all(conversationIds.map((id) => this.#readRow(id)));
+    return rows.filter((row) => row !== undefined);
   }
 
   async #readRow(conversationId: string): Promise<AgentSessionRow | undefined> {
