@@ -144,6 +144,7 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
       create: ['手工'],
       createDefault: [],
       pathExists: [workspaceId],
+      findMissing: [[workspaceId]],
       ensureHostDir: [workspaceId],
       listDirectory: [{ ...owner, relativePath: '' }],
       searchFiles: [{ ...owner, query: 'new' }],

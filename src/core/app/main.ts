@@ -1,6 +1,6 @@
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { debugSetting } from '#core/base';
+import { debugSetting, isWaitingForDrive } from '#core/base';
 import { bootstrapApp } from './bootstrap.ts';
 
 const appDir = join(dirname(fileURLToPath(import.meta.url)), '..');
@@ -39,6 +39,8 @@ try {
     isSafeMode: process.argv.includes('--safe-mode'),
     ...debugSettings(),
   });
+  // Node would first wait for all its file threads, which can take minutes if a network drive is gone.
+  if (isWaitingForDrive()) process.kill(process.pid, 'SIGKILL');
   process.exit(0);
 } catch (error) {
   console.error('[fatal]', error);

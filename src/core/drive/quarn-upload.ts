@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { type CredentialLocker, type MarketAccount, buildMarketHeaders, callWithMarketAuth } from '#core/account';
-import { type Log, type NetworkRoutes, formatError } from '#core/base';
+import { type Log, type NetworkRoutes, formatError, requireDrive } from '#core/base';
 import { ACCOUNT_UNAVAILABLE, ACCOUNT_UNAVAILABLE_TEXT } from '#shared/account/unavailable';
 import type { CloudUploadResult } from '#shared/files/files';
 import { errorCode, errorMessage } from '#shared/lib/errors';
@@ -49,6 +49,7 @@ export async function uploadFileToQuarn(
 async function upload(localPath: string, deps: QuarnUploadDeps, options: UrlExpireOptions) {
   const deadline = Date.now() + UPLOAD_BUDGET_MS;
   const name = basename(localPath);
+  await requireDrive(localPath);
   const found = await stat(localPath).catch(() => undefined);
   // Reading a pipe or a device could block forever.
   if (!found?.isFile()) throw new Error('文件不存在或无法读取');

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
-import { checkOnDrive } from '#core/base';
-import type { FolderRules } from '#core/workspaces';
+import { requireDrive } from '#core/base';
+import { type FolderRules, isReallyUnderRoots } from '#core/workspaces';
 
 /** Decides which files may be uploaded: those in the user's folders, and those the user picked. */
 export class UploadAdmissions {
@@ -26,10 +26,9 @@ export class UploadAdmissions {
   async isAllowed(path: string): Promise<boolean> {
     if (this.#admittedUploadPaths.has(this.#folders.key(path))) return true;
     // A symlink in an allowed folder can point to any file on the computer.
-    const real = await realpath(path).catch(() => undefined);
-    if (!real) return false;
-    const roots = (await this.#uploadAllowedRoots()).filter((root) => root.trim());
-    const realRoots = roots.map((root) => checkOnDrive(root, () => realpath(root)).catch(() => ''));
-    return this.#folders.isPathUnderRoots(real, await Promise.all(realRoots));
+    const real = await requireDrive(path)
+      .then(() => realpath(path))
+      .catch(() => undefined);
+    return real !== undefined && isReallyUnderRoots(this.#folders, real, await this.#uploadAllowedRoots());
   }
 }

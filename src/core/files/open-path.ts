@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import { requireDrive } from '#core/base';
 import { isNetworkPath } from '#shared/files/preview-paths';
 import { ZarnError } from '#shared/lib/errors';
 import type { Platform } from '#shell';
@@ -22,6 +23,7 @@ export async function openLocalPath(
   const isAllowed = platform.path.isAbsolute(path) && (!isNetworkPath(path) || (await isKnownShare(path)));
   if (!isAllowed) throw new ZarnError('路径无效', 'INVALID_PATH');
   const resolved = platform.path.resolve(path);
+  await requireDrive(resolved);
   const found = await stat(resolved).catch((error: unknown) => {
     throw new ZarnError('文件或文件夹不存在', 'PATH_NOT_FOUND', { cause: error });
   });
@@ -41,9 +43,11 @@ export async function requireLocalFile(
   throw new ZarnError('文件不存在', 'PATH_NOT_FOUND');
 }
 
-/** Returns undefined for anything but a regular file. An unknown network share is never touched. */
+/** Returns undefined for anything but a regular file that can be reached. An unknown network share is never touched. */
 export async function modificationTime(path: string, isKnownShare = refuseShares): Promise<number | undefined> {
   if (isNetworkPath(path) && !(await isKnownShare(path))) return undefined;
-  const found = await stat(path).catch(() => undefined);
+  const found = await requireDrive(path)
+    .then(() => stat(path))
+    .catch(() => undefined);
   return found?.isFile() ? found.mtimeMs : undefined;
 }

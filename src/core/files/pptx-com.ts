@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import type { Log } from '#core/base';
+import { type Log, requireDrive } from '#core/base';
 import { type FileScope, applySlideEdits, isReallyInside, toBase64 } from '#core/previews';
 import { resolveConversationFilePath, resolveWorkspaceFilePath } from '#core/workspaces';
 import type { AreaHandlers } from '#shared/bridge/contract';
@@ -59,7 +59,10 @@ export function createPptxComHandlers(deps: PptxComDeps): AreaHandlers<'pptxCom'
 async function resolveFile(deps: PptxComDeps, { path, workspaceId, conversationId }: PptComRequest) {
   const { folders } = deps;
   async function verified(named: string | null | undefined, roots: Pick<FileScope, 'hostPath' | 'extraRoots'>) {
-    const real = named && (await realpath(named).catch(() => undefined));
+    if (!named) return undefined;
+    const real = await requireDrive(named)
+      .then(() => realpath(named))
+      .catch(() => undefined);
     return real && (await isReallyInside({ folders, ...roots }, real)) ? { named, real } : undefined;
   }
 

@@ -1,9 +1,9 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
-import { writeFileAtomic } from '#core/base';
+import { requireDrive, writeFileAtomic } from '#core/base';
 import { resolveWorkspaceFilePath } from '#core/workspaces';
 import type { EditorFileReadResult, EditorFileWriteRequest, EditorFileWriteResult } from '#shared/files/files';
 import { MAX_BINARY_PREVIEW_BYTES } from '#shared/files/preview-kinds';
-import { errorCode, failureText } from '#shared/lib/errors';
+import { errorCode, errorMessage, failureText } from '#shared/lib/errors';
 import { toBase64 } from './base64.ts';
 import { type FileScope, isReallyInside, readInScope, refuseUnreadable } from './file-scope.ts';
 
@@ -83,6 +83,8 @@ async function findTarget(scope: FileScope, filePath: string): Promise<{ path: s
   const { folders, hostPath, extraRoots } = scope;
   const path = resolveWorkspaceFilePath(folders, hostPath, filePath, extraRoots);
   if (!path) return { error: INVALID_PATH };
+  const silence = await requireDrive(path).catch(errorMessage);
+  if (silence) return { error: silence };
   await scope.admit(path);
   const existing = await realpath(path).catch(() => undefined);
   const folder = existing ?? (await realpath(folders.path.dirname(path)).catch(() => undefined));

@@ -1,5 +1,12 @@
 import { realpath, stat } from 'node:fs/promises';
-import { type FolderRules, findWorkspaceFileByBasename, resolveWorkspaceFilePath } from '#core/workspaces';
+import { requireDrive } from '#core/base';
+import {
+  type FolderRules,
+  findWorkspaceFileByBasename,
+  isReallyUnderRoots,
+  resolveWorkspaceFilePath,
+} from '#core/workspaces';
+import { errorMessage } from '#shared/lib/errors';
 
 /** Defines which folders and files may be accessed. */
 export interface FileScope {
@@ -39,6 +46,8 @@ export async function readInScope<R extends { ok: true }>(
   };
 
   const resolved = resolveWorkspaceFilePath(folders, hostPath, filePath, extraRoots);
+  const silence = resolved && (await requireDrive(resolved).catch(errorMessage));
+  if (silence) return { ok: false, error: silence };
   const result = resolved && (await attempt(resolved));
   if (result && (result.ok || result.error !== READ_FAILED)) return result;
   signal?.throwIfAborted();
@@ -48,10 +57,9 @@ export async function readInScope<R extends { ok: true }>(
 }
 
 /** Compares real paths, because a symlink inside a root may point outside it. */
-export async function isReallyInside(scope: Omit<FileScope, 'admit'>, real: string): Promise<boolean> {
+export function isReallyInside(scope: Omit<FileScope, 'admit'>, real: string): Promise<boolean> {
   const { folders, hostPath, extraRoots = [] } = scope;
-  const roots = await Promise.all([hostPath, ...extraRoots].map((root) => realpath(root).catch(() => '')));
-  return folders.isPathUnderRoots(real, roots);
+  return isReallyUnderRoots(folders, real, [hostPath, ...extraRoots]);
 }
 
 /** Returns a refusal unless the path is a regular file within the size limit. */

@@ -1,8 +1,7 @@
-import { existsSync } from 'node:fs';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { access, mkdir, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { type Log, StateFile } from '#core/base';
+import { type Log, StateFile, isDriveAnswering, requireDrive } from '#core/base';
 import { throwTimeout, withTimeout } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import type { FolderRules } from './paths.ts';
@@ -16,12 +15,21 @@ const UNSAFE_ROOT_ERROR =
 /** Creates the folder and checks that it is writable. The timeout guards against slow or unreachable disks. */
 async function mkdirBounded(folder: string, timeoutMs: number): Promise<void> {
   const make = async () => {
+    await requireDrive(folder);
     await mkdir(folder, { recursive: true });
     const probe = join(folder, '.pelvodevu-write-probe');
     await writeFile(probe, 'ok');
     await rm(probe, { force: true });
   };
   await withTimeout(make(), timeoutMs, throwTimeout(`创建目录超时（${timeoutMs}ms）: ${folder}`));
+}
+
+async function canOpen(drive: string): Promise<boolean> {
+  if (!(await isDriveAnswering(drive))) return false;
+  return access(drive).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** The folder that the user chose, or an empty text. */
@@ -83,7 +91,7 @@ export class DefaultRoot {
   async ensure(): Promise<string> {
     await this.open();
     let failure: unknown;
-    for (const candidate of this.#candidates()) {
+    for (const candidate of await this.#candidates()) {
       try {
         await mkdirBounded(candidate, ENSURE_TIMEOUT_MS);
       } catch (error) {
@@ -108,12 +116,13 @@ export class DefaultRoot {
     return join(this.#deps.documentsDir, WORKSPACE_ROOT_FOLDER);
   }
 
-  #candidates(): string[] {
+  async #candidates(): Promise<string[]> {
     const { folders } = this.#deps;
     const drive = `${PREFERRED_FALLBACK_DRIVE}:\\`;
     const candidates = [this.path];
-    if (folders.path.sep === '\\' && existsSync(drive))
+    if (folders.path.sep === '\\' && (await canOpen(drive))) {
       candidates.push(folders.path.join(drive, WORKSPACE_ROOT_FOLDER));
+    }
     // Not in the user's own folder, which is deleted with their data: projects outlast that.
     candidates.push(join(this.#deps.dataDir, WORKSPACE_ROOT_FOLDER));
     return candidates.filter((folder, index) => candidates.findIndex((other) => folders.same(other, folder)) === index);

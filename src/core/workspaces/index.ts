@@ -15,6 +15,7 @@ export { WorkspaceTerminal } from './terminal/workspace-terminal.ts';
 export { WorkspaceService } from './workspace-service.ts';
 export {
   findWorkspaceFileByBasename,
+  isReallyUnderRoots,
   resolveConversationFilePath,
   resolveDirectPreviewPath,
   resolveWorkspaceFilePath,

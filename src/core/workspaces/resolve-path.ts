@@ -1,3 +1,5 @@
+import { realpath } from 'node:fs/promises';
+import { checkOnDrive, isDriveAnswering } from '#core/base';
 import { fileNameFromPath, isNetworkPath, normalizePreviewPath } from '#shared/files/preview-paths';
 import { readWithoutLinks } from './browse/folder-page.ts';
 import type { FolderRules } from './paths.ts';
@@ -64,6 +66,14 @@ export function resolveDirectPreviewPath(folders: FolderRules, text: string): st
   return wslToWindowsPath(folders, path) ?? folders.path.resolve(path);
 }
 
+/** Whether a real path is under one of the roots, which may themselves be links. */
+export async function isReallyUnderRoots(folders: FolderRules, real: string, roots: string[]): Promise<boolean> {
+  // There is no link in a real path, so a root that contains it needn't be resolved.
+  if (folders.isPathUnderRoots(real, roots)) return true;
+  const realRoots = roots.map((root) => checkOnDrive(root, () => realpath(root)).catch(() => ''));
+  return folders.isPathUnderRoots(real, await Promise.all(realRoots));
+}
+
 /** Searches the roots breadth first for a file of that name. Never follows symlinks. */
 export async function findWorkspaceFileByBasename(
   folders: FolderRules,
@@ -77,6 +87,7 @@ export async function findWorkspaceFileByBasename(
   if (!wanted || wanted === '.') return undefined;
 
   for (const root of collectRoots(folders, roots)) {
+    if (!(await isDriveAnswering(root))) continue;
     const queue = [{ dir: root, depth: 0 }];
     for (const { dir, depth } of queue.values()) {
       const entries = await readWithoutLinks(dir).catch(() => []);

@@ -212,6 +212,15 @@ test('a scheduled task can work in a project, whose folder stays when the task i
   expect(await workspaces.findProject(project.id)).toBeUndefined();
 });
 
+test('finds the workspaces whose folder is gone', async () => {
+  const kept = await workspaces.create('甲');
+  const lost = await workspaces.create('乙');
+  await rm(lost.hostPath, { recursive: true });
+  expect(await workspaces.findMissing([kept.id, lost.id])).toEqual([lost.id]);
+  expect(await workspaces.ensureHostDir(lost.id)).toBe(true);
+  expect(await workspaces.findMissing([kept.id, lost.id])).toEqual([]);
+});
+
 test('changes the default root only to a safe, writable folder', async () => {
   const chosen = join(home, '成果');
   await workspaces.setDefaultTaskRoot(` ${chosen} `);

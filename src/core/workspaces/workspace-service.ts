@@ -10,8 +10,10 @@ import {
   checkOnDrive,
   formatError,
   isBusyFsError,
+  isDriveAnswering,
   readTextFile,
   removePath,
+  requireDrive,
   retryBusy,
   userDataRoot,
 } from '#core/base';
@@ -23,7 +25,7 @@ import {
   isSystemCronWorkspace,
 } from '#shared/files/workspace';
 import { normalizeWorkspaceName, sameWorkspaceName } from '#shared/files/workspace-names';
-import { SerialQueue, withTimeout } from '#shared/lib/async';
+import { SerialQueue, mapLimited, withTimeout } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
 import { isFields } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
@@ -36,6 +38,7 @@ import { createTaskFolder } from './task-folder.ts';
 
 const REGISTRY_FILE = 'workspaces.json';
 const REMOVE_WAIT_MS = 3000;
+const FOLDER_CHECK_CONCURRENCY = 4;
 /** Suffix of a folder that is being deleted. */
 const REMOVED = /\.removed-[0-9a-f]{8}$/;
 const HOME_FOLDERS = ['Documents', 'Desktop', 'Downloads', 'Pictures', 'Videos', 'Music'];
@@ -217,6 +220,7 @@ export class WorkspaceService implements UserArea {
         known.find((item) => sameWorkspaceName(item.name, name)) ??
         known.find((item) => this.#folders.same(item.hostPath, folder)) ??
         (await this.#create(records, name, { kind: 'cron' }));
+      await requireDrive(workspace.hostPath);
       await mkdir(workspace.hostPath, { recursive: true });
       await this.#deps.guard.lock(workspace.hostPath);
       return workspace;
@@ -230,11 +234,11 @@ export class WorkspaceService implements UserArea {
     if (!(await this.#hasFiles(workspace.hostPath))) await this.remove(id);
   }
 
-  /** Returns undefined for a folder that belongs to a single task, and for one that is gone. */
+  /** Returns undefined for a folder that belongs to a single task, and for one that is gone. Rejects as `pathExists` does. */
   async findProject(id: string): Promise<Workspace | undefined> {
     const workspace = await this.#find(id);
     const isProject = workspace && workspace.kind !== 'default' && workspace.kind !== 'cron';
-    return isProject && (await this.#isFolder(workspace.hostPath)) ? workspace : undefined;
+    return isProject && (await this.pathExists(id)) ? workspace : undefined;
   }
 
   /** Returns a stable folder for a cloud conversation that has no workspace. */
@@ -253,6 +257,7 @@ export class WorkspaceService implements UserArea {
   async ensureHostDir(id: string): Promise<boolean> {
     const workspace = await this.#find(id);
     if (!workspace) return false;
+    await requireDrive(workspace.hostPath);
     await mkdir(workspace.hostPath, { recursive: true });
     return this.#isFolder(workspace.hostPath);
   }
@@ -273,6 +278,17 @@ export class WorkspaceService implements UserArea {
       (exists) => !exists,
       () => false,
     );
+  }
+
+  /** Returns the ids of those workspaces whose folder is gone, as `isFolderMissing` has it. */
+  async findMissing(ids: string[]): Promise<string[]> {
+    const wanted = new Set(ids);
+    const workspaces = (await this.#records.registry.open()).filter(({ id }) => wanted.has(id));
+    // Few at a time, so that the check of a folder that the user opens meanwhile needn't wait for all of them.
+    const isMissing = await mapLimited(workspaces, FOLDER_CHECK_CONCURRENCY, ({ hostPath }) =>
+      this.isFolderMissing(hostPath),
+    );
+    return workspaces.filter((_, index) => isMissing[index]).map(({ id }) => id);
   }
 
   async remove(id: string): Promise<void> {
@@ -334,6 +350,7 @@ export class WorkspaceService implements UserArea {
   }
 
   async #checkChosenFolder(folder: string): Promise<'user-registered'> {
+    await requireDrive(folder);
     const found = await stat(folder).catch((error: unknown) => {
       if (isMissing(error)) throw new Error('所选文件夹不存在');
       throw error;
@@ -382,6 +399,7 @@ export class WorkspaceService implements UserArea {
   /** Finishes deletions that were interrupted when the application last quit. */
   async #finishRemovals(): Promise<void> {
     const root = this.#records.defaultRoot.path;
+    if (!(await isDriveAnswering(root))) return;
     for (const name of await readdir(root).catch(() => [])) {
       if (REMOVED.test(name)) await rm(join(root, name), { recursive: true, force: true }).catch(() => undefined);
     }

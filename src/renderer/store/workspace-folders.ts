@@ -1,14 +1,11 @@
 import type { Conversation } from '#shared/chat/chat';
-import { mapLimited, withTimeout } from '#shared/lib/async';
+import { withTimeout } from '#shared/lib/async';
 import type { StoreContext } from './context.ts';
 
 /** A folder on a network drive may take a long time to respond. */
 const FOLDER_CHECK_TIMEOUT_MS = 2000;
 
 const WORKSPACE_AVAILABILITY_TTL_MS = 60_000;
-const WORKSPACE_AVAILABILITY_PROBE_CONCURRENCY = 4;
-/** Results are stored in groups, so that thousands of folders don't cause thousands of renders. */
-const PROBES_PER_UPDATE = 200;
 
 const NOTICE_MS = 10_000;
 
@@ -50,17 +47,15 @@ export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFol
   }
 
   async function probeFolders(ids: string[]): Promise<void> {
+    if (ids.length === 0) return;
     const { signal } = user;
-    const check = async (id: string) =>
-      [id, { missing: await isFolderMissing(context, id), checkedAt: Date.now() }] as const;
-    for (let start = 0; start < ids.length; start += PROBES_PER_UPDATE) {
-      const group = ids.slice(start, start + PROBES_PER_UPDATE);
-      const results = await mapLimited(group, WORKSPACE_AVAILABILITY_PROBE_CONCURRENCY, check);
-      if (signal.aborted) return;
-      set(({ workspaceAvailability }) => ({
-        workspaceAvailability: { ...workspaceAvailability, ...Object.fromEntries(results) },
-      }));
-    }
+    const missing = new Set(await zarn.workspaces.findMissing(ids).catch(() => []));
+    if (signal.aborted) return;
+    const checkedAt = Date.now();
+    const results = ids.map((id) => [id, { missing: missing.has(id), checkedAt }]);
+    set(({ workspaceAvailability }) => ({
+      workspaceAvailability: { ...workspaceAvailability, ...Object.fromEntries(results) },
+    }));
   }
 
   function forgetMissingFolder(workspaceId: string): void {

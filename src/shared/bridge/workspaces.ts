@@ -10,6 +10,8 @@ export const workspaces = {
   createDefault: operation<() => Promise<Workspace>>(),
   remove: operation<(workspaceId: string) => Promise<void>>(),
   pathExists: operation<(workspaceId: string) => Promise<boolean>>(),
+  /** Returns those whose folder is gone. One that can't be checked in time counts as there. */
+  findMissing: operation<(workspaceIds: string[]) => Promise<string[]>>(),
   ensureHostDir: operation<(workspaceId: string) => Promise<boolean>>(),
   /** The parent folder of new task folders. */
   getDefaultRoot: operation<() => Promise<string>>(),

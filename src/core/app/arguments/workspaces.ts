@@ -1,10 +1,11 @@
 import type { FolderOwner } from '#shared/bridge/files';
-import { checkedByHandler, defineArguments, optionalText, text } from './define.ts';
+import { checkedByHandler, defineArguments, optionalText, text, texts } from './define.ts';
 
 export const workspaces = defineArguments('workspaces', () => ({
   create: [text, optionalText],
   remove: [checkedByHandler<string>()],
   pathExists: [text],
+  findMissing: [texts],
   ensureHostDir: [text],
   setDefaultRoot: [text],
   listDirectory: [checkedByHandler<FolderOwner & { relativePath: string }>()],

@@ -1,5 +1,7 @@
 import { lstatSync, renameSync, symlinkSync, unlinkSync } from 'node:fs';
 
+export { canMount, mountSilentDrive } from './silent-drive.ts';
+
 /** Makes a file unreadable, as if another program held it. Returns a function that ends this. */
 export function holdFile(path: string): () => void {
   const away = `${path}.held`;

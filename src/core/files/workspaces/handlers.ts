@@ -3,7 +3,7 @@ import type { FrameworkService } from '#core/frameworks';
 import { FolderRules, type WorkspaceService, listWorkspaceDirectory, searchWorkspaceFiles } from '#core/workspaces';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import type { FolderOwner } from '#shared/bridge/files';
-import { errorMessage } from '#shared/lib/errors';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { UNBOUND_MESSAGE, type WorkspaceRootDeps, resolveWorkspaceToolsRoot } from '../workspace-root.ts';
 
@@ -34,7 +34,7 @@ export function createWorkspaceHandlers(deps: WorkspaceHandlersDeps): AreaHandle
       return root ? await run(root) : UNBOUND;
     } catch (error) {
       log.warn(`[workspace] 读取目录失败: ${errorMessage(error)}`);
-      return READ_FAILED;
+      return errorCode(error) === 'TIMEOUT' ? { ok: false as const, error: errorMessage(error) } : READ_FAILED;
     }
   };
 
@@ -47,6 +47,7 @@ export function createWorkspaceHandlers(deps: WorkspaceHandlersDeps): AreaHandle
     createDefault: () => workspaces.createDefaultTaskWorkspace(),
     remove: (id) => removeWorkspace(deps, id).finally(deps.onWorkspacesChanged),
     pathExists: (id) => workspaces.pathExists(id),
+    findMissing: (ids) => workspaces.findMissing(ids),
     ensureHostDir: (id) => workspaces.ensureHostDir(id),
     getDefaultRoot: async () => workspaces.getDefaultRoot(),
     setDefaultRoot: (path) => workspaces.setDefaultTaskRoot(path),

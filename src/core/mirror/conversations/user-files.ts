@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import { isWaitingForDrive } from '#core/base';
 import { type DownloadCloudFile, sanitizeFileName } from '#core/drive';
 import { PHONE_MEDIA_FOLDERS } from '#shared/agent/protocol';
 import type { MobileFile } from '../frames/signals.ts';
@@ -16,9 +17,12 @@ export interface PhoneFilesDeps {
   isTaskFolder(path: string): boolean;
 }
 
-/** The frame names the folder, so it is trusted only if it is one of ours. */
+/**
+ * The frame names the folder, so it is trusted only if it is one of ours. Looking into it would block the event loop while
+ * its drive doesn't answer.
+ */
 function trustedFolder({ isTaskFolder }: PhoneFilesDeps, path: string | undefined): string | undefined {
-  return path && isTaskFolder(path) ? path : undefined;
+  return path && isTaskFolder(path) && !isWaitingForDrive(path) ? path : undefined;
 }
 
 function safeName({ name }: MobileFile): string {

@@ -18,7 +18,7 @@ const MAX_WARM_ROOTS = 64;
 /** Bounds the work of walking a large folder, such as a whole drive, again and again. */
 const MAX_ENTRIES_PER_INTERVAL = 20_000;
 const ROOT_FAILURE_THRESHOLD = 2;
-const ROOT_VALIDATE_CONCURRENCY = 8;
+const ROOT_CHECK_CONCURRENCY = 8;
 const SKIP_DIRS = new Set(['.git', 'node_modules', '.zarn-thumb', 'preview-docx-cache']);
 
 /** Converts the documents in the user's folders in the background, so that a preview finds its PDF in the cache. */
@@ -72,8 +72,8 @@ export class DocxWarmService {
   async #refresh(): Promise<void> {
     this.#log('roots-refresh-start');
     // Previews look up the PDF by the document's real path.
-    const real = await Promise.all(
-      (await this.#deps.roots()).map((root) => checkOnDrive(root, () => realpath(root)).catch(() => root)),
+    const real = await mapLimited(await this.#deps.roots(), ROOT_CHECK_CONCURRENCY, (root) =>
+      checkOnDrive(root, () => realpath(root)).catch(() => root),
     );
     const { roots, merged } = canonicalizeRoots(this.#deps.folders, real);
     if (this.#isStopped) return;
@@ -81,7 +81,7 @@ export class DocxWarmService {
     const isWatched = (root: string) => Number(this.#watchers.has(root));
     const kept = eligible.toSorted((a, b) => isWatched(b) - isWatched(a)).slice(0, MAX_WARM_ROOTS);
     for (const root of this.#watchers.keys()) if (!kept.includes(root)) this.#closeWatcher(root);
-    const valid = await mapLimited(kept, ROOT_VALIDATE_CONCURRENCY, (root) => this.#validate(root));
+    const valid = await mapLimited(kept, ROOT_CHECK_CONCURRENCY, (root) => this.#validate(root));
     if (this.#isStopped) return;
 
     const [capped, unavailable] = [eligible.length - kept.length, roots.length - eligible.length];

@@ -1,4 +1,4 @@
-import { type Log, createDriveProbe } from '#core/base';
+import { type Log, isDriveAnswering } from '#core/base';
 import type { Conversation, ConversationListing } from '#shared/chat/chat';
 import type { ConversationArtifactEntry, ConversationArtifactListing } from '#shared/files/artifacts';
 import { mapLimited, singleFlight } from '#shared/lib/async';
@@ -57,9 +57,8 @@ export class ArtifactListing {
     const update = (row: ArtifactRow, file: LocalFile | undefined, projectDir?: string) =>
       this.#update(db, row, file && reader.describe(file, projectDir));
 
-    const isAnswering = createDriveProbe();
     const verified = await mapLimited(rows, FILE_CONCURRENCY, async (row) => {
-      if (!(await isAnswering(row.resolvedPath!))) return row;
+      if (!(await isDriveAnswering(row.resolvedPath!))) return row;
       const file = await readLocalFile(row.resolvedPath!);
       if (file?.size === row.size && file.modifiedAt === row.modifiedAt) return row;
       const projectDir = await reader.projectDirOf(row.conversationId);
@@ -72,6 +71,7 @@ export class ArtifactListing {
     });
     const returned = await mapLimited(missing, FILE_CONCURRENCY, async (row) => {
       const projectDir = await reader.projectDirOf(row.conversationId);
+      if (projectDir && !(await isDriveAnswering(projectDir))) return undefined;
       return update(row, await locator.findNamed(row.conversationId, row.declaredPath, projectDir), projectDir);
     });
     return [...verified, ...returned].filter((row) => row !== undefined);

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs';
 import { promisify } from 'node:util';
+import { isDriveAnswering, requireDrive } from '#core/base';
 import { fileNameFromPath } from '#shared/files/preview-paths';
 import { describeStats } from '../browse/folder-page.ts';
 import { scan } from '../browse/search.ts';
@@ -32,9 +33,11 @@ const MAX_SEARCHED_ENTRIES = 50_000;
 /** Half the cost of `stat` from `fs/promises`, which matters with 100,000 files. */
 const readStats = promisify(stat);
 
-/** Resolves to undefined for folders, devices and missing paths. */
+/** Resolves to undefined for folders, devices, and paths that are missing or can't be reached. */
 export async function readLocalFile(path: string): Promise<LocalFile | undefined> {
-  const stats = await readStats(path).catch(() => undefined);
+  const stats = await requireDrive(path)
+    .then(() => readStats(path))
+    .catch(() => undefined);
   if (!stats?.isFile()) return undefined;
   const { size, modifiedAt = null } = describeStats(stats);
   return { path, size, modifiedAt };
@@ -87,7 +90,7 @@ export class FileLocator {
     const key = this.#folders.key(folder);
     const read = async () => {
       const files = new Map<string, string>();
-      if (this.#folders.isDrive(folder)) return files;
+      if (this.#folders.isDrive(folder) || !(await isDriveAnswering(folder))) return files;
       await scan(`${folder}${this.#folders.path.sep}`, MAX_SEARCHED_ENTRIES, (hit) => {
         const name = this.#nameKey(hit.name);
         if (!files.has(name)) files.set(name, this.#folders.path.join(folder, hit.folder, hit.name));

@@ -1,6 +1,7 @@
 import type { Dirent, Stats } from 'node:fs';
 import { lstat, opendir, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { DRIVE_NOT_ANSWERING } from '#core/base';
 import type { FolderPage, PageOptions } from '#shared/files/files';
 import { errorCode } from '#shared/lib/errors';
 import { FirstInOrder, compareNames } from './order.ts';
@@ -96,6 +97,7 @@ const ERROR_TEXTS: Record<string, string> = {
   EBUSY: '文件被占用，请稍后重试',
   EEXIST: '同名文件已存在',
   ENOTEMPTY: '文件夹不为空',
+  TIMEOUT: DRIVE_NOT_ANSWERING,
 };
 
 export function friendlyError(error: unknown): string {

@@ -1,4 +1,5 @@
 import { lstat, rename, stat } from 'node:fs/promises';
+import { requireDrive } from '#core/base';
 import type { Result } from '#shared/bridge/app';
 import type { LocalListing, LocalPageOptions } from '#shared/files/files';
 import { isNetworkPath } from '#shared/files/preview-paths';
@@ -32,6 +33,7 @@ export class LocalDisk {
     if (!folder) return REFUSED;
     const pathOf = (name: string) => this.#platform.path.join(folder, name);
     try {
+      await requireDrive(folder);
       return await pageOf(folder, page, {
         isShown: ({ name }) => page.withHidden || !name.startsWith('.'),
         async kindOf(entry) {
@@ -58,6 +60,7 @@ export class LocalDisk {
     const target = this.#platform.path.join(this.#platform.path.dirname(source), name);
     if (target === source) return { ok: true, path: target };
     try {
+      await requireDrive(source);
       await lstat(source);
       if (await exists(target)) return { ok: false, error: '同名文件已存在' };
       await rename(source, target);

@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { stat } from 'node:fs/promises';
 import { waitForExit } from '#core/base';
 import type { Platform } from '#shell';
+import { resolveExistingDir } from '../existing-dir.ts';
 import { FolderRules } from '../paths.ts';
 
 export interface FolderGuardDeps {
@@ -89,8 +89,8 @@ export class FolderGuard {
     return holder;
   }
 
-  async #spawn(cwd: string): Promise<ChildProcess> {
-    if (!(await stat(cwd)).isDirectory()) throw new Error(`${cwd} is not a folder`);
+  async #spawn(folder: string): Promise<ChildProcess> {
+    const cwd = await resolveExistingDir(folder);
     const child = spawn(this.#deps.node, ['-e', HOLDER_SCRIPT], {
       cwd,
       stdio: ['pipe', 'ignore', 'ignore'],

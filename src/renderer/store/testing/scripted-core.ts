@@ -250,6 +250,10 @@ export class ScriptedCore {
         await this.onFolderCheck(id);
         return !this.missingFolders.has(id);
       },
+      findMissing: async (ids) => {
+        await Promise.all(ids.map((id) => this.onFolderCheck(id)));
+        return ids.filter((id) => this.missingFolders.has(id));
+      },
       ensureHostDir: (id) => this.missingFolders.delete(id),
       getDefaultRoot: () => '/work',
       resolveConversationDirectory: (id) => ({ ok: true, hostPath: this.conversationFolders[id] }),

@@ -1,0 +1,22 @@
+import { execFileSync } from 'node:child_process';
+import { closeSync, openSync } from 'node:fs';
+
+/** Mounting needs a right that few accounts have. */
+export const canMount = process.platform === 'linux' && process.getuid?.() === 0;
+
+/**
+ * Replaces a folder by a drive that never answers, as a network drive does whose server is gone. Returns a function that
+ * brings the folder back.
+ */
+export function mountSilentDrive(folder: string): () => void {
+  // The kernel passes each access to whoever holds this device, and waits for an answer.
+  const device = openSync('/dev/fuse', 'r+');
+  const options = 'fd=3,rootmode=40000,user_id=0,group_id=0';
+  execFileSync('mount', ['-i', '-t', 'fuse', '-o', options, 'silent', folder], {
+    stdio: ['ignore', 'ignore', 'inherit', device],
+  });
+  return () => {
+    closeSync(device);
+    execFileSync('umount', ['--lazy', folder]);
+  };
+}
