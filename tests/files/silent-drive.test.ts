@@ -16,16 +16,19 @@ test.runIf(canMount)('tasks on a drive that does not answer stop nothing else', 
   const projects = ['一', '二', '三', '四', '五'].map((name) => join(drive, name));
   for (const folder of [local, ...projects]) await mkdir(folder, { recursive: true });
   await writeFile(join(local, '汇总.md'), '# 汇总');
-  const [localId, ...ids] = await page.evaluate(async (folders) => {
-    const workspaceIds = [];
-    for (const path of folders) {
-      const { id: workspaceId } = await zarn.workspaces.create(path.slice(-2), path);
-      const { id } = await zarn.chat.createConversation('项目', workspaceId, 'devu');
-      await zarn.chat.send(id, '你好', { workspaceId, permissionProfile: 'default' });
-      workspaceIds.push(workspaceId);
-    }
-    return workspaceIds;
-  }, [local, ...projects]);
+  const [localId, ...ids] = await page.evaluate(
+    async (folders) => {
+      const workspaceIds = [];
+      for (const path of folders) {
+        const { id: workspaceId } = await zarn.workspaces.create(path.slice(-1), path);
+        const { id } = await zarn.chat.createConversation('项目', workspaceId, 'devu');
+        await zarn.chat.send(id, '你好', { workspaceId, permissionProfile: 'default' });
+        workspaceIds.push(workspaceId);
+      }
+      return workspaceIds;
+    },
+    [local, ...projects],
+  );
   await computer.closeWindow(page);
 
   const unmount = mountSilentDrive(drive);

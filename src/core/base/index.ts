@@ -13,7 +13,13 @@ export { formatLogPipeTime, formatLogTime } from './log/times.ts';
 
 export { readTextFile, setAside, writeFileAtomic } from './files/atomic-file.ts';
 export { NEW_FOLDER_WAITS_MS, isBusyFsError, retryBusy, retryBusySync } from './files/busy.ts';
-export { DRIVE_NOT_ANSWERING, checkOnDrive, isDriveAnswering, isWaitingForDrive, requireDrive } from './files/drive-checks.ts';
+export {
+  DRIVE_NOT_ANSWERING,
+  checkOnDrive,
+  isDriveAnswering,
+  isWaitingForDrive,
+  requireDrive,
+} from './files/drive-checks.ts';
 export { editRecords, recordsFormat } from './files/records-format.ts';
 export { removePath } from './files/remove-path.ts';
 export { StateFile } from './files/state-file.ts';

@@ -2,8 +2,8 @@ import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { canMount, mountSilentDrive } from '#core/base/testing';
 import { delay } from '#shared/lib/async';
+import { canMount, mountSilentDrive } from '../testing/index.ts';
 import { checkOnDrive, isDriveAnswering, isWaitingForDrive, requireDrive } from './drive-checks.ts';
 
 let dir: string;
