@@ -101,14 +101,15 @@ function driveOf(path: string): string {
     mountPoints = readMountPoints();
     mountsReadAt = performance.now();
   }
-  return mountPoints.find((point) => path === point || path.startsWith(`${point}/`)) ?? '/';
+  const folder = `${path}/`;
+  return mountPoints.find((point) => folder.startsWith(point)) ?? '/';
 }
 
-/** The longest come first, so that the first that contains a path is its own. */
+/** Each ends with a slash. The longest come first, so that the first that contains a path is its own. */
 function readMountPoints(): string[] {
   const points = readFileSync('/proc/self/mounts', 'utf8')
     .split('\n')
     .flatMap((line) => line.split(' ')[1] ?? [])
     .map((point) => point.replaceAll(/\\(\d{3})/g, (_, code: string) => String.fromCharCode(parseInt(code, 8))));
-  return points.filter((point) => point !== '/').sort((a, b) => b.length - a.length);
+  return points.map((point) => (point === '/' ? point : `${point}/`)).sort((a, b) => b.length - a.length);
 }
