@@ -20,16 +20,17 @@ const EMPTY_BINDING: ConversationBinding = {};
 
 export class ConversationBindings {
   readonly #storage: PageStorage;
-  readonly #bindings: Map<string, ConversationBinding>;
+  /** By conversation id. Not a map, because each change stores all of them, and converting a map takes most of that time. */
+  readonly #bindings: Record<string, ConversationBinding> = Object.create(null);
 
   constructor(storage: PageStorage) {
     this.#storage = storage;
     const stored = Object.entries(readStored(storage, CONVERSATION_BINDINGS_KEY) ?? {});
-    this.#bindings = new Map(stored.map(([id, binding]) => [id, parseBinding(binding)]));
+    for (const [id, binding] of stored) this.#bindings[id] = parseBinding(binding);
   }
 
   of(conversationId: string): ConversationBinding {
-    return this.#bindings.get(conversationId) ?? EMPTY_BINDING;
+    return this.#bindings[conversationId] ?? EMPTY_BINDING;
   }
 
   bind(conversationId: string, changes: ConversationBinding): void {
@@ -43,7 +44,7 @@ export class ConversationBindings {
       const before = this.of(id);
       if (Object.entries(changes).every(([field, value]) => before[field as keyof ConversationBinding] === value))
         continue;
-      this.#bindings.set(id, { ...before, ...changes });
+      this.#bindings[id] = { ...before, ...changes };
       hasChanged = true;
     }
     if (hasChanged) this.#save();
@@ -51,7 +52,7 @@ export class ConversationBindings {
 
   /** Returns the ids of the conversations whose binding matches. */
   find(matches: (binding: ConversationBinding) => boolean): string[] {
-    return [...this.#bindings].filter(([, binding]) => matches(binding)).map(([id]) => id);
+    return Object.keys(this.#bindings).filter((id) => matches(this.of(id)));
   }
 
   /** Returns the ids of the conversations that were used last, most recent first. */
@@ -63,12 +64,13 @@ export class ConversationBindings {
   }
 
   unbind(conversationIds: readonly string[]): void {
-    const known = conversationIds.filter((id) => this.#bindings.delete(id));
+    const known = conversationIds.filter((id) => id in this.#bindings);
+    for (const id of known) delete this.#bindings[id];
     if (known.length > 0) this.#save();
   }
 
   #save(): void {
-    writeStored(this.#storage, CONVERSATION_BINDINGS_KEY, Object.fromEntries(this.#bindings));
+    writeStored(this.#storage, CONVERSATION_BINDINGS_KEY, this.#bindings);
   }
 }
 
