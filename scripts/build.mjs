@@ -53,6 +53,7 @@ export async function build({ flavor = 'debug' } = {}) {
       entryPoints: {
         office: 'src/workers/office/main.ts',
         encoder: 'src/workers/encoder/main.ts',
+        'cron-runs': 'src/workers/cron-runs/main.ts',
         'windows-thread': 'src/shell/platform/windows/thread/main.ts',
         'desktop-helper': 'src/shell/platform/windows/helper/main.ts',
       },

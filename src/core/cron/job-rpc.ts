@@ -1,4 +1,5 @@
 import type { CronRun } from '#shared/cron/cron';
+import type { RunSelection } from '#shared/cron/select-runs';
 import type { CronJobPatch, GatewayCronJobRow } from './job-rows.ts';
 
 /** The operations on the job table. Only the gateway runs jobs and keeps their runs. */
@@ -9,5 +10,6 @@ export interface CronJobRpc {
   update(id: string, patch: CronJobPatch): Promise<GatewayCronJobRow>;
   delete(id: string): Promise<void>;
   runNow?(id: string): Promise<void>;
-  listRuns?(): Promise<CronRun[]>;
+  /** Newest first. */
+  listRuns?(wanted?: RunSelection): Promise<CronRun[]>;
 }

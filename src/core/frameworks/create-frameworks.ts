@@ -30,6 +30,7 @@ export interface FrameworksDeps
   onAgentStarted?(): void;
   billing: CronBilling;
   broadcast: Broadcast;
+  appDir: string;
   appVersion: string;
   platform: Platform;
   routes: NetworkRoutes;
@@ -111,7 +112,8 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
             await service.ensureRunning();
             if (!service.isRunning()) throw new Error('本地服务未运行');
             const endpoints = runtime.cronChannelEndpoints();
-            return connectGatewayCronJobRpc(endpoints, events, AbortSignal.any([signal, user.signal]));
+            const runListProgram = join(deps.appDir, 'workers/cron-runs.js');
+            return connectGatewayCronJobRpc(endpoints, events, AbortSignal.any([signal, user.signal]), runListProgram);
           },
         },
         fileChecks,

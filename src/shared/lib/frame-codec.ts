@@ -32,6 +32,7 @@ export function encodeFrame(value: unknown): Buffer {
 /** Decodes the frames of one stream. After an error, feed an empty chunk to decode the remaining frames. */
 export class FrameDecoder {
   readonly #maxBytes: number;
+  readonly #parse: typeof parseBody;
   // Concatenated once per frame: doing so for every chunk would take quadratic time.
   #chunks: Buffer[] = [];
   #buffered = 0;
@@ -40,8 +41,10 @@ export class FrameDecoder {
   /** Bytes of an oversized body that are still to be skipped. */
   #toSkip = 0;
 
-  constructor(maxBytes = FRAME_MAX_BYTES) {
+  /** Pass `parse` to get something else than the frames' JSON values. */
+  constructor(maxBytes = FRAME_MAX_BYTES, parse = parseBody) {
     this.#maxBytes = maxBytes;
+    this.#parse = parse;
   }
 
   /** Passes each frame to `onFrame` in order. An invalid frame is reported and skipped. */
@@ -65,7 +68,7 @@ export class FrameDecoder {
       if (this.#buffered < this.#length) return values;
       const body = this.#take(this.#length);
       this.#length = undefined;
-      values.push(parseBody(body, values));
+      values.push(this.#parse(body, values));
     }
   }
 

@@ -9,6 +9,8 @@ import { withTimeout } from '#shared/lib/async';
 
 /** The desktop's own records suffice, so a question doesn't wait long for the gateway. */
 const GATEWAY_TIMEOUT_MS = 1500;
+/** More than the context shows, because some have no result. */
+const RUNS_READ = 100;
 
 interface FollowupDeps {
   rpc(): Promise<CronJobRpc>;
@@ -25,10 +27,9 @@ export async function buildCronFollowupContextForSession(deps: FollowupDeps, con
     withTimeout(deps.rpc().then(request), GATEWAY_TIMEOUT_MS, () => undefined).catch(() => undefined);
   const [row, runs = [], transcripts] = await Promise.all([
     ask((rpc) => rpc.get(jobId)),
-    ask((rpc) => rpc.listRuns?.()),
+    ask((rpc) => rpc.listRuns?.({ taskId: jobId, limit: RUNS_READ })),
     deps.transcripts.list(conversationId),
   ]);
   if (!row && !meta?.taskPrompt && !meta?.taskName) return '';
-  const ownRuns = runs.filter(({ taskId }) => taskId === jobId);
-  return buildCronFollowupContext(cronFollowupTaskBrief(row, meta), transcripts, ownRuns);
+  return buildCronFollowupContext(cronFollowupTaskBrief(row, meta), transcripts, runs);
 }

@@ -2,12 +2,15 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Turn, TurnRegister } from '#core/turns';
 import type { PermissionProfile } from '#shared/chat/permission';
 import type { CronRun } from '#shared/cron/cron';
+import { delay } from '#shared/lib/async';
 import { OpenRuns } from './open-runs.ts';
 
 const JOB = { id: 'j' };
 
 let turns: TurnRegister;
 let listed: CronRun[];
+let listingMs: number;
+let looks: number;
 let missed: string[];
 let isApproved: boolean;
 let open: OpenRuns;
@@ -15,11 +18,15 @@ let open: OpenRuns;
 beforeEach(() => {
   vi.useFakeTimers();
   turns = new TurnRegister();
-  [listed, missed, isApproved] = [[], [], true];
+  [listed, listingMs, looks, missed, isApproved] = [[], 0, 0, [], true];
   open = new OpenRuns({
     turns,
     permissions: { begin: async (turn: Turn, profile: PermissionProfile) => void (turn.profile = profile) },
-    listRuns: async () => listed,
+    async listRuns() {
+      looks += 1;
+      if (listingMs > 0) await delay(listingMs);
+      return listed;
+    },
     findJob: async () => JOB,
     profileOf: async () => (isApproved ? 'full_access' : undefined),
     onMissedPush(run, isOver) {
@@ -78,6 +85,16 @@ test('an unapproved job is restricted for as long as a run of it may have begun 
   await open.withdraw(JOB);
   await vi.advanceTimersByTimeAsync(1500);
   expect(turns.profileInForce).toBe('full_access');
+});
+
+test('a list that takes long is read less often, but soon after a job is withdrawn', async () => {
+  listingMs = 800;
+  await open.expect(JOB);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(looks).toBeLessThan(7);
+  await open.withdraw(JOB);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(turns.all()).toEqual([]);
 });
 
 test('a request that fails starts no run, and a task that has just begun is not expected again', async () => {

@@ -3,6 +3,7 @@ import { type GatewayCronJobRow, mapRunStatus } from '#core/cron';
 import type { Turn, TurnRegister, TurnStart } from '#core/turns';
 import { type PermissionProfile, isStricter } from '#shared/chat/permission';
 import type { CronRun } from '#shared/cron/cron';
+import type { RunSelection } from '#shared/cron/select-runs';
 import { Recent } from '../link/recent.ts';
 import type { AgentPermissions } from '../turns/permissions.ts';
 import { APPROVED_PROFILE } from './task-approvals.ts';
@@ -15,6 +16,11 @@ export const RUN_LEAD_MS = 20_000;
 /** How often the gateway's list is read while a run is due, so that it is soon shown, and while none is. */
 const DUE_INTERVAL_MS = 1000;
 const LOOK_INTERVAL_MS = 5000;
+/** The gateway lists all of its runs each time. If that takes long, the next look waits this many times as long. */
+const PAUSE_PER_LOOK = 20;
+const LONGEST_INTERVAL_MS = 15_000;
+/** Any open run is among the newest. */
+const NEWEST_RUNS = 1000;
 /** How long the push of an end may take. */
 const PUSH_TIMEOUT_MS = 5000;
 /** Long enough for a gateway that checks its jobs once a minute. */
@@ -49,8 +55,8 @@ export interface Restriction {
 export interface OpenRunsDeps {
   turns: Pick<TurnRegister, 'begin' | 'all' | 'profileInForce' | 'onChange'>;
   permissions: Pick<AgentPermissions, 'begin'>;
-  /** Returns the gateway's runs. */
-  listRuns(): Promise<CronRun[]>;
+  /** Returns the gateway's runs, newest first. */
+  listRuns(wanted: RunSelection): Promise<CronRun[]>;
   /** Returns undefined if the user hasn't approved what the job does now. */
   profileOf(job: GatewayCronJobRow): Promise<PermissionProfile | undefined>;
   /** Returns undefined if the job is gone. */
@@ -69,6 +75,7 @@ export class OpenRuns {
   readonly #runs = new Set<OpenRun>();
   readonly #endedIds = new Recent<true>();
   #nextLook: NodeJS.Timeout | undefined;
+  #lastLookMs = 0;
 
   constructor(deps: OpenRunsDeps) {
     this.#deps = deps;
@@ -129,6 +136,8 @@ export class OpenRuns {
       run.restriction = undefined;
       run.turn.profile = UNAPPROVED_PROFILE;
     }
+    // Until then, other turns are restricted too.
+    this.#lookAfter(DUE_INTERVAL_MS);
   }
 
   /** Pass the id of a run that ends before it has been seen. */
@@ -180,7 +189,7 @@ export class OpenRuns {
     const { turns, permissions } = this.#deps;
     const run: OpenRun = { job, turn: turns.begin({ ...start, starter: 'schedule' }), since: Date.now() };
     this.#runs.add(run);
-    this.#lookLater();
+    this.#lookAfter(DUE_INTERVAL_MS);
     // On failure the earlier profile stays active, and the writer logs the error.
     await permissions.begin(run.turn, runProfile).catch(() => undefined);
     return run;
@@ -200,20 +209,29 @@ export class OpenRuns {
   }
 
   /** Looks the runs up in the gateway's list, because a gateway need not push a start, and may miss an end. */
-  #lookLater(): void {
-    const interval = this.all().some(isDue) ? DUE_INTERVAL_MS : LOOK_INTERVAL_MS;
+  #lookAfter(waitMs: number): void {
     clearTimeout(this.#nextLook);
-    this.#nextLook = setTimeout(async () => {
+    const look = setTimeout(async () => {
       const isFollowing = () => this.#runs.size > 0 && !this.#deps.signal.aborted;
       // Listing the runs would start a gateway that has been stopped.
-      if (isFollowing()) this.#compare(await this.#deps.listRuns().catch(() => []));
-      if (isFollowing()) this.#lookLater();
-    }, interval).unref();
+      if (!isFollowing()) return;
+      const startedAt = performance.now();
+      this.#compare(await this.#deps.listRuns({ limit: NEWEST_RUNS }).catch(() => []));
+      const lookMs = performance.now() - startedAt;
+      // A single slow look may have waited for the gateway to start.
+      const pause = Math.min(PAUSE_PER_LOOK * Math.min(lookMs, this.#lastLookMs), LONGEST_INTERVAL_MS);
+      this.#lastLookMs = lookMs;
+      const interval = this.all().some(isDue) ? DUE_INTERVAL_MS : LOOK_INTERVAL_MS;
+      // A run that was opened meanwhile is looked up soon.
+      if (isFollowing() && this.#nextLook === look) this.#lookAfter(Math.max(interval, pause));
+    }, waitMs).unref();
+    this.#nextLook = look;
   }
 
   #compare(listed: readonly CronRun[]): void {
     for (const run of this.#runs) {
-      const row = listed.find((each) => (isDue(run) ? this.#isStartOf(run, each) : each.id === run.turn.id));
+      // The oldest, if the job has begun again since.
+      const row = listed.findLast((each) => (isDue(run) ? this.#isStartOf(run, each) : each.id === run.turn.id));
       const status = mapRunStatus(row?.status);
       const isOver = status === 'success' || status === 'failed';
       if (isOver) run.listedAsOverAt ??= Date.now();

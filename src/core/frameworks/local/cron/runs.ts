@@ -12,6 +12,7 @@ import {
 } from '#core/cron';
 import type { FileBlock } from '#shared/chat/chat';
 import type { CronRun } from '#shared/cron/cron';
+import type { RunSelection } from '#shared/cron/select-runs';
 import { SerialQueue } from '#shared/lib/async';
 import type { FrameworkEventSink } from '../../contract.ts';
 import { type GatewayCronPush, parseGatewayCronPush } from '../gateway/cron-rpc.ts';
@@ -25,6 +26,8 @@ import { BlockedRuns, type BlockedRunsDeps } from './blocked-runs.ts';
 import type { OpenRun, OpenRuns } from './open-runs.ts';
 
 const SHOWN_RUNS = 20;
+/** Any run that has just begun or ended is among its task's newest. */
+const NEWEST_RUNS = 100;
 /** The longest time that a run's final push may take to arrive. */
 const JUST_ENDED_MS = 5000;
 
@@ -32,8 +35,8 @@ export interface ScheduledRunsDeps extends Omit<BlockedRunsDeps, 'sessions'> {
   /** Aborted when the user's session ends. */
   signal: AbortSignal;
   openRuns: OpenRuns;
-  /** Returns the gateway's runs. */
-  listRuns(): Promise<CronRun[]>;
+  /** Returns the gateway's runs, newest first. */
+  listRuns(wanted: RunSelection): Promise<CronRun[]>;
   meta: CronJobMetaStore;
   bindings: CronSessionBindingStore;
   transcripts: CronSessionTranscriptStore;
@@ -87,8 +90,8 @@ export class ScheduledRuns {
   /** Newest first. Omit `taskId` to list the runs of all tasks. */
   async list(taskId = '', limit = SHOWN_RUNS, desktopRuns: readonly CronRun[] = []): Promise<CronRun[]> {
     const id = taskId.trim();
-    const runs = [...(await this.#deps.listRuns()), ...desktopRuns]
-      .filter((run) => !id || run.taskId === id)
+    const ownRuns = desktopRuns.filter((run) => !id || run.taskId === id);
+    const runs = [...(await this.#deps.listRuns({ taskId: id, limit })), ...ownRuns]
       .sort((a, b) => b.startedAt - a.startedAt)
       .slice(0, limit);
     const enriched = await this.#deps.enrichment.enrich(runs);
@@ -273,11 +276,9 @@ export class ScheduledRuns {
     const now = Date.now();
     if (open) return { runId: open.turn.id, startedAt: open.turn.startedAt };
     if (hasId && isPlaceholder) return { runId, startedAt: now };
-    const runs = await this.#deps.listRuns().catch(() => []);
-    const isCurrent = ({ taskId, finishedAt = now }: CronRun) => taskId === jobId && now - finishedAt < JUST_ENDED_MS;
-    const [listed] = runs
-      .filter((run) => (hasId ? run.id === runId : isCurrent(run)))
-      .sort((a, b) => b.startedAt - a.startedAt);
+    const runs = await this.#deps.listRuns({ taskId: jobId, limit: NEWEST_RUNS }).catch(() => []);
+    const isCurrent = ({ finishedAt = now }: CronRun) => now - finishedAt < JUST_ENDED_MS;
+    const listed = runs.find((run) => (hasId ? run.id === runId : isCurrent(run)));
     return { runId: hasId ? runId : (listed?.id ?? randomUUID()), startedAt: listed?.startedAt ?? now };
   }
 }

@@ -8,6 +8,7 @@ import type { ChatMessage } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
 import type { PermissionProfile } from '#shared/chat/permission';
 import type { CronTaskInput } from '#shared/cron/cron';
+import { type RunSelection, selectRuns } from '#shared/cron/select-runs';
 import type { Workspace } from '#shared/files/workspace';
 import type { Fields } from '#shared/lib/fields';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
@@ -49,7 +50,8 @@ const rpc = {
   },
   delete: async (id: string) => void jobs.delete(id),
   runNow: async (_id: string) => void permissions.push('asked'),
-  listRuns: async () => [{ id: 'r1', taskId: 'j1', startedAt: 1, status: 'success' }],
+  listRuns: async (wanted: RunSelection) =>
+    selectRuns([{ id: 'r1', taskId: 'j1', startedAt: 1, status: 'success' }], wanted),
   close: () => undefined,
 };
 
@@ -182,7 +184,8 @@ test('a one-time task that the gateway has passed over is run late, but only onc
     const schedule = { kind: 'once', runAt: Date.now() } as const;
     // The first task has run already, and is only still there.
     const startedAt = Date.now() - 20_000;
-    const listRuns = vi.spyOn(rpc, 'listRuns').mockResolvedValue([{ id: 'r1', taskId: 'j1', startedAt, status: 'x' }]);
+    const run = { id: 'r1', taskId: 'j1', startedAt, status: 'x' };
+    const listRuns = vi.spyOn(rpc, 'listRuns').mockImplementation(async (wanted) => selectRuns([run], wanted));
     await scheduling.facet.create({ ...TASK, schedule });
     const { id } = await scheduling.facet.create({ ...TASK, schedule });
     for (const minute of [3, 6]) {
@@ -302,6 +305,19 @@ test('a run fails even if the gateway gives neither a reason nor the conversatio
   await ended().toBe(1);
   expect(events).toContainEqual({ type: 'error', conversationId: 's1', runId: 'r1', error: '执行未正常结束' });
   expect(turns.list()).toEqual([]);
+});
+
+test('tasks that are due at the same time are reconciled together', async () => {
+  for (let index = 0; index < 30; index += 1) await scheduling.facet.create({ ...TASK, name: `周报 ${index}` });
+  const due = [...jobs.values()].map((job) => ({ ...job, cron_expr: '* * * * *' }));
+  await writeFile(deps.cronJobsPath, JSON.stringify({ jobs: due }));
+  const list = vi.spyOn(rpc, 'list');
+  scheduling.start();
+  await expect.poll(() => turns.all().length).toBe(30);
+  // It waits for running reconciliations.
+  await scheduling.facet.create(TASK);
+  expect(list.mock.calls.length).toBeLessThan(10);
+  list.mockRestore();
 });
 
 test('a run that is pushed twice is shown and reported once', async () => {

@@ -17,6 +17,7 @@ import type { TurnRegister } from '#core/turns';
 import type { Conversation } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
 import type { ApprovalRequest } from '#shared/chat/questions';
+import type { RunSelection } from '#shared/cron/select-runs';
 import type { CronFacet, FrameworkEventSink, ListOptions } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
@@ -116,7 +117,7 @@ export class Scheduling {
       transcripts: new CronSessionTranscriptStore(recordsDir, log),
       enrichment: new CronRunEnrichmentStore(recordsDir, log),
       rpc: async (): Promise<CronJobRpc> => (createCronRpc ? link.rpc() : fileRpc),
-      listRuns: async () => (await (await records.rpc()).listRuns?.()) ?? [],
+      listRuns: async (wanted: RunSelection) => (await (await records.rpc()).listRuns?.(wanted)) ?? [],
       onChange: () => this.#emitCronChanged(),
     };
     const approvals = new TaskApprovals({ ...records, jobs });

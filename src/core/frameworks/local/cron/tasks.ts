@@ -95,6 +95,8 @@ function isDueSoon(schedule: TaskSchedule | undefined): boolean {
 export class ScheduledTasks {
   readonly #deps: ScheduledTasksDeps;
   readonly #reconcileQueue = new SerialQueue();
+  /** The reconciliation that has yet to begin, and will see all that has changed until then. */
+  #nextReconciliation: Promise<void> | undefined;
   /** The jobs that were run after their time, each of them once. */
   readonly #caughtUp = new Set<string>();
   #fingerprint: string | undefined;
@@ -196,12 +198,10 @@ export class ScheduledTasks {
   async catchUp(id: string): Promise<void> {
     try {
       const rpc = await this.#deps.rpc();
-      const [job, runs = []] = await Promise.all([rpc.get(id), rpc.listRuns?.()]);
+      const [job, runs = []] = await Promise.all([rpc.get(id), rpc.listRuns?.({ taskId: id })]);
       if (!job || !isMissed(job)) return;
       const { enabled, schedule } = mapGatewayCronJob(job);
-      const hasRun = runs.some(
-        (run) => run.taskId === id && schedule.kind === 'once' && run.startedAt >= schedule.runAt,
-      );
+      const hasRun = runs.some(({ startedAt }) => schedule.kind === 'once' && startedAt >= schedule.runAt);
       if (!enabled || hasRun || this.#caughtUp.has(id)) return;
       this.#caughtUp.add(id);
       await this.runNow(id);
@@ -219,7 +219,8 @@ export class ScheduledTasks {
 
   /** Reconciles the gateway's jobs with the local meta after either has changed. Never rejects. */
   reconcile(): Promise<void> {
-    return this.#reconcileQueue.run(async () => {
+    this.#nextReconciliation ??= this.#reconcileQueue.run(async () => {
+      this.#nextReconciliation = undefined;
       try {
         const rpc = await this.#deps.rpc();
         // Without it, the jobs would be corrected to those of new tasks.
@@ -231,6 +232,7 @@ export class ScheduledTasks {
         this.#deps.log.warn(`[cron] 定时任务未能同步: ${formatError(error)}`);
       }
     });
+    return this.#nextReconciliation;
   }
 
   /** Waits for running reconciliations, which could undo the patch. Never rejects: a job may be gone already. */

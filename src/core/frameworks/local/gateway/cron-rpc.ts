@@ -2,12 +2,14 @@ import { type CronJobPatch, type CronJobRpc, type GatewayCronJobRow, gatewayCron
 import type { GatewayWebEndpoint } from '#core/runtime';
 import type { FileBlock } from '#shared/chat/chat';
 import type { CronRun } from '#shared/cron/cron';
+import { type RunSelection, selectRuns } from '#shared/cron/select-runs';
 import { delay } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
-import { type Fields, idOf, isFields, itemsOf, textOf, withoutNulls } from '#shared/lib/fields';
+import { type Fields, idOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';
 import { mapChatFileEntry } from '../records/records.ts';
-import { GatewayWebClient, type GatewayEvent, type GatewayWebEvents } from './web-client.ts';
+import { selectRunsInThread } from './run-list.ts';
+import { GatewayWebClient, type GatewayEvent, type GatewayWebEvents, type RequestOptions } from './web-client.ts';
 
 const ATTEMPTS = 3;
 const RETRY_DELAY_MS = 2_000;
@@ -15,9 +17,12 @@ const RETRY_DELAY_MS = 2_000;
 /** RPC client for the gateway's scheduled jobs. The gateway runs them itself. */
 export class GatewayCronJobRpc implements CronJobRpc {
   readonly #client: GatewayWebClient;
+  readonly #runListProgram: string;
 
-  constructor(client: GatewayWebClient) {
+  /** `runListProgram` is the thread that reads a long list of runs. */
+  constructor(client: GatewayWebClient, runListProgram: string) {
     this.#client = client;
+    this.#runListProgram = runListProgram;
   }
 
   async list(): Promise<GatewayCronJobRow[]> {
@@ -57,18 +62,18 @@ export class GatewayCronJobRpc implements CronJobRpc {
     await this.#client.request('cron.job.run_now', { id });
   }
 
-  /** Returns the runs of all jobs. */
-  async listRuns(): Promise<CronRun[]> {
-    const { runs } = await this.#requestWithRetry('cron.run.list');
-    return itemsOf(runs).map((run) => {
-      const texts = { id: idOf(run.id) ?? '', taskId: idOf(run.taskId) ?? '', taskName: idOf(run.taskName) };
-      return { ...withoutNulls(run), ...texts } as CronRun;
-    });
+  /** The gateway can only list all of its runs, which may be tens of megabytes after two years. */
+  async listRuns(wanted: RunSelection = {}): Promise<CronRun[]> {
+    const readLarge = async (message: Buffer) => {
+      return { runs: await selectRunsInThread(this.#runListProgram, message, wanted) };
+    };
+    const { runs } = await this.#requestWithRetry('cron.run.list', {}, { readLarge });
+    return selectRuns(runs, wanted);
   }
 
   /** Calls any other gateway method. */
   rawRequest(method: string, params: Fields, timeoutMs?: number): Promise<Fields> {
-    return this.#client.request(method, params, timeoutMs);
+    return this.#client.request(method, params, { timeoutMs });
   }
 
   close(): void {
@@ -76,12 +81,12 @@ export class GatewayCronJobRpc implements CronJobRpc {
   }
 
   /** Retries once after a disconnect. Use it only for idempotent methods. */
-  async #requestWithRetry(method: string, params?: Fields): Promise<Fields> {
+  async #requestWithRetry(method: string, params?: Fields, options?: RequestOptions): Promise<Fields> {
     try {
-      return await this.#client.request(method, params);
+      return await this.#client.request(method, params, options);
     } catch (error) {
       if (!isDisconnectError(error)) throw error;
-      return this.#client.request(method, params);
+      return this.#client.request(method, params, options);
     }
   }
 }
@@ -101,6 +106,7 @@ export async function connectGatewayCronJobRpc(
   endpoints: readonly GatewayWebEndpoint[],
   events: GatewayWebEvents,
   signal: AbortSignal,
+  runListProgram: string,
 ): Promise<GatewayCronJobRpc> {
   let failure: unknown;
   for (const endpoint of endpoints) {
@@ -111,7 +117,7 @@ export async function connectGatewayCronJobRpc(
       try {
         signal.throwIfAborted();
         await client.connect();
-        return new GatewayCronJobRpc(client);
+        return new GatewayCronJobRpc(client, runListProgram);
       } catch (error) {
         signal.throwIfAborted();
         failure = error;

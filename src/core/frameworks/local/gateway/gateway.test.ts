@@ -3,11 +3,13 @@ import { once } from 'node:events';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { build } from 'esbuild';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { GatewayWebEndpoint } from '#core/runtime';
 import { programCommand } from '#shared/agent/program-command';
 import { encodeFrame } from '#shared/lib/frame-codec';
 import { createPlatform } from '#shell';
+import { JobTable } from '../../../../../dev/agent/job-table.ts';
 import { installTestAgent } from '../../../../../dev/agent/testing/programs.ts';
 import { connectGatewayCronJobRpc, parseGatewayCronPush } from './cron-rpc.ts';
 
@@ -27,7 +29,8 @@ const endpoints: Record<GatewayWebEndpoint['kind'], () => GatewayWebEndpoint> = 
   pipe: () => ({ kind: 'pipe', path: pipe, token: TOKEN }),
   ws: () => ({ kind: 'ws', url: () => `ws://127.0.0.1:${port}`, token: TOKEN }),
 };
-const connect = (kind: GatewayWebEndpoint['kind']) => connectGatewayCronJobRpc([endpoints[kind]()], events, never);
+const connect = (kind: GatewayWebEndpoint['kind']) =>
+  connectGatewayCronJobRpc([endpoints[kind]()], events, never, join(root, 'cron-runs.mjs'));
 
 function startGateway(): void {
   port += 1;
@@ -44,6 +47,13 @@ beforeAll(async () => {
   pipe = createPlatform({ dataDir: root }).pipePath('cron');
   await mkdir(join(root, 'workspace'));
   program = await installTestAgent(root);
+  await build({
+    entryPoints: [join(import.meta.dirname, '../../../../workers/cron-runs/main.ts')],
+    outfile: join(root, 'cron-runs.mjs'),
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+  });
   startGateway();
 });
 afterAll(async () => {
@@ -68,6 +78,30 @@ test.each(['pipe', 'ws'] as const)('creates, updates and deletes gateway jobs ov
   await expect(rpc.delete(job.id)).rejects.toMatchObject({ code: 'FRAMEWORK_JOB_NOT_FOUND' });
   rpc.close();
   await expect.poll(() => disconnects).toBe(1);
+});
+
+test.each([
+  ['pipe', 10],
+  ['pipe', 5000],
+  ['ws', 5000],
+] as const)('lists the newest runs of a task over %s if the gateway has %i', async (kind, count) => {
+  const table = new JobTable(join(root, 'workspace'));
+  table.runs = Array.from({ length: count }, (_, index) => {
+    const texts = { summary: '写好了。'.repeat(100), taskName: '周报' };
+    return { id: `r${index}`, taskId: index % 2, startedAt: index, status: 'success', ...texts };
+  });
+  table.save();
+  gateway.kill('SIGKILL');
+  await once(gateway, 'exit');
+  startGateway();
+  const rpc = await connect(kind);
+  const listed = await rpc.listRuns({ taskId: '1', limit: 2 });
+  expect(listed).toMatchObject([
+    { id: `r${count - 1}`, taskId: '1', taskName: '周报' },
+    { id: `r${count - 3}`, taskId: '1', startedAt: count - 3 },
+  ]);
+  expect(listed).toHaveLength(2);
+  rpc.close();
 });
 
 test('reconnects to a restarted gateway and finds its jobs', async () => {
@@ -96,7 +130,7 @@ test('finds a restarted gateway on its new port', async () => {
 test('aborting a connection attempt rejects immediately', async () => {
   const abort = new AbortController();
   const nowhere = { kind: 'pipe', path: join(root, 'none'), token: TOKEN } as const;
-  const connecting = connectGatewayCronJobRpc([nowhere], events, abort.signal);
+  const connecting = connectGatewayCronJobRpc([nowhere], events, abort.signal, '');
   abort.abort(new Error('gone'));
   await expect(connecting).rejects.toThrow('gone');
 });

@@ -1,8 +1,13 @@
 import { createConnection } from 'node:net';
 import { WebSocket } from 'ws';
 import { delay, withTimeout } from '#shared/lib/async';
-import { encodeFrame, type FrameCodecError, FrameDecoder, FrameLengthError } from '#shared/lib/frame-codec';
-import { parseJson } from '#shared/lib/json';
+import {
+  encodeFrame,
+  FRAME_MAX_BYTES,
+  type FrameCodecError,
+  FrameDecoder,
+  FrameLengthError,
+} from '#shared/lib/frame-codec';
 import { TransportError } from '../link/transport.ts';
 
 const OPEN_TIMEOUT_MS = 8_000;
@@ -10,7 +15,8 @@ const RECONNECT_BASE_MS = 800;
 const RECONNECT_MAX_MS = 8_000;
 
 export interface GatewayTransportEvents {
-  onMessage(message: unknown): void;
+  /** Receives the JSON text of a message. */
+  onMessage(message: Buffer): void;
   onDisconnect(): void;
 }
 
@@ -22,7 +28,7 @@ interface Stream {
 
 interface StreamEvents {
   onOpen(): void;
-  onMessage(message: unknown): void;
+  onMessage(message: Buffer): void;
   /** Called exactly once, even if the stream never opened. */
   onClose(error?: Error): void;
 }
@@ -128,7 +134,7 @@ export class PipeTransport extends GatewayTransport {
 
   protected openStream({ onOpen, onMessage, onClose }: StreamEvents): Stream {
     const socket = createConnection(this.#path);
-    const decoder = new FrameDecoder();
+    const decoder = new FrameDecoder(FRAME_MAX_BYTES, (body) => body);
     const handleDecodeError = (error: FrameCodecError) => {
       // Frame boundaries are lost, and only a new stream can recover.
       if (error instanceof FrameLengthError) socket.destroy(error);
@@ -138,7 +144,7 @@ export class PipeTransport extends GatewayTransport {
       socket.write(encodeFrame({ type: 'auth', token: this.#token }));
       onOpen();
     });
-    socket.on('data', (chunk) => decoder.read(chunk, onMessage, handleDecodeError));
+    socket.on('data', (chunk) => decoder.read(chunk, (body) => onMessage(body as Buffer), handleDecodeError));
     socket.once('error', (error) => (failure = error));
     socket.once('close', () => onClose(failure));
     return { send: (frame) => void socket.write(encodeFrame(frame)), close: () => socket.destroy() };
@@ -160,10 +166,7 @@ export class WebSocketTransport extends GatewayTransport {
     const socket = new WebSocket(this.#url(), { headers: { authorization: `Bearer ${this.#token}` } });
     let failure: Error | undefined;
     socket.once('open', onOpen);
-    socket.on('message', (data) => {
-      const message = parseJson(String(data));
-      if (message !== undefined) onMessage(message);
-    });
+    socket.on('message', (data) => onMessage(data as Buffer));
     socket.on('error', (error) => (failure = error));
     socket.once('close', () => onClose(failure));
     return { send: (frame) => socket.send(JSON.stringify(frame)), close: () => socket.terminate() };

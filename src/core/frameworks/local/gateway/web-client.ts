@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { GatewayWebEndpoint } from '#core/runtime';
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 import { FrameworkError } from '../../errors.ts';
 import { isConnectionAck } from '../link/frames.ts';
 import { Replies } from '../link/replies.ts';
@@ -8,6 +9,8 @@ import { PipeTransport, WebSocketTransport, type GatewayTransport } from './tran
 
 const REQUEST_TIMEOUT_MS = 20_000;
 const HANDSHAKE_TIMEOUT_MS = 10_000;
+/** Takes some 10 ms to parse. */
+const LARGE_MESSAGE_BYTES = 2 * 1024 * 1024;
 const ACKNOWLEDGEMENT = 'connection.ack';
 
 export interface GatewayEvent {
@@ -20,12 +23,21 @@ export interface GatewayWebEvents {
   onDisconnect(): void;
 }
 
+export interface RequestOptions {
+  timeoutMs?: number;
+  /** Returns the payload of a reply that is too large to be parsed on the event loop. */
+  readLarge?(message: Buffer): Promise<Fields>;
+}
+
 /** Sends requests to the gateway and receives its events. Connects on demand. */
 export class GatewayWebClient {
   readonly #events: GatewayWebEvents;
   readonly #transport: GatewayTransport;
   readonly #acknowledgement = new Replies<void>();
-  readonly #replies = new Replies<Fields>();
+  /** The payloads, and the whole messages of replies that aren't parsed here. */
+  readonly #replies = new Replies<Fields | Buffer>();
+  /** The ids of the requests whose reply may be such a message. */
+  readonly #mayBeLarge = new Set<string>();
   #connected = false;
   #isClosed = false;
   #connecting: Promise<void> | undefined;
@@ -33,7 +45,7 @@ export class GatewayWebClient {
   constructor(endpoint: GatewayWebEndpoint, events: GatewayWebEvents) {
     this.#events = events;
     const received = {
-      onMessage: (message: unknown) => this.#receive(message),
+      onMessage: (message: Buffer) => this.#receive(message),
       onDisconnect: () => this.#drop('连接断开'),
     };
     this.#transport =
@@ -58,17 +70,23 @@ export class GatewayWebClient {
   }
 
   /** Resolves with the response payload, or rejects on an error response. */
-  async request(method: string, params: Fields = {}, timeoutMs = REQUEST_TIMEOUT_MS): Promise<Fields> {
+  async request(
+    method: string,
+    params: Fields = {},
+    { timeoutMs = REQUEST_TIMEOUT_MS, readLarge }: RequestOptions = {},
+  ): Promise<Fields> {
     await this.connect();
     const id = randomUUID();
     const timeoutError = () => new FrameworkError(`RPC 超时: ${method}`, 'RPC_TIMEOUT');
     const reply = this.#replies.wait(id, timeoutMs, timeoutError);
+    if (readLarge) this.#mayBeLarge.add(id);
     try {
       this.#transport.send({ type: 'req', id, method, params });
     } catch (error) {
       this.#replies.reject(id, error);
     }
-    return reply;
+    const payload = await reply.finally(() => this.#mayBeLarge.delete(id));
+    return readLarge && Buffer.isBuffer(payload) ? readLarge(payload) : (payload as Fields);
   }
 
   async #handshake(): Promise<void> {
@@ -78,7 +96,13 @@ export class GatewayWebClient {
     await acknowledged;
   }
 
-  #receive(message: unknown): void {
+  #receive(content: Buffer): void {
+    if (content.length > LARGE_MESSAGE_BYTES) {
+      // A request's id is random, so no other message contains it.
+      const answered = [...this.#mayBeLarge].find((requestId) => content.includes(requestId));
+      if (answered) return this.#replies.resolve(answered, content);
+    }
+    const message = parseJson(content.toString());
     if (isConnectionAck(message)) {
       this.#connected = true;
       return this.#acknowledgement.resolve(ACKNOWLEDGEMENT, undefined);
