@@ -10,7 +10,7 @@ declare const zarn: ZarnApi;
 
 setUpJourney();
 
-test.runIf(canMount)('tasks on a drive that does not answer stop nothing else', async () => {
+test.runIf(canMount())('tasks on a drive that does not answer stop nothing else', async () => {
   const drive = join(computer.dir, '网盘');
   const local = join(computer.dir, '本地');
   const projects = ['一', '二', '三', '四', '五'].map((name) => join(drive, name));

@@ -10,7 +10,7 @@ let dir: string;
 beforeEach(async () => (dir = await mkdtemp(join(tmpdir(), 'drive '))));
 afterEach(() => rm(dir, { recursive: true }));
 
-test.runIf(canMount)('a drive that does not answer holds up no other file access', async () => {
+test.runIf(canMount())('a drive that does not answer holds up no other file access', async () => {
   const unmount = mountSilentDrive(dir);
   try {
     const paths = Array.from({ length: 8 }, (_, index) => join(dir, `project-${index}`));

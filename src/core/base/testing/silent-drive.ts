@@ -1,8 +1,10 @@
-import { execFileSync } from 'node:child_process';
-import { closeSync, openSync } from 'node:fs';
+import { execFileSync, spawnSync } from 'node:child_process';
+import { closeSync, existsSync, openSync } from 'node:fs';
 
-/** Mounting needs a right that few accounts have. */
-export const canMount = process.platform === 'linux' && process.getuid?.() === 0;
+/** Mounting needs a right that few accounts have, and that containers often lack. */
+export function canMount(): boolean {
+  return existsSync('/dev/fuse') && spawnSync('unshare', ['--mount', 'true']).status === 0;
+}
 
 /**
  * Replaces a folder by a drive that never answers, as a network drive does whose server is gone. Returns a function that

@@ -2,6 +2,7 @@ import { lstat } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import type { FileSearchResult, FoundFile } from '#shared/files/files';
+import { mapLimited } from '#shared/lib/async';
 import type { FolderRules } from '../paths.ts';
 import { clampLimit, fileFacts, friendlyError, readWithoutLinks } from './folder-page.ts';
 import { FirstInOrder, compareNames } from './order.ts';
@@ -12,8 +13,8 @@ const MAX_SEARCH_SCAN_ENTRIES = 500_000;
 /** Lower than the search limit because each file needs a stat, which costs ten times as much as listing it. */
 const MAX_RECENT_SCAN_ENTRIES = 10_000;
 const MAX_SEARCH_DEPTH = 24;
-/** Higher concurrency doesn't help: the I/O thread pool is small. */
-const FOLDER_CONCURRENCY = 32;
+/** More doesn't help, as there are few file threads, and all other file access would wait in the same queue. */
+const CONCURRENCY = 32;
 
 interface Hit {
   name: string;
@@ -70,7 +71,7 @@ async function findLatest(root: string, limit: number, toFound: ToFound): Promis
       ({ mtimeMs }) => mtimeMs || 0,
       () => 0,
     );
-  const times = await Promise.all(hits.map(timeOf));
+  const times = await mapLimited(hits, CONCURRENCY, timeOf);
   const latest = new FirstInOrder<{ hit: Hit; time: number }>(limit, (a, b) => b.time - a.time);
   hits.forEach((hit, index) => latest.add({ hit, time: times[index]! }));
   const entries = await Promise.all(
@@ -88,8 +89,8 @@ export async function scan(root: string, maxEntries: number, visit: (hit: Hit) =
   let level = [''];
   for (let depth = 0; depth < MAX_SEARCH_DEPTH && level.length > 0; depth += 1) {
     const next: string[] = [];
-    for (let start = 0; start < level.length; start += FOLDER_CONCURRENCY) {
-      const batch = level.slice(start, start + FOLDER_CONCURRENCY);
+    for (let start = 0; start < level.length; start += CONCURRENCY) {
+      const batch = level.slice(start, start + CONCURRENCY);
       // Skip unreadable folders instead of failing the scan.
       const read = (folder: string) => readWithoutLinks(root + folder).catch(() => []);
       for (const [index, entries] of (await Promise.all(batch.map(read))).entries()) {
