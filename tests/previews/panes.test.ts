@@ -407,6 +407,34 @@ test('a Word document keeps its pages, their numbers, forms and seals', async ()
   ).toBe('solid');
 });
 
+test('the lists of a Word document go on counting on the next page', async () => {
+  const item = (level: number, text: string) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr></w:pPr>${text}</w:p>`;
+  const level = (index: number, text: string) =>
+    `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="${text}"/></w:lvl>`;
+  const end = '<w:r><w:lastRenderedPageBreak/></w:r>';
+  const document = docxOf(
+    item(0, run('甲')) + item(0, run('乙')) + item(1, run('丙')) + item(1, end + run('丁')) + item(0, run('戊')),
+    {
+      related: { lists: { kind: 'numbering', target: 'numbering.xml' } },
+      extra: {
+        'word/numbering.xml': Buffer.from(
+          `<w:numbering ${WORD}><w:abstractNum w:abstractNumId="0">${level(0, '%1.')}${level(1, '%1.%2')}</w:abstractNum>
+           <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+        ),
+      },
+    },
+  );
+  await files.open('清单.docx', document);
+  await shown('戊');
+  expect(await files.preview.locator('section.docx').count()).toBe(2);
+  // Only the accessibility tree has the numbers, because style sheets create them.
+  const tools = await page.context().newCDPSession(page);
+  const { nodes } = await tools.send('Accessibility.getFullAXTree');
+  const texts = nodes.filter(({ role }) => role?.value === 'StaticText').map(({ name }) => String(name?.value).trim());
+  expect(texts.join('')).toContain('1.甲2.乙2.1丙2.2丁3.戊');
+});
+
 const COMPOUND_FILE = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(1024)]);
 
 /** Its one large entry claims to be small. */

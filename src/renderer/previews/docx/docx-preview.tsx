@@ -27,6 +27,7 @@ export function DocxPreview({ buffer }: { buffer: ArrayBuffer }) {
         for (const type of ['click', 'auxclick'] as const) {
           element.addEventListener(type, (event) => handlePreviewLinkClick(event, element));
         }
+        keepHeights(shadow, element);
         shadow.replaceChildren(element);
         setOutcome({ pageWidth, omitted });
       },
@@ -52,4 +53,14 @@ export function DocxPreview({ buffer }: { buffer: ArrayBuffer }) {
       </div>
     </div>
   );
+}
+
+/** Pages that are off screen have no height of their own yet. Those of the earlier version keep the reader's place. */
+function keepHeights(before: ParentNode, after: ParentNode): void {
+  const pages = after.querySelectorAll<HTMLElement>('section.docx');
+  for (const [index, page] of before.querySelectorAll<HTMLElement>('section.docx').entries()) {
+    const { paddingTop, paddingBottom } = getComputedStyle(page);
+    const height = page.offsetHeight - Number.parseFloat(paddingTop) - Number.parseFloat(paddingBottom);
+    pages[index]?.style.setProperty('contain-intrinsic-height', `auto ${height}px`);
+  }
 }

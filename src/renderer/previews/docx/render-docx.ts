@@ -7,12 +7,15 @@ import { blockRequests } from './block-requests.ts';
 import { markHeadings } from './headings.ts';
 import { normalizeDocxBuffer } from './normalize-docx.ts';
 import { NOTE_BOOKMARK, PAGE_BOOKMARK } from './page-breaks.ts';
+import { continueLists, type ListLevel } from './page-numbering.ts';
 import { PAGE_FIELDS } from './skipped-content.ts';
 
 const PIXELS_PER_POINT = 96 / 72;
 const PAGE_STYLE = `
   .docx-wrapper { padding: 16px 0 4px; background: none; line-height: normal; color-scheme: light; }
   .docx-wrapper > section.docx { margin-bottom: 12px; box-shadow: 0 0 0 1px var(--border); isolation: isolate; }
+  /* Laying out all pages of a long document would freeze the window. */
+  .docx-wrapper > section.docx { content-visibility: auto; contain-intrinsic-height: auto 0px; }
   section.docx svg, section.docx foreignObject { overflow: visible; }
   section.docx p > span > div { text-align: start; text-indent: 0; }
   /* The letters of a watermark fill its shape, whatever the document's text looks like. */
@@ -35,7 +38,7 @@ export async function renderDocx(buffer: ArrayBuffer): Promise<RenderedDocx> {
   await verifyOoxmlArchive(file, DOCUMENT_ARCHIVE_LIMITS);
   const element = document.createElement('div');
   const omitted = new Set<string>();
-  await renderAsync(await normalizeDocxBuffer(file, (kind) => omitted.add(kind)), element, element, {
+  const parsed = (await renderAsync(await normalizeDocxBuffer(file, (kind) => omitted.add(kind)), element, element, {
     // Word stores where its pages ended.
     ignoreLastRenderedPageBreak: false,
     // Embedded HTML could run script.
@@ -43,7 +46,7 @@ export async function renderDocx(buffer: ArrayBuffer): Promise<RenderedDocx> {
     useBase64URL: true,
     // Browsers ignore font faces that are declared in a shadow root.
     ignoreFonts: true,
-  });
+  })) as { numberingPart?: { domNumberings: ListLevel[] } };
   markHeadings(element, file);
   blockRequests(element);
   for (const style of element.querySelectorAll('style')) {
@@ -62,6 +65,7 @@ export async function renderDocx(buffer: ArrayBuffer): Promise<RenderedDocx> {
   for (const page of element.querySelectorAll('section.docx')) if (!page.querySelector('article > *')) page.remove();
   const pages = [...element.querySelectorAll<HTMLElement>('section.docx')];
   numberPages(pages);
+  continueLists(pages, parsed.numberingPart?.domNumberings ?? []);
   const points = pages.reduce((widest, { style }) => Math.max(widest, Number.parseFloat(style.width) || 0), 0);
   return { element, pageWidth: points * PIXELS_PER_POINT, omitted: [...omitted] };
 }
