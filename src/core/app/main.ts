@@ -1,7 +1,11 @@
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { debugSetting, isWaitingForDrive } from '#core/base';
+import { delay } from '#shared/lib/async';
 import { bootstrapApp } from './bootstrap.ts';
+
+/** Long enough for a drive that works. */
+const DRIVE_ANSWERS_MS = 300;
 
 const appDir = join(dirname(fileURLToPath(import.meta.url)), '..');
 
@@ -40,6 +44,7 @@ try {
     ...debugSettings(),
   });
   // Node would first wait for all its file threads, which can take minutes if a network drive is gone.
+  if (isWaitingForDrive()) await delay(DRIVE_ANSWERS_MS);
   if (isWaitingForDrive()) process.kill(process.pid, 'SIGKILL');
   process.exit(0);
 } catch (error) {
