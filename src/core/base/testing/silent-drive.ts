@@ -11,7 +11,7 @@ export function canMount(): boolean {
  * brings the folder back.
  */
 export function mountSilentDrive(folder: string): () => void {
-  // The kernel passes each access to whoever holds this device, and waits for an answer.
+  // The kernel sends each access to the process that has this device open, and waits for its reply.
   const device = openSync('/dev/fuse', 'r+');
   const options = 'fd=3,rootmode=40000,user_id=0,group_id=0';
   execFileSync('mount', ['-i', '-t', 'fuse', '-o', options, 'silent', folder], {
