@@ -17,6 +17,8 @@ export interface EntryReaderDeps {
 /** Reads the searchable text of conversations through a cache. */
 export function createEntryReader(deps: EntryReaderDeps) {
   const cache = createSearchTextCache();
+  /** Reads that haven't ended, each with its stamp. */
+  const pending = new Map<string, { stamp: string; entries: Promise<SearchTextEntry[]> }>();
   let cacheUser: string | undefined;
 
   function isRunning(conversationId: string): boolean {
@@ -32,7 +34,10 @@ export function createEntryReader(deps: EntryReaderDeps) {
     prepareCache(): string | undefined {
       const signal = deps.cacheSignal?.();
       const user = signal === undefined ? undefined : deps.userKey();
-      if (user !== cacheUser) cache.clear();
+      if (user !== cacheUser) {
+        cache.clear();
+        pending.clear();
+      }
       cacheUser = user;
       return signal;
     },
@@ -45,17 +50,42 @@ export function createEntryReader(deps: EntryReaderDeps) {
 
     async readEntries(conversation: Conversation, isCancelled: CancelTest, signal: string | undefined) {
       const running = isRunning(conversation.id);
+      if (signal === undefined) return readTexts(conversation, running, isCancelled);
       const state = [conversation.updatedAt, deps.revisionOf?.(conversation.id), signal, running ? 'run' : 'idle'];
-      const stamp = signal === undefined ? '' : state.join('\0');
-      const cached = stamp && cache.get(conversation.id, stamp);
+      const stamp = state.join('\0');
+      const cached = cache.get(conversation.id, stamp);
       if (cached) return cached;
-      const entries = (await deps.readMessages(conversation, isCancelled)).flatMap((message): SearchTextEntry[] => {
-        const { id, role, createdAt, conversationId } = message;
-        const text = conversationId === conversation.id ? searchableMessageText(message, !running) : '';
-        return text ? [{ id, role, createdAt, text }] : [];
-      });
-      if (stamp && !isCancelled()) cache.put(conversation.id, stamp, entries);
-      return entries;
+      const shared = pending.get(conversation.id);
+      if (shared?.stamp === stamp) return shared.entries;
+      return readIntoCache(conversation, running, stamp);
     },
   };
+
+  /**
+   * Goes on after its request was cancelled, since the next one wants the same texts: otherwise a long conversation
+   * would be read from its start again after each keystroke.
+   */
+  async function readIntoCache(conversation: Conversation, running: boolean, stamp: string) {
+    const { id } = conversation;
+    const user = cacheUser;
+    const isOutdated = () => deps.userKey() !== user;
+    const read = { stamp, entries: readTexts(conversation, running, isOutdated) };
+    pending.set(id, read);
+    try {
+      const entries = await read.entries;
+      if (!isOutdated()) cache.put(id, stamp, entries);
+      return entries;
+    } finally {
+      if (pending.get(id) === read) pending.delete(id);
+    }
+  }
+
+  async function readTexts(conversation: Conversation, running: boolean, isCancelled: CancelTest) {
+    const messages = await deps.readMessages(conversation, isCancelled);
+    return messages.flatMap((message): SearchTextEntry[] => {
+      const { id, role, createdAt, conversationId } = message;
+      const text = conversationId === conversation.id ? searchableMessageText(message, !running) : '';
+      return text ? [{ id, role, createdAt, text }] : [];
+    });
+  }
 }

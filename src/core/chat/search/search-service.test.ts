@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ChatMessage } from '#shared/chat/chat';
 import type { ChatSearchProgress } from '#shared/chat/search';
 import { findHits } from './hits.ts';
@@ -70,6 +70,18 @@ test('a history is read again only after it, the rejections or the user have cha
     reads.push(state.reads);
   }
   expect(reads).toEqual([1, 2, 3, 4, 5, 5]);
+});
+
+test('a keystroke during the read of a long conversation waits for the same read', async () => {
+  const reads: ((history: ChatMessage[]) => void)[] = [];
+  const readMessages = () => new Promise<ChatMessage[]>((resolve) => reads.push(resolve));
+  const { service, request } = setUp({ a: [] }, { readMessages });
+  const searches = [service.search({ ...request, query: '份' })];
+  await vi.waitUntil(() => reads.length === 1);
+  searches.push(service.search(request));
+  reads[0]!([message('a', 1)]);
+  expect(await Promise.all(searches)).toMatchObject([{ cancelled: true }, { total: 1 }]);
+  expect(reads).toHaveLength(1);
 });
 
 test('a search that needs more than the cache holds reads only the rest again', async () => {
