@@ -126,7 +126,6 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
     permissions: { setLimit: [conversationId, 'default'], listLimits: [] },
     log: { write: ['info', 'a line'] },
     window: {
-      isFrameless: [],
       isMaximized: [],
       toggleMaximize: [true],
       minimize: [],

@@ -13,8 +13,6 @@ export interface ToolOptions {
   /** Omit or pass 0 for no timeout. */
   timeoutMs?: number;
   signal?: AbortSignal;
-  /** Set it for a program that opens a window, which Windows would hide together with the console. */
-  opensWindow?: boolean;
 }
 
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
@@ -27,7 +25,7 @@ export function runTool(command: string, args: string[], options: ToolOptions = 
       timeout: options.timeoutMs,
       signal: options.signal,
       maxBuffer: MAX_OUTPUT_BYTES,
-      windowsHide: !options.opensWindow,
+      windowsHide: true,
     };
     const tool = execFile(command, args, { ...limits, encoding: 'buffer' }, (error, stdout, stderr) => {
       const code = error ? error.code : 0;

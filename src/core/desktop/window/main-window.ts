@@ -49,8 +49,6 @@ export class MainWindow {
     AreaHandlers<'window'>,
     'prepareCloseGuard' | 'setUnsavedChanges' | 'allowLocalFonts' | 'paste' | 'finishPick' | `${string}DockState`
   > = {
-    // The browser keeps the system's title bar around the page.
-    isFrameless: () => false,
     isMaximized: async () => (await this.#deps.window.getPlacement()).state === 'maximized',
     toggleMaximize: async (maximize) => {
       const { window } = this.#deps;

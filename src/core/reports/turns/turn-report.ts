@@ -24,7 +24,6 @@ export interface TurnReportOptions extends KeepaliveOptions {
   permissionOf(conversationId: string): PermissionProfile;
   /** Resolves once this computer has the changes that other devices made while it was offline. May never do so. */
   whenCaughtUp(): Promise<void>;
-  catchUpTimeoutMs?: number;
   /** The turns that content safety rejected. */
   riskRejectProvider?(): readonly RiskRedactionEntry[];
   waitForFinalModeration?(turn: { conversationId: string; runId: string; syncInteractionId: string }): Promise<void>;
@@ -160,11 +159,11 @@ export class TurnReport {
   }
 
   async #connect(): Promise<void> {
-    const { sockets, user, log, earlier, whenCaughtUp, catchUpTimeoutMs = CATCH_UP_TIMEOUT_MS } = this.#deps;
+    const { sockets, user, log, earlier, whenCaughtUp } = this.#deps;
     const { convId, started, sandboxType } = this.turn;
     try {
       // Reports carry the topic's permission, and would give back access that the user has withdrawn on the phone.
-      if (sandboxType === 'local') await withTimeout(whenCaughtUp(), catchUpTimeoutMs, () => undefined);
+      if (sandboxType === 'local') await withTimeout(whenCaughtUp(), CATCH_UP_TIMEOUT_MS, () => undefined);
       for (const turn of this.#hasArrived ? [] : earlier) await turn.arrive();
       const socket = await sockets.openWs(convId, user, REPORT_TAG);
       const { ws } = socket;
