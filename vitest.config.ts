@@ -35,6 +35,7 @@ export default defineConfig({
         test: {
           name: 'windows',
           include: ['tests/windows/*.test.ts'],
+          ...patient,
           testTimeout: 240_000,
           hookTimeout: 300_000,
         },

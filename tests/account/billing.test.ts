@@ -55,7 +55,7 @@ test('an unresponsive billing service delays a turn by only a few seconds', asyn
   control.delays[BILLING_PATHS.taskStatus] = 60_000;
   const started = Date.now();
   await ask(page, '计费服务没有回应');
-  await expect.poll(() => page.getByTestId('chat-answer').count(), { timeout: 15_000 }).toBe(2);
+  await expect.poll(() => page.getByTestId('chat-answer').count()).toBe(2);
   expect(Date.now() - started).toBeLessThan(10_000);
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   control.delays = {};
@@ -72,7 +72,7 @@ test('a turn interrupted by quitting or killing the app is reported exactly once
   await page.getByTestId('chat-answer').waitFor();
   process.kill(computer.pid, 'SIGKILL');
   await startApp();
-  await expect.poll(() => endsOf('慢慢说 二'), { timeout: 15_000 }).toEqual(['NEW', 'FAILED']);
+  await expect.poll(() => endsOf('慢慢说 二')).toEqual(['NEW', 'FAILED']);
   await page.getByText('季度总结怎么写').first().click();
   await cost().filter({ hasText: '点数消耗 6' }).waitFor();
   await restartApp();

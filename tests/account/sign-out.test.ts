@@ -101,7 +101,7 @@ test.runIf(process.platform === 'linux')(
 
     await page.evaluate(() => zarn.auth.logout());
     const isOwn = (command: string) => command.includes('core/main.js') || command.includes('chrom');
-    await expect.poll(() => running().filter((command) => !isOwn(command)), { timeout: 15_000 }).toEqual([]);
+    await expect.poll(() => running().filter((command) => !isOwn(command))).toEqual([]);
 
     control.cloudAgent.silentMemoryAction = undefined;
     await signIn(page, 'other');

@@ -64,7 +64,7 @@ test('a question waiting on billing at sign-out does not leak to the next user',
   const task = page.url();
   await signOut();
   await signIn(page, 'other');
-  await expect.poll(() => computer.log(), { timeout: 15_000 }).toContain('NEW 上报失败');
+  await expect.poll(() => computer.log()).toContain('NEW 上报失败');
   control.delays = {};
   // Simulates a click on a stale notification.
   await page.evaluate((url) => location.replace(url), task);

@@ -36,7 +36,7 @@ test('full access stays withdrawn when the browser loses its latest writes', asy
     const [conversationId] = Object.keys(await zarn.permissions.listLimits());
     await zarn.chat.send(conversationId!, '写文件：要问.md', { permissionProfile: 'full_access' });
   });
-  await expect.poll(() => page.evaluate(() => zarn.approvals.list()), { timeout: 15_000 }).toHaveLength(1);
+  await expect.poll(() => page.evaluate(() => zarn.approvals.list())).toHaveLength(1);
 });
 
 test('a missing agent is reported, and the repair starts it once it is back', async () => {
@@ -52,7 +52,7 @@ test('a missing agent is reported, and the repair starts it once it is back', as
   await page.getByText('技能列表读取失败，请重试').waitFor();
   await rename(`${program}.gone`, program);
   await banner.getByRole('button', { name: '一键修复' }).click();
-  await banner.waitFor({ state: 'hidden', timeout: 15_000 });
+  await banner.waitFor({ state: 'hidden' });
   await page.getByTestId('skill-card').first().waitFor();
 });
 

@@ -100,7 +100,7 @@ export async function startAgentBrowser() {
         if (!element) return run(command, '--tab', tabId, ...args);
         const find = async () =>
           (await run('snapshot', '--tab', tabId)).split('\n').find((line) => line.includes(element));
-        const line = await vi.waitUntil(find, { timeout: 15_000, interval: 300 });
+        const line = await vi.waitUntil(find, { interval: 300 });
         return run(command, '--tab', tabId, '--ref', line!.split(' ', 1)[0]!, ...args);
       };
     },

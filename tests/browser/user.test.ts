@@ -17,7 +17,6 @@ import {
   pointAt,
 } from './browser-client.ts';
 
-const SOON = { timeout: 15_000 };
 let conversation: string;
 /** Only reads the page, whose content the window has as a picture. */
 let tab: BrowserTab;
@@ -78,7 +77,7 @@ test('the user types Chinese, copies, pastes and chooses from a select box', asy
   const ime = await page.context().newCDPSession(page);
   await ime.send('Input.imeSetComposition', { text: 'linxiao', selectionStart: 7, selectionEnd: 7 });
   await ime.send('Input.insertText', { text: '林晓' });
-  await expect.poll(() => valueOf('#name'), SOON).toBe('林晓');
+  await expect.poll(() => valueOf('#name')).toBe('林晓');
 
   await page.keyboard.press('Control+a');
   await page.keyboard.press('Control+c');
@@ -86,12 +85,12 @@ test('the user types Chinese, copies, pastes and chooses from a select box', asy
   await vi.waitFor(async () => {
     await page.keyboard.press('Control+v');
     expect(await valueOf('#note')).toContain('林晓');
-  }, SOON);
+  });
 
   // The window shows the list, because the page's picture doesn't contain it.
   await click('#city');
   await browserPane(page).getByRole('combobox').selectOption('上海');
-  await expect.poll(() => valueOf('#city'), SOON).toBe('上海');
+  await expect.poll(() => valueOf('#city')).toBe('上海');
 });
 
 test('a picked element travels with the next turn, without its password', async () => {
@@ -104,14 +103,14 @@ test('a picked element travels with the next turn, without its password', async 
   await pick.click();
   const { rect } = await tab.find('#password');
   await pointAt(page, { x: rect.x + 9, y: rect.y + 9 });
-  await expect.poll(() => tab.text('[data-zarn-picker="popover"]'), SOON).toMatch(/^input · \d+×\d+$/);
+  await expect.poll(() => tab.text('[data-zarn-picker="popover"]')).toMatch(/^input · \d+×\d+$/);
   await click('#password');
   await page.getByTestId('chat-input-web-elements').waitFor();
   expect((await tab.call('text', { selector: '[data-zarn-picker]' })).error?.message).toContain('未找到元素');
 
   await ask(page, '这个框是做什么的');
   await page.getByTestId('chat-input-web-elements').waitFor({ state: 'detached' });
-  const sent = await vi.waitUntil(() => agentRecordWith('[已脱敏的密码输入框]'), SOON);
+  const sent = await vi.waitUntil(() => agentRecordWith('[已脱敏的密码输入框]'));
   expect(sent).toContain('#password');
   expect(sent).toContain('这个框是做什么的');
   expect(sent).not.toContain('markup-secret');
@@ -122,7 +121,7 @@ test('the user scrolls, goes back and forward, and reloads', async () => {
   await visit(web('long'), '很长的页面');
   await pointAt(page, { x: 100, y: 200 });
   await page.mouse.wheel(0, 2000);
-  await expect.poll(async () => (await tab.elements())[0]!.rect.y, SOON).toBeLessThan(-1500);
+  await expect.poll(async () => (await tab.elements())[0]!.rect.y).toBeLessThan(-1500);
   await button('后退').click();
   await titled('活动报名');
   expect(await browserPane(page).getByRole('textbox', { name: '网址' }).inputValue()).toBe(web('form'));
@@ -130,7 +129,7 @@ test('the user scrolls, goes back and forward, and reloads', async () => {
   await titled('很长的页面');
   const { generation } = await tab.call('state');
   await button('刷新').click();
-  await expect.poll(async () => (await tab.call('state')).generation, SOON).toBe(generation + 1);
+  await expect.poll(async () => (await tab.call('state')).generation).toBe(generation + 1);
 });
 
 test('new windows load in the same tab, and downloads are refused', async () => {
@@ -162,7 +161,7 @@ test("what a page's button copies can be pasted elsewhere, and its question is a
     ['#new', '验证码 34'],
   ] as const) {
     await click(selector);
-    await expect.poll(() => page.evaluate(() => navigator.clipboard.readText()), SOON).toBe(text);
+    await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(text);
   }
 
   for (const [key, answer] of [
@@ -172,7 +171,7 @@ test("what a page's button copies can be pasted elsewhere, and its question is a
     await click('#ask');
     await browserPane(page).getByRole('alertdialog').waitFor();
     await page.keyboard.press(key);
-    await expect.poll(() => valueOf('#ask'), SOON).toBe(answer);
+    await expect.poll(() => valueOf('#ask')).toBe(answer);
   }
 });
 
@@ -181,7 +180,7 @@ test('a page cannot reach the bridge, and is drawn at the density of the screen'
   await visit(await localPage('probe.html', `<script>${script}</script>`), 'undefined,undefined,undefined,true,');
   const density = (canvas: HTMLCanvasElement) => canvas.width / canvas.getBoundingClientRect().width;
   const expected = process.platform === 'linux' ? 2 : await page.evaluate(() => devicePixelRatio);
-  await expect.poll(() => browserPane(page).locator('canvas').evaluate(density), SOON).toBeCloseTo(expected, 1);
+  await expect.poll(() => browserPane(page).locator('canvas').evaluate(density)).toBeCloseTo(expected, 1);
 });
 
 test.each([

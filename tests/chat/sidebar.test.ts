@@ -50,7 +50,7 @@ test('a search finds a word in an old task and lands on that message', async () 
     const box = (await answer.isVisible()) && (await answer.boundingBox());
     return !!box && box.y < 600 && box.y + box.height > 100;
   };
-  await expect.poll(isOnScreen, { timeout: 15_000 }).toBe(true);
+  await expect.poll(isOnScreen).toBe(true);
   // The user can go on writing at once, also after a result in the open task.
   await page.locator('[data-testid="composer-input"]:focus').waitFor();
   await search('到此是第 9 轮');

@@ -22,9 +22,7 @@ describe.each([500, 'silent'] as const)('with every cloud handshake ending as %s
     await approve(page);
     await ended();
     await ask(page, '你好');
-    await expect
-      .poll(() => page.getByTestId('chat-headline').filter({ hasText: '已完成' }).count(), { timeout: 10_000 })
-      .toBe(2);
+    await expect.poll(() => page.getByTestId('chat-headline').filter({ hasText: '已完成' }).count()).toBe(2);
     await restartApp();
     await page.getByRole('link', { name: '写文件：清单.md' }).click();
     await page.getByTestId('chat-answer').nth(1).waitFor();

@@ -109,9 +109,7 @@ test('a run shows in the history and leads to its conversation, where a question
   await page.goBack();
 
   await ask(page, '结果再短一点');
-  await expect
-    .poll(agentRecords, { timeout: 15_000 })
-    .toMatch(/【定时任务上下文】.*任务名称：晨报.*共取 1 条.*结果再短一点/);
+  await expect.poll(agentRecords).toMatch(/【定时任务上下文】.*任务名称：晨报.*共取 1 条.*结果再短一点/);
   await page.reload();
   await page.getByTestId('chat-user').filter({ hasText: '结果再短一点' }).waitFor();
   expect(await page.getByTestId('chat-user').allTextContents()).toHaveLength(2);
@@ -176,7 +174,7 @@ test('the phone lists, adds, runs and removes tasks of this computer', async () 
   await card('手机提醒').getByText('一次性').waitFor();
   await ask({ action: 'run', jobId });
   await expect
-    .poll(() => ask({ action: 'runs', jobId, params: { limit: 5 } }), { timeout: 15_000 })
+    .poll(() => ask({ action: 'runs', jobId, params: { limit: 5 } }))
     .toMatchObject({ entries: [{ jobId, name: '手机提醒', status: 'ok' }] });
   await ask({ action: 'remove', jobId });
   await card('手机提醒').waitFor({ state: 'detached' });

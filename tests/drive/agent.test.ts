@@ -42,7 +42,7 @@ test('cancelling the upload of a file card is no failure', async () => {
   control.drive.nextRangeFaults = ['silent'];
   await page.getByTestId('file-card').click({ button: 'right' });
   await page.getByRole('menuitem', { name: '上传到云空间' }).click();
-  await expect.poll(() => control.drive.nextRangeFaults, { timeout: 15_000 }).toEqual([]);
+  await expect.poll(() => control.drive.nextRangeFaults).toEqual([]);
   await openMyFiles();
   await button('取消上传').click();
   const cancelled = page.getByTestId('transfer-card').filter({ hasText: '文件已取消上传' });

@@ -27,7 +27,7 @@ test('artifacts are listed, tracked when moved, and recovered from a corrupt ind
   await writeWithApproval('总结.md');
   await expect.poll(async () => (await names()).sort()).toEqual(['总结.md', '计划.md']);
   const answered = async () => (await listed()).every(({ messageId }) => messageId?.endsWith(':assistant'));
-  await expect.poll(answered, { timeout: 15_000 }).toBe(true);
+  await expect.poll(answered).toBe(true);
 
   const [plan, summary] = ['计划.md', '总结.md'].map(
     (name) => async () => (await listed()).find((entry) => entry.name === name),
@@ -50,6 +50,6 @@ test('artifacts are listed, tracked when moved, and recovered from a corrupt ind
 
   await startApp();
   await page.getByRole('button', { name: '新建任务' }).waitFor();
-  await expect.poll(names, { timeout: 15_000 }).toEqual(['归档/计划.md']);
+  await expect.poll(names).toEqual(['归档/计划.md']);
   expect(await computer.log()).toContain('产物索引重建');
 });

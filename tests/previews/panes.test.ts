@@ -32,7 +32,6 @@ afterEach(async () => {
 
 const shown = (text: string | RegExp) => files.preview.getByText(text).first().waitFor();
 const button = (name: string) => files.preview.getByRole('button', { name, exact: true });
-const eventually = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 15_000 });
 const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
 const control = (content: string) => `<w:sdt><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
 
@@ -59,7 +58,7 @@ test('a long paragraph wraps, and a file of one very long line opens', async () 
   const data = JSON.stringify(Array.from({ length: 20_000 }, (_, id) => ({ id, 名称: `产品 ${id}` })));
   await files.open('导出.json', data);
   const line = viewer.locator('.zarn-code-line-content');
-  await eventually(() => line.evaluate(({ textContent }) => textContent)).toBe(data);
+  await expect.poll(() => line.evaluate(({ textContent }) => textContent)).toBe(data);
 });
 
 test('Markdown shows relative images and follows relative links', async () => {
@@ -71,7 +70,7 @@ test('Markdown shows relative images and follows relative links', async () => {
   await files.preview.getByRole('heading', { name: '说明' }).waitFor();
   await files.preview.locator('pre').filter({ hasText: 'title: 圆' }).waitFor();
   const image = files.preview.locator('img[alt="圆"]');
-  await eventually(() => image.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBe(1200);
+  await expect.poll(() => image.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBe(1200);
   await shown('🖼 没有.png（无法预览）');
   await files.preview.getByRole('link', { name: '丢失' }).click();
   await page.getByText('找不到该文件或目录').waitFor();
@@ -88,7 +87,7 @@ test('Markdown shows images from the web', async () => {
     files.preview
       .locator('img')
       .evaluateAll((images) => images.map((image) => (image as HTMLImageElement).naturalWidth));
-  await eventually(widths).toEqual([1200, 1200]);
+  await expect.poll(widths).toEqual([1200, 1200]);
 });
 
 test('an image zooms with the wheel and pans by dragging', async () => {
@@ -108,9 +107,9 @@ test('an image zooms with the wheel and pans by dragging', async () => {
   await page.mouse.down();
   await page.mouse.move(x + 40, y);
   await page.mouse.up();
-  await eventually(async () => Math.round((await box()).x - zoomed.x)).toBe(40);
+  await expect.poll(async () => Math.round((await box()).x - zoomed.x)).toBe(40);
   await button('适合窗口').click();
-  await eventually(box).toEqual(fitted);
+  await expect.poll(box).toEqual(fitted);
 });
 
 test("a TIFF picture is converted, as browsers can't show it", async () => {
@@ -142,7 +141,7 @@ test('audio and video play', async () => {
     await files.open(name, content);
     const player = files.preview.locator(tag);
     await player.evaluate((element: HTMLMediaElement) => element.play());
-    await eventually(() => player.evaluate((element: HTMLMediaElement) => element.currentTime)).toBeGreaterThan(0);
+    await expect.poll(() => player.evaluate((element: HTMLMediaElement) => element.currentTime)).toBeGreaterThan(0);
   }
 });
 
@@ -242,7 +241,7 @@ test('a Word document is shown without running script or loading anything', asyn
   skip(process.platform !== 'linux', 'needs a fake system program');
   await files.preview.getByText('脚本').click();
   await files.preview.getByText('官网').click();
-  await eventually(() => readFile(join(computer.dir, 'opened'), 'utf8').catch(() => '')).toBe(`${OUTSIDE}/site\n`);
+  await expect.poll(() => readFile(join(computer.dir, 'opened'), 'utf8').catch(() => '')).toBe(`${OUTSIDE}/site\n`);
 });
 
 test('a Word document shows its bullets, table styles, charts and embedded objects', async () => {
@@ -286,7 +285,7 @@ test('a Word document shows its bullets, table styles, charts and embedded objec
   const generated = () => bullet.evaluate((text) => getComputedStyle(text.closest('p')!, '::before').content);
   // A computer that has the fonts shows the original characters.
   if (process.platform === 'linux') {
-    await eventually(generated).toContain('•');
+    await expect.poll(generated).toContain('•');
     await shown('☑');
   }
   // Both uses of a list count on, and the one with a start of its own begins anew.
@@ -300,7 +299,7 @@ test('a Word document shows its bullets, table styles, charts and embedded objec
   const pictures = files.preview.locator('section.docx img');
   const sizes = () =>
     pictures.evaluateAll((images) => (images as HTMLImageElement[]).map(({ naturalWidth }) => naturalWidth > 0));
-  await eventually(sizes).toEqual([true, true]);
+  await expect.poll(sizes).toEqual([true, true]);
 });
 
 const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
@@ -468,7 +467,7 @@ test('an oversized file gives a clear message', async ({ skip }) => {
   await audit('refused file');
   skip(process.platform !== 'linux', 'needs a fake system program');
   await button('用其他应用打开').click();
-  await eventually(() => readFile(join(computer.dir, 'opened'), 'utf8')).toContain('很大.pdf');
+  await expect.poll(() => readFile(join(computer.dir, 'opened'), 'utf8')).toContain('很大.pdf');
 });
 
 test('a program that passes for a PDF shows its real name, and is never started', async ({ skip }) => {
@@ -478,5 +477,5 @@ test('a program that passes for a PDF shows its real name, and is never started'
   skip(process.platform !== 'linux', 'needs a fake system program');
   await button('用其他应用打开').click();
   const opened = async () => (await readFile(join(computer.dir, 'opened'), 'utf8')).trim().split('\n').at(-1);
-  await eventually(opened).toBe(files.folder);
+  await expect.poll(opened).toBe(files.folder);
 });

@@ -43,5 +43,5 @@ export function dockCli(env: Record<string, string>, ...args: string[]): Promise
 /** Waits until the core knows a tab with this title, and returns its id. */
 export async function dockTabId(env: Record<string, string>, title: string): Promise<string> {
   const find = async () => (await dockCli(env, 'state')).tabs?.find((tab) => tab.title === title)?.tabId;
-  return vi.waitUntil(find, { timeout: 15_000 });
+  return vi.waitUntil(find);
 }

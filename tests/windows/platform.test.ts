@@ -153,7 +153,7 @@ test('opens a file with its registered program', async () => {
   await writeFile(wine.linuxPath('C:\\a.unknown'), '');
   await windows.evaluate((platform) => platform.openPath('C:\\周 报.report'));
   const opened = () => readFile(wine.linuxPath('C:\\opened.txt'), 'utf8').catch(() => '');
-  await expect.poll(opened, { timeout: 10_000 }).toBe('C:\\周 报.report');
+  await expect.poll(opened).toBe('C:\\周 报.report');
   await expect(windows.evaluate((platform) => platform.openPath('C:\\a.unknown'))).rejects.toThrow('无法打开');
 });
 

@@ -56,7 +56,7 @@ async function workAndRestart(
     await expect.poll(left, { timeout: 30_000 }).toContainEqual(expect.stringContaining(name));
   }
   expect(await first.quit()).toBe(0);
-  await expect.poll(left, { timeout: 10_000 }).toEqual([]);
+  await expect.poll(left).toEqual([]);
 
   const second = await start();
   await second.page.getByRole('button', { name: '新建任务' }).waitFor();
@@ -67,7 +67,7 @@ async function workAndRestart(
     .toMatchObject({ entries: [{ name: REPORT }], indexing: { active: false } });
   await workFurther?.(second.page);
   expect(await second.quit()).toBe(0);
-  await expect.poll(left, { timeout: 10_000 }).toEqual([]);
+  await expect.poll(left).toEqual([]);
 }
 
 test('works in a data folder with a space and Chinese characters, and leaves the registry alone', async () => {

@@ -85,7 +85,7 @@ test('the Start menu and the registry identify the application', async () => {
   const launch = Buffer.from('"--headless" "C:\\My Apps\\node.exe" "C:\\My Apps\\main.js"', 'utf16le');
   const isWritten = async () => (await readFile(link).catch(() => Buffer.alloc(0))).includes(launch);
   // Wine doesn't save the shortcut's properties.
-  await expect.poll(isWritten, { timeout: 10_000 }).toBe(true);
+  await expect.poll(isWritten).toBe(true);
   const values = await windows.evaluate(({ registry }, id) => {
     const app = 'HKCU\\Software\\Classes\\AppUserModelId\\com.example';
     const server = `HKCU\\Software\\Classes\\CLSID\\${id}\\LocalServer32`;
@@ -147,6 +147,6 @@ test('a proxy script whose server never answers holds up neither file access nor
   const programs = wine.programs().length;
   away.dispose();
   // The application and the process that runs its proxy scripts.
-  await expect.poll(() => wine.programs().length, { timeout: 10_000 }).toBe(programs - 2);
+  await expect.poll(() => wine.programs().length).toBe(programs - 2);
   await windows.evaluate(({ registry }, key) => registry!.remove(key, 'AutoConfigURL'), settings);
 });
