@@ -116,7 +116,7 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
       ...deps,
       user,
       whileUnused,
-      missingPackages: (folder) => missingPythonPackages(folder, () => sitePackages(user().root)),
+      missingPackages: async (folder) => missingPythonPackages(folder, await sitePackages(user().root)),
       downloader: downloader('技能安装包'),
       onInstalled: (slug) => installDependencies(slug, 'user'),
     }),

@@ -223,7 +223,7 @@ test('the packages that a skill asks for and its Python lacks are named', async 
     'venv/pyyaml-6.0.2.dist-info/METADATA': '',
     'site/httpx-0.28.dist-info/METADATA': '',
   });
-  const sites = async () => ['venv', 'site', 'none'].map((name) => join(dir, name));
+  const sites = ['venv', 'site', 'none'].map((name) => join(dir, name));
   expect(await missingPythonPackages(join(dir, 'skill'), sites)).toEqual(['pandas']);
   expect(await missingPythonPackages(dir, sites)).toEqual([]);
 });

@@ -9,7 +9,6 @@ import {
   resolveRef,
   setControlValue,
 } from './page/controls.ts';
-import { findElements } from './page/find-elements.ts';
 import { type Point, type Sight, createSight } from './page/sight.ts';
 import { type BrowserSnapshot, snapshotMain } from './page/snapshot.ts';
 
@@ -52,8 +51,7 @@ export const buildTextScript = (selector: string | undefined, maxChars: number) 
 
 export function buildBrowserSnapshotScript(max = SNAPSHOT_MAX_ELEMENTS): PageScript<BrowserSnapshot> {
   const limit = Math.floor(Math.min(Math.max(max, 1), SNAPSHOT_LIMIT));
-  const describe = `(${String(snapshotMain)})(${limit}, rules, sight, (${String(findElements)})(rules, sight))`;
-  return `((rules, sight) => ${describe})(${elementRulesSource()}, (${String(createSight)})())`;
+  return `(${String(snapshotMain)})(${limit}, ${elementRulesSource()}, (${String(createSight)})())`;
 }
 
 function elementAtPoint(at: Point & { ref: string }, sight: Sight): ElementAtPoint | null {
