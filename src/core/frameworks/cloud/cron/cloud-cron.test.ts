@@ -7,18 +7,22 @@ const answer = (payload: object) => ({
   msgDetail: JSON.stringify({ commands: [{ header: { name: 'CronQuery' }, payload }] }),
 });
 
-/** Each query is answered with the next list of frames. */
+/** Each query is answered with the next list of frames. After the last one, the connection is lost. */
 function cloudThatSends(...replies: Fields[][]) {
   const inFlight = new Set<string>();
   let listener: Parameters<CronQueryClient['on']>[1] = () => {};
+  let loseConnection = () => {};
   const client: CronQueryClient = {
     ensureConnected: async () => {},
     isReady: () => true,
     getMsgDetailContext: () => ({ userId: 'u', agentId: 'a' }),
     on: (_event, added) => ((listener = added), () => {}),
+    onConnectionClosed: (added) => ((loseConnection = added), () => {}),
     sendCloudRequest({ id }) {
       inFlight.add(id);
-      for (const frame of replies.shift() ?? []) listener({ id, ...frame });
+      const frames = replies.shift();
+      if (!frames) return loseConnection();
+      for (const frame of frames) listener({ id, ...frame });
     },
     discardInFlight: (id) => void inFlight.delete(id),
     closeIfIdle() {},
@@ -45,6 +49,10 @@ test('a query without its answer times out and does not block the next, and neit
   await expect(listing).rejects.toThrow('云端定时任务 list 查询超时');
   await running;
   expect(inFlight.size).toBe(0);
+});
+
+test('a query fails at once if its connection is lost', async () => {
+  await expect(cloudThatSends().cron.list()).rejects.toMatchObject({ code: 'FRAMEWORK_DISCONNECTED' });
 });
 
 test('a one-time task whose time has passed is not switched on', async () => {

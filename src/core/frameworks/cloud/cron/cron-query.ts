@@ -14,7 +14,14 @@ export type CronQueryAction = 'list' | 'add' | 'update' | 'remove' | 'run' | 'ru
 
 export type CronQueryClient = Pick<
   CloudChatClient,
-  'ensureConnected' | 'isReady' | 'getMsgDetailContext' | 'sendCloudRequest' | 'on' | 'discardInFlight' | 'closeIfIdle'
+  | 'ensureConnected'
+  | 'isReady'
+  | 'getMsgDetailContext'
+  | 'sendCloudRequest'
+  | 'on'
+  | 'onConnectionClosed'
+  | 'discardInFlight'
+  | 'closeIfIdle'
 >;
 
 /** Asks the cloud computer about its scheduled tasks over the chat connection, one query at a time. */
@@ -44,14 +51,18 @@ export class CloudCronQuery {
       client.closeIfIdle();
       throw new FrameworkError('云端连接未就绪，请检查云端对话配置与登录态', 'CLOUD_NOT_READY');
     }
-    let stopListening = () => {};
+    const listeners: (() => void)[] = [];
     const answer = new Promise<Fields>((resolve, reject) => {
-      stopListening = client.on('cloudMessage', (frame) => {
+      const stopReading = client.on('cloudMessage', (frame) => {
         const isOwn = replyLayers(frame).some((layer) => layer.id === id || layer.taskId === id);
         const outcome = isOwn ? readAnswer(frame, action) : undefined;
         if (typeof outcome === 'string') reject(new FrameworkError(outcome, 'CRON_QUERY_FAILED'));
         else if (outcome) resolve(outcome);
       });
+      const stopWatching = client.onConnectionClosed(() =>
+        reject(new FrameworkError('与云端的连接已断开，请重试', 'DISCONNECTED')),
+      );
+      listeners.push(stopReading, stopWatching);
     });
     try {
       const events = [{ header: CRON_QUERY_HEADER, payload: { action, ...fields } }];
@@ -62,7 +73,7 @@ export class CloudCronQuery {
         throw new FrameworkError(`云端定时任务 ${action} 查询超时`, 'CRON_QUERY_TIMEOUT');
       });
     } finally {
-      stopListening();
+      for (const stop of listeners) stop();
       // Not every answer is marked final. Left in flight, the query would keep the socket open and hide whose a final
       // reply without an id is.
       client.discardInFlight(id);
