@@ -40,11 +40,20 @@ export function createCloudTopics(
     const topics = listing.items
       .filter(({ conv_id: convId }) => !deletedTopics.has(convId))
       .map((topic) => ({ ...topic, title: settleTitle(topic, 'cloud') }));
-    for (const convId of listing.deletedConvIds) store.delete(store.findByConvId(convId)?.id ?? '');
+    for (const convId of listing.deletedConvIds) removeDeletedTopic(convId);
     store.syncCloudTopics(topics, { retainExternalKeys: client.activeReportConvIds(), complete: listing.complete });
     log.info(`[query-topics] 已同步 topics=${topics.length}`);
     emit({ type: 'conversation-changed', markUnread: false });
   });
+
+  /** The window rescues what the user has written there, and asks about open documents. */
+  function removeDeletedTopic(convId: string): void {
+    const conversationId = store.findByConvId(convId)?.id;
+    if (!conversationId) return;
+    store.delete(conversationId);
+    // The main topic stays.
+    if (!store.get(conversationId)) emit({ type: 'topic-sync', convId, conversationId, deleted: true });
+  }
 
   async function prefetchCloudTopicsOnce(): Promise<void> {
     if (isPrefetched) return;

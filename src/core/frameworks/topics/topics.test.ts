@@ -54,12 +54,13 @@ test.each([
   expect(stored()).toEqual(remaining);
 });
 
-test('a task that was deleted elsewhere before the cloud first listed it is removed', async () => {
-  const { service, queries, stored } = await withTopics('a');
-  const { externalKey } = service.getCloudStore().create('新任务');
+test('a task that was deleted elsewhere while nobody listened is removed, and the window is told', async () => {
+  const { service, queries, events, stored } = await withTopics('a');
+  const { id, externalKey } = service.getCloudStore().create('新任务');
   queries.queryAllTopics.mockResolvedValueOnce({ ...listing(['a']), deletedConvIds: [externalKey!] });
   await service.topics.refreshCloudTopicsFromRemote();
   expect(stored()).toEqual(['a']);
+  expect(events).toContainEqual({ type: 'topic-sync', convId: externalKey, conversationId: id, deleted: true });
 });
 
 test('a late topic list neither restores a deleted topic nor reaches the next user', async () => {
