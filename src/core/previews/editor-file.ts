@@ -10,6 +10,9 @@ import { type FileScope, isReallyInside, readInScope, refuseUnreadable } from '.
 const RENAME_WAITS_MS = [80, 160, 320];
 const INVALID_PATH = '路径越界或无效';
 
+/** The file is no longer the one that the editor has read. */
+class Conflict extends Error {}
+
 /** Returns the file's content and its mtime, which a later save uses to detect external changes. */
 export async function readWorkspaceEditorFile(scope: FileScope, filePath: string): Promise<EditorFileReadResult> {
   return readInScope(scope, filePath, async (path): Promise<EditorFileReadResult> => {
@@ -36,29 +39,36 @@ export async function writeWorkspaceEditorFile(
   if (Math.floor((base64.length * 3) / 4) > MAX_BINARY_PREVIEW_BYTES) return { ok: false, error: '内容过大' };
   if (!isBase64(base64)) return { ok: false, error: '写入失败' };
 
+  const confirm = () => requireUnchanged(path, expectedMtimeMs);
   try {
     const current = await stat(path).catch(() => undefined);
     if (current && !current.isFile()) return { ok: false, error: INVALID_PATH };
-    if (typeof expectedMtimeMs === 'number') {
-      if (!current) return { ok: false, conflict: true, error: '文件已不存在，保存被拒绝' };
-      if (current.mtimeMs !== expectedMtimeMs) {
-        return { ok: false, conflict: true, error: '文件已被外部修改，保存被拒绝' };
-      }
-    }
+    // A refused save must leave the earlier backup too.
+    await confirm();
     const backupPath = backup && current ? await keepBackup(path, current.mode) : undefined;
     await writeFileAtomic(path, Buffer.from(base64, 'base64'), {
       mode: current?.mode,
       temporarySuffix: `.zarn-edit-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}.tmp`,
       busyWaitsMs: RENAME_WAITS_MS,
+      // The program that holds the file may be writing it.
+      confirm,
     });
     return { ok: true, mtimeMs: (await stat(path)).mtimeMs, ...(backupPath && { backupPath }) };
   } catch (error) {
+    if (error instanceof Conflict) return { ok: false, conflict: true, error: error.message };
     const code = errorCode(error) ?? '';
     if (['ENOSPC', 'EROFS'].includes(code)) return { ok: false, error: failureText(error) };
     const isBusy = ['EBUSY', 'EPERM', 'EACCES'].includes(code);
     if (isBusy) return { ok: false, error: '文件正在被本地 PowerPoint/WPS 占用，请先关闭本地文件后再保存' };
     return { ok: false, error: '写入失败' };
   }
+}
+
+async function requireUnchanged(path: string, expectedMtimeMs: number | undefined): Promise<void> {
+  if (expectedMtimeMs === undefined) return;
+  const current = await stat(path).catch(() => undefined);
+  if (!current) throw new Conflict('文件已不存在，保存被拒绝');
+  if (current.mtimeMs !== expectedMtimeMs) throw new Conflict('文件已被外部修改，保存被拒绝');
 }
 
 function isBase64(text: string): boolean {

@@ -1,3 +1,4 @@
+import type * as FileSystem from 'node:fs/promises';
 import {
   chmod,
   mkdir,
@@ -9,6 +10,7 @@ import {
   stat,
   symlink,
   truncate,
+  utimes,
   writeFile,
 } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -19,6 +21,12 @@ import { readWorkspaceEditorFile, writeWorkspaceEditorFile } from './editor-file
 import type { FileScope } from './file-scope.ts';
 import { OfficeReader } from './office/office-reader.ts';
 import { readWorkspacePreview } from './read-preview.ts';
+
+// Only Windows fails a rename while another program has the file open.
+vi.mock('node:fs/promises', async (importOriginal) => {
+  const real = await importOriginal<typeof FileSystem>();
+  return { ...real, rename: vi.fn(real.rename) };
+});
 
 const PNG = Buffer.from('89504e470d0a1a0a0000', 'hex');
 const HEIC = Buffer.from('\0\0\0\x18ftypheic\0\0\0\0mif1heic', 'latin1');
@@ -110,6 +118,19 @@ test('an editor can only overwrite the version that it read', async () => {
   await rm(file);
   expect(await save('four', { expectedMtimeMs: 1 })).toMatchObject({ conflict: true, ...failure('已不存在') });
   expect(await save('four', { backup: true })).toEqual({ ok: true, mtimeMs: expect.any(Number) });
+});
+
+test('a program that changes the file while a save waits for it is not overwritten', async () => {
+  await put('a.docx', 'one');
+  await utimes(join(home, 'work/a.docx'), 1, 1);
+  vi.mocked(rename).mockImplementationOnce(async () => {
+    await put('a.docx', 'outside');
+    throw Object.assign(new Error('in use'), { code: 'EPERM' });
+  });
+  const saved = await writeWorkspaceEditorFile(scope, 'a.docx', { base64: 'eA==', expectedMtimeMs: 1000 });
+  expect(saved).toMatchObject({ conflict: true, ...failure('外部修改') });
+  expect(await readFile(join(home, 'work/a.docx'), 'utf8')).toBe('outside');
+  expect(await readdir(join(home, 'work'))).toEqual(['a.docx', 'sub']);
 });
 
 test('a file whose name is almost as long as the system allows can be saved', async () => {

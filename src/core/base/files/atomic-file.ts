@@ -20,6 +20,8 @@ interface WriteOptions {
   temporarySuffix?: string;
   /** The waits between attempts to replace a file that another program holds. */
   busyWaitsMs?: number[];
+  /** Called just before the file is replaced. If it rejects, the file stays as it is. */
+  confirm?(): Promise<void>;
 }
 
 /** Replaces a file atomically: readers see the complete old or new content, even after a crash. */
@@ -37,7 +39,7 @@ export async function writeFileAtomic(path: string, data: FileContent, options: 
 
 async function replaceFile(path: string, data: FileContent, options: WriteOptions): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
-  const { mode, busyWaitsMs, temporarySuffix = `.${randomBytes(6).toString('hex')}.tmp` } = options;
+  const { mode, busyWaitsMs, confirm, temporarySuffix = `.${randomBytes(6).toString('hex')}.tmp` } = options;
   const temporary = temporaryPath(path, temporarySuffix);
   try {
     const file = await open(temporary, 'wx', mode);
@@ -47,7 +49,10 @@ async function replaceFile(path: string, data: FileContent, options: WriteOption
     } finally {
       await file.close();
     }
-    await retryBusy(() => rename(temporary, path), busyWaitsMs);
+    await retryBusy(async () => {
+      await confirm?.();
+      await rename(temporary, path);
+    }, busyWaitsMs);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
