@@ -38,6 +38,7 @@ const USER_FILES: Record<string, unknown> = {
   'drive-copies.json': [{ id: KEPT }],
   'expert-catalog.json': [{ id: KEPT }],
   'identity.json': { uid: KEPT, createdAt: 1, lastLoginAt: 1 },
+  'missed-costs.json': keptRecord({ conversationId: 'c', interactionId: 'r', consumedPoints: 1, at: 1 }),
   'missed-marks.json': keptRecord({ mark: 'read' }),
   'mobile-chat.json': { conversations: [], messages: keptRecord([]) },
   'model-proxy.json': { apiBase: '', modelName: '', provider: KEPT },

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { MissedEvents } from './missed-events.ts';
 
-test('marks outlive a quit, and are gone once a window has them', async () => {
+test('marks and costs outlive a quit, and are gone once a window has them', async () => {
   const root = await mkdtemp(join(tmpdir(), 'missed-marks-'));
   onTestFinished(() => rm(root, { recursive: true, force: true }));
   const user = { uid: 'u', key: 'u', root, signal: new AbortController().signal };
@@ -13,6 +13,8 @@ test('marks outlive a quit, and are gone once a window has them', async () => {
   missed.noteMark('c', { mark: 'failed', failure: { runId: 'r', at: 1 } });
   missed.noteMark('c', { mark: 'read' });
   missed.noteMark('d', { mark: 'unread' });
+  const cost = { conversationId: 'c', interactionId: 'r', consumedPoints: 3, at: 1 };
+  missed.noteCost(cost);
   await missed.leave();
   expect(missed.take()).toEqual({});
 
@@ -22,6 +24,7 @@ test('marks outlive a quit, and are gone once a window has them', async () => {
       { conversationId: 'c', mark: 'read', failure: { runId: 'r', at: 1 } },
       { conversationId: 'd', mark: 'unread' },
     ],
+    missedCosts: [cost],
   });
   await missed.leave();
   await missed.enter(user);

@@ -6,8 +6,7 @@ import type { TaskNotice } from '#shared/cron/cron';
 import { isFields } from '#shared/lib/fields';
 
 type Mark = Omit<MissedMark, 'conversationId'>;
-
-const MARKS = recordsFormat({ parse: (value) => (isFields(value) ? (value as unknown as Mark) : undefined) });
+type Records<T> = StateFile<ReadonlyMap<string, T>>;
 
 interface MissedEventsDeps {
   log: Pick<Log, 'warn'>;
@@ -17,9 +16,9 @@ interface MissedEventsDeps {
 /** What the next window has to learn, because there was none when it happened. It gets everything once. */
 export class MissedEvents implements UserArea {
   readonly #deps: MissedEventsDeps;
-  /** Stored, because the computer may be switched off before there is a window. */
-  #marks: StateFile<ReadonlyMap<string, Mark>> | undefined;
-  #costs: RoundCostPush[] = [];
+  /** These two are stored, because the computer may be switched off before there is a window. */
+  #marks: Records<Mark> | undefined;
+  #costs: Records<RoundCostPush> | undefined;
   #turns: MissedTurn[] = [];
   #notices: TaskNotice[] = [];
 
@@ -28,18 +27,19 @@ export class MissedEvents implements UserArea {
   }
 
   async enter({ root }: UserScope): Promise<void> {
-    const texts = { readFailure: '未读标记读取失败', writeFailure: '未读标记保存失败' };
-    this.#marks = new StateFile(join(root, 'missed-marks.json'), MARKS, { log: this.#deps.log, ...texts });
-    await this.#marks.open();
+    const { log } = this.#deps;
+    this.#marks = recordsFile(join(root, 'missed-marks.json'), '未读标记', log);
+    this.#costs = recordsFile(join(root, 'missed-costs.json'), '积分记录', log);
+    await Promise.all([this.#marks.open(), this.#costs.open()]);
   }
 
   async leave(): Promise<void> {
-    const marks = this.#marks;
+    const files = [this.#marks, this.#costs];
     this.#marks = undefined;
-    this.#costs = [];
+    this.#costs = undefined;
     this.#turns = [];
     this.#notices = [];
-    await marks?.close();
+    await Promise.all(files.map((file) => file?.close()));
   }
 
   /** Adds to what is known of the conversation. */
@@ -49,7 +49,7 @@ export class MissedEvents implements UserArea {
   }
 
   noteCost(cost: RoundCostPush): void {
-    if (!this.#hasWindow()) this.#costs.push(cost);
+    if (!this.#hasWindow()) this.#costs?.note((costs) => new Map(costs).set(cost.interactionId, cost));
   }
 
   noteTurn(turn: MissedTurn): void {
@@ -66,8 +66,8 @@ export class MissedEvents implements UserArea {
   }
 
   take(): Pick<ConversationListing, 'missedMarks' | 'missedCosts' | 'missedTurns'> {
-    const missedMarks = this.#takeMarks();
-    const missedCosts = this.#costs.splice(0);
+    const missedMarks = takeAll(this.#marks).map(([conversationId, mark]) => ({ conversationId, ...mark }));
+    const missedCosts = takeAll(this.#costs).map(([, cost]) => cost);
     const missedTurns = this.#turns.splice(0);
     return {
       ...(missedMarks.length > 0 && { missedMarks }),
@@ -79,12 +79,17 @@ export class MissedEvents implements UserArea {
   #hasWindow(): boolean {
     return this.#deps.windowCount() > 0;
   }
+}
 
-  #takeMarks(): MissedMark[] {
-    const taken = this.#marks?.state;
-    if (!taken?.size) return [];
-    // Others may turn up if the file couldn't be read until now.
-    this.#marks?.note((marks) => new Map([...marks].filter(([id]) => !taken.has(id))));
-    return [...taken].map(([conversationId, mark]) => ({ conversationId, ...mark }));
-  }
+function recordsFile<T>(path: string, name: string, log: Pick<Log, 'warn'>): Records<T> {
+  const format = recordsFormat({ parse: (value) => (isFields(value) ? (value as T) : undefined) });
+  return new StateFile(path, format, { log, readFailure: `${name}读取失败`, writeFailure: `${name}保存失败` });
+}
+
+function takeAll<T>(file: Records<T> | undefined): [string, T][] {
+  const taken = file?.state;
+  if (!taken?.size) return [];
+  // Others may turn up if the file couldn't be read until now.
+  file?.note((records) => new Map([...records].filter(([id]) => !taken.has(id))));
+  return [...taken];
 }
