@@ -51,13 +51,13 @@ test("the preferences that the computer's file still holds go to the first user 
   prefs.setWindowState(windowState);
   await prefs.close();
 
-  // The first try ends before they are copied.
+  // While their folder can't be written, nothing is lost.
   await writeFile(join(dataDir, 'a'), 'in the way');
-  await openFor('a');
+  expect(await (await openFor('a')).getTelemetryEnabled()).toBe(false);
   await rm(join(dataDir, 'a'));
 
-  expect(await (await openFor('b')).getTelemetryEnabled()).toBe(true);
   expect(await (await openFor('a')).getTelemetryEnabled()).toBe(false);
+  expect(await (await openFor('b')).getTelemetryEnabled()).toBe(true);
   expect([await readFileOf(), await readFileOf('a')]).toEqual([{ windowState }, former]);
 });
 

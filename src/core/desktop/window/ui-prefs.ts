@@ -19,8 +19,6 @@ interface UserPrefs {
 
 interface UiPrefsFile extends UserPrefs {
   windowState?: SavedWindowState;
-  /** The user who gets the preferences that an earlier version kept in the computer's file. */
-  heir?: string;
 }
 
 const FORMAT = { initial: (): UiPrefsFile => ({}), parse: parsePrefs };
@@ -29,30 +27,30 @@ const FORMAT = { initial: (): UiPrefsFile => ({}), parse: parsePrefs };
 export class UiPrefs implements UserArea {
   readonly #log: Pick<Log, 'warn'>;
   readonly #computer: StateFile<UiPrefsFile>;
-  #user: { key: string; file: StateFile<UiPrefsFile> } | undefined;
+  #user: StateFile<UiPrefsFile> | undefined;
 
   constructor(dataDir: string, log: Pick<Log, 'warn'>) {
     this.#log = log;
     this.#computer = this.#fileIn(dataDir);
   }
 
-  async enter({ key, root }: UserScope): Promise<void> {
-    this.#user = { key, file: this.#fileIn(root) };
+  async enter({ root }: UserScope): Promise<void> {
+    this.#user = this.#fileIn(root);
     await this.#userPrefs().catch(() => undefined);
   }
 
   async leave(): Promise<void> {
     const user = this.#user;
     this.#user = undefined;
-    await user?.file.close();
+    await user?.close();
   }
 
   async getLastDirectory(): Promise<string | undefined> {
-    return (await this.#user?.file.open())?.lastDirectory?.trim() || undefined;
+    return (await this.#user?.open())?.lastDirectory?.trim() || undefined;
   }
 
   async getLastAttachmentDirectory(): Promise<string | undefined> {
-    return (await this.#user?.file.open())?.lastAttachmentDirectory?.trim() || undefined;
+    return (await this.#user?.open())?.lastAttachmentDirectory?.trim() || undefined;
   }
 
   setLastDirectory(dir: string): void {
@@ -79,7 +77,7 @@ export class UiPrefs implements UserArea {
 
   async setTelemetryEnabled(telemetryEnabled: boolean): Promise<void> {
     await this.#userPrefs();
-    await this.#user?.file.change((prefs) => ({ ...prefs, telemetryEnabled }));
+    await this.#user?.change((prefs) => ({ ...prefs, telemetryEnabled }));
   }
 
   async close(): Promise<void> {
@@ -88,19 +86,16 @@ export class UiPrefs implements UserArea {
 
   /** Rejects without a user, or if their preferences can't be read. */
   async #userPrefs(): Promise<UserPrefs> {
-    if (!this.#user) throw new Error('请先登录');
-    const { key, file } = this.#user;
-    // Recorded before the copy, so that nobody else gets one if the application is killed.
-    const shared = await this.#computer.change((prefs) => {
-      const hasFormer = Object.keys(prefs).some((name) => name !== 'windowState');
-      return hasFormer && !prefs.heir ? { ...prefs, heir: key } : prefs;
+    const user = this.#user;
+    if (!user) throw new Error('请先登录');
+    // Earlier versions kept everything in the computer's file. The first user who signs in gets what isn't the window's.
+    await this.#computer.change(async (shared) => {
+      const { windowState, ...former } = shared;
+      if (Object.keys(former).length === 0) return shared;
+      await user.change((own) => ({ ...former, ...own }));
+      return windowState ? { windowState } : {};
     });
-    if (shared.heir === key) {
-      const { heir: _heir, windowState: _window, ...former } = shared;
-      await file.change((own) => ({ ...former, ...own }));
-      await this.#computer.change(({ windowState }) => (windowState ? { windowState } : {}));
-    }
-    return file.read();
+    return user.read();
   }
 
   #fileIn(folder: string): StateFile<UiPrefsFile> {
@@ -109,20 +104,19 @@ export class UiPrefs implements UserArea {
   }
 
   #note(change: UserPrefs): void {
-    this.#user?.file.note((prefs) => ({ ...prefs, ...change }));
+    this.#user?.note((prefs) => ({ ...prefs, ...change }));
   }
 }
 
 /** Drops unknown keys and values of the wrong type. */
 function parsePrefs(value: unknown): UiPrefsFile | undefined {
   if (!isFields(value)) return undefined;
-  const { lastDirectory, lastAttachmentDirectory, windowState, telemetryEnabled, heir } = value;
+  const { lastDirectory, lastAttachmentDirectory, windowState, telemetryEnabled } = value;
   return {
     ...(typeof lastDirectory === 'string' && { lastDirectory }),
     ...(typeof lastAttachmentDirectory === 'string' && { lastAttachmentDirectory }),
     ...(isWindowState(windowState) && { windowState }),
     ...(typeof telemetryEnabled === 'boolean' && { telemetryEnabled }),
-    ...(typeof heir === 'string' && { heir }),
   };
 }
 
