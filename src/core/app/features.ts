@@ -94,7 +94,6 @@ export async function createFeatures(deps: FeaturesDeps) {
 
   const drive: Drive = await createDrive({
     ...cloud,
-    store,
     accessZone,
     getAccessToken: (options) => account.auth.ensureFreshSkillAccessToken(options),
     skillToken: runtime.skillToken,

@@ -1,10 +1,9 @@
-import { openUserStore } from '#core/account';
-import type { Feature, Log, NetworkRoutes, UserScope, ZoneAddresses } from '#core/base';
+import type { Feature, Log, NetworkRoutes, UserArea, UserScope, ZoneAddresses } from '#core/base';
 import type { AccessZone } from '#shared/account/account';
 import type { AreaHandlers, Broadcast } from '#shared/bridge/contract';
+import { ZarnError } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { readCloudDriveAuthConfig } from './auth/config.ts';
-import { type GrantStore, takeFormerGrant } from './auth/stored-grant.ts';
 import { createDriveApiProxy } from './tool/drive-api-proxy.ts';
 import type { UserDrive } from './user-drive.ts';
 
@@ -13,8 +12,6 @@ export interface DriveDeps {
   platform: Pick<Platform, 'pipePath' | 'protect' | 'unprotect'>;
   log: Log;
   routes: NetworkRoutes;
-  /** The computer's secrets. */
-  store: GrantStore;
   broadcast: Broadcast;
   addresses(): Pick<ZoneAddresses, 'drive' | 'driveConfig'>;
   accessZone(): AccessZone;
@@ -36,15 +33,20 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
 
   function drive(): Promise<UserDrive> {
     const scope = user;
+    if (!scope) return Promise.reject(new ZarnError('请先登录', 'NOT_SIGNED_IN'));
     return (opened ??= import('./user-drive.ts').then(({ openUserDrive }) => openUserDrive(deps, scope)));
   }
-  async function switchTo(next?: UserScope): Promise<void> {
-    const left = opened;
-    user = next;
-    opened = undefined;
-    await (await left?.catch(() => undefined))?.close();
-    if (next) await takeFormerGrant(deps.store, openUserStore(deps.platform, next.root), next.uid);
-  }
+  const userArea: UserArea = {
+    async enter(scope) {
+      user = scope;
+    },
+    async leave() {
+      const left = opened;
+      user = undefined;
+      opened = undefined;
+      await (await left?.catch(() => undefined))?.close();
+    },
+  };
   const service = async () => (await drive()).service;
   const auth = async () => (await drive()).auth;
 
@@ -59,7 +61,7 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
   await server.start();
 
   return {
-    userAreas: [{ enter: switchTo, leave: () => switchTo() }],
+    userAreas: [userArea],
     agentEnvironment: () => ({ ZARN_DRIVE_API_BASE: server.origin ?? '', ZARN_DRIVE_PIPE: pipePath }),
     handlers: {
       cloudFiles: {
@@ -83,7 +85,7 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
     },
     async dispose() {
       server.stop();
-      await switchTo();
+      await userArea.leave();
     },
   };
 }

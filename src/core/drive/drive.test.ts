@@ -21,6 +21,7 @@ import { createDriveApiProxy } from './tool/drive-api-proxy.ts';
 import { createDriveSkillBridge } from './tool/skill-bridge.ts';
 
 const cloud = sharedCloud();
+const foldersIn = (dir: string) => ({ downloads: dir, opened: join(dir, 'opened'), attached: join(dir, 'attached') });
 
 /** Authorizes the drive with a secure store whose removal fails. */
 async function setUp() {
@@ -37,7 +38,7 @@ async function setUp() {
     remove: () => Promise.reject(new Error('locked')),
   };
   const start = () =>
-    createCloudDriveAuthService({ userId: 'u', store, env: cloud().driveEnv, poster: createDriveFormPoster({}) });
+    createCloudDriveAuthService({ store, env: cloud().driveEnv, poster: createDriveFormPoster({}) });
   const auth = start();
   await auth.authorize();
   for (const choice of ['scan', 'confirm'])
@@ -45,7 +46,7 @@ async function setUp() {
   expect(await auth.waitForAuthorized(10_000)).toBe(true);
   const service = createCloudFilesService({
     deviceAuth: auth,
-    folders: { downloads: dir, opened: join(dir, 'opened'), attached: join(dir, 'attached') },
+    folders: foldersIn(dir),
     copies,
     baseUrlProvider: async () => new URL(cloud().drivePage).origin,
   });
@@ -215,6 +216,7 @@ test('an upload may take longer than an access token is valid', async () => {
   const { dir, stored } = await setUp();
   const tickets = await openTicketIssuer(cloud().dir);
   const service = createCloudFilesService({
+    folders: foldersIn(dir),
     copies: new LocalCopies(dir),
     getAccessToken: async () => tickets.issue({ kind: 'access', sub: ACCOUNTS[0].sub, scope: '' }, 3),
     baseUrlProvider: async () => new URL(cloud().drivePage).origin,
@@ -286,6 +288,7 @@ test('nothing counts as done if a gateway answers in place of the drive', async 
   await once(gateway.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => void gateway.close());
   const service = createCloudFilesService({
+    folders: foldersIn(dir),
     copies: new LocalCopies(dir),
     getAccessToken: async () => 'token',
     baseUrlProvider: async () => `http://127.0.0.1:${(gateway.address() as AddressInfo).port}`,

@@ -24,10 +24,9 @@ const foldersIn = (downloads: string): DriveFolders => ({
   attached: join(downloads, 'cloud-drive-attached'),
 });
 
-/** Builds the drive's services for one user. Once they have left, or without a user, no operation gets a token. */
-export function openUserDrive(deps: DriveDeps, user: UserScope | undefined) {
+/** Builds the drive's services for one user. Once they have left, no operation gets a token. */
+export function openUserDrive(deps: DriveDeps, { root, signal }: UserScope) {
   const { log: logger, routes, broadcast } = deps;
-  const signal = user?.signal ?? AbortSignal.abort();
   const network = {
     logger,
     agentProvider: (url: string) => routes.resolveAppProxyAgent(url),
@@ -45,21 +44,20 @@ export function openUserDrive(deps: DriveDeps, user: UserScope | undefined) {
   }
 
   const auth = createCloudDriveAuthService({
-    userId: user?.uid ?? '',
     signal,
-    store: user ? openUserStore(deps.platform, user.root) : deps.store,
+    store: openUserStore(deps.platform, root),
     logger,
     poster: createDriveFormPoster(network),
     onChange: (state) => broadcast(IPC.cloudFiles.authorizeState, state),
   });
-  const copies = new LocalCopies(user?.root ?? deps.dataDir);
+  const copies = new LocalCopies(root);
   const service = createCloudFilesService({
     ...network,
     signal,
     getAccessToken,
     deviceAuth: auth,
     baseUrlProvider: createDriveBaseUrlResolver({ ...network, addresses }),
-    folders: user && foldersIn(join(user.root, 'downloads')),
+    folders: foldersIn(join(root, 'downloads')),
     copies,
     onTransferProgress: (progress) => broadcast(IPC.cloudFiles.transferProgress, progress),
   });

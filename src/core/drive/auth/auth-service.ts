@@ -24,7 +24,6 @@ const DRIVE_POLL_MAX_TRANSPORT_RETRIES = 5;
 const QR_CODE_WAIT_MS = 15_000;
 
 interface CloudDriveAuthDeps {
-  userId: string;
   /** Ends the service when its user leaves. */
   signal?: AbortSignal;
   store: GrantStore;
@@ -41,7 +40,7 @@ export type CloudDriveAuthService = ReturnType<typeof createCloudDriveAuthServic
 /** Obtains and keeps one user's drive grant, which they give by scanning a QR code. */
 export function createCloudDriveAuthService(deps: CloudDriveAuthDeps) {
   const { poster, logger, signal, now = Date.now, sleep = delay } = deps;
-  const stored = createStoredGrant(deps.store, deps.userId, logger);
+  const stored = createStoredGrant(deps.store, logger);
   /** Keeps a sign-out from being overtaken by a save or a read of the grant. */
   const storeAccess = new SerialQueue();
   const readConfig = () => readCloudDriveAuthConfig(deps.env);

@@ -39,8 +39,7 @@ interface CloudFilesServiceOptions extends DriveNetwork, DriveTokenSources, Prog
   /** Must not reject. */
   baseUrlProvider(): Promise<string>;
   authScheme?: string;
-  /** Undefined without a user. */
-  folders?: DriveFolders;
+  folders: DriveFolders;
   copies: LocalCopies;
   /** Cancels all transfers. */
   signal?: AbortSignal;

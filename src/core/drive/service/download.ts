@@ -16,7 +16,6 @@ import type { LocalCopies } from './local-copies.ts';
 import { createProgressEmitter, type ProgressOptions } from './progress.ts';
 
 const DRIVE_DOWNLOAD_BAD_REQUEST = '没有指定要下载的文件';
-const DRIVE_DOWNLOAD_UNAVAILABLE = '暂时无法下载，请登录后重试';
 
 export interface DriveFolders {
   downloads: string;
@@ -29,7 +28,7 @@ export interface DriveFolders {
 const CHANGED_TWICE = '这台电脑上和云空间里各有不同的修改，请先在「我的文件」里打开它并保存回云空间';
 
 interface DownloadDeps extends ProgressOptions {
-  folders?: DriveFolders;
+  folders: DriveFolders;
   downloader: DownloadCloudFile;
   copies: LocalCopies;
   provider: DriveProvider;
@@ -98,11 +97,7 @@ export function createDriveDownload(deps: DownloadDeps) {
     nameInDrive: string | undefined,
   ): Promise<{ destDir: string; name: unknown } | string> {
     const destPath = textOf(input.destPath);
-    if (!destPath) {
-      return folders
-        ? { destDir: join(folders.downloads, ...sanitizeRelativeDir(input.subdir)), name: input.name }
-        : DRIVE_DOWNLOAD_UNAVAILABLE;
-    }
+    if (!destPath) return { destDir: join(folders.downloads, ...sanitizeRelativeDir(input.subdir)), name: input.name };
     const path = resolve(destPath);
     const isFolder = /[\\/]$/.test(destPath) || (await stat(path).catch(() => undefined))?.isDirectory();
     if (!isFolder) return { destDir: dirname(path), name: basename(path) };
@@ -129,7 +124,6 @@ export function createDriveDownload(deps: DownloadDeps) {
   }
 
   async function openNow(id: string, input: DriveDownloadInput, signal: AbortSignal): Promise<DriveDownloadResult> {
-    if (!folders) return refuse(DRIVE_DOWNLOAD_UNAVAILABLE);
     const copy = await copies.opened(id);
     if (copy?.isChanged) {
       copies.touch(copy.path);
@@ -164,7 +158,7 @@ export function createDriveDownload(deps: DownloadDeps) {
   /** Returns a copy for one message, so that no task gets what the agent has changed in another. */
   async function attach(id: string, input: DriveDownloadInput, signal: AbortSignal): Promise<DriveDownloadResult> {
     const opened = await open(id, input, signal);
-    if (!opened.ok || !folders) return opened;
+    if (!opened.ok) return opened;
     // Neither version has all changes, and nobody would notice which one was sent.
     if (opened.changedInDrive) return { ...refuse(CHANGED_TWICE), changedInDrive: true };
     const folder = newFolderIn(folders.attached);
