@@ -30,8 +30,6 @@ interface CloudDriveAuthDeps {
   poster: FormPoster;
   env?: NodeJS.ProcessEnv;
   logger?: DriveLog;
-  now?(): number;
-  sleep?(ms: number): Promise<void>;
   onChange?(state: CloudDriveAuthState): void;
 }
 
@@ -39,7 +37,7 @@ export type CloudDriveAuthService = ReturnType<typeof createCloudDriveAuthServic
 
 /** Obtains and keeps one user's drive grant, which they give by scanning a QR code. */
 export function createCloudDriveAuthService(deps: CloudDriveAuthDeps) {
-  const { poster, logger, signal, now = Date.now, sleep = delay } = deps;
+  const { poster, logger, signal } = deps;
   const stored = createStoredGrant(deps.store, logger);
   /** Keeps a sign-out from being overtaken by a save or a read of the grant. */
   const storeAccess = new SerialQueue();
@@ -84,12 +82,12 @@ export function createCloudDriveAuthService(deps: CloudDriveAuthDeps) {
     if (!loaded || generation !== 0) return;
     record = loaded;
     const { hostname, clientId } = loaded;
-    if (loaded.expiresAt > now()) setAuthorized(loaded);
+    if (loaded.expiresAt > Date.now()) setAuthorized(loaded);
     else setState({ phase: 'expired', configured: true, message: DRIVE_AUTH_EXPIRED, hostname, clientId });
   }
 
   async function run(config: CloudDriveAuthConfig, isCurrent: () => boolean): Promise<void> {
-    const result = await requestDriveDeviceCode(config, poster, now);
+    const result = await requestDriveDeviceCode(config, poster);
     if (!isCurrent()) return;
     if (!result.ok) {
       warn(`申请设备码失败: ${result.error}`);
@@ -121,8 +119,8 @@ export function createCloudDriveAuthService(deps: CloudDriveAuthDeps) {
     isCurrent: () => boolean,
   ): Promise<void> {
     let failures = 0;
-    while (now() < code.expiresAt) {
-      await sleep(code.intervalMs);
+    while (Date.now() < code.expiresAt) {
+      await delay(code.intervalMs);
       if (!isCurrent()) return;
       const outcome = await pollDriveDeviceToken(config, code.deviceCode, poster);
       if (!isCurrent()) return;
@@ -135,11 +133,11 @@ export function createCloudDriveAuthService(deps: CloudDriveAuthDeps) {
           const { accessToken, expiresIn, openId } = outcome;
           const granted = {
             accessToken,
-            expiresAt: now() + expiresIn * 1000,
+            expiresAt: Date.now() + expiresIn * 1000,
             hostname: config.host,
             clientId: config.clientId,
             openId,
-            obtainedAt: now(),
+            obtainedAt: Date.now(),
           };
           record = granted;
           await storeAccess.run(() => stored.save(granted));
@@ -176,9 +174,9 @@ export function createCloudDriveAuthService(deps: CloudDriveAuthDeps) {
     void run(config, isCurrent).finally(() => {
       if (isCurrent()) isRunning = false;
     });
-    const deadline = now() + QR_CODE_WAIT_MS;
+    const deadline = Date.now() + QR_CODE_WAIT_MS;
     const isPreparing = () => isRunning && isCurrent() && state.phase !== 'pending' && state.phase !== 'error';
-    while (isPreparing() && now() < deadline) await sleep(50);
+    while (isPreparing() && Date.now() < deadline) await delay(50);
     return state;
   }
 
@@ -192,7 +190,7 @@ export function createCloudDriveAuthService(deps: CloudDriveAuthDeps) {
       if (generation === before) record ??= loaded;
     }
     if (signal?.aborted) return { ok: false, error: DRIVE_AUTH_REQUIRED };
-    if (record && record.expiresAt > now()) return { ok: true, token: record.accessToken };
+    if (record && record.expiresAt > Date.now()) return { ok: true, token: record.accessToken };
     if (record) {
       // A QR code that is on the screen must stay there.
       if (state.phase !== 'expired' && state.phase !== 'pending')
@@ -212,12 +210,12 @@ export function createCloudDriveAuthService(deps: CloudDriveAuthDeps) {
     /** Unlike `ensureAccessToken`, never starts an authorization. */
     async hasToken(): Promise<boolean> {
       await ready;
-      return record !== undefined && record.expiresAt > now();
+      return record !== undefined && record.expiresAt > Date.now();
     },
 
     async getState(): Promise<CloudDriveAuthState> {
       await ready;
-      const hasExpired = state.phase === 'authorized' && (state.expiresAt ?? 0) <= now();
+      const hasExpired = state.phase === 'authorized' && (state.expiresAt ?? 0) <= Date.now();
       if (hasExpired) setState({ ...state, phase: 'expired', message: DRIVE_AUTH_EXPIRED });
       return state;
     },
@@ -237,14 +235,14 @@ export function createCloudDriveAuthService(deps: CloudDriveAuthDeps) {
     },
 
     async waitForAuthorized(timeoutMs: number): Promise<boolean> {
-      const deadline = now() + Math.max(0, timeoutMs);
+      const deadline = Date.now() + Math.max(0, timeoutMs);
       while (!signal?.aborted) {
         const result = await ensureAccessToken();
         if (result.ok) return true;
         if (result.error !== DRIVE_AUTH_EXPIRED && result.error !== DRIVE_AUTH_REQUIRED) return false;
         void authorize();
-        if (now() >= deadline) return false;
-        await sleep(1000);
+        if (Date.now() >= deadline) return false;
+        await delay(1000);
         // The user has closed the dialog, which must not come back by itself.
         if (state.phase === 'idle' && !isRunning) return false;
       }

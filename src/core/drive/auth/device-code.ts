@@ -52,7 +52,6 @@ function describeFailure(status: number, text: string): { message: string; subEr
 export async function requestDriveDeviceCode(
   { host, clientId }: CloudDriveAuthConfig,
   poster: FormPoster,
-  now: () => number,
 ): Promise<{ ok: true; code: DriveDeviceCode } | { ok: false; error: string; subError?: number }> {
   let response;
   try {
@@ -75,7 +74,7 @@ export async function requestDriveDeviceCode(
     interval === null ? DRIVE_POLL_DEFAULT_INTERVAL_MS : Math.round(interval * 1000),
   );
   // The service does spell it "expire_in" here, and "expires_in" for a token.
-  const expiresAt = now() + ((toFiniteNumber(body.expire_in) ?? 0) * 1000 || DRIVE_DEVICE_CODE_DEFAULT_TTL_MS);
+  const expiresAt = Date.now() + ((toFiniteNumber(body.expire_in) ?? 0) * 1000 || DRIVE_DEVICE_CODE_DEFAULT_TTL_MS);
   const verificationUrl = textOf(body.verification_url) ?? `${host}${DRIVE_AUTH_PATHS.page}`;
   return { ok: true, code: { deviceCode, userCode, verificationUrl, intervalMs, expiresAt } };
 }
@@ -105,9 +104,7 @@ export async function pollDriveDeviceToken(
   return isPending ? { kind: 'pending', scanned: false } : { kind: 'error', ...failure };
 }
 
-export function buildDriveQrPayload(verificationUrl: string, userCode: string, language = 'zh-cn'): string {
-  const url = verificationUrl.trim();
-  const code = userCode.trim();
-  if (!url || !code) return url;
-  return `${url}${url.includes('?') ? '&' : '?'}user_code=${encodeURIComponent(code)}&lang=${encodeURIComponent(language)}`;
+export function buildDriveQrPayload(verificationUrl: string, userCode: string): string {
+  const separator = verificationUrl.includes('?') ? '&' : '?';
+  return `${verificationUrl}${separator}user_code=${encodeURIComponent(userCode)}&lang=zh-cn`;
 }

@@ -14,13 +14,12 @@ const OVERRIDES = ['CLOUD_DRIVE_SERVICE_HOSTNAME', 'ZARN_DRIVE_BASE_URL'];
 interface BaseUrlDeps extends DriveNetwork {
   /** The addresses in the current access zone. */
   addresses(): { configUrl: string; defaultBaseUrl: string };
-  now?(): number;
   fetchText?(url: string): Promise<string>;
 }
 
 /** Returns a function that finds the drive's base URL and never rejects. */
 export function createDriveBaseUrlResolver(deps: BaseUrlDeps): () => Promise<string> {
-  const { logger, now = Date.now } = deps;
+  const { logger } = deps;
   let cached: { configUrl: string; value: string; at: number } | undefined;
   let isLogged = false;
 
@@ -51,10 +50,10 @@ export function createDriveBaseUrlResolver(deps: BaseUrlDeps): () => Promise<str
       if (value) return from(`环境变量（${name}）`, value);
     }
     const { configUrl, defaultBaseUrl } = deps.addresses();
-    if (cached?.configUrl === configUrl && now() - cached.at < CONFIG_TTL_MS) return cached.value;
+    if (cached?.configUrl === configUrl && Date.now() - cached.at < CONFIG_TTL_MS) return cached.value;
     const value = await readRemote(configUrl);
     if (!value) return from('内置默认（远端配置不可用）', defaultBaseUrl);
-    cached = { configUrl, value, at: now() };
+    cached = { configUrl, value, at: Date.now() };
     return from(`远端配置（${configUrl}）`, value);
   };
 }

@@ -29,13 +29,12 @@ interface ProviderDeps {
   transport: DriveTransport;
   tokenProvider: DriveTokenProvider;
   baseUrlProvider(): Promise<string>;
-  authScheme?: string;
 }
 
 export type DriveProvider = ReturnType<typeof createDriveCloudFilesProvider>;
 
 /** Reads folder pages, what the drive knows about a file, and the drive's capacity. */
-export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUrlProvider, authScheme }: ProviderDeps) {
+export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUrlProvider }: ProviderDeps) {
   /** Retries a 401 once with a refreshed token. */
   async function read(
     action: 'list' | 'space',
@@ -45,7 +44,7 @@ export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUr
     const access = await tokenProvider(force ? { force } : undefined);
     if (access.token === null) return { error: access.error };
     try {
-      const headers = { Authorization: formatDriveAuthorization(access.token, authScheme) };
+      const headers = { Authorization: formatDriveAuthorization(access.token) };
       const response = await transport({ url: urlOf(await baseUrlProvider()), headers });
       if (response.status === 401 && !force) return await read(action, urlOf, true);
       if (!isOk(response)) return { error: describeDriveStatusError(response.status, action) };

@@ -40,7 +40,7 @@ export interface DriveResponse {
 
 export const isOk = ({ status }: { status: number }) => status >= 200 && status <= 299;
 
-export const formatDriveAuthorization = (token: string, scheme = 'Bearer') => `${scheme} ${token}`;
+export const formatDriveAuthorization = (token: string) => `Bearer ${token}`;
 
 /** Returns the response whatever its status. Never follows a redirect. */
 export async function sendOnce(

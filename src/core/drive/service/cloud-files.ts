@@ -18,7 +18,6 @@ import type { DriveNetwork } from '../rest/request.ts';
 import {
   createDriveTokenProvider,
   createDriveTransport,
-  type DriveTokenProvider,
   type DriveTokenSources,
 } from '../rest/transport.ts';
 import { entryIdOf, normalizeListOptions } from '../rest/urls.ts';
@@ -38,7 +37,6 @@ const MAX_DOWNLOAD_BYTES = 64 * 1024 ** 3;
 interface CloudFilesServiceOptions extends DriveNetwork, DriveTokenSources, ProgressOptions {
   /** Must not reject. */
   baseUrlProvider(): Promise<string>;
-  authScheme?: string;
   folders: DriveFolders;
   copies: LocalCopies;
   /** Cancels all transfers. */
@@ -51,17 +49,10 @@ const refuse = (error: string) => ({ ok: false as const, error });
 
 /** The single entry to one user's cloud drive. Failures are returned, not thrown. */
 export function createCloudFilesService(options: CloudFilesServiceOptions) {
-  const { logger, baseUrlProvider, authScheme, deviceAuth, copies, agentProvider = async () => undefined } = options;
-  const getToken = createDriveTokenProvider(options);
-  let isSourceLogged = false;
-  const tokenProvider: DriveTokenProvider = (tokenOptions) => {
-    const source = deviceAuth?.isConfigured()
-      ? '设备码授权（CLOUD_DRIVE_CLIENT_ID）'
-      : options.getAccessToken && '登录态 UAT（或未登录）';
-    if (source && !isSourceLogged) logger?.info(`[cloud-files] 云空间 token 来源：${source}`);
-    isSourceLogged = true;
-    return getToken(tokenOptions);
-  };
+  const { logger, baseUrlProvider, deviceAuth, copies, agentProvider = async () => undefined } = options;
+  const source = deviceAuth?.isConfigured() ? '设备码授权（CLOUD_DRIVE_CLIENT_ID）' : '登录态 UAT（或未登录）';
+  logger?.info(`[cloud-files] 云空间 token 来源：${source}`);
+  const tokenProvider = createDriveTokenProvider(options);
   const reading = { ...options, tokenProvider, transport: createDriveTransport(options) };
   const provider = createDriveCloudFilesProvider(reading);
   const uploader = createDriveUploader(options);
@@ -82,7 +73,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       const access = await tokenProvider(force);
       return access.token === null
         ? refuse(access.error)
-        : run({ token: access.token, baseUrl, authScheme, renewToken });
+        : run({ token: access.token, baseUrl, renewToken });
     }
     let result = await attempt();
     if (!result.ok && result.unauthorized) {

@@ -34,7 +34,6 @@ interface DownloadDeps extends ProgressOptions {
   provider: DriveProvider;
   tokenProvider: DriveTokenProvider;
   baseUrlProvider(): Promise<string>;
-  authScheme?: string;
 }
 
 interface Target {
@@ -52,7 +51,7 @@ const whenCancelled = (signal: AbortSignal) =>
 const newFolderIn = (folder: string) => join(folder, randomBytes(8).toString('hex'));
 
 export function createDriveDownload(deps: DownloadDeps) {
-  const { folders, downloader, copies, provider, tokenProvider, baseUrlProvider, authScheme, logger } = deps;
+  const { folders, downloader, copies, provider, tokenProvider, baseUrlProvider, logger } = deps;
   const opening = new Map<string, Promise<DriveDownloadResult>>();
 
   async function fetchFile(
@@ -78,7 +77,7 @@ export function createDriveDownload(deps: DownloadDeps) {
       url,
       destDir,
       fileName,
-      headers: { Authorization: formatDriveAuthorization(access.token, authScheme) },
+      headers: { Authorization: formatDriveAuthorization(access.token) },
       signal,
       expectedBytes: size || undefined,
       onProgress(received, announced) {

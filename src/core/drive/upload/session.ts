@@ -27,9 +27,8 @@ const TAG = '[cloud-drive-upload]';
 export interface DriveAccess {
   token: string;
   baseUrl: string;
-  authScheme?: string;
   /** Returns a token that doesn't expire soon, or null if there is none. */
-  renewToken?(): Promise<string | null>;
+  renewToken(): Promise<string | null>;
 }
 
 export type WriteFailure = DriveFailure & { unauthorized?: true };
@@ -69,7 +68,7 @@ export class WriteSession {
 
   /** For an operation that may take longer than its first token is valid. */
   async renewToken(): Promise<void> {
-    this.#token = (await this.#access.renewToken?.()) ?? this.#token;
+    this.#token = (await this.#access.renewToken()) ?? this.#token;
   }
 
   /** `label` names the step in the log. Throws if something else than the drive has answered. */
@@ -80,7 +79,7 @@ export class WriteSession {
   }
 
   #send({ json, headers, timeoutMs = UPLOAD_CONTROL_TIMEOUT_MS, ...request }: Request): Promise<DriveResponse> {
-    const authorization = formatDriveAuthorization(this.#token, this.#access.authScheme);
+    const authorization = formatDriveAuthorization(this.#token);
     const spec = {
       ...request,
       headers: { Authorization: authorization, ...(json && { 'Content-Type': 'application/json' }), ...headers },
