@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { writeFileAtomic } from '#core/base';
 import type { FolderRules } from '#core/workspaces';
 import type { NamedPath } from '#shared/bridge/files';
+import { twoDigits } from '#shared/lib/format-time';
 
 const RETENTION_MS = 7 * 24 * 3600 * 1000;
 const PASTED_NAME = /^截图-\d{8}-\d{6}-[\da-f]{4}\.png$/;
@@ -20,9 +21,8 @@ export class PastedImages {
 
   async save(png: Buffer): Promise<NamedPath> {
     const now = new Date();
-    const two = (value: number) => String(value).padStart(2, '0');
-    const day = [now.getFullYear(), two(now.getMonth() + 1), two(now.getDate())].join('');
-    const time = [now.getHours(), now.getMinutes(), now.getSeconds()].map(two).join('');
+    const day = [now.getFullYear(), twoDigits(now.getMonth() + 1), twoDigits(now.getDate())].join('');
+    const time = [now.getHours(), now.getMinutes(), now.getSeconds()].map(twoDigits).join('');
     const name = `截图-${day}-${time}-${randomUUID().slice(0, 4)}.png`;
     const path = join(this.dir, name);
     await writeFileAtomic(path, png);

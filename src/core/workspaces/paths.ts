@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { PlatformPath } from 'node:path';
 import { CRON_WORKSPACE_NAME_PREFIX, WORKSPACE_AGENT_ID_PREFIX } from '#shared/files/workspace';
+import { twoDigits } from '#shared/lib/format-time';
 
 /** Compares folder paths by the platform's rules. */
 export class FolderRules {
@@ -74,5 +75,5 @@ export function formatCronWorkspaceName(createdAt: number): string {
 function localTimeParts(time: number): string[] {
   const date = Number.isNaN(new Date(time).getTime()) ? new Date() : new Date(time);
   const parts = [date.getMonth() + 1, date.getDate(), date.getHours(), date.getMinutes(), date.getSeconds()];
-  return [String(date.getFullYear()), ...parts.map((part) => String(part).padStart(2, '0'))];
+  return [String(date.getFullYear()), ...parts.map(twoDigits)];
 }

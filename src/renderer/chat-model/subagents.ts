@@ -1,4 +1,5 @@
 import { type Fields, isFields } from '#shared/lib/fields';
+import { twoDigits } from '#shared/lib/format-time';
 import { parseJson } from '#shared/lib/json';
 import type { DynamicExpertTeamSnapshot } from '#shared/skills/expert-plans';
 import type { ChatRunTool, RunStatus } from './run.ts';
@@ -119,7 +120,7 @@ export function formatDuration(
 ): string | undefined {
   if (!startedAt) return undefined;
   const seconds = Math.max(0, Math.round(((status === 'running' ? now : updatedAt) - startedAt) / 1000));
-  return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m${String(seconds % 60).padStart(2, '0')}s`;
+  return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m${twoDigits(seconds % 60)}s`;
 }
 
 /** Returns the avatars of a planned team by node id. `loaded` has those read from the experts' files. */

@@ -1,6 +1,7 @@
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import { isRiskRemindText } from '#shared/chat/risk';
 import { turnIdsOf } from '#shared/chat/turn-identity';
+import { twoDigits } from '#shared/lib/format-time';
 import { answerText, isErrorTraceBlock, isNonBlank, isWarningTraceBlock, WARNING_SIGN } from './messages.ts';
 import { friendlyErrorByCode, friendlyModelError, friendlyModelWarning } from './model-errors.ts';
 import { isRunActive, pendingApprovals, type ChatRun, type ChatRunTool, type RunStatus } from './run.ts';
@@ -132,18 +133,16 @@ function turnDurationMs(turn: ChatTurn, tools: readonly ChatRunTool[]): number |
 
 export function formatTurnDuration(milliseconds: number): string {
   const seconds = milliseconds > 0 ? Math.max(1, Math.floor(milliseconds / 1000)) : 0;
-  const two = (value: number) => String(value).padStart(2, '0');
   if (seconds < 60) return `${seconds} 秒`;
   const minutes = Math.floor(seconds / 60);
-  if (minutes < 60) return `${minutes} 分 ${two(seconds % 60)} 秒`;
-  return `${Math.floor(minutes / 60)} 小时 ${two(minutes % 60)} 分`;
+  if (minutes < 60) return `${minutes} 分 ${twoDigits(seconds % 60)} 秒`;
+  return `${Math.floor(minutes / 60)} 小时 ${twoDigits(minutes % 60)} 分`;
 }
 
 /** Formats a timestamp as the day (today, yesterday or the date) and the time. */
 export function formatMessageStamp(time: number, now = Date.now()): string {
   const date = new Date(time);
-  const two = (value: number) => String(value).padStart(2, '0');
-  const clock = [date.getHours(), date.getMinutes(), date.getSeconds()].map(two).join(':');
+  const clock = [date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits).join(':');
   const today = new Date(now);
   const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1);
   if (date.toDateString() === today.toDateString()) return `今天 ${clock}`;

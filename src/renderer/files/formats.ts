@@ -1,5 +1,5 @@
 import { formatBytes } from '#shared/lib/format-bytes';
-import { formatTimestamp } from '#shared/lib/format-time';
+import { formatTimestamp, twoDigits } from '#shared/lib/format-time';
 
 export const formatSize = (bytes: number | null) => (bytes === null ? '—' : formatBytes(bytes));
 
@@ -26,5 +26,5 @@ export function formatDateTime(iso: string | null): string {
 
 export function formatRemaining(ms: number): string {
   const seconds = Math.max(0, Math.floor(ms / 1000));
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+  return `${Math.floor(seconds / 60)}:${twoDigits(seconds % 60)}`;
 }

@@ -1,4 +1,5 @@
 import type { FrameworkId, HealthPhase, RuntimeHealth } from '#shared/agent/runtime';
+import { twoDigits } from '#shared/lib/format-time';
 
 function frameworkLabel(framework: FrameworkId | undefined): string {
   return framework === 'cloud' ? '云端服务' : 'PelvoDevu';
@@ -63,5 +64,5 @@ function startupHint(phase: HealthPhase, waitedSeconds: number): string {
 
 function formatElapsed(seconds: number): string {
   if (seconds < 60) return `${seconds} 秒`;
-  return `${Math.floor(seconds / 60)} 分 ${String(seconds % 60).padStart(2, '0')} 秒`;
+  return `${Math.floor(seconds / 60)} 分 ${twoDigits(seconds % 60)} 秒`;
 }

@@ -1,4 +1,4 @@
-import { formatTime } from '../lib/format-time.ts';
+import { formatTime, twoDigits } from '../lib/format-time.ts';
 import type { CronRunStatus } from './cron.ts';
 
 const STATUS_LABELS: Record<CronRunStatus, string> = {
@@ -10,10 +10,6 @@ const STATUS_LABELS: Record<CronRunStatus, string> = {
 
 export function runStatusLabel(status: CronRunStatus): string {
   return STATUS_LABELS[status] ?? STATUS_LABELS.pending;
-}
-
-export function twoDigits(value: number | string): string {
-  return String(value).padStart(2, '0');
 }
 
 export function clockText(hour: number | string, minute: number | string): string {

@@ -1,4 +1,4 @@
-const twoDigits = (value: number) => String(value).padStart(2, '0');
+export const twoDigits = (value: number | string) => String(value).padStart(2, '0');
 
 /** Formats an instant in local time, as in "2026-12-27 16:05". */
 export function formatTime(instant: Date | number): string {

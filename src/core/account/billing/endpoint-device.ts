@@ -1,4 +1,4 @@
-import { formatTimestamp } from '#shared/lib/format-time';
+import { formatTimestamp, twoDigits } from '#shared/lib/format-time';
 
 const DEFAULT_ENDPOINT_PRD_VER = '1.0.0';
 
@@ -44,9 +44,5 @@ export function buildEndpointDevice(
 
 function formatTimezone(minutesAhead: number): string {
   const minutes = Math.abs(minutesAhead);
-  return `GMT${minutesAhead < 0 ? '-' : '+'}${two(Math.floor(minutes / 60))}:${two(minutes % 60)}`;
-}
-
-function two(value: number): string {
-  return String(value).padStart(2, '0');
+  return `GMT${minutesAhead < 0 ? '-' : '+'}${twoDigits(Math.floor(minutes / 60))}:${twoDigits(minutes % 60)}`;
 }

@@ -2,6 +2,7 @@ import type { CronRun, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cr
 import { localTimeZone, zonedDate } from '#shared/cron/cron-expression';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { type Fields, fieldsOf, isFields, textOf } from '#shared/lib/fields';
+import { twoDigits } from '#shared/lib/format-time';
 import { cloudScheduleToTaskSchedule } from './cloud-schedules.ts';
 import { CRON_QUERY_HEADER, type CronQueryRequest } from './queries.ts';
 import { paginate, toProtocolJob, toProtocolRunEntry } from './records.ts';
@@ -105,5 +106,5 @@ function readJobFields(job: Fields): CronTaskPatch {
 
 function dayOf(instant: number): string {
   const { year, month, day } = zonedDate(instant, localTimeZone());
-  return [year, month, day].map((part) => String(part).padStart(2, '0')).join('-');
+  return [year, month, day].map(twoDigits).join('-');
 }

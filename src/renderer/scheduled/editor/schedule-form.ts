@@ -1,7 +1,8 @@
 import { CRON_TASK_PROMPT_MAX_CHARS, type IntervalSchedule, type TaskSchedule } from '#shared/cron/cron';
 import { HOUR_MS, MINUTE_MS, localTimeZone } from '#shared/cron/cron-expression';
 import { ALL_WEEKDAYS, intervalOrCron, isAllWeekdays, readSchedule } from '#shared/cron/read-cron';
-import { clockText, twoDigits } from '#shared/cron/run-texts';
+import { clockText } from '#shared/cron/run-texts';
+import { twoDigits } from '#shared/lib/format-time';
 import {
   INTERVAL_HOURS_MAX,
   INTERVAL_MINUTES_MAX,

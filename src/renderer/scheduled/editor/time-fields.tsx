@@ -1,4 +1,5 @@
-import { clockText, twoDigits } from '#shared/cron/run-texts';
+import { clockText } from '#shared/cron/run-texts';
+import { twoDigits } from '#shared/lib/format-time';
 import { TextField } from '../../ui/text-field.tsx';
 import { WEEKDAY_LABELS } from '../describe-schedule.ts';
 import { FieldSelect } from './field-select.tsx';

@@ -1,6 +1,6 @@
 import type { CronRun } from '#shared/cron/cron';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
-import { twoDigits } from '#shared/cron/run-texts';
+import { twoDigits } from '#shared/lib/format-time';
 
 const CRON_RUN_SUMMARY_MAX_CHARS = 80;
 export const NO_SUMMARY = '暂无摘要';
