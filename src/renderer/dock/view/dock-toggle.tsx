@@ -2,7 +2,10 @@ import { PanelRightClose, PanelRightOpen } from 'lucide-react';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { useDockStore } from '../index.ts';
 
-/** Whether the dock is about to open because the user has pressed `DockToggle`, which disappears with the focus. */
+/**
+ * Whether the user has pressed `DockToggle`, which disappears with the focus. Kept here because the dock's view may still
+ * have to be loaded then.
+ */
 let isOpening = false;
 
 /** Shown while the dock is collapsed. Takes the focus from the dock, which can't keep it. */
