@@ -8,7 +8,7 @@ import { readDockPluginSkillState, setPluginEnabled } from './builtin/plugin-ski
 import { ensureBuiltinSkills } from './builtin/sync.ts';
 import type { SkillsDeps } from './contract.ts';
 import { SkillDepsService } from './deps/deps-service.ts';
-import { missingPythonPackages } from './deps/missing-packages.ts';
+import { installedPythonPackages } from './deps/missing-packages.ts';
 import { spawnRunner } from './deps/runner.ts';
 import { SkillVenv } from './deps/venv.ts';
 import { ExpertCatalog } from './experts/catalog-cache.ts';
@@ -116,7 +116,7 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
       ...deps,
       user,
       whileUnused,
-      missingPackages: async (folder) => missingPythonPackages(folder, await sitePackages(user().root)),
+      pythonPackages: async () => installedPythonPackages(await sitePackages(user().root)),
       downloader: downloader('技能安装包'),
       onInstalled: (slug) => installDependencies(slug, 'user'),
     }),

@@ -6,7 +6,7 @@ import { createPlatform } from '#shell';
 import { ensureBuiltinSkills } from '../builtin/sync.ts';
 import { createUserFolder, writeFiles } from '../testing/user-folder.ts';
 import { type SkillDepsDeps, SkillDepsService } from './deps-service.ts';
-import { missingPythonPackages } from './missing-packages.ts';
+import { installedPythonPackages, missingPythonPackages } from './missing-packages.ts';
 import { ensureNodeDeps } from './node-deps.ts';
 import { spawnRunner } from './runner.ts';
 import { buildUnionRequirements, parseRequirements } from './scan.ts';
@@ -223,9 +223,9 @@ test('the packages that a skill asks for and its Python lacks are named', async 
     'venv/pyyaml-6.0.2.dist-info/METADATA': '',
     'site/httpx-0.28.dist-info/METADATA': '',
   });
-  const sites = ['venv', 'site', 'none'].map((name) => join(dir, name));
-  expect(await missingPythonPackages(join(dir, 'skill'), sites)).toEqual(['pandas']);
-  expect(await missingPythonPackages(dir, sites)).toEqual([]);
+  const installed = await installedPythonPackages(['venv', 'site', 'none'].map((name) => join(dir, name)));
+  expect(await missingPythonPackages(join(dir, 'skill'), installed)).toEqual(['pandas']);
+  expect(await missingPythonPackages(dir, installed)).toEqual([]);
 });
 
 test('the union keeps the first line of each package', () => {

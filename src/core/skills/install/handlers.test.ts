@@ -18,7 +18,7 @@ test('a denial blocks a market install, while an unavailable check or agent does
     authorize: async () => ({ decision }),
     listAgentSkills: () => Promise.reject(new Error('down')),
     connectorOfSkill: () => undefined,
-    missingPackages: async () => [],
+    pythonPackages: async () => new Set(),
     onInstalled: () => {},
     log: { ...folder.log, writeAudit: ({ result }) => void audits.push(result) },
   });

@@ -186,6 +186,7 @@ test('a listed skill gets its owner and folder name even if the agent gives only
   const { userRoot, skillsDir } = createUserFolder();
   writeFiles(skillsDir, {
     'web/SKILL.md': skillText('网页'),
+    'web/requirements.txt': 'httpx\npandas',
     'mine/SKILL.md': skillText('mine'),
     'gh/SKILL.md': skillText('gh'),
     'fake/SKILL.md': skillText('drive'),
@@ -202,7 +203,7 @@ test('a listed skill gets its owner and folder name even if the agent gives only
   }));
   const inspection = {
     connectorOfSkill: (folder: string) => (folder === join(skillsDir, 'gh') ? 'github' : undefined),
-    missingPackages: async (folder: string) => (folder === join(skillsDir, 'web') ? ['pandas'] : []),
+    pythonPackages: async () => new Set(['httpx']),
   };
   const drive = { ...skills[0]!, id: 'drive', name: 'drive', source: 'builtin' as const };
   const listed = [...skills, { ...drive, slug: 'fake' }, drive];

@@ -6,6 +6,7 @@ import { ZarnError } from '#shared/lib/errors';
 import { isFields, textsOf } from '#shared/lib/fields';
 import type { SkillRecord } from '#shared/skills/skills';
 import { removeSkillsState } from '../builtin/skills-state.ts';
+import { missingPythonPackages } from '../deps/missing-packages.ts';
 import {
   SKILL_FILE,
   type SkillLog,
@@ -95,12 +96,11 @@ export async function setSkillEnabled(userRoot: string, id: string, enabled: boo
   await writeSwitch(userRoot, id, enabled);
 }
 
-/** What the folder of a skill tells. */
 export interface FolderInspection {
-  /** Returns the id of the connector that brought the skill. */
+  /** Returns the id of the connector that brought the skill in this folder. */
   connectorOfSkill(folder: string): string | undefined;
-  /** Returns the packages that the skill needs and that aren't installed. */
-  missingPackages(folder: string): Promise<string[]>;
+  /** Returns the names of the installed Python packages. */
+  pythonPackages(): Promise<ReadonlySet<string>>;
 }
 
 /**
@@ -111,7 +111,7 @@ export async function addFolderDetails(
   userRoot: string,
   skills: SkillRecord[],
   builtinSlugs: ReadonlySet<string>,
-  { connectorOfSkill, missingPackages }: FolderInspection,
+  { connectorOfSkill, pythonPackages }: FolderInspection,
 ): Promise<SkillRecord[]> {
   const installed = await scanInstalledSkills(userRoot);
   const folders = new Map(installed.map((skill) => [skill.slug, skill]));
@@ -121,6 +121,7 @@ export async function addFolderDetails(
       if (!folders.has(name)) folders.set(name, skill);
     }
   }
+  const installedPackages = await pythonPackages();
   const details = skills.map(async (skill): Promise<SkillRecord> => {
     const folder = folders.get(skill.slug ?? skill.id);
     if (!folder) return skill;
@@ -129,7 +130,7 @@ export async function addFolderDetails(
     const source = skill.source === 'local' || isNamesake ? (folder.origin?.source ?? 'local') : skill.source;
     const dir = skillDir(userRoot, folder.slug);
     const connectorId = source === 'local' ? connectorOfSkill(dir) : undefined;
-    const packages = builtinSlugs.has(folder.slug) ? [] : await missingPackages(dir);
+    const packages = builtinSlugs.has(folder.slug) ? [] : await missingPythonPackages(dir, installedPackages);
     return {
       ...skill,
       ...(folder.slug !== skill.name && { slug: folder.slug }),
