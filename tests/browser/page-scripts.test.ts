@@ -7,7 +7,7 @@ import {
   buildResolveRefScript,
   buildSetControlValueScript,
 } from '../../src/core/tools/browser/page-scripts.ts';
-import type { BrowserSnapshot } from '../../src/core/tools/browser/page/snapshot.ts';
+import type { BrowserSnapshot } from '../../src/core/tools/browser/page/snapshot/snapshot.ts';
 import { launchPlainBrowser } from './plain-browser.ts';
 
 let browser: Browser;

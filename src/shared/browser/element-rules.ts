@@ -9,12 +9,15 @@ interface NameRules {
 
 export type ElementRules = ReturnType<typeof createElementRules>;
 
+/** Returns an expression whose value in a page is an object with these functions. */
+export function sourceOf(functions: object): string {
+  const members = Object.entries(functions).map(([name, each]) => `${name}: ${String(each)}`);
+  return `{ ${members.join()} }`;
+}
+
 /** Returns an expression whose value in a page is the `ElementRules`. */
 export function elementRulesSource(): string {
-  const names = Object.entries({ cssEscapeIdent, isGeneratedId, isUnstableClass }).map(
-    ([name, rule]) => `${name}: ${String(rule)}`,
-  );
-  return `(${String(createElementRules)})({ ${names.join()} })`;
+  return `(${String(createElementRules)})(${sourceOf({ cssEscapeIdent, isGeneratedId, isUnstableClass })})`;
 }
 
 /** How the snapshot and the picker name an element. An instance is valid only until the document changes. */

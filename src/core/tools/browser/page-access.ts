@@ -3,8 +3,8 @@ import { delay, withTimeout } from '#shared/lib/async';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
 import type { GuestPage } from '#shell';
 import { type PageScript, buildBrowserSnapshotScript, buildTextScript } from './page-scripts.ts';
-import type { Point } from './page/sight.ts';
-import type { BrowserSnapshot } from './page/snapshot.ts';
+import type { Point } from './page/page-tree.ts';
+import type { BrowserSnapshot } from './page/snapshot/snapshot.ts';
 
 const TIMEOUT_ACT_MS = 10_000;
 const TIMEOUT_SCREENSHOT_MS = 15_000;

@@ -14,8 +14,8 @@ import {
   buildScrollScript,
   buildSetControlValueScript,
 } from './page-scripts.ts';
-import type { Point } from './page/sight.ts';
-import type { BrowserSnapshot } from './page/snapshot.ts';
+import type { Point } from './page/page-tree.ts';
+import type { BrowserSnapshot } from './page/snapshot/snapshot.ts';
 
 const TIMEOUT_NAVIGATE_MS = 30_000;
 /** How long a page that can be used already may go on loading. */

@@ -1,5 +1,5 @@
 // The functions passed to `call` run in web pages, so each may use only its arguments and its own body.
-import { elementRulesSource } from '#shared/browser/element-rules';
+import { elementRulesSource, sourceOf } from '#shared/browser/element-rules';
 import {
   inspectTarget,
   isMoving,
@@ -9,8 +9,10 @@ import {
   resolveRef,
   setControlValue,
 } from './page/controls.ts';
-import { type Point, type Sight, createSight } from './page/sight.ts';
-import { type BrowserSnapshot, snapshotMain } from './page/snapshot.ts';
+import { type Point, createPageTree } from './page/page-tree.ts';
+import { type Sight, createSight } from './page/sight.ts';
+import { SELECTORS } from './page/snapshot/page-tools.ts';
+import { type BrowserSnapshot, SNAPSHOT_STEPS, snapshotMain } from './page/snapshot/snapshot.ts';
 
 const SNAPSHOT_MAX_ELEMENTS = 200;
 const SNAPSHOT_LIMIT = 1000;
@@ -24,14 +26,13 @@ export interface ElementAtPoint extends ReturnType<Sight['placeOf']> {
 /** Script text, typed with the value that it has in the page. */
 export type PageScript<T> = string & { value?: T };
 
+const sightSource = () => `(${String(createSight)})((${String(createPageTree)})())`;
 /** Stands for an argument that is created in the page. */
 const SIGHT = createSight as unknown as Sight;
 
 /** Values are written as JSON, so none can change the script. */
 function call<A extends unknown[], T>(main: (...args: A) => T, ...args: A): PageScript<T> {
-  const sources = args.map((arg) =>
-    arg === SIGHT ? `(${String(createSight)})()` : (JSON.stringify(arg) ?? 'undefined'),
-  );
+  const sources = args.map((arg) => (arg === SIGHT ? sightSource() : (JSON.stringify(arg) ?? 'undefined')));
   return `(${String(main)})(${sources.join()})`;
 }
 
@@ -51,7 +52,8 @@ export const buildTextScript = (selector: string | undefined, maxChars: number) 
 
 export function buildBrowserSnapshotScript(max = SNAPSHOT_MAX_ELEMENTS): PageScript<BrowserSnapshot> {
   const limit = Math.floor(Math.min(Math.max(max, 1), SNAPSHOT_LIMIT));
-  return `(${String(snapshotMain)})(${limit}, ${elementRulesSource()}, (${String(createSight)})())`;
+  const tools = `{ rules: ${elementRulesSource()}, sight: ${sightSource()}, selectors: ${JSON.stringify(SELECTORS)} }`;
+  return `(${String(snapshotMain)})(${limit}, ${tools}, ${sourceOf(SNAPSHOT_STEPS)})`;
 }
 
 function elementAtPoint(at: Point & { ref: string }, sight: Sight): ElementAtPoint | null {

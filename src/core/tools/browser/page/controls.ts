@@ -1,5 +1,6 @@
 // These functions run in web pages, so each may use only its arguments and its own body.
-import type { Point, Sight } from './sight.ts';
+import type { Point } from './page-tree.ts';
+import type { Sight } from './sight.ts';
 
 type RefWindow = Window & { __zarnRefs?: Map<string, Element> };
 

@@ -1,67 +1,17 @@
+import type { PageTree, Point } from './page-tree.ts';
+
 export type Sight = ReturnType<typeof createSight>;
 
-export interface Point {
-  x: number;
-  y: number;
-}
-
 /**
- * Finds the elements of a page as a user sees them: also in frames and shadow trees, and under whatever covers them.
- * Coordinates are those of the outermost frame. It runs in web pages, so it may use only its own body.
+ * Adds how a user sees and reaches the elements of a page, which may draw its own fields and cover elements with others.
+ * It runs in web pages, so it may use only its argument and its own body.
  */
-export function createSight() {
+export function createSight(tree: PageTree) {
+  const { parentOf, contains, originOf, topmostAt } = tree;
   /** Pages often draw these fields themselves, and keep the real ones transparent or without a size. */
   const DRAWN_FIELDS = 'input:is([type=checkbox], [type=radio], [type=file]), [role=combobox], [role=switch]';
   const CONTROLS =
     'a[href], button, input, select, textarea, summary, [role=button], [role^=menuitem], [role=treeitem]';
-
-  /** Returns null for a frame of another site. */
-  const documentIn = (element: Element): Document | null =>
-    element.matches('iframe, frame') ? (element as HTMLIFrameElement).contentDocument : null;
-
-  /** The element around this one on the screen. */
-  function parentOf(element: Element): Element | null {
-    const around = element.assignedSlot ?? element.parentElement;
-    if (around) return around;
-    const root = element.getRootNode();
-    return 'host' in root ? (root as ShadowRoot).host : (element.ownerDocument.defaultView?.frameElement ?? null);
-  }
-
-  function contains(outer: Element | null | undefined, inner: Element): boolean {
-    for (let at: Element | null = inner; outer && at; at = parentOf(at)) if (at === outer) return true;
-    return false;
-  }
-
-  function* elementsOf(root: Document | ShadowRoot): Generator<Element> {
-    for (const element of root.querySelectorAll('*')) {
-      yield element;
-      if (element.shadowRoot) yield* elementsOf(element.shadowRoot);
-      const inner = documentIn(element);
-      if (inner && element.checkVisibility()) yield* elementsOf(inner);
-    }
-  }
-
-  function originOf({ defaultView }: Document): Point {
-    const origin = { x: 0, y: 0 };
-    let frame = defaultView?.frameElement;
-    while (frame) {
-      const { left, top } = frame.getBoundingClientRect();
-      origin.x += left + frame.clientLeft;
-      origin.y += top + frame.clientTop;
-      frame = frame.ownerDocument.defaultView?.frameElement;
-    }
-    return origin;
-  }
-
-  function placeOf(element: Element) {
-    const origin = originOf(element.ownerDocument);
-    const { left, top, width, height } = element.getBoundingClientRect();
-    const [x, y] = [left + origin.x, top + origin.y];
-    return {
-      rect: { x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) },
-      inViewport: y < innerHeight && y + height > 0 && x < innerWidth && x + width > 0,
-    };
-  }
 
   function isTiny(element: Element): boolean {
     const { width, height } = element.getBoundingClientRect();
@@ -85,31 +35,6 @@ export function createSight() {
     const field = element.matches('label') ? (element as HTMLLabelElement).control : beside;
     const isToggle = field?.matches('input:is([type=checkbox], [type=radio])') && !field.checkVisibility();
     return isToggle ? (field as HTMLInputElement) : undefined;
-  }
-
-  /** The innermost element with the focus, or the frame of another site that contains it. */
-  function focused(): Element | null {
-    let found = document.activeElement;
-    for (;;) {
-      const inner: Element | null | undefined = found && (found.shadowRoot ?? documentIn(found))?.activeElement;
-      if (!inner) return found;
-      found = inner;
-    }
-  }
-
-  function topmostAt({ x, y }: Point): Element | null {
-    let found: Element | null = null;
-    let origin = { x: 0, y: 0 };
-    let root: Document | ShadowRoot | null = document;
-    while (root) {
-      const inner = root.elementFromPoint(x - origin.x, y - origin.y);
-      if (!inner || inner === found) break;
-      found = inner;
-      const page = documentIn(found);
-      if (page) origin = originOf(page);
-      root = found.shadowRoot ?? page;
-    }
-    return found;
   }
 
   /** A list's choice is often drawn over its field. A dialog in the same part of the page would be larger than that part. */
@@ -163,46 +88,5 @@ export function createSight() {
     return second ?? { blocker };
   }
 
-  /** Looks in the page and its frames. " >>> " leads into a shadow tree or a frame. */
-  function find(selector: string, page = document): Element | null {
-    let found: Element | null = null;
-    let root: Document | ShadowRoot | null = page;
-    for (const step of selector.split(' >>> ')) {
-      found = root?.querySelector(step) ?? null;
-      root = found && (found.shadowRoot ?? documentIn(found));
-    }
-    if (found) return found;
-    for (const frame of page.querySelectorAll('iframe, frame')) {
-      const inner = documentIn(frame);
-      const element = inner && find(selector, inner);
-      if (element) return element;
-    }
-    return null;
-  }
-
-  /** The rendered text, with that of the frames in it. An SVG element has none, but may contain text. */
-  function textOf(element: Element): string {
-    const texts = [(element as HTMLElement).innerText ?? element.textContent];
-    for (const frame of element.querySelectorAll('iframe, frame')) {
-      const body = frame.checkVisibility() && documentIn(frame)?.body;
-      if (body) texts.push(textOf(body));
-    }
-    return texts.join('\n');
-  }
-
-  return {
-    DRAWN_FIELDS,
-    documentIn,
-    parentOf,
-    contains,
-    elements: () => elementsOf(document),
-    placeOf,
-    faceOf,
-    toggleShownBy,
-    focused,
-    topmostAt,
-    reach,
-    find,
-    textOf,
-  };
+  return { ...tree, DRAWN_FIELDS, faceOf, toggleShownBy, reach };
 }

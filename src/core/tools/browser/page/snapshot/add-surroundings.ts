@@ -1,0 +1,78 @@
+import type { SnapshotEntry } from './describe-elements.ts';
+import type { Found } from './find-elements.ts';
+import type { PageTools } from './page-tools.ts';
+
+/**
+ * Fields without a label and elements of which there are several, as in rows, are told apart by the text near them. It
+ * runs in web pages, so it may use only its arguments and its own body.
+ */
+export function addSurroundings(
+  entries: SnapshotEntry[],
+  refs: Map<string, Element>,
+  { signs }: Found,
+  { rules, sight, selectors }: PageTools,
+): void {
+  const { CONTROLS, TEXT_FIELDS } = selectors;
+
+  function textBefore(element: Element): string {
+    const walker = element.ownerDocument.createTreeWalker(element.getRootNode(), NodeFilter.SHOW_TEXT);
+    walker.currentNode = element;
+    while (walker.previousNode()) {
+      const text = rules.collapse(walker.currentNode.textContent);
+      const parent = walker.currentNode.parentElement;
+      if (text && parent?.checkVisibility() && !parent.matches('option')) return text;
+    }
+    return '';
+  }
+
+  /** Returns the text of the row or card that an element belongs to, given how many of its kind each part contains. */
+  function textAround(element: Element, counts: Map<Element, number>): string {
+    let part = element;
+    const textOf = () => rules.collapse((part as HTMLElement).innerText ?? part.textContent);
+    const isAlone = (at: Element | null) => at && counts.get(at) === 1 && !at.matches('body, html');
+    // The only one of its kind has no others that would show where its row ends.
+    const isOnly = Math.max(...counts.values()) === 1;
+    while (isAlone(sight.parentOf(part)) && !(isOnly && textOf())) part = sight.parentOf(part)!;
+    // Icons side by side have no text between them, but are in the same row.
+    for (let at: Element | null = part; at && !at.matches('body, html') && !textOf(); at = sight.parentOf(at))
+      part = at;
+    return textOf();
+  }
+
+  /** In older pages, the text of a tick box or radio button just follows it. */
+  function textAfter(element: Element): string {
+    let next = element.nextSibling;
+    while (next && !rules.collapse(next.textContent)) next = next.nextSibling;
+    return (next as Element | null)?.matches?.(CONTROLS) ? '' : rules.collapse(next?.textContent);
+  }
+
+  /** `alike` is the number of entries with the same role and name. */
+  function isClear(entry: SnapshotEntry, element: Element, alike: number): boolean {
+    if (signs.get(element) === 'cell' || entry.role === 'gridcell' || entry.container) return true;
+    if (!element.matches(TEXT_FIELDS)) return alike === 1 && Boolean(entry.name);
+    // Some lists are named by their choice.
+    const isNamed = element.matches('[aria-label], [aria-labelledby]') && entry.name !== entry.text;
+    return isNamed || Boolean((element as HTMLInputElement).labels?.length);
+  }
+
+  const kinds = new Map<string, SnapshotEntry[]>();
+  for (const entry of entries) {
+    const kind = [entry.role ?? entry.tag, entry.name].join();
+    kinds.set(kind, [...(kinds.get(kind) ?? []), entry]);
+  }
+  for (const kind of kinds.values()) {
+    const counts = new Map<Element, number>();
+    for (const { ref } of kind) {
+      let at: Element | null = refs.get(ref)!;
+      for (; at; at = sight.parentOf(at)) counts.set(at, (counts.get(at) ?? 0) + 1);
+    }
+    for (const entry of kind) {
+      const element = refs.get(entry.ref)!;
+      if (isClear(entry, element, kind.length)) continue;
+      const near = element.matches(TEXT_FIELDS)
+        ? textBefore(element)
+        : textAround(element, counts) || (entry.checked === undefined ? '' : textAfter(element));
+      entry.near = (near !== entry.name && near.slice(0, 30)) || undefined;
+    }
+  }
+}

@@ -1,0 +1,113 @@
+import type { Found } from './find-elements.ts';
+import type { Looks } from './looks.ts';
+import type { PageTools } from './page-tools.ts';
+
+export interface SnapshotEntry {
+  ref: string;
+  tag: string;
+  rect: { x: number; y: number; width: number; height: number };
+  inViewport: boolean;
+  selector: string;
+  role?: string;
+  name?: string;
+  text?: string;
+  value?: string;
+  disabled?: true;
+  checked?: boolean;
+  /** Of an option, a tab or a page number. */
+  selected?: boolean;
+  /** Of a menu, a list or a section. */
+  expanded?: boolean;
+  /** What a list shows as its choice, where `value` is a code or empty. */
+  shown?: string;
+  /** In the viewport, but under something else. */
+  covered?: true;
+  /** Only holds other listed elements. */
+  container?: true;
+  /** Text around the element, if its name alone doesn't tell what it belongs to. */
+  near?: string;
+  /** What the picture of a button without a name is called in the page, such as "icon-delete". */
+  icon?: string;
+  focused?: true;
+}
+
+/** Returns a function that describes an element. It runs in web pages, so it may use only its arguments and its own body. */
+export function createDescriber(
+  { signs, headings, boxes, around }: Found,
+  { rules, sight, selectors }: PageTools,
+  looks: Looks,
+) {
+  const { NATIVE_CONTROLS, CONTROLS, TEXT_FIELDS } = selectors;
+  const focused = sight.focused();
+
+  const flagOf = (element: Element, name: string) => {
+    const value = element.getAttribute(name);
+    return value === null ? undefined : value !== 'false';
+  };
+
+  /** What a field shows, if that isn't its value. */
+  function shownBy(element: Element, value: string): string | undefined {
+    if (element.matches('select')) {
+      const chosen = [...(element as HTMLSelectElement).selectedOptions];
+      return chosen.map((option) => rules.collapse(option.textContent)).join('、');
+    }
+    if (!element.matches('[role=combobox]') || value) {
+      return element.getAttribute('aria-valuetext') ?? element.getAttribute('aria-valuenow') ?? undefined;
+    }
+    let box: Element | null = element;
+    const hasOtherFields = (around: Element) =>
+      [...around.querySelectorAll(NATIVE_CONTROLS)].some((field) => !element.contains(field));
+    for (let level = 0; level < 3 && box && !rules.collapse(box.textContent); level += 1) {
+      box = box.parentElement;
+      if (box && hasOtherFields(box)) return undefined;
+    }
+    return rules.collapse(box?.textContent).slice(0, 100);
+  }
+
+  /** Says which icon a button without a text shows. Only the names of its classes or of its file tell that. */
+  function iconOf(element: Element): string {
+    const parts = [element, ...element.querySelectorAll('*')];
+    const picture = parts.find((part) => part.matches('img[src]:not([src^="data:"]), use'));
+    const source = ['src', 'href', 'xlink:href'].map((name) => picture?.getAttribute(name)).find(Boolean);
+    const classes = parts.findLast((part) => part.classList.length > 0)?.getAttribute('class');
+    return rules.collapse(source?.split(/[/#]/).at(-1) || classes).slice(0, 40);
+  }
+
+  return (element: Element, ref: string): SnapshotEntry => {
+    const tag = rules.tagOf(element);
+    const isScripted = signs.get(element) === 'cursor';
+    const owner = headings.get(element) ?? element;
+    const field = element as HTMLInputElement;
+    const value = element.matches('input, textarea, select') && !rules.isPassword(element) ? field.value : '';
+    const toggle = element.matches('input:is([type=checkbox], [type=radio])') ? field : sight.toggleShownBy(element);
+    const isField = toggle === field || element.matches(TEXT_FIELDS);
+    const options = tag === 'select' && [...(element as HTMLSelectElement).options];
+    const content = options ? options.map((option) => option.textContent).join(' ') : rules.contentOf(element);
+    const text = element.matches('input, textarea') ? value : rules.collapse(content).slice(0, 100);
+    const place = sight.placeOf(element);
+    // A day of a calendar has its date there.
+    const title = isScripted && element.getAttribute('title');
+    const name = title || rules.accessibleNameOf(element, isField ? '' : text);
+    const isButton = !isField && !toggle && (isScripted || element.matches(CONTROLS));
+    return {
+      ref,
+      tag,
+      ...place,
+      selector: rules.selectorOf(element),
+      role: rules.roleOf(toggle ?? owner),
+      name,
+      icon: (isButton && !name && iconOf(element)) || undefined,
+      focused: element === focused || undefined,
+      text: (tag !== 'input' && text) || undefined,
+      value: value || undefined,
+      disabled: element.matches(':disabled') || flagOf(owner, 'aria-disabled') || undefined,
+      checked: flagOf(owner, 'aria-checked') ?? toggle?.checked ?? flagOf(owner, 'aria-pressed'),
+      selected: flagOf(owner, 'aria-selected') ?? flagOf(owner, 'aria-current'),
+      expanded: tag === 'summary' ? (element.parentElement as HTMLDetailsElement).open : flagOf(owner, 'aria-expanded'),
+      shown: shownBy(element, value) || undefined,
+      container:
+        (around.has(element) && !isScripted && (boxes.has(element) || !element.matches(CONTROLS))) || undefined,
+      covered: (place.inViewport && !looks.isReachable(element)) || undefined,
+    };
+  };
+}
