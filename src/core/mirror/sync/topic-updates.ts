@@ -87,7 +87,7 @@ export class TopicUpdates {
   /** The updates of one topic are applied in order. Never rejects. */
   async onSyncTopicUpdate(update: SyncTopicUpdate): Promise<void> {
     if (update.uid?.trim() && update.uid.trim() !== this.#deps.uid) return;
-    await this.#queue.run(update.conv_id, () => this.#attempt(update, () => this.#apply(update)));
+    await this.#queue.run(update.conv_id, () => this.#attempt(update.conv_id, () => this.#apply(update)));
   }
 
   /** Call when the connection is back: cards may have been answered on another device meanwhile. Never rejects. */
@@ -100,7 +100,7 @@ export class TopicUpdates {
       if (match?.mode === 'local') await this.#applyAnswers(match.conversation.id, turn!);
     };
     const waiting = reports.listWaitingTurns().map(({ convId, syncInteractionId }) => {
-      const step = () => this.#attempt({ conv_id: convId }, () => apply(convId, syncInteractionId));
+      const step = () => this.#attempt(convId, () => apply(convId, syncInteractionId));
       return this.#queue.run(convId, step);
     });
     await Promise.all(waiting);
@@ -108,7 +108,7 @@ export class TopicUpdates {
 
   /** Call it at each connection, for what other devices did while this computer was off. Never rejects. */
   async applyMissedChanges(): Promise<void> {
-    const changes = await this.#attempt({ conv_id: '*' }, () => this.#missed.readTopics());
+    const changes = await this.#attempt('*', () => this.#missed.readTopics());
     await Promise.all((changes ?? []).map((change) => this.#applyMissed(change)));
     await this.noteOpened(this.#openedId);
   }
@@ -116,24 +116,22 @@ export class TopicUpdates {
   /** Call it when the user opens a conversation. Never rejects. */
   async noteOpened(conversationId: string): Promise<void> {
     this.#openedId = conversationId;
-    const change = await this.#attempt({ conv_id: conversationId }, () =>
-      this.#missed.readDeletedTurns(conversationId),
-    );
+    const change = await this.#attempt(conversationId, () => this.#missed.readDeletedTurns(conversationId));
     if (change) await this.#applyMissed(change);
   }
 
   #applyMissed({ conversation, update }: MissedChange): Promise<void> {
     const match: RemoteConvMatch = { mode: 'local', conversation };
-    return this.#queue.run(update.conv_id, () => this.#attempt(update, () => this.#apply(update, match)));
+    return this.#queue.run(update.conv_id, () => this.#attempt(update.conv_id, () => this.#apply(update, match)));
   }
 
   /** A step that fails doesn't keep the others from being applied. */
-  async #attempt<T>({ conv_id }: Pick<SyncTopicUpdate, 'conv_id'>, step: () => Promise<T>): Promise<T | undefined> {
+  async #attempt<T>(convId: string, step: () => Promise<T>): Promise<T | undefined> {
     const { log, signal } = this.#deps;
     try {
       return signal.aborted ? undefined : await step();
     } catch (error) {
-      if (!signal.aborted) log.warn(`[sync-topic-update] 应用失败 conv_id=${conv_id}: ${formatError(error)}`);
+      if (!signal.aborted) log.warn(`[sync-topic-update] 应用失败 conv_id=${convId}: ${formatError(error)}`);
       return undefined;
     }
   }
@@ -159,7 +157,7 @@ export class TopicUpdates {
         ];
     let changes: Changes;
     for (const step of steps) {
-      const change = await this.#attempt(update, step);
+      const change = await this.#attempt(convId, step);
       if (change) changes = { ...changes, ...change };
     }
     if (changes && !signal.aborted) push({ convId, conversationId: match.conversation.id, ...changes });
@@ -274,7 +272,7 @@ export class TopicUpdates {
     const syncedAt = Date.now();
     // The agent's history knows a turn only by its run id.
     const runIds = deletedInteractionIds.flatMap((id) => reports.runIdOf(conversation.id, id) ?? []);
-    const questions = await this.#attempt(update, async () => {
+    const questions = await this.#attempt(convId, async () => {
       const cloud = await reports.queryAllConversations({ convId, sandboxType: 'local' });
       const history = await agent.chat.getMessages(conversation.id, 0, { strict: true });
       const earlier = tombstones.deletionsOf(convId)?.deletedInteractionIds ?? [];
