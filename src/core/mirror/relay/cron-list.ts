@@ -17,12 +17,10 @@ export class CronListCache {
   readonly #log: Log;
   /** Undefined until a refresh has succeeded. */
   list: Fields | undefined;
-  #fallbackTimer: NodeJS.Timeout | undefined;
-  #debounceTimer: NodeJS.Timeout | undefined;
-  #firstTimer: NodeJS.Timeout | undefined;
+  /** The next refresh. Undefined while stopped. */
+  #next: NodeJS.Timeout | undefined;
   #lastRefreshAt = 0;
   #isRefreshing = false;
-  #isDirty = false;
 
   constructor(responder: CronQueryResponder, log: Log) {
     this.#responder = responder;
@@ -30,29 +28,31 @@ export class CronListCache {
   }
 
   startRefreshing(): void {
-    this.stopRefreshing();
-    this.#fallbackTimer = setInterval(() => void this.#refresh('fallback'), CRON_LIST_FALLBACK_MS);
-    this.#firstTimer = setTimeout(() => void this.#refresh('first'), CRON_LIST_FIRST_DELAY_MS);
+    this.#refreshAfter(CRON_LIST_FIRST_DELAY_MS, 'first');
   }
 
   /** Keeps the list. */
   stopRefreshing(): void {
-    clearInterval(this.#fallbackTimer);
-    clearTimeout(this.#debounceTimer);
-    clearTimeout(this.#firstTimer);
-    this.#isDirty = false;
+    clearTimeout(this.#next);
+    this.#next = undefined;
   }
 
   notifyChanged(): void {
-    clearTimeout(this.#debounceTimer);
+    // The next start reads the list anyway.
+    if (!this.#next) return;
     const waitMs = Math.max(CRON_LIST_DEBOUNCE_MS, CRON_LIST_MIN_INTERVAL_MS - (Date.now() - this.#lastRefreshAt));
-    this.#debounceTimer = setTimeout(() => void this.#refresh('event'), waitMs);
+    this.#refreshAfter(waitMs, 'event');
+  }
+
+  #refreshAfter(waitMs: number, reason: string): void {
+    clearTimeout(this.#next);
+    this.#next = setTimeout(() => void this.#refresh(reason), waitMs);
   }
 
   async #refresh(reason: string): Promise<void> {
-    this.#isDirty = this.#isRefreshing;
-    if (this.#isRefreshing) return;
+    if (this.#isRefreshing) return this.notifyChanged();
     this.#isRefreshing = true;
+    const current = this.#next;
     const startedAt = Date.now();
     const answer = await measureAsync('cron.snapshot', reason, () => this.#responder(LIST_QUERY)).catch(() => {});
     if (answer?.status && isFields(answer.ans)) this.list = answer.ans;
@@ -63,7 +63,7 @@ export class CronListCache {
     if (answer && elapsedMs >= SLOW_REFRESH_MS) {
       this.#log.warn(`[cloud-relay] cronList 快照刷新耗时 ${elapsedMs}ms（reason=${reason}）`);
     }
-    if (this.#isDirty) this.notifyChanged();
-    this.#isDirty = false;
+    // Otherwise it was stopped, or a change has already set the next refresh.
+    if (this.#next === current) this.#refreshAfter(CRON_LIST_FALLBACK_MS, 'fallback');
   }
 }
