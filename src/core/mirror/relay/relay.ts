@@ -63,7 +63,7 @@ export class CloudWsRelay {
   /** The session ids of the prompts that the channel hasn't finished, by task id. */
   readonly #runningTasks = new BoundedMap<string | undefined>(MAX_TASKS);
   /** The last card or end of each turn until the cloud has read it. The phone would wait for it forever. */
-  readonly #undelivered = new BoundedMap<RelayFrame>(MAX_TASKS);
+  readonly #undelivered = new BoundedMap<object>(MAX_TASKS);
   /** Undefined while stopped. */
   #config: RelayStartConfig | undefined;
   #workspaces: RelayWorkspace[] = [];
@@ -95,8 +95,8 @@ export class CloudWsRelay {
       listWorkspaces: () => this.#listWorkspaces(),
       conversationOfTask: (taskId) => this.#taskConversations.get(taskId),
       emitMirror: (signal) => this.#emitMobileDesktopMirror(signal),
-      forwardToCloud: (value) => this.#forwardToCloud({ text: '', value }),
-      deliverToCloud: (taskId, value) => this.#deliverToCloud(taskId, { text: '', value }),
+      forwardToCloud: (value) => this.#forwardToCloud(value),
+      deliverToCloud: (taskId, value) => this.#deliverToCloud(taskId, value),
       stopTurn: (taskId, notice) => this.#stopTurn(taskId, notice),
       forwardToPlugin: (text) => this.#local.forwardToPlugin(text),
       forwardToPelvo: (frame) => this.#forwardToPelvo(frame),
@@ -136,8 +136,8 @@ export class CloudWsRelay {
   endTurnsOfEarlierRun(): void {
     if (!this.#config) return;
     const { mobileStore } = this.#deps;
-    for (const [taskId, value] of mobileStore.listUndelivered())
-      if (!this.#undelivered.has(taskId)) this.#deliverToCloud(taskId, { text: '', value });
+    for (const [taskId, frame] of mobileStore.listUndelivered())
+      if (!this.#undelivered.has(taskId)) this.#deliverToCloud(taskId, frame);
     const running = new Set(Array.from(this.#runningTasks.keys(), originTaskIdFromMobileHitlTaskId));
     for (const { sessionId, taskId } of mobileStore.listUnfinished())
       if (!running.has(originTaskIdFromMobileHitlTaskId(taskId)))
@@ -189,8 +189,8 @@ export class CloudWsRelay {
     this.#deps.onDisconnected();
   }
 
-  #ownFrame(msgType: 'init' | 'heartbeat'): RelayFrame {
-    return { text: '', value: { msgType, agentId: this.#deps.localAuth.agentId, timestamp: Date.now() } };
+  #ownFrame(msgType: 'init' | 'heartbeat'): object {
+    return { msgType, agentId: this.#deps.localAuth.agentId, timestamp: Date.now() };
   }
 
   #sendHeartbeat(): void {
@@ -218,7 +218,8 @@ export class CloudWsRelay {
     );
   }
 
-  #cloudSend({ text, value }: RelayFrame): boolean {
+  /** What isn't JSON has no value, and its text is sent as it is. */
+  #cloudSend(value: unknown, text = ''): boolean {
     if (this.#link.state !== 'open') return false;
     const frame = isFields(value) ? this.#decorate(value) : value;
     return this.#write('上行', frame === undefined ? text : JSON.stringify(frame), frame);
@@ -236,19 +237,19 @@ export class CloudWsRelay {
     }
   }
 
-  #forwardToCloud(frame: RelayFrame): void {
+  #forwardToCloud(value: unknown, text?: string): void {
     const { log } = this.#deps;
     if (this.#link.state === 'down') return log.warn('[cloud-relay] 云端未连接，丢弃 pelvo 消息');
-    const kind = /(?:^|_)(init|heartbeat)$/.exec(firstText(fieldsOf(frame.value).msgType) ?? '')?.[1];
+    const kind = /(?:^|_)(init|heartbeat)$/.exec(firstText(fieldsOf(value).msgType) ?? '')?.[1];
     if (kind) return log.info(`[cloud-relay] 过滤渠道上行的 ${kind} 帧（init/heartbeat 由应用层统一发送）`);
-    this.#cloudSend(frame);
+    this.#cloudSend(value, text);
   }
 
-  #deliverToCloud(taskId: string, frame: RelayFrame): void {
+  #deliverToCloud(taskId: string, frame: object): void {
     const { mobileStore } = this.#deps;
     this.#undelivered.set(taskId, frame);
     // The application may end before the connection is back. A card is worthless then, but the phone waits for the end.
-    if (isEnd(frame)) mobileStore.keepUndelivered(taskId, fieldsOf(frame.value));
+    if (isEnd(frame)) mobileStore.keepUndelivered(taskId, fieldsOf(frame));
     if (!this.#cloudSend(frame)) return;
     this.#link.confirmDelivery(() => {
       if (this.#undelivered.get(taskId) !== frame) return;
@@ -263,18 +264,17 @@ export class CloudWsRelay {
     this.#write('上行-plugin', text, isTooDeep(value) ? undefined : value);
   }
 
-  #handleChannelFrame(frame: RelayFrame): void {
-    if (isTooDeep(frame.value)) return this.#deps.log.warn('[cloud-relay] 渠道上行帧嵌套过深，已丢弃');
-    const fields = fieldsOf(frame.value);
+  #handleChannelFrame({ text, value }: RelayFrame): void {
+    if (isTooDeep(value)) return this.#deps.log.warn('[cloud-relay] 渠道上行帧嵌套过深，已丢弃');
+    const fields = fieldsOf(value);
     const result = resultOfAgentResponse(fields);
     this.#recordMobileResponse(fields, result);
     const signals = extractOutboundAgentMirror(fields, result);
     for (const signal of signals) this.#emitMobileDesktopMirror(signal);
     const awaited = signals.find((signal) => signal.kind === 'assistant-done' || 'questions' in signal);
     if (awaited?.kind === 'assistant-done') this.#closeRecord(awaited);
-    if (!awaited) return this.#forwardToCloud(frame);
-    const isCard = 'questions' in awaited;
-    this.#deliverToCloud(awaited.taskId, isCard ? { text: '', value: withCardsShownElsewhere(fields) } : frame);
+    if (!awaited) return this.#forwardToCloud(value, text);
+    this.#deliverToCloud(awaited.taskId, 'questions' in awaited ? withCardsShownElsewhere(fields) : fields);
   }
 
   /** The frame that ends a turn may have no text, or the id of an answered card. */
@@ -344,8 +344,8 @@ export class CloudWsRelay {
   /** `error` is for the desktop, and `notice` for the phone. */
   #endTurn(taskId: string, sessionId: string | undefined, error: string, notice?: string): void {
     const { localAuth } = this.#deps;
-    const value = buildChannelOfflineFinalFrame({ agentId: localAuth.agentId, sessionId, taskId }, notice);
-    this.#deliverToCloud(taskId, { text: '', value });
+    const frame = buildChannelOfflineFinalFrame({ agentId: localAuth.agentId, sessionId, taskId }, notice);
+    this.#deliverToCloud(taskId, frame);
     if (sessionId) this.#deps.mobileStore.recordResponse(sessionId, taskId, '', true, true);
     const convId = this.#taskConversations.get(taskId);
     if (convId) this.#emitMobileDesktopMirror({ kind: 'assistant-done', convId, taskId, error });
@@ -369,8 +369,8 @@ export class CloudWsRelay {
   }
 }
 
-function isEnd({ value }: RelayFrame): boolean {
-  const fields = fieldsOf(value);
+function isEnd(frame: object): boolean {
+  const fields = fieldsOf(frame);
   return extractOutboundAgentMirror(fields, resultOfAgentResponse(fields)).some(
     ({ kind }) => kind === 'assistant-done',
   );
