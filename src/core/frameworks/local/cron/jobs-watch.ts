@@ -1,4 +1,4 @@
-import { type FSWatcher, watch } from 'node:fs';
+import { watch } from 'node:fs';
 import { basename, dirname } from 'node:path';
 
 const DEBOUNCE_MS = 300;
@@ -10,16 +10,15 @@ const DEBOUNCE_MS = 300;
 export function watchCronJobs(file: string, onChange: () => void): () => void {
   const name = basename(file);
   let timer: NodeJS.Timeout | undefined;
-  let watcher: FSWatcher | undefined;
-  const stop = () => {
-    clearTimeout(timer);
-    watcher?.close();
-  };
-  watcher = watch(dirname(file), (_event, changed) => {
+  const watcher = watch(dirname(file), (_event, changed) => {
     if (changed !== null && changed !== name) return;
     clearTimeout(timer);
     timer = setTimeout(onChange, DEBOUNCE_MS);
   });
+  const stop = () => {
+    clearTimeout(timer);
+    watcher.close();
+  };
   watcher.on('error', stop);
   return stop;
 }
