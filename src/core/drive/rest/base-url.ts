@@ -2,7 +2,7 @@ import type { Agent } from 'node:http';
 import { DRIVE_CONFIG_KEY } from '#shared/drive/protocol';
 import { errorMessage } from '#shared/lib/errors';
 import { textOf } from '#shared/lib/fields';
-import { normalizeDriveHostname } from './hostname.ts';
+import { normalizeDriveHostname, trimBaseUrl } from './hostname.ts';
 import { bodyFields } from './replies.ts';
 import { type DriveNetwork, isOk, sendOnce, withSystemProxy } from './request.ts';
 
@@ -17,7 +17,7 @@ interface BaseUrlDeps extends DriveNetwork {
   fetchText?(url: string): Promise<string>;
 }
 
-/** Returns a function that finds the drive's base URL and never rejects. */
+/** Returns a function that finds the drive's base URL, without a slash at its end. It never rejects. */
 export function createDriveBaseUrlResolver(deps: BaseUrlDeps): () => Promise<string> {
   const { logger } = deps;
   let cached: { configUrl: string; value: string; at: number } | undefined;
@@ -52,7 +52,7 @@ export function createDriveBaseUrlResolver(deps: BaseUrlDeps): () => Promise<str
     const { configUrl, defaultBaseUrl } = deps.addresses();
     if (cached?.configUrl === configUrl && Date.now() - cached.at < CONFIG_TTL_MS) return cached.value;
     const value = await readRemote(configUrl);
-    if (!value) return from('内置默认（远端配置不可用）', defaultBaseUrl);
+    if (!value) return from('内置默认（远端配置不可用）', trimBaseUrl(defaultBaseUrl));
     cached = { configUrl, value, at: Date.now() };
     return from(`远端配置（${configUrl}）`, value);
   };

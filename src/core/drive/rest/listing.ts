@@ -8,7 +8,6 @@ import {
 import { DRIVE_SPACE_PATH } from '#shared/drive/protocol';
 import { DRIVE_NETWORK_ERROR } from '#shared/drive/texts';
 import { ZarnError } from '#shared/lib/errors';
-import { trimBaseUrl } from './hostname.ts';
 import { sortCloudEntries } from './names.ts';
 import {
   DRIVE_PARSE_ERROR,
@@ -84,7 +83,7 @@ export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUr
     },
 
     async space(): Promise<CloudSpaceUsage> {
-      const reply = await read('space', (base) => `${trimBaseUrl(base)}${DRIVE_SPACE_PATH}`);
+      const reply = await read('space', (base) => `${base}${DRIVE_SPACE_PATH}`);
       return 'body' in reply ? parseDriveSpace(reply.body) : spaceFailure(reply.error);
     },
   };

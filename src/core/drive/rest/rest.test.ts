@@ -6,7 +6,7 @@ import { hasSpaceFullCode, parseDriveEditedTime } from './replies.ts';
 import { buildDriveListUrl, entryIdOf, normalizeListOptions } from './urls.ts';
 
 test("a search word can't leave its literal", () => {
-  const url = new URL(buildDriveListUrl('https://d/', ' ', undefined, { keyword: "a\\' or '&x" }));
+  const url = new URL(buildDriveListUrl('https://d', ' ', undefined, { keyword: "a\\' or '&x" }));
   expect(url.searchParams.get('queryParam')).toBe(
     "recycled=false and parentFolder='root' and fileName contains 'a\\\\\\' or \\'&x'",
   );

@@ -1,7 +1,6 @@
 import { CLOUD_FILES_ROOT_ID, type CloudListOptions, DRIVE_LIST_PAGE_SIZE } from '#shared/drive/files';
 import { DRIVE_FILES_PATH } from '#shared/drive/protocol';
 import { fieldsOf, textOf } from '#shared/lib/fields';
-import { trimBaseUrl } from './hostname.ts';
 
 const LIST_KEYWORD_MAX = 100;
 const LIST_MIME_MAX = 20;
@@ -17,11 +16,11 @@ function encodeQueryLiteral(text: string): string {
 
 const quoted = (text: string) => `'${encodeQueryLiteral(text)}'`;
 
-export const buildDriveCreateFolderUrl = (base: string) => `${trimBaseUrl(base)}${DRIVE_FILES_PATH}`;
+export const buildDriveCreateFolderUrl = (base: string) => `${base}${DRIVE_FILES_PATH}`;
 
 function childrenUrl(base: string, folderId: string): string {
   const folder = quoted(folderId.trim() || CLOUD_FILES_ROOT_ID);
-  return `${trimBaseUrl(base)}${DRIVE_FILES_PATH}?queryParam=recycled=false%20and%20parentFolder=${folder}`;
+  return `${base}${DRIVE_FILES_PATH}?queryParam=recycled=false%20and%20parentFolder=${folder}`;
 }
 
 export function buildDriveListUrl(
@@ -59,7 +58,7 @@ export function entryIdOf(id: unknown): string | undefined {
 
 /** For deletion and renaming. The id must have passed `entryIdOf`. */
 export function buildDriveEntryUrl(base: string, id: string): string {
-  return `${trimBaseUrl(base)}${DRIVE_FILES_PATH}/${encode(id.trim())}`;
+  return `${base}${DRIVE_FILES_PATH}/${encode(id.trim())}`;
 }
 
 export const buildDriveFileUrl = (base: string, id: string) =>

@@ -35,7 +35,7 @@ const MISSING_ID = '缺少文件 id';
 const MAX_DOWNLOAD_BYTES = 64 * 1024 ** 3;
 
 interface CloudFilesServiceOptions extends DriveNetwork, DriveTokenSources, ProgressOptions {
-  /** Must not reject. */
+  /** Returns the URL without a slash at its end. Must not reject. */
   baseUrlProvider(): Promise<string>;
   folders: DriveFolders;
   copies: LocalCopies;

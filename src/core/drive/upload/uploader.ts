@@ -3,7 +3,6 @@ import { stat } from 'node:fs/promises';
 import { DRIVE_UPLOAD_PATH, type DriveUploadRequest, driveContentRange } from '#shared/drive/protocol';
 import { errorMessage } from '#shared/lib/errors';
 import { textOf } from '#shared/lib/fields';
-import { trimBaseUrl } from '../rest/hostname.ts';
 import { DRIVE_PARSE_ERROR, bodyFields, parseDriveFileName, parseDriveUploadUrl } from '../rest/replies.ts';
 import { type DriveNetwork, type DriveResponse, isOk } from '../rest/request.ts';
 import { chooseFreeName, createFolder, ensureDir, moveEntry, removeEntry, renameEntry } from './entries.ts';
@@ -99,7 +98,7 @@ async function sendFile(
   const json: DriveUploadRequest = { fileName, parentFolder: [folderId], size, ...(overwrite && { overwrite }) };
   const opened = await session.send('新建上传会话', {
     method: 'POST',
-    url: `${trimBaseUrl(session.baseUrl)}${DRIVE_UPLOAD_PATH}`,
+    url: `${session.baseUrl}${DRIVE_UPLOAD_PATH}`,
     json,
   });
   if (!isOk(opened)) return fail(opened, '新建上传会话');
