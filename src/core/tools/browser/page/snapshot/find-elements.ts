@@ -2,12 +2,15 @@
 import type { Looks } from './looks.ts';
 import type { PageTools } from './page-tools.ts';
 
-/**
- * What tells that an element is worth listing: its tag or role; the cursor, if only the page's script makes it clickable;
- * that it is a cell of a table; or that it is a text in a pop-up, since those of an older system's list show by nothing
- * that they can be clicked.
- */
-type Sign = 'tag' | 'cursor' | 'cell' | 'popup';
+/** What tells that a user can read or use an element. */
+type Sign =
+  /** Its tag or an attribute. */
+  | 'tag'
+  /** Only the cursor, if the page's script makes it clickable. Also given to the heading of a submenu or branch. */
+  | 'cursor'
+  | 'cell'
+  /** Only its place in a pop-up, as with the entries of an older system's list. */
+  | 'popup';
 
 export interface Found {
   /** By element, in the order of the page. */
