@@ -3,7 +3,7 @@ export {
   type CronJobMeta,
   type CronJobMetaStore,
   NEW_JOB_META,
-  compactMeta,
+  amendJobMeta,
   openCronJobMeta,
 } from './job-meta.ts';
 export {

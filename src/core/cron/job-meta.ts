@@ -63,6 +63,13 @@ export function compactMeta(meta: CronJobMeta): CronJobMeta {
   return Object.fromEntries(Object.entries(meta).filter(([, value]) => value)) as unknown as CronJobMeta;
 }
 
+/** Changes these fields of a job's meta. */
+export function amendJobMeta(store: CronJobMetaStore, jobId: string, changes: Partial<CronJobMeta>): void {
+  store.note((metas) =>
+    new Map(metas).set(jobId, compactMeta({ ...(metas.get(jobId) ?? NEW_JOB_META), ...changes })),
+  );
+}
+
 function normalizeCronJobMeta(stored: unknown): CronJobMeta | undefined {
   if (!isFields(stored)) return undefined;
   return compactMeta({

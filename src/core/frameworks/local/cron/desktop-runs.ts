@@ -7,6 +7,7 @@ import {
   DesktopCronScheduler,
   type GatewayCronJobRow,
   NEW_JOB_META,
+  amendJobMeta,
   claimDesktopCronJob,
   resolveCronTaskPrompt,
   resolveDesktopCronExpr,
@@ -204,7 +205,7 @@ export class DesktopRuns {
       last && (await isUsable(last)) && (await this.#stillExists(last))
         ? last
         : (await sessions.create({ title, devuMode }, job.id)).id;
-    meta.note((metas) => new Map(metas).set(job.id, { ...(metas.get(job.id) ?? NEW_JOB_META), sidebarSessionId }));
+    amendJobMeta(meta, job.id, { sidebarSessionId });
     return sidebarSessionId;
   }
 

@@ -7,7 +7,7 @@ import {
   type CronSessionBindingStore,
   type CronSessionTranscriptStore,
   NEW_JOB_META,
-  compactMeta,
+  amendJobMeta,
   mapRunStatus,
 } from '#core/cron';
 import type { FileBlock } from '#shared/chat/chat';
@@ -260,9 +260,7 @@ export class ScheduledRuns {
     const { workspaceId } = known;
     if (workspaceId) bindings.note((workspaces) => new Map(workspaces).set(sessionId, workspaceId));
     if (known.sidebarSessionId !== sessionId) {
-      meta.note((metas) =>
-        new Map(metas).set(jobId, compactMeta({ ...(metas.get(jobId) ?? NEW_JOB_META), sidebarSessionId: sessionId })),
-      );
+      amendJobMeta(meta, jobId, { sidebarSessionId: sessionId });
       onRelinked();
     }
     return known;

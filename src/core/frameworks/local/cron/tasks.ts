@@ -7,7 +7,7 @@ import {
   type CronSessionBindingStore,
   type GatewayCronJobRow,
   NEW_JOB_META,
-  compactMeta,
+  amendJobMeta,
   cronJobListFingerprint,
   gatewayRowCorrections,
   isUserCronJob,
@@ -309,7 +309,7 @@ export class ScheduledTasks {
   async #folderOf(row: GatewayCronJobRow, meta: CronJobMeta): Promise<JobFolder | undefined> {
     const recovered = meta.lostWorkspaceId && (await this.#projectFolder(meta.lostWorkspaceId));
     if (recovered) {
-      this.#amend(row.id, { workspaceId: recovered.workspace_id, lostWorkspaceId: undefined });
+      amendJobMeta(this.#deps.meta, row.id, { workspaceId: recovered.workspace_id, lostWorkspaceId: undefined });
       return recovered;
     }
     const known = row.workspace_id;
@@ -324,11 +324,11 @@ export class ScheduledTasks {
     if (folder && isLost) {
       // The task's own folder is created again in its place. A project may come back with its drive.
       const mayReturn = folder.workspace_id !== known;
-      if (mayReturn) this.#amend(row.id, { lostWorkspaceId: known });
+      if (mayReturn) amendJobMeta(this.#deps.meta, row.id, { lostWorkspaceId: known });
       this.#deps.onNotice({ kind: 'folder-lost', taskName: row.name ?? '', folder: folder.project_dir, mayReturn });
     }
     const workspaceId = folder?.workspace_id ?? known;
-    if (workspaceId && workspaceId !== meta.workspaceId) this.#amend(row.id, { workspaceId });
+    if (workspaceId && workspaceId !== meta.workspaceId) amendJobMeta(this.#deps.meta, row.id, { workspaceId });
     return folder;
   }
 
@@ -368,7 +368,7 @@ export class ScheduledTasks {
 
   async #record(row: GatewayCronJobRow, changes: Partial<CronJobMeta>): Promise<CronTask> {
     await this.#deps.meta.open();
-    this.#amend(row.id, changes);
+    amendJobMeta(this.#deps.meta, row.id, changes);
     this.#remember([row]);
     // The task exists already. What can't be stored now is stored later.
     await this.#deps.meta.flush().catch(() => undefined);
@@ -381,12 +381,6 @@ export class ScheduledTasks {
       editRecords((metas) => {
         for (const row of rows) metas.set(row.id, reconcileCronMetaFromGateway(row, metas.get(row.id)));
       }),
-    );
-  }
-
-  #amend(id: string, changes: Partial<CronJobMeta>): void {
-    this.#deps.meta.note((metas) =>
-      new Map(metas).set(id, compactMeta({ ...(metas.get(id) ?? NEW_JOB_META), ...changes })),
     );
   }
 }
