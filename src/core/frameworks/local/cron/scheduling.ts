@@ -32,6 +32,7 @@ import { type CronBilling, DesktopRuns, type DesktopRunsDeps } from './desktop-r
 import { FileCronJobRpc } from './file-rpc.ts';
 import { buildCronFollowupContextForSession } from './followup.ts';
 import { type CreateCronRpc, GatewayLink } from './gateway-link.ts';
+import type { CronWorkspaces } from './job-folders.ts';
 import { watchCronJobs } from './jobs-watch.ts';
 import { applyCronFireTimestamps, isOrphanCronSourceRow, readCronJobsFile } from './listing.ts';
 import { OpenRuns, RUN_LEAD_MS } from './open-runs.ts';
@@ -45,7 +46,7 @@ import {
 } from './removal.ts';
 import { ScheduledRuns, type ScheduledRunsDeps } from './runs.ts';
 import { TaskApprovals } from './task-approvals.ts';
-import { type CronWorkspaces, ScheduledTasks } from './tasks.ts';
+import { ScheduledTasks } from './tasks.ts';
 
 /** What scheduled tasks need from the rest of the core. */
 export interface SchedulingEnvironment {

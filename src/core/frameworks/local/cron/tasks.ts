@@ -1,10 +1,8 @@
-import { type Log, editRecords, formatError } from '#core/base';
+import { editRecords, formatError } from '#core/base';
 import {
   type CronJobMeta,
-  type CronJobMetaStore,
   type CronJobPatch,
   type CronJobRpc,
-  type CronSessionBindingStore,
   type GatewayCronJobRow,
   NEW_JOB_META,
   amendJobMeta,
@@ -13,7 +11,6 @@ import {
   isUserCronJob,
   mapGatewayCronJob,
   reconcileCronMetaFromGateway,
-  secondsToMs,
   toCronJobCreateParams,
   toCronJobPatch,
 } from '#core/cron';
@@ -23,39 +20,20 @@ import type {
   CronTask,
   CronTaskInput,
   CronTaskPatch,
-  TaskNotice,
   TaskSchedule,
 } from '#shared/cron/cron';
 import { isOver, oncePastError } from '#shared/cron/write-cron';
-import type { Workspace } from '#shared/files/workspace';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { FrameworkError } from '../../errors.ts';
+import { JobFolders, type JobFoldersDeps } from './job-folders.ts';
 import { type OpenRuns, RUN_LEAD_MS } from './open-runs.ts';
 import { APPROVED_PROFILE, type TaskApprovals } from './task-approvals.ts';
 
-/** Manages the working folders of scheduled tasks. */
-export interface CronWorkspaces {
-  ensureCronWorkspace(createdAt: number): Promise<Workspace>;
-  /** Removes the folder of a task that couldn't be created, if it is empty. */
-  releaseCronWorkspace(workspaceId: string): Promise<void>;
-  /** Returns undefined for a folder that belongs to a single task, and for one that is gone. */
-  findProject(workspaceId: string): Promise<Workspace | undefined>;
-  pathExists(workspaceId: string): Promise<boolean>;
-  resolveProjectDir(workspaceId: string): Promise<string | undefined>;
-}
-
-export interface ScheduledTasksDeps {
+export interface ScheduledTasksDeps extends JobFoldersDeps {
   rpc(): Promise<CronJobRpc>;
-  meta: CronJobMetaStore;
-  bindings: CronSessionBindingStore;
-  workspaces: CronWorkspaces;
   sessions: { isDeleted(conversationId: string): boolean };
-  /** Aborted when the user's session ends. After that, `workspaces` belongs to the next user. */
-  signal: AbortSignal;
-  log: Log;
   onChange(): void;
-  onNotice(notice: TaskNotice): void;
   /** While it is on, jobs stay parked. */
   desktopCronScheduler?: boolean;
   /** Runs a job where there is no gateway to do so. */
@@ -94,6 +72,7 @@ function isDueSoon(schedule: TaskSchedule | undefined): boolean {
 /** The user's scheduled tasks: gateway jobs combined with their desktop-side meta. */
 export class ScheduledTasks {
   readonly #deps: ScheduledTasksDeps;
+  readonly #folders: JobFolders;
   readonly #reconcileQueue = new SerialQueue();
   /** The reconciliation that has yet to begin, and will see all that has changed until then. */
   #nextReconciliation: Promise<void> | undefined;
@@ -103,6 +82,7 @@ export class ScheduledTasks {
 
   constructor(deps: ScheduledTasksDeps) {
     this.#deps = deps;
+    this.#folders = new JobFolders(deps);
   }
 
   /** Newest first. */
@@ -119,7 +99,7 @@ export class ScheduledTasks {
     toCronJobCreateParams(input);
     const rpc = await this.#deps.rpc();
     // Create the folder first, because the job may be due immediately.
-    const folder = await this.#ensureFolder(Date.now());
+    const folder = await this.#folders.create(Date.now());
     let created: GatewayCronJobRow;
     try {
       const request = () =>
@@ -129,7 +109,7 @@ export class ScheduledTasks {
         );
       created = await (isDueSoon(input.schedule) ? this.#deps.openRuns.start(request) : request());
     } catch (error) {
-      if (folder) await this.#releaseFolder(folder.workspace_id);
+      if (folder) await this.#folders.release(folder.workspace_id);
       throw error;
     }
     // A gateway may accept a folder only for a job that exists. Without one, the task is still usable.
@@ -212,7 +192,7 @@ export class ScheduledTasks {
 
   /** Returns the job with a usable folder, if it can have one. */
   async bindCronJobWorkspace(row: GatewayCronJobRow): Promise<GatewayCronJobRow> {
-    const folder = await this.#folderOf(row, (await this.#deps.meta.read()).get(row.id) ?? NEW_JOB_META);
+    const folder = await this.#folders.change(row);
     if (folder) await this.patchJobs(new Set([row.id]), { ...folder });
     return { ...row, ...folder };
   }
@@ -264,11 +244,6 @@ export class ScheduledTasks {
     });
   }
 
-  get #workspaces(): CronWorkspaces {
-    this.#deps.signal.throwIfAborted();
-    return this.#deps.workspaces;
-  }
-
   async #readRows(rpc: CronJobRpc): Promise<GatewayCronJobRow[]> {
     const rows = (await rpc.list()).filter(isUserCronJob);
     await this.#deps.meta.open();
@@ -283,7 +258,7 @@ export class ScheduledTasks {
   async #correct(rpc: CronJobRpc, row: GatewayCronJobRow, isApproved: boolean): Promise<void> {
     const meta = this.#deps.meta.state.get(row.id) ?? NEW_JOB_META;
     const corrections = this.#deps.desktopCronScheduler ? {} : gatewayRowCorrections(row, meta);
-    const patch: CronJobPatch = { ...expiryOf(row), ...corrections, ...(await this.#folderOf(row, meta)) };
+    const patch: CronJobPatch = { ...expiryOf(row), ...corrections, ...(await this.#folders.change(row)) };
     // It waits until the user has switched it on.
     if (!isApproved && row.enabled !== false) {
       patch.enabled = false;
@@ -303,61 +278,6 @@ export class ScheduledTasks {
     } catch (error) {
       this.#deps.log.warn(`[cron] 还原/规范化任务失败 id=${row.id}: ${errorMessage(error)}`);
     }
-  }
-
-  /** Returns another folder for the job, or undefined if it stays where it is. */
-  async #folderOf(row: GatewayCronJobRow, meta: CronJobMeta): Promise<JobFolder | undefined> {
-    const recovered = meta.lostWorkspaceId && (await this.#projectFolder(meta.lostWorkspaceId));
-    if (recovered) {
-      amendJobMeta(this.#deps.meta, row.id, { workspaceId: recovered.workspace_id, lostWorkspaceId: undefined });
-      return recovered;
-    }
-    const known = row.workspace_id;
-    const isBound = known && row.project_dir;
-    // A folder that can't be checked now, as on a network drive that doesn't answer, may be there again later.
-    const isUsable = isBound && (await this.#workspaces.pathExists(known).catch(() => true));
-    // A workspace that the user has removed is no longer registered, and they know about it.
-    const isLost = isBound && !isUsable && (await this.#workspaces.resolveProjectDir(known).catch(() => undefined));
-    const folder = isUsable
-      ? undefined
-      : ((await this.#projectOf(row)) ?? (await this.#ensureFolder(secondsToMs(row.created_at) ?? Date.now())));
-    if (folder && isLost) {
-      // The task's own folder is created again in its place. A project may come back with its drive.
-      const mayReturn = folder.workspace_id !== known;
-      if (mayReturn) amendJobMeta(this.#deps.meta, row.id, { lostWorkspaceId: known });
-      this.#deps.onNotice({ kind: 'folder-lost', taskName: row.name ?? '', folder: folder.project_dir, mayReturn });
-    }
-    const workspaceId = folder?.workspace_id ?? known;
-    if (workspaceId && workspaceId !== meta.workspaceId) amendJobMeta(this.#deps.meta, row.id, { workspaceId });
-    return folder;
-  }
-
-  /** A task that the agent has created in a project's conversation works with the project's files. */
-  async #projectOf(row: GatewayCronJobRow): Promise<JobFolder | undefined> {
-    const conversationId = this.#deps.approvals.conversationOf(row);
-    const workspaceId = conversationId && (await this.#deps.bindings.open()).get(conversationId);
-    return workspaceId ? this.#projectFolder(workspaceId) : undefined;
-  }
-
-  async #projectFolder(workspaceId: string): Promise<JobFolder | undefined> {
-    const project = await this.#workspaces.findProject(workspaceId).catch(() => undefined);
-    return project && { workspace_id: project.id, project_dir: project.hostPath };
-  }
-
-  async #ensureFolder(createdAt: number): Promise<JobFolder | undefined> {
-    try {
-      const { id, hostPath } = await this.#workspaces.ensureCronWorkspace(createdAt);
-      return { workspace_id: id, project_dir: hostPath };
-    } catch (error) {
-      this.#deps.log.warn(`[cron] 定时任务的文件夹不可用: ${formatError(error)}`);
-      return undefined;
-    }
-  }
-
-  async #releaseFolder(workspaceId: string): Promise<void> {
-    const metas = await this.#deps.meta.read();
-    if ([...metas.values()].some((meta) => meta.workspaceId === workspaceId)) return;
-    await this.#workspaces.releaseCronWorkspace(workspaceId);
   }
 
   async #requireJob(rpc: CronJobRpc, id: string): Promise<GatewayCronJobRow> {
@@ -383,9 +303,4 @@ export class ScheduledTasks {
       }),
     );
   }
-}
-
-interface JobFolder {
-  workspace_id: string;
-  project_dir: string;
 }
