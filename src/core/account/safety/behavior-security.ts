@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { Log } from '#core/base';
+import { BoundedMap } from '#shared/lib/bounded-map';
 import { type BehaviorEvent, behaviorLogTag, parseBehaviorEvent } from './behavior-event.ts';
 import type { RiskVerdict } from './run-moderation.ts';
 
@@ -23,8 +24,7 @@ export interface BehaviorSecurityDeps {
 export class BehaviorSecurityService {
   readonly #deps: BehaviorSecurityDeps;
   readonly #stop = new AbortController();
-  /** Cached replies, oldest first. */
-  readonly #replies = new Map<string, { fingerprint: string; reply: Promise<BehaviorReply> }>();
+  readonly #replies = new BoundedMap<{ fingerprint: string; reply: Promise<BehaviorReply> }>(MAX_CACHED_REPLIES);
   #inFlight = 0;
 
   constructor(deps: BehaviorSecurityDeps) {
@@ -46,7 +46,6 @@ export class BehaviorSecurityService {
     const request = this.#request(event);
     const reply = event.mode === 'report' ? Promise.resolve<BehaviorReply>({ decision: 'accepted' }) : request;
     this.#replies.set(key, { fingerprint, reply });
-    if (this.#replies.size > MAX_CACHED_REPLIES) this.#replies.delete(this.#replies.keys().next().value!);
     return reply;
   }
 

@@ -1,8 +1,8 @@
 import type { ConversationReportSink } from '#core/reports';
 import type { TurnRegister } from '#core/turns';
 import type { EventOf } from '#shared/chat/events';
+import { BoundedMap } from '#shared/lib/bounded-map';
 import { originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
-import { BoundedMap } from '../bounded-map.ts';
 import { mobileMirrorToChatStreamEvents } from '../frames/chat-events.ts';
 import type { MobileMirrorSignal, SignalOf } from '../frames/signals.ts';
 import { announceChange, type MirrorContext } from './context.ts';

@@ -1,8 +1,8 @@
 import type { Conversation } from '#shared/chat/chat';
 import { KeyedQueue } from '#shared/lib/async';
+import { BoundedMap } from '#shared/lib/bounded-map';
 import { errorMessage } from '#shared/lib/errors';
 import { isLikelyPhoneNativeConvId, originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
-import { BoundedMap } from '../bounded-map.ts';
 import type { MobileMirrorSignal, SignalOf } from '../frames/signals.ts';
 import type { PhoneBinder } from './binder.ts';
 import { type MirrorContext, type RemoteConvMatch, waitUnlessAborted } from './context.ts';

@@ -3,10 +3,10 @@ import { extractCronQueries } from '#core/cron';
 import { extractSyncTopicFileBlocks } from '#core/reports';
 import { WORKSPACE_FOLDER_MISSING } from '#shared/files/workspace';
 import { SerialQueue } from '#shared/lib/async';
+import { BoundedMap } from '#shared/lib/bounded-map';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { type Fields, fieldsOf, firstText } from '#shared/lib/fields';
 import { isTooDeep, parseJson } from '#shared/lib/json';
-import { BoundedMap } from '../bounded-map.ts';
 import type { MobileChatStore } from '../chat-store.ts';
 import type { TurnMessage } from '../conversations/preparation.ts';
 import {

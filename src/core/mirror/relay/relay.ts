@@ -1,8 +1,8 @@
+import { BoundedMap } from '#shared/lib/bounded-map';
 import { errorMessage } from '#shared/lib/errors';
 import { type Fields, fieldsOf, firstText, isFields, itemsOf } from '#shared/lib/fields';
 import { isTooDeep } from '#shared/lib/json';
 import { originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
-import { BoundedMap } from '../bounded-map.ts';
 import type { MobileChatStore } from '../chat-store.ts';
 import { withCardsShownElsewhere } from '../frames/cards.ts';
 import { extractUserTaskFrameContext } from '../frames/inbound.ts';

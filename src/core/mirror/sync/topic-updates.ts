@@ -15,6 +15,7 @@ import type { TopicSyncPush } from '#shared/chat/topic-sync';
 import { isQuestion } from '#shared/chat/turn-deletion';
 import { turnIdsOf } from '#shared/chat/turn-identity';
 import { KeyedQueue } from '#shared/lib/async';
+import { BoundedMap } from '#shared/lib/bounded-map';
 import {
   isCloudMainTopicConvId,
   isPhoneTopicTitlePlaceholder,
@@ -22,7 +23,6 @@ import {
   isTopicPermissionMode,
   permissionProfileToTopicPropertyMode,
 } from '#shared/mirror/ids';
-import { BoundedMap } from '../bounded-map.ts';
 import type { MirrorContext, RemoteConvMatch } from '../conversations/context.ts';
 import type { OpenCards } from '../conversations/open-cards.ts';
 import type { SyncTopicUpdate } from '../frames/sync-update.ts';

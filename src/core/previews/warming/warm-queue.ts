@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import type { FolderRules } from '#core/workspaces';
 import type { ConversionOutcome } from '#shared/files/office-messages';
+import { BoundedMap } from '#shared/lib/bounded-map';
 import { pathKey } from './roots.ts';
 
 export interface WarmQueueDeps {
@@ -23,7 +24,7 @@ export class WarmQueue {
   readonly #stopped: AbortSignal;
   readonly #pending = new Set<string>();
   /** Maps a path key to the rounded mtime of the version that was last warmed. */
-  readonly #warmed = new Map<string, number>();
+  readonly #warmed = new BoundedMap<number>(WARMED_LIMIT);
   readonly #capacityWaiters: (() => void)[] = [];
   #active: string | undefined;
   /** The active file changed during its conversion. */
@@ -96,7 +97,6 @@ export class WarmQueue {
     if (this.#stopped.aborted) return;
     this.counts[outcome === 'hit' ? 'hits' : outcome] += 1;
     if (outcome === 'hit' || outcome === 'converted') this.#warmed.set(key, version);
-    if (this.#warmed.size > WARMED_LIMIT) this.#warmed.delete(this.#warmed.keys().next().value!);
     if (outcome === 'converted') log(`warm-complete path=${JSON.stringify(file)} mtimeMs=${version}`);
   }
 

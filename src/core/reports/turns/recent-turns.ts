@@ -1,3 +1,4 @@
+import { BoundedMap } from '#shared/lib/bounded-map';
 import type { ReportTurnSnapshot, ReportTurnState } from './turn-state.ts';
 
 const MAX_REMEMBERED_TURNS = 50;
@@ -8,7 +9,7 @@ const ECHO_MS = 10_000;
 export class RecentTurns {
   latestInteractionId: string | undefined;
   /** Run ids by sync interaction id. */
-  readonly runIds = new Map<string, string>();
+  readonly runIds = new BoundedMap<string>(MAX_REMEMBERED_TURNS);
   /** Oldest first. */
   #snapshots: ReportTurnSnapshot[] = [];
   /** When a rename replaced each title. */
@@ -17,7 +18,6 @@ export class RecentTurns {
   rememberSyncId(syncInteractionId: string, runId: string): void {
     this.latestInteractionId = syncInteractionId;
     this.runIds.set(syncInteractionId, runId);
-    if (this.runIds.size > MAX_REMEMBERED_TURNS) this.runIds.delete(this.runIds.keys().next().value!);
   }
 
   rememberReportTurn(turn: ReportTurnState): void {

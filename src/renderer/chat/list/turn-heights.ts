@@ -1,3 +1,5 @@
+import { BoundedMap } from '#shared/lib/bounded-map';
+
 const MAX_MEASURED_TURNS = 2000;
 const MAX_SAMPLES = 60;
 const UNMEASURED_PX = 220;
@@ -7,7 +9,7 @@ const MAX_HEIGHT_PX = 8000;
 
 /** Caches measured turn heights to size the placeholders of unrendered turns. */
 export class TurnHeights {
-  readonly #heights = new Map<string, number>();
+  readonly #heights = new BoundedMap<number>(MAX_MEASURED_TURNS);
   #samples: number[] = [];
   #median = UNMEASURED_PX;
 
@@ -16,7 +18,6 @@ export class TurnHeights {
     const rounded = Math.round(height);
     if (this.#heights.get(turnId) === rounded) return;
     this.#heights.set(turnId, rounded);
-    if (this.#heights.size > MAX_MEASURED_TURNS) this.#heights.delete(this.#heights.keys().next().value!);
     this.#samples = [...this.#samples, rounded].slice(-MAX_SAMPLES);
     this.#median = this.#samples.toSorted((a, b) => a - b)[Math.floor(this.#samples.length / 2)]!;
   }

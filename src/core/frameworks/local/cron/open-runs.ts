@@ -4,7 +4,7 @@ import type { Turn, TurnRegister, TurnStart } from '#core/turns';
 import { type PermissionProfile, isStricter } from '#shared/chat/permission';
 import type { CronRun } from '#shared/cron/cron';
 import type { RunSelection } from '#shared/cron/select-runs';
-import { Recent } from '../link/recent.ts';
+import { BoundedMap } from '#shared/lib/bounded-map';
 import type { AgentPermissions } from '../turns/permissions.ts';
 import { APPROVED_PROFILE } from './task-approvals.ts';
 
@@ -73,7 +73,7 @@ export interface OpenRunsDeps {
 export class OpenRuns {
   readonly #deps: OpenRunsDeps;
   readonly #runs = new Set<OpenRun>();
-  readonly #endedIds = new Recent<true>();
+  readonly #endedIds = new BoundedMap<true>();
   #nextLook: NodeJS.Timeout | undefined;
   #lastLookMs = 0;
 

@@ -14,10 +14,10 @@ import type { FileBlock } from '#shared/chat/chat';
 import type { CronRun } from '#shared/cron/cron';
 import type { RunSelection } from '#shared/cron/select-runs';
 import { SerialQueue } from '#shared/lib/async';
+import { BoundedMap } from '#shared/lib/bounded-map';
 import type { FrameworkEventSink } from '../../contract.ts';
 import { type GatewayCronPush, parseGatewayCronPush } from '../gateway/cron-rpc.ts';
 import type { GatewayEvent } from '../gateway/web-client.ts';
-import { Recent } from '../link/recent.ts';
 import type { LocalReports } from '../reports/local-reports.ts';
 import { isInternalDovrinSessionId } from '../sessions/sessions-rows.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
@@ -65,9 +65,9 @@ export class ScheduledRuns {
   readonly #blocked: BlockedRuns;
   readonly #stop = new AbortController();
   /** The files that each unfinished run has delivered, for its report. */
-  readonly #files = new Recent<Promise<CheckedFile[]>[]>();
+  readonly #files = new BoundedMap<Promise<CheckedFile[]>[]>();
   /** The contents of the ends that were handled, by run id. */
-  readonly #ended = new Recent<string>();
+  readonly #ended = new BoundedMap<string>();
   /** Processes pushes in arrival order. */
   readonly #pushQueue = new SerialQueue();
 

@@ -18,11 +18,11 @@ import type { Conversation } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
 import type { ApprovalRequest } from '#shared/chat/questions';
 import type { RunSelection } from '#shared/cron/select-runs';
+import { BoundedMap } from '#shared/lib/bounded-map';
 import type { CronFacet, FrameworkEventSink, ListOptions } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { HistoryClient } from '../history/history-records.ts';
-import { Recent } from '../link/recent.ts';
 import type { LocalReports } from '../reports/local-reports.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { WorkspaceDiffs } from '../sessions/workspace-diffs.ts';
@@ -123,7 +123,7 @@ export class Scheduling {
     };
     const approvals = new TaskApprovals({ ...records, jobs });
     /** The gateway deletes a one-time job after its run. */
-    const listedJobs = new Recent<GatewayCronJobRow>();
+    const listedJobs = new BoundedMap<GatewayCronJobRow>();
     const openRuns = new OpenRuns({
       ...records,
       profileOf: (job) => approvals.profileOf(job),

@@ -14,10 +14,10 @@ import type { TurnRegister } from '#core/turns';
 import { DEFAULT_SESSION_PERMISSION, type PermissionProfile } from '#shared/chat/permission';
 import type { ApprovalRequest } from '#shared/chat/questions';
 import { SerialQueue } from '#shared/lib/async';
+import { BoundedMap } from '#shared/lib/bounded-map';
 import { idOf, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { FrameworkError } from '../../errors.ts';
-import { Recent } from '../link/recent.ts';
 import { isRefusal } from '../questions/question-data.ts';
 
 /** An agent may put a namespace before the name. */
@@ -51,9 +51,9 @@ export interface TaskApprovalsDeps {
 export class TaskApprovals {
   readonly #deps: TaskApprovalsDeps;
   /** The texts of each form and card that the user has accepted, until its job appears. */
-  readonly #accepted = new Recent<ReadonlySet<string>>();
+  readonly #accepted = new BoundedMap<ReadonlySet<string>>();
   /** The texts of the calls that may have created a job, and where they were made. */
-  readonly #calls = new Recent<{ conversationId: string; texts: ReadonlySet<string> }>();
+  readonly #calls = new BoundedMap<{ conversationId: string; texts: ReadonlySet<string> }>();
   /** What has appeared without an approval. A later turn that works without asking must not approve it. */
   readonly #refused = new Set<string>();
   readonly #reviews = new SerialQueue();

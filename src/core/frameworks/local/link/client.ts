@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { BoundedMap } from '#shared/lib/bounded-map';
 import type { Fields } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';
 import { unlessCancelled } from './cancellation.ts';
@@ -11,7 +12,6 @@ import {
   unwrapResult,
   type E2aResponseFrame,
 } from './frames.ts';
-import { Recent } from './recent.ts';
 import { Replies } from './replies.ts';
 import type { E2aTransport, E2aTransportEvents } from './transport.ts';
 
@@ -57,7 +57,7 @@ export class RezuveVovizClient {
   readonly #replies = new Replies<E2aResponseFrame>();
   readonly #admissions = new Replies<E2aResponseFrame>();
   /** Plain requests that timed out. A late failure of one must not fail its conversation's turn. */
-  readonly #timedOut = new Recent<true>();
+  readonly #timedOut = new BoundedMap<true>();
   /** Stream frames buffered while `holdStreams` is in effect. */
   readonly #held: E2aResponseFrame[] = [];
   #holds = 0;

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { formatLogTime, maskCredentialInJson, type Logger } from '#core/base';
+import { BoundedMap } from '#shared/lib/bounded-map';
 import { fieldsOf, textOf } from '#shared/lib/fields';
-import { Recent } from './recent.ts';
 import type { FrameObserver } from './transport.ts';
 
 const FILE_NAME = 'e2a-messages.log';
@@ -11,7 +11,7 @@ const MAX_FRAME_LENGTH = 8_000;
 export function createE2aFrameSink(log: Pick<Logger, 'info' | 'writeRaw' | 'logDir'>): FrameObserver {
   log.info(`E2A 帧流量日志已启用：${join(log.logDir, '<YYYY-MM-DD>', FILE_NAME)}`);
   // Responses don't have to name their conversation.
-  const conversationByRequest = new Recent<string>();
+  const conversationByRequest = new BoundedMap<string>();
   return (direction, message) => {
     const frame = fieldsOf(message);
     const requestId = textOf(frame.request_id) ?? textOf(frame.requestId);

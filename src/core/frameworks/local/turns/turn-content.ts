@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { Log } from '#core/base';
 import { RUNTIME_LEADER_MEMBER_IDS } from '#shared/agent/protocol';
+import { BoundedMap } from '#shared/lib/bounded-map';
 import type { FrameworkEventSink } from '../../contract.ts';
 import { mapTeamPayloadToEvent } from '../experts/team.ts';
 import { extractHistoryFileBlocks } from '../history/history-blocks.ts';
 import type { E2aResponseFrame } from '../link/frames.ts';
-import { Recent } from '../link/recent.ts';
 import { redactSensitiveToolArgs, redactSensitiveToolText } from '../records/redaction.ts';
 import type { LocalReports } from '../reports/local-reports.ts';
 import type { FileModerator } from './file-moderator.ts';
@@ -30,7 +30,7 @@ export interface ContentDeps {
 export class ContentEmitter {
   readonly #deps: ContentDeps;
   /** The tool calls of each run, by id: the tool's name until there is a result. */
-  readonly #calls = new Recent<Map<string, string | undefined>>();
+  readonly #calls = new BoundedMap<Map<string, string | undefined>>();
   readonly #unknownKinds = new Set<string>();
 
   constructor(deps: ContentDeps) {

@@ -4,12 +4,12 @@ import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { withConnectorInstruction, withCronContext } from '#shared/chat/user-context';
 import { buildConnectorInstruction } from '#shared/connectors/instruction';
+import { BoundedMap } from '#shared/lib/bounded-map';
 import { type Fields, textOf } from '#shared/lib/fields';
 import type { ChatSendControl } from '../../contract.ts';
 import { unlessCancelled } from '../link/cancellation.ts';
 import { AdmissionRefusal, type AgentRequest, type RezuveVovizClient } from '../link/client.ts';
 import { isLast, requireSuccess, type AgentFailure, type E2aResponseFrame } from '../link/frames.ts';
-import { Recent } from '../link/recent.ts';
 import { PendingQuestions, type PendingQuestionsDeps } from '../questions/pending-questions.ts';
 import { describeQuestion } from '../questions/question-data.ts';
 import { extractText } from '../records/records.ts';
@@ -51,9 +51,9 @@ export class ChatTurns {
   readonly #content: ContentEmitter;
   readonly #turns = new Set<Turn>();
   /** Ended turns by request id, so that their late frames aren't mistaken for those of a later turn. */
-  readonly #ended = new Recent<Turn>();
+  readonly #ended = new BoundedMap<Turn>();
   /** The last accepted turn of each conversation. */
-  readonly #latest = new Recent<Turn>();
+  readonly #latest = new BoundedMap<Turn>();
   readonly questions = new PendingQuestions({
     emit: (turn, content, seq) => this.#emit(turn, content, seq),
     resume: (turn, interruptId, answer) => this.#resume(turn, interruptId, answer),

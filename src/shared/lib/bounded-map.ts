@@ -1,5 +1,5 @@
-/** A map that forgets its oldest entry when it is full. */
-export class Recent<T> extends Map<string, T> {
+/** A map that drops its oldest entry once it is full. Setting a key makes it the newest. */
+export class BoundedMap<V> extends Map<string, V> {
   readonly #limit: number;
 
   constructor(limit = 256) {
@@ -7,7 +7,7 @@ export class Recent<T> extends Map<string, T> {
     this.#limit = limit;
   }
 
-  override set(key: string, value: T): this {
+  override set(key: string, value: V): this {
     this.delete(key);
     super.set(key, value);
     if (this.size > this.#limit) this.delete(this.keys().next().value!);
