@@ -40,6 +40,13 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
     return enabled && Boolean(wsUrl ?? addresses().phoneRelay);
   };
 
+  /** Returns undefined if the phone channel is off, or if the user leaves meanwhile. */
+  async function currentSession(): Promise<PhoneSession | undefined> {
+    const own = entered;
+    const session = own && isEnabled() ? await openSession(own).catch(() => undefined) : undefined;
+    return own === entered ? session : undefined;
+  }
+
   /** Brings the relay in line with the sign-in state and the channel settings. Never rejects. */
   async function syncRelay(): Promise<void> {
     const own = entered;
@@ -113,15 +120,8 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
     },
     dispose: () => userArea.leave(),
     phoneTurns,
-    async whenCaughtUp() {
-      const session = entered && isEnabled() ? await openSession(entered).catch(() => undefined) : undefined;
-      await session?.whenCaughtUp();
-    },
-    async relayUrl() {
-      const own = entered;
-      const session = own && isEnabled() ? await openSession(own).catch(() => undefined) : undefined;
-      return own === entered ? session?.relay.listen() : undefined;
-    },
+    whenCaughtUp: async () => (await currentSession())?.whenCaughtUp(),
+    relayUrl: async () => (await currentSession())?.relay.listen(),
     endTurns: () => entered?.session?.relay.endTurns(),
     refreshRelayWorkspaces: () => void entered?.session?.relay.refreshWorkspacesCache(),
     notifyCronChanged: () => entered?.session?.relay.notifyCronChanged(),
