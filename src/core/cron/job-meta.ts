@@ -65,9 +65,7 @@ export function compactMeta(meta: CronJobMeta): CronJobMeta {
 
 /** Changes these fields of a job's meta. */
 export function amendJobMeta(store: CronJobMetaStore, jobId: string, changes: Partial<CronJobMeta>): void {
-  store.note((metas) =>
-    new Map(metas).set(jobId, compactMeta({ ...(metas.get(jobId) ?? NEW_JOB_META), ...changes })),
-  );
+  store.note((metas) => new Map(metas).set(jobId, compactMeta({ ...(metas.get(jobId) ?? NEW_JOB_META), ...changes })));
 }
 
 function normalizeCronJobMeta(stored: unknown): CronJobMeta | undefined {

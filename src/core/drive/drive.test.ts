@@ -37,8 +37,7 @@ async function setUp() {
     set: async (_service: string, _account: string, value: string) => void (secret = value),
     remove: () => Promise.reject(new Error('locked')),
   };
-  const start = () =>
-    createCloudDriveAuthService({ store, env: cloud().driveEnv, poster: createDriveFormPoster({}) });
+  const start = () => createCloudDriveAuthService({ store, env: cloud().driveEnv, poster: createDriveFormPoster({}) });
   const auth = start();
   await auth.authorize();
   for (const choice of ['scan', 'confirm'])

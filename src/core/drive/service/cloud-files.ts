@@ -15,11 +15,7 @@ import { createCloudFileDownloader } from '../download/downloader.ts';
 import { cleanFileName } from '../file-names.ts';
 import { createDriveCloudFilesProvider } from '../rest/listing.ts';
 import type { DriveNetwork } from '../rest/request.ts';
-import {
-  createDriveTokenProvider,
-  createDriveTransport,
-  type DriveTokenSources,
-} from '../rest/transport.ts';
+import { createDriveTokenProvider, createDriveTransport, type DriveTokenSources } from '../rest/transport.ts';
 import { entryIdOf, normalizeListOptions } from '../rest/urls.ts';
 import type { DriveAccess, WriteResult } from '../upload/session.ts';
 import { createDriveUploader } from '../upload/uploader.ts';
@@ -71,9 +67,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     const renewToken = async () => (deviceAuth?.isConfigured() ? null : (await tokenProvider()).token);
     async function attempt(force?: { force: true }): Promise<WriteResult<T>> {
       const access = await tokenProvider(force);
-      return access.token === null
-        ? refuse(access.error)
-        : run({ token: access.token, baseUrl, renewToken });
+      return access.token === null ? refuse(access.error) : run({ token: access.token, baseUrl, renewToken });
     }
     let result = await attempt();
     if (!result.ok && result.unauthorized) {

@@ -2,7 +2,6 @@ import { CRON_TASK_PROMPT_MAX_CHARS, type IntervalSchedule, type TaskSchedule } 
 import { HOUR_MS, MINUTE_MS, localTimeZone } from '#shared/cron/cron-expression';
 import { ALL_WEEKDAYS, intervalOrCron, isAllWeekdays, readSchedule } from '#shared/cron/read-cron';
 import { clockText } from '#shared/cron/run-texts';
-import { twoDigits } from '#shared/lib/format-time';
 import {
   INTERVAL_HOURS_MAX,
   INTERVAL_MINUTES_MAX,
@@ -10,6 +9,7 @@ import {
   intervalExpression,
   weekdayField,
 } from '#shared/cron/write-cron';
+import { twoDigits } from '#shared/lib/format-time';
 
 /** Only a cloud task can limit an interval to some hours of the day. */
 export type Flavour = 'local' | 'cloud';

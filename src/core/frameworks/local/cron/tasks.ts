@@ -14,14 +14,7 @@ import {
   toCronJobCreateParams,
   toCronJobPatch,
 } from '#core/cron';
-import type {
-  CronScope,
-  CronSource,
-  CronTask,
-  CronTaskInput,
-  CronTaskPatch,
-  TaskSchedule,
-} from '#shared/cron/cron';
+import type { CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch, TaskSchedule } from '#shared/cron/cron';
 import { isOver, oncePastError } from '#shared/cron/write-cron';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
