@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
 import type { ConnectorDefinition } from '#shared/connectors/connectors';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
-import { QUEUED_SENDS_MAX } from './queue.ts';
+import { QUEUED_SENDS_MAX, willQueueGoOn } from './queue.ts';
 import { openTask, openWindow } from './testing/open-window.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -153,8 +153,10 @@ async function openUploadingQueue() {
 }
 
 it('keeps an entry queued while its files upload, and lets no other overtake it', async () => {
-  const { core, id, upload, waiting, sent } = await openUploadingQueue();
+  const { core, state, id, upload, waiting, sent } = await openUploadingQueue();
   expect([sent(), waiting()]).toEqual([[], ['一', '二']]);
+  // Closing the window would hold the message back, so the user is asked.
+  expect(willQueueGoOn(state(), id)).toBe(true);
   upload.resolve();
   await settled();
   expect([sent(), waiting()]).toEqual([['一'], ['二']]);
@@ -169,7 +171,7 @@ it.each(['stopped', 'withdrawn', 'failed'])('sends nothing if the entry is %s du
   upload.resolve();
   await settled();
   expect([sent(), waiting()]).toEqual([[], outcome === 'withdrawn' ? ['二'] : ['一', '二']]);
-  expect(state().preparingSends).toEqual({});
+  expect(willQueueGoOn(state(), id)).toBe(false);
   expect(state().chatSendNotice).toBe(outcome === 'failed' ? '文件上传失败：网络断开' : undefined);
 });
 

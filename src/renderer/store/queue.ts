@@ -34,8 +34,9 @@ export interface QueueSlice {
   onMissedTurn(turn: MissedTurn): void;
 }
 
-/** Whether the conversation's queue goes on by itself once the running turn has succeeded. */
-export function willQueueGoOn({ runs, queuedSends }: AppState, conversationId: string): boolean {
+/** Whether a queued message is sent by itself, once its files are uploaded or the running turn has succeeded. */
+export function willQueueGoOn({ runs, queuedSends, preparingSends }: AppState, conversationId: string): boolean {
+  if (preparingSends[conversationId]) return true;
   const [run, first] = [runs[conversationId], queuedSends[conversationId]?.[0]];
   return isRunActive(run) && run.status !== 'stopping' && first !== undefined && sendsNext(run, first.createdAt);
 }
@@ -123,10 +124,10 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     };
     reportCommonCall({ type: 'skill', names: entry.skillNames ?? [], conversationId });
     reportCommonCall({ type: 'expert', expert });
-    const { signal } = user;
     setSending(conversationId, entry);
     const isSent = await get().sendMessage(entry.text, sendContext, hooks, conversationId);
-    if (!signal.aborted) setSending(conversationId, undefined);
+    // A very short turn has ended by now, and the next entry is being sent.
+    if (get().sendingEntries[conversationId] === entry) setSending(conversationId, undefined);
     return isSent;
   }
 

@@ -25,7 +25,9 @@ it('persists unsent text across a restart, except for deleted tasks', async () =
 it('queues a question that the agent did not have when the application ended, but not one that is still being sent', async () => {
   const { core, storage, state, id } = await openTask();
   const send = (text: string) => state().enqueueQueuedSend({ id: text, conversationId: id, createdAt: 1, text });
-  core.onSend = () => new Promise(() => {});
+  // The first turn ends before its send is answered.
+  core.onSend = (turn) => (core.turns.length === 1 ? void turn.emit({ type: 'done' }) : new Promise(() => {}));
+  send('已回答');
   send('还没收到');
   send('下一件');
   await vi.advanceTimersByTimeAsync(1000);
