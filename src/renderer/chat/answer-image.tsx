@@ -1,4 +1,4 @@
-import { type ComponentProps, lazy, type ReactNode, Suspense } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { pathToFileUrl } from '#shared/files/preview-paths';
 import { resolveFileRevealPath } from '../artifacts/artifact-paths.ts';
 import { isRunActive } from '../chat-model/run.ts';
@@ -6,10 +6,12 @@ import { dockLinkTarget, isWebAddress } from '../markdown/links.ts';
 import type { MarkdownComponents } from '../markdown/markdown-components.ts';
 import { MarkdownLinkAnchor } from '../markdown/markdown-link-anchor.tsx';
 import { useAppStore } from '../store/index.ts';
+import { lazyComponent } from '../ui/lazy-component.ts';
 
-const MarkdownImage = lazy(async () => ({
-  default: (await import('../previews/markdown/markdown-image.tsx')).MarkdownImage,
-}));
+const MarkdownImage = lazyComponent(
+  async () => (await import('../previews/markdown/markdown-image.tsx')).MarkdownImage,
+  ({ alt }) => alt,
+);
 
 /** An answer may name a picture before the agent has written it, so one that is missing is read again after the turn. */
 function AnswerImage(props: ComponentProps<typeof MarkdownImage> & { conversationId: string }) {
@@ -34,11 +36,8 @@ export function answerComponents(
       const target = dockLinkTarget(src);
       const path = target && resolveFileRevealPath(target, hostPath);
       if (!path) return undefined;
-      return (
-        <Suspense fallback={alt}>
-          <AnswerImage src={pathToFileUrl(path)} alt={alt} title={title} basePath="" conversationId={conversationId} />
-        </Suspense>
-      );
+      const source = { src: pathToFileUrl(path), alt, title };
+      return <AnswerImage {...source} basePath="" conversationId={conversationId} />;
     },
   };
 }

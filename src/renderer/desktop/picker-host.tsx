@@ -1,8 +1,9 @@
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { PickRequest } from '#shared/bridge/window';
 import { zarn } from '../bridge/zarn.ts';
+import { lazyComponent } from '../ui/lazy-component.ts';
 
-const PathPicker = lazy(async () => ({ default: (await import('./path-picker.tsx')).PathPicker }));
+const PathPicker = lazyComponent(async () => (await import('./path-picker.tsx')).PathPicker);
 
 /** Shows the picker when the core finds no file dialog on this system. */
 export function PickerHost() {
@@ -14,9 +15,5 @@ export function PickerHost() {
     setRequest(undefined);
     zarn.window.finishPick(request.id, paths).catch(() => undefined);
   };
-  return (
-    <Suspense>
-      <PathPicker key={request.id} kind={request.kind} startPath={request.startPath} onFinish={finish} />
-    </Suspense>
-  );
+  return <PathPicker key={request.id} kind={request.kind} startPath={request.startPath} onFinish={finish} />;
 }

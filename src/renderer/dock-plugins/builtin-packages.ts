@@ -1,4 +1,3 @@
-import { lazy } from 'react';
 import { extensionsWhere, type FileType } from '#shared/files/preview-kinds';
 import { fileNameFromPath, normalizePreviewPath } from '#shared/files/preview-paths';
 import { builtinDockBindingExtensions } from '#shared/files/preview-targets';
@@ -7,11 +6,11 @@ import type { DockTabPayload } from '../dock/pane.ts';
 import type { DockPluginDeclaration } from '../dock/plugins/declaration.ts';
 import { installDevDockPlugins } from '../dock/plugins/dev-plugins.tsx';
 import { DOCK_NEW_TAB_ID, DOCK_TERMINAL_ID, type DockPluginModule } from '../dock/plugins/registry.ts';
+import { lazyComponent } from '../ui/lazy-component.ts';
 
 type Pane = DockPluginModule['createPane'];
 type DockPackage = [DockPluginDeclaration, DockPluginModule];
 
-const lazyPane = (load: () => Promise<Pane>): Pane => lazy(async () => ({ default: await load() }));
 const pathOf = (payload: DockTabPayload) => dockTabPayloadString(payload, 'path') ?? '';
 const fileDedupKey = (payload: DockTabPayload) =>
   normalizePreviewPath(pathOf(payload)).replaceAll('\\', '/').toLowerCase();
@@ -26,7 +25,7 @@ const VIEWER = { ...DECLARED, entryMenu: false, singleton: false };
 const FILE_TABS = {
   dedupKey: fileDedupKey,
   tabTitle: (payload: DockTabPayload) => fileNameFromPath(pathOf(payload)) || '打开文件',
-  tabBarActions: lazyPane(async () => (await import('./files/file-tab-bar-actions.tsx')).FileTabBarActions),
+  tabBarActions: lazyComponent(async () => (await import('./files/file-tab-bar-actions.tsx')).FileTabBarActions),
 };
 
 function viewer(
@@ -38,7 +37,7 @@ function viewer(
 ): DockPackage {
   return [
     { ...VIEWER, id, title, fileBindings: [{ extensions, priority }] },
-    { ...FILE_TABS, createPane: lazyPane(load) },
+    { ...FILE_TABS, createPane: lazyComponent(load) },
   ];
 }
 
@@ -53,14 +52,16 @@ const shownBy = (name: FileType['viewer']) => extensionsWhere((type) => type.vie
 const PACKAGES: DockPackage[] = [
   [
     { ...TOOL, id: 'project-files', title: '工作空间文件', viewLabel: '工作空间文件', icon: 'project-files' },
-    { createPane: lazyPane(async () => (await import('./project-files/project-files-pane.tsx')).ProjectFilesPane) },
+    {
+      createPane: lazyComponent(async () => (await import('./project-files/project-files-pane.tsx')).ProjectFilesPane),
+    },
   ],
   [
     { ...VIEWER, id: 'files', title: '文件预览' },
     {
       ...FILE_TABS,
       id: 'files',
-      createPane: lazyPane(async () => (await import('./files/files-pane.tsx')).FilesPane),
+      createPane: lazyComponent(async () => (await import('./files/files-pane.tsx')).FilesPane),
       fileBindings: [{ extensions: builtinDockBindingExtensions(), priority: 50, label: 'PelvoDevu 内置预览' }],
     },
   ],
@@ -74,7 +75,7 @@ const PACKAGES: DockPackage[] = [
       icon: 'git',
       agentCommands: ['git.status'],
     },
-    { createPane: lazyPane(async () => (await import('../review/code-review-pane.tsx')).CodeReviewPane) },
+    { createPane: lazyComponent(async () => (await import('../review/code-review-pane.tsx')).CodeReviewPane) },
   ],
   [
     {
@@ -85,7 +86,7 @@ const PACKAGES: DockPackage[] = [
       singleton: false,
       skills: [{ dir: 'skills/in-app-browser', slug: 'in-app-browser' }],
     },
-    { createPane: lazyPane(async () => (await import('./browser/browser-pane.tsx')).BrowserPreviewPane) },
+    { createPane: lazyComponent(async () => (await import('./browser/browser-pane.tsx')).BrowserPreviewPane) },
   ],
   viewer('pdf', 'PDF 预览', shownBy('pdf'), async () => (await import('../previews/panes/pdf-pane.tsx')).PdfPane),
   viewer('word', '文档预览', shownBy('docx'), async () => (await import('../previews/panes/word-pane.tsx')).WordPane),
@@ -134,7 +135,7 @@ function installHostPanes(): void {
       entryMenu,
       singleton: false,
       layout: 'tool',
-      createPane: lazyPane(load),
+      createPane: lazyComponent(load),
     });
   register(
     DOCK_NEW_TAB_ID,

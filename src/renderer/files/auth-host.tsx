@@ -1,8 +1,8 @@
-import { lazy, Suspense } from 'react';
 import { useBridgeValue } from '../bridge/use-bridge-value.ts';
 import { zarn } from '../bridge/zarn.ts';
+import { lazyComponent } from '../ui/lazy-component.ts';
 
-const AuthDialog = lazy(async () => ({ default: (await import('./dialogs/auth-dialog.tsx')).CloudDriveAuthDialog }));
+const AuthDialog = lazyComponent(async () => (await import('./dialogs/auth-dialog.tsx')).CloudDriveAuthDialog);
 
 const cancel = () => void zarn.cloudFiles.cancelAuthorize().catch(() => undefined);
 const retry = () => void zarn.cloudFiles.authorize().catch(() => undefined);
@@ -11,9 +11,5 @@ const retry = () => void zarn.cloudFiles.authorize().catch(() => undefined);
 export function CloudDriveAuthHost() {
   const state = useBridgeValue(zarn.cloudFiles.getAuthorizeState, zarn.cloudFiles.onAuthorizeState);
   if (state?.phase !== 'pending' && state?.phase !== 'error') return null;
-  return (
-    <Suspense>
-      <AuthDialog state={state} onCancel={cancel} onRetry={retry} />
-    </Suspense>
-  );
+  return <AuthDialog state={state} onCancel={cancel} onRetry={retry} />;
 }

@@ -1,10 +1,11 @@
 import { ArrowUp, RotateCw } from 'lucide-react';
-import { type DragEvent, lazy, Suspense, useEffect, useState } from 'react';
+import { type DragEvent, useEffect, useState } from 'react';
 import { useBridgeValue } from '../bridge/use-bridge-value.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
+import { lazyComponent } from '../ui/lazy-component.ts';
 import { PageFrame } from '../ui/page/page-frame.tsx';
 import { PageTabs } from '../ui/page/page-tabs.tsx';
 import { SearchField } from '../ui/page/search-field.tsx';
@@ -17,7 +18,7 @@ import { CloudTab, LocalTab } from './tabs.tsx';
 import { UploadTaskCards } from './transfer-cards.tsx';
 import styles from './files.module.css';
 
-const Dock = lazy(async () => ({ default: (await import('./preview-dock.tsx')).FilePreviewDock }));
+const Dock = lazyComponent(async () => (await import('./preview-dock.tsx')).FilePreviewDock);
 
 const SEARCH_DELAY_MS = 300;
 /** The second click of a double click on a folder meets an empty page, where it would select texts in the dock. */
@@ -100,7 +101,7 @@ export function MyFilesPage() {
           {tab === 'cloud' ? <CloudTab /> : <LocalTab />}
         </PageTabs>
       </PageFrame>
-      <Suspense>{hasPreview && <Dock width={dockWidth} onWidthChange={setDockWidth} />}</Suspense>
+      {hasPreview && <Dock width={dockWidth} onWidthChange={setDockWidth} />}
       {isDropping && <div className={styles.dropHint}>松开即可上传到当前文件夹</div>}
       <FilesDialogs />
       <UploadTaskCards />

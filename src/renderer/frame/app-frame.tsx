@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router-dom';
 import { useUsageTracking } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
@@ -43,9 +43,7 @@ export function AppFrame() {
       <main className={`${styles.main} app-main-panel`}>
         <HealthBanner />
         <RouteErrorBoundary path={pathname}>
-          <Suspense>
-            <PageOutlet />
-          </Suspense>
+          <PageOutlet />
         </RouteErrorBoundary>
       </main>
       <DockSlot />
@@ -55,7 +53,7 @@ export function AppFrame() {
       <CloudDriveAuthHost />
       <MembershipModal />
       <SuperLinkHost />
-      <Suspense>{isSettingsOpen && <SettingsPage onClose={() => setSettingsOpen(false)} />}</Suspense>
+      {isSettingsOpen && <SettingsPage onClose={() => setSettingsOpen(false)} />}
     </div>
   );
 }

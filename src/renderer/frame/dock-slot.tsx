@@ -1,14 +1,15 @@
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useMatch } from 'react-router-dom';
 import { BackgroundBrowserTabs, useAgentOpenTabListener } from '../dock-plugins/browser/agent-tabs.ts';
 import { installDockPlugins } from '../dock-plugins/builtin-packages.ts';
 import { useDockStore } from '../dock/index.ts';
 import { restoreDockState } from '../dock/kept-state.ts';
 import { OrphanedDocks, UnsavedFileQuestion } from '../dock/view/unsaved-first.tsx';
+import { lazyComponent } from '../ui/lazy-component.ts';
 
 installDockPlugins();
 
-const DockHost = lazy(async () => ({ default: (await import('./dock-host.tsx')).DockHost }));
+const DockHost = lazyComponent(async () => (await import('./dock-host.tsx')).DockHost);
 
 /** Loads the dock when it is first expanded. From then on it stays mounted on every page, to keep its panes alive. */
 export function DockSlot() {
@@ -24,7 +25,7 @@ export function DockSlot() {
       <BackgroundBrowserTabs />
       <OrphanedDocks />
       <UnsavedFileQuestion />
-      <Suspense>{wasExpanded && <DockHost conversationId={conversationId} />}</Suspense>
+      {wasExpanded && <DockHost conversationId={conversationId} />}
     </>
   );
 }

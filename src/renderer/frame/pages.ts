@@ -1,7 +1,7 @@
 import { Clock, UserRound, Zap, Cloud } from 'lucide-react';
 import type { ComponentType } from 'react';
 import type { PageLink } from '../sidebar/page-links.tsx';
-import { lazyPage } from '../ui/lazy-page.ts';
+import { lazyComponent } from '../ui/lazy-component.ts';
 
 interface PageDefinition {
   /** Route pattern. It must have no parameters if the page has a sidebar entry. */
@@ -51,22 +51,16 @@ const DEFINITIONS: PageDefinition[] = [
   },
 ];
 
-export const PAGES = DEFINITIONS.map((definition) => {
-  const [Page, load] = lazyPage(definition.load);
-  return { ...definition, Page, load };
-});
+export const PAGES = DEFINITIONS.map((definition) => ({ ...definition, Page: lazyComponent(definition.load) }));
 
 export const PAGE_LINKS: PageLink[] = PAGES.flatMap(({ path, sidebar }) => (sidebar ? [{ path, ...sidebar }] : []));
 
 /** Opens as a dialog over the current page, so it has no route. */
-const [SettingsPage, loadSettingsPage] = lazyPage(
-  async () => (await import('../settings/settings-page.tsx')).SettingsPage,
-);
-export { SettingsPage };
+export const SettingsPage = lazyComponent(async () => (await import('../settings/settings-page.tsx')).SettingsPage);
 
 export function preloadPages(): void {
   requestIdleCallback(() => {
-    for (const { preload, load } of PAGES) if (preload) void load();
-    void loadSettingsPage();
+    for (const { preload, Page } of PAGES) if (preload) void Page.load();
+    void SettingsPage.load();
   });
 }

@@ -1,13 +1,12 @@
-import { Suspense } from 'react';
 import { ChatInput } from '../composer/chat-input.tsx';
 import { MembershipEntry } from '../membership/membership-entry.tsx';
 import { newTaskEnvironment } from '../store/environment.ts';
 import { useAppStore } from '../store/index.ts';
-import { lazyPage } from '../ui/lazy-page.ts';
+import { lazyComponent } from '../ui/lazy-component.ts';
 import { MODES } from './modes.ts';
 import styles from './home-page.module.css';
 
-const [QuickActionRail] = lazyPage(async () => (await import('./quick-action-rail.tsx')).QuickActionRail);
+const QuickActionRail = lazyComponent(async () => (await import('./quick-action-rail.tsx')).QuickActionRail);
 
 export function HomePage() {
   const { title, icon: Icon } = MODES[useAppStore((state) => state.devuMode)];
@@ -29,9 +28,7 @@ export function HomePage() {
         <h1 className={styles.title}>{title}</h1>
         <p className={styles.hint}>描述目标，助手会在{place}完成它</p>
         <div className={styles.rail}>
-          <Suspense>
-            <QuickActionRail />
-          </Suspense>
+          <QuickActionRail />
         </div>
         <ChatInput />
       </div>

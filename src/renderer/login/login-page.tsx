@@ -1,17 +1,17 @@
-import { startTransition, Suspense, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { AccessZone } from '#shared/account/account';
 import { PRIVACY_POLICY_URL, SERVICE_TERMS_URL } from '#shared/account/agreements';
 import { BUILD_FLAVOR } from '#shared/lib/build-flavor';
 import { zarn } from '../bridge/zarn.ts';
 import { Button } from '../ui/button.tsx';
 import { Choice } from '../ui/choice.tsx';
-import { lazyPage } from '../ui/lazy-page.ts';
+import { lazyComponent } from '../ui/lazy-component.ts';
 import { useAction } from '../ui/use-action.ts';
 import { Mascot } from './mascot.tsx';
 import { signIn } from './sign-in.ts';
 import styles from './login-page.module.css';
 
-const [NetworkDialog] = lazyPage(async () => (await import('../settings/network-dialog.tsx')).NetworkDialog);
+const NetworkDialog = lazyComponent(async () => (await import('../settings/network-dialog.tsx')).NetworkDialog);
 
 const ZONES: { value: AccessZone; label: string }[] = [
   { value: 'prod', label: '现网' },
@@ -86,10 +86,10 @@ export function LoginPage() {
           {notice && <p role="alert">{notice}</p>}
         </div>
       </form>
-      <button type="button" className={styles.network} onClick={() => startTransition(() => setNetworkOpen(true))}>
+      <button type="button" className={styles.network} onClick={() => setNetworkOpen(true)}>
         网络设置
       </button>
-      <Suspense>{isNetworkOpen && <NetworkDialog onClose={() => setNetworkOpen(false)} />}</Suspense>
+      {isNetworkOpen && <NetworkDialog onClose={() => setNetworkOpen(false)} />}
     </main>
   );
 }

@@ -1,5 +1,5 @@
-import { lazy, Suspense } from 'react';
 import { CopyButton } from '../ui/copy-button.tsx';
+import { lazyComponent } from '../ui/lazy-component.ts';
 import { CodeFrame } from './code-frame.tsx';
 import { detectDiagramKind, fenceLanguage, isTexDocument } from './code-languages.ts';
 import { CodeViewer } from './code-viewer.tsx';
@@ -7,9 +7,10 @@ import { linkFromText } from './links.ts';
 import { MarkdownLinkAnchor } from './markdown-link-anchor.tsx';
 import styles from './code-block.module.css';
 
-const DiagramCodeViewer = lazy(async () => ({
-  default: (await import('./diagram-code-viewer.tsx')).DiagramCodeViewer,
-}));
+const DiagramCodeViewer = lazyComponent(
+  async () => (await import('./diagram-code-viewer.tsx')).DiagramCodeViewer,
+  Source,
+);
 
 interface CodeBlockProps {
   code: string;
@@ -21,24 +22,23 @@ interface CodeBlockProps {
 /** A fenced or indented code block. */
 export function CodeBlock({ code, fenceInfo, isGrowing }: CodeBlockProps) {
   const language = fenceLanguage(fenceInfo);
-  const source = (
-    <CodeFrame language={language} actions={<CopyButton text={code} label="复制代码" />}>
-      <CodeViewer code={code} language={language} lineNumbers={false} className="zarn-markdown-code" />
-    </CodeFrame>
-  );
   const kind = detectDiagramKind(language);
   if (kind && !isGrowing && !(kind === 'math' && isTexDocument(code))) {
-    return (
-      <Suspense fallback={source}>
-        <DiagramCodeViewer code={code} language={language} />
-      </Suspense>
-    );
+    return <DiagramCodeViewer code={code} language={language} />;
   }
   const link = linkFromText(code);
-  if (!link) return source;
+  if (!link) return <Source code={code} language={language} />;
   return (
     <div className={styles.link}>
       <MarkdownLinkAnchor href={link.href}>{link.text}</MarkdownLinkAnchor>
     </div>
+  );
+}
+
+function Source({ code, language }: { code: string; language: string }) {
+  return (
+    <CodeFrame language={language} actions={<CopyButton text={code} label="复制代码" />}>
+      <CodeViewer code={code} language={language} lineNumbers={false} className="zarn-markdown-code" />
+    </CodeFrame>
   );
 }

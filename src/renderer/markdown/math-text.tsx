@@ -1,12 +1,7 @@
-import { lazy, Suspense } from 'react';
-
-const Formula = lazy(() => import('./formula.tsx'));
+import { lazyComponent } from '../ui/lazy-component.ts';
 
 /** Renders a formula, showing its source until the math library has loaded. */
-export function MathText({ tex, display = false }: { tex: string; display?: boolean }) {
-  return (
-    <Suspense fallback={<code>{tex}</code>}>
-      <Formula tex={tex} display={display} />
-    </Suspense>
-  );
-}
+export const MathText = lazyComponent(
+  async () => (await import('./formula.tsx')).Formula,
+  ({ tex }) => <code>{tex}</code>,
+);

@@ -1,12 +1,11 @@
-import { Suspense } from 'react';
 import { create } from 'zustand';
 import { userSwitch } from '../store/index.ts';
 import { CloseButton } from '../ui/close-button.tsx';
-import { lazyPage } from '../ui/lazy-page.ts';
+import { lazyComponent } from '../ui/lazy-component.ts';
 import { ModalShell } from '../ui/modal-shell.tsx';
 import styles from './membership-modal.module.css';
 
-const [MembershipOverview] = lazyPage(async () => (await import('./membership-overview.tsx')).MembershipOverview);
+const MembershipOverview = lazyComponent(async () => (await import('./membership-overview.tsx')).MembershipOverview);
 
 const useMembershipModal = create(() => ({ isOpen: false }));
 userSwitch.register({ reset: close });
@@ -28,9 +27,7 @@ export function MembershipModal() {
         <div className={styles.membership} data-testid="membership">
           <h2 className={styles.title}>会员与点数</h2>
           <CloseButton onClose={close} />
-          <Suspense>
-            <MembershipOverview source="membership" />
-          </Suspense>
+          <MembershipOverview source="membership" />
         </div>
       </ModalShell>
     )

@@ -1,15 +1,20 @@
-import { Component, lazy, type ReactNode, Suspense } from 'react';
+import { Component, type ReactNode } from 'react';
+import { lazyComponent } from '../ui/lazy-component.ts';
 import { PreviewMessage } from './preview-message.tsx';
 
+const loading = () => <PreviewMessage>加载中…</PreviewMessage>;
+
 // Each viewer and its libraries load on first use.
-export const PdfPreview = lazy(async () => ({ default: (await import('./pdf/pdf-preview.tsx')).PdfPreview }));
-export const DocxPreview = lazy(async () => ({ default: (await import('./docx/docx-preview.tsx')).DocxPreview }));
-export const SpreadsheetPreview = lazy(async () => ({
-  default: (await import('./sheet/spreadsheet-preview.tsx')).SpreadsheetPreview,
-}));
-export const PptxPreviewPane = lazy(async () => ({
-  default: (await import('./slides/pptx-preview-pane.tsx')).PptxPreviewPane,
-}));
+export const PdfPreview = lazyComponent(async () => (await import('./pdf/pdf-preview.tsx')).PdfPreview, loading);
+export const DocxPreview = lazyComponent(async () => (await import('./docx/docx-preview.tsx')).DocxPreview, loading);
+export const SpreadsheetPreview = lazyComponent(
+  async () => (await import('./sheet/spreadsheet-preview.tsx')).SpreadsheetPreview,
+  loading,
+);
+export const PptxPreviewPane = lazyComponent(
+  async () => (await import('./slides/pptx-preview-pane.tsx')).PptxPreviewPane,
+  loading,
+);
 
 interface ViewerBoundaryProps {
   children: ReactNode;
@@ -17,7 +22,7 @@ interface ViewerBoundaryProps {
   content?: unknown;
 }
 
-/** Shows the loading text while a viewer loads, and keeps a viewer that throws from taking the window with it. */
+/** Keeps a viewer that throws from taking the window with it. */
 export class ViewerBoundary extends Component<ViewerBoundaryProps, { hasFailed: boolean; content?: unknown }> {
   override state = { hasFailed: false, content: this.props.content };
 
@@ -31,6 +36,6 @@ export class ViewerBoundary extends Component<ViewerBoundaryProps, { hasFailed: 
 
   override render() {
     if (this.state.hasFailed) return <PreviewMessage danger>无法显示该文件，请用其他应用打开</PreviewMessage>;
-    return <Suspense fallback={<PreviewMessage>加载中…</PreviewMessage>}>{this.props.children}</Suspense>;
+    return this.props.children;
   }
 }

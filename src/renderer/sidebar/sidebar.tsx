@@ -1,9 +1,9 @@
 import { Plus } from 'lucide-react';
-import { Suspense, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
 import { useAppStore } from '../store/index.ts';
 import { buildSidebarGroups, DEFAULT_WORKSPACE_GROUP_KEY } from '../store/sidebar-groups.ts';
-import { lazyPage } from '../ui/lazy-page.ts';
+import { lazyComponent } from '../ui/lazy-component.ts';
 import { UpdateNotice } from '../updates/update-notice.tsx';
 import { AccountRow } from './account-row.tsx';
 import { type PageLink, PageLinks } from './page-links.tsx';
@@ -14,7 +14,7 @@ import { TaskList } from './task-list.tsx';
 import { WorkspaceFolderMissingDialog } from './workspace-folder-missing-dialog.tsx';
 import styles from './sidebar.module.css';
 
-const [SearchDialog] = lazyPage(async () => (await import('../search/search-dialog.tsx')).SearchDialog);
+const SearchDialog = lazyComponent(async () => (await import('../search/search-dialog.tsx')).SearchDialog);
 
 const SECTION_LABELS: Record<string, string> = { [DEFAULT_WORKSPACE_GROUP_KEY]: '本地任务', cloud: '云电脑任务' };
 
@@ -75,7 +75,7 @@ export function Sidebar({ pageLinks, onSettings }: { pageLinks: readonly PageLin
         />
       )}
       {dialog && <SidebarDialogs dialog={dialog} onClose={() => setDialog(undefined)} />}
-      <Suspense>{isSearchOpen && <SearchDialog onClose={() => setSearchOpen(false)} />}</Suspense>
+      {isSearchOpen && <SearchDialog onClose={() => setSearchOpen(false)} />}
       {missingFolder && (
         <WorkspaceFolderMissingDialog
           {...missingFolder}

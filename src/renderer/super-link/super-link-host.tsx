@@ -1,9 +1,8 @@
-import { Suspense } from 'react';
 import { create } from 'zustand';
 import { userSwitch } from '../store/index.ts';
-import { lazyPage } from '../ui/lazy-page.ts';
+import { lazyComponent } from '../ui/lazy-component.ts';
 
-const [SuperLinkQrDialog] = lazyPage(async () => (await import('./super-link-qr-dialog.tsx')).SuperLinkQrDialog);
+const SuperLinkQrDialog = lazyComponent(async () => (await import('./super-link-qr-dialog.tsx')).SuperLinkQrDialog);
 
 interface SuperLinkRequest {
   title: string;
@@ -24,5 +23,5 @@ function close(): void {
 
 export function SuperLinkHost() {
   const request = useSuperLink((state) => state.request);
-  return <Suspense>{request && <SuperLinkQrDialog {...request} onClose={close} />}</Suspense>;
+  return request && <SuperLinkQrDialog {...request} onClose={close} />;
 }

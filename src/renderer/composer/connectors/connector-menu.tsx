@@ -1,24 +1,18 @@
 import { Plug } from 'lucide-react';
-import { Suspense, lazy } from 'react';
 import { useConnectorStates } from '../../market/connector-skills.ts';
 import { usableConnectors } from '../../store/connectors/selection.ts';
 import { useComposerConnectors, useConnectorDirectoryStore } from '../../store/index.ts';
+import { lazyComponent } from '../../ui/lazy-component.ts';
 import { Menu, SubMenu } from '../../ui/menu.tsx';
 import { PickerButton } from '../picker-button.tsx';
 
-const ConnectorItems = lazy(async () => ({ default: (await import('./connector-items.tsx')).ConnectorItems }));
-
-const items = (
-  <Suspense>
-    <ConnectorItems />
-  </Suspense>
-);
+const ConnectorItems = lazyComponent(async () => (await import('./connector-items.tsx')).ConnectorItems);
 
 /** The item of the "+" menu. */
 export function ConnectorMenu() {
   return (
     <SubMenu icon={<Plug />} label="连接器">
-      {items}
+      <ConnectorItems />
     </SubMenu>
   );
 }
@@ -45,7 +39,7 @@ export function ConnectorStack({ onOpen }: { onOpen(): void }) {
         </PickerButton>
       }
     >
-      {items}
+      <ConnectorItems />
     </Menu>
   );
 }

@@ -1,4 +1,4 @@
-import { Component, memo, type ReactNode, Suspense, useState } from 'react';
+import { Component, memo, type ReactNode, useState } from 'react';
 import { zarn } from '../../bridge/zarn.ts';
 import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { Button } from '../../ui/button.tsx';
@@ -48,9 +48,7 @@ export function PaneSlot({ ctx, ...pane }: Omit<DockPluginPaneProps, 'ctx'> & { 
   if (ctx && ctx !== kept && !isRechecking && !isOrphaned) setKept(ctx);
   return (
     <div className={styles.pane} role="tabpanel" inert={!pane.active} data-plugin={pane.pluginId}>
-      <PaneBoundary>
-        <Suspense>{kept && <DockPluginPane {...pane} ctx={kept} />}</Suspense>
-      </PaneBoundary>
+      <PaneBoundary>{kept && <DockPluginPane {...pane} ctx={kept} />}</PaneBoundary>
     </div>
   );
 }

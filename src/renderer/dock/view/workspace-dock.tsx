@@ -1,5 +1,5 @@
 import { Maximize2, Minimize2 } from 'lucide-react';
-import { Suspense, useLayoutEffect, useMemo } from 'react';
+import { useLayoutEffect, useMemo } from 'react';
 import { useConversationArtifacts } from '../../artifacts/use-conversation-artifacts.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { dockKeyOf, dockRegistry, showInDock, useDockStore } from '../index.ts';
@@ -69,15 +69,13 @@ export function WorkspaceDock(props: WorkspaceDockProps) {
           <TabStrip dockKey={dockKey} dock={dock} />
           <div className={styles.actions}>
             {visibleTab && plugin?.tabBarActions && (
-              <Suspense>
-                <plugin.tabBarActions
-                  key={visibleTab.id}
-                  tabId={visibleTab.id}
-                  payload={visibleTab.payload}
-                  active
-                  ctx={ctx}
-                />
-              </Suspense>
+              <plugin.tabBarActions
+                key={visibleTab.id}
+                tabId={visibleTab.id}
+                payload={visibleTab.payload}
+                active
+                ctx={ctx}
+              />
             )}
             <IconButton
               icon={fullscreen ? Minimize2 : Maximize2}
