@@ -8,8 +8,6 @@ import { isFields, textOf } from '#shared/lib/fields';
 const RETENTION_MS = 400 * DAY_MS;
 const MAX_ENTRIES = 5000;
 const MAX_RUNS_PER_SESSION = 100;
-/** Each save writes all runs. One that has only begun isn't shown from its record, and is usually saved with its end. */
-const BEGUN_SAVE_DELAY_MS = 5 * 60_000;
 
 /** Run data that the gateway's run list doesn't include. */
 export interface CronRunEnrichment {
@@ -92,7 +90,6 @@ export class CronSessionTranscriptStore {
 
   /** Omitted or empty fields keep their stored values. */
   upsert(sessionId: string, run: CronRunTranscript): void {
-    const saveDelayMs = run.finishedAt ? 0 : BEGUN_SAVE_DELAY_MS;
     this.#file.note((sessions) => {
       const runs = sessions.get(sessionId)?.runs ?? [];
       const before = runs.find(({ runId }) => runId === run.runId);
@@ -100,7 +97,7 @@ export class CronSessionTranscriptStore {
       const merged = [...runs.filter((each) => each !== before), { ...before, ...given } as CronRunTranscript];
       merged.sort((a, b) => a.startedAt - b.startedAt);
       return new Map(sessions).set(sessionId, { runs: merged.slice(-MAX_RUNS_PER_SESSION) });
-    }, saveDelayMs);
+    });
   }
 
   delete(sessionIds: Iterable<string>): void {

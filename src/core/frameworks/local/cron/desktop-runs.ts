@@ -135,14 +135,13 @@ export class DesktopRuns {
     meta: CronJobMeta,
     permissionProfile: PermissionProfile,
   ): Promise<void> {
-    const { runs, enrichment, transcripts, bindings, billing, turns, sink, signal } = this.#deps;
+    const { runs, enrichment, bindings, billing, turns, sink, signal } = this.#deps;
     const { id: runId, taskId, startedAt } = run;
     const { workspace_id: workspaceId, project_dir: projectDir } = job;
     const userPrompt = resolveCronTaskPrompt(job, meta) || `执行定时任务：${run.taskName}`;
     const sessionId = await this.#resolveCronSessionId(job, run);
     runs.patch(runId, { sessionId });
     enrichment.patch(runId, { sessionId });
-    transcripts.upsert(sessionId, { runId, taskId, userPrompt, startedAt });
     if (workspaceId) bindings.note((workspaces) => new Map(workspaces).set(sessionId, workspaceId));
     sink.onEvent({ type: 'conversation-changed', conversationId: sessionId, markUnread: false, cron: true });
 

@@ -230,7 +230,7 @@ export class ScheduledRuns {
     await this.#deps.reports.reportGatewayCronToCloud({ conversationId, runId, ...task, ...result });
   }
 
-  /** Stores the run and returns its prompt. */
+  /** Stores what is known of the run, and returns its prompt. */
   async #record(
     push: GatewayCronPush,
     { conversationId, runId, startedAt }: ShownRun,
@@ -240,14 +240,11 @@ export class ScheduledRuns {
     const { taskName: title = push.jobName, taskPrompt } = await this.#link(push.jobId, conversationId);
     const userPrompt = taskPrompt ?? (title ? `执行定时任务：${title}` : '执行定时任务');
     enrichment.patch(runId, { sessionId: conversationId, consumedPoints: push.consumedPoints });
-    transcripts.upsert(conversationId, {
-      runId,
-      taskId: push.jobId,
-      userPrompt,
-      startedAt,
-      ...(isEnd && { assistantText: push.content, finishedAt: Date.now() }),
-      ...(isEnd && hasFailed(push) && { failed: true }),
-    });
+    if (isEnd) {
+      const question = { runId, taskId: push.jobId, userPrompt, startedAt };
+      const answer = { assistantText: push.content, finishedAt: Date.now() };
+      transcripts.upsert(conversationId, { ...question, ...answer, ...(hasFailed(push) && { failed: true }) });
+    }
     if (title) await sessions.correctCronSessionTitle(conversationId, title).catch(() => undefined);
     return userPrompt;
   }
