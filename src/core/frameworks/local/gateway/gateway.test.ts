@@ -1,13 +1,15 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { WebSocketServer } from 'ws';
 import type { GatewayWebEndpoint } from '#core/runtime';
 import { programCommand } from '#shared/agent/program-command';
-import { encodeFrame } from '#shared/lib/frame-codec';
+import { FrameDecoder, encodeFrame } from '#shared/lib/frame-codec';
 import { createPlatform } from '#shell';
 import { JobTable } from '../../../../../dev/agent/job-table.ts';
 import { installTestAgent } from '../../../../../dev/agent/testing/programs.ts';
@@ -101,6 +103,56 @@ test.each([
     { id: `r${count - 3}`, taskId: '1', startedAt: count - 3 },
   ]);
   expect(listed).toHaveLength(2);
+  rpc.close();
+});
+
+/** Answers every request with one run, in a message of that many bytes. */
+async function serveLongLists(kind: GatewayWebEndpoint['kind'], bytes: number): Promise<GatewayWebEndpoint> {
+  const greeting = { type: 'event', event: 'connection.ack' };
+  const replyTo = (id: unknown) => {
+    const message = Buffer.alloc(bytes, ' ');
+    message.write(JSON.stringify({ type: 'res', id, payload: { runs: [{ id: 'r1', startedAt: 1 }] } }));
+    return message;
+  };
+  if (kind === 'ws') {
+    const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
+    onTestFinished(() => server.close());
+    await once(server, 'listening');
+    server.on('connection', (socket) => {
+      socket.on('message', (request) => socket.send(replyTo(JSON.parse(String(request)).id), { binary: false }));
+      socket.send(JSON.stringify(greeting));
+    });
+    return { kind, url: () => `ws://127.0.0.1:${(server.address() as AddressInfo).port}`, token: TOKEN };
+  }
+  const path = createPlatform({ dataDir: root }).pipePath('long-lists');
+  const server = createServer((socket) => {
+    const decoder = new FrameDecoder();
+    socket.write(encodeFrame(greeting));
+    socket.on('data', (chunk) => {
+      for (const { type, id } of decoder.feed(chunk) as { type: string; id?: string }[]) {
+        if (type !== 'req') continue;
+        const header = Buffer.alloc(4);
+        header.writeUInt32LE(bytes);
+        socket.write(header);
+        socket.write(replyTo(id));
+      }
+    });
+  });
+  onTestFinished(() => void server.close());
+  server.listen(path);
+  await once(server, 'listening');
+  return { kind, path, token: TOKEN };
+}
+
+// Just above the usual limits of both.
+test.each([
+  ['pipe', 65],
+  ['ws', 101],
+] as const)('over %s, a list of %i MB does not end the connection', async (kind, size) => {
+  const endpoint = await serveLongLists(kind, size * 1024 * 1024);
+  const rpc = await connectGatewayCronJobRpc([endpoint], events, never, join(root, 'cron-runs.mjs'));
+  expect(await rpc.listRuns()).toMatchObject([{ id: 'r1' }]);
+  expect(disconnects).toBe(0);
   rpc.close();
 });
 

@@ -13,6 +13,8 @@ import { TransportError } from '../link/transport.ts';
 const OPEN_TIMEOUT_MS = 8_000;
 const RECONNECT_BASE_MS = 800;
 const RECONNECT_MAX_MS = 8_000;
+/** The gateway's list of all its runs outgrows the usual limit after some years. */
+const MESSAGE_MAX_BYTES = 4 * FRAME_MAX_BYTES;
 
 export interface GatewayTransportEvents {
   /** Receives the JSON text of a message. */
@@ -134,7 +136,7 @@ export class PipeTransport extends GatewayTransport {
 
   protected openStream({ onOpen, onMessage, onClose }: StreamEvents): Stream {
     const socket = createConnection(this.#path);
-    const decoder = new FrameDecoder(FRAME_MAX_BYTES, (body) => body);
+    const decoder = new FrameDecoder(MESSAGE_MAX_BYTES, (body) => body);
     const handleDecodeError = (error: FrameCodecError) => {
       // Frame boundaries are lost, and only a new stream can recover.
       if (error instanceof FrameLengthError) socket.destroy(error);
@@ -163,7 +165,8 @@ export class WebSocketTransport extends GatewayTransport {
   }
 
   protected openStream({ onOpen, onMessage, onClose }: StreamEvents): Stream {
-    const socket = new WebSocket(this.#url(), { headers: { authorization: `Bearer ${this.#token}` } });
+    const headers = { authorization: `Bearer ${this.#token}` };
+    const socket = new WebSocket(this.#url(), { headers, maxPayload: MESSAGE_MAX_BYTES });
     let failure: Error | undefined;
     socket.once('open', onOpen);
     socket.on('message', (data) => onMessage(data as Buffer));
