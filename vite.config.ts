@@ -34,7 +34,8 @@ export default defineConfig({
     outDir: join(import.meta.dirname, process.env.ZARN_BUILD_DIR ?? 'build', 'renderer'),
     emptyOutDir: true,
     target: 'chrome120',
-    chunkSizeWarningLimit: 2000,
+    // The ready-made parts of the editors are that large. They load with the first such file.
+    chunkSizeWarningLimit: 8000,
     rolldownOptions: {
       output: {
         // One file for the first screen: the browser takes longer to request many small files than to run them.
