@@ -1,4 +1,4 @@
-// A loaded workbook as plain records. Only package/load-workbook.ts knows the library that reads it.
+// A loaded workbook as plain records.
 import type { Color, Style } from 'exceljs';
 import type { CellAddress } from './address.ts';
 
@@ -44,15 +44,15 @@ export interface WorksheetColumn {
 export interface ConditionalRule {
   type: string;
   /** 1 comes first. */
-  priority?: number;
-  operator?: string;
-  text?: string;
-  formulae?: string[];
-  style?: CellStyle | null;
-  /** A list for a colour scale, a single colour for a data bar. */
-  color?: CellColor | CellColor[];
+  priority: number;
+  operator: string | undefined;
+  text: string | undefined;
+  formulae: string[];
+  style: CellStyle | undefined;
+  /** The colours of a colour scale or a data bar. */
+  colors: (CellColor | undefined)[];
   /** The limits of a colour scale or a data bar. */
-  cfvo?: { type?: string; value?: number }[];
+  cfvo: { type: string | undefined; value: number }[];
 }
 
 export type SheetState = 'visible' | 'hidden' | 'veryHidden';

@@ -1,4 +1,4 @@
-import { columnLabel, decodeCellAddress } from '#shared/workbook/address';
+import { LITERAL } from '#shared/workbook/formulas/shift-formula';
 
 /** Functions that are newer than the file format. A file stores them with a prefix, which the user never sees. */
 const NEWER_FUNCTIONS = new Set(
@@ -15,14 +15,7 @@ const NEWER_FUNCTIONS = new Set(
   TEXTSPLIT TOCOL TOROW UNICHAR UNICODE UNIQUE VALUETOTEXT VAR.P VAR.S VSTACK WEIBULL.DIST WRAPCOLS WRAPROWS XLOOKUP
   XMATCH XOR Z.TEST`.split(/\s+/),
 );
-/** Texts, quoted sheet names and table columns, whose content only looks like a formula. */
-const LITERAL = String.raw`"[^"]*"|'[^']*'|\[[^\]]*\]`;
 const CALL = new RegExp(String.raw`${LITERAL}|(?:_xlfn\.)?(?:_xlws\.)?([\w.]+)(?=\()`, 'g');
-const REFERENCE = new RegExp(
-  String.raw`${LITERAL}|(?<![\p{L}\d_.])(\$?[A-Z]{1,3}\$?\d+|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\p{L}\d_.(!\[])`,
-  'gu',
-);
-
 const TOKEN = new RegExp(String.raw`${LITERAL}|[\p{L}_][\p{L}\d_.]*!?|[^]`, 'gu');
 const IDENTIFIER = /^[\p{L}_][\p{L}\d_.]*$/u;
 const PARAMETER_PREFIX = new RegExp(String.raw`${LITERAL}|\b_xlpm\.`, 'gi');
@@ -72,14 +65,3 @@ export const toStoredFormula = (formula: string) =>
   renameNewerFunctions(prefixParameters(withoutMarks(formula.replace(/^=/, ''))), (name) =>
     name === 'FILTER' || name === 'SORT' ? `_xlfn._xlws.${name}` : `_xlfn.${name}`,
   );
-
-/** Returns the formula as it reads when copied by this many rows and columns. */
-export function shiftFormula(formula: string, rows: number, columns: number): string {
-  const shift = (part: string) => {
-    if (part.startsWith('$')) return part;
-    return /\d/.test(part) ? String(Number(part) + rows) : columnLabel(decodeCellAddress(`${part}1`).column + columns);
-  };
-  return formula.replace(REFERENCE, (token, reference?: string) =>
-    reference ? reference.replace(/\$?(?:[A-Z]+|\d+)/g, shift) : token,
-  );
-}

@@ -1,6 +1,7 @@
 import { strFromU8, unzipSync } from 'fflate';
 import { describe, expect, test } from 'vitest';
 import { escapeText } from '#shared/files/xml-text';
+import { shiftFormula } from '#shared/workbook/formulas/shift-formula';
 import { findChanges } from '#shared/workbook/grid/changes';
 import type { GridCell, GridSheet, GridStyle, GridWorkbook } from '#shared/workbook/grid/records';
 import { chartOf, relationshipsOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
@@ -9,7 +10,7 @@ import { followCells } from './drawing-anchors.ts';
 import { exportSheetGridToXlsx } from './export/export-workbook.ts';
 import { listExportLosses } from './export/losses.ts';
 import { preserveWorkbookArtifacts } from './export/preserve.ts';
-import { shiftFormula, toGridFormula, toStoredFormula } from './formula-text.ts';
+import { toGridFormula, toStoredFormula } from './formula-text.ts';
 import { completeSumRanges, markOwnRows } from './import/implied-ranges.ts';
 import { importXlsxToGridSheets } from './import/import-workbook.ts';
 import { patchWorkbook } from './patch/patch-workbook.ts';

@@ -27,7 +27,7 @@ export function applyConditionalFormats(context: ParseContext, sheet: Worksheet,
     return rules.map((rule) => ({ rule, cells }));
   });
   // A later one overrides what an earlier one has set.
-  for (const { rule, cells } of applications.toSorted((a, b) => (b.rule.priority ?? 0) - (a.rule.priority ?? 0))) {
+  for (const { rule, cells } of applications.toSorted((a, b) => b.rule.priority - a.rule.priority)) {
     try {
       if (rule.type === 'colorScale') applyColorScale(context, rule, cells);
       else if (rule.type === 'dataBar') applyDataBar(context, rule, cells);
@@ -58,7 +58,7 @@ function cellsInside(rows: PreviewRow[], { top, left, bottom, right }: CellRange
 function applyRuleStyle(context: ParseContext, sheet: Worksheet, rule: ConditionalRule, cells: RuleCell[]): void {
   if (!rule.style) return;
   const css = styleToCss({ ...rule.style, fill: ruleFill(rule.style.fill) }, context.palette);
-  const criteria = (rule.formulae ?? []).map((formula) => resolveConditionalFormula(formula, sheet, context.workbook));
+  const criteria = rule.formulae.map((formula) => resolveConditionalFormula(formula, sheet, context.workbook));
   for (const { cell, value } of cells) {
     if (!matchesConditionalRule(rule, cell.text, value, criteria)) continue;
     cell.styleId = context.registry.overlay(cell.styleId, css);
@@ -80,7 +80,7 @@ function extremes(cells: RuleCell[]): { min: number; max: number } {
 }
 
 function applyColorScale({ palette, registry }: ParseContext, rule: ConditionalRule, cells: RuleCell[]): void {
-  const colors = [rule.color].flat().flatMap((color) => resolveColor(color, palette) ?? []);
+  const colors = rule.colors.flatMap((color) => resolveColor(color, palette) ?? []);
   if (colors.length < 2) return;
   const { min, max } = extremes(cells);
   for (const { cell, value } of cells) {
@@ -92,10 +92,10 @@ function applyColorScale({ palette, registry }: ParseContext, rule: ConditionalR
 
 /** Negative values have their bars left of the place of 0, in red. */
 function applyDataBar({ palette, registry }: ParseContext, rule: ConditionalRule, cells: RuleCell[]): void {
-  const color = resolveColor([rule.color].flat()[0], palette) ?? DEFAULT_BAR_COLOR;
+  const color = resolveColor(rule.colors[0], palette) ?? DEFAULT_BAR_COLOR;
   const { min, max } = extremes(cells);
   const [from, to] = [0, 1].map((index) => {
-    const limit = rule.cfvo?.[index];
+    const limit = rule.cfvo[index];
     return limit?.type === 'num' ? limit.value : undefined;
   });
   const start = from ?? Math.min(0, min);

@@ -240,6 +240,29 @@ test('prefixed tags, missing addresses and the name "History" are read', async (
   expect(cells).toMatchObject([{ row: 2, column: 2, text: '7' }]);
 });
 
+test('texts are read wherever a file keeps them, without their pronunciation', async () => {
+  const part = `<x:sst xmlns:x="x"><x:si><x:t>甲 &amp; 乙</x:t></x:si><x:si/><x:si><x:r><x:rPr><x:color rgb="FF0000"/></x:rPr>
+    <x:t xml:space="preserve">东 </x:t></x:r><x:r><x:t>京</x:t></x:r><x:rPh sb="0" eb="2"><x:t>とうきょう</x:t></x:rPh></x:si></x:sst>`;
+  const inline = '<is><r><rPr><color rgb="FF0000"/></rPr><t>红</t></r><r><t><![CDATA[<b>]]></t></r></is>';
+  const rows = [
+    ['<c t="s"><v>0</v></c>', '<c t="s"><v>1</v></c>', '<c t="s"><v>2</v></c>', `<c t="inlineStr">${inline}</c>`],
+  ];
+  expect((await parse([{ rows }], { parts: { 'xl/sharedStrings.xml': part } })).texts).toEqual([
+    '甲 & 乙',
+    '东 京',
+    '红<b>',
+  ]);
+});
+
+test('a shared formula applies to each of its cells, and rows and cells in disorder are sorted', async () => {
+  const sheet = `<worksheet><sheetData>
+    <row r="2"><c r="B2"><f t="shared" ref="B1:B2" si="0">A2*2&amp;"A2"</f></c><c r="A2"><v>5</v></c></row>
+    <row r="1"><c r="B1"><f t="shared" si="0"/></c><c r="A1"><v>1</v></c></row>
+  </sheetData></worksheet>`;
+  const { texts } = await parse([{}], { parts: { 'xl/worksheets/sheet0.xml': sheet } });
+  expect(texts).toEqual(['1', '2A2', '5', '10A2']);
+});
+
 test('damaged comments, charts and drawings are named, and the rest is shown', async () => {
   const { sheet, texts } = await parse([
     { rows: [[1]], comments: '<a>', charts: ['<a></b>', chartOf('lineChart', '好', '')] },

@@ -16,7 +16,7 @@ export async function parseSpreadsheetWorkbook(buffer: ArrayBuffer): Promise<Pre
   const archive = openWorkbookArchive(bytes);
   const { tabs, activeTab } = resolveWorkbookSheets(archive);
   if (!tabs.length) throw new Error('The workbook contains no worksheets');
-  const workbook = await loadWorkbook(archive);
+  const workbook = loadWorkbook(archive);
   const palette = parseThemePalette(workbook);
   const registry = new StyleRegistry(palette);
   const evaluator = await loadFormulaEvaluator(workbook, '[spreadsheet-preview] 公式求值不可用，回退展示公式文本');

@@ -1,7 +1,7 @@
 import type { FormulaEvaluator } from '../formulas/evaluator.ts';
 import type { Workbook } from '../model.ts';
 import { type WorkbookArchive, isRelationship, readArchiveText, readRelationships } from '../package/archive.ts';
-import { parseSheetReferences, resolveWorkbookSheets } from '../package/outline.ts';
+import { parseSheetOutline, resolveWorkbookSheets, splitSheet } from '../package/outline.ts';
 import type { ThemePalette } from '../theme.ts';
 import { parseDrawingAnchors } from './anchors.ts';
 import { parseChart } from './chart.ts';
@@ -65,7 +65,7 @@ function readSheet(reading: Reading, path: string): SheetArtifacts {
   }
   const relationships = readRelationships(archive, path);
   if (!relationships.length) return artifacts;
-  const references = parseSheetReferences(readArchiveText(archive, path)!);
+  const references = parseSheetOutline(splitSheet(readArchiveText(archive, path)!).rest);
   const [comments, drawing] = (['comments', 'drawing'] as const).map((kind) => {
     const candidates = relationships.filter((part) => isRelationship(part, kind));
     return (candidates.find(({ id }) => id === references[kind]) ?? candidates[0])?.target;

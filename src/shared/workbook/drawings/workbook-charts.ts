@@ -9,7 +9,7 @@ import type { SheetChartModel } from './types.ts';
 export async function parseWorkbookCharts(buffer: ArrayBuffer): Promise<Map<string, SheetChartModel[]>> {
   const archive = openWorkbookArchive(new Uint8Array(buffer));
   if (!archive.names.some((name) => /^xl\/charts\/.+\.xml$/i.test(name))) return new Map();
-  const workbook = await loadWorkbook(archive);
+  const workbook = loadWorkbook(archive);
   const evaluator = await loadFormulaEvaluator(workbook, '[spreadsheet-charts] 公式求值不可用，图表只取缓存值');
   const sheets = parseWorkbookArtifacts(archive, workbook, evaluator, parseThemePalette(workbook), 'charts');
   return new Map([...sheets].filter(([, { charts }]) => charts.length).map(([name, { charts }]) => [name, charts]));

@@ -8,8 +8,8 @@ import { createFormulaEvaluator } from './evaluator.ts';
 afterEach(() => vi.unstubAllEnvs());
 
 /** Evaluates cell A1 of the first sheet. */
-async function evaluate(...sheets: Parameters<typeof xlsxOf>[0]) {
-  const workbook = await loadWorkbook(openWorkbookArchive(xlsxOf(sheets)));
+function evaluate(...sheets: Parameters<typeof xlsxOf>[0]) {
+  const workbook = loadWorkbook(openWorkbookArchive(xlsxOf(sheets)));
   const cell = findCell(workbook.worksheets[0]!, 1, 1)!;
   return createFormulaEvaluator(workbook).evaluateCell(cell, cell.formula);
 }
@@ -40,10 +40,10 @@ test.each([
   ['=A1+1', '#REF!'],
   ['<c><f>1+1</f><v>0</v></c>', 0],
   ['<c t="e"><f>1+1</f><v>#REF!</v></c>', 2],
-])('%s gives %s, also west of UTC', async (formula, expected) => {
+])('%s gives %s, also west of UTC', (formula, expected) => {
   vi.stubEnv('TZ', 'America/Los_Angeles');
   const data = { name: 'Data', rows: [[1], [2], ['=A1+A2']] };
-  expect(await evaluate({ rows: [[formula, 21, '=B1+1', '=1/0', 0]] }, data)).toBe(expected);
+  expect(evaluate({ rows: [[formula, 21, '=B1+1', '=1/0', 0]] }, data)).toBe(expected);
 });
 
 const SALES = [
@@ -90,22 +90,22 @@ test.each([
   ['VLOOKUP(S2!A:A,S2!A1:C5,3,FALSE)', '数量'],
   ['MATCH(S2!A2:A5,{0,1},0)', '#VALUE!'],
   ['SUM(IF(S2!A2:A5="华东",S2!C2:C5))', '#VALUE!'],
-])('%s gives %s', async (formula, expected) => {
-  expect(await evaluate({ rows: [[`=${formula}`]] }, { rows: SALES })).toBe(expected);
+])('%s gives %s', (formula, expected) => {
+  expect(evaluate({ rows: [[`=${formula}`]] }, { rows: SALES })).toBe(expected);
 });
 
-test('an array formula sees the whole range', async () => {
+test('an array formula sees the whole range', () => {
   const formula = '<c><f t="array" ref="A1">SUM(IF(S2!A2:A5="华东",S2!C2:C5))</f></c>';
-  expect(await evaluate({ rows: [[formula]] }, { rows: SALES })).toBe(15);
+  expect(evaluate({ rows: [[formula]] }, { rows: SALES })).toBe(15);
 });
 
-test('a long chain of formulas is followed to its end', async () => {
+test('a long chain of formulas is followed to its end', () => {
   const rows = Array.from({ length: 5000 }, (_, index) => [`=A${index + 2}+1`]);
-  expect(await evaluate({ rows })).toBe(5000);
+  expect(evaluate({ rows })).toBe(5000);
 });
 
-test('a range of more than 100,000 cells is not read', async () => {
+test('a range of more than 100,000 cells is not read', () => {
   const wide = [...Array.from({ length: 25 }, () => null), 1];
   const data = { rows: [...Array.from({ length: 4999 }, () => []), wide] };
-  expect(await evaluate({ rows: [['=SUM(S2!A1:Z5000)']] }, data)).toBeUndefined();
+  expect(evaluate({ rows: [['=SUM(S2!A1:Z5000)']] }, data)).toBeUndefined();
 });

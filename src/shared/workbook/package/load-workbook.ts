@@ -1,34 +1,26 @@
-import ExcelJS from 'exceljs';
-import { MAX_ROWS, matchCellRange } from '../address.ts';
-import type { CellValue, Workbook, WorkbookCell, Worksheet, WorksheetRow } from '../model.ts';
-import { builtInNumberFormat } from '../number-format.ts';
+import { matchCellRange } from '../address.ts';
+import { type Workbook, type WorkbookCell, type Worksheet, type WorksheetColumn, findCell } from '../model.ts';
 import { type WorkbookArchive, readArchiveText, readRelationships } from './archive.ts';
-import { type SheetEntry, parseSheetReferences, resolveWorkbookSheets } from './outline.ts';
-import { EMPTY_RESULT, numberFormatId, stripWorkbookDrawings } from './reading-copy.ts';
-import { streamXml } from './xml.ts';
+import { type CellSource, readRows, readSharedTexts } from './cells.ts';
+import { type SheetEntry, type SheetOutline, parseSheetOutline, resolveWorkbookSheets, splitSheet } from './outline.ts';
+import { DEFAULT_FORMAT, type WorkbookStyles, readStyles } from './styles.ts';
 
-/** These are read from the package instead, or not needed. */
-const IGNORED_NODES = ['drawing', 'tableParts', 'picture', 'dataValidations', 'mergeCells', 'hyperlinks', 'autoFilter'];
-
-export async function loadWorkbook(archive: WorkbookArchive): Promise<Workbook> {
-  const outline = resolveWorkbookSheets(archive);
-  const source = new ExcelJS.Workbook();
-  const copy = stripWorkbookDrawings(archive, outline);
-  await source.xlsx.load(copy as unknown as ExcelJS.Buffer, { ignoreNodes: IGNORED_NODES });
-  const { formats, defaultFont } = readStyleTables(readArchiveText(archive, outline.partPath('styles')));
-  const worksheets = outline.sheets.map((entry, index) =>
-    readWorksheet(archive, entry, source.getWorksheet(index + 1)!, formats, outline.needsCalculation),
-  );
-  if (outline.needsCalculation) dropPlaceholders(worksheets);
+export function loadWorkbook(archive: WorkbookArchive): Workbook {
+  const { sheets, activeTab, date1904, needsCalculation, partPath } = resolveWorkbookSheets(archive);
+  const styles = readStyles(readArchiveText(archive, partPath('styles')));
+  const texts = readSharedTexts(readArchiveText(archive, partPath('sharedStrings')));
+  const source = { texts, formats: styles.formats, date1904, needsCalculation };
+  const worksheets = sheets.map((entry) => readWorksheet(archive, entry, styles, source));
+  if (needsCalculation) dropPlaceholders(worksheets);
   return {
     worksheets,
     activeTab: Math.max(
       0,
-      outline.sheets.findIndex((sheet) => sheet === outline.activeTab),
+      sheets.findIndex((sheet) => sheet === activeTab),
     ),
-    date1904: outline.date1904,
-    themeXml: readArchiveText(archive, outline.partPath('theme')),
-    defaultFont,
+    date1904,
+    themeXml: readArchiveText(archive, partPath('theme')),
+    defaultFont: styles.defaultFont,
   };
 }
 
@@ -39,23 +31,6 @@ function dropPlaceholders(worksheets: Worksheet[]): void {
   );
   if (formulas.some(({ value }) => value !== undefined)) return;
   for (const cell of formulas) cell.fallback = undefined;
-}
-
-function readStyleTables(xml: string | undefined) {
-  const formats = new Map<number, string | undefined>();
-  const defaultFont: Workbook['defaultFont'] = {};
-  let fonts = 0;
-  streamXml(xml || '<styleSheet/>', {
-    open(name, { numFmtId, formatCode, val }, parents) {
-      const id = Number(numFmtId);
-      if (name === 'numFmt' && parents.at(-1) === 'numFmts') formats.set(id, formatCode);
-      else if (name === 'xf' && id && !formats.has(id)) formats.set(id, builtInNumberFormat(id));
-      else if (name === 'font') fonts++;
-      else if (name === 'sz' && fonts === 1) defaultFont.size = Number(val);
-      else if (name === 'name' && fonts === 1) defaultFont.name = val;
-    },
-  });
-  return { formats, defaultFont };
 }
 
 /** Scripts often write a title without a height for its row, and leave it to the reader to fit it to the text. */
@@ -69,80 +44,47 @@ function fittedHeight(cells: WorkbookCell[], defaultHeight = 15): number | undef
 function readWorksheet(
   archive: WorkbookArchive,
   { id, name, state, path }: SheetEntry,
-  source: ExcelJS.Worksheet,
-  formats: Map<number, string | undefined>,
-  needsCalculation: boolean,
+  styles: WorkbookStyles,
+  source: CellSource,
 ): Worksheet {
-  if (source.rowCount > MAX_ROWS) throw new Error(`Invalid spreadsheet cell address: A${source.rowCount}`);
-  const references = parseSheetReferences(readArchiveText(archive, path)!);
-  const targets = new Map(readRelationships(archive, path).map((part) => [part.id, part.target]));
-  const links = new Map(
-    references.hyperlinks.map((link) => {
-      const range = matchCellRange(link.ref);
-      return [`${range?.top}:${range?.left}`, targets.get(link.id)];
-    }),
-  );
-
-  const defaultRowHeight = source.properties.defaultRowHeight || undefined;
-  const rows = new Map<number, WorksheetRow>();
-  let columnCount = 0;
-  for (let index = 1; index <= source.rowCount; index++) {
-    const row = source.findRow(index);
-    if (!row) continue;
-    const cells: WorkbookCell[] = [];
-    for (let column = 1; column <= row.cellCount; column++) {
-      const cell = row.findCell(column);
-      if (!cell) continue;
-      const isFormula = cell.type === ExcelJS.ValueType.Formula;
-      // Some programs write a 0 in place of every result.
-      const isPending = isFormula && needsCalculation && cell.result === 0;
-      cells.push({
-        sheetName: name,
-        row: index,
-        column,
-        // The value of a formula cell leaves out a result of 0 or false.
-        value: isPending ? undefined : plainValue(isFormula ? cell.result : cell.value),
-        fallback: isPending ? 0 : undefined,
-        formula: isFormula ? cell.formula?.replace(/^=/, '') || undefined : undefined,
-        isArrayFormula: isFormula && (cell.value as { shareType?: string }).shareType === 'array',
-        hyperlink: links.size ? links.get(`${index}:${column}`) : undefined,
-        numberFormat: formats.get(numberFormatId(cell.numFmt)),
-        style: cell.style,
-      });
-    }
-    columnCount = Math.max(columnCount, row.cellCount);
-    const { style } = row as unknown as Pick<WorksheetRow, 'style'>;
-    const height = row.height ?? fittedHeight(cells, defaultRowHeight);
-    rows.set(index, { index, height, hidden: row.hidden, style, cells });
-  }
-
-  const { conditionalFormattings } = source as unknown as { conditionalFormattings?: Worksheet['conditionalFormats'] };
-  return {
+  const { cells, rest } = splitSheet(readArchiveText(archive, path)!);
+  const outline = parseSheetOutline(rest);
+  const rows = readRows(cells, name, source);
+  for (const row of rows) row.height ??= fittedHeight(row.cells, outline.defaultRowHeight);
+  const sheet: Worksheet = {
     id,
     name,
     state,
-    rowCount: source.rowCount,
-    columnCount,
-    defaultRowHeight,
-    defaultColumnWidth: source.properties.defaultColWidth || undefined,
-    showGridLines: references.showGridLines ?? true,
-    autoFilter: references.autoFilter,
-    merges: references.merges,
-    rows,
-    columns: (source.columns ?? [])
-      .map(({ width, hidden = false, style = {} }, index) => ({ index: index + 1, width, hidden, style }))
-      .filter(({ width, hidden }) => width !== undefined || hidden),
-    // The library drops a rule's text and gives several kinds of rule the same type.
-    conditionalFormats: (conditionalFormattings ?? []).map(({ ref, rules }, format) => ({
-      ref: ref ?? '',
-      rules: rules.map((rule, index) => ({ ...rule, ...references.rules[format]?.[index] })),
+    rowCount: rows.at(-1)?.index ?? 0,
+    columnCount: rows.reduce((count, row) => Math.max(count, row.cells.at(-1)?.column ?? 0), 0),
+    defaultRowHeight: outline.defaultRowHeight,
+    defaultColumnWidth: outline.defaultColumnWidth,
+    showGridLines: outline.showGridLines ?? true,
+    autoFilter: outline.autoFilter,
+    merges: outline.merges,
+    rows: new Map(rows.map((row) => [row.index, row])),
+    columns: listColumns(outline.columns, styles),
+    conditionalFormats: outline.conditionalFormats.map(({ ref, rules }) => ({
+      ref,
+      rules: rules.map(({ styleIndex = -1, ...rule }) => ({ ...rule, style: styles.ruleStyles[styleIndex] })),
     })),
   };
+  const targets = new Map(readRelationships(archive, path).map((part) => [part.id, part.target]));
+  for (const link of outline.hyperlinks) {
+    const range = matchCellRange(link.ref);
+    const cell = range && findCell(sheet, range.top, range.left);
+    if (cell) cell.hyperlink = targets.get(link.id);
+  }
+  return sheet;
 }
 
-function plainValue(value: ExcelJS.CellValue): CellValue | undefined {
-  if (value === EMPTY_RESULT) return '';
-  if (value === null || Number.isNaN(value)) return undefined;
-  if (typeof value !== 'object' || 'error' in value) return value;
-  return 'richText' in value ? value.richText.map((run) => run.text ?? '').join('') : undefined;
+/** One entry of the file can stand for many columns. */
+function listColumns(entries: SheetOutline['columns'], { formats }: WorkbookStyles): WorksheetColumn[] {
+  const columns: WorksheetColumn[] = [];
+  for (const { min, max, width, hidden, format } of entries.toSorted((a, b) => a.min - b.min)) {
+    const { style } = formats[format] ?? DEFAULT_FORMAT;
+    const first = Math.max(min, (columns.at(-1)?.index ?? 0) + 1);
+    for (let index = first; index <= max; index++) columns.push({ index, width, hidden, style });
+  }
+  return columns;
 }

@@ -1,7 +1,9 @@
-// Reads what surrounds the cells. The workbook library drops some of it, and hangs or throws on the rest.
-import type { SheetState } from '../model.ts';
+// Reads what surrounds the cells.
+import { MAX_COLUMNS } from '../address.ts';
+import type { ConditionalRule, SheetState } from '../model.ts';
 import { type WorkbookArchive, isRelationship, readArchiveText, readRelationships } from './archive.ts';
-import { isXmlFalse, isXmlTrue, streamXml } from './xml.ts';
+import { readColor } from './styles.ts';
+import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from './xml.ts';
 
 const WORKBOOK_PART = 'xl/workbook.xml';
 
@@ -69,7 +71,10 @@ export function resolveWorkbookSheets(archive: WorkbookArchive): WorkbookOutline
   };
 }
 
-export interface SheetReferences {
+/** A rule whose style is still a number in the workbook's list. */
+type OutlineRule = Omit<ConditionalRule, 'style'> & { styleIndex: number | undefined };
+
+export interface SheetOutline {
   /** Relationship ids. */
   drawing?: string;
   comments?: string;
@@ -79,31 +84,83 @@ export interface SheetReferences {
   merges: string[];
   autoFilter?: string;
   showGridLines?: boolean;
-  /** The rules of each conditional format. */
-  rules: { type: string; text: string | undefined }[][];
+  /** In points and characters. */
+  defaultRowHeight?: number;
+  defaultColumnWidth?: number;
+  columns: { min: number; max: number; width: number; hidden: boolean; format: number }[];
+  conditionalFormats: { ref: string; rules: OutlineRule[] }[];
 }
 
-function withoutCells(xml: string): string {
-  const opening = /<((?:\w+:)?sheetData)>/.exec(xml);
-  const end = opening ? xml.lastIndexOf(`</${opening[1]}>`) : -1;
-  return opening && end > 0 ? xml.slice(0, opening.index + opening[0].length) + xml.slice(end) : xml;
+/** The width of a listed column that has none, in characters. */
+const COLUMN_WIDTH = 9;
+
+/** Separates the cells, which are most of a large sheet, from the rest. */
+export function splitSheet(xml: string): { cells: string; rest: string } {
+  const opening = /<((?:\w+:)?sheetData)(?:\s[^<>]*)?>/.exec(xml);
+  const start = opening ? opening.index + opening[0].length : 0;
+  const end = opening ? xml.lastIndexOf(`</${opening[1]}>`) : 0;
+  return end > start
+    ? { cells: xml.slice(start, end), rest: xml.slice(0, start) + xml.slice(end) }
+    : { cells: '', rest: xml };
 }
 
-export function parseSheetReferences(sheetXml: string): SheetReferences {
-  const found: SheetReferences = { hyperlinks: [], controls: new Map(), merges: [], rules: [] };
-  streamXml(withoutCells(sheetXml), {
-    open(name, { id, ref, type = '', text, showGridLines, shapeId }, parents) {
+/** Takes a sheet without its cells. */
+export function parseSheetOutline(xml: string): SheetOutline {
+  const found: SheetOutline = {
+    hyperlinks: [],
+    controls: new Map(),
+    merges: [],
+    columns: [],
+    conditionalFormats: [],
+  };
+  const lastRule = () => found.conditionalFormats.at(-1)?.rules.at(-1);
+  streamXml(xml, {
+    open(name, attributes, parents) {
       if (parents.includes('extLst') || parents.includes('customSheetViews')) return;
+      const { id, ref } = attributes;
       if (name === 'drawing') found.drawing = id;
       else if (name === 'legacyDrawing') found.comments = id;
       else if (name === 'hyperlink' && ref && id) found.hyperlinks.push({ ref, id });
-      else if (name === 'control' && shapeId && id) found.controls.set(shapeId, id);
+      else if (name === 'control' && attributes.shapeId && id) found.controls.set(attributes.shapeId, id);
       else if (name === 'mergeCell' && ref) found.merges.push(ref);
       else if (name === 'autoFilter') found.autoFilter = ref;
-      else if (name === 'sheetView') found.showGridLines ??= !isXmlFalse(showGridLines);
-      else if (name === 'conditionalFormatting') found.rules.push([]);
-      else if (name === 'cfRule') found.rules.at(-1)?.push({ type, text });
+      else if (name === 'sheetView') found.showGridLines ??= !isXmlFalse(attributes.showGridLines);
+      else if (name === 'sheetFormatPr') {
+        found.defaultRowHeight = Number(attributes.defaultRowHeight) || undefined;
+        found.defaultColumnWidth = Number(attributes.defaultColWidth) || undefined;
+      } else if (name === 'col') found.columns.push(readColumn(attributes));
+      else if (name === 'conditionalFormatting')
+        found.conditionalFormats.push({ ref: attributes.sqref ?? '', rules: [] });
+      else if (name === 'cfRule') found.conditionalFormats.at(-1)?.rules.push(readRule(attributes));
+      else if (name === 'cfvo') lastRule()?.cfvo.push({ type: attributes.type, value: Number(attributes.val) });
+      else if (name === 'color') lastRule()?.colors.push(readColor(attributes));
+    },
+    close(name, text) {
+      if (name === 'formula') lastRule()?.formulae.push(text);
     },
   });
   return found;
+}
+
+function readColumn({ min, max, width, hidden, style }: XmlAttributes): SheetOutline['columns'][number] {
+  return {
+    min: Number(min),
+    max: Math.min(Number(max), MAX_COLUMNS),
+    width: Number(width ?? COLUMN_WIDTH),
+    hidden: isXmlTrue(hidden),
+    format: Number(style ?? 0),
+  };
+}
+
+function readRule({ type = '', operator, text, priority, dxfId }: XmlAttributes): OutlineRule {
+  return {
+    type,
+    operator,
+    text,
+    priority: Number(priority ?? 0),
+    styleIndex: dxfId ? Number(dxfId) : undefined,
+    formulae: [],
+    colors: [],
+    cfvo: [],
+  };
 }

@@ -36,5 +36,26 @@ export function streamXml(xml: string, handlers: XmlHandlers): void {
   parser.write(xml).close();
 }
 
+export interface XmlElement {
+  name: string;
+  attributes: XmlAttributes;
+  children: XmlElement[];
+}
+
+/** For parts of which most is needed. Leaves out the texts. */
+export function parseXmlTree(xml: string): XmlElement {
+  const document: XmlElement = { name: '', attributes: {}, children: [] };
+  const open = [document];
+  streamXml(xml, {
+    open(name, attributes) {
+      const element = { name, attributes, children: [] };
+      open.at(-1)!.children.push(element);
+      open.push(element);
+    },
+    close: () => void open.pop(),
+  });
+  return document.children[0]!;
+}
+
 export const isXmlTrue = (value: string | undefined) => value === '1' || value === 'true';
 export const isXmlFalse = (value: string | undefined) => value === '0' || value === 'false';

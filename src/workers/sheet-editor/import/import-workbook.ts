@@ -32,7 +32,7 @@ export async function importXlsxToGridSheets(
 ): Promise<{ workbook: GridWorkbook; images: Map<string, SheetImage[]>; omitted: string[] }> {
   await verifyOoxmlArchive(bytes, SPREADSHEET_ARCHIVE_LIMITS);
   const file = new WorkbookPackage(bytes);
-  const source = await loadWorkbook(file.original);
+  const source = loadWorkbook(file.original);
   if (source.worksheets.length === 0) throw new Error('工作簿解析为空');
   const palette = parseThemePalette(source);
   const styles = new GridStyles(palette);

@@ -11,9 +11,8 @@ import {
   withContent,
 } from '#shared/files/xml-text';
 import { columnLabel, decodeCellAddress, matchCellRange } from '#shared/workbook/address';
+import { shiftFormula } from '#shared/workbook/formulas/shift-formula';
 import type { CellChange, LineChange, SheetChanges } from '#shared/workbook/grid/changes';
-import { withAddresses } from '#shared/workbook/package/reading-copy';
-import { shiftFormula } from '../formula-text.ts';
 import { refuseLongText } from '../stored-values.ts';
 import { withCellContent } from './cell-xml.ts';
 import { patchColumnSizes, patchFreeze, patchMerges, patchRowSize } from './patch-layout.ts';
@@ -157,4 +156,16 @@ function growDimension(head: string, changes: CellChange[]): string {
   }
   const ref = `${columnLabel(left)}${top}:${columnLabel(right)}${bottom}`;
   return replaceSpan(head, dimension, withAttributes(dimension.xml, { ref }));
+}
+
+/** A row or cell may leave out its address when it follows the previous one. */
+function withAddresses(xml: string): string {
+  if (!/<(?:row|c)(?=[\s>/])(?![^<>]*\sr=)/.test(xml)) return xml;
+  let [row, column] = [0, 0];
+  return xml.replace(/<(row|c)(?=[\s>/])([^<>]*)>/g, (tag, name: string, attributes: string) => {
+    const given = /\sr=["']([^"']*)/.exec(attributes)?.[1];
+    if (name === 'row') [row, column] = [given ? Number(given) : row + 1, 0];
+    else column = given ? decodeCellAddress(given).column : column + 1;
+    return given ? tag : `<${name} r="${name === 'row' ? '' : columnLabel(column)}${row}"${attributes}>`;
+  });
 }

@@ -1,0 +1,159 @@
+// Finds the cells of a sheet by splitting its text, which is several times as fast as reading each tag.
+import { decodeXmlText, escapeText } from '../../files/xml-text.ts';
+import { MAX_COLUMNS, MAX_ROWS, decodeCellAddress } from '../address.ts';
+import { utcToSerial } from '../dates.ts';
+import { shiftFormula } from '../formulas/shift-formula.ts';
+import type { CellValue, WorkbookCell, WorksheetRow } from '../model.ts';
+import { type CellFormat, DEFAULT_FORMAT } from './styles.ts';
+import { isXmlFalse, isXmlTrue } from './xml.ts';
+
+/** What the cells of all sheets refer to. */
+export interface CellSource {
+  texts: readonly (string | undefined)[];
+  formats: readonly CellFormat[];
+  date1904: boolean;
+  needsCalculation: boolean;
+}
+
+/** A formula that other cells share, and the cell that holds its text. By its index in the file. */
+type SharedFormulas = Map<string | undefined, { text: string; row: number; column: number }>;
+
+const attributeReader = (name: string) => {
+  const pattern = new RegExp(`\\s${name}\\s*=\\s*["']([^"']*)`);
+  return (tag: string) => pattern.exec(tag)?.[1];
+};
+const addressOf = attributeReader('r');
+const formatOf = attributeReader('s');
+const typeOf = attributeReader('t');
+const heightOf = attributeReader('ht');
+const hiddenOf = attributeReader('hidden');
+const sharedIndexOf = attributeReader('si');
+
+const FORMULA = /<f(\s[^<>]*?)?(?:\/>|>([^<]*))/;
+const VALUE = /<v(?:\s[^<>]*?)?(?:\/>|>([^<]*))/;
+const TEXT = /<t(?:\s[^<>]*?)?(?:\/>|>([^<]*))/g;
+const PRONUNCIATION = /<rPh[^]*?(?:<\/(?:\w+:)?rPh>|$)/g;
+const COMMENT_OR_CDATA = /<!--[^]*?(?:-->|$)|<!\[CDATA\[([^]*?)(?:\]\]>|$)/g;
+
+/** Reads the part with the texts that cells refer to. An entry without a text is undefined. */
+export function readSharedTexts(xml: string | undefined): (string | undefined)[] {
+  return splitAtElements(xml ?? '', 'si').map(readText);
+}
+
+/** Takes the content of `sheetData`. */
+export function readRows(xml: string, sheetName: string, source: CellSource): WorksheetRow[] {
+  const rows: WorksheetRow[] = [];
+  const shared: SharedFormulas = new Map();
+  let row = 0;
+  for (const rowXml of splitAtElements(xml, 'row')) {
+    const [tag = '', ...pieces] = rowXml.split(/<c(?=[\s/>])/);
+    // A row or cell may leave out its address when it follows the previous one.
+    row = Number(addressOf(tag) ?? row + 1);
+    if (!(row >= 1 && row <= MAX_ROWS)) throw new Error(`Invalid spreadsheet row: ${row}`);
+    const cells: WorkbookCell[] = [];
+    let column = 0;
+    for (const cellXml of pieces) {
+      const cellTag = cellXml.slice(0, cellXml.indexOf('>'));
+      const address = addressOf(cellTag);
+      column = address ? decodeCellAddress(address).column : column + 1;
+      if (column > MAX_COLUMNS) throw new Error(`Invalid spreadsheet column: ${column}`);
+      const format = Number(formatOf(cellTag) ?? 0);
+      const { style, numberFormat } = source.formats[format] ?? DEFAULT_FORMAT;
+      const { text: formula, isArray = false } = readFormula(cellXml, shared, row, column);
+      const value = readValue(cellXml, typeOf(cellTag), source);
+      if (value === undefined && !formula && !format) continue;
+      // Some programs write a 0 in place of every result.
+      const isPending = formula !== undefined && source.needsCalculation && value === 0;
+      cells.push({
+        sheetName,
+        row,
+        column,
+        value: isPending ? undefined : value,
+        fallback: isPending ? 0 : undefined,
+        formula,
+        isArrayFormula: isArray,
+        hyperlink: undefined,
+        numberFormat,
+        style,
+      });
+    }
+    rows.push({
+      index: row,
+      height: Number(heightOf(tag)) || undefined,
+      hidden: isXmlTrue(hiddenOf(tag)),
+      style: (source.formats[Number(formatOf(tag) ?? 0)] ?? DEFAULT_FORMAT).style,
+      cells: inOrder(cells, (cell) => cell.column),
+    });
+  }
+  return inOrder(rows, ({ index }) => index);
+}
+
+/** Returns what follows the start of each element's tag. Few files have prefixes, comments or CDATA sections here. */
+function splitAtElements(xml: string, name: string): string[] {
+  const prefix = new RegExp(`<(\\w+:)?${name}[\\s/>]`).exec(xml)?.[1];
+  const unprefixed = prefix ? xml.replaceAll(`<${prefix}`, '<') : xml;
+  const plain = unprefixed.includes('<!')
+    ? unprefixed.replace(COMMENT_OR_CDATA, (_, text = '') => escapeText(text as string))
+    : unprefixed;
+  return plain.split(new RegExp(`<${name}(?=[\\s/>])`)).slice(1);
+}
+
+/** Some files list rows or cells in disorder, or one twice, of which the last counts. */
+function inOrder<T>(items: T[], indexOf: (item: T) => number): T[] {
+  if (items.every((item, at) => at === 0 || indexOf(items[at - 1]!) < indexOf(item))) return items;
+  const byIndex = new Map(items.map((item) => [indexOf(item), item]));
+  return [...byIndex.values()].toSorted((a, b) => indexOf(a) - indexOf(b));
+}
+
+function readFormula(
+  cell: string,
+  shared: SharedFormulas,
+  row: number,
+  column: number,
+): { text?: string; isArray?: boolean } {
+  const [found, attributes = '', content = ''] = FORMULA.exec(cell) ?? [];
+  if (!found) return {};
+  const text = decodeText(content).replace(/^=/, '');
+  const kind = typeOf(attributes);
+  if (kind !== 'shared') return { text: text || undefined, isArray: kind === 'array' };
+  const index = sharedIndexOf(attributes);
+  if (text) {
+    shared.set(index, { text, row, column });
+    return { text };
+  }
+  const first = shared.get(index);
+  return { text: first && shiftFormula(first.text, row - first.row, column - first.column) };
+}
+
+function readValue(cell: string, type: string | undefined, source: CellSource): CellValue | undefined {
+  if (type === 'inlineStr') return readText(cell) || undefined;
+  const [found, content = ''] = VALUE.exec(cell) ?? [];
+  // A stored "" is a formula's result.
+  if (type === 'str') return found && decodeText(content);
+  if (!content) return undefined;
+  if (type === 's') return source.texts[Number(content)];
+  if (type === 'b') return !isXmlFalse(content);
+  if (type === 'e') return { error: content };
+  const number = type === 'd' ? dateToSerial(content, source.date1904) : Number.parseFloat(content);
+  return Number.isNaN(number) ? undefined : number;
+}
+
+/** Files in the strict format have dates such as "2024-03-01". */
+function dateToSerial(text: string, date1904: boolean): number {
+  return utcToSerial(Date.parse(text.includes('T') ? text.replace(/Z?$/, 'Z') : text), date1904);
+}
+
+/** Joins the differently formatted parts of a text. */
+function readText(xml: string): string | undefined {
+  const written = xml.includes('<rPh') ? xml.replace(PRONUNCIATION, '') : xml;
+  let text: string | undefined;
+  for (const [, part = ''] of written.matchAll(TEXT)) text = (text ?? '') + decodeText(part);
+  return text;
+}
+
+function decodeText(xml: string): string {
+  if (!/[&\r]|_x/.test(xml)) return xml;
+  return decodeXmlText(xml.replace(/\r\n?/g, '\n')).replace(/_x([\dA-F]{4})_/g, (_, code: string) =>
+    String.fromCharCode(Number.parseInt(code, 16)),
+  );
+}
