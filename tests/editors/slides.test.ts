@@ -228,6 +228,13 @@ test('a pasted text box is a new element beside the original', async () => {
   expect(slide.match(/末段/g)).toHaveLength(2);
   // The original has single spacing.
   expect(slide).not.toContain('<a:lnSpc>');
+
+  // Copied in another program since.
+  await page.context().grantPermissions(['clipboard-write']);
+  await page.evaluate(() => navigator.clipboard.writeText('外来的字'));
+  await editor.element('末段').last().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '粘贴' }).click();
+  await editor.element('外来的字').waitFor();
 });
 
 test('an added text box can be saved again after its format was undone', async () => {

@@ -96,14 +96,14 @@ function copyInto(data: DataTransfer, editor: SlideEditor): void {
   data.setData('text/plain', editor.selection.map(elementText).join('\n'));
 }
 
-/** Also fills the system's clipboard, or the paste shortcut would insert whatever that held before. */
+/** Pasting reads the system's clipboard, which only a copy command may fill. */
 export function copyFromMenu(editor: SlideEditor): void {
   function write(event: ClipboardEvent): void {
     event.preventDefault();
     copyInto(event.clipboardData!, editor);
   }
   document.addEventListener('copy', write);
-  if (!document.execCommand('copy')) copySelection(editor);
+  document.execCommand('copy');
   document.removeEventListener('copy', write);
 }
 

@@ -1,5 +1,6 @@
+import { zarn } from '../../../bridge/zarn.ts';
 import { MenuItem, MenuSeparator, type Point, PointMenu } from '../../../ui/menu.tsx';
-import { clipboardKey, insertTextBox, pasteElements, removeSelection } from '../model/commands.ts';
+import { insertTextBox, removeSelection } from '../model/commands.ts';
 import type { SlideCommentTarget } from '../model/slide-editor.ts';
 import { useEditor } from './context.ts';
 import { copyFromMenu } from './stage-input.ts';
@@ -37,9 +38,8 @@ function EditItems({ hasTarget }: { hasTarget: boolean }) {
     <>
       {hasTarget && <MenuItem onSelect={cut}>剪切</MenuItem>}
       {hasTarget && <MenuItem onSelect={() => copyFromMenu(editor)}>复制</MenuItem>}
-      <MenuItem disabled={!clipboardKey()} onSelect={() => pasteElements(editor)}>
-        粘贴
-      </MenuItem>
+      {/* What another program has copied since counts too, which only a real paste can read. */}
+      <MenuItem onSelect={() => void zarn.window.paste()}>粘贴</MenuItem>
       {hasTarget ? (
         <MenuItem danger onSelect={() => removeSelection(editor)}>
           删除
