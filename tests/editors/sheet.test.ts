@@ -220,11 +220,18 @@ test("the agent's rewrite of a picked cell appears in place, and a stale referen
   expect((await cellsOnDisk('评论.xlsx'))('B4')).toMatchObject({ value: '0042', formula: undefined });
   expect((await cellsOnDisk('评论.xlsx', 1))('AZ900')?.value).toBe(7);
 
+  await editor.select('AZ900');
+  await page.keyboard.type('8');
+  expect(await run('setCell', '--sheet', '明细', '--a1', 'AZ900', '--value', '9')).toMatchObject({ ok: false });
+  await page.keyboard.press('Escape');
+
   const long = { name: '明细', rows: [...Array<[]>(900).fill([]), Array<number>(40).fill(1)] };
   await files.rewrite('评论.xlsx', xlsxOf([{ name: '新表' }, long]), editor.pane.getByText('新表'));
   await editor.ready();
-  // The selected cell.
+  // The selected cell, which still takes the keys.
   await expect.poll(() => editor.nameBox.inputValue()).toBe('AZ900');
+  await page.keyboard.press('ArrowUp');
+  await expect.poll(() => editor.nameBox.inputValue()).toBe('AZ899');
   await files.rewrite('评论.xlsx', xlsxOf([{ name: '短表' }, { name: '明细' }]), editor.pane.getByText('短表'));
   await editor.ready();
   await expect.poll(() => editor.nameBox.inputValue()).toBe('A1');

@@ -66,7 +66,11 @@ export const COMMANDS: Record<DockCommandName, (context: CommandContext) => obje
   'editor.setCell'({ tab, args }) {
     const [sheet, a1] = [textArgument(args, 'sheet'), textArgument(args, 'a1')];
     if (providerWith('setCell', tab()).setCell(sheet, a1, textArgument(args, 'value'))) return { written: true };
-    throw new DockRefusal('NOT_FOUND', `无法写入单元格 ${sheet}!${a1}`, '检查工作表名和地址，并确认表格已加载');
+    throw new DockRefusal(
+      'NOT_FOUND',
+      `无法写入单元格 ${sheet}!${a1}`,
+      '检查工作表名和地址，并确认表格已加载，且用户没有在编辑它',
+    );
   },
   'files.reload'({ tab, deps }) {
     deps.dock().bumpTabRefresh(tab().id);

@@ -30,6 +30,8 @@ export interface SheetCellTarget extends SheetCell {
 export interface CellGrid {
   sheetNames(): string[];
   displayText(target: SheetCellTarget): string;
+  /** Whether the user is editing the cell. Their text would replace any other. */
+  isBeingEdited(target: SheetCellTarget): boolean;
   setValue(target: SheetCellTarget, text: string): void;
   /** Returns false if the sheet is hidden. */
   reveal(target: SheetCellTarget): boolean;
@@ -92,6 +94,7 @@ export function writeSheetCell(
   if (!textMatches(current, expected)) {
     return refuse('VALUE_MISMATCH', `单元格当前值已变化（现为「${current.slice(0, MAX_QUOTED_TEXT)}」），请重新拾取`);
   }
+  if (grid.isBeingEdited(target)) return refuse('VALUE_MISMATCH', '用户正在编辑这个单元格，请稍后重试');
   grid.setValue(target, text);
   return { ok: true, dirty: true };
 }

@@ -36,8 +36,8 @@ export function SheetEditorPane(props: DockPaneProps) {
   const [saves] = useState(() => new SerialQueue());
   /** Where the user last picked or right-clicked. */
   const point = useRef(anchorFromPoint(0, 0));
-  /** The selected cell of the grid that a reload replaces. */
-  const lastPlace = useRef<SheetSelectionSnapshot>(undefined);
+  /** Where the user was in the grid that a reload replaces. */
+  const lastPlace = useRef<GridPlace>(undefined);
 
   const pick = useEditorElementPick({
     surfaceKind: 'xlsx',
@@ -109,7 +109,8 @@ export function SheetEditorPane(props: DockPaneProps) {
       },
     );
     return () => {
-      lastPlace.current = grid?.readSelection() ?? lastPlace.current;
+      const cell = grid?.readSelection();
+      if (cell) lastPlace.current = { cell, hasFocus: container.contains(document.activeElement) };
       run.abort();
     };
   }, [container, loadedBuffer, markDirty, setTyping, commentable]);
@@ -155,15 +156,24 @@ export function SheetEditorPane(props: DockPaneProps) {
   );
 }
 
+interface GridPlace {
+  cell: SheetSelectionSnapshot;
+  hasFocus: boolean;
+}
+
 /** A reload must not take the user back to the first sheet. */
 async function returnToPlace(
   grid: OpenWorkbook['grid'],
-  place: SheetSelectionSnapshot | undefined,
+  place: GridPlace | undefined,
   signal: AbortSignal,
 ): Promise<void> {
   if (!place) return;
   await grid.rendered;
-  const target = { ...place, order: grid.sheetNames().indexOf(place.sheetName) };
+  const { cell, hasFocus } = place;
+  const target = { ...cell, order: grid.sheetNames().indexOf(cell.sheetName) };
   // A sheet that has become much shorter would look empty there.
-  if (!signal.aborted && target.order >= 0 && grid.isNearContent(target)) grid.reveal(target);
+  if (signal.aborted || target.order < 0 || !grid.isNearContent(target)) return;
+  grid.reveal(target);
+  // The user may have gone on elsewhere.
+  if (hasFocus && document.activeElement === document.body) grid.focus();
 }

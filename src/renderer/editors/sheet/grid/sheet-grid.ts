@@ -1,4 +1,10 @@
-import { ContextMenuPosition, IMenuManagerService, MenuItemType } from '@univerjs/preset-sheets-core';
+import {
+  ContextMenuPosition,
+  IEditorBridgeService,
+  ILayoutService,
+  IMenuManagerService,
+  MenuItemType,
+} from '@univerjs/preset-sheets-core';
 import { CommandType, ICommandService } from '@univerjs/presets';
 import { MAX_COLUMNS, MAX_ROWS, columnLabel } from '#shared/workbook/address';
 import { CELL_TYPE, type GridWorkbook } from '#shared/workbook/grid/records';
@@ -114,6 +120,13 @@ export class SheetGrid implements CellGrid {
     return this.#cell(target).getDisplayValue();
   }
 
+  isBeingEdited({ order, row, column }: SheetCellTarget): boolean {
+    const { workbook, services } = this.#parts;
+    const place = services.get(IEditorBridgeService).getEditLocation();
+    const isPlace = place?.sheetId === workbook.getSheets()[order]!.getSheetId();
+    return workbook.isCellEditing() && isPlace && place.row === row && place.column === column;
+  }
+
   /** Reads the text as if it were typed, so it can be a number or a formula. */
   setValue(target: SheetCellTarget, text: string): void {
     const cell = this.#cell(target);
@@ -142,6 +155,10 @@ export class SheetGrid implements CellGrid {
     this.#cell(target).activate();
     sheet.scrollToCell(target.row, target.column);
     return true;
+  }
+
+  focus(): void {
+    this.#parts.services.get(ILayoutService).focus();
   }
 
   insertPicture(sheetId: string, picture: Picture): Promise<void> {
