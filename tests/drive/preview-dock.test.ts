@@ -106,9 +106,34 @@ test('what was saved here is shown again, and replaces nothing that was saved el
   await saveElsewhere('方案 (1).pptx', deck('另一台电脑的版本'));
   await page.getByRole('button', { name: '新建任务' }).click();
   await answer('保存回云空间');
+  await conflict.getByRole('button', { name: '取消' }).click();
+  await page.getByText('另有别处的修改').waitFor();
+  await question.getByRole('button', { name: '保存回云空间' }).click();
   await conflict.getByRole('button', { name: '覆盖' }).click();
   await page.getByTestId('home-page').waitFor();
   expect(await titleOf('方案 (1).pptx')).toContain('初稿上午改定稿二');
+});
+
+test('changes of a file whose folder was deleted elsewhere are saved outside it', async () => {
+  const folder = storedDrive().addFolder('客户');
+  storedDrive().addFile('报价.pptx', deck('报价单'), folder.id);
+  const editor = slideEditor(page);
+  await button('刷新').click();
+  await open('客户');
+  await open('报价.pptx');
+  await editor.element('报价单').waitFor();
+  storedDrive().remove(folder);
+  async function change(text: string): Promise<void> {
+    await editor.append(editor.element('报价单'), text);
+    await editor.state.getByText('未保存').waitFor();
+    await button('保存回云空间').click();
+  }
+  await change('九折');
+  await page.getByText('原来的文件夹已不存在').waitFor();
+  // From now on it belongs to the file that was stored instead.
+  await change('八折');
+  await expect.poll(async () => partOf(await stored('报价.pptx'), 'slides/slide1.xml')).toContain('九折八折');
+  expect(storedDrive().find('报价 (1).pptx')).toBeUndefined();
 });
 
 test('an open tab shows what was saved elsewhere once its file is clicked again', async () => {

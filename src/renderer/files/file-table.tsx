@@ -97,7 +97,8 @@ export function FileTable({ rows }: { rows: FilesPageEntry[] }) {
     { id: 'name', header: '名称', cell: (entry) => <NameCell entry={entry} /> },
     !isNarrow && !isCloud && { id: 'workspace', header: '工作空间', width: 130, cell: workspaceLabel },
     !isNarrow && { id: 'type', header: '类型', width: 80, isOptional: true, cell: fileTypeLabel },
-    { id: 'size', header: '大小', width: 90, cell: ({ size }) => formatSize(size) },
+    // Beside a preview in a small window, the names need its place.
+    { id: 'size', header: '大小', width: 90, isOptional: isNarrow, cell: ({ size }) => formatSize(size) },
     !isNarrow && {
       id: 'time',
       width: 176,

@@ -1,11 +1,10 @@
 import type { CloudFileEntry, CloudFileListPage, CloudSpaceUsage } from '#shared/drive/files';
 import { DRIVE_FOLDER_MIME_TYPE, DRIVE_SPACE_FULL_CODE } from '#shared/drive/protocol';
-import { DRIVE_AUTH_ERROR } from '#shared/drive/texts';
+import { DRIVE_AUTH_ERROR, DRIVE_FOLDER_MISSING_ERROR } from '#shared/drive/texts';
 import { type Fields, fieldsOf, firstText, itemsOf, textOf, textsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 
 export const DRIVE_PARSE_ERROR = '云空间返回的内容无法识别，请稍后重试';
-const DRIVE_FOLDER_MISSING_ERROR = '这个文件夹已不存在，可能已被删除或移动';
 const DRIVE_SERVICE_ERROR = '云空间服务暂时不可用，请稍后重试';
 
 /** Whether the drive may have sent this. A company gateway or a Wi-Fi portal answers any request with a page. */

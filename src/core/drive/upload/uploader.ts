@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { DRIVE_UPLOAD_PATH, type DriveUploadRequest, driveContentRange } from '#shared/drive/protocol';
+import { DRIVE_FOLDER_MISSING_ERROR } from '#shared/drive/texts';
 import { errorMessage } from '#shared/lib/errors';
 import { textOf } from '#shared/lib/fields';
 import { DRIVE_PARSE_ERROR, bodyFields, parseDriveFileName, parseDriveUploadUrl } from '../rest/replies.ts';
@@ -101,7 +102,10 @@ async function sendFile(
     url: `${session.baseUrl}${DRIVE_UPLOAD_PATH}`,
     json,
   });
-  if (!isOk(opened)) return fail(opened, '新建上传会话');
+  if (!isOk(opened)) {
+    const refusal = fail(opened, '新建上传会话');
+    return opened.status === 404 ? { ...refusal, error: DRIVE_FOLDER_MISSING_ERROR } : refusal;
+  }
   const url = textOf(bodyFields(opened.body).uploadUrl);
   if (!url || !parseDriveUploadUrl(url)) return { ok: false, error: DRIVE_PARSE_ERROR };
   onOpened(url);

@@ -38,7 +38,8 @@ function UnsavedQuestion({
   reason = '',
   otherwise = '不保存将会丢失',
 }: UnsavedDialogProps) {
-  const [tabs] = useState(() => tabIds.flatMap((id) => useUnsavedTabs.getState()[id] ?? []));
+  const tabsNow = () => tabIds.flatMap((id) => useUnsavedTabs.getState()[id] ?? []);
+  const [tabs, setTabs] = useState(tabsNow);
   const canSave = tabs.some((tab) => 'save' in tab);
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState<string>();
@@ -58,6 +59,8 @@ function UnsavedQuestion({
     const failed = await saveTabs(tabIds, isForCloud);
     if (failed.length === 0) return onProceed();
     setSaving(false);
+    // Some changes may be saved now, or a file's on this computer only.
+    setTabs(tabsNow());
     setError(`${quoted(failed)}未能保存，请回到它的标签页查看原因。`);
   }
 

@@ -158,24 +158,25 @@ export async function uploadPreviewed(target: PreviewTarget): Promise<boolean> {
   return true;
 }
 
+const tabsWith = (entryId: string, change: Partial<PreviewTarget>) =>
+  get().previewTabs.map((tab) => (tab.entry.id === entryId ? { ...tab, ...change } : tab));
+
 /** Replaces the cloud file that the copy was made from. If that has changed since, the user decides. */
 async function saveBack({ entry, localPath }: PreviewTarget, parentId: string): Promise<boolean> {
   const { id, name } = entry;
   const file = { rowId: id, name, path: localPath, parentId };
   let stored = await saveBackToCloud({ ...file, overwrite: 'unchanged' });
   if (stored === 'changed') {
+    set({ previewTabs: tabsWith(id, { changedInDrive: true }) });
     const choice = await new Promise<ConflictChoice | undefined>((answer) => set({ conflict: { name, answer } }));
     set({ conflict: undefined });
     stored = choice && (await saveBackToCloud({ ...file, overwrite: choice === 'overwrite' ? 'changed' : false }));
   }
   if (!stored || stored === 'changed') return false;
-  const saved = { ...entry, ...stored };
-  const { previewTabs, activePreviewId } = get();
+  const saved = { ...entry, id: stored.id, name: stored.name };
   set({
-    previewTabs: previewTabs.map((tab) =>
-      tab.entry.id === id ? { ...tab, entry: saved, changedInDrive: false } : tab,
-    ),
-    activePreviewId: activePreviewId === id ? saved.id : activePreviewId,
+    previewTabs: tabsWith(id, { entry: saved, cloudParentId: stored.parentId, changedInDrive: false }),
+    activePreviewId: get().activePreviewId === id ? saved.id : get().activePreviewId,
   });
   return true;
 }

@@ -1,5 +1,6 @@
 import type { NamedPath } from '#shared/bridge/files';
 import { describeCloudEntryError, explainFailure } from '#shared/drive/errors';
+import { DRIVE_FOLDER_MISSING_ERROR } from '#shared/drive/texts';
 import { zarn } from '../../bridge/zarn.ts';
 import { showToast, userSwitch } from '../../store/index.ts';
 import { settleUnsavedFiles } from '../../store/unsaved-tabs.ts';
@@ -12,11 +13,18 @@ import {
   warnToast,
 } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
+import { ROOT_CRUMB } from './browsing.ts';
 import { browsing, ensureCloudSpace, finishTransfer, handleSpaceFull, usePage } from './page.ts';
 
 const DROP_MAX_DEPTH = 20;
 
 type UploadItem = Omit<Parameters<typeof uploadCloudFileWithProgress>[0], 'taskId'>;
+
+interface StoredFile {
+  id: string;
+  name: string;
+  parentId: string | undefined;
+}
 
 /** 'stopped': the user cancelled or the drive is full. 'failed': some files failed, and a toast says so. */
 type UploadOutcome = 'uploaded' | 'failed' | 'stopped';
@@ -115,15 +123,25 @@ export async function uploadToCloud(entries: FilesPageEntry[]): Promise<void> {
  * Uploads the local copy of a cloud file. Returns the stored file, or 'changed' if it would replace another version than
  * the one that was opened. The user is told about any other failure.
  */
-export async function saveBackToCloud(item: UploadItem): Promise<{ id: string; name: string } | 'changed' | undefined> {
+export async function saveBackToCloud(item: UploadItem): Promise<StoredFile | 'changed' | undefined> {
   if (!ensureCloudSpace()) return undefined;
   const taskId = cards.begin({ name: item.name, total: 1 });
-  const result = await uploadCloudFileWithProgress({ ...item, taskId });
+  let { parentId } = item;
+  let result = await uploadCloudFileWithProgress({ ...item, taskId });
+  const isFolderGone = !result.ok && result.error === DRIVE_FOLDER_MISSING_ERROR;
+  if (isFolderGone && !isTransferTaskCancelled(taskId)) {
+    parentId = ROOT_CRUMB.id;
+    result = await uploadCloudFileWithProgress({ ...item, parentId, overwrite: false, taskId });
+  }
   if (forgetCancelledTransferTask(taskId)) return undefined;
   if (result.ok) {
     finishTransfer();
-    cards.succeed(taskId, { label: successLabel(item.name, result.name) });
-    return { id: result.fileId, name: result.name };
+    const { fileId: id, name } = result;
+    const label = isFolderGone
+      ? `原来的文件夹已不存在，「${name}」存到了「${ROOT_CRUMB.name}」`
+      : successLabel(item.name, name);
+    cards.succeed(taskId, { label });
+    return { id, name, parentId };
   }
   cards.drop(taskId);
   if (result.changedInDrive) return 'changed';
