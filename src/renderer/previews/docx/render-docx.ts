@@ -1,16 +1,18 @@
-import { renderAsync } from 'docx-preview';
+import { type Options, parseAsync, renderDocument } from 'docx-preview';
 import { DOCUMENT_ARCHIVE_LIMITS, isOoxmlArchiveLimitError, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
+import { delay } from '#shared/lib/async';
 import { displayablePicture, isForeignPicture } from '../pictures/convert-picture.ts';
 import { withoutTrailingLineBreaks } from '../slides/file/trailing-bytes.ts';
 import { replaceMissingSymbols, replaceMissingSymbolsInCss } from '../symbols/symbol-fonts.ts';
 import { blockRequests } from './block-requests.ts';
 import { markHeadings } from './headings.ts';
-import { normalizeDocxBuffer } from './normalize-docx.ts';
+import { normalizeDocx } from './normalize-docx.ts';
 import { NOTE_BOOKMARK, PAGE_BOOKMARK } from './page-breaks.ts';
 import { continueLists, type ListLevel } from './page-numbering.ts';
 import { PAGE_FIELDS } from './skipped-content.ts';
 
 const PIXELS_PER_POINT = 96 / 72;
+const BLOCKS_AT_ONCE = 1000;
 const PAGE_STYLE = `
   .docx-wrapper { padding: 16px 0 4px; background: none; line-height: normal; color-scheme: light; }
   .docx-wrapper > section.docx { margin-bottom: 12px; box-shadow: 0 0 0 1px var(--border); isolation: isolate; }
@@ -23,6 +25,27 @@ const PAGE_STYLE = `
   /* Not a[href], because the window hides the address of a hovered link. */
   a { cursor: pointer; }
 `;
+
+const OPTIONS: Partial<Options> = {
+  // Word stores where its pages ended.
+  ignoreLastRenderedPageBreak: false,
+  // Embedded HTML could run script.
+  renderAltChunks: false,
+  useBase64URL: true,
+  // Browsers ignore font faces that are declared in a shadow root.
+  ignoreFonts: true,
+};
+
+interface ParsedDocx {
+  documentPart: DocumentPart;
+  numberingPart?: { domNumberings: ListLevel[] };
+}
+
+interface DocumentPart {
+  parseXml(root: Element): void;
+  /** What was parsed last. */
+  body: { children: unknown[] };
+}
 
 export interface RenderedDocx {
   /** The pages, not yet attached. */
@@ -38,15 +61,11 @@ export async function renderDocx(buffer: ArrayBuffer): Promise<RenderedDocx> {
   await verifyOoxmlArchive(file, DOCUMENT_ARCHIVE_LIMITS);
   const element = document.createElement('div');
   const omitted = new Set<string>();
-  const parsed = (await renderAsync(await normalizeDocxBuffer(file, (kind) => omitted.add(kind)), element, element, {
-    // Word stores where its pages ended.
-    ignoreLastRenderedPageBreak: false,
-    // Embedded HTML could run script.
-    renderAltChunks: false,
-    useBase64URL: true,
-    // Browsers ignore font faces that are declared in a shadow root.
-    ignoreFonts: true,
-  })) as { numberingPart?: { domNumberings: ListLevel[] } };
+  const { archive, text } = await normalizeDocx(file, (kind) => omitted.add(kind));
+  const parsed = (await parseAsync(archive, OPTIONS)) as ParsedDocx;
+  if (text) await parseText(parsed.documentPart, text);
+  element.append(...(await renderDocument(parsed, OPTIONS)));
+  await delay(0);
   markHeadings(element, file);
   blockRequests(element);
   for (const style of element.querySelectorAll('style')) {
@@ -68,6 +87,21 @@ export async function renderDocx(buffer: ArrayBuffer): Promise<RenderedDocx> {
   continueLists(pages, parsed.numberingPart?.domNumberings ?? []);
   const points = pages.reduce((widest, { style }) => Math.max(widest, Number.parseFloat(style.width) || 0), 0);
   return { element, pageWidth: points * PIXELS_PER_POINT, omitted: [...omitted] };
+}
+
+/** Hands a text to the renderer in pieces, between which the window can respond. */
+async function parseText(part: DocumentPart, text: Document): Promise<void> {
+  const body = text.getElementsByTagName('w:body')[0]!;
+  const blocks = [...body.children];
+  const parsed: unknown[] = [];
+  // The last piece ends with the settings of the last section.
+  for (let at = 0; at === 0 || at < blocks.length; at += BLOCKS_AT_ONCE) {
+    body.replaceChildren(...blocks.slice(at, at + BLOCKS_AT_ONCE));
+    part.parseXml(text.documentElement);
+    parsed.push(...part.body.children);
+    await delay(0);
+  }
+  part.body.children = parsed;
 }
 
 function numberPages(pages: HTMLElement[]): void {
