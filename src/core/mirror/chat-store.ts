@@ -4,7 +4,7 @@ import { type Fields, fieldsOf, firstText, isFields, itemsOf } from '#shared/lib
 
 const TITLE_LENGTH = 40;
 /** Each save writes the whole file, which grows with every conversation. */
-const STREAMING_SAVE_MS = 5000;
+const STREAMING_SAVE_MS = 30_000;
 
 interface MobileConversation {
   id: string;
@@ -101,17 +101,17 @@ export class MobileChatStore {
   recordResponse(conversationId: string, taskId: string, text: string, append: boolean, final: boolean): void {
     if (!conversationId || !taskId) return;
     const key = `${conversationId}::${taskId}`;
-    const message = newMessage(conversationId, 'assistant');
+    const message = final && newMessage(conversationId, 'assistant');
     // After a kill, the next run has to know about the turn.
     const canWait = !final && this.#file.state.pending.has(key);
     this.#file.note(
       (chat) => {
         const answer = (append ? (chat.pending.get(key) ?? '') : '') + text;
         const pending = new Map(chat.pending).set(key, answer);
-        if (final) pending.delete(key);
+        if (!message) return { ...chat, pending };
+        pending.delete(key);
         const conversations = touched(chat.conversations, conversationId, message.createdAt);
-        const next = { ...chat, conversations, pending };
-        return final ? withMessage(next, { ...message, text: answer.trim() }) : next;
+        return withMessage({ ...chat, conversations, pending }, { ...message, text: answer.trim() });
       },
       canWait ? STREAMING_SAVE_MS : 0,
     );

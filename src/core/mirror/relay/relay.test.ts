@@ -124,10 +124,12 @@ test('overlapping starts open one connection, whose frames describe this compute
 test('frames name only the newest of the folders that tasks got by themselves', async () => {
   const folders = Array.from({ length: 500 }, (_, index) => ({ name: '默认', path: `/t${index}`, kind: 'default' }));
   const workspaceListProvider = async () => [...folders, { name: '项目', path: '/p' }];
-  const { start, sent } = await setUp({ workspaceListProvider });
+  const { start, sent, lines } = await setUp({ workspaceListProvider });
   await start();
   const named = sent('init')[0]!.devuSpaces as { path: string }[];
   expect([named.length, named[0]!.path, named.at(-1)!.path]).toEqual([21, '/t0', '/p']);
+  // A long answer has thousands of frames.
+  expect(lines.join('\n')).not.toContain('/t0');
 });
 
 test('a turn that a killed run left open ends on the phone at the next start', async () => {

@@ -222,7 +222,8 @@ export class CloudWsRelay {
   #cloudSend(value: unknown, text = ''): boolean {
     if (this.#link.state !== 'open') return false;
     const frame = isFields(value) ? this.#decorate(value) : value;
-    return this.#write('上行', frame === undefined ? text : JSON.stringify(frame), frame);
+    // The log leaves out what every frame repeats, or one long answer would fill it.
+    return this.#write('上行', frame === undefined ? text : JSON.stringify(frame), value);
   }
 
   #write(direction: '上行' | '上行-plugin', text: string, value: unknown): boolean {
