@@ -2,6 +2,7 @@ import { unzipSync, zipSync } from 'fflate';
 import { sheetEditor, switchOnSheetEditor } from '../editors/sheet-grid.ts';
 import { LinkedFiles } from '../previews/linked-files.ts';
 import type { TestComputer } from '../support/application.ts';
+import { stopBridgeReports } from './bridge-reports.ts';
 import { RECORD_FRAMES } from './frames.ts';
 import type { Row } from './measure.ts';
 import { buildWorkbook } from './workbook.ts';
@@ -17,6 +18,7 @@ export async function measureSheetEditor(computer: TestComputer): Promise<Row[]>
   await computer.closeWindow(page);
   page = await computer.start();
   const files = await LinkedFiles.start(page);
+  await stopBridgeReports(page);
   const editor = sheetEditor(page);
   const bytes = await buildWorkbook();
   await files.open(NAME, bytes);

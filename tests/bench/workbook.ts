@@ -4,6 +4,7 @@ import ExcelJS from 'exceljs';
 import type { Page } from 'playwright-core';
 import { LinkedFiles } from '../previews/linked-files.ts';
 import type { TestComputer } from '../support/application.ts';
+import { stopBridgeReports } from './bridge-reports.ts';
 import { RECORD_FRAMES } from './frames.ts';
 import type { Row } from './measure.ts';
 
@@ -16,6 +17,7 @@ const NAME = '明细.xlsx';
 export async function measureWorkbook(computer: TestComputer): Promise<Row[]> {
   const page = await computer.start();
   const files = await LinkedFiles.start(page);
+  await stopBridgeReports(page);
   const bytes = await buildWorkbook();
   await files.write(NAME, bytes);
   await page.evaluate(RECORD_FRAMES);
