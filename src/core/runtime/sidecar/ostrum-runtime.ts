@@ -12,7 +12,7 @@ import { requestOverPipe } from './pipe-request.ts';
 
 const CONTROL_REQUEST_TIMEOUT_MS = 1500;
 const DEFAULT_SHUTDOWN_TIMEOUT_MS = 5000;
-const PROCESS_EXIT_POLL_MS = 50;
+const PROCESS_EXIT_POLL_MS = 10;
 const SUMMARY_FIELDS = ['summary', 'update_time'];
 
 export interface OstrumRuntimeOptions {

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { closeSync, openSync, readdirSync, readFileSync, readlinkSync, readSync } from 'node:fs';
 import { basename } from 'node:path';
 import { delay } from '#shared/lib/async';
 import type { ProcessEntry } from '../../platform.ts';
@@ -91,7 +91,12 @@ export async function listProcesses(...imageNames: string[]): Promise<ProcessEnt
 /** A script with a shebang runs as its interpreter, with the script's path as the first argument. */
 function isScriptRun([interpreter, script]: string[]): boolean {
   try {
-    return readFileSync(script!, 'utf8').startsWith(`#!${interpreter}`);
+    const shebang = Buffer.from(`#!${interpreter}`);
+    const start = Buffer.alloc(shebang.length);
+    const file = openSync(script!, 'r');
+    readSync(file, start);
+    closeSync(file);
+    return start.equals(shebang);
   } catch {
     return false;
   }
