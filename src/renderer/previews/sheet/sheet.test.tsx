@@ -152,6 +152,23 @@ test('stacked bars stand on each other, and negative ones hang below', () => {
     [0, 4],
     [0, -2],
   ]);
+  // An area ends at the sum of its values.
+  const areas = placedPoints({ ...chart, type: 'area', stacking: 'values' });
+  expect(areas.map((points) => points[1]!.to)).toEqual([-2, 4, 2]);
+});
+
+test('a doughnut has a ring for each series, and a pie shows only the first', () => {
+  const series = [1, 2].map(
+    (year) => `<ser><val><pt idx="0"><v>${year}7</v></pt><pt idx="1"><v>9</v></pt></val></ser>`,
+  );
+  const textsOf = (kind: string) => {
+    const xml = `<chart><plotArea><${kind}>${series.join('')}<dLbls><showVal val="1"/></dLbls></${kind}></plotArea></chart>`;
+    const chart = { id: '', anchor: ANCHOR, ...parseChart(xml, []), legendPosition: 'none' as const };
+    const svg = renderToStaticMarkup(<WorkbookChart chart={chart} style={{ width: 400, height: 300 }} />);
+    return [...svg.matchAll(/>(\d+)</g)].map(([, text]) => text).toSorted();
+  };
+  expect(textsOf('doughnutChart')).toEqual(['17', '27', '9', '9']);
+  expect(textsOf('pieChart')).toEqual(['17', '9']);
 });
 
 test('a combined chart draws each series in its own way and on its own axis', () => {

@@ -60,6 +60,7 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
   let isDate1904 = false;
   let valueAxes = 0;
   let hasAutomaticTitle = false;
+  const isSecondAxis = () => valueAxes > 1 && plot?.type !== 'scatter';
 
   const categoryText = (text: string) =>
     isDateFormat(categoryFormat) && Number(text) ? safeNumberFormat(categoryFormat, Number(text), isDate1904) : text;
@@ -68,6 +69,7 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
     open(name, attributes, parents) {
       // Axes and legend entries can be deleted too.
       if (name !== 'delete' || parents.at(-1) === 'dLbls') readSetting(chart, name, attributes);
+      if (name === 'doughnutChart') chart.isDoughnut = true;
       if (name.endsWith('Chart')) {
         plot = { type: attributes.barDir === 'bar' ? 'bar' : (CHART_TYPES.get(name) ?? 'line'), axes: '' };
       } else if (plot && parents.at(-1)?.endsWith('Chart')) readPlotSetting(plot, name, attributes.val);
@@ -81,7 +83,10 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
       } else if (name === 'cat') categoryFormat = '';
       else if (name === 'date1904') isDate1904 = !isXmlFalse(attributes.val);
       else if (name === 'valAx') valueAxes++;
-      else if (name === 'orientation' && attributes.val === 'maxMin' && !parents.includes('valAx'))
+      else if (name === 'numFmt' && parents.at(-1) === 'valAx' && !isXmlTrue(attributes.sourceLinked)) {
+        const format = attributes.formatCode === 'General' ? undefined : attributes.formatCode;
+        if (format) chart[isSecondAxis() ? 'secondAxisFormat' : 'valueAxisFormat'] = format;
+      } else if (name === 'orientation' && attributes.val === 'maxMin' && !parents.includes('valAx'))
         chart.isReversed = true;
       else if (name === 'title' && parents.at(-1) === 'chart') hasAutomaticTitle = true;
       else if (name === 'tx' && parents.at(-1) === 'title' && parents.at(-2) === 'chart') hasAutomaticTitle = false;
@@ -103,7 +108,7 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
         // A scatter chart has two value axes, and the first is the horizontal one.
         const isScatterX = plot?.type === 'scatter' && valueAxes === 1 && parents.includes('valAx');
         const isCategory = isScatterX || parents.includes('catAx') || parents.includes('dateAx');
-        const valueTitle = valueAxes > 1 && plot?.type !== 'scatter' ? 'secondAxisTitle' : 'valueAxisTitle';
+        const valueTitle = isSecondAxis() ? 'secondAxisTitle' : 'valueAxisTitle';
         const key = isCategory ? 'categoryAxisTitle' : parents.includes('valAx') ? valueTitle : 'title';
         // A title in several formats has a blank at the end of a piece.
         chart[key] = ((chart[key] ?? '') + content).trimStart() || undefined;

@@ -72,6 +72,24 @@ test('dates that are cached as plain numbers read as the dates of their cells', 
   expect([Number(bars), points]).toEqual([Number.NaN, '46037']);
 });
 
+test('numbers have the format of their cells, and axes their own', async () => {
+  const axis = (format: string, isLinked: number) =>
+    `<c:valAx><c:numFmt formatCode="${format}" sourceLinked="${isLinked}"/></c:valAx>`;
+  const cache =
+    '<c:numCache><c:formatCode>General</c:formatCode><c:pt idx="0"><c:v>0.2521541</c:v></c:pt></c:numCache>';
+  const series = `<c:ser><c:val><c:numRef><c:f>S1!A1</c:f>${cache}</c:numRef></c:val></c:ser>`;
+  const charts = [chartOf('barChart', '', series, axis('0.00', 1) + axis('#,##0', 0))];
+  const rows = [['<c s="1"><v>0.2521541</v></c>']];
+  const styles = '<cellXfs><xf/><xf numFmtId="10"/></cellXfs>';
+  const parsed = await parseWorkbookCharts(xlsxOf([{ rows, charts }], { styles }).buffer);
+  const [chart] = parsed.get('S1')!;
+  expect([chart!.series[0]!.format, chart!.valueAxisFormat, chart!.secondAxisFormat]).toEqual([
+    '0.00%',
+    undefined,
+    '#,##0',
+  ]);
+});
+
 test('a chart gives its cached values, labels and fill colour', () => {
   const points = ['3', 'x', '5'].map((value, index) => `<pt idx="${index}"><v>${value}</v></pt>`).join('');
   const color = '<spPr><solidFill><srgbClr val="ff0000"/></solidFill><ln><srgbClr val="FFFFFF"/></ln></spPr>';

@@ -39,15 +39,27 @@ export function hydrateChartSeries(
       ? series.categories
       : (isScatter ? read(references.categories) : cells).map((value) => value?.toString()),
     values: series.values.length ? series.values : read(references.values).map(toNumber),
+    format: series.format ?? rangeFormat(references.values, source),
   };
 }
 
-function resolveChartRange(reference: string, source: CellSource): PointValue[] {
+function findRange(reference: string, { workbook }: CellSource) {
   const match = RANGE_REFERENCE.exec(reference.trim());
-  const sheet = match && findWorksheet(source.workbook, match[1]?.replaceAll("''", "'") ?? match[2]!);
-  if (!sheet) return [];
-  const first = decodeCellAddress(match[3]!);
-  const last = decodeCellAddress(match[4] ?? match[3]!);
+  const sheet = match && findWorksheet(workbook, match[1]?.replaceAll("''", "'") ?? match[2]!);
+  if (!sheet) return undefined;
+  return { sheet, first: decodeCellAddress(match[3]!), last: decodeCellAddress(match[4] ?? match[3]!) };
+}
+
+/** Scripts and our own editor leave the numbers and their format to the cells. */
+function rangeFormat(reference: string | undefined, source: CellSource): string | undefined {
+  const range = reference ? findRange(reference, source) : undefined;
+  return range && findCell(range.sheet, range.first.row, range.first.column)?.numberFormat;
+}
+
+function resolveChartRange(reference: string, source: CellSource): PointValue[] {
+  const range = findRange(reference, source);
+  if (!range) return [];
+  const { sheet, first, last } = range;
   const bottom = Math.min(last.row, sheet.rowCount);
   const right = Math.min(last.column, sheet.columnCount);
   const values: PointValue[] = [];

@@ -71,6 +71,11 @@ export interface SheetChartModel extends ChartPlot {
   categoryAxisTitle?: string;
   valueAxisTitle?: string;
   secondAxisTitle?: string;
+  /** Number formats of the axes, unless they take that of their series. */
+  valueAxisFormat?: string;
+  secondAxisFormat?: string;
+  /** A pie with a hole, which has a ring for each series. */
+  isDoughnut?: true;
   legendPosition: 'right' | 'left' | 'top' | 'bottom' | 'none';
   dataLabels?: ChartDataLabels;
   /** The categories run from right to left, or from top to bottom. */

@@ -1,3 +1,4 @@
+import { safeNumberFormat } from '#shared/workbook/number-format';
 import { categoryCenter, categoryPoint, clusteredCategoryBand, linearPosition } from './geometry.ts';
 import {
   type Box,
@@ -10,6 +11,7 @@ import {
   isPlottable,
   isStacked,
   placedPoints,
+  plainNumber,
   pointLabel,
   readableOn,
   seriesColor,
@@ -99,7 +101,7 @@ function buildFrame(chart: PreviewChart, box: Box) {
     return valueAxis(
       own.flatMap(({ points }) => points.flat().map(({ to }) => to)),
       true,
-      unitOf(own),
+      tickFormat(own, isSecond ? chart.secondAxisFormat : chart.valueAxisFormat),
     );
   };
   const values = axisOf(false);
@@ -263,8 +265,12 @@ function Labels({ frame, part, place, color }: SeriesProps) {
   });
 }
 
-/** What the ticks of an axis count. */
-function unitOf(parts: ChartPart[]): 'share' | 'fraction' | undefined {
-  if (parts.some(({ chart }) => isStacked(chart) && chart.stacking === 'percent')) return 'share';
-  return parts.every(({ chart }) => chart.series.every(({ format }) => format?.endsWith('%'))) ? 'fraction' : undefined;
+/** Returns how the ticks of an axis are written, unless they are plain numbers. */
+function tickFormat(parts: ChartPart[], format?: string): ((value: number) => string) | undefined {
+  if (parts.some(({ chart }) => isStacked(chart) && chart.stacking === 'percent'))
+    return (value) => `${plainNumber(value)}%`;
+  if (format) return (value) => safeNumberFormat(format, value, false).trim();
+  const hasFractions = parts.every(({ chart }) => chart.series.every((series) => series.format?.endsWith('%')));
+  const percentage = { style: 'percent', maximumSignificantDigits: 12 } as const;
+  return hasFractions ? (value) => value.toLocaleString('zh-CN', percentage) : undefined;
 }

@@ -33,8 +33,8 @@ export function fitText(text: string, width: number): string {
 
 export const paletteColor = ({ colors }: PreviewChart, index: number) => colors[index % colors.length] ?? '#4472C4';
 /** The colour of a part of a pie. */
-export const sectorColor = (chart: PreviewChart, index: number) =>
-  chart.series[0]?.pointColors?.[index] ?? paletteColor(chart, index);
+export const sectorColor = (chart: PreviewChart, index: number, series = chart.series[0]) =>
+  series?.pointColors?.[index] ?? paletteColor(chart, index);
 export const seriesColor = (chart: PreviewChart, index: number) =>
   chart.series[index]?.color ?? paletteColor(chart, index);
 export const isPlottable = (value: number | undefined): value is number => Math.abs(value ?? Infinity) < LARGEST_VALUE;
@@ -99,11 +99,11 @@ export function placedPoints(chart: PreviewChart): (Point & { from: number; to: 
   }
   const totals = new Map<number, number>();
   for (const { index, value } of all.flat()) totals.set(index, (totals.get(index) ?? 0) + Math.abs(value));
-  // Negative values are stacked downwards.
+  // Negative bars are stacked downwards. Lines and areas show the sum.
   const ends = new Map<string, number>();
   return all.map((points) =>
     points.map((point) => {
-      const stack = `${point.index}:${point.value < 0}`;
+      const stack = `${point.index}:${isBars(chart) && point.value < 0}`;
       const from = ends.get(stack) ?? 0;
       const size = chart.stacking === 'percent' ? (point.value / (totals.get(point.index) || 1)) * 100 : point.value;
       // A sum of 100.00000000000001% would add a tick to the axis.
@@ -114,8 +114,10 @@ export function placedPoints(chart: PreviewChart): (Point & { from: number; to: 
   );
 }
 
-/** Returns an axis with round ticks that covers the values and, if asked, zero. A fraction of 0.5 reads 50%. */
-export function valueAxis(values: number[], includeZero: boolean, unit?: 'share' | 'fraction') {
+export const plainNumber = (value: number) => value.toLocaleString('zh-CN', { maximumSignificantDigits: 12 });
+
+/** Returns an axis with round ticks that covers the values and, if asked, zero. */
+export function valueAxis(values: number[], includeZero: boolean, format = plainNumber) {
   const start = includeZero ? 0 : (values[0] ?? 0);
   const low = values.reduce((a, b) => Math.min(a, b), start);
   const high = values.reduce((a, b) => Math.max(a, b), start);
@@ -125,9 +127,7 @@ export function valueAxis(values: number[], includeZero: boolean, unit?: 'share'
   const span = ensureNonZeroAxisSpan(Math.floor(low / step) * step, Math.ceil(high / step) * step, step);
   const ticks = Array.from({ length: Math.round((span.maximum - span.minimum) / step) + 1 }, (_, index) => {
     const value = (Math.round(span.minimum / step) + index) * step;
-    const style = unit === 'fraction' ? 'percent' : 'decimal';
-    const text = value.toLocaleString('zh-CN', { style, maximumSignificantDigits: 12 });
-    return { value, label: unit === 'share' ? `${text}%` : text };
+    return { value, label: format(value) };
   });
   return { ...span, ticks };
 }
