@@ -190,34 +190,27 @@ test('text runs in its columns at its size, and down a table cell', async () => 
   expect(across.width).toBeGreaterThan(across.height);
 });
 
-test("a chart's labels say what the author wants, where they want it", async () => {
-  const uri = 'http://schemas.openxmlformats.org/drawingml/2006/chart';
-  const points = (values: unknown[]) =>
-    values.map((value, index) => `<c:pt idx="${index}"><c:v>${value}</c:v></c:pt>`).join('');
-  const cache = (kind: string, values: unknown[]) =>
-    `<c:${kind}Ref><c:${kind}Cache><c:ptCount val="${values.length}"/>${points(values)}</c:${kind}Cache></c:${kind}Ref>`;
-  const field = (type: string) => `<a:fld type="${type}"><a:t>[${type}]</a:t></a:fld>`;
-  const label = (index: number, text: string, settings = '') =>
-    `<c:dLbl><c:idx val="${index}"/>${settings}<c:tx><c:rich><a:p>${text}</a:p></c:rich></c:tx><c:showVal val="1"/></c:dLbl>`;
-  const moved = '<c:layout><c:manualLayout><c:x val="0.25"/><c:y val="0"/></c:manualLayout></c:layout>';
-  const format = '<c:numFmt formatCode="0.00%" sourceLinked="0"/>';
-  const plots = [
-    `<c:barChart><c:barDir val="bar"/><c:ser><c:tx>${cache('str', ['销售'])}</c:tx><c:dLbls>
-      ${label(0, '<a:r><a:t>新客户</a:t></a:r>')}
-      ${label(1, `${field('CELLRANGE')}<a:r><a:t>：</a:t></a:r>${field('VALUE')}`)}
-      ${label(2, '<a:r><a:t>已移开</a:t></a:r>', moved)}<c:showVal val="1"/></c:dLbls>
-      <c:cat>${cache('str', ['甲', '乙', '丙', '丁'])}</c:cat><c:val>${cache('num', [41, 42, 41, 43])}</c:val>
-      <c:extLst><c:ext><c:datalabelsRange>${points(['', '老客户'])}</c:datalabelsRange></c:ext></c:extLst></c:ser></c:barChart>`,
-    `<c:scatterChart><c:ser><c:dLbls><c:showVal val="1"/></c:dLbls><c:trendline/><c:xVal>${cache('num', [1, 2])}</c:xVal>
-      <c:yVal>${cache('num', [61, 62])}</c:yVal></c:ser></c:scatterChart><c:valAx/><c:valAx/>`,
-    `<c:barChart><c:grouping val="percentStacked"/><c:ser><c:dLbls>${format}<c:showVal val="1"/></c:dLbls>
-      <c:val>${cache('num', [0.0056, 0])}</c:val></c:ser></c:barChart>`,
-  ];
+const CHARTS = 'http://schemas.openxmlformats.org/drawingml/2006/chart';
+
+/** The values of a chart as the file stores them. */
+function chartCache(kind: 'str' | 'num', values: unknown[]): string {
+  return `<c:${kind}Ref><c:${kind}Cache><c:ptCount val="${values.length}"/>${chartPoints(values)}</c:${kind}Cache></c:${kind}Ref>`;
+}
+
+function chartPoints(values: unknown[]): string {
+  return values.map((value, index) => `<c:pt idx="${index}"><c:v>${value}</c:v></c:pt>`).join('');
+}
+
+/**
+ * Opens a slide with a chart of 1000 x 200 pixels for each plot. Returns where their texts were drawn: they stand on a
+ * canvas, where they can't be read afterwards.
+ */
+async function openCharts(name: string, plots: string[], legend = '') {
   const charts = plots.map(
     (plot, index) =>
       [
         `ppt/charts/chart${index}.xml`,
-        `<c:chartSpace xmlns:c="${uri}" ${NAMESPACES}><c:chart><c:plotArea>${plot}</c:plotArea></c:chart></c:chartSpace>`,
+        `<c:chartSpace xmlns:c="${CHARTS}" ${NAMESPACES}><c:chart><c:plotArea>${plot}</c:plotArea>${legend}</c:chart></c:chartSpace>`,
       ] as const,
   );
   const frames = plots.map(
@@ -226,28 +219,67 @@ test("a chart's labels say what the author wants, where they want it", async () 
       index,
     ) => `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="${4 + index}" name="图表"/></p:nvGraphicFramePr><p:xfrm>
       <a:off x="0" y="${index * 2_000_000}"/><a:ext cx="9525000" cy="1905000"/></p:xfrm><a:graphic>
-      <a:graphicData uri="${uri}"><c:chart xmlns:c="${uri}" r:id="c${index}"/></a:graphicData></a:graphic></p:graphicFrame>`,
+      <a:graphicData uri="${CHARTS}"><c:chart xmlns:c="${CHARTS}" r:id="c${index}"/></a:graphicData></a:graphic></p:graphicFrame>`,
   );
-  // Charts are drawn on a canvas, whose texts can't be read afterwards.
   await page.evaluate(() => {
     const { prototype } = CanvasRenderingContext2D;
     const draw = prototype.fillText;
-    const texts: Record<string, number> = {};
+    const texts: Record<string, { x: number; y: number }> = {};
     prototype.fillText = function fillText(...values) {
-      const { a, e } = this.getTransform();
-      texts[values[0]] = Math.round(values[1] + e / a);
+      const { a, d, e, f } = this.getTransform();
+      texts[values[0]] = { x: Math.round(values[1] + e / a), y: Math.round(values[2] + f / d) };
       draw.apply(this, values);
     };
     Object.assign(window, { drawnTexts: texts });
   });
   const links = charts.map((_, index) => relationship(`c${index}`, 'chart', `../charts/chart${index}.xml`));
-  await files.open('标签.pptx', pptxOf([frames.join('')], links.join(''), Object.fromEntries(charts)));
-  const drawn = () => page.evaluate(() => (window as unknown as { drawnTexts: Record<string, number> }).drawnTexts);
+  await files.open(name, pptxOf([frames.join('')], links.join(''), Object.fromEntries(charts)));
+  return () =>
+    page.evaluate(() => (window as unknown as { drawnTexts: Record<string, { x: number; y: number }> }).drawnTexts);
+}
+
+test("a chart's labels say what the author wants, where they want it", async () => {
+  const field = (type: string) => `<a:fld type="${type}"><a:t>[${type}]</a:t></a:fld>`;
+  const label = (index: number, text: string, settings = '') =>
+    `<c:dLbl><c:idx val="${index}"/>${settings}<c:tx><c:rich><a:p>${text}</a:p></c:rich></c:tx><c:showVal val="1"/></c:dLbl>`;
+  const moved = '<c:layout><c:manualLayout><c:x val="0.25"/><c:y val="0"/></c:manualLayout></c:layout>';
+  const format = '<c:numFmt formatCode="0.00%" sourceLinked="0"/>';
+  const plots = [
+    `<c:barChart><c:barDir val="bar"/><c:ser><c:tx>${chartCache('str', ['销售'])}</c:tx><c:dLbls>
+      ${label(0, '<a:r><a:t>新客户</a:t></a:r>')}
+      ${label(1, `${field('CELLRANGE')}<a:r><a:t>：</a:t></a:r>${field('VALUE')}`)}
+      ${label(2, '<a:r><a:t>已移开</a:t></a:r>', moved)}<c:showVal val="1"/></c:dLbls>
+      <c:cat>${chartCache('str', ['甲', '乙', '丙', '丁'])}</c:cat><c:val>${chartCache('num', [41, 42, 41, 43])}</c:val>
+      <c:extLst><c:ext><c:datalabelsRange>${chartPoints(['', '老客户'])}</c:datalabelsRange></c:ext></c:extLst></c:ser></c:barChart>`,
+    `<c:scatterChart><c:ser><c:dLbls><c:showVal val="1"/></c:dLbls><c:trendline/><c:xVal>${chartCache('num', [1, 2])}</c:xVal>
+      <c:yVal>${chartCache('num', [61, 62])}</c:yVal></c:ser></c:scatterChart><c:valAx/><c:valAx/>`,
+    `<c:barChart><c:grouping val="percentStacked"/><c:ser><c:dLbls>${format}<c:showVal val="1"/></c:dLbls>
+      <c:val>${chartCache('num', [0.0056, 0])}</c:val></c:ser></c:barChart>`,
+  ];
+  const drawn = await openCharts('标签.pptx', plots);
   const texts = ['新客户', '老客户：42', '已移开', '43', '61', '62', '0.56%', '0.00%'];
   await expect.poll(async () => Object.keys(await drawn())).toEqual(expect.arrayContaining(texts));
   await files.preview.getByText('预览未显示趋势线').waitFor();
-  // A quarter of the chart's width, which is 1000 pixels.
-  await expect.poll(async () => (await drawn())['已移开']! - (await drawn())['新客户']!).toBe(250);
+  // A quarter of the chart's width.
+  await expect.poll(async () => (await drawn())['已移开']!.x - (await drawn())['新客户']!.x).toBe(250);
+});
+
+test("a chart's legend has the colours of its parts, and stands below the names and the title of the axis", async () => {
+  const names = `<c:cat>${chartCache('str', ['甲', '乙'])}</c:cat>`;
+  const fill = '<c:spPr><a:solidFill><a:srgbClr val="12AB34"/></a:solidFill></c:spPr>';
+  const title = '<c:title><c:tx><c:rich><a:p><a:r><a:t>季度</a:t></a:r></a:p></c:rich></c:tx></c:title>';
+  const axes = `<c:catAx><c:axId val="1"/>${title}<c:crosses val="autoZero"/></c:catAx><c:valAx><c:axId val="2"/></c:valAx>`;
+  const plots = [
+    `<c:pieChart><c:ser><c:dPt><c:idx val="1"/>${fill}</c:dPt>${names}<c:val>${chartCache('num', [1, 2])}</c:val></c:ser></c:pieChart>`,
+    `<c:barChart><c:barDir val="col"/><c:ser><c:tx>${chartCache('str', ['销售'])}</c:tx>${names}
+      <c:val>${chartCache('num', [9, -4])}</c:val></c:ser><c:axId val="1"/><c:axId val="2"/></c:barChart>${axes}`,
+  ];
+  const drawn = await openCharts('图例.pptx', plots, '<c:legend><c:legendPos val="b"/></c:legend>');
+  const [ofPie, ofBars] = [0, 1].map((index) => stage().locator('.pptx-chart-custom-legend').nth(index));
+  await expect.poll(() => ofPie!.locator('svg [fill]').nth(1).getAttribute('fill')).toMatch(/#12ab34/i);
+  const legendTop = await ofBars!.evaluate((legend: HTMLElement) => legend.offsetTop);
+  const lowest = async () => Math.max((await drawn())['乙']?.y ?? Infinity, (await drawn())['季度']?.y ?? Infinity);
+  await expect.poll(lowest).toBeLessThan(legendTop);
 });
 
 test('a presentation makes no request, and keeps only its web links', async () => {

@@ -7,6 +7,7 @@ interface Series {
   type: string;
   center: [string, string];
   radius: string | [string, string];
+  data?: { name?: string; itemStyle?: { color?: unknown } }[];
 }
 
 interface Radar {
@@ -20,13 +21,20 @@ interface Options {
   title?: { text?: string; top?: unknown; textStyle: { fontSize: number } }[];
   series?: Series[];
   radar?: Radar[];
-  xAxis?: { type: string; data?: unknown[]; axisLabel: { show: boolean; fontSize: number; fontFamily?: string } }[];
+  xAxis?: {
+    type: string;
+    name?: string;
+    nameTextStyle?: { fontSize?: number };
+    data?: unknown[];
+    axisLabel: { show: boolean; fontSize: number; fontFamily?: string };
+  }[];
 }
 
 const GAP_PX = 8;
 /** The names around a radar stand outside its radius. */
 const RADAR_LABEL_PX = 24;
 const LINE_HEIGHT = 1.3;
+const DEFAULT_FONT_PX = 12;
 /** The rest of a small chart's height is left to its plot. */
 const MAX_SHARE = { titleAndLegend: 0.5, labels: 0.3 };
 
@@ -65,7 +73,7 @@ function translateFailure(chart: Chart): void {
 }
 
 function makeRoom(chart: Chart): void {
-  const { grid, title, series, radar } = chart.getOption() as Options;
+  const { grid, title, series, radar, xAxis } = chart.getOption() as Options;
   const area = chart.getDom();
   const heading = title?.[0]?.text ? title[0] : undefined;
   const unit = String(heading?.top).endsWith('%') ? area.offsetHeight / 100 : 1;
@@ -74,15 +82,19 @@ function makeRoom(chart: Chart): void {
   let bottom = 0;
   const legend = area.parentElement!.querySelector<HTMLElement>('.pptx-chart-custom-legend');
   if (legend?.style.flexDirection === 'row') {
-    if (legend.style.bottom) bottom = area.offsetHeight - legend.offsetTop + GAP_PX;
-    else {
+    if (legend.style.bottom) {
+      // The title of the axis stands below the plot.
+      const axisTitle = xAxis?.[0]?.name ? (xAxis[0].nameTextStyle?.fontSize ?? DEFAULT_FONT_PX) * LINE_HEIGHT : 0;
+      bottom = area.offsetHeight - legend.offsetTop + GAP_PX + axisTitle;
+    } else {
       legend.style.top = `${Math.max(top, legend.offsetTop)}px`;
       top = legend.offsetTop + legend.offsetHeight + GAP_PX;
     }
   }
+  const [pie] = series ?? [];
+  if (legend && pie?.type === 'pie') colorPieLegend(legend, pie);
   if (top + bottom > area.offsetHeight * MAX_SHARE.titleAndLegend) return;
   const [plot] = grid ?? [];
-  const [pie] = series ?? [];
   if (radar?.[0]) fitRadar(chart, radar[0], top, bottom);
   if (pie?.type === 'pie') fitPie(chart, pie, top, bottom);
   // A plot that the author has placed has its edges in percent.
@@ -91,7 +103,16 @@ function makeRoom(chart: Chart): void {
   }
 }
 
-function fitPie(chart: Chart, pie: NonNullable<Options['series']>[number], top: number, bottom: number): void {
+/** The renderer shows the theme's colours there, also if the parts of the pie have others. */
+function colorPieLegend(legend: HTMLElement, { data = [] }: Series): void {
+  for (const entry of legend.children) {
+    const color = data.find(({ name }) => name === entry.textContent)?.itemStyle?.color;
+    if (typeof color !== 'string') continue;
+    for (const mark of entry.querySelectorAll('svg [fill]')) mark.setAttribute('fill', color);
+  }
+}
+
+function fitPie(chart: Chart, pie: Series, top: number, bottom: number): void {
   const height = chart.getHeight();
   const fullRadius = Math.min(chart.getWidth(), height) / 2;
   const radii = [pie.radius].flat().map((percent) => (fullRadius * Number.parseFloat(percent)) / 100);

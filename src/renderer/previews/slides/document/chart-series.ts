@@ -27,6 +27,7 @@ interface Axis {
 }
 
 interface Options {
+  grid?: { top: unknown }[];
   series?: Series[];
   xAxis?: Axis[];
   yAxis?: Axis[];
@@ -41,12 +42,13 @@ const POINT_POSITIONS = new Map([
   ['ctr', 'inside'],
 ]);
 const AXIS_LABEL_MARGIN = 8;
+const GRID_LEFT = 8;
 /** Longer labels are wrapped, as a part of the chart's width. */
 const MAX_LABEL_WIDTH = 0.2;
 
 /** Corrects what the renderer doesn't take from the file: labels, areas without a fill, and the range of some axes. */
 export function completeSeries(chart: Chart, source: Element): void {
-  const { series = [], xAxis = [], yAxis = [] } = chart.getOption() as Options;
+  const { grid = [], series = [], xAxis = [], yAxis = [] } = chart.getOption() as Options;
   const isHorizontal = yAxis[0]?.type === 'category';
   const sources = Array.from(source.querySelectorAll('ser'));
   const changes = series.map((one) => {
@@ -75,6 +77,10 @@ export function completeSeries(chart: Chart, source: Element): void {
     };
   });
   chart.setOption({ series: changes, xAxis: xAxis.map(completeAxis), yAxis: yAxis.map(completeAxis) });
+  // A plot that the author has placed has its edges in percent.
+  if (xAxis.some(isLabelledAtZero) && typeof grid[0]?.top === 'number') {
+    chart.setOption({ grid: { containLabel: true, left: GRID_LEFT } });
+  }
   if (series.some(({ stack, data }) => stack && data?.some((point) => Number(itemOf(point).value) < 0))) {
     widenValueAxis(chart, source, isHorizontal ? 'xAxis' : 'yAxis');
   }
@@ -83,9 +89,11 @@ export function completeSeries(chart: Chart, source: Element): void {
 const hasNoFill = (element: Element) => !!element.querySelector(':scope > spPr > noFill');
 const indexOf = (point: Element) => Number(point.querySelector('idx')?.getAttribute('val'));
 
-/** The renderer writes the categories beside zero, where negative bars cover them. */
-function completeAxis({ type, axisLabel }: Axis): object {
-  return type === 'category' && axisLabel.margin < 0 ? { axisLabel: { margin: AXIS_LABEL_MARGIN } } : {};
+/** The renderer writes the categories beside zero, where negative bars cover them, and leaves no room for them below. */
+const isLabelledAtZero = ({ type, axisLabel }: Axis) => type === 'category' && axisLabel.margin < 0;
+
+function completeAxis(axis: Axis): object {
+  return isLabelledAtZero(axis) ? { axisLabel: { margin: AXIS_LABEL_MARGIN } } : {};
 }
 
 /** The renderer adds up the positive and negative values of a stack, so its axis is too short for either. */
