@@ -165,9 +165,9 @@ test('a doughnut has a ring for each series, and a pie shows only the first', ()
     const xml = `<chart><plotArea><${kind}>${series.join('')}<dLbls><showVal val="1"/></dLbls></${kind}></plotArea></chart>`;
     const chart = { id: '', anchor: ANCHOR, ...parseChart(xml, []), legendPosition: 'none' as const };
     const svg = renderToStaticMarkup(<WorkbookChart chart={chart} style={{ width: 400, height: 300 }} />);
-    return [...svg.matchAll(/>(\d+)</g)].map(([, text]) => text).toSorted();
+    return [...svg.matchAll(/>(\d+)</g)].map(([, text]) => text);
   };
-  expect(textsOf('doughnutChart')).toEqual(['17', '27', '9', '9']);
+  expect(textsOf('doughnutChart')).toEqual(['27', '9', '17', '9']);
   expect(textsOf('pieChart')).toEqual(['17', '9']);
 });
 

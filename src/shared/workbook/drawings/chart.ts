@@ -21,6 +21,7 @@ interface ParsedSeries {
   references: SeriesReferences;
   labels: SeriesLabelReader;
   hasFill: boolean;
+  categoryFormat?: string;
   /** The number of the point whose own look is being read. */
   point: number;
 }
@@ -56,14 +57,17 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
   const openSeries = (parents: readonly string[]) =>
     parents.includes('ser') && !DECORATIONS.some((name) => parents.includes(name)) ? parsed.at(-1) : undefined;
   let point = 0;
-  let categoryFormat = '';
   let isDate1904 = false;
   let valueAxes = 0;
   let hasAutomaticTitle = false;
-  const isSecondAxis = () => valueAxes > 1 && plot?.type !== 'scatter';
 
-  const categoryText = (text: string) =>
-    isDateFormat(categoryFormat) && Number(text) ? safeNumberFormat(categoryFormat, Number(text), isDate1904) : text;
+  const axisOf = (parents: readonly string[]) => {
+    if (parents.includes('catAx') || parents.includes('dateAx')) return 'categoryAxis';
+    if (!parents.includes('valAx')) return undefined;
+    // A scatter chart has two value axes, and the first is the horizontal one.
+    if (plot?.type === 'scatter') return valueAxes === 1 ? 'categoryAxis' : 'valueAxis';
+    return valueAxes > 1 ? 'secondAxis' : 'valueAxis';
+  };
 
   streamXml(xml, {
     open(name, attributes, parents) {
@@ -80,12 +84,13 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
         const series: ChartSeries = { categories: [], values: [] };
         if (plot?.hasLines === false) series.hidden = { line: true };
         parsed.push({ plot, series, references: {}, labels: new SeriesLabelReader(), hasFill: false, point: 0 });
-      } else if (name === 'cat') categoryFormat = '';
-      else if (name === 'date1904') isDate1904 = !isXmlFalse(attributes.val);
+      } else if (name === 'date1904') isDate1904 = !isXmlFalse(attributes.val);
       else if (name === 'valAx') valueAxes++;
-      else if (name === 'numFmt' && parents.at(-1) === 'valAx' && !isXmlTrue(attributes.sourceLinked)) {
-        const format = attributes.formatCode === 'General' ? undefined : attributes.formatCode;
-        if (format) chart[isSecondAxis() ? 'secondAxisFormat' : 'valueAxisFormat'] = format;
+      else if (name === 'numFmt') {
+        const { formatCode, sourceLinked } = attributes;
+        const axis = axisOf(parents);
+        const isOwn = !isXmlTrue(sourceLinked) || isDateFormat(formatCode);
+        if (axis && isOwn && formatCode !== 'General') chart[`${axis}Format`] = formatCode;
       } else if (name === 'orientation' && attributes.val === 'maxMin' && !parents.includes('valAx'))
         chart.isReversed = true;
       else if (name === 'title' && parents.at(-1) === 'chart') hasAutomaticTitle = true;
@@ -102,14 +107,11 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
       if (name === 'formatCode' && (parents.includes('val') || parents.includes('yVal')) && text !== 'General') {
         parsed.at(-1)!.series.format = text;
       }
-      if (name === 'formatCode' && parents.includes('cat')) categoryFormat = text;
+      if (name === 'formatCode' && parents.includes('cat')) parsed.at(-1)!.categoryFormat = text;
       if (!['t', 'v', 'f'].includes(name) || !(isTitle ? content : text)) return;
       if (isTitle) {
-        // A scatter chart has two value axes, and the first is the horizontal one.
-        const isScatterX = plot?.type === 'scatter' && valueAxes === 1 && parents.includes('valAx');
-        const isCategory = isScatterX || parents.includes('catAx') || parents.includes('dateAx');
-        const valueTitle = isSecondAxis() ? 'secondAxisTitle' : 'valueAxisTitle';
-        const key = isCategory ? 'categoryAxisTitle' : parents.includes('valAx') ? valueTitle : 'title';
+        const axis = axisOf(parents);
+        const key = axis ? (`${axis}Title` as const) : 'title';
         // A title in several formats has a blank at the end of a piece.
         chart[key] = ((chart[key] ?? '') + content).trimStart() || undefined;
         return;
@@ -121,7 +123,7 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
       else if (field === 'name') current.series.name = text;
       else if (point < 0 || point >= MAX_CHART_POINTS) return;
       // The names of grouped categories come before those of their groups.
-      else if (field === 'categories') current.series.categories[point] ??= categoryText(text);
+      else if (field === 'categories') current.series.categories[point] ??= text;
       else if (Number.isFinite(Number(text))) current.series.values[point] = Number(text);
     },
   });
@@ -131,6 +133,13 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
   const isCombined = hasSeveralPlots && chart.type !== 'scatter';
   for (const { plot: own, series } of isCombined ? parsed : []) {
     if (own) series.plot = { ...combinedKindOf(own), hasSecondAxis: own.axes !== parsed[0]!.plot?.axes };
+  }
+  for (const { series, categoryFormat } of parsed) {
+    const format = categoryFormat && (chart.categoryAxisFormat ?? categoryFormat);
+    if (!format || !isDateFormat(format)) continue;
+    series.categories = series.categories.map((text) =>
+      Number(text) ? safeNumberFormat(format, Number(text), isDate1904) : text,
+    );
   }
   const hasOwnLabels = hasSeveralPlots || parsed.some(({ labels }) => labels.labels);
   for (const { plot: own, series, labels } of hasOwnLabels ? parsed : []) {

@@ -55,8 +55,12 @@ test('grouped categories keep their own names', () => {
 test('categories that are dates read as dates', () => {
   const cache = (code: string) => `<formatCode>${code}</formatCode><pt idx="0"><v>46027</v></pt>`;
   const series = (code: string) => `<ser><cat><numRef><numCache>${cache(code)}</numCache></numRef></cat></ser>`;
-  const categories = (code: string) => parseChart(chartOf('barChart', '', series(code)), []).series[0]!.categories;
+  const categories = (code: string, axis = '') =>
+    parseChart(chartOf('barChart', '', series(code), axis), []).series[0]!.categories;
   expect(categories('yyyy"年"m"月"')).toEqual(['2026年1月']);
+  expect(categories('yyyy/m/d', '<dateAx><numFmt formatCode="yyyy-mm" sourceLinked="0"/></dateAx>')).toEqual([
+    '2026-01',
+  ]);
   expect(categories('General')).toEqual(['46027']);
 });
 

@@ -71,7 +71,8 @@ export interface SheetChartModel extends ChartPlot {
   categoryAxisTitle?: string;
   valueAxisTitle?: string;
   secondAxisTitle?: string;
-  /** Number formats of the axes, unless they take that of their series. */
+  /** The number formats of axes that don't take that of their series. */
+  categoryAxisFormat?: string;
   valueAxisFormat?: string;
   secondAxisFormat?: string;
   /** A pie with a hole, which has a ring for each series. */

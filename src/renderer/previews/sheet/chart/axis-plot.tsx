@@ -112,6 +112,7 @@ function buildFrame(chart: PreviewChart, box: Box) {
       ? valueAxis(
           parts.flatMap(({ points }) => points.flat().map(xOf)),
           false,
+          formatter(chart.categoryAxisFormat),
         )
       : undefined;
 
@@ -265,11 +266,14 @@ function Labels({ frame, part, place, color }: SeriesProps) {
   });
 }
 
+const formatter = (format?: string) =>
+  format ? (value: number) => safeNumberFormat(format, value, false).trim() : undefined;
+
 /** Returns how the ticks of an axis are written, unless they are plain numbers. */
 function tickFormat(parts: ChartPart[], format?: string): ((value: number) => string) | undefined {
   if (parts.some(({ chart }) => isStacked(chart) && chart.stacking === 'percent'))
     return (value) => `${plainNumber(value)}%`;
-  if (format) return (value) => safeNumberFormat(format, value, false).trim();
+  if (format) return formatter(format);
   const hasFractions = parts.every(({ chart }) => chart.series.every((series) => series.format?.endsWith('%')));
   const percentage = { style: 'percent', maximumSignificantDigits: 12 } as const;
   return hasFractions ? (value) => value.toLocaleString('zh-CN', percentage) : undefined;
