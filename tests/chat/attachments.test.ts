@@ -3,10 +3,11 @@ import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { REJECTED_FILE } from '../../dev/cloud/safety.ts';
+import { UPLOAD_PATHS } from '../../dev/cloud/uploads.ts';
 import { audit } from '../support/audit.ts';
 import { chooseEnvironment } from '../support/cloud-tasks.ts';
 import { computer, control, fakeProgram, page, restartApp, setUpJourney } from '../support/journey.ts';
-import { approve, ask } from '../support/person.ts';
+import { approve, ask, headline } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 
@@ -229,6 +230,27 @@ test('a picture pasted right before Enter goes with the message', async () => {
     .getByTestId('chat-user')
     .filter({ hasText: /截图-.*看图|看图.*截图-/s })
     .waitFor();
+});
+
+test('closing the window while the file of a message is uploaded asks first', async () => {
+  await page.keyboard.type('你好');
+  await press('Enter');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  let upload = () => {};
+  control.delays[`${UPLOAD_PATHS.base}/init`] = new Promise<void>((resolve) => (upload = resolve));
+  await copyPicture();
+  await page.keyboard.type('再看');
+  await press('Control+v');
+  await press('Enter');
+  await page.getByText('附件上传完成后自动发送').waitFor();
+
+  page.on('dialog', () => undefined); // Left to the app.
+  await page.close({ runBeforeUnload: true });
+  const question = page.getByRole('dialog', { name: '关闭窗口？' }).filter({ hasText: '排队的消息' });
+  await question.getByRole('button', { name: '取消' }).click();
+  upload();
+  await page.getByTestId('chat-user').filter({ hasText: '再看' }).waitFor();
+  control.delays = {};
 });
 
 test('spreadsheet cells are pasted as text, by key and from the edit menu', async () => {
