@@ -1,5 +1,5 @@
 import { type CellRange, parseCellRange } from '#shared/workbook/address';
-import { chartCellValue } from '#shared/workbook/drawings/series';
+import { cellValue } from '#shared/workbook/drawings/series';
 import { type CellStyle, type ConditionalRule, type Worksheet, findCell } from '#shared/workbook/model';
 import type { PreviewCell, PreviewRow } from '#shared/workbook/preview-model';
 import { interpolateColor, resolveColor } from './colors.ts';
@@ -21,7 +21,7 @@ export function applyConditionalFormats(context: ParseContext, sheet: Worksheet,
     const cells = readRanges(ref)
       .flatMap((range) => cellsInside(rows, range))
       .map((cell) => {
-        const value = Number(chartCellValue(findCell(sheet, cell.row, cell.column), context));
+        const value = Number(cellValue(findCell(sheet, cell.row, cell.column), context));
         return { cell, value: Number.isFinite(value) ? value : undefined };
       });
     return rules.map((rule) => ({ rule, cells }));
@@ -58,7 +58,7 @@ function cellsInside(rows: PreviewRow[], { top, left, bottom, right }: CellRange
 function applyRuleStyle(context: ParseContext, sheet: Worksheet, rule: ConditionalRule, cells: RuleCell[]): void {
   if (!rule.style) return;
   const css = styleToCss({ ...rule.style, fill: ruleFill(rule.style.fill) }, context.palette);
-  const criteria = rule.formulae.map((formula) => resolveConditionalFormula(formula, sheet, context.workbook));
+  const criteria = rule.formulae.map((formula) => resolveConditionalFormula(formula, sheet));
   for (const { cell, value } of cells) {
     if (!matchesConditionalRule(rule, cell.text, value, criteria)) continue;
     cell.styleId = context.registry.overlay(cell.styleId, css);

@@ -1,24 +1,32 @@
 import { matchCellAddress } from '#shared/workbook/address';
-import { chartCellValue } from '#shared/workbook/drawings/series';
-import { type ConditionalRule, type Workbook, type Worksheet, findCell } from '#shared/workbook/model';
+import { cellValue } from '#shared/workbook/drawings/series';
+import { type ConditionalRule, type Worksheet, findCell } from '#shared/workbook/model';
 
 const KNOWN_RULES = new Set('colorScale dataBar cellIs containsText notContainsText beginsWith endsWith'.split(' '));
 
-/** Whether a rule has no effect here, such as one with a formula or icons. */
+const NUMBER = /^-?(?:\d+(?:\.\d+)?|\.\d+)$/;
+const TEXT = /^"((?:[^"]|"")*)"$/;
+const textOf = (formula: string) => formula.trim().replace(/^=/, '');
+
+/** Whether a rule has no effect here, such as one with icons or a comparison with TODAY(). */
 export const hasUnknownRules = ({ conditionalFormats }: Worksheet): boolean =>
   conditionalFormats.some(({ rules }) =>
-    rules.some(({ type, style }) => type === 'iconSet' || (style && !KNOWN_RULES.has(type))),
+    rules.some(({ type, style, formulae }) => type === 'iconSet' || (style && !isKnown(type, formulae.map(textOf)))),
   );
+
+const isKnown = (type: string, criteria: string[]) =>
+  KNOWN_RULES.has(type) &&
+  (type !== 'cellIs' || criteria.every((text) => NUMBER.test(text) || TEXT.test(text) || matchCellAddress(text)));
 
 export type Criterion = number | string | undefined;
 
 /** Understands a number, a quoted text and a reference to a cell of the same sheet. */
-export function resolveConditionalFormula(formula: string, sheet: Worksheet, workbook: Workbook): Criterion {
-  const text = formula.trim().replace(/^=/, '');
-  if (/^-?(?:\d+(?:\.\d+)?|\.\d+)$/.test(text)) return Number(text);
+export function resolveConditionalFormula(formula: string, sheet: Worksheet): Criterion {
+  const text = textOf(formula);
+  if (NUMBER.test(text)) return Number(text);
   const address = matchCellAddress(text);
-  if (address) return chartCellValue(findCell(sheet, address.row, address.column), { workbook });
-  return /^"((?:[^"]|"")*)"$/.exec(text)?.[1]?.replaceAll('""', '"');
+  if (address) return cellValue(findCell(sheet, address.row, address.column), {});
+  return TEXT.exec(text)?.[1]?.replaceAll('""', '"');
 }
 
 /** `criteria` are the rule's resolved formulas. */

@@ -179,6 +179,20 @@ test('of two rules that match, the one with the higher priority wins, and an unk
   expect(unknown.sheet.omitted).toEqual(['部分条件格式']);
 });
 
+test('dates are compared with a date, and a comparison with TODAY() is named', async () => {
+  const styles = `<cellXfs><xf/><xf numFmtId="14"/></cellXfs><dxfs><dxf><fill><patternFill><bgColor rgb="FFFF0000"/>
+    </patternFill></fill></dxf></dxfs>`;
+  const rows = [[46000, 46020, 46010].map((day) => `<c s="1"><v>${day}</v></c>`)];
+  const overdue = async (limit: string) => {
+    const rule = `<cfRule type="cellIs" operator="lessThan" dxfId="0"><formula>${limit}</formula></cfRule>`;
+    const tail = `<conditionalFormatting sqref="A1:B1">${rule}</conditionalFormatting>`;
+    const { css, sheet } = await parse([{ rows, tail }], { styles });
+    return [css.map(({ backgroundColor }) => backgroundColor), sheet.omitted];
+  };
+  expect(await overdue('$C$1')).toEqual([[RED, undefined, undefined], undefined]);
+  expect((await overdue('TODAY()'))[1]).toEqual(['部分条件格式']);
+});
+
 test('a data bar follows its fixed limits', async () => {
   const limits = '<cfvo type="num" val="0"/><cfvo type="num" val="100"/>';
   const rule = `<cfRule type="dataBar"><dataBar>${limits}<color rgb="FF638EC6"/></dataBar></cfRule>`;

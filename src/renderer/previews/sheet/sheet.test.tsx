@@ -157,6 +157,23 @@ test('stacked bars stand on each other, and negative ones hang below', () => {
   expect(areas.map((points) => points[1]!.to)).toEqual([-2, 4, 2]);
 });
 
+test('a schedule made of stacked bars begins at the first date, and an outline leaves the bars their colour', () => {
+  const series = (look: string, values: number[]) => {
+    const points = values.map((value, index) => `<pt idx="${index}"><v>${value}</v></pt>`).join('');
+    return `<ser><spPr>${look}</spPr><val>${points}</val></ser>`;
+  };
+  const outline = '<ln><solidFill><srgbClr val="FFFFFF"/></solidFill></ln>';
+  const xml = `<chart><plotArea><barChart><barDir val="bar"/><grouping val="stacked"/>
+    ${series('<noFill/>', [46082, 46087])}${series(outline, [5, 35])}</barChart>
+    <valAx><scaling><max val="46122"/><min val="46082"/></scaling><numFmt formatCode="m/d" sourceLinked="0"/></valAx>
+    </plotArea></chart>`;
+  const chart = { id: '', anchor: ANCHOR, ...parseChart(xml, []), legendPosition: 'none' as const };
+  const svg = renderToStaticMarkup(<WorkbookChart chart={chart} style={{ width: 400, height: 300 }} />);
+  const [, start, end] = /d="M([\d.]+) [\d.]+H([\d.]+)v[^"]*" fill="#4472C4"/.exec(svg)!.map(Number);
+  expect(end! - start!).toBeGreaterThan(20);
+  expect(svg).toContain('>3/9<');
+});
+
 test('a doughnut has a ring for each series, and a pie shows only the first', () => {
   const series = [1, 2].map(
     (year) => `<ser><val><pt idx="0"><v>${year}7</v></pt><pt idx="1"><v>9</v></pt></val></ser>`,

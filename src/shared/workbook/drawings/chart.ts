@@ -91,6 +91,9 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
         const axis = axisOf(parents);
         const isOwn = !isXmlTrue(sourceLinked) || isDateFormat(formatCode);
         if (axis && isOwn && formatCode !== 'General') chart[`${axis}Format`] = formatCode;
+      } else if ((name === 'min' || name === 'max') && parents.at(-1) === 'scaling') {
+        const axis = axisOf(parents);
+        if (axis) chart[`${axis}Limits`] = { ...chart[`${axis}Limits`], [name]: Number(attributes.val) };
       } else if (name === 'orientation' && attributes.val === 'maxMin' && !parents.includes('valAx'))
         chart.isReversed = true;
       else if (name === 'title' && parents.at(-1) === 'chart') hasAutomaticTitle = true;
@@ -203,10 +206,11 @@ function readLook(
   }
 }
 
-/** An outline doesn't replace the fill: bars with a white outline would be invisible. */
+/** Only lines have the colour of their outline: bars with a white one would be invisible. */
 function readColor(current: ParsedSeries, color: string | undefined, parents: readonly string[]): void {
   const isOutline = parents.includes('ln');
-  if (!isHexColor(color) || (isOutline && current.hasFill)) return;
+  const isDrawnAsLine = isLineKind(current.plot) || current.plot?.type === 'radar';
+  if (!isHexColor(color) || (isOutline && (current.hasFill || !isDrawnAsLine))) return;
   current.series.color = `#${color.toUpperCase()}`;
   current.hasFill ||= !isOutline;
 }

@@ -66,7 +66,8 @@ test('categories that are dates read as dates', () => {
 
 test('dates that are cached as plain numbers read as the dates of their cells', async () => {
   const cache = '<c:pt idx="0"><c:v>46037</c:v></c:pt>';
-  const series = `<c:ser><c:cat><c:f>S1!A1</c:f>${cache}</c:cat><c:xVal><c:f>S1!A1</c:f>${cache}</c:xVal></c:ser>`;
+  const series = `<c:ser><c:cat><c:f>S1!A1</c:f>${cache}</c:cat><c:xVal><c:f>S1!A1</c:f>${cache}</c:xVal>
+    <c:val><c:f>S1!A1</c:f></c:val></c:ser>`;
   const charts = ['barChart', 'scatterChart'].map((kind) => chartOf(kind, '', series));
   const styles = '<cellXfs><xf/><xf numFmtId="14"/></cellXfs>';
   const parsed = await parseWorkbookCharts(
@@ -74,6 +75,8 @@ test('dates that are cached as plain numbers read as the dates of their cells', 
   );
   const [bars, points] = parsed.get('S1')!.map((chart) => chart.series[0]!.categories[0]);
   expect([Number(bars), points]).toEqual([Number.NaN, '46037']);
+  // The beginning of a bar in a schedule.
+  expect(parsed.get('S1')![0]!.series[0]!.values).toEqual([46037]);
 });
 
 test('numbers have the format of their cells, and axes their own', async () => {

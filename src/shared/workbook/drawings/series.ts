@@ -25,7 +25,8 @@ export function hydrateChartSeries(
   source: CellSource,
   isScatter = false,
 ): ChartSeries {
-  const read = (reference: string | undefined) => (reference ? resolveChartRange(reference, source) : []);
+  const read = (reference: string | undefined, valueOf = chartCellValue) =>
+    reference ? resolveChartRange(reference, source, valueOf) : [];
   const toNumber = (value: PointValue) =>
     String(value).trim() && Number.isFinite(Number(value)) ? Number(value) : undefined;
   // Some programs cache dates as plain numbers. A scatter chart needs them as such.
@@ -37,8 +38,8 @@ export function hydrateChartSeries(
     name: series.name ?? (read(references.name).join('') || undefined),
     categories: keepsCache
       ? series.categories
-      : (isScatter ? read(references.categories) : cells).map((value) => value?.toString()),
-    values: series.values.length ? series.values : read(references.values).map(toNumber),
+      : (isScatter ? read(references.categories, cellValue) : cells).map((value) => value?.toString()),
+    values: series.values.length ? series.values : read(references.values, cellValue).map(toNumber),
     format: series.format ?? rangeFormat(references.values, source),
   };
 }
@@ -56,7 +57,7 @@ function rangeFormat(reference: string | undefined, source: CellSource): string 
   return range && findCell(range.sheet, range.first.row, range.first.column)?.numberFormat;
 }
 
-function resolveChartRange(reference: string, source: CellSource): PointValue[] {
+function resolveChartRange(reference: string, source: CellSource, valueOf: typeof chartCellValue): PointValue[] {
   const range = findRange(reference, source);
   if (!range) return [];
   const { sheet, first, last } = range;
@@ -65,18 +66,23 @@ function resolveChartRange(reference: string, source: CellSource): PointValue[] 
   const values: PointValue[] = [];
   for (let row = first.row; row <= bottom && values.length < MAX_CHART_POINTS; row++) {
     for (let column = first.column; column <= right; column++) {
-      values.push(chartCellValue(findCell(sheet, row, column), source));
+      values.push(valueOf(findCell(sheet, row, column), source));
     }
   }
   return values.slice(0, values.findLastIndex((value) => value !== undefined) + 1);
 }
 
-/** Returns the cell's number or text, and a date as text. */
-export function chartCellValue(cell: WorkbookCell | undefined, { workbook, evaluator }: CellSource): PointValue {
+/** Returns the cell's number or text. A date is a number. */
+export function cellValue(cell: WorkbookCell | undefined, { evaluator }: Omit<CellSource, 'workbook'>): PointValue {
   if (!cell) return undefined;
   const value = cell.value ?? evaluator?.evaluateCell(cell, cell.formula);
   if (typeof value === 'string') return cell.value === undefined && value.startsWith('#') ? undefined : value;
-  if (typeof value !== 'number') return undefined;
-  if (!isDateFormat(cell.numberFormat)) return value;
-  return serialToUtcDate(value, workbook.date1904).toLocaleDateString(undefined, { timeZone: 'UTC' });
+  return typeof value === 'number' ? value : undefined;
+}
+
+/** Returns dates as text. */
+function chartCellValue(cell: WorkbookCell | undefined, source: CellSource): PointValue {
+  const value = cellValue(cell, source);
+  if (typeof value !== 'number' || !isDateFormat(cell?.numberFormat)) return value;
+  return serialToUtcDate(value, source.workbook.date1904).toLocaleDateString(undefined, { timeZone: 'UTC' });
 }

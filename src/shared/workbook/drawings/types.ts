@@ -64,6 +64,12 @@ export interface SeriesLabels {
   points: Record<number, string | ChartDataLabels>;
 }
 
+/** Where the author lets an axis begin and end. */
+export interface AxisLimits {
+  min?: number;
+  max?: number;
+}
+
 export interface SheetChartModel extends ChartPlot {
   id: string;
   anchor: DrawingAnchor;
@@ -75,6 +81,9 @@ export interface SheetChartModel extends ChartPlot {
   categoryAxisFormat?: string;
   valueAxisFormat?: string;
   secondAxisFormat?: string;
+  categoryAxisLimits?: AxisLimits;
+  valueAxisLimits?: AxisLimits;
+  secondAxisLimits?: AxisLimits;
   /** A pie with a hole, which has a ring for each series. */
   isDoughnut?: true;
   legendPosition: 'right' | 'left' | 'top' | 'bottom' | 'none';

@@ -1,4 +1,4 @@
-import { safeNumberFormat } from '#shared/workbook/number-format';
+import { isDateFormat, safeNumberFormat } from '#shared/workbook/number-format';
 import { categoryCenter, categoryPoint, clusteredCategoryBand, linearPosition } from './geometry.ts';
 import {
   type Box,
@@ -98,10 +98,14 @@ function buildFrame(chart: PreviewChart, box: Box) {
     labels.reduce((width, { label }) => Math.max(width, textWidth(label)), 0);
   const axisOf = (isSecond: boolean) => {
     const own = parts.filter((part) => part.hasSecondAxis === isSecond);
+    const seriesFormat = own[0]?.chart.series[0]?.format;
+    const ownFormat = isSecond ? chart.secondAxisFormat : chart.valueAxisFormat;
+    const format = ownFormat ?? (isDateFormat(seriesFormat) ? seriesFormat : undefined);
     return valueAxis(
       own.flatMap(({ points }) => points.flat().map(({ to }) => to)),
-      true,
-      tickFormat(own, isSecond ? chart.secondAxisFormat : chart.valueAxisFormat),
+      !isDateFormat(format),
+      tickFormat(own, format),
+      own.some(showsShares) ? undefined : isSecond ? chart.secondAxisLimits : chart.valueAxisLimits,
     );
   };
   const values = axisOf(false);
@@ -113,6 +117,7 @@ function buildFrame(chart: PreviewChart, box: Box) {
           parts.flatMap(({ points }) => points.flat().map(xOf)),
           false,
           formatter(chart.categoryAxisFormat),
+          chart.categoryAxisLimits,
         )
       : undefined;
 
@@ -132,8 +137,11 @@ function buildFrame(chart: PreviewChart, box: Box) {
   const upwards = [area.bottom, area.top] as const;
   const [forwards, valueRange] = isHorizontal ? [upwards, across] : [across, upwards];
   const categoryRange = chart.isReversed ? ([forwards[1], forwards[0]] as const) : forwards;
-  const positionOn = (axis: typeof values) => (value: number) =>
-    linearPosition(value, axis.minimum, axis.maximum, ...valueRange);
+  // A bar can begin before its axis.
+  const positionOn =
+    ({ minimum, maximum }: typeof values) =>
+    (value: number) =>
+      linearPosition(Math.min(Math.max(value, minimum), maximum), minimum, maximum, ...valueRange);
   const valueAt = positionOn(values);
   const secondValueAt = positionOn(secondValues ?? values);
   const xAt = (value: number) => linearPosition(value, xValues!.minimum, xValues!.maximum, ...across);
@@ -266,13 +274,14 @@ function Labels({ frame, part, place, color }: SeriesProps) {
   });
 }
 
+const showsShares = ({ chart }: ChartPart) => isStacked(chart) && chart.stacking === 'percent';
+
 const formatter = (format?: string) =>
   format ? (value: number) => safeNumberFormat(format, value, false).trim() : undefined;
 
 /** Returns how the ticks of an axis are written, unless they are plain numbers. */
 function tickFormat(parts: ChartPart[], format?: string): ((value: number) => string) | undefined {
-  if (parts.some(({ chart }) => isStacked(chart) && chart.stacking === 'percent'))
-    return (value) => `${plainNumber(value)}%`;
+  if (parts.some(showsShares)) return (value) => `${plainNumber(value)}%`;
   if (format) return formatter(format);
   const hasFractions = parts.every(({ chart }) => chart.series.every((series) => series.format?.endsWith('%')));
   const percentage = { style: 'percent', maximumSignificantDigits: 12 } as const;

@@ -1,5 +1,5 @@
 // What the kinds of chart have in common.
-import type { ChartSeries, SheetChartModel } from '#shared/workbook/drawings/types';
+import type { AxisLimits, ChartSeries, SheetChartModel } from '#shared/workbook/drawings/types';
 import { ensureNonZeroAxisSpan, formatChartDataLabel } from './geometry.ts';
 
 export type PreviewChart = SheetChartModel;
@@ -116,11 +116,11 @@ export function placedPoints(chart: PreviewChart): (Point & { from: number; to: 
 
 export const plainNumber = (value: number) => value.toLocaleString('zh-CN', { maximumSignificantDigits: 12 });
 
-/** Returns an axis with round ticks that covers the values and, if asked, zero. */
-export function valueAxis(values: number[], includeZero: boolean, format = plainNumber) {
+/** Returns an axis with round ticks that covers the values and the author's limits or, if asked, zero. */
+export function valueAxis(values: number[], includeZero: boolean, format = plainNumber, { min, max }: AxisLimits = {}) {
   const start = includeZero ? 0 : (values[0] ?? 0);
-  const low = values.reduce((a, b) => Math.min(a, b), start);
-  const high = values.reduce((a, b) => Math.max(a, b), start);
+  const low = values.reduce((a, b) => Math.min(a, b), isPlottable(min) ? min : start);
+  const high = values.reduce((a, b) => Math.max(a, b), isPlottable(max) ? max : Math.max(low, start));
   const rough = Math.max((high - low || Math.abs(high) || 1) / 6, Math.abs(high) * 1e-9, 1e-100);
   const magnitude = 10 ** Math.floor(Math.log10(rough));
   const step = ([1, 2, 5].find((factor) => factor * magnitude >= rough) ?? 10) * magnitude;
