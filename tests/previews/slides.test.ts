@@ -264,7 +264,7 @@ test("a chart's labels say what the author wants, where they want it", async () 
   await expect.poll(async () => (await drawn())['已移开']!.x - (await drawn())['新客户']!.x).toBe(250);
 });
 
-test("a chart's legend has the colours of its parts, and stands below the names and the title of the axis", async () => {
+test("a chart's legend has the colours of its parts, and stands below the axis, which shows dates as such", async () => {
   const names = `<c:cat>${chartCache('str', ['甲', '乙'])}</c:cat>`;
   const fill = '<c:spPr><a:solidFill><a:srgbClr val="12AB34"/></a:solidFill></c:spPr>';
   const title = '<c:title><c:tx><c:rich><a:p><a:r><a:t>季度</a:t></a:r></a:p></c:rich></c:tx></c:title>';
@@ -273,6 +273,8 @@ test("a chart's legend has the colours of its parts, and stands below the names 
     `<c:pieChart><c:ser><c:dPt><c:idx val="1"/>${fill}</c:dPt>${names}<c:val>${chartCache('num', [1, 2])}</c:val></c:ser></c:pieChart>`,
     `<c:barChart><c:barDir val="col"/><c:ser><c:tx>${chartCache('str', ['销售'])}</c:tx>${names}
       <c:val>${chartCache('num', [9, -4])}</c:val></c:ser><c:axId val="1"/><c:axId val="2"/></c:barChart>${axes}`,
+    `<c:barChart><c:barDir val="bar"/><c:ser>${names}<c:val>${chartCache('num', [46_090, 46_110])}</c:val></c:ser></c:barChart>
+      <c:valAx><c:scaling><c:min val="46082"/></c:scaling><c:numFmt formatCode="yyyy-mm-dd"/></c:valAx>`,
   ];
   const drawn = await openCharts('图例.pptx', plots, '<c:legend><c:legendPos val="b"/></c:legend>');
   const [ofPie, ofBars] = [0, 1].map((index) => stage().locator('.pptx-chart-custom-legend').nth(index));
@@ -280,6 +282,7 @@ test("a chart's legend has the colours of its parts, and stands below the names 
   const legendTop = await ofBars!.evaluate((legend: HTMLElement) => legend.offsetTop);
   const lowest = async () => Math.max((await drawn())['乙']?.y ?? Infinity, (await drawn())['季度']?.y ?? Infinity);
   await expect.poll(lowest).toBeLessThan(legendTop);
+  expect(Object.keys(await drawn())).toContain('2026-03-01');
 });
 
 test('a presentation makes no request, and keeps only its web links', async () => {

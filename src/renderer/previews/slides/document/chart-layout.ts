@@ -142,11 +142,18 @@ function separateLabels(chart: Chart): void {
   const { fontSize, fontFamily = 'sans-serif' } = axis.axisLabel;
   const context = document.createElement('canvas').getContext('2d')!;
   context.font = `${fontSize}px ${fontFamily}`;
+  const widthOf = (text: string) => context.measureText(text).width;
+  const lineHeight = fontSize * LINE_HEIGHT;
   const axisLabel: AxisLabelLayout = layOutAxisLabels(texts, {
     room: Math.abs(second! - first!),
-    lineHeight: fontSize * LINE_HEIGHT,
+    lineHeight,
     maxHeight: chart.getHeight() * MAX_SHARE.labels,
-    widthOf: (text) => context.measureText(text).width,
+    widthOf,
   });
-  chart.setOption({ xAxis: { axisLabel } });
+  const widest = Math.max(1, ...texts.map(widthOf));
+  const height = axisLabel.rotate
+    ? widest * Math.SQRT1_2
+    : Math.ceil(widest / (axisLabel.width ?? widest)) * lineHeight;
+  // The title of the axis stands below its labels.
+  chart.setOption({ xAxis: { axisLabel, nameGap: height + GAP_PX } });
 }

@@ -1,4 +1,5 @@
 import type { SlideRendererOptions } from '@aiden0z/pptx-renderer';
+import { isDateFormat, safeNumberFormat } from '#shared/workbook/number-format';
 import { type PointLabel, readLabels, seriesName } from './chart-labels.ts';
 
 export type Chart = NonNullable<SlideRendererOptions['chartInstances']> extends Set<infer T> ? T : never;
@@ -76,6 +77,10 @@ export function completeSeries(chart: Chart, source: Element): void {
       }),
     };
   });
+  const formats = Array.from(source.querySelectorAll('valAx'), (axis) =>
+    axis.querySelector(':scope > numFmt')?.getAttribute('formatCode'),
+  );
+  const completeAxis = (axis: Axis) => (axis.type === 'value' ? dateLabels(formats.shift()) : categoryLabels(axis));
   chart.setOption({ series: changes, xAxis: xAxis.map(completeAxis), yAxis: yAxis.map(completeAxis) });
   // A plot that the author has placed has its edges in percent.
   if (xAxis.some(isLabelledAtZero) && typeof grid[0]?.top === 'number') {
@@ -92,8 +97,14 @@ const indexOf = (point: Element) => Number(point.querySelector('idx')?.getAttrib
 /** The renderer writes the categories beside zero, where negative bars cover them, and leaves no room for them below. */
 const isLabelledAtZero = ({ type, axisLabel }: Axis) => type === 'category' && axisLabel.margin < 0;
 
-function completeAxis(axis: Axis): object {
+function categoryLabels(axis: Axis): object {
   return isLabelledAtZero(axis) ? { axisLabel: { margin: AXIS_LABEL_MARGIN } } : {};
+}
+
+/** The renderer shows the dates of a schedule as numbers. */
+function dateLabels(format: string | null | undefined): object {
+  if (!format || !isDateFormat(format)) return {};
+  return { axisLabel: { formatter: (value: number) => safeNumberFormat(format, value, false) } };
 }
 
 /** The renderer adds up the positive and negative values of a stack, so its axis is too short for either. */
