@@ -31,7 +31,7 @@ export class MarkdownReader {
     this.#source = source;
     this.#isGrowing = isGrowing;
 
-    const text = this.#containerHead + source.slice(this.#settledLength);
+    const text = copyOf(this.#containerHead + source.slice(this.#settledLength));
     const { tokens, definitions } = parseBlocks(text, isGrowing);
     const nodes = this.#joinContainer(buildNodes(tokens));
     this.#read = {
@@ -86,6 +86,14 @@ export class MarkdownReader {
     this.#containerHead =
       entry && last.type === 'table' ? text.slice(lineStart(text, headLine), lineStart(text, headLine + 2)) : '';
   }
+}
+
+/**
+ * A slice of a string refers to all of it. Without a copy, each node would keep the whole answer in memory as it was
+ * when the node was read: 60 MB for an answer of 200 KB.
+ */
+function copyOf(text: string): string {
+  return ` ${text}`.slice(1);
 }
 
 /**
