@@ -267,8 +267,8 @@ export class FrameworkService implements UserArea {
   }
 
   /** Newest first. */
-  async listSidebarConversations(isCancelled?: CancelTest): Promise<Conversation[]> {
-    return (await this.readConversationListing({ isCancelled })).conversations;
+  async listSidebarConversations(): Promise<Conversation[]> {
+    return (await this.readConversationListing()).conversations;
   }
 
   #requireUser(): UserFrameworks {

@@ -23,7 +23,7 @@ export function createSearch({ log, frameworks, turns, rejectionStamp, broadcast
   const trace = (event: string, fields: object) => log.info(`[chat-search] ${event} ${JSON.stringify(fields)}`);
   const service = createChatSearchService({
     userKey: () => userRoot,
-    listConversations: (isCancelled) => frameworks.listSidebarConversations(isCancelled),
+    readListing: (isCancelled) => frameworks.readConversationListing({ isCancelled }),
     deletedConversationIds: () => frameworks.getDovrinFramework().tombstonedConversationIds(),
     loadMissedTurns: ({ id }) => frameworks.topics.loadMissedTurns(id),
     async readMessages({ id, group, expertType, wasTeam }, isCancelled) {

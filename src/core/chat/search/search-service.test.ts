@@ -15,8 +15,10 @@ function setUp(histories: Record<string, ChatMessage[] | undefined>, more: Parti
   const conversationIds = Object.keys(histories);
   const service = createChatSearchService({
     userKey: () => state.user,
-    listConversations: async () =>
-      conversationIds.map((id) => ({ id, title: id, createdAt: 1, updatedAt: state.updatedAt })),
+    readListing: async () => ({
+      conversations: conversationIds.map((id) => ({ id, title: id, createdAt: 1, updatedAt: state.updatedAt })),
+      readEnvironments: ['本地', '云端'],
+    }),
     async readMessages({ id }) {
       state.reads += 1;
       return histories[id] ?? Promise.reject(new Error('unreadable'));
@@ -58,6 +60,15 @@ test('the stored messages of a task that could not be completed are found, and t
     { loadMissedTurns: async ({ id }) => (offline.has(id) ? Promise.reject(new Error('offline')) : undefined) },
   );
   expect(await service.search(request)).toMatchObject({ total: 2, failedConversationIds: ['b'] });
+});
+
+test('tasks are named as unread while the list of their environment is missing', async () => {
+  const { service, request } = setUp(
+    {},
+    { readListing: async () => ({ conversations: [], readEnvironments: ['云端'] }) },
+  );
+  const search = service.search({ ...request, conversationIds: ['a'] });
+  expect(await search).toMatchObject({ total: 0, failedConversationIds: ['a'] });
 });
 
 test('a history is read again only after it, the rejections or the user have changed', async () => {

@@ -1,5 +1,5 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
-import type { Conversation } from '#shared/chat/chat';
+import type { Conversation, ConversationListing } from '#shared/chat/chat';
 import {
   type ChatSearchHit,
   type ChatSearchProgress,
@@ -19,7 +19,7 @@ import { createProgressBuffer } from './progress.ts';
 
 export interface ChatSearchDeps extends EntryReaderDeps {
   /** Most recently updated first. */
-  listConversations(isCancelled: CancelTest): Promise<Conversation[]>;
+  readListing(isCancelled: CancelTest): Promise<ConversationListing>;
   /** Completes the stored messages of a conversation that was used on another device. */
   loadMissedTurns?(conversation: Conversation): Promise<void>;
   /** Covers conversations that were deleted while the scan ran. */
@@ -78,7 +78,14 @@ export function createChatSearchService(deps: ChatSearchDeps) {
       revisionLength: clientRevision?.length <= MAX_REVISION_LENGTH ? clientRevision.length : 0,
       elapsed: () => Date.now() - startedAt,
       trace: (event: string, fields: Record<string, unknown>) => deps.trace?.(event, { requestId, ...fields }),
-      list: async () => (await deps.listConversations(isCancelled)).filter(({ id }) => requested.has(id)),
+      async list() {
+        const { conversations, readEnvironments } = await deps.readListing(isCancelled);
+        const listed = conversations.filter(({ id }) => requested.has(id));
+        // With a complete list, the others have been deleted.
+        const isComplete = readEnvironments.includes('本地') && readEnvironments.includes('云端');
+        const listedIds = new Set(listed.map(({ id }) => id));
+        return { listed, unlistedIds: isComplete ? [] : [...requested].filter((id) => !listedIds.has(id)) };
+      },
     };
   }
 
@@ -152,10 +159,11 @@ export function createChatSearchService(deps: ChatSearchDeps) {
       revisionLength,
     });
 
-    const conversations = await run.list().catch((error: unknown) => {
+    const listing = await run.list().catch((error: unknown) => {
       if (!isCancelled()) throw error;
     });
-    if (!conversations) return cancelled({ phase: 'list' });
+    if (!listing) return cancelled({ phase: 'list' });
+    const { listed: conversations, unlistedIds } = listing;
     const total = conversations.length;
     trace('search.listed', { requested: run.requested.size, conversations: total, ms: elapsed() });
 
@@ -177,7 +185,7 @@ export function createChatSearchService(deps: ChatSearchDeps) {
 
     const deleted = deps.deletedConversationIds?.();
     const sorted = hits.filter((hit) => !deleted?.has(hit.conversationId)).sort(compareSearchHits);
-    const failed = failedIds.filter((id) => !deleted?.has(id)).sort();
+    const failed = [...failedIds, ...unlistedIds].filter((id) => !deleted?.has(id)).sort();
     progress.flush(sorted.length);
     trace('search.done', {
       ms: elapsed(),
@@ -205,7 +213,7 @@ export function createChatSearchService(deps: ChatSearchDeps) {
     if (!Array.isArray(request.conversationIds)) throw new Error('预热会话列表无效');
     const { isCancelled, list, trace, elapsed, revisionLength } = begin(request);
     const limit = clamp(request.limit, 1, MAX_WARM_CONVERSATIONS) ?? DEFAULT_WARM_CONVERSATIONS;
-    const targets = (await list()).slice(0, limit);
+    const targets = (await list()).listed.slice(0, limit);
     const counts = { requestId: request.requestId, warmedConversations: 0, totalConversations: targets.length };
     const signal = prepareCache();
     if (signal !== undefined) {
