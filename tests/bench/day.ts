@@ -156,7 +156,7 @@ async function openPages(page: PageTools) {
   const files = await timeUntil(
     page,
     `${tab}.click()`,
-    `document.querySelector('[data-testid="files-page"]').textContent.includes('任务生成的文件，共')`,
+    `document.querySelector('[data-testid="files-page"]').textContent.includes('任务生成的文件，')`,
   );
   const scheduled = await timeUntil(page, ...OPEN_SCHEDULED);
   const runs = await timeUntil(page, ...OPEN_RUNS);

@@ -98,12 +98,12 @@ export function LocalTab() {
   if (!local.ok) return <FailedState text={local.error} onRetry={() => void browsing.loadLocal()} />;
   // The total is only known once the conversations are listed.
   const progress = indexing?.total ? `（${indexing.scanned}/${indexing.total}）` : '';
+  const count = `${local.truncated ? '只列出了最近的' : '共'} ${local.entries.length} 个`;
   return (
     <>
       <Toolbar rows={rows}>
-        <span>{indexing ? `正在整理对话里的文件${progress}…` : `任务生成的文件，共 ${local.entries.length} 个`}</span>
+        <span>{indexing ? `正在整理对话里的文件${progress}…` : `任务生成的文件，${count}`}</span>
       </Toolbar>
-      {local.truncated && <p className={styles.note}>文件较多，只列出了最近的一部分</p>}
       {rows.length > 0 ? (
         <FileTable rows={rows} />
       ) : (

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import systemPath, { join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { canMount, mountSilentDrive } from '#core/base/testing';
 import type { ChatMessage, Conversation, FileBlock } from '#shared/chat/chat';
 import { FolderRules } from '../paths.ts';
 import { ConversationArtifactService, type ConversationArtifactServiceDeps } from './service.ts';
@@ -146,6 +147,39 @@ test('rescans only changed conversations, and reassigns a file when its first co
 
   conversations = conversations.filter(({ id }) => id !== 'one');
   await expect.poll(listed).toEqual(['two a.md', 'two b.md']);
+});
+
+test('lists all files again as soon as their drive is back', async () => {
+  const names = Array.from({ length: 100 }, (_, index) => `${index}.md`);
+  await write(...names);
+  setConversation(
+    'one',
+    names.map((name) => file(name)),
+  );
+  await untilIndexed();
+  await rename(project, `${project}-away`);
+  expect(await listed()).toEqual([]);
+  await rename(`${project}-away`, project);
+  expect(await listed()).toHaveLength(100);
+});
+
+test.runIf(canMount())('keeps the files of a changed conversation whose drive does not answer', async () => {
+  await write('a.md');
+  await writeFile(join(home, 'b.md'), '');
+  // One conversation is scanned at a time.
+  await stop();
+  await start({ resolveProjectDir: async (id) => (id === 'one' ? project : home), hasActiveRun: () => true });
+  setConversation('one', [file('a.md')]);
+  await untilIndexed();
+  const unmount = mountSilentDrive(project);
+  try {
+    setConversation('one', [file('a.md')], 2);
+    setConversation('two', [file('b.md')], 2);
+    await expect.poll(listed).toContain('two b.md');
+    expect(await listed()).toEqual(['one a.md', 'two b.md']);
+  } finally {
+    unmount();
+  }
 });
 
 test('keeps the files of local conversations while only the cloud list can be read', async () => {

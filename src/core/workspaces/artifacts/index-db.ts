@@ -178,9 +178,9 @@ export class ArtifactIndexDb {
     return this.#statements.listResolved.all(limit);
   }
 
-  /** Returns missing files that were last checked before `before`, least recently checked first. */
-  listMissingArtifacts(limit: number, before: number): ArtifactRow[] {
-    return this.#statements.listMissing.all(before, limit);
+  /** Returns missing files, newest first. */
+  listMissingArtifacts(limit: number): ArtifactRow[] {
+    return this.#statements.listMissing.all(limit);
   }
 
   getMeta(key: string): string | undefined {
@@ -233,8 +233,8 @@ function prepare(db: Database) {
     listResolved: db.prepare<number, ArtifactRow>(
       `${SELECT} WHERE resolved_path IS NOT NULL ORDER BY modified_at DESC LIMIT ?`,
     ),
-    listMissing: db.prepare<[number, number], ArtifactRow>(
-      `${SELECT} WHERE resolved_path IS NULL AND verified_at < ? ORDER BY verified_at LIMIT ?`,
+    listMissing: db.prepare<number, ArtifactRow>(
+      `${SELECT} WHERE resolved_path IS NULL ORDER BY modified_at DESC LIMIT ?`,
     ),
     needingMessageId: db.prepareTexts<number>(
       'SELECT DISTINCT conversation_id FROM artifact_rows WHERE message_id IS NULL LIMIT ?',

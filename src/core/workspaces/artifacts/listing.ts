@@ -21,9 +21,6 @@ export interface ArtifactListingDeps {
 }
 
 const MAX_ARTIFACT_ENTRIES = 5000;
-/** How long to wait before checking a missing file again. */
-const INDEX_VERIFY_TTL_MS = 10_000;
-const MAX_MISSING_RECHECKS = 50;
 
 /** Lists the artifacts that currently exist, from the index or, without one, from the conversations. */
 export class ArtifactListing {
@@ -40,10 +37,12 @@ export class ArtifactListing {
     try {
       scanner.startIndexing(db);
       const rows = db.listResolvedArtifacts(MAX_ARTIFACT_ENTRIES + 1);
-      const missing = db.listMissingArtifacts(MAX_MISSING_RECHECKS, Date.now() - INDEX_VERIFY_TTL_MS);
+      // As many, because all files of a drive disappear and return together.
+      const missing = db.listMissingArtifacts(MAX_ARTIFACT_ENTRIES);
       const found = await this.#verify(db, rows.slice(0, MAX_ARTIFACT_ENTRIES), missing);
-      const truncated = rows.length > MAX_ARTIFACT_ENTRIES;
-      return { ok: true, entries: this.#toEntries(found), truncated, indexing: scanner.progress };
+      const entries = this.#toEntries(found);
+      const truncated = Math.max(rows.length, entries.length) > MAX_ARTIFACT_ENTRIES;
+      return { ok: true, entries: entries.slice(0, MAX_ARTIFACT_ENTRIES), truncated, indexing: scanner.progress };
     } catch (error) {
       index.reportFailure(db, '读产物索引失败，本次回落内存汇总', error);
       return this.#listLegacy();
@@ -81,7 +80,7 @@ export class ArtifactListing {
   #update(db: ArtifactIndexDb, row: ArtifactRow, found: FoundArtifact | undefined): ArtifactRow | undefined {
     try {
       if (found && !db.markResolved(row, found, Date.now())) found = undefined;
-      if (!found) db.markUnresolved(row, Date.now());
+      if (!found && row.resolvedPath !== null) db.markUnresolved(row, Date.now());
     } catch (error) {
       this.#deps.index.reportFailure(db, '刷新产物行失败', error);
     }

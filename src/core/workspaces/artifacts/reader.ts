@@ -1,4 +1,4 @@
-import type { Log } from '#core/base';
+import { type Log, isDriveAnswering } from '#core/base';
 import type { ChatMessage, Conversation } from '#shared/chat/chat';
 import { fileNameFromPath } from '#shared/files/preview-paths';
 import type { Workspace } from '#shared/files/workspace';
@@ -78,9 +78,12 @@ export class ArtifactReader {
   }
 
   /**
-   * Resolves to undefined if the messages can't be read. `useCache` reuses the artifacts of an unchanged conversation.
+   * Resolves to undefined if the messages can't be read or the drive of the project doesn't answer. `useCache` reuses
+   * the artifacts of an unchanged conversation.
    */
   async readRows(pass: ReadingPass, conversation: Conversation, useCache = false): Promise<ArtifactRow[] | undefined> {
+    const projectDir = await this.projectDirOf(conversation.id);
+    if (projectDir && !(await isDriveAnswering(projectDir))) return undefined;
     const artifacts = await this.#readArtifacts(conversation, useCache);
     return artifacts && (artifacts.length > 0 ? this.buildRows(pass, conversation, artifacts) : []);
   }
