@@ -9,7 +9,6 @@ import { type CloudFiles, createCloudFiles } from './cloud-files/local-copies.ts
 import type { CloudSide, OpenCloudSide } from './cloud-side.ts';
 import type {
   AgentFramework,
-  CancelTest,
   CronFacet,
   FrameworkEventSink,
   HistoryReadOptions,
