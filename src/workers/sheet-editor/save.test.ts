@@ -196,7 +196,7 @@ describe('patching', () => {
   });
 });
 
-test('the grid gets pictures that are cropped or turned, and is told of shapes', async () => {
+test('the grid gets pictures that are cropped or turned, and is told of shapes and conditional formats', async () => {
   const anchored = (object: string) => `<oneCellAnchor><from><col>1</col><row>1</row></from>${object}</oneCellAnchor>`;
   const picture = (change: string) => anchored(`<pic><blip r:embed="r0"/>${change}</pic>`);
   const drawing = [picture('<srcRect l="5000"/>'), picture('<xfrm rot="60000"/>'), anchored('<sp><txBody/></sp>')];
@@ -205,9 +205,10 @@ test('the grid gets pictures that are cropped or turned, and is told of shapes',
     'xl/drawings/_rels/0.xml.rels': relationshipsOf([['image', '../media/a.png']]),
     'xl/media/a.png': 'png',
   };
-  const { images, omitted } = await importXlsxToGridSheets(xlsxOf([{ charts: [''] }], { parts }));
+  const tail = '<conditionalFormatting sqref="A1"><cfRule type="colorScale"/></conditionalFormatting>';
+  const { images, omitted } = await importXlsxToGridSheets(xlsxOf([{ charts: [''], tail }], { parts }));
   expect(images.get('S1')).toHaveLength(2);
-  expect(omitted).toEqual(['形状']);
+  expect(omitted).toEqual(['形状', '条件格式']);
 });
 
 test('formulas refer to the cells of a table in the grid, and keep their text in the file', async () => {

@@ -4,6 +4,7 @@ import { applyTint } from '../theme.ts';
 import { parseDrawingAnchors } from './anchors.ts';
 import { parseChart } from './chart.ts';
 import { parseComments } from './comments.ts';
+import { findOmittedChartParts } from './omitted-chart-parts.ts';
 import { parseWorkbookCharts } from './workbook-charts.ts';
 
 test('series read from cells keep their positions and stop at the used range', async () => {
@@ -94,6 +95,13 @@ test('numbers have the format of their cells, and axes their own', async () => {
     '0.00%',
     undefined,
     '#,##0',
+  ]);
+});
+
+test('the lines of share prices and error bars are named as missing', () => {
+  expect(findOmittedChartParts('<c:errBars><c:errBarType/></c:errBars><c:hiLowLines/>')).toEqual([
+    '误差线',
+    '高低点连线',
   ]);
 });
 

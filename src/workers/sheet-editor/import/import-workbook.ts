@@ -47,6 +47,8 @@ export async function importXlsxToGridSheets(
     return converted;
   });
   const artifacts = parseWorkbookArtifacts(file.original, undefined, undefined, palette, 'pictures');
+  const omitted = new Set([...artifacts.values()].flatMap((sheet) => sheet.omitted ?? []));
+  if (source.worksheets.some(({ conditionalFormats }) => conditionalFormats.length > 0)) omitted.add('条件格式');
   const shown = [sheets[source.activeTab], ...sheets].find((sheet) => sheet && !sheet.hidden) ?? sheets[0]!;
   return {
     workbook: {
@@ -61,7 +63,7 @@ export async function importXlsxToGridSheets(
       activeSheetId: shown.id,
     },
     images: new Map([...artifacts].map(([name, { images }]) => [name, images])),
-    omitted: [...new Set([...artifacts.values()].flatMap(({ omitted = [] }) => omitted))],
+    omitted: [...omitted],
   };
 }
 
