@@ -145,10 +145,12 @@ test('reuses the folder of a scheduled task and gives each cloud conversation it
 
 test("deletes the folders of the user's tasks that have no workspace, and nothing else", async () => {
   const task = await workspaces.createDefaultTaskWorkspace();
+  const scheduled = await workspaces.ensureCronWorkspace(Date.now());
   const phoneTask = await workspaces.ensureCloudDefaultTaskDir('phone');
   const named = await workspaces.create('季度报告');
   await workspaces.clearDefaultWorkspaces(join(home, 'data'));
-  expect(await Promise.all([task.hostPath, phoneTask, named.hostPath].map(exists))).toEqual([false, false, true]);
+  const folders = [task.hostPath, scheduled.hostPath, phoneTask, named.hostPath];
+  expect(await Promise.all(folders.map(exists))).toEqual([false, false, false, true]);
 });
 
 test("users who give their projects the same name get folders of their own, and nobody deletes another's", async () => {

@@ -307,11 +307,11 @@ export class WorkspaceService implements UserArea {
     await withTimeout(this.#deleteFolder(removed.hostPath), REMOVE_WAIT_MS, () => undefined);
   }
 
-  /** Removes the auto-created task folders when a user deletes their local data. */
+  /** Removes the folders of tasks, scheduled ones included, when a user deletes their local data. Projects stay. */
   async clearDefaultWorkspaces(baseDir: string): Promise<void> {
     const { registry, cloudFolders } = this.#open(baseDir);
     const known = await registry.read();
-    const kept = await registry.change((all) => all.filter((workspace) => workspace.kind !== 'default'));
+    const kept = await registry.change((all) => all.filter(({ kind }) => kind !== 'default' && kind !== 'cron'));
     // A task that was started on the phone has such a folder too, but no workspace.
     const phoneFolders = await cloudFolders.list().catch(() => []);
     const folders = [...known.map(({ hostPath }) => hostPath), ...phoneFolders];
