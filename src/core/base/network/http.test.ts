@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { Agent, createServer, type RequestListener } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
 import type { AddressInfo, Server } from 'node:net';
@@ -102,6 +103,21 @@ test('rejects on a truncated response, a timeout and cancellation', async () => 
 test('an idle timeout ends a silent request, but not a slow one', async () => {
   await expect(httpRequest(`${plain}/never`, { idleMs: 50, timeoutText: '超时' })).rejects.toThrow('超时');
   expect((await httpRequest(`${plain}/slow`, { idleMs: 1000 })).text).toBe('.....');
+});
+
+test.runIf(process.platform === 'linux')('the system checks whether a silent connection still works', async () => {
+  const stop = new AbortController();
+  const asked = openRequest(new URL(`${plain}/never`), { signal: stop.signal, agent: new Agent() });
+  const port = Number(new URL(plain).port).toString(16).toUpperCase().padStart(4, '0');
+  const KEEP_ALIVE_TIMER = '02';
+  // The columns are: number, local address, remote address, state, queues, timer.
+  const timers = async () => {
+    const rows = (await readFile('/proc/net/tcp', 'utf8')).split('\n').map((row) => row.trim().split(/\s+/));
+    return rows.filter(([, , remote]) => remote?.endsWith(`:${port}`)).map((row) => row[5]!.slice(0, 2));
+  };
+  await expect.poll(timers).toContain(KEEP_ALIVE_TIMER);
+  stop.abort();
+  await expect(asked).rejects.toThrow('aborted');
 });
 
 test('connects only to servers with a trusted certificate', async () => {

@@ -45,6 +45,8 @@ export class HttpStatusError extends ZarnError {
 }
 
 const DEFAULT_TIMEOUT_MS = 30_000;
+/** How long a connection may be silent before the system checks that the other side is still there. */
+const KEEP_ALIVE_MS = 30_000;
 
 /** Returns the full response whatever its status. Throws on a network error, timeout or cancellation. */
 export async function httpRequest(url: string, options: HttpOptions = {}): Promise<HttpResponse> {
@@ -96,6 +98,8 @@ export function openRequest(url: URL, options: RequestOptions): Promise<Incoming
       url.protocol === 'https:'
         ? httpsRequestOf(url, { method, headers, signal, agent, ...tlsOptions() }, accept)
         : httpRequestOf(url, { method, headers, signal, agent }, accept);
+    // A connection that was lost during a sleep looks open, and an answer without a time limit would never end.
+    request.setSocketKeepAlive(true, KEEP_ALIVE_MS);
     let hasResponse = false;
     request.once('response', () => (hasResponse = true));
     request.on('error', (error) => {
