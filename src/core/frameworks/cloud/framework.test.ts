@@ -238,6 +238,14 @@ test('a send that fails or is stopped while connecting leaves nothing behind', a
   await ask('t');
 });
 
+/** Advances the fake clock, and gives the cloud the time to answer each check of the connection. */
+async function pass(ms: number): Promise<void> {
+  for (let left = ms; left > 0; left -= CLOUD_TASK_WATCHDOG_TICK_MS) {
+    vi.advanceTimersByTime(Math.min(left, CLOUD_TASK_WATCHDOG_TICK_MS));
+    await new Promise(setImmediate);
+  }
+}
+
 test.each([
   ['no reply', CLOUD_TASK_FIRST_FRAME_TIMEOUT_MS, 0],
   ['a stream that stops', CLOUD_TASK_IDLE_TIMEOUT_MS, 1],
@@ -249,11 +257,11 @@ test.each([
   const startedAt = Date.now();
   await ask('t');
   for (let reply = 0; reply < replies; reply += 1) {
-    vi.advanceTimersByTime(reply === 0 ? 0 : 5 * 60_000);
+    await pass(reply === 0 ? 0 : 5 * 60_000);
     cloud.send(artifact('t', [text('字')]));
     while (events.length <= reply) await new Promise(setImmediate);
   }
-  vi.advanceTimersByTime(startedAt + limitMs - CLOUD_TASK_WATCHDOG_TICK_MS - Date.now());
+  await pass(startedAt + limitMs - CLOUD_TASK_WATCHDOG_TICK_MS - Date.now());
   expect(ends()).toEqual([]);
   vi.advanceTimersByTime(CLOUD_TASK_WATCHDOG_TICK_MS);
   expect(ends()).toMatchObject([{ error: CLOUD_TASK_TIMEOUT_TEXT }]);
@@ -261,9 +269,9 @@ test.each([
   await expect.poll(() => cloud.frames.at(-1)).toMatchObject({ method: 'tasks/cancel', id: 't' });
 });
 
-test('a turn outlives the sleep of the computer, unless its connection is gone', async () => {
+test('a turn outlives the sleep of the computer, but not the silent loss of its connection', async () => {
   const { cloud, ask, ends, events } = await setUp();
-  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
   onTestFinished(() => void vi.useRealTimers());
   const sleep = () => {
     vi.setSystemTime(Date.now() + 60 * 60_000);
@@ -274,13 +282,11 @@ test('a turn outlives the sleep of the computer, unless its connection is gone',
     sleep();
     cloud.send(artifact('t', [text('字')]));
     while (events.length < reply) await new Promise(setImmediate);
-    vi.advanceTimersByTime(60_000);
   }
   expect(ends()).toEqual([]);
 
   cloud.freeze();
-  sleep();
-  vi.advanceTimersByTime(60_000);
+  vi.advanceTimersByTime(70_000);
   vi.useRealTimers();
   await expect.poll(ends).toMatchObject([{ error: CLOUD_TASK_DISCONNECTED_TEXT }]);
   expect(cloud.frames).toHaveLength(1);

@@ -21,8 +21,8 @@ import { MEMORY_SESSION_ID, buildMemoryQueryRequest } from './memory-frames.ts';
 import { type MemoryQueryResult, PendingMemoryRequests } from './memory-requests.ts';
 
 const MEMORY_QUERY_TIMEOUT_MS = 15_000;
-/** Includes the time that the network needs to come back after a sleep. */
-const PONG_TIMEOUT_MS = 60_000;
+/** A minute of checks, because the network needs some time to come back after a sleep. */
+const MAX_UNANSWERED_PINGS = 12;
 /** An idle socket that is older may have been lost during a sleep. */
 const IDLE_SOCKET_MS = 60_000;
 
@@ -48,6 +48,7 @@ export class CloudChatClient {
   /** Set only once it has opened. */
   #ws: WebSocket | undefined;
   #lastUsedAt = 0;
+  #unansweredPings = 0;
   #connecting: { done: Promise<void>; abort: AbortController } | undefined;
   #chatWaiters = 0;
   /** One entry for each memory query that waits for the connection. */
@@ -129,13 +130,11 @@ export class CloudChatClient {
     this.#inFlight.delete(taskId.trim());
   }
 
-  /** Closes the socket unless the cloud responds. A connection that was lost during a sleep still looks open. */
+  /** Call it every 5 seconds. Closes the socket if the cloud no longer responds: a lost connection still looks open. */
   checkConnection(): void {
-    const socket = this.#ws;
-    if (!socket) return;
-    const timer = setTimeout(() => socket.terminate(), PONG_TIMEOUT_MS).unref();
-    for (const event of ['pong', 'message', 'close']) socket.once(event, () => clearTimeout(timer));
-    socket.ping();
+    if (this.#unansweredPings === MAX_UNANSWERED_PINGS) return this.#ws?.terminate();
+    this.#unansweredPings += 1;
+    this.#ws?.ping();
   }
 
   on(_event: 'cloudMessage', listener: (frame: AgentResponseFrame) => void): () => void {
@@ -234,6 +233,8 @@ export class CloudChatClient {
     const context = { conversationId: traceId || undefined };
     this.#ws = socket;
     this.#lastUsedAt = Date.now();
+    this.#unansweredPings = 0;
+    for (const event of ['pong', 'message']) socket.on(event, () => (this.#unansweredPings = 0));
     socket.on('message', (data: Buffer) => this.#guarded(() => this.#handleMessage(data.toString())));
     socket.on('error', (error) => logger?.warn(`[cloud-chat] 云端对话连接错误: ${error.message}`, context));
     socket.on('close', (code, reason) => {

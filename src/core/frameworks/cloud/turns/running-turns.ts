@@ -126,7 +126,8 @@ export class RunningTurns {
     const now = Date.now();
     const lateMs = now - this.#lastTickAt - CLOUD_TASK_WATCHDOG_TICK_MS;
     this.#lastTickAt = now;
-    if (lateMs > SLEEP_MS) return this.#resume(lateMs);
+    this.#deps.conn.checkConnection();
+    if (lateMs > SLEEP_MS) return this.#excuseSleep(lateMs);
     for (const task of this.all()) {
       const { startedAt, lastFrameAt, sleptMs } = task;
       const runningMs = now - startedAt - sleptMs;
@@ -140,11 +141,10 @@ export class RunningTurns {
   }
 
   /** The cloud went on working during the sleep, and its replies may be waiting to be read. */
-  #resume(sleptMs: number): void {
+  #excuseSleep(sleptMs: number): void {
     for (const task of this.all()) {
       task.sleptMs += sleptMs;
       if (task.lastFrameAt) task.lastFrameAt += sleptMs;
     }
-    this.#deps.conn.checkConnection();
   }
 }
