@@ -177,8 +177,7 @@ export async function openPhoneSession(
     },
     onConnected(isFirst) {
       reports.reportMissedEnds();
-      void updates.applyMissedAnswers();
-      catchUp.begin(updates.applyMissedChanges());
+      catchUp.begin([updates.applyMissedAnswers(), updates.applyMissedChanges()]);
       void topics.pushUnsentReads();
       // The first read of the topics may have failed while the network was down.
       void (isFirst ? frameworks.prefetchCloudTopics() : topics.catchUpWithCloud());
@@ -192,7 +191,10 @@ export async function openPhoneSession(
     turns,
     cards,
     updates,
-    whenCaughtUp: () => catchUp.whenDone(),
+    async whenCaughtUp() {
+      await relay.checkConnection();
+      await catchUp.whenDone();
+    },
     beforeDelete(conversationId: string): void {
       binder.titles.cancelRetry(conversationId);
       mirror.forgetConversation(conversationId);

@@ -1,14 +1,18 @@
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import type { Agent } from 'node:http';
 import type { Socket } from 'node:net';
 import { WebSocket } from 'ws';
 import { type DeviceInfo, type Log, maskIdentifier, maskSecret, tlsOptions } from '#core/base';
+import { withTimeout } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { isLoopbackHost } from '#shared/network/hosts';
 
 const HANDSHAKE_TIMEOUT_MS = 15_000;
 /** A write for each piece of an answer would cost more than all the rest of its handling. */
 const WRITE_BATCH_MS = 25;
+/** Less than the reports wait for this connection, which must be rebuilt within that time. */
+const CHECK_TIMEOUT_MS = 4000;
 const FIRST_RECONNECT_MS = 1000;
 const MAX_RECONNECT_MS = 30_000;
 
@@ -84,6 +88,7 @@ export class CloudLink {
   stop(): void {
     this.#generation += 1;
     clearTimeout(this.#reconnectTimer);
+    this.#reconnectTimer = undefined;
     this.#flushWrites();
     const socket = this.#socket;
     this.#socket = undefined;
@@ -115,6 +120,22 @@ export class CloudLink {
     this.#awaitsPong = true;
     this.#socket?.ping();
     return true;
+  }
+
+  /**
+   * Finds out whether the connection still works, since one that was lost during a sleep looks open. Resolves once it is
+   * confirmed or dropped. If the next attempt to connect is due later, it is made now.
+   */
+  async check(): Promise<void> {
+    const socket = this.#socket;
+    if (this.#reconnectTimer) return void this.connect();
+    if (!socket || this.state !== 'open') return;
+    const confirmed = new Promise<void>((resolve) => this.confirmDelivery(resolve));
+    await withTimeout(confirmed, CHECK_TIMEOUT_MS, async () => {
+      if (socket.readyState === WebSocket.CLOSED) return;
+      socket.terminate();
+      await once(socket, 'close');
+    });
   }
 
   /** Drops the connection, which is then rebuilt. */

@@ -264,6 +264,30 @@ test('a connection that answers no ping is replaced', async () => {
   expect(onConnected.mock.calls.slice(0, 2)).toEqual([[true], [false]]);
 });
 
+test.each([
+  { autoPong: true, connections: 1 },
+  // Like a connection that was lost during a sleep, which still looks open.
+  { autoPong: false, connections: 2 },
+])('a check keeps a connection only if it works: %o', async ({ autoPong, connections }) => {
+  const onDisconnected = vi.fn<() => void>();
+  const { relay, start, sent } = await setUp({ onDisconnected }, { autoPong });
+  await start();
+  onDisconnected.mockClear();
+  await relay.checkConnection();
+  expect(onDisconnected).toHaveBeenCalledTimes(connections - 1);
+  await expect.poll(() => sent('init')).toHaveLength(connections);
+});
+
+test('a check makes the next attempt to connect at once', async () => {
+  const { relay, lines } = await setUp({ defaultWsUrlProvider: () => 'ws://127.0.0.1:1' });
+  const failures = () => lines.filter((line) => line.includes('云端 WS 关闭')).length;
+  await relay.start(CONFIG);
+  // The third attempt is due two seconds after the second.
+  await expect.poll(failures).toBe(2);
+  await relay.checkConnection();
+  await expect.poll(failures, { timeout: 1500 }).toBe(3);
+});
+
 test('a prompt gets its folder, runs once, and is not overtaken by its stop', async () => {
   const allotted = new Promise<string>((resolve) => setTimeout(resolve, 50, '/default'));
   const { start, connect, push, signals, lines } = await setUp({ mobileDefaultWorkspaceProvider: () => allotted });

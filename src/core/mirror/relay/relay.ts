@@ -123,6 +123,11 @@ export class CloudWsRelay {
     if (this.#config) void this.#link.connect();
   }
 
+  /** Resolves once the connection to the cloud is confirmed or known to be lost. */
+  checkConnection(): Promise<void> {
+    return this.#link.check();
+  }
+
   stop(): void {
     this.#downlink.dropQueuedFrames();
     this.endTurns();

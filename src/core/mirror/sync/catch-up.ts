@@ -1,12 +1,13 @@
 /** Tells when this computer has the changes that other devices made while it was offline. */
 export class CatchUp {
   /** Undefined while there is no connection. */
-  #reading: Promise<void> | undefined;
+  #reading: Promise<unknown> | undefined;
   #isDone = false;
   readonly #waiting: (() => void)[] = [];
 
-  /** `reading` must not reject. */
-  begin(reading: Promise<void>): void {
+  /** The steps must not reject. */
+  begin(steps: Promise<void>[]): void {
+    const reading = Promise.all(steps);
     this.#reading = reading;
     void reading.then(() => {
       // The connection was lost meanwhile, so there is more to read.
