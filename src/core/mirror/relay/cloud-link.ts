@@ -11,7 +11,7 @@ import { isLoopbackHost } from '#shared/network/hosts';
 const HANDSHAKE_TIMEOUT_MS = 15_000;
 /** A write for each piece of an answer would cost more than all the rest of its handling. */
 const WRITE_BATCH_MS = 25;
-/** Less than the reports wait for this connection, which must be rebuilt within that time. */
+/** The reports wait 10 seconds for this connection, which must be rebuilt by then. */
 const CHECK_TIMEOUT_MS = 4000;
 const FIRST_RECONNECT_MS = 1000;
 const MAX_RECONNECT_MS = 30_000;

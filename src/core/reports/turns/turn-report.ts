@@ -162,14 +162,15 @@ export class TurnReport {
     const { sockets, user, log, earlier, whenCaughtUp } = this.#deps;
     const { convId, started, sandboxType } = this.turn;
     try {
-      // Reports carry the topic's permission, and would give back access that the user has withdrawn on the phone.
-      if (sandboxType === 'local') await withTimeout(whenCaughtUp(), CATCH_UP_TIMEOUT_MS, () => undefined);
       for (const turn of this.#hasArrived ? [] : earlier) await turn.arrive();
       const socket = await sockets.openWs(convId, user, REPORT_TAG);
       const { ws } = socket;
+      ws.on('error', (error) => log.warn(`${REPORT_TAG} 连接错误 conv_id=${convId} ${error.message}`));
+      // A report would give back access that the user has withdrawn on the phone, and take back their answer to a card.
+      // Only now is it certain that the network is there to read such changes.
+      if (sandboxType === 'local') await withTimeout(whenCaughtUp(), CATCH_UP_TIMEOUT_MS, () => undefined);
       if (this.#progress.name === 'closed') return ws.close();
       this.#socket = socket;
-      ws.on('error', (error) => log.warn(`${REPORT_TAG} 连接错误 conv_id=${convId} ${error.message}`));
       ws.once('close', (code, reason) => {
         log.info(`${REPORT_TAG} 连接关闭 conv_id=${convId} ${closeText(code, reason)}`);
         if (this.#socket !== socket) return;
