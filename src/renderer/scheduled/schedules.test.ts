@@ -10,7 +10,13 @@ import {
   scheduleToForm,
   validateCronTaskPrompt,
 } from './editor/schedule-form.ts';
-import { cronRunDisplayName, formatDuration, groupByLocalDay, previewRunSummary } from './runs/run-model.ts';
+import {
+  cronRunDisplayName,
+  formatDuration,
+  groupByLocalDay,
+  previewRunSummary,
+  runSummaryOf,
+} from './runs/run-model.ts';
 import { createTaskLists } from './task-lists.ts';
 import { writeSnapshot } from './task-snapshot.ts';
 
@@ -121,6 +127,10 @@ test('formats the parts of a run', () => {
     '😀'.repeat(80),
     `${'😀'.repeat(80)}…`,
   ]);
+  const failed = { id: 'r', taskId: 't', startedAt: 0, status: 'failed', scope: 'my-pc' } as const;
+  expect(
+    ['upstream connect failed: read ECONNRESET', '报告写到一半'].map((summary) => runSummaryOf({ ...failed, summary })),
+  ).toEqual(['模型服务连接失败，请检查网络或代理', '报告写到一半']);
   expect(cronRunDisplayName(crypto.randomUUID())).toBe('已删除的任务');
   const days = ['2026-01-01T08:00', '2026-01-01T00:00', '2025-12-31T23:59', '2025-12-30T09:00'].map(Date.parse);
   const groups = groupByLocalDay(days, (time) => time, days[0]);

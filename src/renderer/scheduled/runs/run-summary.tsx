@@ -4,7 +4,7 @@ import { formatRunClock, runStatusLabel } from '#shared/cron/run-texts';
 import { zarn } from '../../bridge/zarn.ts';
 import { type MarkdownComponents, MarkdownComponentsContext } from '../../markdown/markdown-components.ts';
 import { MemoMarkdown } from '../../markdown/memo-markdown.tsx';
-import { NO_SUMMARY, cronRunDisplayName, formatDuration, httpHref } from './run-model.ts';
+import { NO_SUMMARY, cronRunDisplayName, formatDuration, httpHref, runSummaryOf } from './run-model.ts';
 import styles from './runs.module.css';
 
 const COMPONENTS: MarkdownComponents = {
@@ -26,7 +26,7 @@ const COMPONENTS: MarkdownComponents = {
 /** A run's heading and whole summary, as the preview card and the detail dialog show them. */
 export function RunSummary({ run }: { run: CronRun }) {
   const duration = formatDuration(run.startedAt, run.finishedAt);
-  const summary = run.summary?.trim();
+  const summary = runSummaryOf(run);
   return (
     <>
       <div className={styles.head}>

@@ -1,6 +1,6 @@
 import type { CronRun, CronRunStatus } from '#shared/cron/cron';
 import { formatRunClock, runStatusLabel } from '#shared/cron/run-texts';
-import { cronRunDisplayName, formatDuration, previewRunSummary } from './run-model.ts';
+import { cronRunDisplayName, formatDuration, previewRunSummary, runSummaryOf } from './run-model.ts';
 import styles from './runs.module.css';
 
 const GLYPHS: Record<CronRunStatus, string> = { success: '✓', failed: '✕', running: '●', pending: '●' };
@@ -41,7 +41,7 @@ export function TimelineRow(props: TimelineRowProps) {
         onBlur={onPreviewEnd}
         onClick={() => onActivate(run)}
       >
-        {previewRunSummary(run.summary)}
+        {previewRunSummary(runSummaryOf(run))}
       </button>
     </li>
   );
