@@ -148,6 +148,29 @@ describe('a turn', () => {
     expect(reports().map((frame) => conversationOf(frame).permission_mode)).toEqual(['full_access', 'auto_approve']);
   });
 
+  test('is reported again only after the changes made elsewhere are read, once the network allows that', async () => {
+    const connections: number[] = [];
+    let caughtUp = Promise.resolve();
+    connect({
+      whenCaughtUp() {
+        connections.push(server.clients.size);
+        return caughtUp;
+      },
+    });
+    client.beginTurn(TURN);
+    ask();
+    await until(() => received.length === 1);
+    let catchUp = () => {};
+    caughtUp = new Promise((resolve) => (catchUp = resolve));
+    for (const socket of server.clients) socket.terminate();
+    await until(() => lines.some((line) => line.includes('挂起 turn')));
+    say('答完之后');
+    await until(() => connections.length === 2);
+    expect([connections, received.length]).toEqual([[1, 1], 1]);
+    catchUp();
+    await until(() => received.length === 2);
+  });
+
   test.each(['local', 'cloud'] as const)(
     'of the %s agent is ended by the next run if this one could not',
     async (sandboxType) => {
