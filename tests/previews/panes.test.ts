@@ -59,6 +59,9 @@ test('a long paragraph wraps, and a file of one very long line opens', async () 
   await files.open('导出.json', data);
   const line = viewer.locator('.zarn-code-line-content');
   await expect.poll(() => line.evaluate(({ textContent }) => textContent)).toBe(data);
+
+  await files.open('公式.md', 'f(x),'.repeat(30_000));
+  await shown('f(x),f(x)');
 });
 
 test('Markdown shows relative images and follows relative links', async () => {

@@ -17,6 +17,7 @@ import type { EmbeddedPartition, PartitionData } from './partition.ts';
 /** The script of each test page, by path. */
 const PAGES: Record<string, string> = {
   '/text': "document.write('<h1>举报</h1>')",
+  '/heavy': `document.write('<title>' + '长'.repeat(1e6) + '</title><link rel=icon href="data:image/png,' + 'x'.repeat(1e6) + '">');`,
   '/moving':
     '(function draw() { document.documentElement.innerText = Date.now(); if (!window.still) requestAnimationFrame(draw); })()',
   '/globals': 'post(Object.keys(window).filter((name) => /zarn|^report$/i.test(name)).join())',
@@ -154,6 +155,12 @@ test('blocks external navigation, popups and downloads', async () => {
   expect(await paper.message()).toBe('still here');
   expect(visited).not.toContain('/visited');
   expect(await readdir(dir)).toEqual(['profile']);
+});
+
+test("a page's title and icon can't be of any length", async () => {
+  const page = await visit('/heavy');
+  expect(await page.event('meta')).toEqual({ type: 'meta', title: '长'.repeat(1000), icons: [] });
+  page.close();
 });
 
 test('does not reveal headless mode in the user agent', async () => {

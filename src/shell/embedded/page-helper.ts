@@ -28,6 +28,10 @@ const FILE_DROPS = `
   }
 `;
 
+/** A page that keeps changing these could otherwise freeze the window. An icon may be a data URL. */
+const LONGEST_ICON = 100_000;
+const LONGEST_TITLE = 1000;
+
 /** Runs in every document and reports what frames don't show: the cursor, the caret position, the title and icons. */
 export const PAGE_HELPER = `{
   const emit = (event) => ${HELPER_REPORT}(JSON.stringify(event));
@@ -48,8 +52,9 @@ export const PAGE_HELPER = `{
   addEventListener('input', () => emit({ type: 'edited' }), { capture: true, once: true });
   let meta = '';
   const reportMeta = () => {
-    const icons = [...document.querySelectorAll('link[rel~=icon i]')].map((link) => link.href);
-    const next = JSON.stringify({ type: 'meta', title: document.title, icons });
+    const links = [...document.querySelectorAll('link[rel~=icon i]')];
+    const icons = links.map((link) => link.href).filter((href) => href.length < ${LONGEST_ICON});
+    const next = JSON.stringify({ type: 'meta', title: document.title.slice(0, ${LONGEST_TITLE}), icons });
     if (next !== meta) ${HELPER_REPORT}((meta = next));
   };
   if (window === top) addEventListener('DOMContentLoaded', () => {
