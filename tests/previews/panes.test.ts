@@ -429,7 +429,11 @@ test('the lists of a Word document go on counting on the next page', async () =>
   );
   await files.open('清单.docx', document);
   await shown('戊');
-  expect(await files.preview.locator('section.docx').count()).toBe(2);
+  const pages = files.preview.locator('section.docx');
+  expect(await pages.count()).toBe(2);
+  // The file has no page settings.
+  const size = (await pages.first().boundingBox())!;
+  expect(size.height / size.width).toBeCloseTo(297 / 210, 1);
   // Only the accessibility tree has the numbers, because style sheets create them.
   const tools = await page.context().newCDPSession(page);
   const { nodes } = await tools.send('Accessibility.getFullAXTree');

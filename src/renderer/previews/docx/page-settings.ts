@@ -48,6 +48,13 @@ export function normalizePageSettings(xml: Document): boolean {
     hasChanged = true;
   }
 
+  const body = xml.getElementsByTagName('w:body')[0];
+  if (body && body.lastElementChild?.tagName !== 'w:sectPr') {
+    // Without page settings, the renderer would make the page as small as its text.
+    const section = body.appendChild(xml.createElementNS(body.namespaceURI, 'w:sectPr'));
+    section.append(xml.createElementNS(body.namespaceURI, 'w:pgMar'));
+  }
+
   const firstPages = new Set<string>();
   for (const section of Array.from(xml.getElementsByTagName('w:sectPr'))) {
     const title = section.getElementsByTagName('w:titlePg')[0];
