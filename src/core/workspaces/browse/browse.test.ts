@@ -151,6 +151,17 @@ test('notifies each time a watched file is replaced, and once when it is deleted
   expect(service.size).toBe(0);
 });
 
+test('notifies about a file that could not be watched as soon as its folder is back', async () => {
+  const { changed, service } = watchFiles();
+  const path = join(root, 'drive/a.txt');
+  await service.watchPaths([path]);
+  await put('drive/a.txt');
+  await expect.poll(() => changed).toEqual([path]);
+  await put('drive/a.txt', 'other');
+  await expect.poll(() => changed).toEqual([path, path]);
+  service.dispose();
+});
+
 test('parses file paths from the clipboard', () => {
   const list =
     '# copied\r\nfile:///C:/a/%E4%B8%80.txt\r\n\r\nhttps://example.com/x\nfile:///C:/a/%E4%B8%80.txt\nnot a url';

@@ -11,15 +11,18 @@ export interface FileWatchDeps {
 }
 
 interface Watch {
-  /** Undefined until the watch has started. */
+  /** Undefined while the folder can't be watched. */
   watcher?: FSWatcher;
   /** Undefined while the file doesn't exist. */
   version?: string;
+  /** Ends the wait for further changes, or for the next attempt to watch. */
   timer?: NodeJS.Timeout;
 }
 
 const MAX_WATCHED_PATHS = 64;
 const CHANGE_DEBOUNCE_MS = 200;
+/** A network drive that is gone usually returns. */
+const RETRY_MS = 5000;
 
 /** Differs whenever the content may have changed, but not after a change of attributes or permissions. */
 const versionOf = (found: Stats | undefined) => found && [found.ino, found.size, found.mtimeMs].join(':');
@@ -44,23 +47,27 @@ export class FileWatchService {
     const wanted = new Set(named.slice(0, MAX_WATCHED_PATHS).map((path) => path.trim()));
     for (const path of this.#watches.keys()) if (!wanted.has(path)) this.#forget(path);
     const added = [...wanted].filter((path) => !this.#watches.has(path));
-    await Promise.all(added.map((path) => this.#start(path)));
+    const starts = added.map(async (path) => {
+      const entry: Watch = {};
+      this.#watches.set(path, entry);
+      const failure = await this.#start(path, entry);
+      if (failure) this.#deps.log.warn(`[file-watch] watch 失败: ${path}: ${failure}`);
+    });
+    await Promise.all(starts);
   }
 
   dispose(): void {
     for (const path of this.#watches.keys()) this.#forget(path);
   }
 
-  /** Watches the parent folder, because most programs save by replacing the file. */
-  async #start(path: string): Promise<void> {
+  /** Watches the parent folder, because most programs save by replacing the file. Resolves to what prevents it. */
+  async #start(path: string, entry: Watch): Promise<string | undefined> {
     const { folders, log } = this.#deps;
-    const entry: Watch = {};
-    this.#watches.set(path, entry);
     try {
       const folder = folders.path.dirname(path);
       // The calls below block the event loop, which a network drive that doesn't answer would do for 20 seconds or more.
       await checkOnDrive(folder, () => stat(folder));
-      if (this.#watches.get(path) !== entry) return;
+      if (this.#watches.get(path) !== entry) return undefined;
       const key = folders.key(path);
       // Read before the watch starts, so that no change is mistaken for the known version.
       entry.version = versionOf(statSync(path, { throwIfNoEntry: false }));
@@ -69,15 +76,27 @@ export class FileWatchService {
       });
       entry.watcher.on('error', (error) => {
         log.warn(`[file-watch] watcher 异常（移除）: ${path}: ${errorMessage(error)}`);
-        this.#forget(path);
+        entry.watcher?.close();
+        this.#retryLater(path, entry);
       });
     } catch (error) {
-      log.warn(`[file-watch] watch 失败: ${path}: ${errorMessage(error)}`);
-      if (this.#watches.get(path) === entry) this.#forget(path);
-      return;
+      this.#retryLater(path, entry);
+      return errorMessage(error);
     }
     if (!this.#hasStarted) log.info(`[file-watch] 已启动（当前 ${this.size} 个目标）`);
     this.#hasStarted = true;
+    return undefined;
+  }
+
+  #retryLater(path: string, entry: Watch): void {
+    if (this.#watches.get(path) !== entry) return;
+    clearTimeout(entry.timer);
+    entry.timer = setTimeout(async () => {
+      const known = entry.version;
+      if (await this.#start(path, entry)) return;
+      entry.version = known;
+      await this.#report(path, entry);
+    }, RETRY_MS).unref();
   }
 
   #noteChange(path: string): void {
