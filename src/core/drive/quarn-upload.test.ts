@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { gzipSync } from 'node:zlib';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { directRoutes } from '#core/base';
 import { hashFile, resolveQuarnUrlExpireOptions, uploadFileToQuarn } from './quarn-upload.ts';
 import { jsonRequest } from './upload-requests.ts';
@@ -102,7 +102,7 @@ test('an upload goes on when its connection dies before the reply', async () => 
   server.close();
 });
 
-test('returns a readable error and retries once over another route', async () => {
+test('an upload outlasts the return of the network, and otherwise returns a readable error', async () => {
   const said: string[] = [];
   const log = { info() {}, error() {}, writeAudit() {}, warn: (text: string) => void said.push(text) };
   const deps = {
@@ -111,7 +111,18 @@ test('returns a readable error and retries once over another route', async () =>
     uploadBase: () => 'http://127.0.0.1:1/quarn',
     log,
   };
-  expect(await uploadFileToQuarn(file, deps)).toEqual({ ok: false, error: '网络连接失败，请检查网络后重试' });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let result: unknown;
+  let waitedMs = 0;
+  void uploadFileToQuarn(file, deps).then((value) => (result = value));
+  for (; !result; waitedMs += 100) {
+    vi.advanceTimersByTime(100);
+    await new Promise(setImmediate);
+  }
+  vi.useRealTimers();
+  expect(result).toEqual({ ok: false, error: '网络连接失败，请检查网络后重试' });
+  expect(waitedMs).toBeGreaterThan(12_000);
   expect(said[0]).toMatch(/^\[quarn-upload\] 直连失败（.*），改经系统代理重试$/);
   expect(await uploadFileToQuarn(dir, deps)).toEqual({ ok: false, error: '文件不存在或无法读取' });
   // Without reading the file, which could take minutes.

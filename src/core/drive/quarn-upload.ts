@@ -3,9 +3,10 @@ import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { type CredentialLocker, type MarketAccount, buildMarketHeaders, callWithMarketAuth } from '#core/account';
-import { type Log, type NetworkRoutes, formatError, requireDrive } from '#core/base';
+import { type Log, type NetworkRoutes, formatError, isConnectError, requireDrive } from '#core/base';
 import { ACCOUNT_UNAVAILABLE, ACCOUNT_UNAVAILABLE_TEXT } from '#shared/account/unavailable';
 import type { CloudUploadResult } from '#shared/files/files';
+import { delay } from '#shared/lib/async';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { type AgentOptions, type UploadResponse, jsonRequest, streamPut } from './upload-requests.ts';
 
@@ -27,6 +28,8 @@ export interface UrlExpireOptions {
 const MAX_UPLOAD_BYTES = 500 * 1024 * 1024;
 /** Total time for hashing and all requests. */
 const UPLOAD_BUDGET_MS = 10 * 60_000;
+/** Over 12 seconds, because the network needs some time to come back after a sleep. */
+const OFFLINE_PAUSES_MS = [400, 800, 1600, 3200, 6400];
 const QUARN_URL_EXPIRE_SECONDS_DEFAULT = 7 * 24 * 3600;
 
 /** Uploads a local file to the cloud's object store. Failures are returned with a user-facing message. */
@@ -118,22 +121,33 @@ export async function hashFile(path: string, maxBytes: number): Promise<{ sha256
   return { sha256Hex: hash.digest('hex'), size };
 }
 
-/** `routes` decides whether to retry through a proxy. This wrapper logs the retry. */
-function withUploadFallbacks<T>(
+/** `routes` decides whether to retry through a proxy. This wrapper logs the retry, and repeats both while offline. */
+async function withUploadFallbacks<T>(
   request: (options: AgentOptions) => Promise<T>,
   url: string,
   { routes, log }: Pick<QuarnUploadDeps, 'routes' | 'log'>,
 ): Promise<T> {
-  let failure: unknown;
-  return routes.requestWithProxyFallback(url, async (agent) => {
-    if (failure) log.warn(`[quarn-upload] 直连失败（${errorMessage(failure)}），改经系统代理重试`);
+  const attempt = () => {
+    let failure: unknown;
+    return routes.requestWithProxyFallback(url, async (agent) => {
+      if (failure) log.warn(`[quarn-upload] 直连失败（${errorMessage(failure)}），改经系统代理重试`);
+      try {
+        return await request({ agent });
+      } catch (error) {
+        failure = error;
+        throw error;
+      }
+    });
+  };
+  for (const pauseMs of OFFLINE_PAUSES_MS) {
     try {
-      return await request({ agent });
+      return await attempt();
     } catch (error) {
-      failure = error;
-      throw error;
+      if (!isConnectError(error)) throw error;
+      await delay(pauseMs);
     }
-  });
+  }
+  return attempt();
 }
 
 function requireSuccess(step: string, response: UploadResponse, log: Log): void {
