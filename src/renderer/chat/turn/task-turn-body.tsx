@@ -100,10 +100,11 @@ export function TaskTurnBody({
       )}
       {status !== 'error' && <TurnWarnings turn={turn} run={run} />}
       <TurnError turn={turn} run={run} persisted={persisted} />
-      {approval && <ApprovalCard approval={approval} />}
-      {run?.askUser && <AskUserCard key={run.askUser.id} prompt={run.askUser} />}
       <TurnReferences turn={turn} run={run} />
       <AttachmentBlocks turn={turn} run={run} />
+      {/* Last, where the list stays scrolled to: many files would push them out of sight. */}
+      {approval && <ApprovalCard approval={approval} />}
+      {run?.askUser && <AskUserCard key={run.askUser.id} prompt={run.askUser} />}
       {!isActive && status !== 'running' && !handoffComplete && (
         // The actions apply to the visible text only. Another device may still be writing the answer.
         <TurnFoot question={question} answer={texts.slice(isProcessOpen || team ? 0 : -1).join('\n\n')} />
