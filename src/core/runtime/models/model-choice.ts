@@ -10,8 +10,7 @@ export interface ModelChoice {
 /** Resolves a request's model. A missing or "auto" model becomes the default, if one is set. */
 export function chooseModel(body: Buffer, defaultModel: string): ModelChoice {
   const request = parseJson(body.toString());
-  if (!isFields(request) || !defaultModel) return { body };
+  if (!isFields(request) || !defaultModel || request.model === defaultModel) return { body };
   const withDefault = Buffer.from(JSON.stringify({ ...request, model: defaultModel }));
-  if (!request.model || request.model === 'auto') return { body: withDefault };
-  return request.model === defaultModel ? { body } : { body, fallback: withDefault };
+  return !request.model || request.model === 'auto' ? { body: withDefault } : { body, fallback: withDefault };
 }
