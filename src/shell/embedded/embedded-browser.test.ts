@@ -18,6 +18,7 @@ import type { EmbeddedPartition, PartitionData } from './partition.ts';
 const PAGES: Record<string, string> = {
   '/text': "document.write('<h1>举报</h1>')",
   '/heavy': `document.write('<title>' + '长'.repeat(1e6) + '</title><link rel=icon href="data:image/png,' + 'x'.repeat(1e6) + '">');`,
+  '/restless': 'setInterval(() => (document.title = performance.now())); setTimeout(() => post("done"), 1000)',
   '/moving':
     '(function draw() { document.documentElement.innerText = Date.now(); if (!window.still) requestAnimationFrame(draw); })()',
   '/globals': 'post(Object.keys(window).filter((name) => /zarn|^report$/i.test(name)).join())',
@@ -113,6 +114,7 @@ async function visit(path: string, name = 'test') {
   command({ type: 'navigate', url: origin + path });
   return {
     event,
+    events,
     command,
     frames,
     copied: () => events.flatMap((each) => (each.type === 'copied' ? [each.text] : [])),
@@ -157,10 +159,15 @@ test('blocks external navigation, popups and downloads', async () => {
   expect(await readdir(dir)).toEqual(['profile']);
 });
 
-test("a page's title and icon can't be of any length", async () => {
+test("a page can't flood the window with its title and icon", async () => {
   const page = await visit('/heavy');
   expect(await page.event('meta')).toEqual({ type: 'meta', title: '长'.repeat(1000), icons: [] });
   page.close();
+
+  const restless = await visit('/restless');
+  await restless.message();
+  expect(restless.events.filter(({ type }) => type === 'meta').length).toBeLessThan(20);
+  restless.close();
 });
 
 test('does not reveal headless mode in the user agent', async () => {

@@ -31,6 +31,7 @@ const FILE_DROPS = `
 /** A page that keeps changing these could otherwise freeze the window. An icon may be a data URL. */
 const LONGEST_ICON = 100_000;
 const LONGEST_TITLE = 1000;
+const META_INTERVAL_MS = 100;
 
 /** Runs in every document and reports what frames don't show: the cursor, the caret position, the title and icons. */
 export const PAGE_HELPER = `{
@@ -57,10 +58,17 @@ export const PAGE_HELPER = `{
     const next = JSON.stringify({ type: 'meta', title: document.title.slice(0, ${LONGEST_TITLE}), icons });
     if (next !== meta) ${HELPER_REPORT}((meta = next));
   };
+  let timer;
+  const reportMetaSoon = () => {
+    timer ??= setTimeout(() => {
+      timer = undefined;
+      reportMeta();
+    }, ${META_INTERVAL_MS});
+  };
   if (window === top) addEventListener('DOMContentLoaded', () => {
     reportMeta();
     const changes = { subtree: true, childList: true, characterData: true, attributeFilter: ['href'] };
-    if (document.head) new MutationObserver(reportMeta).observe(document.head, changes);
+    if (document.head) new MutationObserver(reportMetaSoon).observe(document.head, changes);
   }, true);
   ${FILE_DROPS}
   ${FIELD_PICKER}
