@@ -2,12 +2,6 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { prepareDevelopment } from './application.ts';
 
-const { DISPLAY, WAYLAND_DISPLAY, ZARN_HEADLESS } = process.env;
-if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY && !ZARN_HEADLESS) {
-  console.error('PelvoDevu needs a display: run it in a desktop session, or set ZARN_HEADLESS=1.');
-  process.exit(1);
-}
-
 // Runs from the build folder. Starts the development cloud and the app, and exits when the app does.
 const { cloud, startApplication } = await prepareDevelopment({
   buildDir: join(import.meta.dirname, '..'),

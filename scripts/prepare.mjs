@@ -6,6 +6,17 @@ import { fileURLToPath } from 'node:url';
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
+/** An older Node fails only after the installation, with an error that doesn't name the cause. */
+function requireNode() {
+  const { engines } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  const oldest = engines.node.replace('>=', '');
+  if (process.versions.node.localeCompare(oldest, 'en', { numeric: true }) >= 0) return;
+  console.error(
+    `PelvoDevu needs Node.js ${oldest} or later. This is ${process.versions.node}, from ${process.execPath}`,
+  );
+  process.exit(1);
+}
+
 function installPackages() {
   const lock = readFileSync(join(root, 'package-lock.json'), 'utf8');
   const mark = join(root, 'node_modules', '.installed-lock');
@@ -26,8 +37,8 @@ const has = (command, args) => spawnSync(command, args, { stdio: 'ignore' }).sta
 
 function installDebianPackages() {
   const missing = [];
-  const browsers = ['chromium', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'];
-  if (!browsers.some((name) => has('which', [name]))) missing.push('chromium');
+  const browsers = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'];
+  if (!process.env.ZARN_BROWSER && !browsers.some((name) => has('which', [name]))) missing.push('chromium');
   const fonts = spawnSync('fc-list', [':lang=zh-cn', 'family'], { encoding: 'utf8' }).stdout;
   if (!fonts?.trim()) missing.push('fonts-noto-cjk');
   if (missing.length === 0) return;
@@ -44,6 +55,7 @@ function installDebianPackages() {
 }
 
 export function prepare() {
+  requireNode();
   installPackages();
   if (process.platform === 'linux') installDebianPackages();
 }

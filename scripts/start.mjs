@@ -5,6 +5,11 @@ import { build, buildDir } from './build.mjs';
 import { prepare, root } from './prepare.mjs';
 import { forwardSignals } from './signals.mjs';
 
+const { DISPLAY, WAYLAND_DISPLAY, ZARN_HEADLESS } = process.env;
+if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY && !ZARN_HEADLESS) {
+  console.error('PelvoDevu needs a display: run it in a desktop session, or set ZARN_HEADLESS=1.');
+  process.exit(1);
+}
 prepare();
 await build();
 const child = spawn(

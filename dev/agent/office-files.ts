@@ -47,6 +47,9 @@ function table(rows: string[][]): string {
   return `<w:tbl><w:tblPr><w:tblBorders>${borders}</w:tblBorders></w:tblPr><w:tblGrid>${grid}</w:tblGrid>${body}</w:tbl>`;
 }
 
+const A4_PAGE = `<w:sectPr><w:pgSz w:w="11906" w:h="16838"/>
+  <w:pgMar w:top="1440" w:right="1800" w:bottom="1440" w:left="1800"/></w:sectPr>`;
+
 /** Makes a Word document of these lines. "# " starts a heading, and lines with tabs become a table. */
 export function createWordFile(text: string): Uint8Array {
   const blocks: string[] = [];
@@ -60,7 +63,7 @@ export function createWordFile(text: string): Uint8Array {
     rows = [];
     blocks.push(paragraph(line));
   }
-  return packWordFile(blocks.join(''));
+  return packWordFile(blocks.join('') + A4_PAGE);
 }
 
 export function packWordFile(body: string, relationship = ''): Uint8Array {

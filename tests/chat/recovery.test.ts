@@ -46,7 +46,7 @@ test.runIf(process.platform === 'linux')('an agent that hangs is reported and ca
   await page.getByTestId('composer-stop').waitFor();
   process.kill((await programOf('agent'))!.pid, 'SIGSTOP');
   await page.getByTestId('composer-stop').click();
-  await page.getByText('本地智能体没有响应').waitFor({ timeout: 40_000 });
+  await page.getByText('助手没有响应').waitFor({ timeout: 40_000 });
   await page.getByRole('button', { name: '一键修复' }).click();
   await headline(page).filter({ hasText: '失败' }).waitFor();
   await ask(page, '现在还好吗');

@@ -84,7 +84,7 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     const card = page.getByTestId('approval-card');
     for (const reload of [() => page.reload(), () => approve(page, '拒绝')]) {
       await card.getByRole('heading', { name: '允许运行命令吗？', exact: true }).waitFor();
-      await card.getByText('智能体的说明：按你的要求运行一条命令').waitFor();
+      await card.getByText('助手的说明：按你的要求运行一条命令').waitFor();
       const details = await card.getByTestId('approval-command').innerText();
       expect(details.trim()).toBe('export token="touch 已运行[U+202E]"; ls');
       await reload();

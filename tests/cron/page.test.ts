@@ -145,7 +145,7 @@ test('the agent creates a monthly task, which stays monthly when it is renamed',
   await expect.poll(() => taskNamed('整理发票')).toMatchObject({ source: 'chat', enabled: true });
   // The agent doesn't ask again, so nobody has seen what this one does.
   await ask(page, '创建定时任务：清空回收站');
-  await page.getByText('定时任务「清空回收站」由智能体创建或修改，尚未启用').waitFor();
+  await page.getByText('定时任务「清空回收站」由助手创建或修改，尚未启用').waitFor();
   expect(await taskNamed('清空回收站')).toMatchObject({ enabled: false });
   await expect.poll(() => control.analyticsReports.map(({ cd }) => cd).join('\n')).toMatch(/"aid":"create".*整理发票/);
 
@@ -236,6 +236,6 @@ test.runIf(process.platform === 'linux')('an unreachable gateway gives a message
   await expect(page.evaluate(() => zarn.cron.list())).rejects.toThrow();
   await button('保存').click();
   await editor().getByRole('alert').waitFor({ timeout: 40_000 });
-  expect(await editor().getByRole('alert').textContent()).toMatch(/^本地智能体.*请稍后重试$/);
+  expect(await editor().getByRole('alert').textContent()).toMatch(/^助手.*请稍后重试$/);
   expect(await editor().getByLabel('任务内容').inputValue()).toBe('复制今天的文件');
 });

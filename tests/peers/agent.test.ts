@@ -124,7 +124,7 @@ test('tasks keep their history over a restart, and are renamed and deleted', asy
 
 test('a task that the agent schedules waits for the user', async () => {
   await startTask(page, '每天提醒我');
-  await page.getByText('定时任务「喝水」由智能体创建或修改，尚未启用').waitFor();
+  await page.getByText('定时任务「喝水」由助手创建或修改，尚未启用').waitFor();
   expect(await page.evaluate(() => zarn.cron.list())).toMatchObject([{ name: '喝水', enabled: false }]);
 });
 

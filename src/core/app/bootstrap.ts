@@ -48,7 +48,10 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   let dataDir = join(platform.appDataDir, DATA_DIR_NAME);
   try {
     const instance = await claimInstance(platform, dataDir);
-    if (!instance) return;
+    if (!instance) {
+      console.log(`${APP_DISPLAY_NAME} was already running, and its window is open now. Quit it to start this build.`);
+      return;
+    }
     // Only now, because this moves an earlier version's data, which a running instance may still be using.
     const reports: string[] = [];
     const report = (message: string) => void reports.push(message);

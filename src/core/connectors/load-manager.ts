@@ -4,6 +4,7 @@ import type { Runtime } from '#core/runtime';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { ConnectorDirectoryResponse } from '#shared/connectors/connectors';
 import { devSiteUrl, withDevSites } from '#shared/connectors/dev-sites';
+import { errorMessage } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { loadDirectory } from './directory-handler.ts';
 import { type DirectoryDeps, connectorDirectoryScope, loadConnectorDirectory } from './directory/query.ts';
@@ -36,16 +37,12 @@ export function loadManager(deps: ConnectorsDeps, user: () => UserScope | undefi
   const devSites = debugSetting('DEV_SITES');
   const fetcher = withDevSites(routedFetch(routes), devSites);
   const download: PackageDownloader = (url, signal) => downloadConnectorPack(url, fetcher, signal);
-  const common = {
-    resourcesDir,
-    platform,
-    logger: log,
-    dovrinRootProvider: () => user()?.root,
-    urlOpener: (url: string) => void platform.openExternal(devSiteUrl(url, devSites)).catch(() => undefined),
-  };
+  const common = { resourcesDir, platform, logger: log, dovrinRootProvider: () => user()?.root };
+  const urlOpener = (url: string) => platform.openExternal(devSiteUrl(url, devSites));
 
   const manager = new ConnectorManager({
     ...common,
+    urlOpener,
     hostScript: join(appDir, 'resources', 'connector-host', 'host.cjs'),
     // A development installation ships no Node.
     nodeProvider: async () =>
@@ -60,7 +57,15 @@ export function loadManager(deps: ConnectorsDeps, user: () => UserScope | undefi
     mcpFetcher: fetcher,
     createMcpDriver: (options) => new ConnectorMcpDriver(options),
     createLegacy: (excludedConnectorIds) =>
-      createLegacy({ ...common, dataDir: deps.dataDir, routes, runtime, excludedConnectorIds }),
+      createLegacy({
+        ...common,
+        dataDir: deps.dataDir,
+        routes,
+        runtime,
+        excludedConnectorIds,
+        urlOpener: (url) =>
+          void urlOpener(url).catch((error) => log.warn(`[connector] 无法打开授权页面: ${errorMessage(error)}`)),
+      }),
   });
   manager.onChanged(() => broadcast(IPC.connectors.changed, undefined));
 

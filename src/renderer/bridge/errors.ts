@@ -33,9 +33,9 @@ function readErrorRecord(message: string): Record<string, unknown> | undefined {
 /** Replacements for error messages that are written for developers. */
 const TEXT_BY_CODE: Record<string, string> = {
   [ACCOUNT_UNAVAILABLE]: ACCOUNT_UNAVAILABLE_TEXT,
-  CONNECT_FAILED: '本地智能体还没有启动，请稍后重试',
-  FRAMEWORK_CONNECT_FAILED: '本地智能体连接不上，请稍后重试',
-  FRAMEWORK_RPC_TIMEOUT: '本地智能体没有响应，请稍后重试',
+  CONNECT_FAILED: '助手还没有启动，请稍后重试',
+  FRAMEWORK_CONNECT_FAILED: '助手连接不上，请稍后重试',
+  FRAMEWORK_RPC_TIMEOUT: '助手没有响应，请稍后重试',
   FRAMEWORK_CLOUD_CONNECT_FAILED: '云端连接失败，请检查网络和登录状态后重试',
   FRAMEWORK_CLOUD_SEND_FAILED: '任务没能送到云端，请检查网络后重试',
 };

@@ -49,7 +49,7 @@ export const RETRY_NOTICE_RE = /\bretry(?:ing)?\b.{0,20}\d+\s*\/\s*\d+|自动重
 /** The first match wins, because one message often mentions several causes. */
 const KNOWN_ERRORS: [RegExp, string][] = [
   // These are the connections to the agent, the phone and the cloud, not to the model.
-  [/^连接断开$/, '智能体已断开，本轮任务已中断，请重新发送'],
+  [/^连接断开$/, '助手已断开，本轮任务已中断，请重新发送'],
   [/^这台电脑未允许移动端连接/, '手机连接已关闭，手机上的回答没有提交，本轮任务已停止'],
   [/^云端(?:对话)?连接/, '云端连接失败，请检查网络和登录状态后重试'],
   [/model[\s_-]?gateway.{0,40}(?:busy|overload)|模型网关.{0,20}(?:繁忙|拥挤|过载)/i, MODEL_GATEWAY_BUSY_MESSAGE],

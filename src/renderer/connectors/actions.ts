@@ -1,7 +1,6 @@
 import type { NavigateFunction } from 'react-router-dom';
 import type { ConnectorDefinition, ConnectorState } from '#shared/connectors/connectors';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
-import { zarn } from '../bridge/zarn.ts';
 import { type ConnectorPhase, isConnectorConnected } from '../store/connectors/directory-store.ts';
 import { getConnectorDirectoryGeneration, useAppStore, useComposerConnectors } from '../store/index.ts';
 import type { Connectors } from './use-connectors.ts';
@@ -16,10 +15,6 @@ export function connectLabel(state: ConnectorState | undefined): string {
 /** Empty while nothing runs. */
 export function progressText(phase: ConnectorPhase = 'idle'): string {
   return PHASE_TEXTS[phase];
-}
-
-export function openGuide(url: string): void {
-  zarn.app.openExternal(url).catch(() => undefined);
 }
 
 export function startConnect({ id, name }: ConnectorDefinition, conn: Connectors): void {

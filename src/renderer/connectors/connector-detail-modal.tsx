@@ -2,11 +2,12 @@ import { useEffect } from 'react';
 import type { ConnectorDefinition } from '#shared/connectors/connectors';
 import { ORVASH_PAGE, useOverlayPage } from '../analytics/index.ts';
 import { isConnectorConnected } from '../store/connectors/directory-store.ts';
+import { openInBrowser } from '../store/open-in-browser.ts';
 import { Button } from '../ui/button.tsx';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { DetailModal, ExamplePrompts } from '../ui/page/catalog.tsx';
 import { Spinner } from '../ui/spinner.tsx';
-import { connectLabel, openGuide, progressText, startConnect } from './actions.ts';
+import { connectLabel, progressText, startConnect } from './actions.ts';
 import { ConnectorStatus } from './connector-card.tsx';
 import { ConnectorIcon } from './connector-icon.tsx';
 import type { Connectors } from './use-connectors.ts';
@@ -90,7 +91,7 @@ export function ConnectorDetailModal({ def, conn, onClose, onTryExample }: Conne
         <div className={styles.notice} role="status">
           {def.loginHint || '请在浏览器中完成授权'}
           {authorizationUrl && (
-            <Button small onClick={() => openGuide(authorizationUrl)}>
+            <Button small onClick={() => openInBrowser(authorizationUrl)}>
               打开授权页面
             </Button>
           )}

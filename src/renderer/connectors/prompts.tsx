@@ -1,10 +1,10 @@
 import { type ReactNode, useEffect, useId, useState } from 'react';
 import type { ConnectorField } from '#shared/connectors/connectors';
 import { getConnectorDirectoryGeneration } from '../store/index.ts';
+import { openInBrowser } from '../store/open-in-browser.ts';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { TextField } from '../ui/text-field.tsx';
-import { openGuide } from './actions.ts';
 import type { Connectors } from './use-connectors.ts';
 import styles from './connectors.module.css';
 
@@ -39,7 +39,7 @@ export function ConnectorCredentialPrompt({ conn }: { conn: Connectors }) {
     >
       <p>{connectionGuide?.description ?? credentialInput?.description ?? '请填写该连接器的授权配置。'}</p>
       {guideUrl && (
-        <Button small onClick={() => openGuide(guideUrl)}>
+        <Button small onClick={() => openInBrowser(guideUrl)}>
           打开官方接入指南
         </Button>
       )}
@@ -82,7 +82,7 @@ export function ConnectorPrereqPrompt({ conn }: { conn: Connectors }) {
     >
       <p>{prereqInput.description}</p>
       {prereqLink && (
-        <Button small onClick={() => openGuide(prereqLink.url)}>
+        <Button small onClick={() => openInBrowser(prereqLink.url)}>
           {prereqLink.label}
         </Button>
       )}

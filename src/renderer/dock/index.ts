@@ -4,6 +4,7 @@ import { fileNameFromPath, fileUrlToFsPath } from '#shared/files/preview-paths';
 import { artifactOpenTarget, remoteFileUrlCandidate } from '#shared/files/preview-targets';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast, useAppStore, userSwitch } from '../store/index.ts';
+import { openInBrowser } from '../store/open-in-browser.ts';
 import { useUnsavedTabs } from '../store/unsaved-tabs.ts';
 import { createDockStore, dockKeyOf } from './dock-store.ts';
 import { createFileWatch } from './file-watch.ts';
@@ -79,7 +80,7 @@ async function fetchCloudFile(conversationId: string, url: string): Promise<stri
 function openExternal(url: string): void {
   const path = fileUrlToFsPath(url);
   if (path) zarn.files.openPath(path).catch(() => showToast('找不到该文件或目录'));
-  else zarn.app.openExternal(url).catch(() => showToast('无法打开链接，请重试'));
+  else openInBrowser(url);
 }
 
 /** Opens a path or URL for the user and expands the dock, unless it opens outside the application. */

@@ -57,7 +57,7 @@ function StartupBanner({ health, isTicking }: { health: RuntimeHealth | undefine
   const startedAt = health?.startupStartedAt ?? health?.checkedAt ?? mountedAt;
   const waitedSeconds = Math.max(0, Math.floor((now - startedAt) / 1000));
   if (health && isUnanswered(health.phase, waitedSeconds)) {
-    return <FailureBanner health={{ ...health, phase: 'error', error: '本地智能体没有响应' }} />;
+    return <FailureBanner health={{ ...health, phase: 'error', error: '助手没有响应' }} />;
   }
   return (
     <div className={`${styles.banner} ${styles.waiting}`} role="status" data-testid="health-banner">

@@ -1,5 +1,6 @@
 import { Code, Download, Image } from 'lucide-react';
 import { type MouseEvent, useEffect, useState } from 'react';
+import { openInBrowser } from '../store/open-in-browser.ts';
 import { CopyButton } from '../ui/copy-button.tsx';
 import { downloadText } from '../ui/download-text.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -7,7 +8,6 @@ import { CodeFrame } from './code-frame.tsx';
 import { detectDiagramKind, type DiagramKind } from './code-languages.ts';
 import { CodeViewer } from './code-viewer.tsx';
 import { isWebAddress } from './links.ts';
-import { openInBrowser } from './open-in-browser.ts';
 import { renderDiagram } from './render-diagram.ts';
 import styles from './diagram-code-viewer.module.css';
 

@@ -1,11 +1,11 @@
 import { createContext, type MouseEvent, type ReactNode, use } from 'react';
 import { requestMembershipModal } from '../membership/membership-modal.tsx';
 import { showToast } from '../store/index.ts';
+import { openInBrowser } from '../store/open-in-browser.ts';
 import { requestSuperLinkCard } from '../super-link/super-link-host.tsx';
 import { ChatLinkOpenContext } from './chat-link-context.ts';
 import { dockLinkTarget, isWebAddress, resolveChatLinkAction, superLinkQrTarget } from './links.ts';
 import { MarkdownComponentsContext } from './markdown-components.ts';
-import { openInBrowser } from './open-in-browser.ts';
 
 const SUPERLINK_SELVANE_ONLY_HINT = '该链接仅支持在 Selvane 设备上打开';
 

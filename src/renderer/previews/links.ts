@@ -1,4 +1,4 @@
-import { openInBrowser } from '../markdown/open-in-browser.ts';
+import { openInBrowser } from '../store/open-in-browser.ts';
 
 const RIGHT_BUTTON = 2;
 

@@ -4,6 +4,7 @@ import { zarn } from '../bridge/zarn.ts';
 import { FeedbackModal } from '../feedback/feedback-modal.tsx';
 import { useT } from '../preferences/translate.ts';
 import { showToast } from '../store/index.ts';
+import { openInBrowser } from '../store/open-in-browser.ts';
 import { Button } from '../ui/button.tsx';
 import { useAction } from '../ui/use-action.ts';
 import { UpdateCardModal } from '../updates/update-card-modal.tsx';
@@ -45,18 +46,14 @@ export function AboutSettings() {
         <Button onClick={() => setOpen('feedback')}>{t('about.writeFeedback')}</Button>
       </SettingRow>
       <SettingRow label={t('about.terms')}>
-        <Button onClick={() => openPage(SERVICE_TERMS_URL)}>{t('about.open')}</Button>
+        <Button onClick={() => openInBrowser(SERVICE_TERMS_URL)}>{t('about.open')}</Button>
       </SettingRow>
       <SettingRow label={t('about.privacy')}>
-        <Button onClick={() => openPage(PRIVACY_POLICY_URL)}>{t('about.open')}</Button>
+        <Button onClick={() => openInBrowser(PRIVACY_POLICY_URL)}>{t('about.open')}</Button>
       </SettingRow>
       {open === 'card' && update && <UpdateCardModal state={update} onClose={() => setOpen(undefined)} />}
       {open === 'log' && <UpdateLogModal changelog={update?.changelog} onClose={() => setOpen(undefined)} />}
       {open === 'feedback' && <FeedbackModal onClose={() => setOpen(undefined)} />}
     </>
   );
-}
-
-function openPage(url: string): void {
-  zarn.app.openExternal(url).catch(() => showToast('无法打开链接，请重试'));
 }

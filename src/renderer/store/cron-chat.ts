@@ -25,7 +25,7 @@ export interface CronChatSlice {
 
 function describeNotice(notice: TaskNotice): string {
   const task = `定时任务「${notice.taskName}」`;
-  if (notice.kind === 'withheld') return `${task}由智能体创建或修改，尚未启用。请在定时任务页查看内容并启用它`;
+  if (notice.kind === 'withheld') return `${task}由助手创建或修改，尚未启用。请在定时任务页查看内容并启用它`;
   const advice = notice.mayReturn
     ? `在它回来之前，任务使用「${notice.folder}」`
     : `任务今后使用「${notice.folder}」，请把需要的文件移到那里`;

@@ -140,7 +140,7 @@ export class McpDrivers {
         },
         async openAuthorizationUrl(address) {
           sessions.assert(session);
-          (options.urlOpener ?? refuse('浏览器授权不可用'))(address);
+          await (options.urlOpener ?? refuse('浏览器授权不可用'))(address);
         },
       },
     };

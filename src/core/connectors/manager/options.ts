@@ -22,7 +22,8 @@ export interface ConnectorManagerOptions {
   /** Without it, no secret can be stored. */
   secretCodec?: SecretCodec;
   downloadPackage: PackageDownloader;
-  urlOpener?(url: string): void;
+  /** Rejects if no program can open the page. */
+  urlOpener?(url: string): Promise<void>;
   /** Returns the path of the Node executable, or undefined if there is none. */
   nodeProvider(): Promise<string | undefined>;
   processRunner?(options: ConnectorProcessOptions): Promise<ConnectorProcessResult>;

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { errorMessage } from '#shared/lib/errors';
 import { connectorStatusReply } from '../cli-output.ts';
 import { cliAuthFailure } from '../cli/authorization.ts';
 import { type ConnectorProcessResult, runConnectorProcess } from '../cli/runner.ts';
@@ -67,7 +68,7 @@ export class Programs {
       authorizationDomains,
       onAuthorizationEvent: ({ url }) => {
         this.#sessions.assert(session);
-        urlOpener?.(url);
+        urlOpener?.(url).catch((error) => logger.warn(`[connectors] 无法打开授权页面: ${errorMessage(error)}`));
       },
     });
     const outcome = `exit=${result.exitCode} elapsedMs=${Date.now() - startedAt} truncated=${result.outputTruncated}`;

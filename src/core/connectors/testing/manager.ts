@@ -45,7 +45,7 @@ export function createTestManager(dir: string, options: Partial<ConnectorManager
       decrypt: (bytes) => platform.unprotect(bytes.toString('base64')),
     },
     downloadPackage: async (_url, _signal, id) => packs.get(id)!,
-    urlOpener: (url) => void opened.push(url),
+    urlOpener: async (url) => void opened.push(url),
     nodeProvider: async () => process.execPath,
     createLegacy: () => NO_BUILT_INS,
     createMcpDriver: () => refuse('no driver'),

@@ -63,7 +63,7 @@ test('shows one notification with a count for a burst of approvals', async () =>
   vi.advanceTimersByTime(60_000);
   const stated = { toolName: 'bash', commandText: 'rm -rf x', callGoal: '只\u202E读取' };
   await notifications.maybeNotifyTaskAttention(approval('stated', stated), () => []);
-  expect(shown[2]).toMatchObject({ body: '权限审批：智能体的说明：只[U+202E]读取' });
+  expect(shown[2]).toMatchObject({ body: '权限审批：助手的说明：只[U+202E]读取' });
 });
 
 test.each([

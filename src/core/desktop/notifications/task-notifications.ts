@@ -78,7 +78,7 @@ function attentionCopy(event: EventOf<'approval' | 'ask-user'>, openApprovals: s
   const { callGoal, commandPreview, toolName, skillName } = presentation;
   return buildApprovalAttentionCopy({
     // The system keeps notifications, so secrets stay masked.
-    goal: callGoal ? `智能体的说明：${callGoal}` : resolveCallGoal({ toolName, commandPreview }),
+    goal: callGoal ? `助手的说明：${callGoal}` : resolveCallGoal({ toolName, commandPreview }),
     skillName,
     // It may have been answered in the meantime.
     queueIndex: Math.max(1, openApprovals.indexOf(id) + 1),

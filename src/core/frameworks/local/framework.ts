@@ -291,7 +291,7 @@ export class RezuveVovizFramework implements LocalFramework {
       return this.#health('running');
     } catch (error) {
       const hangs = errorCode(error) === 'FRAMEWORK_RPC_TIMEOUT';
-      return { ...this.#health('error'), error: hangs ? '本地智能体没有响应' : errorMessage(error) };
+      return { ...this.#health('error'), error: hangs ? '助手没有响应' : errorMessage(error) };
     }
   }
 

@@ -13,7 +13,7 @@ import {
 } from './scope.ts';
 
 const DELETE_FAILED = '删除失败，云端任务繁忙，请稍后重试。';
-const AGENT_NOT_READY = '本地智能体还没有启动，请稍后重试';
+const AGENT_NOT_READY = '助手还没有启动，请稍后重试';
 const MAIN_TOPIC_UNDELETABLE = '主话题不可删除';
 /** The start of the topic id of a cloud conversation that was created on this computer. */
 const OWN_CLOUD_TOPIC_PREFIX = 'desktop-cloud-';

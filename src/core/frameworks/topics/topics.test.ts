@@ -219,7 +219,7 @@ test('a bulk deletion spares the main topic and what the cloud refuses', async (
 
 test('nothing is deleted anywhere while the local agent cannot start', async () => {
   const { service, queries, local, ready } = await setUpService();
-  const error = '本地智能体还没有启动，请稍后重试';
+  const error = '助手还没有启动，请稍后重试';
   ready.mockRejectedValue(new Error('子进程不可用'));
   await expect(service.chatForConversation('mine').deleteConversation('mine')).rejects.toThrow(error);
   expect(await service.topics.deleteConversations(['mine', 'other'])).toEqual({

@@ -41,7 +41,7 @@ export function ApprovalCard({ approval, dock }: { approval: ApprovalRequest; do
     >
       {callGoal && (
         <p className={styles.statement} title={visibleText(callGoal)}>
-          智能体的说明：{visibleText(callGoal)}
+          助手的说明：{visibleText(callGoal)}
         </p>
       )}
       {commandText && <ApprovalDetails key={id} toolName={toolName} commandText={commandText} />}

@@ -16,7 +16,7 @@ test.each([
     undefined,
     ['command: npm test', 'cwd: /x', 'timeout: 9'],
   ],
-  ['write_file', { path: '/a.md', content: '总结' }, '/a.md', ['content: 总结']],
+  ['write_file', { path: '/a.md', content: '总结' }, '/a.md', ['总结']],
   [
     'write_file',
     { file_path: '/a.md', content: '很长的总结', path: '/b' },

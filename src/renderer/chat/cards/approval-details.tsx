@@ -69,8 +69,13 @@ export function approvalDetails(commandText: string, toolName = ''): { target?: 
     return { target, texts: args ? namedTexts(args, command) : [commandText] };
   }
   const targetName = Object.keys(args).find((name) => args[name] === primary?.value);
-  const others = Object.entries(args).filter(([name]) => name !== targetName);
-  return { target: readableInput(primary?.value), texts: namedTexts(Object.fromEntries(others)) };
+  const others = Object.fromEntries(Object.entries(args).filter(([name]) => name !== targetName));
+  // Beside the file's name, its text needs no name of its own.
+  const isOnlyContent = kind === 'file-create' && Object.keys(others).join() === 'content';
+  return {
+    target: readableInput(primary?.value),
+    texts: isOnlyContent ? [readableInput(others)] : namedTexts(others),
+  };
 }
 
 /** The command comes first, and then the shortest: only what is in sight tells the user what they allow. */

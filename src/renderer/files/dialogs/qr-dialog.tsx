@@ -1,4 +1,4 @@
-import { zarn } from '../../bridge/zarn.ts';
+import { openInBrowser } from '../../store/open-in-browser.ts';
 import { CloseButton } from '../../ui/close-button.tsx';
 import { MessageModal } from '../../ui/message-modal.tsx';
 import { QrCode } from '../../ui/qr-code.tsx';
@@ -31,11 +31,7 @@ export function CloudDriveQrDialog(props: CloudDriveQrDialogProps) {
         <small>
           {linkPrefix}
           {linkOwnLine ? <br /> : ' '}
-          <button
-            type="button"
-            className={styles.link}
-            onClick={() => void zarn.app.openExternal(url).catch(() => undefined)}
-          >
+          <button type="button" className={styles.link} onClick={() => openInBrowser(url)}>
             {url}
           </button>
         </small>

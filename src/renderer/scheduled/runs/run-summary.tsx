@@ -1,9 +1,9 @@
 import type { MouseEvent } from 'react';
 import type { CronRun } from '#shared/cron/cron';
 import { formatRunClock, runStatusLabel } from '#shared/cron/run-texts';
-import { zarn } from '../../bridge/zarn.ts';
 import { type MarkdownComponents, MarkdownComponentsContext } from '../../markdown/markdown-components.ts';
 import { MemoMarkdown } from '../../markdown/memo-markdown.tsx';
+import { openInBrowser } from '../../store/open-in-browser.ts';
 import { NO_SUMMARY, cronRunDisplayName, formatDuration, httpHref, runSummaryOf } from './run-model.ts';
 import styles from './runs.module.css';
 
@@ -13,7 +13,7 @@ const COMPONENTS: MarkdownComponents = {
     if (!address) return <span title={href}>{children}</span>;
     const open = (event: MouseEvent) => {
       event.preventDefault();
-      if (event.button <= 1) zarn.app.openExternal(address).catch(() => undefined);
+      if (event.button <= 1) openInBrowser(address);
     };
     return (
       <a href={address} onClick={open} onAuxClick={open}>

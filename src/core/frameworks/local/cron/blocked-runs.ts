@@ -77,7 +77,7 @@ export class BlockedRuns {
     if ((!restriction && !isBusy) || isStopped || this.#deletedJobs.has(job.id)) return undefined;
     const cause = await this.#causeOf(run, restriction);
     if (cause === 'not-recorded' && isBusy) {
-      const text = '到执行时间时，智能体还在处理这个对话里的问题。只要没有退出应用或账号，处理完后会自动重新执行。';
+      const text = '到执行时间时，助手还在处理这个对话里的问题。只要没有退出应用或账号，处理完后会自动重新执行。';
       return { text, repeatAfter: 'question' };
     }
     if (!restriction || cause === 'other' || cause === 'not-recorded') return undefined;
@@ -87,7 +87,7 @@ export class BlockedRuns {
       const reason = '执行开始时，应用还没能给它权限（例如电脑刚从睡眠中恢复），需要确认的操作因此停下了。';
       return canRepeat
         ? { text: `${reason}只要没有退出应用或账号，这次执行会自动重新开始。`, repeatAfter: 'other-task' }
-        : { text: `${reason}请在任务的对话里让智能体继续。` };
+        : { text: `${reason}请在任务的对话里让助手继续。` };
     }
     const title = by.conversationId && (await this.#deps.sessions.titleOf(by.conversationId).catch(() => undefined));
     const name = `「${title || cutText(by.text.trim(), TITLE_LENGTH) || '另一个任务'}」`;
@@ -97,7 +97,7 @@ export class BlockedRuns {
           text: `${reason}只要没有退出应用或账号，它结束或等你确认时，这次执行会自动重新开始。`,
           repeatAfter: 'other-task',
         }
-      : { text: `${reason}请等它结束后，在任务的对话里让智能体继续。` };
+      : { text: `${reason}请等它结束后，在任务的对话里让助手继续。` };
   }
 
   /** Runs the job again as soon as no stricter profile is in force and its conversation is free. */

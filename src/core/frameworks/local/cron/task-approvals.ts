@@ -130,7 +130,7 @@ export class TaskApprovals {
   async require(job: GatewayCronJobRow): Promise<PermissionProfile> {
     const profile = await this.profileOf(job);
     if (profile) return profile;
-    throw new FrameworkError('这个任务由智能体创建或修改，请先查看内容并启用它', 'TASK_NOT_APPROVED');
+    throw new FrameworkError('这个任务由助手创建或修改，请先查看内容并启用它', 'TASK_NOT_APPROVED');
   }
 
   /** Returns the profile of each approved job, by its id. Rejects if the stored approvals can't be read. */

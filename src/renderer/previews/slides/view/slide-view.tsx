@@ -1,6 +1,6 @@
 import { type MouseEvent, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react';
 import { officeFontStack } from '#shared/files/office-fonts';
-import { openInBrowser } from '../../../markdown/open-in-browser.ts';
+import { openInBrowser } from '../../../store/open-in-browser.ts';
 import { handlePreviewLinkClick, isSafeExternalHref } from '../../links.ts';
 import { type SlideElement, slideElementKey } from '../document/page-elements.ts';
 import type { PptxDocument } from '../document/pptx-document.ts';
