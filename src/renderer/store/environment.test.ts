@@ -76,6 +76,16 @@ it('returns to the cloud after a restart, with the model that was chosen there',
   expect(core.activeFramework).toBe('cloud');
 });
 
+it('starts on this computer if the user has only read a cloud task', async () => {
+  const { core, state, storage } = await openWithCloud();
+  await state().openConversation('cloud-1');
+  await state().refreshEnvironment();
+  expect(state().environment).toBe('云端');
+  core.activeFramework = 'rezuvevoviz';
+  const restarted = await openWindow(core, storage);
+  expect(restarted.state().environment).toBe('本地');
+});
+
 it('changes the model of new tasks neither with that of one task nor by opening a cloud task', async () => {
   const { core, state, id } = await openTask();
   state().setModel('small');

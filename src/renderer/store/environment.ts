@@ -38,7 +38,7 @@ export interface EnvironmentSlice {
   enterEnvironment(environment: Environment, intent?: SwitchIntent): Promise<boolean>;
   /** Takes the environment from the core's active framework. Never rejects. */
   refreshEnvironment(): Promise<void>;
-  /** Returns to the cloud if the user left the application there. Never rejects. */
+  /** Returns to the cloud if the user last chose it for new tasks. Never rejects. */
   restoreEnvironment(): Promise<void>;
   refreshCloudState(): Promise<void>;
   refreshModelConfigured(): Promise<boolean>;
@@ -72,11 +72,12 @@ export function createEnvironmentSlice({ zarn, storage, get, set, user, showToas
     if (active.id === 'cloud') refreshCloudState().catch(() => undefined);
   }
 
-  function activate(activeFrameworkId: FrameworkId): void {
+  function activate(activeFrameworkId: FrameworkId, intent?: SwitchIntent): void {
     const environment = activeFrameworkId === 'cloud' ? '云端' : '本地';
     const preferredLocalId = environment === '本地' ? activeFrameworkId : get().preferredLocalId;
     set({ environment, activeFrameworkId, preferredLocalId, envError: '' });
-    writeStored(storage, ENVIRONMENT_KEY, environment);
+    // Reading a cloud task doesn't choose the cloud for new tasks after the next start.
+    if (environment === '本地' || intent === 'picker') writeStored(storage, ENVIRONMENT_KEY, environment);
     void refreshModelConfigured();
   }
 
@@ -122,7 +123,7 @@ export function createEnvironmentSlice({ zarn, storage, get, set, user, showToas
       if (!signal.aborted) set({ envError });
       return;
     }
-    activate(frameworkId);
+    activate(frameworkId, intent);
     void get().refreshQuestions();
     if (target === '本地') get().ensureLocalWorkspaceSelected();
     else await refreshCloudState().catch((error: unknown) => showToast(friendlyEnvironmentError(error, target), 2800));
