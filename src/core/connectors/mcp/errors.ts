@@ -20,6 +20,7 @@ const MESSAGES = {
   INVALID_TOOL_ARGUMENTS: '参数不符合工具的定义',
   OAUTH_DISCOVERY_FAILED: '无法获取连接器的授权配置',
   OAUTH_CLIENT_REQUIRED: '该服务需要预先登记的应用，暂时无法授权',
+  BROWSER_UNAVAILABLE: '无法打开授权页面，请在系统设置中选择默认浏览器后重试',
   AUTH_CANCELLED: '授权已取消',
   AUTH_TIMEOUT: '等待授权超时，请重新连接',
   CALLBACK_UNAVAILABLE: '接收授权结果的本机端口不可用，请稍后重试',

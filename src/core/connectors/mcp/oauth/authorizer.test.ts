@@ -141,6 +141,11 @@ test('a registered client keeps its callback port, and fails while that is taken
   expect(await saved()).toMatchObject({ redirectUri, accessToken: 'new' });
 });
 
+test('a sign-in whose page cannot be opened fails at once', async () => {
+  const { driver } = await setUp(undefined, { openAuthorizationUrl: () => Promise.reject(new Error('no browser')) });
+  await expect(driver.connect({ interactive: true })).rejects.toMatchObject({ code: 'BROWSER_UNAVAILABLE' });
+});
+
 test('the wait for the browser times out', async () => {
   const { driver } = await setUp(undefined, { callbackTimeoutMs: 10, openAuthorizationUrl: async () => {} });
   await expect(driver.connect({ interactive: true })).rejects.toMatchObject({ code: 'AUTH_TIMEOUT' });

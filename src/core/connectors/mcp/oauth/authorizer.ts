@@ -101,7 +101,7 @@ export class Authorizer {
       ...(scope && { scope }),
     }).toString();
     signal.throwIfAborted();
-    await this.#oauth.openAuthorizationUrl(url.href);
+    await this.#oauth.openAuthorizationUrl(url.href).catch(() => fail('BROWSER_UNAVAILABLE'));
 
     const code = await callback.code;
     const grant = { grant_type: 'authorization_code', code, code_verifier: verifier, redirect_uri: redirectUrl };
