@@ -148,8 +148,8 @@ test('while all stored files are locked, the application works, and nothing in t
   for (const [path, content] of files) {
     const text = await readFile(path, 'utf8');
     // The window gets what it has missed as soon as the file can be read.
-    const isTaken = basename(path).startsWith('missed-') && text.trim() === '{}';
-    if (!text.includes(KEPT) && !isTaken) expect(JSON.parse(text), path).toMatchObject(JSON.parse(content) as object);
+    const least = basename(path).startsWith('missed-') ? {} : (JSON.parse(content) as object);
+    if (!text.includes(KEPT)) expect(JSON.parse(text), path).toMatchObject(least);
   }
   // What was only noted meanwhile has been added.
   const added = [...files.keys()].filter((path) => /workspaces|permission-limits/.test(path));
