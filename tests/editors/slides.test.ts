@@ -235,6 +235,7 @@ test('a pasted text box is a new element beside the original', async () => {
   await editor.element('末段').last().click({ button: 'right' });
   await page.getByRole('menuitem', { name: '粘贴' }).click();
   await editor.element('外来的字').waitFor();
+  await editor.save();
 });
 
 test('an added text box can be saved again after its format was undone', async () => {
