@@ -3,14 +3,17 @@ import { renderInline } from './markdown-inline.tsx';
 import type { MarkdownNode } from './markdown-nodes.ts';
 import styles from './markdown-table.module.css';
 
-/** Limits the rendered rows, because the browser lays out the whole table whenever a row is added. */
+// The browser lays out the whole table whenever a row is added, so a large one first shows only its beginning.
 const FOLDED_ROWS = 300;
+const FOLDED_CELLS = 3000;
 
 export function MarkdownTable({ node: { children } }: { node: MarkdownNode }) {
   const [head, body] = children;
   const rows = body?.children ?? [];
+  const columnCount = head!.children[0]!.children.length;
+  const foldedRows = Math.min(FOLDED_ROWS, Math.ceil(FOLDED_CELLS / columnCount));
   const [isWhole, setWhole] = useState(false);
-  const shown = isWhole ? rows : rows.slice(0, FOLDED_ROWS);
+  const shown = isWhole ? rows : rows.slice(0, foldedRows);
   return (
     <div className={styles.frame}>
       <table>
