@@ -1,3 +1,5 @@
+import { matchCellAddress } from '#shared/workbook/address';
+
 /**
  * An `EditorElementRef` names an element of an open document, such as "docv3:s:Sheet1!B7". It starts with the
  * document version at the time of picking, so that a reference from before a reload can be refused.
@@ -89,11 +91,8 @@ export function buildPptElementRef(
 
 /** The row and column are counted from 0. */
 export function a1ToRowColumn(a1: string): { row: number; column: number } | undefined {
-  const [, letters = '', digits] = /^([A-Z]{1,3})([1-9]\d*)$/.exec(a1.toUpperCase()) ?? [];
-  const row = Number(digits);
-  if (!isPositive(row)) return undefined;
-  const column = letters.split('').reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0);
-  return { row: row - 1, column: column - 1 };
+  const address = /^[a-z]{1,3}[1-9]\d*$/i.test(a1) ? matchCellAddress(a1) : undefined;
+  return address && { row: address.row - 1, column: address.column - 1 };
 }
 
 /** Escapes the separator and what a command line would trip over. Chinese names stay readable for the agent. */

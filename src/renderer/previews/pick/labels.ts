@@ -1,13 +1,8 @@
+import { columnLabel } from '#shared/workbook/address';
+
 const atLeastOne = (number: number) => Math.max(1, Math.floor(number) || 1);
 
-/** 1 is "A", 27 is "AA". */
-export function a1ColumnLabel(column: number): string {
-  let label = '';
-  for (let rest = atLeastOne(column); rest > 0; rest = Math.floor((rest - 1) / 26)) {
-    label = String.fromCharCode(65 + ((rest - 1) % 26)) + label;
-  }
-  return label;
-}
+export const a1ColumnLabel = (column: number) => columnLabel(atLeastOne(column));
 
 export function a1CellLabel(row: number, column: number): string {
   return `${a1ColumnLabel(column)}${atLeastOne(row)}`;

@@ -1,16 +1,14 @@
 import FormulaParser from 'fast-formula-parser';
+import { utcToSerial } from '../dates.ts';
 import { type Matrix, broadcast, isMatrix } from './arrays.ts';
 import { compareValues } from './operators.ts';
 
 type Test = (value: unknown) => boolean;
 
-const MS_PER_DAY = 86_400_000;
-const EPOCH_OFFSET_DAYS = 25_569;
-
 /** A number, or the serial number of a date such as "2024-01-31". */
 export function parseOperand(text: string): number | undefined {
   const [, year, month, day] = /^(\d{4})[-/](\d{1,2})[-/](\d{1,2})$/.exec(text) ?? [];
-  if (year) return Date.UTC(Number(year), Number(month) - 1, Number(day)) / MS_PER_DAY + EPOCH_OFFSET_DAYS;
+  if (year) return utcToSerial(Date.UTC(Number(year), Number(month) - 1, Number(day)), false);
   const number = Number(text);
   return text.trim() && Number.isFinite(number) ? number : undefined;
 }
