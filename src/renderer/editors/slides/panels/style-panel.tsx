@@ -13,10 +13,10 @@ import styles from './panels.module.css';
 
 const SYMBOLS = '• · ★ ☆ ● ○ ■ □ ▲ ◆ ✓ ✗ → ← ↑ ↓ ± × ÷ ≈ ≠ ≤ ≥ ∞ ° ℃ ‰ ¥ € © ® ™ ① ② ③ ④ ⑤ α β π'.split(' ');
 const EMPHASES = [
-  ['加粗', Bold, 'bold', 'bold'],
-  ['斜体', Italic, 'em', 'italic'],
-  ['下划线', Underline, 'underline', 'underline'],
-  ['删除线', Strikethrough, 'strikethrough', undefined],
+  ['加粗', Bold, 'bold'],
+  ['斜体', Italic, 'em'],
+  ['下划线', Underline, 'underline'],
+  ['删除线', Strikethrough, 'strikethrough'],
 ] as const;
 
 /** Offers only what a save can write. */
@@ -65,11 +65,12 @@ function FontSizeField({ value, onChange }: { value: number; onChange(size: numb
   return <NumberField label="字号" min={6} max={400} value={value * pointsPerUnit} onChange={setPoints} />;
 }
 
-/** A text box takes these formats only until it is first saved. */
+/** A text box takes these formats only until it is first saved, and a save can't strike its text through. */
 function NewTextFields({ box }: { box: EditorElement }) {
   const editor = useEditor();
   const format = boxFormatOf(box.content);
   function setFormat(change: Partial<BoxFormat>): void {
+    // This ends typing, since an open text field would keep showing the old format.
     editor.select([box.id]);
     editor.updateSelection((one) => ({ ...one, content: uniformContent(elementText(one), { ...format, ...change }) }));
   }
@@ -81,8 +82,8 @@ function NewTextFields({ box }: { box: EditorElement }) {
       />
       <Buttons>
         {EMPHASES.map(
-          ([label, icon, , key]) =>
-            key && (
+          ([label, icon, key]) =>
+            key !== 'strikethrough' && (
               <IconButton
                 key={key}
                 {...{ label, icon }}

@@ -98,19 +98,20 @@ export function withPlainText(html: string | undefined, text: string): string {
   return paragraphs.map(paragraphHtml).join('');
 }
 
+/** Named as in the cells of a table. */
 export interface BoxFormat {
   bold: boolean;
-  italic: boolean;
+  em: boolean;
   underline: boolean;
   align: string;
 }
 
 /** The content of an added text box, which is saved with one format for all its text. */
-export function uniformContent(text: string, { bold, italic, underline, align }: Partial<BoxFormat> = {}): string {
+export function uniformContent(text: string, { bold, em, underline, align }: Partial<BoxFormat> = {}): string {
   const style = [
     align && `text-align: ${align}`,
     bold && 'font-weight: bold',
-    italic && 'font-style: italic',
+    em && 'font-style: italic',
     underline && 'text-decoration-line: underline',
   ];
   return text
@@ -123,7 +124,7 @@ export function boxFormatOf(html = ''): BoxFormat {
   const tags = html.match(/<[^<>]*>/g)?.join('') ?? '';
   return {
     bold: tags.includes('font-weight: bold'),
-    italic: tags.includes('font-style: italic'),
+    em: tags.includes('font-style: italic'),
     underline: tags.includes('underline'),
     align: /text-align: (\w+)/.exec(tags)?.[1] ?? 'left',
   };

@@ -71,7 +71,8 @@ export function handleStageKey(editor: SlideEditor, event: KeyboardEvent): boole
   if (isTyping && key !== 'Escape') return false;
   if (only && cells && !isTyping && handleCellKey(editor, only, cells, event)) return true;
 
-  if (key === 'Escape' && selectedIds.length > 0) editor.select(isTyping ? selectedIds : [], isTyping ? { cells } : {});
+  if (key === 'Escape' && isTyping) editor.select(selectedIds, { cells });
+  else if (key === 'Escape' && selectedIds.length > 0) editor.select([]);
   else if ((event.ctrlKey || event.metaKey) && key === 'a') editor.select(elements.map(({ id }) => id));
   else if (key === 'Delete' || key === 'Backspace') removeSelection(editor);
   else if (key === 'PageDown' || key === 'PageUp')
