@@ -1,5 +1,5 @@
-import { isOoxmlArchiveLimitError } from '#shared/files/ooxml-archive';
 // The web worker of the spreadsheet preview. It replies once, and the page then ends it.
+import { isOoxmlArchiveLimitError } from '#shared/files/ooxml-archive';
 import {
   type SpreadsheetWorkerReply,
   type SpreadsheetWorkerRequest,

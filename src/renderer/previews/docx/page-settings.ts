@@ -40,12 +40,10 @@ const DOCX_PAGE_STD = new Set(
   ),
 );
 
-/** Replaces page sizes and margins that the renderer would lay out badly. Returns whether anything changed. */
-export function normalizePageSettings(xml: Document): boolean {
-  let hasChanged = false;
+/** Replaces page sizes and margins that the renderer would lay out badly. */
+export function normalizePageSettings(xml: Document): void {
   function set(element: Element, name: string, value: string): void {
     element.setAttributeNS(element.namespaceURI, `w:${name}`, value);
-    hasChanged = true;
   }
 
   const body = xml.getElementsByTagName('w:body')[0];
@@ -77,5 +75,4 @@ export function normalizePageSettings(xml: Document): boolean {
       if (margins && !margins.getAttribute(`w:${side}`)) set(margins, side, value);
     }
   }
-  return hasChanged;
 }

@@ -74,7 +74,7 @@ export function AxisPlot({ chart, box }: { chart: PreviewChart; box: Box }) {
         frame.parts.map((part) =>
           part.indexes.map((index, place) => (
             <Layer
-              key={`${Layer.name}${index}`}
+              key={index}
               frame={frame}
               part={part}
               place={place}
