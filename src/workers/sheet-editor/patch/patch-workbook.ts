@@ -1,5 +1,5 @@
 import { findElement } from '#shared/files/xml-text';
-import type { WorkbookChanges } from '#shared/workbook/grid/changes';
+import type { SheetChanges, WorkbookChanges } from '#shared/workbook/grid/changes';
 import { readArchiveText } from '#shared/workbook/package/archive';
 import { dropChartCaches, isChart } from '../chart-references.ts';
 import { RELATIONSHIPS, WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
@@ -8,6 +8,7 @@ import { StyleTable } from './style-table.ts';
 import { type ColumnRename, followColumnRenames, updateTables } from './table-headers.ts';
 
 const EMPTY_STYLES = '<styleSheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"/>';
+const FORMULA_PARTS = /^xl\/(?:workbook|(?:worksheets|tables)\/[^/]+)\.xml$/;
 const STYLES_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.styles+xml';
 
 /** Writes the changes into the file that they were read from. */
@@ -29,22 +30,7 @@ export async function patchWorkbook(source: Uint8Array, changes: WorkbookChanges
     renames.push(...updateTables(file, path, sheetChanges));
     file.write(path, patchSheet(xml, sheetChanges, styles));
   }
-  if (renames.length > 0) {
-    for (const path of file.original.names.filter((name) =>
-      /^xl\/(?:workbook|(?:worksheets|tables)\/[^/]+)\.xml$/.test(name),
-    )) {
-      const xml = file.read(path)!;
-      const followed = followColumnRenames(xml, renames);
-      if (followed !== xml) file.write(path, followed);
-    }
-  }
-
-  const changed = [...changes].flatMap(([name, { cells }]) => (cells.some(({ content }) => content) ? name : []));
-  for (const path of changed.length > 0 ? file.original.names.filter(isChart) : []) {
-    const chart = readArchiveText(file.original, path)!;
-    const current = dropChartCaches(chart, changed);
-    if (current !== chart) file.write(path, current);
-  }
+  if (renames.length > 0) updateFormulas(file, renames);
   if (table.styles) {
     file.edit(stylesPath, 'styleSheet', () => styles().toXml(), EMPTY_STYLES);
     if (!linked('styles')) {
@@ -52,11 +38,30 @@ export async function patchWorkbook(source: Uint8Array, changes: WorkbookChanges
       file.ensureContentType(stylesPath, STYLES_TYPE);
     }
   }
-  if ([...changes.values()].some(({ cells }) => cells.some(({ content }) => content))) {
+  const hasNewValues = ({ cells }: SheetChanges) => cells.some(({ content }) => content);
+  const sheetsWithNewValues = [...changes.keys()].filter((name) => hasNewValues(changes.get(name)!));
+  if (sheetsWithNewValues.length > 0) {
+    updateCharts(file, sheetsWithNewValues);
     // The chain lists the formula cells, and a file whose chain names any other cell needs repair.
     const chain = linked('calcChain');
     if (chain) file.removeLinked(WORKBOOK_PART, chain);
     file.recalculateOnLoad();
   }
   return file.toBytes();
+}
+
+function updateFormulas(file: WorkbookPackage, renames: ColumnRename[]): void {
+  for (const path of file.original.names.filter((name) => FORMULA_PARTS.test(name))) {
+    const xml = file.read(path)!;
+    const followed = followColumnRenames(xml, renames);
+    if (followed !== xml) file.write(path, followed);
+  }
+}
+
+function updateCharts(file: WorkbookPackage, sheets: string[]): void {
+  for (const path of file.original.names.filter(isChart)) {
+    const chart = readArchiveText(file.original, path)!;
+    const current = dropChartCaches(chart, sheets);
+    if (current !== chart) file.write(path, current);
+  }
 }
