@@ -132,22 +132,8 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
   });
 
   if (plot) Object.assign(chart, kindOf(plot));
-  const hasSeveralPlots = new Set(parsed.map((each) => each.plot)).size > 1;
-  const isCombined = hasSeveralPlots && chart.type !== 'scatter';
-  for (const { plot: own, series } of isCombined ? parsed : []) {
-    if (own) series.plot = { ...combinedKindOf(own), hasSecondAxis: own.axes !== parsed[0]!.plot?.axes };
-  }
-  for (const { series, categoryFormat } of parsed) {
-    const format = categoryFormat && (chart.categoryAxisFormat ?? categoryFormat);
-    if (!format || !isDateFormat(format)) continue;
-    series.categories = series.categories.map((text) =>
-      Number(text) ? safeNumberFormat(format, Number(text), isDate1904) : text,
-    );
-  }
-  const hasOwnLabels = hasSeveralPlots || parsed.some(({ labels }) => labels.labels);
-  for (const { plot: own, series, labels } of hasOwnLabels ? parsed : []) {
-    series.labels = labels.labels ?? { flags: own?.labels ?? {}, points: {} };
-  }
+  describeSeries(chart, parsed);
+  showDates(chart, parsed, isDate1904);
   chart.series = parsed.map(({ series, references }) => {
     try {
       return source ? hydrateChartSeries(series, references, source, chart.type === 'scatter') : series;
@@ -158,6 +144,29 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
   });
   if (hasAutomaticTitle) chart.title = (chart.series.length === 1 && chart.series[0]!.name) || DEFAULT_TITLE;
   return chart;
+}
+
+/** Notes at each series how it is drawn and labelled, unless they are all alike. */
+function describeSeries(chart: Chart, parsed: ParsedSeries[]): void {
+  const hasSeveralPlots = new Set(parsed.map(({ plot }) => plot)).size > 1;
+  const isCombined = hasSeveralPlots && chart.type !== 'scatter';
+  const hasOwnLabels = hasSeveralPlots || parsed.some(({ labels }) => labels.labels);
+  const firstAxes = parsed[0]?.plot?.axes;
+  for (const { plot, series, labels } of parsed) {
+    if (isCombined && plot) series.plot = { ...combinedKindOf(plot), hasSecondAxis: plot.axes !== firstAxes };
+    if (hasOwnLabels) series.labels = labels.labels ?? { flags: plot?.labels ?? {}, points: {} };
+  }
+}
+
+/** The file has dates among the categories as numbers. */
+function showDates(chart: Chart, parsed: ParsedSeries[], isDate1904: boolean): void {
+  for (const { series, categoryFormat } of parsed) {
+    const format = categoryFormat && (chart.categoryAxisFormat ?? categoryFormat);
+    if (!format || !isDateFormat(format)) continue;
+    series.categories = series.categories.map((text) =>
+      Number(text) ? safeNumberFormat(format, Number(text), isDate1904) : text,
+    );
+  }
 }
 
 const kindOf = ({ type, stacking }: ParsedPlot): ChartPlot => ({ type, ...(stacking && { stacking }) });

@@ -1,3 +1,4 @@
+import type { AxisLimits } from '#shared/workbook/drawings/types';
 import { isDateFormat, safeNumberFormat } from '#shared/workbook/number-format';
 import { categoryCenter, categoryPoint, clusteredCategoryBand, linearPosition } from './geometry.ts';
 import {
@@ -20,6 +21,7 @@ import {
 } from './plot.ts';
 
 type Point = ReturnType<typeof placedPoints>[number][number];
+type PlacedPart = ChartPart & { points: Point[][] };
 type Frame = ReturnType<typeof buildFrame>;
 type FramePart = Frame['parts'][number];
 
@@ -96,20 +98,11 @@ function buildFrame(chart: PreviewChart, box: Box) {
   const names = Array.from({ length: count }, (_, index) => (named ? (named[index] ?? '') : String(index + 1)));
   const widest = (labels: { label: string }[]) =>
     labels.reduce((width, { label }) => Math.max(width, textWidth(label)), 0);
-  const axisOf = (isSecond: boolean) => {
-    const own = parts.filter((part) => part.hasSecondAxis === isSecond);
-    const seriesFormat = own[0]?.chart.series[0]?.format;
-    const ownFormat = isSecond ? chart.secondAxisFormat : chart.valueAxisFormat;
-    const format = ownFormat ?? (isDateFormat(seriesFormat) ? seriesFormat : undefined);
-    return valueAxis(
-      own.flatMap(({ points }) => points.flat().map(({ to }) => to)),
-      !isDateFormat(format),
-      tickFormat(own, format),
-      own.some(showsShares) ? undefined : isSecond ? chart.secondAxisLimits : chart.valueAxisLimits,
-    );
-  };
-  const values = axisOf(false);
-  const secondValues = parts.some(({ hasSecondAxis }) => hasSecondAxis) ? axisOf(true) : undefined;
+  const { valueAxisFormat, valueAxisLimits, secondAxisFormat, secondAxisLimits } = chart;
+  const firstParts = parts.filter(({ hasSecondAxis }) => !hasSecondAxis);
+  const secondParts = parts.filter(({ hasSecondAxis }) => hasSecondAxis);
+  const values = axisFor(firstParts, valueAxisFormat, valueAxisLimits);
+  const secondValues = secondParts.length > 0 ? axisFor(secondParts, secondAxisFormat, secondAxisLimits) : undefined;
   const xOf = ({ category, index }: Point) => (isPlottable(Number(category)) ? Number(category) : index + 1);
   const xValues =
     type === 'scatter'
@@ -272,6 +265,18 @@ function Labels({ frame, part, place, color }: SeriesProps) {
       )
     );
   });
+}
+
+/** Returns the axis on which the series of these parts are measured. */
+function axisFor(parts: PlacedPart[], ownFormat: string | undefined, limits: AxisLimits | undefined) {
+  const seriesFormat = parts[0]?.chart.series[0]?.format;
+  const format = ownFormat ?? (isDateFormat(seriesFormat) ? seriesFormat : undefined);
+  return valueAxis(
+    parts.flatMap(({ points }) => points.flat().map(({ to }) => to)),
+    !isDateFormat(format),
+    tickFormat(parts, format),
+    parts.some(showsShares) ? undefined : limits,
+  );
 }
 
 const showsShares = ({ chart }: ChartPart) => isStacked(chart) && chart.stacking === 'percent';
