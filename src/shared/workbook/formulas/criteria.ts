@@ -16,11 +16,16 @@ export function parseOperand(text: string): number | undefined {
 /** "?" stands for one character, "*" for any number of them, and "~" takes away their meaning. */
 export function wildcardPattern(text: string): RegExp {
   const source = text.replace(/~[*?~]|[*?]|[\\^$.+()[\]{}|]/g, (sign) => {
-    if (sign === '*') return '.*';
+    if (sign === '*') return '\0';
     if (sign === '?') return '.';
     return `\\${sign.at(-1)}`;
   });
-  return new RegExp(`^${source}$`, 'is');
+  const [start = '', ...parts] = source.split('\0');
+  const end = parts.pop();
+  if (end === undefined) return new RegExp(`^${start}$`, 'is');
+  // Each part is taken where it first occurs. With a plain ".*", a text that doesn't match could take hours.
+  const middle = parts.map((part, index) => `(?=(.*?${part}))\\${index + 1}`);
+  return new RegExp(`^${start}${middle.join('')}.*${end}$`, 'is');
 }
 
 /** Reads a condition such as ">=10", "<>", "华*" or 5. */
