@@ -75,13 +75,7 @@ export function AxisPlot({ chart, box }: { chart: PreviewChart; box: Box }) {
       {[Series, Labels].map((Layer) =>
         frame.parts.map((part) =>
           part.indexes.map((index, place) => (
-            <Layer
-              key={index}
-              frame={frame}
-              part={part}
-              place={place}
-              color={seriesColor(chart, index)}
-            />
+            <Layer key={index} frame={frame} part={part} place={place} color={seriesColor(chart, index)} />
           )),
         ),
       )}
