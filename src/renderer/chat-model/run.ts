@@ -132,13 +132,13 @@ export function pendingApprovals(run: ChatRun | undefined): ApprovalRequest[] {
 }
 
 /** Whether the run is waiting for an approval or answer. */
-export function hasOpenCard(run: ChatRun | undefined): boolean {
+export function hasPendingHitlConfirmation(run: ChatRun | undefined): boolean {
   return pendingApprovals(run).length > 0 || run?.askUser !== undefined;
 }
 
 /** Whether the run is waiting for an approval or answer, or resuming after one. */
 export function runWaitsForUser(run: ChatRun): boolean {
-  return hasOpenCard(run) || run.hitlResuming === true;
+  return hasPendingHitlConfirmation(run) || run.hitlResuming === true;
 }
 
 /** Whether the run has nothing to show but its warnings. */

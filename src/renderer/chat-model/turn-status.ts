@@ -4,7 +4,7 @@ import { turnIdsOf } from '#shared/chat/turn-identity';
 import { twoDigits } from '#shared/lib/format-time';
 import { answerText, isErrorTraceBlock, isNonBlank, isWarningTraceBlock, WARNING_SIGN } from './messages.ts';
 import { friendlyErrorByCode, friendlyModelError, friendlyModelWarning } from './model-errors.ts';
-import { isRunActive, pendingApprovals, type ChatRun, type ChatRunTool, type RunStatus } from './run.ts';
+import { hasPendingHitlConfirmation, isRunActive, type ChatRun, type ChatRunTool, type RunStatus } from './run.ts';
 import type { ChatRunOutcome } from './turn-outcomes.ts';
 import type { ChatTurn } from './turns.ts';
 
@@ -87,7 +87,7 @@ export function turnRunHeadline(
   const endedAt = isInProgress ? now : (state.endedAt ?? turnEndMs(turn, tools) ?? now);
   const elapsed = Math.max(0, endedAt - startedAt);
   const headline = (text: string) => ({ text: `${text} ${formatTurnDuration(elapsed)}`, failed: false });
-  const waitsForChoice = run?.askUser !== undefined || pendingApprovals(run).length > 0;
+  const waitsForChoice = hasPendingHitlConfirmation(run);
 
   switch (state.status) {
     case 'submitting':

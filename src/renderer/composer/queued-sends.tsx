@@ -2,7 +2,7 @@ import { ArrowUp, Pencil, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { cardTitle, type ComposerEntry } from '../chat-model/composer-entry.ts';
-import { hasOpenCard } from '../chat-model/run.ts';
+import { hasPendingHitlConfirmation } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
 import { willQueueGoOn } from '../store/queue.ts';
 import { ignoreSecondClick } from '../ui/second-click.ts';
@@ -21,7 +21,7 @@ interface QueuedSendsProps {
 export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
   const entries = useAppStore((state) => state.queuedSends[conversationId]);
   const isNext = useAppStore((state) => willQueueGoOn(state, conversationId));
-  const isAsked = useAppStore(({ runs }) => hasOpenCard(runs[conversationId]));
+  const isAsked = useAppStore(({ runs }) => hasPendingHitlConfirmation(runs[conversationId]));
   const preparingId = useAppStore((state) => state.preparingSends[conversationId]);
   const sendQueuedEntryNow = useAppStore((state) => state.sendQueuedEntryNow);
   const removeQueuedSend = useAppStore((state) => state.removeQueuedSend);

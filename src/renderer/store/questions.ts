@@ -5,7 +5,7 @@ import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import type { AnswerProgress } from '../chat-model/answer-draft.ts';
 import { answersSummonExperts } from '../chat-model/expert-questions.ts';
 import { completeAskUserTools, ensureAskUserToolRunning, fallbackRun } from '../chat-model/run-events.ts';
-import { type ChatRun, pendingApprovals } from '../chat-model/run.ts';
+import { type ChatRun, hasPendingHitlConfirmation, pendingApprovals } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
 
@@ -47,14 +47,6 @@ export interface QuestionsSlice {
   resolveAskUser(promptId: string, answers: AskUserAnswer[]): Promise<void>;
 }
 
-export function hasPendingHitlConfirmation(run: ChatRun | undefined): boolean {
-  return questionsOf(run).length > 0;
-}
-
-function questionsOf(run: ChatRun | undefined): { id: string }[] {
-  return [...pendingApprovals(run), ...(run?.askUser ? [run.askUser] : [])];
-}
-
 export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
   const { zarn, get, set, user, runs, saveUnsentTexts, showToast, warn } = context;
 
@@ -70,7 +62,7 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
     const open = new Set(listed.map((event) => questionOf(event).id));
     const shown = new Set<string>();
     for (const run of Object.values(get().runs)) {
-      for (const { id, origin } of type === 'approval' ? pendingApprovals(run) : run.askUser ? [run.askUser] : []) {
+      for (const { id, origin } of cardsOf(run, type)) {
         shown.add(id);
         // A card of the phone ends only with its own event.
         if (!open.has(id) && origin !== 'mobile-mirror') endQuestion(context, run.conversationId, id);
@@ -217,6 +209,11 @@ export function noteSummonResult({ get, set }: StoreContext, { type, conversatio
   if (summon?.conversationId !== conversationId || (runId && summon.runId && runId !== summon.runId)) return;
   const isDue = type === 'done' && activeConversationId === conversationId;
   set({ expertSummonNavigation: isDue ? { ...summon, ready: true } : undefined });
+}
+
+function cardsOf(run: ChatRun, type: QuestionEvent['type']): Pick<ApprovalRequest, 'id' | 'origin'>[] {
+  if (type === 'approval') return pendingApprovals(run);
+  return run.askUser ? [run.askUser] : [];
 }
 
 function questionOf(event: QuestionEvent) {

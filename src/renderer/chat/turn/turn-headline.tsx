@@ -1,9 +1,8 @@
 import { ChevronRight, Hand } from 'lucide-react';
-import { type ChatRun, type ChatRunTool, isRunActive } from '../../chat-model/run.ts';
+import { type ChatRun, type ChatRunTool, hasPendingHitlConfirmation, isRunActive } from '../../chat-model/run.ts';
 import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import { isRunningElsewhere, turnRunHeadline } from '../../chat-model/turn-status.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
-import { hasPendingHitlConfirmation } from '../../store/questions.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import { useClock } from '../use-clock.ts';
 import styles from './turn-headline.module.css';
