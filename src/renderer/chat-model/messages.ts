@@ -18,7 +18,7 @@ export function answerText(message: ChatMessage): string {
 function joinTexts(role: ChatMessage['role'], blocks: readonly ChatBlock[]): string {
   const texts = blocks.flatMap((block) => (block.type === 'text' && isNonBlank(block.text) ? [block.text] : []));
   if (role === 'user') return texts.join('');
-  return texts.reduce((joined, text) => joined + (/^\n|^$/.test(text) || !joined ? '' : '\n\n') + text, '');
+  return texts.reduce((joined, text) => joined + (joined && !text.startsWith('\n') ? '\n\n' : '') + text, '');
 }
 
 export function isWarningTraceBlock(block: ChatBlock): block is BlockOf<'text'> {

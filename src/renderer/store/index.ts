@@ -18,13 +18,10 @@ export const useHealthStore = stores.healthStore;
 export const useToastStore = stores.toastStore;
 export const { showToast } = useToastStore.getState();
 
-let isSignedIn = false;
-
 export const useAuthStore = createAuthStore({
   zarn,
   onUserChange(uid) {
-    if (isSignedIn) userCalls.end();
-    isSignedIn = uid !== undefined;
+    if (userSwitch.user.isSignedIn) userCalls.end();
     void userSwitch.switchTo(uid);
     // The next user must not see unsaved input of the previous one.
     if (!uid) sessionStorage.clear();

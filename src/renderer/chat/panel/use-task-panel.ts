@@ -4,7 +4,7 @@ import { useAppStore, useTeamStore } from '../../store/index.ts';
 export function useTaskPanel(conversationId: string) {
   const ensureFullConversationMessages = useAppStore((state) => state.ensureFullConversationMessages);
   const hasMembers = useTeamStore((state) => Boolean(state.bySession[conversationId]?.members.length));
-  const [choice, setOpen] = useState<boolean>();
+  const [choice, setChoice] = useState<boolean>();
   const isOpen = choice ?? hasMembers;
   /** Counts the requests to show the files since the panel was opened. */
   const [artifactsRequest, setArtifactsRequest] = useState(0);
@@ -12,7 +12,7 @@ export function useTaskPanel(conversationId: string) {
   const open = useCallback(() => {
     // The panel lists the files of all turns.
     void ensureFullConversationMessages(conversationId);
-    setOpen(true);
+    setChoice(true);
   }, [conversationId, ensureFullConversationMessages]);
 
   const openArtifacts = useCallback(() => {
@@ -22,7 +22,7 @@ export function useTaskPanel(conversationId: string) {
 
   function toggle(): void {
     setArtifactsRequest(0);
-    if (isOpen) setOpen(false);
+    if (isOpen) setChoice(false);
     else open();
   }
 
