@@ -1,3 +1,4 @@
+import type { NamedPath } from '#shared/bridge/files';
 import type { MissedTurn } from '#shared/chat/chat';
 import type { SendContext } from '#shared/chat/user-context';
 import { isCloudAttachmentPath } from '../chat-model/cloud-attachment-path.ts';
@@ -32,6 +33,12 @@ export interface QueueSlice {
   onRunTerminal(conversationId: string, status: TerminalRunStatus): void;
   /** As `onRunTerminal`, for a turn that ended while the window was closed. */
   onMissedTurn(turn: MissedTurn): void;
+}
+
+/** The files of an entry, with their uploads. */
+interface Attachments {
+  files: NamedPath[];
+  states: UploadStates;
 }
 
 /** Whether a queued message is sent by itself, once its files are uploaded or the running turn has succeeded. */
@@ -74,27 +81,42 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     saveUnsentTexts();
   }
 
-  /** Resolves to undefined if the conversation was stopped or deleted in the meantime, or its team or a drive file failed to load. */
-  async function prepare(entry: ComposerEntry, connectorsKnown?: Promise<void>) {
-    const { id, conversationId, files: attached = [], uploadStates = {} } = entry;
+  /** Shows the entry as being prepared. Resolves to undefined if it can't be sent, or no longer should. */
+  async function prepare(entry: ComposerEntry, connectorsKnown?: Promise<void>): Promise<Attachments | undefined> {
+    const { id, conversationId } = entry;
     const { signal } = user;
     const epoch = get().captureConversationSendEpoch(conversationId);
-    set(({ preparingSends }) => ({ preparingSends: { ...preparingSends, [conversationId]: id } }));
+    // Stopping or deleting the conversation calls off the send.
     const isCurrent = () => !signal.aborted && get().isConversationSendCurrent(conversationId, epoch);
-    const local = attached.some(({ path }) => isCloudAttachmentPath(path))
-      ? await get().resolveCloudAttachmentsWhenReady(attached)
-      : { ok: true as const, files: attached };
-    if (!isCurrent()) return undefined;
-    if (!local.ok) set({ chatSendNotice: local.message, chatSendNoticeCode: undefined });
-    const files = local.ok ? local.files : [];
-    const states = await get().resolveUploads(files, uploadStates, conversationId);
-    await connectorsKnown;
-    const loadsExpert =
-      local.ok && isCurrent() && !uploadFailureNotice(files, states) && needsExpertPreparation(context, entry);
-    const isReady = !loadsExpert || (await prepareExpert(context, entry, isCurrent));
+    set(({ preparingSends }) => ({ preparingSends: { ...preparingSends, [conversationId]: id } }));
+    const attachments = await load(entry, isCurrent, connectorsKnown);
     if (!isCurrent()) return undefined;
     set(({ preparingSends }) => ({ preparingSends: without(preparingSends, conversationId) }));
-    return local.ok && isReady ? { files, states } : undefined;
+    return attachments;
+  }
+
+  /** Resolves to undefined, with a notice, if a drive file or the team can't be loaded. */
+  async function load(
+    entry: ComposerEntry,
+    isCurrent: () => boolean,
+    connectorsKnown: Promise<void> | undefined,
+  ): Promise<Attachments | undefined> {
+    const { conversationId, files: attached = [], uploadStates = {} } = entry;
+    let files = attached;
+    if (attached.some(({ path }) => isCloudAttachmentPath(path))) {
+      const local = await get().resolveCloudAttachmentsWhenReady(attached);
+      if (!isCurrent()) return undefined;
+      if (!local.ok) {
+        set({ chatSendNotice: local.message, chatSendNoticeCode: undefined });
+        return undefined;
+      }
+      files = local.files;
+    }
+    const states = await get().resolveUploads(files, uploadStates, conversationId);
+    await connectorsKnown;
+    const needsExpert = isCurrent() && !uploadFailureNotice(files, states) && needsExpertPreparation(context, entry);
+    if (needsExpert && !(await prepareExpert(context, entry, isCurrent))) return undefined;
+    return { files, states };
   }
 
   /** `claim` runs right before the send and can still call it off. With nothing to upload, all of it runs at once. */

@@ -43,15 +43,11 @@ function entriesOf(texts: { [K in keyof UnsentTexts]?: unknown }): [string, unkn
 
 /** Upload states are dropped, since the uploaded copies may have expired or the files may have changed. */
 function parseTexts(stored: Record<string, unknown>): UnsentTexts {
-  const of = (prefix: string) =>
-    Object.entries(stored).flatMap(([name, value]) =>
-      name.startsWith(prefix) ? [[name.slice(prefix.length), value] as const] : [],
-    );
   return {
-    composerDrafts: readRecord(of(PREFIXES.composerDrafts), readDraft),
-    queuedSends: readRecord(of(PREFIXES.queuedSends), readQueue),
-    sendingEntries: readRecord(of(PREFIXES.sendingEntries), (value) => readQueue([value])?.[0]),
-    answersInProgress: readRecord(of(PREFIXES.answersInProgress), (value) =>
+    composerDrafts: readRecord(stored, PREFIXES.composerDrafts, readDraft),
+    queuedSends: readRecord(stored, PREFIXES.queuedSends, readQueue),
+    sendingEntries: readRecord(stored, PREFIXES.sendingEntries, (value) => readQueue([value])?.[0]),
+    answersInProgress: readRecord(stored, PREFIXES.answersInProgress, (value) =>
       isAnswerProgress(value) ? value : undefined,
     ),
   };
@@ -77,11 +73,15 @@ function joinRecords<T>(
   return joined;
 }
 
+/** Reads the entries whose names begin with the prefix, and leaves out those that are damaged. */
 function readRecord<T>(
-  stored: (readonly [string, unknown])[],
+  stored: Record<string, unknown>,
+  prefix: string,
   read: (value: unknown) => T | undefined,
 ): Record<string, T> {
-  const entries = stored.map(([key, value]) => [key, read(value)] as const);
+  const entries = Object.entries(stored)
+    .filter(([name]) => name.startsWith(prefix))
+    .map(([name, value]) => [name.slice(prefix.length), read(value)] as const);
   return Object.fromEntries(entries.filter((entry): entry is [string, T] => entry[1] !== undefined));
 }
 

@@ -2,6 +2,7 @@ import { create } from 'zustand';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { errorMessage } from '#shared/lib/errors';
 import type { ExpertRecord } from '#shared/skills/experts';
+import type { ExpertColumn } from '#shared/skills/market';
 import type { AppState } from '../app-store.ts';
 import { completeColumns, storableColumns } from '../gallery-columns.ts';
 import { type PageStorage, writeStored } from '../page-storage.ts';
@@ -231,14 +232,13 @@ export function createExpertStore({ zarn, storage, windowStorage, userSwitch, ap
 }
 
 type ExpertsApi = ZarnApi['experts'];
-type ExpertColumns = ExpertData['pageColumns']['agent'];
 
 /** Never rejects. What can't be read stays as it is `known`. */
 async function loadColumns(
   queryPage: ExpertsApi['queryPage'],
   queryColumn: ExpertsApi['queryColumn'],
-  known: ExpertColumns,
-): Promise<{ columns: ExpertColumns; error?: unknown }> {
+  known: ExpertColumn[],
+): Promise<{ columns: ExpertColumn[]; error?: unknown }> {
   try {
     const { page, error } = await completeColumns(await queryPage(), queryColumn, known);
     return { columns: page.columns, error };
