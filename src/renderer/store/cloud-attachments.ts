@@ -30,7 +30,7 @@ export interface CloudAttachmentsSlice {
   resolveCloudAttachmentsWhenReady(files: NamedPath[]): Promise<Resolved>;
 }
 
-export function createCloudAttachmentsSlice({ zarn, get, set, user }: StoreContext): CloudAttachmentsSlice {
+export function createCloudAttachmentsSlice({ zarn, get, user }: StoreContext): CloudAttachmentsSlice {
   const registry = user.own(() => new Map<string, CloudAttachment>());
   const watchers = new Set<{ path: string; notify(): void }>();
   let isSubscribed = false;
@@ -100,7 +100,7 @@ export function createCloudAttachmentsSlice({ zarn, get, set, user }: StoreConte
       const inCloud = files.filter(({ path }) => isCloudAttachmentPath(path));
       const names = [...new Set(inCloud.map(({ name }) => `「${name}」`))].join('、');
       const notice = `云空间文件正在下载中：${names}，需等待下载完成后才可开始执行任务`;
-      const timer = setTimeout(() => set({ chatSendNotice: notice, chatSendNoticeCode: undefined }), NOTICE_DELAY_MS);
+      const timer = setTimeout(() => get().showChatSendNotice(notice), NOTICE_DELAY_MS);
       const attached = await withTimeout(
         Promise.all(files.map(attach)),
         CLOUD_ATTACHMENT_WAIT_TIMEOUT_MS,

@@ -107,7 +107,7 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
       const local = await get().resolveCloudAttachmentsWhenReady(attached);
       if (!isCurrent()) return undefined;
       if (!local.ok) {
-        set({ chatSendNotice: local.message, chatSendNoticeCode: undefined });
+        get().showChatSendNotice(local.message);
         return undefined;
       }
       files = local.files;
@@ -134,7 +134,7 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     if (!prepared) return false;
     const { files, states } = prepared;
     const notice = uploadFailureNotice(files, states);
-    if (notice) set({ chatSendNotice: notice, chatSendNoticeCode: undefined });
+    if (notice) get().showChatSendNotice(notice);
     if (notice || !claim()) return false;
     const conversation = findConversation(conversationId);
     const expert = entry.pendingTeam ?? experts().byId(conversation?.expertId?.trim());

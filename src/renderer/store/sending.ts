@@ -28,6 +28,7 @@ export interface SendingSlice {
   chatSendNotice?: string;
   /** The code of the error behind the notice, if it has one. */
   chatSendNoticeCode?: string;
+  showChatSendNotice(notice: string, code?: string): void;
   clearChatSendNotice(): void;
   /** Asks the agent in the active conversation to send a file whose link has expired. */
   reacquireFile(name: string): Promise<void>;
@@ -164,7 +165,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     uiSendRuns().delete(conversationId);
     if (workspaceId && errorCode(error) === WORKSPACE_FOLDER_MISSING) {
       reportMissingFolder(context, workspaceId, '该任务');
-    } else if (!isStoppedByUser) set({ chatSendNotice: sendNotice(error), chatSendNoticeCode: errorCode(error) });
+    } else if (!isStoppedByUser) get().showChatSendNotice(sendNotice(error), errorCode(error));
     if (stagedConversations().has(conversationId)) {
       warn(
         `[send] 首轮未获准入，撤下会话并写入已删除集合 conversationId=${conversationId} notice=${errorMessage(error).slice(0, 120)}`,
@@ -208,8 +209,9 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
       if (await sendMessage(`请重新发送文件「${name}」`)) return;
       // Either the send has shown its own reason, or the user has stopped it.
       if (get().chatSendNotice || epochOf(id) !== epoch) return;
-      set({ chatSendNotice: '重新获取文件失败，请稍后重试', chatSendNoticeCode: undefined });
+      get().showChatSendNotice('重新获取文件失败，请稍后重试');
     },
+    showChatSendNotice: (chatSendNotice, chatSendNoticeCode) => set({ chatSendNotice, chatSendNoticeCode }),
     clearChatSendNotice: () => set({ chatSendNotice: undefined, chatSendNoticeCode: undefined }),
     captureConversationSendEpoch: epochOf,
     isConversationSendCurrent: (conversationId, epoch) => epochOf(conversationId) === epoch,

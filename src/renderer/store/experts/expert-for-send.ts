@@ -22,7 +22,7 @@ export function needsExpertPreparation({ findConversation, experts }: StoreConte
 
 /** Loads the expert list and the entry's team. Returns false, with a notice, if the team can't be loaded. */
 export async function prepareExpert(
-  { zarn, get, set, experts, user }: StoreContext,
+  { zarn, get, experts, user }: StoreContext,
   { conversationId, pendingTeam }: ComposerEntry,
   isCurrent: () => boolean,
 ): Promise<boolean> {
@@ -37,8 +37,8 @@ export async function prepareExpert(
     if (experts().pendingTeams[conversationId]?.id === pendingTeam.id) experts().setPendingTeam(conversationId, null);
     return true;
   } catch (error) {
-    const chatSendNotice = `召唤专家团失败：${friendlyIpcErrorMessage(error, '请稍后重试')}`;
-    if (!signal.aborted) set({ chatSendNotice, chatSendNoticeCode: undefined });
+    const notice = `召唤专家团失败：${friendlyIpcErrorMessage(error, '请稍后重试')}`;
+    if (!signal.aborted) get().showChatSendNotice(notice);
     return false;
   }
 }
