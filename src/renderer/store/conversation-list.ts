@@ -1,4 +1,4 @@
-import type { Conversation, ConversationListing } from '#shared/chat/chat';
+import type { Conversation, ConversationListing, MissedMark } from '#shared/chat/chat';
 import { envOfConversation } from '#shared/chat/conversation-ids';
 import { RISK_REJECTED } from '#shared/chat/risk';
 import { errorMessage } from '#shared/lib/errors';
@@ -104,21 +104,7 @@ export function createConversationListSlice(context: StoreContext): Conversation
         .map(({ conversationId, mark }) => [conversationId, MARK_CHANGES[mark]] as const),
     ]);
     for (const cost of listing.missedCosts ?? []) get().recordRoundCost(cost);
-    for (const { conversationId, failure } of listing.missedMarks ?? []) {
-      if (!failure) continue;
-      const { runId, error, errorCode, at } = failure;
-      turnOutcomes.recordTurnRunOutcome({
-        conversationId,
-        userMessageId: userMessageIdForRunId(runId),
-        userText: '',
-        status: 'error',
-        error,
-        riskRejected: errorCode === RISK_REJECTED || undefined,
-        userCreatedAt: at,
-        startedAt: at,
-        endedAt: at,
-      });
-    }
+    for (const mark of listing.missedMarks ?? []) recordMissedFailure(mark);
     const rows = merged.map((row) => {
       const bound = withBinding(row, bindings().of(row.id));
       return isRemoved(bound.workspaceId) ? { ...bound, workspaceId: undefined } : bound;
@@ -131,6 +117,22 @@ export function createConversationListSlice(context: StoreContext): Conversation
       for (const { id } of previous) if (!listedIds.has(id)) dropPendingSends(id);
     }
     for (const turn of listing.missedTurns ?? []) get().onMissedTurn(turn);
+  }
+
+  function recordMissedFailure({ conversationId, failure }: MissedMark): void {
+    if (!failure) return;
+    const { runId, error, errorCode, at } = failure;
+    turnOutcomes.recordTurnRunOutcome({
+      conversationId,
+      userMessageId: userMessageIdForRunId(runId),
+      userText: '',
+      status: 'error',
+      error,
+      riskRejected: errorCode === RISK_REJECTED || undefined,
+      userCreatedAt: at,
+      startedAt: at,
+      endedAt: at,
+    });
   }
 
   /** Nothing may be sent to a conversation that the core no longer has. */

@@ -79,7 +79,8 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     timing.startSwitchTiming(conversationId, () => ({ messages: get().messages[conversationId]?.length }));
     const row = findRow(conversationId);
     const isGone = deletedIds().has(conversationId) || (get().conversationsLoaded && !row);
-    if (isGone || (row && !(await prepareToOpen(row, signal))) || signal.aborted) {
+    const isReady = !isGone && (!row || (await prepareToOpen(row, signal)));
+    if (!isReady || signal.aborted) {
       settle();
       return false;
     }
