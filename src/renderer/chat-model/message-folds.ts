@@ -72,10 +72,13 @@ export function foldAssistantMessagesById(messages: readonly ChatMessage[]): Cha
   );
 }
 
+/** Marks an error, a warning or a later part of an answer, none of which repeats the answer. */
+const PART_ID = /#b|#t-/;
+
 export function foldSameTurnAssistantSnapshots(messages: readonly ChatMessage[]): ChatMessage[] {
   return foldTurns(
     messages,
-    ({ id, memberName, memberTool }) => !memberName && !memberTool && !/#b|#t-/.test(id),
+    ({ id, memberName, memberTool }) => !memberName && !memberTool && !PART_ID.test(id),
     (kept, next) =>
       // The answers of several turns may follow one question, because questions with equal times are sorted together.
       isSameTurn(turnIdsOf(kept), turnIdsOf(next)) !== false &&
