@@ -22,7 +22,7 @@ type Resolved = { ok: true; files: NamedPath[] } | { ok: false; message: string 
 
 /** The downloads of drive files that were added to a task, by their `cloudAttachmentPath`. */
 export interface CloudAttachmentsSlice {
-  /** Has the file at hand when the task is sent. */
+  /** Downloads the file ahead of the send, which then only has to check for a newer version. */
   startCloudAttachmentDownload(file: { id: string; name: string; size?: number | null }): void;
   /** Calls the listener now and on every change. Returns a function that stops this. */
   watchCloudAttachment(path: string, listener: (attachment: CloudAttachment | undefined) => void): () => void;

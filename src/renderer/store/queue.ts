@@ -119,10 +119,11 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     return { files, states };
   }
 
-  /** `claim` runs right before the send and can still call it off. With nothing to upload, all of it runs at once. */
+  /** `claim` runs right before the send and can still call it off. Both run at once if nothing has to be prepared. */
   async function dispatch(entry: ComposerEntry, hooks?: SendHooks, claim = () => true): Promise<boolean> {
     const { conversationId, files: attached = [], uploadStates = {} } = entry;
     const isInCloud = isComposerInCloud(get(), conversationId);
+    // The cloud agent gets the uploaded copies, which may be older than the files.
     const mayBeOutdated = attached.length > 0 && isInCloud;
     const connectorsKnown = isInCloud ? undefined : context.awaitComposerConnectors();
     const isPrepared =

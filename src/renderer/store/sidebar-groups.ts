@@ -38,6 +38,7 @@ export function buildSidebarGroups(conversations: Conversation[], workspaces: Wo
     if (isCloudMainTopicConversation(conversation)) group.items.unshift(conversation);
     else group.items.push(conversation);
   }
+  // The first task may be the main topic, whatever its age.
   const latest = ({ items }: SidebarGroup) => Math.max(items[0]!.updatedAt, items[1]?.updatedAt ?? 0);
   return [...groups.values()].sort((a, b) => latest(b) - latest(a) || a.label.localeCompare(b.label, 'zh-CN'));
 }

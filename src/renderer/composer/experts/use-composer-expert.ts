@@ -42,7 +42,7 @@ export function useComposerExpert(conversationId: string | undefined, { showErro
 
   const text = () => draftOf(conversationId).text.trim();
   const setText = (next: string) => useAppStore.getState().setComposerDraft(composerDraftKey(conversationId), next);
-  const unloadErrorText = (fallback: string) => (error: unknown) =>
+  const errorTextOr = (fallback: string) => (error: unknown) =>
     expertOpErrorText(error, fallback, { BUSY: BUSY_IN_PROGRESS_TEXT });
 
   function refuseWhileRunning(id: string): boolean {
@@ -80,14 +80,14 @@ export function useComposerExpert(conversationId: string | undefined, { showErro
       if (!text() && expert.quickPrompts[0]) setText(expert.quickPrompts[0]);
       requestAnimationFrame(focusComposer);
     };
-    void attempt(summon, isTeam ? unloadErrorText('召唤专家团失败，请稍后重试') : loadErrorText);
+    void attempt(summon, isTeam ? errorTextOr('召唤专家团失败，请稍后重试') : loadErrorText);
   }
 
   function unloadExpert(): void {
     if (!conversationId) return experts().setPendingExpert(null);
     if (experts().pendingTeams[conversationId]) return experts().setPendingTeam(conversationId, null);
     if (refuseWhileRunning(conversationId)) return;
-    void attempt(() => unbindExpert(conversationId), unloadErrorText('退出专家失败，请稍后重试'));
+    void attempt(() => unbindExpert(conversationId), errorTextOr('退出专家失败，请稍后重试'));
   }
 
   return {
