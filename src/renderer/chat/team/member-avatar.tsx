@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { subagentAvatarColor, subagentInitial } from './letter-avatar.ts';
+import { subagentAvatarColor, subagentInitial } from '../../ui/letter-avatar.ts';
 import styles from './member-avatar.module.css';
 
 interface MemberAvatarProps {

@@ -1,7 +1,7 @@
 import { X } from 'lucide-react';
 import { useState } from 'react';
-import { characterHueOf } from '../../ui/avatar-style.ts';
 import { ConfirmModal } from '../../ui/confirm-modal.tsx';
+import { subagentAvatarColor, subagentInitial } from '../../ui/letter-avatar.ts';
 import type { ComposerExpert } from './use-composer-expert.ts';
 import styles from './expert-chip.module.css';
 
@@ -65,8 +65,12 @@ function ExpertChip({ busy, onUnload, ...look }: ExpertLook & { busy: boolean; o
 
 export function ExpertMenuAvatar({ expertId, displayName, avatar }: ExpertLook) {
   if (avatar) return <img className={styles.avatar} src={avatar} alt="" referrerPolicy="no-referrer" />;
-  const hue = characterHueOf(expertId);
-  const [initial] = displayName || expertId;
-  const style = { background: `hsl(${hue} 55% 88%)`, color: `hsl(${hue} 45% 38%)` };
-  return <span className={styles.avatar} style={style} data-initial={initial} aria-hidden />;
+  return (
+    <span
+      className={styles.avatar}
+      style={subagentAvatarColor(expertId)}
+      data-initial={subagentInitial(displayName || expertId)}
+      aria-hidden
+    />
+  );
 }

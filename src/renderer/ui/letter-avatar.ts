@@ -1,4 +1,4 @@
-import { characterHueOf } from '../../ui/avatar-style.ts';
+import { characterHueOf } from './avatar-style.ts';
 
 /** The same name always gives the same colours. */
 export function subagentAvatarColor(name: string): { background: string; color: string } {
