@@ -7,7 +7,7 @@ const COMPARED_LENGTH = 2000;
 /** Shorter texts are similar only if they are equal. */
 const MIN_SIMILAR_LENGTH = 10;
 
-const stripWhitespace = (text: string) => text.replace(/\s+/g, '');
+export const stripWhitespace = (text: string) => text.replace(/\s+/g, '');
 
 export function normalizedMessageContent({ blocks }: ChatMessage): string {
   return blocks.map(blockSignature).join('|');

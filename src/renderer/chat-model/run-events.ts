@@ -6,6 +6,7 @@ import { runKeyFromMessageId } from '#shared/chat/message-order';
 import { RISK_REJECTED } from '#shared/chat/risk';
 import { TODO_TOOL, todosOfCall } from '#shared/chat/todo-list';
 import type { ExpertHandoff } from '#shared/skills/expert-plans';
+import { stripWhitespace } from './message-content.ts';
 import { userMessageIdForRunId } from './message-ids.ts';
 import { answerText, isNonBlank } from './messages.ts';
 import { RETRY_NOTICE_RE } from './model-errors.ts';
@@ -304,7 +305,6 @@ function afterHandoff(final: string, before: string): string {
  * Also compares by paragraph, because the output may contain the application's own notices, such as a denied action.
  */
 function wasStreamed(output: string, text: string): boolean {
-  const stripWhitespace = (value: string) => value.replace(/\s+/g, '');
   const streamed = stripWhitespace(output);
   if (streamed.endsWith(stripWhitespace(text))) return true;
   const paragraphs = text
