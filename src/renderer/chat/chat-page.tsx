@@ -94,7 +94,7 @@ interface MessagesProps {
 function Messages({ conversationId, turns, isOpening }: MessagesProps) {
   const isSyncing = useAppStore((state) => conversationId in state.historySyncing);
   // Its first question appears once its files and its expert are ready.
-  const isNew = useAppStore((state) => conversationId in state.stagedConversationIds);
+  const isNew = useAppStore((state) => conversationId in state.stagedConversations);
   const isRead = useAppStore((state) => state.historyPaging[conversationId]?.initialized);
   const openConversation = useAppStore((state) => state.openConversation);
 

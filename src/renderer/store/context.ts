@@ -48,8 +48,6 @@ export interface StoreContext extends AppStoreDeps, StateAccess {
   bindings(): ConversationBindings;
   /** Persists the changes and applies them to the conversation's row. */
   bindConversation(conversationId: string, changes: ConversationBinding): void;
-  /** New conversations, hidden from the list until their first turn starts. */
-  stagedConversations(): Map<string, Conversation>;
   /** Conversations deleted in this window. The core may still list them for a short time. */
   deletedIds(): Set<string>;
   /** Conversations whose deletion the user has confirmed here. Another device deletes without asking this one. */
@@ -83,7 +81,6 @@ export function createContext(deps: AppStoreDeps, access: StateAccess): StoreCon
         conversations: conversations.map((row) => (row.id === conversationId ? withBinding(row, changes) : row)),
       }));
     },
-    stagedConversations: user.own(() => new Map()),
     deletedIds: user.own(() => new Set()),
     deletingIds: user.own(() => new Set()),
     heldEvents: user.own(() => new Map()),
@@ -91,9 +88,10 @@ export function createContext(deps: AppStoreDeps, access: StateAccess): StoreCon
     saveUnsentTexts: () => unsentTexts.saveSoon(),
     info,
     timing: new ChatTiming(deps.storage, info),
-    findConversation: (conversationId) =>
-      access.get().conversations.find(({ id }) => id === conversationId) ??
-      shared.stagedConversations().get(conversationId),
+    findConversation(conversationId) {
+      const { conversations, stagedConversations } = access.get();
+      return conversations.find(({ id }) => id === conversationId) ?? stagedConversations[conversationId];
+    },
     changeMessages(conversationId, change) {
       const { messages } = access.get();
       const shown = messages[conversationId];

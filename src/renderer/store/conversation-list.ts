@@ -40,8 +40,7 @@ interface RefreshState {
 }
 
 export function createConversationListSlice(context: StoreContext): ConversationListSlice {
-  const { zarn, get, set, user, bindings, bindConversation, stagedConversations, deletedIds, turnOutcomes, warn } =
-    context;
+  const { zarn, get, set, user, bindings, bindConversation, deletedIds, turnOutcomes, warn } = context;
   const refresh = user.own((): RefreshState => ({ isOutdated: false, fromCron: false, cronSessionIds: [] }));
   const missingRounds = user.own(() => new Map<string, number>());
   let lastWarning = { key: '', at: 0 };
@@ -88,9 +87,9 @@ export function createConversationListSlice(context: StoreContext): Conversation
   }
 
   function applyListing(read: ConversationListing): void {
-    const isShown = ({ id }: Conversation) => !deletedIds().has(id) && !stagedConversations().has(id);
+    const { conversations: previous, conversationsLoaded: wasLoaded, stagedConversations } = get();
+    const isShown = ({ id }: Conversation) => !deletedIds().has(id) && !(id in stagedConversations);
     const listing = { ...read, conversations: read.conversations.filter(isShown) };
-    const { conversations: previous, conversationsLoaded: wasLoaded } = get();
     logMissingCachedConversations(findMissingRows(previous, listing));
     const merged = mergeConversationsByEnv(previous, listing, missingRounds());
     const workspaceIds = get().workspacesLoaded ? new Set(get().workspaces.map(({ id }) => id)) : undefined;
@@ -210,8 +209,8 @@ export function createConversationListSlice(context: StoreContext): Conversation
 
 /** Whether the chat page should close because its conversation is no longer listed. */
 export function shouldLeaveChatAfterMissingConversation(state: AppState, conversationId: string): boolean {
-  const { conversations, conversationsLoaded, environmentSwitching, runs, stagedConversationIds } = state;
+  const { conversations, conversationsLoaded, environmentSwitching, runs, stagedConversations } = state;
   if (!conversationId || !conversationsLoaded || environmentSwitching || isRunActive(runs[conversationId]))
     return false;
-  return !(conversationId in stagedConversationIds) && !conversations.some((row) => row.id === conversationId);
+  return !(conversationId in stagedConversations) && !conversations.some((row) => row.id === conversationId);
 }

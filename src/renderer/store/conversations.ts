@@ -45,7 +45,6 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     user,
     bindings,
     bindConversation,
-    stagedConversations,
     deletedIds,
     deletingIds,
     turnOutcomes,
@@ -70,7 +69,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     const signal = beginNavigation();
     openingId = conversationId;
     const settle = () => timing.markChatUiReady(conversationId, 'content-settled');
-    if (stagedConversations().has(conversationId)) {
+    if (conversationId in get().stagedConversations) {
       // It has no history yet.
       set({ activeConversationId: conversationId });
       settle();
@@ -159,11 +158,10 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
       teamName: (expertId && teamName) || undefined,
       expertHandoff: undefined,
     });
-    const staged = stagedConversations().get(conversationId);
-    if (staged) stagedConversations().set(conversationId, rebind(staged));
-    set(({ conversations }) => ({
-      conversations: conversations.map((row) => (row.id === conversationId ? rebind(row) : row)),
-    }));
+    const { conversations, stagedConversations } = get();
+    const staged = stagedConversations[conversationId];
+    if (staged) set({ stagedConversations: { ...stagedConversations, [conversationId]: rebind(staged) } });
+    set({ conversations: conversations.map((row) => (row.id === conversationId ? rebind(row) : row)) });
   };
 
   async function renameConversation(conversationId: string, title: string): Promise<void> {
@@ -222,7 +220,6 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     for (const id of ids) {
       get().invalidateConversationSend(id);
       deletedIds().add(id);
-      stagedConversations().delete(id);
       turnOutcomes.clearConversationRunOutcomes(id);
     }
     bindings().unbind(ids);
@@ -234,7 +231,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     const rest = <T>(record: Record<string, T>) => ids.reduce((left, id) => without(left, id), record);
     set((state) => ({
       conversations: state.conversations.filter((row) => !deleted.has(row.id)),
-      stagedConversationIds: rest(state.stagedConversationIds),
+      stagedConversations: rest(state.stagedConversations),
       messages: rest(state.messages),
       runs: rest(state.runs),
       historyPaging: rest(state.historyPaging),

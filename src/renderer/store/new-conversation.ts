@@ -19,8 +19,8 @@ export interface NewConversationSlice {
   setDevuMode(mode: DevuMode): void;
   /** Whether a conversation is being created, which can take as long as the agent's start. */
   isCreatingConversation: boolean;
-  /** Conversations that exist but are not listed yet. */
-  stagedConversationIds: Record<string, true>;
+  /** New conversations, which are listed once their first turn starts. */
+  stagedConversations: Record<string, Conversation>;
   /**
    * Creates a conversation in the active environment, titled with the start of the text, and resolves to its id. It is
    * listed once its first turn starts.
@@ -29,7 +29,7 @@ export interface NewConversationSlice {
 }
 
 export function createNewConversationSlice(context: StoreContext): NewConversationSlice {
-  const { zarn, get, set, user, bindings, stagedConversations, timing } = context;
+  const { zarn, get, set, user, bindings, timing } = context;
 
   async function chosenWorkspaceId(): Promise<string | undefined> {
     if (!get().workspacesLoaded) await get().refreshWorkspaces();
@@ -65,19 +65,13 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
     timing.markSendTiming('conversation-created');
 
     const { id } = created;
-    const { workspaces, recentWorkspaceIds, stagedConversationIds } = get();
+    const { workspaces, recentWorkspaceIds, stagedConversations } = get();
     // Access that the user has withdrawn meanwhile doesn't apply any more.
     const permissionProfile = strictestProfile([chosenProfile, get().permissionProfile]);
     const binding = { workspaceId, permissionProfile, model };
     bindings().bind(id, binding);
-    stagedConversations().set(id, {
-      devuMode,
-      ...created,
-      group,
-      ...binding,
-      ...(expertId && { expertId, expertType }),
-    });
-    set({ stagedConversationIds: { ...stagedConversationIds, [id]: true } });
+    const row = { devuMode, ...created, group, ...binding, ...(expertId && { expertId, expertType }) };
+    set({ stagedConversations: { ...stagedConversations, [id]: row } });
     if (ownFolder && !workspaces.some((workspace) => workspace.id === ownFolder.id)) {
       set({ workspaces: sortWorkspaces([...workspaces, ownFolder], recentWorkspaceIds) });
     }
@@ -89,7 +83,7 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
     devuMode: 'devu',
     setDevuMode: (devuMode) => set({ devuMode }),
     isCreatingConversation: false,
-    stagedConversationIds: {},
+    stagedConversations: {},
     async newConversation(text, options) {
       const { signal } = user;
       set({ isCreatingConversation: true });
@@ -105,21 +99,20 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
 /** Whether a new task exists only in this window so far. Once its first turn is being sent, the core goes on alone. */
 export function hasUnsentTask({
   isCreatingConversation,
-  stagedConversationIds,
+  stagedConversations,
   runs,
-}: Pick<AppState, 'isCreatingConversation' | 'stagedConversationIds' | 'runs'>): boolean {
-  return isCreatingConversation || Object.keys(stagedConversationIds).some((id) => !isRunActive(runs[id]));
+}: Pick<AppState, 'isCreatingConversation' | 'stagedConversations' | 'runs'>): boolean {
+  return isCreatingConversation || Object.keys(stagedConversations).some((id) => !isRunActive(runs[id]));
 }
 
 /** Adds a staged conversation to the list once its first turn has started. */
-export function publishConversation({ set, stagedConversations }: StoreContext, conversationId: string): void {
-  const created = stagedConversations().get(conversationId);
+export function publishConversation({ get, set }: StoreContext, conversationId: string): void {
+  const created = get().stagedConversations[conversationId];
   if (!created) return;
-  stagedConversations().delete(conversationId);
-  set(({ conversations, stagedConversationIds, permissionProfile }) => ({
+  set(({ conversations, stagedConversations, permissionProfile }) => ({
     // A refresh during creation may have added it already.
     conversations: [created, ...conversations.filter(({ id }) => id !== conversationId)],
-    stagedConversationIds: without(stagedConversationIds, conversationId),
+    stagedConversations: without(stagedConversations, conversationId),
     // The next task starts with the default, unless the user has already picked its permissions.
     ...(permissionProfile === created.permissionProfile && { permissionProfile: DEFAULT_SESSION_PERMISSION }),
   }));

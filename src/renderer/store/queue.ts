@@ -49,18 +49,8 @@ export function willQueueGoOn({ runs, queuedSends, preparingSends }: AppState, c
 }
 
 export function createQueueSlice(context: StoreContext): QueueSlice {
-  const {
-    get,
-    set,
-    user,
-    deletedIds,
-    saveUnsentTexts,
-    showToast,
-    reportCommonCall,
-    experts,
-    findConversation,
-    stagedConversations,
-  } = context;
+  const { get, set, user, deletedIds, saveUnsentTexts, showToast, reportCommonCall, experts, findConversation } =
+    context;
   /** The id of the entry to send as soon as the conversation's turn has stopped. */
   const next = user.own(() => new Map<string, string>());
 
@@ -222,7 +212,7 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
       const { signal } = user;
       const isSent = await dispatch(entry, hooks);
       // A new task that was stopped before its turn was staged would stay empty, and its text would be lost.
-      if (!isSent && !signal.aborted && stagedConversations().has(entry.conversationId)) {
+      if (!isSent && !signal.aborted && entry.conversationId in get().stagedConversations) {
         hooks?.onTurnRejected?.();
         discardConversation(context, entry.conversationId);
       }

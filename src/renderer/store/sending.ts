@@ -53,8 +53,7 @@ interface StagedTurn {
 }
 
 export function createSendingSlice(context: StoreContext): SendingSlice {
-  const { zarn, get, set, runs, bindings, bindConversation, stagedConversations, heldEvents, showToast, warn } =
-    context;
+  const { zarn, get, set, runs, bindings, bindConversation, heldEvents, showToast, warn } = context;
   const { user, timing, findConversation, changeMessages } = context;
   const sendEpochs = new Map<string, number>();
   const uiSendRuns = user.own(() => new Set<string>());
@@ -166,7 +165,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     if (workspaceId && errorCode(error) === WORKSPACE_FOLDER_MISSING) {
       reportMissingFolder(context, workspaceId, '该任务');
     } else if (!isStoppedByUser) get().showChatSendNotice(sendNotice(error), errorCode(error));
-    if (stagedConversations().has(conversationId)) {
+    if (conversationId in get().stagedConversations) {
       warn(
         `[send] 首轮未获准入，撤下会话并写入已删除集合 conversationId=${conversationId} notice=${errorMessage(error).slice(0, 120)}`,
       );
