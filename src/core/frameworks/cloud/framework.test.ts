@@ -135,6 +135,21 @@ test('files are moderated and downloaded before the turn ends, and none of them 
   expect(readdirSync(store.filesDir(id), { recursive: true })).toEqual(['.risk-pending', 'a.txt', 'b.txt', 'ok.mp4']);
 });
 
+test('an error after the final reply leaves an answer that still waits for its files', async () => {
+  let startDownload = () => {};
+  const isStarted = new Promise<void>((resolve) => (startDownload = resolve));
+  const downloadCloudFile: DownloadCloudFile = (request) => isStarted.then(() => download(request));
+  const { cloud, client, store, ask, answer } = await setUp({ downloadCloudFile });
+  await ask('keeps-the-socket-open', store.create().id);
+  await ask('t');
+  const received = vi.fn();
+  client.on('cloudMessage', received);
+  cloud.send(final('t', text('好'), file('a.txt')), { id: 't', error: { code: 7 } });
+  await expect.poll(() => received.mock.calls.length).toBe(2);
+  startDownload();
+  expect((await answer()).blocks).toContainEqual({ type: 'text', text: '好' });
+});
+
 test.each([
   ['completed', 'done'],
   ['failed', 'error'],

@@ -31,7 +31,7 @@ export class ReplyMapping {
   }
 
   handleCloudMessage(frame: AgentResponseFrame): void {
-    const { turns, store, emit, report } = this.#deps;
+    const { turns, store, emit } = this.#deps;
     const content = rpcContentOf(frame);
     const rpcId = firstText(content?.id);
     const taskId = rpcId ?? cloudInboundTaskId(frame);
@@ -57,9 +57,7 @@ export class ReplyMapping {
     const { error } = content;
     const result = fieldsOf(content.result);
     if (isRpcError(error)) {
-      if (turns.forget(task)) report()?.endTurn({ conversationId, runId: task.taskId, ok: false });
-      const text = firstText(error.message) ?? idOf(error.code) ?? CLOUD_TASK_GATEWAY_FAILED_TEXT;
-      emit({ type: 'error', conversationId, runId: task.taskId, error: text });
+      turns.fail(task, firstText(error.message) ?? idOf(error.code) ?? CLOUD_TASK_GATEWAY_FAILED_TEXT);
     } else if (result.kind === 'status-update') {
       const { state = 'completed', message } = fieldsOf(result.status);
       const isFinal = result.final === true || frame.isFinal === true;
