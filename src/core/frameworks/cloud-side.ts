@@ -58,7 +58,7 @@ export function cloudSideOpener({ log, routes, client, safety, accountModels }: 
     await store.setBaseDir(root);
     const destDir = () => cloudFileDestDir(root);
     const backfill = new CloudFileBackfillService({
-      storeProvider: () => store,
+      store,
       downloader: download,
       destDir,
       fileModerator,

@@ -27,7 +27,7 @@ async function setUp(...names: string[]) {
   });
   const logged: string[] = [];
   const backfill: CloudFileBackfillService = new CloudFileBackfillService({
-    storeProvider: () => store,
+    store,
     downloader,
     destDir: () => folder,
     fileModerator: async ({ name }) => (name.startsWith('bad') ? 'reject' : 'accept'),

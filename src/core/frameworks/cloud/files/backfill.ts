@@ -23,8 +23,7 @@ import {
 const RETRY_DELAYS_MS = [5_000, 15_000, 60_000];
 
 export interface CloudFileBackfillDeps {
-  /** May throw. */
-  storeProvider(): CloudFileLocality;
+  store: CloudFileLocality;
   downloader: DownloadCloudFile;
   destDir(): string;
   fileModerator?: CloudFileModerator;
@@ -65,23 +64,14 @@ export class CloudFileBackfillService {
   }
 
   sweepConversation(conversationId: string): void {
-    try {
-      this.enqueueBlocks(conversationId, this.#deps.storeProvider().listRemoteFileBlocks(conversationId));
-    } catch {
-      // Without a store there is nothing to download.
-    }
+    this.enqueueBlocks(conversationId, this.#deps.store.listRemoteFileBlocks(conversationId));
   }
 
-  /** Never throws. */
   enqueue(conversationId: string, url: string, rawName: string): void {
     const state = this.#state;
     if (!url || state.failed.has(url) || state.active.has(url)) return;
     if (state.rejectedUrls.has(url)) return this.#applyRejected(url);
-    try {
-      if (this.#applyKnownCopy(url)) return;
-    } catch (error) {
-      return this.#warn(`入队失败 ${stripUrlSecrets(url)}: ${errorMessage(error)}`);
-    }
+    if (this.#applyKnownCopy(url)) return;
     state.active.add(url);
     state.queue.push({ conversationId, url, fileName: sanitizeFileName(rawName) });
     void this.#drain(state);
@@ -116,12 +106,8 @@ export class CloudFileBackfillService {
     if (!url) return { ok: false, error: '缺少下载地址' };
     if (state.rejectedUrls.has(url)) return { ok: false, error: REJECTED_FILE_TEXT };
     state.failed.delete(url);
-    try {
-      const path = this.#applyKnownCopy(url);
-      if (path) return { ok: true, path };
-    } catch (error) {
-      this.#warn(`重下前映射探测失败 ${stripUrlSecrets(url)}: ${errorMessage(error)}`);
-    }
+    const path = this.#applyKnownCopy(url);
+    if (path) return { ok: true, path };
     if (state.active.has(url)) return { ok: false, error: '下载进行中，请稍候' };
     state.active.add(url);
     return this.#process(state, { conversationId, url, fileName: sanitizeFileName(rawName) }, true);
@@ -198,28 +184,20 @@ export class CloudFileBackfillService {
   }
 
   #applyKnownCopy(url: string): string | null {
-    const store = this.#deps.storeProvider();
+    const { store } = this.#deps;
     const path = store.localPathForUrl(url) ?? store.localPathForSourceUrl(url);
     if (path) this.#applyLocal(url, path);
     return path;
   }
 
   #applyLocal(url: string, path: string): void {
-    try {
-      const changed = this.#deps.storeProvider().applyCloudFileLocal(url, path);
-      this.#info(`已回写本地路径 ${stripUrlSecrets(url)} → ${path}（${changed.length} 个会话）`);
-      this.#announce(changed);
-    } catch (error) {
-      this.#warn(`回写失败 ${stripUrlSecrets(url)} → ${path}: ${errorMessage(error)}`);
-    }
+    const changed = this.#deps.store.applyCloudFileLocal(url, path);
+    this.#info(`已回写本地路径 ${stripUrlSecrets(url)} → ${path}（${changed.length} 个会话）`);
+    this.#announce(changed);
   }
 
   #applyRejected(url: string): void {
-    try {
-      this.#announce(this.#deps.storeProvider().applyCloudFileRejected(url));
-    } catch (error) {
-      this.#warn(`非法态回写失败 ${stripUrlSecrets(url)}: ${errorMessage(error)}`);
-    }
+    this.#announce(this.#deps.store.applyCloudFileRejected(url));
   }
 
   #announce(conversationIds: string[]): void {
