@@ -108,15 +108,19 @@ export class CloudFramework implements AgentFramework {
     this.#historyLoaded = new Set();
   }
 
-  async #send(conversationId: string, text: string, options: ChatSendOptions, control: ChatSendControl) {
+  async #send(
+    conversationId: string,
+    text: string,
+    options: ChatSendOptions,
+    control: ChatSendControl,
+  ): Promise<ChatMessage> {
     const { conn, store } = this.#options;
     const sessionId = textOf(this.#require(conversationId).externalKey) ?? newCloudSessionId();
     await this.#ensureConnected(sessionId, control.signal);
     // The conversation may have been deleted while the connection opened.
     const conversation = this.#require(conversationId);
 
-    const earlier = this.#turns.of(conversationId);
-    if (earlier) this.#turns.abort(earlier);
+    this.#abort(conversationId);
     const id = textOf(options.interactionId) ?? randomUUID();
     const { attachments = [] } = options;
     const parts = buildTurnParts(text, this.#resolveModel(options.model), attachments);
@@ -135,14 +139,7 @@ export class CloudFramework implements AgentFramework {
     task.syncInteractionId = syncInteractionId;
     const files = uploaded.map(({ name, mimeType, uri }): FileBlock => ({ type: 'file', name, mimeType, url: uri }));
     store.appendUserMessage(conversationId, text, files, { syncInteractionId, messageId: `${id}:user` });
-    return {
-      id,
-      conversationId,
-      role: 'assistant',
-      blocks: [],
-      createdAt: Date.now(),
-      syncInteractionId,
-    } as ChatMessage;
+    return { id, conversationId, role: 'assistant', blocks: [], createdAt: Date.now(), syncInteractionId };
   }
 
   #require(conversationId: string): Conversation {
@@ -199,8 +196,7 @@ export class CloudFramework implements AgentFramework {
 
   #delete(conversationId: string): void {
     if (this.#isMainTopic(conversationId)) throw new FrameworkError('主话题不可删除', 'CLOUD_MAIN_TOPIC_UNDELETABLE');
-    const task = this.#turns.of(conversationId);
-    if (task) this.#turns.abort(task);
+    this.#abort(conversationId);
     this.#options.store.delete(conversationId);
   }
 

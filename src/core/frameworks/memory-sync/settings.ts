@@ -74,14 +74,8 @@ export class MemorySyncSettingsStore {
 }
 
 function valuesOf(lines: string[], key: string): string[] {
-  return lines.flatMap((line) =>
-    line.trim().startsWith(`${key}=`)
-      ? line
-          .trim()
-          .slice(key.length + 1)
-          .trim()
-      : [],
-  );
+  const entries = lines.map((line) => line.trim()).filter((line) => line.startsWith(`${key}=`));
+  return entries.map((entry) => entry.slice(key.length + 1).trim());
 }
 
 function parseCycleMinutes(text: string | undefined, defaultMinutes: number): number {

@@ -135,16 +135,15 @@ export class LocalSessions {
       this.#titles.get(conversationId),
       conversationId,
     );
-    return title === conversationId || PLACEHOLDER_TITLE.test(title.trim()) ? undefined : title;
+    return isPlaceholder(title, conversationId) ? undefined : title;
   }
 
   /** Replaces a placeholder title with the task's name. Each conversation gets one attempt. */
   async correctCronSessionTitle(conversationId: string, title: string): Promise<void> {
-    const isPlaceholder = (text: string) => text === conversationId || PLACEHOLDER_TITLE.test(text.trim());
     const row = await this.#readRow(conversationId);
-    if (!row || isPlaceholder(title) || this.#cronTitleFixAttempts.has(conversationId)) return;
+    if (!row || isPlaceholder(title, conversationId) || this.#cronTitleFixAttempts.has(conversationId)) return;
     const current = preferConversationTitle(row.title ?? row.label, this.#titles.get(conversationId), conversationId);
-    if (!isPlaceholder(current)) return;
+    if (!isPlaceholder(current, conversationId)) return;
     this.#cronTitleFixAttempts.add(conversationId);
     await this.rename(conversationId, title);
   }
@@ -260,4 +259,9 @@ export class LocalSessions {
     const shown = sanitizeDisplayTitle(title);
     if (shown && shown !== conversationId) this.#titles.set(conversationId, shown);
   }
+}
+
+/** A session without a title is named by its id. */
+function isPlaceholder(title: string, conversationId: string): boolean {
+  return title === conversationId || PLACEHOLDER_TITLE.test(title.trim());
 }
