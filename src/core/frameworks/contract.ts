@@ -70,23 +70,21 @@ export interface ChatCapacity {
 
 /** The chat operations that every framework has. */
 export interface ChatFacet {
-  /** Whether the agent has room for another turn. */
-  checkCapacity?(conversationId?: string): Promise<ChatCapacity>;
   /** Resolves once the turn is accepted. Its content arrives as events. */
   send(conversationId: string, text: string, options: ChatSendOptions, control: ChatSendControl): Promise<ChatMessage>;
   abort(conversationId: string): Promise<void>;
   listConversations(options?: ListOptions): Promise<Conversation[]>;
   /** A limit of 0 reads the whole history. */
   getMessages(conversationId: string, limit?: number, options?: HistoryReadOptions): Promise<ChatMessage[]>;
-  /** Without it, the whole history is one page. */
-  getHistoryPage?(conversationId: string, page: HistoryPageOptions): Promise<ChatHistoryPage>;
+  getHistoryPage(conversationId: string, page: HistoryPageOptions): Promise<ChatHistoryPage>;
   createConversation(conversation: NewConversation): Promise<Conversation>;
   deleteConversation(conversationId: string): Promise<void>;
   renameConversation(conversationId: string, title: string): Promise<void>;
 }
 
 export interface LocalChatFacet extends ChatFacet {
-  getHistoryPage(conversationId: string, page: HistoryPageOptions): Promise<ChatHistoryPage>;
+  /** Whether the agent has room for another turn. */
+  checkCapacity(conversationId?: string): Promise<ChatCapacity>;
   /** Reads the one row without a listing. May miss a conversation that the agent hasn't saved yet. */
   getConversationById(conversationId: string): Promise<Conversation | undefined>;
   /** The host folder bound to the conversation. */
@@ -128,25 +126,20 @@ export type ExpertsFacet = Pick<
 >;
 export type MemoryFacet = Operations['memory'];
 
-/** Runs chat turns, on either the local agent or the cloud agent. A facet that it doesn't offer is absent. */
+/** Runs chat turns, on either the local agent or the cloud agent. */
 export interface AgentFramework {
   readonly id: FrameworkId;
   readonly label: string;
   readonly chat: ChatFacet;
   readonly cron: CronFacet;
-  readonly approvals?: ApprovalsFacet;
-  readonly askUser?: AskUserFacet;
-  readonly skills?: SkillsFacet;
-  readonly experts?: ExpertsFacet;
-  readonly memory?: MemoryFacet;
   /** Safe to call while already connected. */
   connect(): Promise<void>;
   disconnect(): Promise<void>;
   health(): Promise<FrameworkHealth>;
-  hasActiveRun?(): boolean;
+  hasActiveRun(): boolean;
 }
 
-/** The framework of the agent on this computer, which has every facet. */
+/** The framework of the agent on this computer. */
 export interface LocalFramework extends AgentFramework {
   /** Waits for the agent to start, starting it if necessary. Rejects if it can't be reached. */
   ready(): Promise<void>;
@@ -156,7 +149,6 @@ export interface LocalFramework extends AgentFramework {
   readonly skills: SkillsFacet;
   readonly experts: ExpertsFacet;
   readonly memory: MemoryFacet;
-  hasActiveRun(): boolean;
   /** Call it before the gateway starts. Never rejects. */
   expectMissedRuns(): Promise<void>;
   /** Applies the answer that another device gave to a card. Returns whether it was for an open one. */

@@ -1,16 +1,10 @@
 import type { ChatMessage } from '#shared/chat/chat';
 import type { ChatFacet, HistoryReadOptions } from './contract.ts';
 
-type RoutedOperation =
-  | 'send'
-  | 'abort'
-  | 'getMessages'
-  | 'getHistoryPage'
-  | 'renameConversation'
-  | 'deleteConversation';
+type RoutedOperation = 'abort' | 'getMessages' | 'getHistoryPage' | 'renameConversation' | 'deleteConversation';
 
 /** The operations on an existing conversation, which are the same for every framework. */
-export interface ConversationChat extends Required<Pick<ChatFacet, RoutedOperation>> {
+export interface ConversationChat extends Pick<ChatFacet, RoutedOperation> {
   getFullMessages(conversationId: string, options?: HistoryReadOptions): Promise<ChatMessage[]>;
 }
 
@@ -25,7 +19,7 @@ export type ReadFilter = (
 export function conversationChat(
   chat: ChatFacet,
   filter: ReadFilter,
-  changes: Pick<ChatFacet, 'renameConversation' | 'deleteConversation'> = chat,
+  changes: Pick<ChatFacet, 'renameConversation' | 'deleteConversation'>,
 ): ConversationChat {
   const getMessages: ChatFacet['getMessages'] = async (id, limit, options) => {
     const messages = await chat.getMessages(id, limit, options);
@@ -33,15 +27,12 @@ export function conversationChat(
     return filter(id, messages, async () => (isWhole ? messages : chat.getMessages(id, 0, options)));
   };
   return {
-    send: (...args) => chat.send(...args),
     abort: (id) => chat.abort(id),
     renameConversation: (id, title) => changes.renameConversation(id, title),
     deleteConversation: (id) => changes.deleteConversation(id),
     getMessages,
     getFullMessages: (id, options) => getMessages(id, 0, options),
     async getHistoryPage(id, options) {
-      if (!chat.getHistoryPage)
-        return { messages: await getMessages(id, 0, options), nextCursor: null, hasMore: false };
       const page = await chat.getHistoryPage(id, options);
       const isWhole = options.cursor === null && !page.hasMore;
       const readWhole = async () => (isWhole ? page.messages : chat.getMessages(id, 0, options));

@@ -42,7 +42,7 @@ export class FrameworkRegistry {
 
     // The local agent stays connected alongside the cloud, and a busy framework is left to finish its turns.
     const leavesLocal = previous?.id === 'rezuvevoviz' && id === 'cloud';
-    if (!previous || leavesLocal || previous.hasActiveRun?.()) return;
+    if (!previous || leavesLocal || previous.hasActiveRun()) return;
     await previous.disconnect().catch(() => undefined);
   }
 

@@ -397,9 +397,9 @@ test('a request that is refused for lack of room fails with a reason that the us
 test('the capacity check rejects a malformed result', async () => {
   const capacity = { allowed: true, activeSessions: 0, limit: 3 };
   agent.responses['chat.capacity'] = capacity;
-  expect(await framework.chat.checkCapacity?.('c1')).toEqual(capacity);
+  expect(await framework.chat.checkCapacity('c1')).toEqual(capacity);
   for (const fault of [{ limit: 0 }, { activeSessions: -1 }, { limit: 1.5 }, { allowed: 'yes' }]) {
     agent.responses['chat.capacity'] = { ...capacity, ...fault };
-    await expect(framework.chat.checkCapacity?.()).rejects.toThrow('无法检查后端并发状态');
+    await expect(framework.chat.checkCapacity()).rejects.toThrow('无法检查后端并发状态');
   }
 });
