@@ -37,7 +37,7 @@ export interface FrameworksDeps
   account: Pick<CredentialLocker, 'ensure' | 'invalidate'>;
   addresses(): ZoneAddresses;
   safety: CloudSideDeps['safety'];
-  reports?: ReportClient;
+  reports: ReportClient;
   turns: TurnRegister;
 }
 
@@ -81,6 +81,7 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
     registry,
     log,
     runtime: service,
+    reports: deps.reports,
     withholdRejected: deps.withholdRejected,
     onEvent: deps.onEvent,
     openCloudSide: cloudSideOpener({
@@ -118,13 +119,12 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
         },
         fileChecks,
         builtinSkillSlugs: deps.builtinSkillSlugs,
-        reportSink: () => frameworks.reportSink(),
+        reportSink: () => frameworks.reportSink,
         resolveWorkspaceMeta: async (id) => (await workspaces.list()).find((workspace) => workspace.id === id),
         transport: e2aTransportMode(),
         ...(runtime.isFrameLogEnabled && { onFrame: createE2aFrameSink(log) }),
       }),
   });
-  if (deps.reports) frameworks.setConversationReport(deps.reports);
   return {
     service: frameworks,
     cloudChatClient,

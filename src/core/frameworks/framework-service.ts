@@ -32,6 +32,7 @@ export interface FrameworkServiceDeps {
   /** Called for each user, because conversations are stored in the user's own folder. */
   createLocalFramework(sink: FrameworkEventSink, user: UserScope): LocalFramework;
   openCloudSide: OpenCloudSide;
+  reports: ReportClient;
   runtime: {
     probe(): Promise<RuntimeHealth>;
     ensureRunning(): Promise<RuntimeHealth>;
@@ -51,19 +52,22 @@ interface UserFrameworks extends TopicScope {
 
 /** Owns the frameworks and routes each conversation to its framework. */
 export class FrameworkService implements UserArea {
+  /** What the frameworks report their turns to. */
+  readonly reportSink: ConversationReportSink;
   readonly #deps: FrameworkServiceDeps;
   readonly #switch: FrameworkSwitch;
   #user: UserFrameworks | undefined;
   #phone: PhoneTopics | undefined;
-  #reports: { client: ReportClient; sink: ConversationReportSink } | undefined;
 
   constructor(deps: FrameworkServiceDeps) {
     this.#deps = deps;
     this.#switch = new FrameworkSwitch(deps);
+    this.reportSink = wrapConversationReportSink(deps.reports, () => this.#phone, deps.log);
+    deps.reports.setOnFinalReported((conversationId) => this.#noteReported(conversationId));
   }
 
   async enter(user: UserScope): Promise<void> {
-    const { registry, runtime, log, onEvent } = this.#deps;
+    const { registry, runtime, log, reports, onEvent } = this.#deps;
     const { root, signal } = user;
     const sink: FrameworkEventSink = {
       onEvent,
@@ -75,7 +79,7 @@ export class FrameworkService implements UserArea {
     const [cloud] = await Promise.all([
       this.#deps.openCloudSide(user, {
         onEvent,
-        reportSink: this.reportSink(),
+        reportSink: this.reportSink,
         historyLoader: (id) => topics.loadHistoryForReading(id),
       }),
       tombstones.load(),
@@ -91,7 +95,7 @@ export class FrameworkService implements UserArea {
       marks,
       deletedTopics: new Set(),
       phone: () => this.#phone,
-      reports: () => this.#reports?.client,
+      reports,
     };
     const topics: Topics = createTopics(scope);
     this.#user = { ...scope, topics, cloudFiles: createCloudFiles(cloud, root) };
@@ -111,25 +115,6 @@ export class FrameworkService implements UserArea {
     this.#deps.registry.unregister('rezuvevoviz');
     this.#deps.registry.unregister('cloud');
     for (const result of results) if (result.status === 'rejected') throw result.reason;
-  }
-
-  /** Call it before a user enters. */
-  setConversationReport(client: ReportClient): void {
-    this.#reports = { client, sink: wrapConversationReportSink(client, () => this.#phone, this.#deps.log) };
-    client.setOnFinalReported((id) => {
-      const user = this.#user;
-      if (!user) return;
-      user.marks.markReported(user.topics.resolveRemoteTopicConvId(id, modeOf(user, id)));
-      // The turn was interrupted by a crash, and only the cloud's record of it tells how it has ended.
-      if (!user.cloud.store.getMessages(id).some(({ historyOpen }) => historyOpen)) return;
-      user.cloud.framework.clearHistoryLoadedSession();
-      user.emit({ type: 'conversation-changed', conversationId: id, markUnread: false });
-    });
-  }
-
-  /** What the frameworks report their turns to. */
-  reportSink(): ConversationReportSink | undefined {
-    return this.#reports?.sink;
   }
 
   setPhoneTopics(phone: PhoneTopics): void {
@@ -268,6 +253,17 @@ export class FrameworkService implements UserArea {
   /** Newest first. */
   async listSidebarConversations(): Promise<Conversation[]> {
     return (await this.readConversationListing()).conversations;
+  }
+
+  /** Called once the cloud has a turn of the conversation to its end. */
+  #noteReported(id: string): void {
+    const user = this.#user;
+    if (!user) return;
+    user.marks.markReported(user.topics.resolveRemoteTopicConvId(id, modeOf(user, id)));
+    // The turn was interrupted by a crash, and only the cloud's record of it tells how it has ended.
+    if (!user.cloud.store.getMessages(id).some(({ historyOpen }) => historyOpen)) return;
+    user.cloud.framework.clearHistoryLoadedSession();
+    user.emit({ type: 'conversation-changed', conversationId: id, markUnread: false });
   }
 
   #requireUser(): UserFrameworks {

@@ -26,7 +26,8 @@ function setUp() {
   vi.spyOn(account.billing, 'refresh').mockImplementation(step('points refreshed') as never);
   vi.spyOn(account.billing, 'reset').mockImplementation(() => void steps.push('points reset'));
   const runtime = { service: { ensureRunning: slowly('agent starts') }, onSignOut: slowly('uid cleared') };
-  const frameworks = createFrameworks({ ...common, runtime } as never);
+  const reports = { setOnFinalReported() {} };
+  const frameworks = createFrameworks({ ...common, runtime, reports } as never);
   vi.spyOn(frameworks.service, 'connectRezuveVoviz').mockImplementation(async () => steps.push('connected') > 0);
   const updates = createUpdates(common as never);
   onTestFinished(updates.dispose);

@@ -61,10 +61,23 @@ export async function setUpService() {
   const local = fakeLocalChat(rows, history);
   const ready = vi.fn<LocalFramework['ready']>(async () => undefined);
   const runtime = { probe: vi.fn(running), ensureRunning: vi.fn(running), acceptFrameworkHealth: silent };
+  const queries = fakeTopicQueries();
+  let onFinalReported = (_conversationId: string) => {};
+  const reports = {
+    ...queries,
+    activeReportConvIds: () => [],
+    sendEndedTurns: async () => {},
+    latestInteractionId: () => undefined,
+    isFormerTitle: () => false,
+    updateTitle() {},
+    forgetUnsentTurns() {},
+    setOnFinalReported: (listener: typeof onFinalReported) => void (onFinalReported = listener),
+  } as unknown as ReportClient;
   const service = new FrameworkService({
     registry: new FrameworkRegistry(),
     log,
     runtime,
+    reports,
     onEvent: (event) => void events.push(event),
     withholdRejected: (_id, messages) => messages,
     createLocalFramework: () =>
@@ -82,19 +95,6 @@ export async function setUpService() {
       accountModels: () => ({ models: [], defaultModel: '' }),
     }),
   });
-
-  const queries = fakeTopicQueries();
-  let onFinalReported = (_conversationId: string) => {};
-  service.setConversationReport({
-    ...queries,
-    activeReportConvIds: () => [],
-    sendEndedTurns: async () => {},
-    latestInteractionId: () => undefined,
-    isFormerTitle: () => false,
-    updateTitle() {},
-    forgetUnsentTurns() {},
-    setOnFinalReported: (listener: typeof onFinalReported) => void (onFinalReported = listener),
-  } as unknown as ReportClient);
 
   let session = new AbortController();
   async function switchUser(key: string): Promise<void> {

@@ -24,11 +24,9 @@ export function createCloudTopics(
   let lastFailureAt = -Infinity;
 
   const refreshCloudTopicsFromRemote = singleFlight(async (): Promise<void> => {
-    const client = reports();
-    if (!client) return log.info('[query-topics] 跳过：查询客户端未注入');
     const query = async () => {
       signal.throwIfAborted();
-      const listing = await client.queryAllTopics({ sandboxType: 'cloud' });
+      const listing = await reports.queryAllTopics({ sandboxType: 'cloud' });
       signal.throwIfAborted();
       return listing;
     };
@@ -41,7 +39,7 @@ export function createCloudTopics(
       .filter(({ conv_id: convId }) => !deletedTopics.has(convId))
       .map((topic) => ({ ...topic, title: settleTitle(topic, 'cloud') }));
     for (const convId of listing.deletedConvIds) removeDeletedTopic(convId);
-    store.syncCloudTopics(topics, { retainExternalKeys: client.activeReportConvIds(), complete: listing.complete });
+    store.syncCloudTopics(topics, { retainExternalKeys: reports.activeReportConvIds(), complete: listing.complete });
     log.info(`[query-topics] 已同步 topics=${topics.length}`);
     emit({ type: 'conversation-changed', markUnread: false });
   });
@@ -57,7 +55,6 @@ export function createCloudTopics(
 
   async function prefetchCloudTopicsOnce(): Promise<void> {
     if (isPrefetched) return;
-    if (!reports()) return log.info('[query-topics] 跳过启动预拉：查询客户端未注入');
     await refreshCloudTopicsFromRemote();
     isPrefetched = true;
   }
@@ -84,13 +81,12 @@ export function createCloudTopics(
   }
 
   async function loadHistory(conversationId: string, full: boolean): Promise<void> {
-    const client = reports();
     const convId = store.get(conversationId)?.externalKey?.trim();
-    if (!client || !convId) return;
+    if (!convId) return;
     const lastSeq = full ? undefined : store.getLastSeq(convId);
     const storedIds = new Set(store.getMessages(conversationId).map((message) => message.syncInteractionId));
     signal.throwIfAborted();
-    const page = await client.queryAllConversations({ convId, lastSeq, sandboxType: 'cloud' });
+    const page = await reports.queryAllConversations({ convId, lastSeq, sandboxType: 'cloud' });
     signal.throwIfAborted();
     if (!store.findByConvId(convId)) return;
     const { items, deleted } = page;

@@ -40,7 +40,7 @@ export function createReadMarks(scope: TopicScope) {
     const last = messages.findLast((message) => message.syncInteractionId);
     // A turn of this computer has no number until the cloud's history has been read again.
     const latest = last && !Number.isFinite(last.seq) ? last : (furthest ?? last);
-    const syncInteractionId = reports()?.latestInteractionId(id) || latest?.syncInteractionId || '';
+    const syncInteractionId = reports.latestInteractionId(id) || latest?.syncInteractionId || '';
     if (mode === 'local') return { syncInteractionId, seq: furthest?.seq ?? marks.getReadSeq(convId) };
     const seqs = [furthest?.seq, cloud.store.getLastSeq(convId)].filter((seq) => typeof seq === 'number');
     return { syncInteractionId, seq: seqs.length > 0 ? Math.max(...seqs) : undefined };
@@ -52,20 +52,18 @@ export function createReadMarks(scope: TopicScope) {
     const mode = modeOf(scope, id);
     const convId = resolveRemoteTopicConvId(scope, id, mode);
     if (!convId) return undefined;
-    if (!reports()) return void log.warn(`[topic-read] 不可用 conversationId=${id} conv_id=${convId}`);
     const position = await readPosition(id, mode, convId);
     return signal.aborted ? undefined : send({ id, convId, mode, position });
   }
 
   async function send(mark: ReadMark): Promise<{ convId: string; seq?: number } | undefined> {
     const { id, convId, mode, position } = mark;
-    const client = reports()!;
     unsent.delete(convId);
     try {
       // The cloud can't mark a turn that it doesn't know.
-      await client.sendEndedTurns(id);
+      await reports.sendEndedTurns(id);
       signal.throwIfAborted();
-      const reply = await client.topicRead({ convId, ...position, sandboxType: mode });
+      const reply = await reports.topicRead({ convId, ...position, sandboxType: mode });
       if (signal.aborted) return undefined;
       const seq = Number.isFinite(reply.seq) ? reply.seq : position.seq;
       if (seq !== undefined) setTopicReadSeq(mode, convId, seq);

@@ -42,7 +42,7 @@ export interface TopicScope {
   /** Topics deleted since sign-in, which a listing that was already under way may still name. */
   deletedTopics: Set<string>;
   phone(): PhoneTopics | undefined;
-  reports(): ReportClient | undefined;
+  reports: ReportClient;
 }
 
 export function modeOf({ cloud }: TopicScope, conversationId: string): ConversationMode {

@@ -54,14 +54,12 @@ export function createTopicDeletion(scope: TopicScope, invalidateLookup: (convId
   }
 
   async function deleteTopicOnCloud({ id, mode, convId }: Target): Promise<void> {
-    const client = reports();
-    if (!client || !convId) {
-      const reason = client ? `conv_id 为空 conversationId=${id}` : `不可用 conversationId=${id} conv_id=${convId}`;
-      log.warn(`[delete-topic] ${reason}`);
+    if (!convId) {
+      log.warn(`[delete-topic] conv_id 为空 conversationId=${id}`);
       throw new Error(DELETE_FAILED);
     }
     try {
-      log.info(`[delete-topic] 已同步 conv_id=${(await client.deleteTopic({ convId, sandboxType: mode })).conv_id}`);
+      log.info(`[delete-topic] 已同步 conv_id=${(await reports.deleteTopic({ convId, sandboxType: mode })).conv_id}`);
     } catch (error) {
       log.warn(`[delete-topic] 失败 conversationId=${id} conv_id=${convId}: ${formatError(error)}`);
       throw new Error(DELETE_FAILED, { cause: error });
@@ -72,19 +70,14 @@ export function createTopicDeletion(scope: TopicScope, invalidateLookup: (convId
   async function deleteTopicsOnCloud(targets: Target[], mode: ConversationMode): Promise<string[]> {
     const convIds = [...new Set(targets.map(({ convId }) => convId))];
     if (convIds.length === 0) return [];
-    const ids = targets.map(({ id }) => id).join(',');
-    const client = reports();
-    if (!client) {
-      log.warn(`[delete-topics] 不可用 conversationIds=${ids} count=${convIds.length}`);
-      return [];
-    }
     try {
-      const reply = await client.deleteTopics({ convIds, sandboxType: mode });
+      const reply = await reports.deleteTopics({ convIds, sandboxType: mode });
       const named = reply.conv_ids.length > 0 ? reply.conv_ids : convIds;
       const deleted = named.filter((convId) => !reply.failed_conv_ids?.includes(convId));
       log.info(`[delete-topics] 已同步 mode=${mode} ok=${deleted.length}/${convIds.length}`);
       return deleted;
     } catch (error) {
+      const ids = targets.map(({ id }) => id).join(',');
       log.warn(`[delete-topics] 失败 mode=${mode} conversationIds=${ids}: ${formatError(error)}`);
       return [];
     }
@@ -96,7 +89,7 @@ export function createTopicDeletion(scope: TopicScope, invalidateLookup: (convId
     phone()?.beforeDelete(id);
     await chatOf(scope, mode).deleteConversation(id);
     // Their reports, which may wait for the network, would bring the topic back on the other devices.
-    reports()?.forgetUnsentTurns(id);
+    reports.forgetUnsentTurns(id);
     deletedTopics.add(convId);
     invalidateLookup(convId);
     tombstones.clearTopic(convId);

@@ -36,9 +36,8 @@ export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId:
     mode: ConversationMode,
     retryDelaysMs = TITLE_RETRY_DELAYS_MS,
   ): Promise<void> {
-    const client = reports();
     const title = marks.unsentTitle(convId).unsentTitle;
-    if (!client || !title) return;
+    if (!title) return;
     const push = {};
     titlePushes.set(convId, push);
     const isDue = () =>
@@ -46,7 +45,7 @@ export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId:
     const attempts = retryDelaysMs.length + 1;
     for (let attempt = 1; isDue(); attempt += 1) {
       try {
-        const reply = await client.updateTopicTitle({ convId, title, sandboxType: mode });
+        const reply = await reports.updateTopicTitle({ convId, title, sandboxType: mode });
         const retried = attempt > 1 ? `（第 ${attempt} 次尝试后成功）` : '';
         log.info(`[update-topic-title] 已同步 conv_id=${reply.conv_id} title=${reply.title}${retried}`);
         if (isDue()) marks.clearUnsentTitle(convId);
@@ -75,14 +74,12 @@ export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId:
     const id = conversationId.trim();
     if (!id) return;
     if (modeOf(scope, id) === 'cloud') return log.info(`[topic-property-update] 跳过云端话题 conversationId=${id}`);
-    const client = reports();
-    if (!client) return log.warn(`[topic-property-update] 不可用 conversationId=${id}`);
     const convId = resolveRemoteTopicConvId(scope, id, 'local');
     const permissionMode = permissionProfileToTopicPropertyMode(profile);
     sentModes.set(`${convId}/${permissionMode}`, Date.now());
     unsentModes.delete(convId);
     try {
-      await client.updateTopicProperty({ convId, permissionMode });
+      await reports.updateTopicProperty({ convId, permissionMode });
     } catch (error) {
       unsentModes.add(convId);
       log.warn(`[topic-property-update] 失败 conversationId=${id}: ${formatError(error)}`);
