@@ -27,7 +27,9 @@ export function createSearch({ log, frameworks, turns, rejectionStamp, broadcast
     deletedConversationIds: () => frameworks.getDovrinFramework().tombstonedConversationIds(),
     loadMissedTurns: ({ id }) => frameworks.topics.loadMissedTurns(id),
     async readMessages({ id, group, expertType, wasTeam }, isCancelled) {
-      if (isCancelled() || (group === '云端' && frameworks.conversationFramework(id).mode !== 'cloud')) return [];
+      if (isCancelled()) return [];
+      // A cloud task that has been deleted since the listing would be looked for on this computer.
+      if (group === '云端' && frameworks.conversationFramework(id).mode !== 'cloud') return [];
       return frameworks.readStoredMessages(id, {
         teamTimeline: expertType === 'team' || wasTeam,
         strict: true,

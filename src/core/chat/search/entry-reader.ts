@@ -8,10 +8,10 @@ export interface EntryReaderDeps {
   userKey(): string;
   readMessages(conversation: Conversation, isCancelled: CancelTest): Promise<ChatMessage[]>;
   /** Changes whenever stored messages may change while `updatedAt` does not. Undefined turns the cache off. */
-  cacheSignal?(): string | undefined;
-  isConversationRunning?(conversationId: string): boolean;
+  cacheSignal(): string | undefined;
+  isConversationRunning(conversationId: string): boolean;
   /** Changes whenever the conversation's messages may change while `updatedAt` does not. */
-  revisionOf?(conversationId: string): number;
+  revisionOf(conversationId: string): number;
 }
 
 /** Reads the searchable text of conversations through a cache. */
@@ -21,18 +21,10 @@ export function createEntryReader(deps: EntryReaderDeps) {
   const pending = new Map<string, { stamp: string; entries: Promise<SearchTextEntry[]> }>();
   let cacheUser: string | undefined;
 
-  function isRunning(conversationId: string): boolean {
-    try {
-      return deps.isConversationRunning?.(conversationId) ?? true;
-    } catch {
-      return true;
-    }
-  }
-
   return {
     /** Call before each request. Returns the cache signal for its reads. */
     prepareCache(): string | undefined {
-      const signal = deps.cacheSignal?.();
+      const signal = deps.cacheSignal();
       const user = signal === undefined ? undefined : deps.userKey();
       if (user !== cacheUser) {
         cache.clear();
@@ -49,9 +41,9 @@ export function createEntryReader(deps: EntryReaderDeps) {
     },
 
     async readEntries(conversation: Conversation, isCancelled: CancelTest, signal: string | undefined) {
-      const running = isRunning(conversation.id);
+      const running = deps.isConversationRunning(conversation.id);
       if (signal === undefined) return readTexts(conversation, running, isCancelled);
-      const state = [conversation.updatedAt, deps.revisionOf?.(conversation.id), signal, running ? 'run' : 'idle'];
+      const state = [conversation.updatedAt, deps.revisionOf(conversation.id), signal, running ? 'run' : 'idle'];
       const stamp = state.join('\0');
       const cached = cache.get(conversation.id, stamp);
       if (cached) return cached;

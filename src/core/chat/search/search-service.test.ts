@@ -26,6 +26,9 @@ function setUp(histories: Record<string, ChatMessage[] | undefined>, more: Parti
     cacheSignal: () => state.signal,
     revisionOf: () => state.revision,
     isConversationRunning: (id) => id === 'running',
+    loadMissedTurns: async () => {},
+    deletedConversationIds: () => new Set(),
+    trace() {},
     ...more,
   });
   return { service, state, request: { requestId: 'r', query: '份\r\n  REPORT', conversationIds } };

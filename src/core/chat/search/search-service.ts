@@ -21,10 +21,10 @@ export interface ChatSearchDeps extends EntryReaderDeps {
   /** Most recently updated first. */
   readListing(isCancelled: CancelTest): Promise<ConversationListing>;
   /** Completes the stored messages of a conversation that was used on another device. */
-  loadMissedTurns?(conversation: Conversation): Promise<void>;
+  loadMissedTurns(conversation: Conversation): Promise<void>;
   /** Covers conversations that were deleted while the scan ran. */
-  deletedConversationIds?(): ReadonlySet<string>;
-  trace?(event: string, fields: Record<string, unknown>): void;
+  deletedConversationIds(): ReadonlySet<string>;
+  trace(event: string, fields: Record<string, unknown>): void;
 }
 
 interface Listener<P> {
@@ -77,7 +77,7 @@ export function createChatSearchService(deps: ChatSearchDeps) {
       requested,
       revisionLength: clientRevision?.length <= MAX_REVISION_LENGTH ? clientRevision.length : 0,
       elapsed: () => Date.now() - startedAt,
-      trace: (event: string, fields: Record<string, unknown>) => deps.trace?.(event, { requestId, ...fields }),
+      trace: (event: string, fields: Record<string, unknown>) => deps.trace(event, { requestId, ...fields }),
       async list() {
         const { conversations, readEnvironments } = await deps.readListing(isCancelled);
         const listed = conversations.filter(({ id }) => requested.has(id));
@@ -91,7 +91,7 @@ export function createChatSearchService(deps: ChatSearchDeps) {
 
   /** Reads what is stored, even if it can't be completed. */
   async function read(conversation: Conversation, isCancelled: CancelTest, signal: string | undefined) {
-    const failure = await deps.loadMissedTurns?.(conversation).catch((error: unknown) => ({ error }));
+    const failure = await deps.loadMissedTurns(conversation).catch((error: unknown) => ({ error }));
     return { entries: await readEntries(conversation, isCancelled, signal), failure };
   }
 
@@ -183,9 +183,9 @@ export function createChatSearchService(deps: ChatSearchDeps) {
     progress.stop();
     if (isCancelled()) return cancelled({ scanned });
 
-    const deleted = deps.deletedConversationIds?.();
-    const sorted = hits.filter((hit) => !deleted?.has(hit.conversationId)).sort(compareSearchHits);
-    const failed = [...failedIds, ...unlistedIds].filter((id) => !deleted?.has(id)).sort();
+    const deleted = deps.deletedConversationIds();
+    const sorted = hits.filter((hit) => !deleted.has(hit.conversationId)).sort(compareSearchHits);
+    const failed = [...failedIds, ...unlistedIds].filter((id) => !deleted.has(id)).sort();
     progress.flush(sorted.length);
     trace('search.done', {
       ms: elapsed(),
