@@ -16,16 +16,17 @@ type AgentHandlers = Pick<BridgeHandlers, 'approvals' | 'askUser' | 'cron' | 'me
 
 /** Handlers for the agent's approvals, questions, scheduled tasks, skills, experts and memory. */
 export function createAgentHandlers({ frameworks, log, missed }: AgentHandlersDeps): AgentHandlers {
+  const agent = () => frameworks.getDovrinFramework();
   const audited = <T>(type: string, operation: string, id: string | undefined, run: () => Promise<T>) =>
     auditOperation(log, { event: `${type}.${operation}`, ...(id && { target: { type, id } }) }, run);
   return {
     approvals: {
-      list: () => frameworks.getDovrinFramework().approvals.list(),
-      resolve: (...args) => frameworks.getDovrinFramework().approvals.resolve(...args),
+      list: () => agent().approvals.list(),
+      resolve: (...args) => agent().approvals.resolve(...args),
     },
     askUser: {
-      list: () => frameworks.getDovrinFramework().askUser.list(),
-      resolve: (...args) => frameworks.getDovrinFramework().askUser.resolve(...args),
+      list: () => agent().askUser.list(),
+      resolve: (...args) => agent().askUser.resolve(...args),
     },
     cron: {
       list: async (scope) => frameworks.cron(scope).list(),
@@ -38,28 +39,22 @@ export function createAgentHandlers({ frameworks, log, missed }: AgentHandlersDe
       takeNotices: () => missed.takeNotices(),
     },
     skills: {
-      getDetail: async (id) => frameworks.getDovrinFramework().skills.getDetail(id),
-      install: (slug) =>
-        audited('skill', 'install', slug, async () => frameworks.getDovrinFramework().skills.install(slug)),
+      getDetail: async (id) => agent().skills.getDetail(id),
+      install: (slug) => audited('skill', 'install', slug, async () => agent().skills.install(slug)),
     },
     experts: {
-      install: (id) =>
-        audited('expert', 'install', id, async () => frameworks.getDovrinFramework().experts.install(id)),
-      load: async (...args) => frameworks.getDovrinFramework().experts.load(...args),
-      unload: async (conversationId) => frameworks.getDovrinFramework().experts.unload(conversationId),
-      getTeamSnapshot: async (conversationId) =>
-        frameworks.getDovrinFramework().experts.getTeamSnapshot(conversationId),
-      getTeamHistory: async (conversationId) => frameworks.getDovrinFramework().experts.getTeamHistory(conversationId),
+      install: (id) => audited('expert', 'install', id, async () => agent().experts.install(id)),
+      load: async (...args) => agent().experts.load(...args),
+      unload: async (conversationId) => agent().experts.unload(conversationId),
+      getTeamSnapshot: async (conversationId) => agent().experts.getTeamSnapshot(conversationId),
+      getTeamHistory: async (conversationId) => agent().experts.getTeamHistory(conversationId),
     },
     memory: {
-      getSettings: async () => frameworks.getDovrinFramework().memory.getSettings(),
-      setSettings: async (enabled) => frameworks.getDovrinFramework().memory.setSettings(enabled),
-      getProfile: async () => frameworks.getDovrinFramework().memory.getProfile(),
-      resetProfile: () =>
-        audited('memory', 'reset-profile', undefined, async () =>
-          frameworks.getDovrinFramework().memory.resetProfile(),
-        ),
-      modifyProfile: async (change) => frameworks.getDovrinFramework().memory.modifyProfile(change),
+      getSettings: async () => agent().memory.getSettings(),
+      setSettings: async (enabled) => agent().memory.setSettings(enabled),
+      getProfile: async () => agent().memory.getProfile(),
+      resetProfile: () => audited('memory', 'reset-profile', undefined, async () => agent().memory.resetProfile()),
+      modifyProfile: async (change) => agent().memory.modifyProfile(change),
     },
   };
 }
