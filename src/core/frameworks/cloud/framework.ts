@@ -69,7 +69,7 @@ export class CloudFramework implements AgentFramework {
       if (event.type === 'aborted' || event.type === 'error') this.#historyLoaded.delete(event.conversationId);
       sink.onEvent(event);
     };
-    const deps = { ...options, emit, report: () => this.#options.reportSink };
+    const deps = { ...options, emit };
     this.#turns = new RunningTurns(deps);
     this.#replies = new ReplyMapping({ ...deps, turns: this.#turns });
   }

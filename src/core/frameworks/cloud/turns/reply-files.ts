@@ -42,7 +42,7 @@ export function handleFilePart(deps: ReplyFileDeps, task: CloudActiveTask, file:
   };
   if (!url) return emit({ isError: true, fileError: 'sandbox-upgrade-required', errorMessage: SANDBOX_UPGRADE_TEXT });
 
-  deps.report()?.onArtifact({
+  deps.reportSink?.onArtifact({
     conversationId,
     runId: taskId,
     kind: isReportImageArtifact(name, mimeType) ? 'image' : 'file',

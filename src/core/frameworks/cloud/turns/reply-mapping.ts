@@ -97,7 +97,7 @@ export class ReplyMapping {
     task.reasoning = whole;
     const change = replace ? { text: delta } : { delta };
     if (delta) this.#deps.emit({ type: 'thinking', conversationId, runId, ...change, replace, coalesce: true });
-    this.#deps.report()?.onThinking({ conversationId, runId, text: whole, replace: true });
+    this.#deps.reportSink?.onThinking({ conversationId, runId, text: whole, replace: true });
   }
 
   #handleText(task: CloudActiveTask, text: string, append: boolean): void {
@@ -107,7 +107,7 @@ export class ReplyMapping {
       task.text = whole;
       if (delta) this.#deps.emit({ type: 'delta', conversationId, runId, text: delta, replace, coalesce: true });
     }
-    this.#deps.report()?.onDelta({ conversationId, runId: task.taskId, text: task.text, replace: true });
+    this.#deps.reportSink?.onDelta({ conversationId, runId: task.taskId, text: task.text, replace: true });
   }
 
   #handleDataPart(task: CloudActiveTask, data: unknown): void {
@@ -118,7 +118,7 @@ export class ReplyMapping {
     if (items.length > 0) {
       task.references.push(...items);
       this.#deps.emit({ type: 'reference', conversationId, runId: task.taskId, items });
-      this.#deps.report()?.onReference({ conversationId, runId: task.taskId, items });
+      this.#deps.reportSink?.onReference({ conversationId, runId: task.taskId, items });
     }
     for (const command of extractStepInfoCommands(data)) {
       if (!isTodoToolName(command.toolName)) this.#handleStepInfoCommand(task, command);

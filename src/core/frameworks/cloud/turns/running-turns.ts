@@ -20,7 +20,7 @@ export interface TurnDeps {
   conn: Pick<CloudChatClient, 'discardInFlight' | 'sendCloudCancel' | 'checkConnection'>;
   store: CloudStore;
   emit(event: TurnStreamEvent): void;
-  report(): ConversationReportSink | undefined;
+  reportSink?: ConversationReportSink;
 }
 
 /** The running turn of each conversation. Every turn leaves with exactly one "done", "error" or "aborted". */
@@ -83,7 +83,7 @@ export class RunningTurns {
     if (!this.forget(task)) return;
     const { conversationId, sessionId, taskId } = task;
     this.#deps.conn.sendCloudCancel(sessionId, taskId);
-    this.#deps.report()?.endTurn({ conversationId, runId: taskId, ok: false, aborted: true });
+    this.#deps.reportSink?.endTurn({ conversationId, runId: taskId, ok: false, aborted: true });
     this.#deps.emit({ type: 'aborted', conversationId, runId: taskId });
   }
 
@@ -95,7 +95,7 @@ export class RunningTurns {
     const { conversationId, sessionId, taskId } = task;
     const { cancel, errorMessage } = options;
     if (cancel) this.#deps.conn.sendCloudCancel(sessionId, taskId);
-    this.#deps.report()?.endTurn({ conversationId, runId: taskId, ok: false });
+    this.#deps.reportSink?.endTurn({ conversationId, runId: taskId, ok: false });
     this.#deps.emit({ type: 'error', conversationId, runId: taskId, error, ...(errorMessage && { errorMessage }) });
   }
 
@@ -118,7 +118,7 @@ export class RunningTurns {
       syncInteractionId,
       `${taskId}:assistant`,
     );
-    this.#deps.report()?.endTurn({ conversationId, runId: taskId, ok: true });
+    this.#deps.reportSink?.endTurn({ conversationId, runId: taskId, ok: true });
     this.#deps.emit({ type: 'done', conversationId, runId: taskId, message });
   }
 
