@@ -5,7 +5,6 @@ import type { TurnRegister } from '#core/turns';
 import type { FrameworkHealth } from '#shared/agent/runtime';
 import type { PermissionProfile } from '#shared/chat/permission';
 import type { ApprovalRequest } from '#shared/chat/questions';
-import { turnIds } from '#shared/chat/turn-identity';
 import { delay, singleFlight } from '#shared/lib/async';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import type {
@@ -19,12 +18,9 @@ import type {
   MemoryFacet,
   SkillsFacet,
 } from '../contract.ts';
-import { FrameworkError } from '../errors.ts';
+import { createLocalChat } from './chat.ts';
 import { Scheduling, type SchedulingEnvironment } from './cron/scheduling.ts';
-import { withRecordedRuns } from './cron/transcript-messages.ts';
 import { AgentExperts } from './experts/experts.ts';
-import { readHistoryPage, readMessages } from './history/history.ts';
-import { readPageCursor } from './history/page-cursor.ts';
 import { RezuveVovizClient, type AgentRequest } from './link/client.ts';
 import { StdioTransport, type AgentAttachment, type FrameObserver } from './link/transport.ts';
 import { AgentSocketTransport } from './link/websocket-transport.ts';
@@ -33,7 +29,6 @@ import { LocalReports, type ReportEnvironment } from './reports/local-reports.ts
 import { LocalSessions } from './sessions/sessions.ts';
 import { WorkspaceDiffs } from './sessions/workspace-diffs.ts';
 import { AgentSkills } from './skills.ts';
-import { checkCapacity } from './turns/capacity.ts';
 import { type FileChecks, FileModerator } from './turns/file-moderator.ts';
 import type { AvailableModels } from './turns/model-params.ts';
 import { AgentPermissions, type AgentPermissionsDeps } from './turns/permissions.ts';
@@ -41,7 +36,6 @@ import { ChatTurns } from './turns/turns.ts';
 
 const PROBE_TIMEOUT_MS = 8_000;
 const PROBE_PAUSE_MS = 2_000;
-const INTERACTIVE_MESSAGES = 200;
 
 export interface RezuveVovizFrameworkDeps extends ReportEnvironment {
   /** The slugs of the skills that ship with the installation. */
@@ -172,7 +166,6 @@ export class RezuveVovizFramework implements LocalFramework {
       gateway: () => scheduling.cronApi(),
       onEvent: (event) => sink.onEvent({ type: 'workspace-diff', ...event }),
     });
-    this.#sessions = sessions;
     const scheduling: Scheduling = new Scheduling({
       ...deps.scheduling,
       turns: deps.turns,
@@ -192,6 +185,7 @@ export class RezuveVovizFramework implements LocalFramework {
     this.#deps = deps;
     this.#client = client;
     this.#turns = turns;
+    this.#sessions = sessions;
     this.permissions = permissions;
     this.#scheduling = scheduling;
     this.#bindings = bindings;
@@ -201,72 +195,19 @@ export class RezuveVovizFramework implements LocalFramework {
     this.memory = new AgentMemory(request, log);
     this.approvals = turns.questions.approvals;
     this.askUser = turns.questions.askUser;
-    /** A turn that ends during a read still counts as running, because the read may have missed its end. */
-    const watchRunning = (id: string) => {
-      const running = () => deps.turns.of(id).map((turn) => turnIds(turn.id).runId);
-      const before = running();
-      return (runKey: string) => [...before, ...running()].includes(turnIds(runKey).runId);
-    };
-    this.chat = {
-      async send(conversationId, ...turn) {
-        // The conversation may have been deleted, or the user signed out, while the message was being checked.
-        if (sessions.isDeleted(conversationId) || deps.scheduling.signal.aborted) {
-          throw new FrameworkError('任务已取消', 'CANCELLED');
-        }
-        return turns.send(conversationId, ...turn);
-      },
-      checkCapacity: (conversationId) => checkCapacity(request, conversationId),
-      async abort(conversationId) {
-        const withdrawStop = scheduling.noteStop(conversationId);
-        try {
-          await turns.abort(conversationId);
-        } catch (error) {
-          withdrawStop();
-          throw error;
-        }
-      },
-      listConversations: (options) => scheduling.listConversations(options),
-      getConversationById: (id) => sessions.find(id),
-      async getMessages(id, limit = INTERACTIVE_MESSAGES, options) {
-        await reviveAgent();
-        const runs = await scheduling.transcripts(id);
-        const read = await readMessages(client, id, limit, { ...options, isRunning: watchRunning(id) });
-        return files.withoutPending(withRecordedRuns(id, read, runs, { isWhole: limit <= 0 }));
-      },
-      async getHistoryPage(id, page) {
-        await reviveAgent();
-        const runs = await scheduling.transcripts(id);
-        let release = () => {};
-        const hold = () => void (release = client.holdStreams());
-        try {
-          const isNewest = page.cursor === null;
-          const options = { ...page, ...(isNewest && { isRunning: watchRunning(id) }) };
-          const read = await readHistoryPage(client, id, options, isNewest ? hold : undefined);
-          const { until } = readPageCursor(page.cursor);
-          const messages = withRecordedRuns(id, read.messages, runs, { isWhole: !read.hasMore, until });
-          return { ...read, messages: files.withoutPending(messages) };
-        } finally {
-          // Release after the caller has the page, because it appends later stream events to that page.
-          setImmediate(release);
-        }
-      },
-      async createConversation(conversation) {
-        await awaitAgent();
-        return sessions.create(conversation);
-      },
-      async deleteConversation(id) {
-        if (!deps.scheduling.signal.aborted) await awaitAgent();
-        return scheduling.deleteConversation(id);
-      },
-      async renameConversation(id, title) {
-        await reviveAgent();
-        return sessions.rename(id, title);
-      },
-      resolveConversationProjectDir: (id) => sessions.resolveProjectDir(id),
-      getWorkspaceDiff: (request) => diffs.get(request),
-      watchWorkspaceDiff: (request) => diffs.watch(request),
-      unwatchWorkspaceDiff: (watchId) => diffs.unwatch(watchId),
-    };
+    this.chat = createLocalChat({
+      client,
+      request,
+      turns,
+      sessions,
+      scheduling,
+      files,
+      diffs,
+      register: deps.turns,
+      signal: deps.scheduling.signal,
+      awaitAgent,
+      reviveAgent,
+    });
   }
 
   async connect(): Promise<void> {
