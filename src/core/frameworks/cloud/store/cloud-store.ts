@@ -262,7 +262,8 @@ export class CloudStore extends CloudFileLocality {
     for (const { sync_interaction_id: key } of deleted) this.removeSyncedInteraction(convId, key);
     for (const row of rows.toReversed()) this.#mergeInteraction(id, row, false);
     if (replace) this.#setMessages(id, keepReturnedTurns(this.getMessages(id), rows, storedIds));
-    this.setLastSeq(convId, maxSeq(rows) ?? Number.NaN);
+    const lastSeq = maxSeq(rows);
+    if (lastSeq !== undefined) this.setLastSeq(convId, lastSeq);
     markLoaded();
   }
 

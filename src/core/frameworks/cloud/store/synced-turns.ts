@@ -85,16 +85,26 @@ export function mergeSyncedTurn(list: readonly ChatMessage[], turn: SyncedTurn):
   const merged = [question, answer]
     .filter(({ blocks }) => blocks.length > 0)
     .map((message) => ({ ...message, ...syncFieldsFromInteraction(row, key) }));
+  return replaceTurn(list, stored, merged, { seq: row.seq, createdAt });
+}
 
+/** Keeps the turn's place in the list if it has one. Otherwise the turn goes before the first later one. */
+function replaceTurn(
+  list: readonly ChatMessage[],
+  stored: readonly ChatMessage[],
+  merged: readonly ChatMessage[],
+  turn: Pick<ChatMessage, 'seq' | 'createdAt'>,
+): ChatMessage[] {
   const others = list.filter((message) => !stored.includes(message));
   const isLater = (other: ChatMessage, index: number) => {
     const isSecondOfTurn = other.syncInteractionId && other.syncInteractionId === others[index - 1]?.syncInteractionId;
     if (isSecondOfTurn) return false;
-    return other.seq !== undefined && row.seq !== undefined ? other.seq > row.seq : other.createdAt > createdAt;
+    return other.seq !== undefined && turn.seq !== undefined ? other.seq > turn.seq : other.createdAt > turn.createdAt;
   };
+  const [first] = stored;
   // Without its number, a turn of this computer was placed by the time of a clock that may be wrong.
-  const isPlaced = stored[0] && (stored[0].seq !== undefined || row.seq === undefined);
-  const place = isPlaced ? list.indexOf(stored[0]!) : others.findIndex(isLater);
+  const isPlaced = first && (first.seq !== undefined || turn.seq === undefined);
+  const place = isPlaced ? list.indexOf(first) : others.findIndex(isLater);
   return others.toSpliced(place < 0 ? others.length : place, 0, ...merged);
 }
 

@@ -74,7 +74,6 @@ export async function readCursorHistory(
 ): Promise<RecordRead> {
   const trace = (event: string, fields: Fields) => options.trace?.(event, { sessionId: conversationId, ...fields });
   const size = options.largePages ? bulkCursorPage : { limit: HISTORY_CURSOR_PAGE_SIZE, bytes: null };
-  let canRetry = true;
   for (let attempt = 'first'; ; attempt = 'retry') {
     const startedAt = Date.now();
     const records: Fields[] = [];
@@ -97,8 +96,7 @@ export async function readCursorHistory(
         trace('cursor.fail', { ...failure, cancelled: true });
         throw error;
       }
-      if (canRetry && isHistorySnapshotChangedError(error)) {
-        canRetry = false;
+      if (attempt === 'first' && isHistorySnapshotChangedError(error)) {
         trace('cursor.retry', { reason: 'snapshot' });
         continue;
       }

@@ -132,13 +132,9 @@ export class PendingQuestions {
     const open = [...this.#prompts, ...this.#approvals].filter(
       ([, { turn, isAnswered }]) => turn.conversationId === conversationId && !isAnswered,
     );
-    const announce = (interruptId: string, pending: PendingApproval | PendingPrompt) => {
-      const kind = 'prompt' in pending ? 'ask-user' : 'approval';
-      this.#deps.emit(pending.turn, { type: 'hitl-resolved', interruptId, kind });
-    };
     if (answer.userCancel) {
       for (const [interruptId, pending] of open) {
-        announce(interruptId, pending);
+        this.#announceAnswered(interruptId, pending);
         this.#prompts.delete(interruptId);
         this.#approvals.delete(interruptId);
         this.#deps.reportSink(pending.turn)?.clearAskUser({ conversationId, runId: pending.turn.runId, interruptId });
@@ -160,7 +156,7 @@ export class PendingQuestions {
     if ('prompt' in pending) await this.#resolvePrompt(id, remoteAnswersToAskUser(pending, answer));
     else await this.#resolveApproval(id, label);
     // Only now, because the card stays open if the agent can't be reached.
-    announce(id, pending);
+    this.#announceAnswered(id, pending);
     return true;
   }
 
@@ -175,6 +171,12 @@ export class PendingQuestions {
         else sink?.clearAskUser(card);
       }
     }
+  }
+
+  /** Tells the window that another device has answered a card. */
+  #announceAnswered(interruptId: string, pending: PendingApproval | PendingPrompt): void {
+    const kind = 'prompt' in pending ? 'ask-user' : 'approval';
+    this.#deps.emit(pending.turn, { type: 'hitl-resolved', interruptId, kind });
   }
 
   #addApproval(id: string, pending: Pending, { data, sequence }: E2aResponseFrame): void {

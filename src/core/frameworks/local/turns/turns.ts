@@ -197,9 +197,10 @@ export class ChatTurns {
     }
     if (eventType === 'chat.accepted' && !isLast(frame)) return owner && this.#admit(owner, requestId);
     const turn = owner ?? this.#running(conversationId);
-    if (turn && isRunning(turn)) this.#handleRunning(turn, frame);
-    else if (!turn || turn.endedAs) this.#handleOutsideTurn(conversationId, frame, turn);
-    else if (isLast(frame)) turn.streams.closeAll();
+    if (turn && isRunning(turn)) return this.#handleRunning(turn, frame);
+    if (!turn || turn.endedAs) return this.#handleOutsideTurn(conversationId, frame, turn);
+    // The agent hasn't accepted the turn, and now never will.
+    if (isLast(frame)) turn.streams.closeAll();
   }
 
   #createTurn(conversationId: string, runId: string, params: Fields, interactionId?: string): Turn {
