@@ -144,7 +144,7 @@ export function createFiles(deps: FilesDeps): Files {
     async dispose() {
       fileWatch.dispose();
       share.dispose();
-      await Promise.all([tools.leave(), artifacts.leave(), workspaces.leave()]);
+      await Promise.all([files, tools, artifacts, workspaces].map((area) => area.leave()));
       await guard.dispose();
     },
   };
