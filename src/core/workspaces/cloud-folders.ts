@@ -37,6 +37,10 @@ export class CloudFolders {
   async list(): Promise<string[]> {
     return [...(await this.#file.read()).values()];
   }
+
+  close(): Promise<void> {
+    return this.#file.close();
+  }
 }
 
 function parseFolders(stored: unknown): Map<string, string> | undefined {

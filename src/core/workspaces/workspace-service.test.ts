@@ -143,6 +143,12 @@ test('reuses the folder of a scheduled task and gives each cloud conversation it
   await expect(workspaces.ensureCloudDefaultTaskDir(' ')).rejects.toThrow('缺少云端会话标识');
 });
 
+test('a task of the phone that comes while the user signs out writes nothing into their data', async () => {
+  const task = expect(workspaces.ensureCloudDefaultTaskDir('phone')).rejects.toThrow('用户已退出');
+  await workspaces.leave();
+  await task;
+});
+
 test("deletes the folders of the user's tasks that have no workspace, and nothing else", async () => {
   const task = await workspaces.createDefaultTaskWorkspace();
   const scheduled = await workspaces.ensureCronWorkspace(Date.now());

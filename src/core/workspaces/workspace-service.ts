@@ -113,10 +113,10 @@ export class WorkspaceService implements UserArea {
   }
 
   async #switchTo(dir: string): Promise<void> {
-    const { registry, defaultRoot } = this.#records;
+    const { registry, defaultRoot, cloudFolders } = this.#records;
     this.#damage = undefined;
     this.#records = this.#open(dir);
-    await Promise.all([registry.close(), defaultRoot.close()]);
+    await Promise.all([registry.close(), defaultRoot.close(), cloudFolders.close()]);
   }
 
   #open(dir: string): Records {
