@@ -2,13 +2,14 @@ import { execFileSync } from 'node:child_process';
 import { chmod, mkdir, mkdtemp, readFile, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { ReviewDiffHunk } from '#shared/files/review';
 import { createPlatform } from '#shell';
 import { installedTools } from '../provided-tools.ts';
 import { buildUntrackedFile, toReviewDiffFile } from './diff-file.ts';
 import { parseGitDiffPatch, parseHunkHeader, unquoteGitPath } from './patch.ts';
 import { ReviewGitService } from './review-service.ts';
+import { WorktreeWatch } from './worktree-watch.ts';
 
 let top: string;
 let home: string;
@@ -226,6 +227,17 @@ test('notifies about file changes and commits until unwatched', async () => {
   await put('c', 'z');
   await new Promise((resolve) => setTimeout(resolve, 1000));
   expect(changes).toHaveLength(countBefore);
+});
+
+test('polls a folder that cannot be watched', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const onChanged = vi.fn();
+  const [root, fingerprint] = [join(home, 'gone'), async () => String(Date.now())];
+  const watch = new WorktreeWatch({ watchId: 'w', root, fingerprint, log: (line) => lines.push(line), onChanged });
+  await vi.advanceTimersByTimeAsync(15_000);
+  watch.close();
+  expect([onChanged.mock.calls.length, lines[0]]).toEqual([2, expect.stringContaining('继续轮询')]);
 });
 
 test.each([

@@ -20,7 +20,8 @@ const LOG_GAP_MS = 500;
 /** Notifies about every change to a working tree until closed. */
 export class WorktreeWatch {
   readonly #deps: WorktreeWatchDeps;
-  readonly #watcher: FSWatcher;
+  /** Undefined if the folder can't be watched, as on some network drives. */
+  readonly #watcher: FSWatcher | undefined;
   readonly #poll: NodeJS.Timeout;
   #debounce: NodeJS.Timeout | undefined;
   #fingerprint: string | undefined;
@@ -31,13 +32,7 @@ export class WorktreeWatch {
 
   constructor(deps: WorktreeWatchDeps) {
     this.#deps = deps;
-    this.#watcher = measureSync('fs.watch', deps.root, () =>
-      watch(deps.root, { recursive: WATCHES_SUBFOLDERS }, (kind, name) => this.#noteFile(kind, name)),
-    );
-    this.#watcher.on('error', (error) => {
-      clearTimeout(this.#debounce);
-      this.#log(`文件监听异常，继续轮询: ${errorMessage(error)}`);
-    });
+    this.#watcher = this.#watchFiles();
     this.#poll = setInterval(() => void this.check('poll'), WATCH_POLL_MS);
   }
 
@@ -57,7 +52,24 @@ export class WorktreeWatch {
     this.#isClosed = true;
     clearTimeout(this.#debounce);
     clearInterval(this.#poll);
-    this.#watcher.close();
+    this.#watcher?.close();
+  }
+
+  #watchFiles(): FSWatcher | undefined {
+    const { root } = this.#deps;
+    const noteFailure = (error: unknown) => {
+      clearTimeout(this.#debounce);
+      this.#log(`文件监听异常，继续轮询: ${errorMessage(error)}`);
+    };
+    try {
+      const watcher = measureSync('fs.watch', root, () =>
+        watch(root, { recursive: WATCHES_SUBFOLDERS }, (kind, name) => this.#noteFile(kind, name)),
+      );
+      return watcher.on('error', noteFailure);
+    } catch (error) {
+      noteFailure(error);
+      return undefined;
+    }
   }
 
   async #compare(trigger: string): Promise<void> {
