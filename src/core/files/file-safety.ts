@@ -11,3 +11,12 @@ export interface FileSafety {
   isRejectedFilePath(path: string): boolean | Promise<boolean>;
   checkFile(file: CheckedFile): Promise<'accept' | 'reject'>;
 }
+
+/** A check that fails lets the file pass. */
+export async function isRejectedFile(safety: FileSafety, path: string): Promise<boolean> {
+  try {
+    return await safety.isRejectedFilePath(path);
+  } catch {
+    return false;
+  }
+}

@@ -136,8 +136,8 @@ export class UserFiles implements UserArea {
       admitPaths: (paths) => this.#admissions.admitPaths(paths),
       readClipboardFiles: async () => parseClipboardFilePaths(await platform.readClipboardUriList()),
       saveClipboardImage: async () => {
-        const image = this.#pasted && (await shell.readClipboardImage());
-        return image ? ((await this.#pasted?.save(image)) ?? null) : null;
+        const image = await shell.readClipboardImage();
+        return (image && (await this.#pasted?.save(image))) ?? null;
       },
       deletePastedImage: (path) => this.#pasted?.deletePasted(path),
       readUnsentTexts: async () => (await this.#unsent?.read()) ?? {},

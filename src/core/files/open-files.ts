@@ -12,7 +12,7 @@ import { REJECTED_FILE_TEXT, RISK_REJECTED } from '#shared/chat/risk';
 import type { EditorFileWriteRequest } from '#shared/files/files';
 import type { Workspace } from '#shared/files/workspace';
 import { ZarnError, errorCode } from '#shared/lib/errors';
-import type { FileSafety } from './file-safety.ts';
+import { type FileSafety, isRejectedFile } from './file-safety.ts';
 
 export interface OpenFilesDeps {
   folders: FolderRules;
@@ -165,13 +165,8 @@ export class OpenFiles {
     return folder ? { roots: { hostPath: folder }, details: { cloudFile: true, backup } } : undefined;
   }
 
-  /** Fails open: the file is allowed if the check itself throws. */
   async #throwIfRejected(path: string, text: string): Promise<void> {
-    const { safety } = this.#deps;
-    const isRejected = await Promise.resolve(path)
-      .then((file) => safety.isRejectedFilePath(file))
-      .catch(() => false);
-    if (isRejected) throw new ZarnError(text, RISK_REJECTED);
+    if (await isRejectedFile(this.#deps.safety, path)) throw new ZarnError(text, RISK_REJECTED);
   }
 
   #audit(

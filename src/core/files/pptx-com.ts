@@ -7,6 +7,7 @@ import type { PptComRequest, PptComResult } from '#shared/bridge/pptx-com';
 import { errorCode } from '#shared/lib/errors';
 import { textOf } from '#shared/lib/fields';
 import type { Platform } from '#shell';
+import { isRejectedFile } from './file-safety.ts';
 import type { OpenFilesDeps } from './open-files.ts';
 
 interface PptxComDeps extends Pick<
@@ -30,10 +31,7 @@ export function createPptxComHandlers(deps: PptxComDeps): AreaHandlers<'pptxCom'
     const file = await resolveFile(deps, request);
     if (!file) return { ok: false, error: '无法解析文件路径，请先选择工作空间' };
     for (const path of new Set([file.named, file.real])) {
-      const isRejected = await Promise.resolve(path)
-        .then((each) => safety.isRejectedFilePath(each))
-        .catch(() => false);
-      if (isRejected) return { ok: false, error: '文件非法，暂不支持编辑' };
+      if (await isRejectedFile(safety, path)) return { ok: false, error: '文件非法，暂不支持编辑' };
     }
 
     const outcome = await applySlideEdits({ log, automation }, file.real, operations);
