@@ -45,10 +45,7 @@ export class MainWindow {
     return this.#normalState?.bounds;
   }
 
-  readonly handlers: Omit<
-    AreaHandlers<'window'>,
-    'prepareCloseGuard' | 'setUnsavedChanges' | 'allowLocalFonts' | 'paste' | 'finishPick' | `${string}DockState`
-  > = {
+  readonly handlers: Pick<AreaHandlers<'window'>, 'isMaximized' | 'toggleMaximize' | 'minimize' | 'close'> = {
     isMaximized: async () => (await this.#deps.window.getPlacement()).state === 'maximized',
     toggleMaximize: async (maximize) => {
       const { window } = this.#deps;

@@ -1,7 +1,7 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { opendir, realpath, stat } from 'node:fs/promises';
 import { checkOnDrive, measureSync } from '#core/base';
-import { mapLimited } from '#shared/lib/async';
+import { mapLimited, singleFlight } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { canonicalizeRoots, pathKey } from './roots.ts';
 import { WarmQueue, type WarmQueueDeps, emptyCounts } from './warm-queue.ts';
@@ -29,7 +29,6 @@ export class DocxWarmService {
   readonly #watchers = new Map<string, FSWatcher>();
   readonly #rootFailures = new Map<string, number>();
   #lastCanonicalRootKeys = '';
-  #refreshing = false;
   /** The number of rounds to leave out after a long one. */
   #pausedRounds = 0;
   #timer: NodeJS.Timeout | undefined;
@@ -56,18 +55,8 @@ export class DocxWarmService {
     for (const root of this.#watchers.keys()) this.#closeWatcher(root);
   }
 
-  /** Updates the roots and warms them. Does nothing while the previous round is running. */
-  async refresh(): Promise<void> {
-    if (this.#refreshing) return;
-    this.#refreshing = true;
-    try {
-      await this.#refresh();
-    } catch {
-      // The next round tries again.
-    } finally {
-      this.#refreshing = false;
-    }
-  }
+  /** Updates the roots and warms them. Concurrent calls share one round. A failure is left to the next round. */
+  readonly refresh = singleFlight(() => this.#refresh().catch(() => undefined));
 
   async #refresh(): Promise<void> {
     this.#log('roots-refresh-start');
