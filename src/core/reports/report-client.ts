@@ -107,7 +107,7 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     for (const turn of this.#unfinished?.listInterrupted() ?? []) void this.#reportInterrupted(turn);
   }
 
-  /** Only the cloud has what the agent had answered, and the report of the end replaces it. Never rejects. */
+  /** Reads the answer so far from the cloud first, because the report of the end replaces it there. Never rejects. */
   async #reportInterrupted(interrupted: UnfinishedTurn): Promise<void> {
     const unfinished = this.#unfinished!;
     const { syncInteractionId: id, conversationId, sandboxType } = interrupted;
@@ -304,6 +304,7 @@ export class ConversationReportClient extends TopicRequests implements Conversat
       unfinished?.end(syncInteractionId, { ok: ok && !aborted, text, artifacts });
     };
     noteEnd();
+    // By then the turn has more artifacts.
     void files?.then(noteEnd, noteEnd);
     report.end({ ok, aborted }, files);
   }

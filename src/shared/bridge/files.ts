@@ -28,8 +28,7 @@ export const files = {
   openPath: operation<(path: string) => Promise<void>>(),
   /** Reveals a file in the system's file manager. */
   showInFolder: operation<(path: string) => Promise<void>>(),
-  /** `ok` only for a regular file on this computer. */
-  /** `modifiedAt` is set for an existing file. */
+  /** `ok`, with the time of the last change, only for a regular file that can be reached. */
   stat: operation<(path: string) => Promise<{ ok: boolean; modifiedAt?: number }>>(),
   /** Returns the local path of a dropped, pasted or selected file, or an empty string if it is not on disk. */
   pathForDrop: operation<(file: File) => Promise<string>>(),

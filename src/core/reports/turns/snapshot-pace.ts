@@ -15,7 +15,7 @@ export class SnapshotPace {
   readonly keepaliveMaxMs: number;
   readonly #keepaliveIntervalMs: number;
   readonly #storm = new StormGuard();
-  /** What the last snapshot lacks. */
+  /** The changes since the last snapshot. */
   #changes: 'none' | 'some' | 'urgent' = 'none';
   #last = { at: 0, changedAt: 0, textLength: 0 };
 

@@ -166,8 +166,8 @@ export class TurnReport {
       const socket = await sockets.openWs(convId, user, REPORT_TAG);
       const { ws } = socket;
       ws.on('error', (error) => log.warn(`${REPORT_TAG} 连接错误 conv_id=${convId} ${error.message}`));
-      // A report would give back access that the user has withdrawn on the phone, and take back their answer to a card.
-      // Only now is it certain that the network is there to read such changes.
+      // A report with an old state would restore access that the user has withdrawn on the phone, and reopen a card
+      // that they have answered there. Such changes can be read only now that the network is there.
       if (sandboxType === 'local') await withTimeout(whenCaughtUp(), CATCH_UP_TIMEOUT_MS, () => undefined);
       if (this.#progress.name === 'closed') return ws.close();
       this.#socket = socket;

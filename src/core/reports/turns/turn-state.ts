@@ -19,7 +19,7 @@ export type ReportArtifact = ReportArtifactInput & { taskId: string; fileSize: n
 export type ReportAskUserCard = AskUserCardInput & { askUserId: string };
 export type ReportAskUserResponse = AskUserResponseInput & { askUserId: string };
 
-/** What names a turn in the cloud. It outlives the turn, because the points are reported later. */
+/** Identifies a turn in the cloud. It is kept after the turn's end, because the points are reported later. */
 export interface ReportTurnSnapshot {
   convId: string;
   syncInteractionId: string;

@@ -85,17 +85,17 @@ export interface AskUserResponseInput {
 
 type OfTurn<T> = T & ReportedTurn;
 
-/** What an outage may have kept from either side. */
+/** Brings both sides up to date after an outage. */
 export interface ReportCatchUp {
-  /** Reports the ends that were given up during an outage. Call it when the connection is back. */
+  /** Reports the turns that ended during the outage. Call it when the connection is back. */
   reportMissedEnds(): void;
   /** Returns the running turns with an open card, which may have been answered on another device. */
   listWaitingTurns(): { convId: string; syncInteractionId: string }[];
 }
 
 /**
- * What the frameworks report a turn to. Every operation returns at once and never throws. What names a turn that was
- * never begun, or whose end has been reported, is ignored.
+ * Receives the turns that the frameworks run. Every operation returns at once and never throws. A call for a turn that
+ * was never begun, or whose end has been reported, is ignored.
  */
 export interface ConversationReportSink {
   /** Returns the turn's sync interaction id. */
