@@ -39,9 +39,8 @@ export class OfficeConversionClient {
   #generation = 0;
   #sequence = 0;
   #closed = false;
-  /** A worker exited while its processes were running. Converting again could pile up more of them. */
-  #disabled = false;
   #paused = false;
+  /** When the next worker may start. Never if one exited with processes running, because they could pile up. */
   #retryAt = 0;
   #closing: Promise<void> | undefined;
   #cleanupError: Error | undefined;
@@ -118,7 +117,7 @@ export class OfficeConversionClient {
   }
 
   #ensureWorker(): boolean {
-    if (this.#closed || this.#disabled || performance.now() < this.#retryAt) return false;
+    if (this.#closed || performance.now() < this.#retryAt) return false;
     if (this.#worker) return true;
     const generation = (this.#generation += 1);
     try {
@@ -181,13 +180,14 @@ export class OfficeConversionClient {
       if (category === 'task' && phase !== 'conversion') this.#operations.delete(id);
     }
     const unconfirmed = this.#operations.size;
-    if (unconfirmed > 0) this.#disabled = true;
-    else this.#paused = false;
-    this.#retryAt = performance.now() + RETRY_MS;
-    if (!this.#closed) {
-      const exit = `generation=${this.#generation} code=${code}`;
-      const disabled = `worker-disabled ${exit} unconfirmed=${unconfirmed}`;
-      this.#log(this.#disabled ? disabled : `worker-retry ${exit} retryMs=${RETRY_MS}`, 'warn');
+    const exit = `generation=${this.#generation} code=${code}`;
+    if (unconfirmed > 0) {
+      this.#retryAt = Infinity;
+      if (!this.#closed) this.#log(`worker-disabled ${exit} unconfirmed=${unconfirmed}`, 'warn');
+    } else {
+      this.#paused = false;
+      this.#retryAt = performance.now() + RETRY_MS;
+      if (!this.#closed) this.#log(`worker-retry ${exit} retryMs=${RETRY_MS}`, 'warn');
     }
     this.#settleAll('failed');
     await this.#killReportedProcesses();
