@@ -89,9 +89,11 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
     onMaximizeChanged: (isMaximized) => shell.broadcast(IPC.window.maximizeChanged, isMaximized),
   });
   bounds = () => window.normalBounds;
-  shell.onPageGone(() => picker.cancelPick());
   let hasUnsavedChanges = false;
-  shell.onPageGone(() => (hasUnsavedChanges = false));
+  shell.onPageGone(() => {
+    picker.cancelPick();
+    hasUnsavedChanges = false;
+  });
 
   let requestQuit = () => {};
   const quitRequested = new Promise<void>((resolve) => {
