@@ -35,7 +35,7 @@ export interface FilesDeps {
   /** The bundled tools that have been extracted so far. */
   provided: { getGit(): string | undefined; getProvidedDirs(): string[] };
   hasActiveRun(): boolean;
-  onWorkspacesChanged?(): void;
+  onWorkspacesChanged(): void;
   upload(path: string): Promise<CloudUploadResult>;
 }
 

@@ -24,6 +24,7 @@ test('checks agent actions on behalf of the signed-in user', async () => {
     emitLiveness() {},
     emitRiskEvent() {},
     abortRun: async () => {},
+    redactPersistedCloud() {},
     rereadConversation() {},
   });
   let id = 0;

@@ -71,7 +71,7 @@ export interface RiskControlDeps {
   /** Stops the conversation's running turn. */
   abortRun(conversationId: string): Promise<void>;
   /** Replaces a cloud answer that was already stored with the reminder. */
-  redactPersistedCloud?(turn: { conversationId: string; remind: string }): void;
+  redactPersistedCloud(turn: { conversationId: string; remind: string }): void;
   /** Makes the window read a conversation's answers again, which it may have shown before they were withheld. */
   rereadConversation(conversationId: string): void;
 }
@@ -306,7 +306,7 @@ export class RiskControlService implements UserArea {
   #withholdLate(): void {
     const { redactPersistedCloud, rereadConversation } = this.#deps;
     for (const conversationId of new Set(this.listRejectEntries().map((entry) => entry.conversationId))) {
-      redactPersistedCloud?.({ conversationId, remind: '' });
+      redactPersistedCloud({ conversationId, remind: '' });
       rereadConversation(conversationId);
     }
   }
@@ -354,7 +354,7 @@ export class RiskControlService implements UserArea {
     // A cloud answer is stored when it ends, whether or not the window has seen the end yet.
     if (mode === 'cloud' && hasEnded) {
       try {
-        this.#deps.redactPersistedCloud?.({ conversationId, remind });
+        this.#deps.redactPersistedCloud({ conversationId, remind });
       } catch (error) {
         log.warn(`[risk-control] 迟到 REJECT 落盘改写失败: ${formatError(error)}`, context);
       }

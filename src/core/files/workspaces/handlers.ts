@@ -13,7 +13,7 @@ export interface WorkspaceHandlersDeps extends WorkspaceRootDeps {
   frameworks: Pick<FrameworkService, 'forgetWorkspace'>;
   log: Log;
   /** A workspace was created or removed. */
-  onWorkspacesChanged?(): void;
+  onWorkspacesChanged(): void;
 }
 
 const UNBOUND = { ok: false, error: UNBOUND_MESSAGE } as const;
