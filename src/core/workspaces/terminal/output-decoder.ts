@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
 
 /** Creates a streaming decoder that buffers a character split across two chunks. */
@@ -5,7 +6,9 @@ export function createOutputDecoder(): (chunk: Buffer) => string {
   let rest = Buffer.alloc(0);
   return (chunk) => {
     const bytes = Buffer.concat([rest, chunk]);
-    const end = bytes.length - incompleteTailLength(bytes);
+    const cut = bytes.length - incompleteTailLength(bytes);
+    // In GB 18030, the same bytes can be the end of a whole character.
+    const end = isUtf8(bytes.subarray(0, cut)) ? cut : bytes.length;
     rest = bytes.subarray(end);
     return decodeRuntimeOutput(bytes.subarray(0, end));
   };

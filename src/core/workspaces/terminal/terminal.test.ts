@@ -71,6 +71,7 @@ test('decodes characters split across chunks, and both encodings', () => {
   };
   for (const size of [1, 2, 3, 5, 100]) expect(read(Buffer.from('目录 ok é 😀\n'), size)).toBe('目录 ok é 😀\n');
   expect(read(Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x0d, 0x0a]), 100)).toBe('你好\r\n');
+  expect(read(Buffer.from([0xbc, 0xcc, 0xd0, 0xf8]), 100)).toBe('继续');
 });
 
 test('batches output and pauses a program that prints too fast', () => {
