@@ -125,6 +125,7 @@ async function removeRetiredBuiltinSkills(stamp: SkillsSyncStamp, current: Set<s
   for (const slug of collectRetiredCandidates(stamp, plugins, current)) {
     const dir = join(skillsDir, slug);
     const origin = await readSkillOrigin(dir).catch(() => undefined);
+    // The marker can't be read now, so nobody knows whose folder it is.
     if (origin === undefined) continue;
     if (isMarketPlugin(plugins, slug) || origin?.source === 'market') {
       stamp.delete(slug);

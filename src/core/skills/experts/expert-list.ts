@@ -24,9 +24,12 @@ function fillGaps(local: Fields, offered: Fields = {}): Fields {
 }
 
 function withoutBlanks(row: Fields): Fields {
-  const isBlank = (value: unknown) =>
-    value === undefined || value === null || (typeof value === 'string' && !value.trim()) || Object(value).length === 0;
   return Object.fromEntries(Object.entries(row).filter(([, value]) => !isBlank(value)));
+}
+
+function isBlank(value: unknown): boolean {
+  if (typeof value === 'string') return !value.trim();
+  return value === undefined || value === null || (Array.isArray(value) && value.length === 0);
 }
 
 /** Lists the experts of a repository that the user chose in place of the built-in one. */

@@ -30,9 +30,11 @@ export function createExpertHandlers({ user, gallery, catalog, readExpertRepoCon
   const workspaceDir = () => join(user().root, AGENT_WORKSPACE_DIR);
   /** What the repository says about its experts. The installed ones can be described without asking it. */
   async function summaries(source?: 'local') {
+    const isLocal = source === 'local';
     const external = await readExpertRepoConfig();
-    if (external) return source === 'local' ? [] : queryExternalRepo(external, routes);
-    return (await catalog()[source === 'local' ? 'cached' : 'list']()).map(toRepoSummary);
+    if (external) return isLocal ? [] : queryExternalRepo(external, routes);
+    const entries = await (isLocal ? catalog().cached() : catalog().list());
+    return entries.map(toRepoSummary);
   }
   return {
     async list(source) {

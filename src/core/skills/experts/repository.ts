@@ -80,6 +80,7 @@ async function withoutIgnoredEntries(pack: string): Promise<Uint8Array | undefin
     return shouldIgnoreZipEntry(name);
   };
   const files: [string, Buffer][] = [];
+  // All names have been through `ignore` before the first file is visited.
   await readZip(
     pack,
     async ({ name, open }) => {

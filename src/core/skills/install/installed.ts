@@ -113,14 +113,7 @@ export async function addFolderDetails(
   builtinSlugs: ReadonlySet<string>,
   { connectorOfSkill, pythonPackages }: FolderInspection,
 ): Promise<SkillRecord[]> {
-  const installed = await scanInstalledSkills(userRoot);
-  const folders = new Map(installed.map((skill) => [skill.slug, skill]));
-  if (skills.some(({ id, slug = id }) => !folders.has(slug))) {
-    for (const skill of installed) {
-      const name = await readName(userRoot, skill.slug);
-      if (!folders.has(name)) folders.set(name, skill);
-    }
-  }
+  const folders = await findFolders(userRoot, skills);
   const installedPackages = await pythonPackages();
   const details = skills.map(async (skill): Promise<SkillRecord> => {
     const folder = folders.get(skill.slug ?? skill.id);
@@ -140,6 +133,18 @@ export async function addFolderDetails(
     };
   });
   return Promise.all(details);
+}
+
+/** Returns them by folder name, and also by their own name if the agent has listed a skill without its folder's. */
+async function findFolders(userRoot: string, skills: SkillRecord[]): Promise<Map<string, InstalledSkill>> {
+  const installed = await scanInstalledSkills(userRoot);
+  const folders = new Map(installed.map((skill) => [skill.slug, skill]));
+  if (skills.every(({ id, slug = id }) => folders.has(slug))) return folders;
+  for (const skill of installed) {
+    const name = await readName(userRoot, skill.slug);
+    if (!folders.has(name)) folders.set(name, skill);
+  }
+  return folders;
 }
 
 async function readName(userRoot: string, slug: string): Promise<string> {

@@ -43,8 +43,8 @@ export async function installSkillFromDir(
   log: SkillLog,
   options: SwapOptions = {},
 ): Promise<void> {
-  const { mode = process.env.ZARN_SKILL_INSTALL_MODE?.trim().toLowerCase(), rename: move = renameDir, mark } = options;
-  const { whileUnused = changeAtOnce } = options;
+  const { mark, rename: move = renameDir, whileUnused = changeAtOnce } = options;
+  const mode = options.mode ?? process.env.ZARN_SKILL_INSTALL_MODE?.trim().toLowerCase();
   assertValidSkillSlug(slug);
   const skillsDir = resolveDovrinSkillsDir(userRoot);
   const target = join(skillsDir, slug);
@@ -190,10 +190,8 @@ async function assertNoNamesake(skillsDir: string, slug: string): Promise<void> 
 }
 
 async function copySkill(from: string, to: string): Promise<void> {
-  const source = await realpath(from);
-  const marker = join(to, SKILL_ORIGIN_FILE);
-  await cp(source, to, { recursive: true, verbatimSymlinks: true });
-  await removePath(marker);
+  await cp(await realpath(from), to, { recursive: true, verbatimSymlinks: true });
+  await removePath(join(to, SKILL_ORIGIN_FILE));
 }
 
 function uniqueInstallSuffix(): string {
