@@ -91,9 +91,10 @@ export async function createTools(deps: ToolsDeps) {
     refreshDesktopAgent: desktop.refresh,
     whileSkillUnused: desktop.whileUnused,
     /** The variables that tell skills where the servers are. */
-    agentEnvironment: (): Record<string, string> => ({
-      ...Object.fromEntries(Object.entries(servers).flatMap(([name, { origin }]) => (origin ? [[name, origin]] : []))),
-      ZARN_DESKTOP_TOKEN: runtime.desktopAccess.token,
-    }),
+    agentEnvironment(): Record<string, string> {
+      const variables: Record<string, string> = { ZARN_DESKTOP_TOKEN: runtime.desktopAccess.token };
+      for (const [name, { origin }] of Object.entries(servers)) if (origin) variables[name] = origin;
+      return variables;
+    },
   };
 }

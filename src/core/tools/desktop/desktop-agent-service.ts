@@ -57,8 +57,8 @@ export class DesktopAgentService {
   #host: Host | undefined;
   #keepAlive: NodeJS.Timeout | undefined;
   #error: string | undefined;
-  #isConnecting = false;
-  #isSkillDisabled = false;
+  #isStarting = false;
+  #isSkillEnabled = true;
   #lastSweepAt = 0;
   #stopping: Promise<void> | undefined;
 
@@ -77,7 +77,7 @@ export class DesktopAgentService {
   }
 
   setSkillEnabled(enabled: boolean): Promise<void> {
-    this.#isSkillDisabled = !enabled;
+    this.#isSkillEnabled = enabled;
     return this.refresh();
   }
 
@@ -124,13 +124,15 @@ export class DesktopAgentService {
   async shutdownHost(): Promise<void> {
     const host = this.#host;
     clearInterval(this.#keepAlive);
-    this.#keepAlive = this.#host = this.#error = undefined;
+    this.#keepAlive = undefined;
+    this.#host = undefined;
+    this.#error = undefined;
     if (host) this.#stopping = sendSessionStop(this.#options.pipePath, host.token).then(() => void host.child.kill());
     await this.#stopping;
   }
 
   #isActive(): boolean {
-    return this.#options.skillInstalled() && !this.#isSkillDisabled;
+    return this.#options.skillInstalled() && this.#isSkillEnabled;
   }
 
   #resolveHostExe(): string {
@@ -139,11 +141,11 @@ export class DesktopAgentService {
   }
 
   async #ensureSpawned(): Promise<void> {
-    if (!this.#isActive() || this.#host || this.#isConnecting) return;
+    if (!this.#isActive() || this.#host || this.#isStarting) return;
     const exe = this.#resolveHostExe();
     this.#error = existsSync(exe) ? undefined : HOST_NOT_FOUND_MESSAGE;
     if (this.#error) return this.#log.warn(`[desktop-agent] error: ${this.#error}`);
-    this.#isConnecting = true;
+    this.#isStarting = true;
     try {
       const [{ handle = '', bounds }] = await Promise.all([this.#options.mainWindow(), this.#stopping]);
       // It may have been shut down meanwhile.
@@ -158,19 +160,19 @@ export class DesktopAgentService {
       this.#host = { child, token };
       this.#watch(child);
     } finally {
-      this.#isConnecting = false;
+      this.#isStarting = false;
     }
   }
 
   #watch(child: ChildProcess): void {
     const log = this.#log;
     // Covers an exit of the core that skips the shutdown, or doesn't wait for it.
-    const disposeSync = () => void child.kill();
+    const endHost = () => void child.kill();
     const forget = () => {
-      process.off('exit', disposeSync);
+      process.off('exit', endHost);
       if (this.#host?.child === child) this.#host = undefined;
     };
-    process.once('exit', disposeSync);
+    process.once('exit', endHost);
     child.on('error', (error) => {
       log.warn(`[ruzuza-zeri] ${error.message}`);
       if (child.pid === undefined) forget();

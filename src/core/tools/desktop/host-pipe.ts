@@ -1,6 +1,6 @@
 import { connect } from 'node:net';
 import { withTimeout } from '#shared/lib/async';
-import { type Fields, itemsOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf } from '#shared/lib/fields';
 import { FrameDecoder, encodeFrame } from '#shared/lib/frame-codec';
 
 const SESSION_STOP_WAIT_MS = 500;
@@ -25,7 +25,8 @@ export async function requestHost(
   const result = new Promise<Fields | null>((resolve) => {
     const decoder = new FrameDecoder(MAX_FRAME_BYTES);
     const onFrame = (value: unknown) => {
-      for (const reply of itemsOf([value])) if (reply.type === 'result' && reply.id === id) resolve(reply);
+      const reply = fieldsOf(value);
+      if (reply.type === 'result' && reply.id === id) resolve(reply);
     };
     send(pipePath, token, { ...frame, id }, ended.signal)
       .on('error', () => resolve(null))
