@@ -11,11 +11,11 @@ export interface LegacyConnectors {
   unbind(id: string): Promise<ConnectorState>;
   setEnabled(id: string, enabled: boolean): Promise<ConnectorState>;
   endSession(): void;
-  resyncSkills(): void | Promise<void>;
-  noteSkillUninstalled(name: string): void | Promise<void>;
-  restoreDirectory(scope: string): ConnectorDirectory | undefined | Promise<ConnectorDirectory | undefined>;
-  saveDirectory(scope: string, directory: ConnectorDirectory): void | Promise<void>;
-  onChanged(listener: () => void): unknown;
+  resyncSkills(): Promise<void>;
+  noteSkillUninstalled(name: string): Promise<void>;
+  restoreDirectory(scope: string): ConnectorDirectory | undefined;
+  saveDirectory(scope: string, directory: ConnectorDirectory): void;
+  onChanged(listener: () => void): void;
 }
 
 export interface McpSecretReference {

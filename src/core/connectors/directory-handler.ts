@@ -22,7 +22,7 @@ export async function loadDirectory({
   try {
     const epoch = manager.sessionEpoch;
     const initialScope = scope();
-    const cached = await manager.restoreDirectory(initialScope);
+    const cached = manager.restoreDirectory(initialScope);
     const response = await query((summary) =>
       log.info(`[connectors] 云端目录响应摘要: ${JSON.stringify(summary)}`),
     ).catch((error: unknown): ConnectorDirectoryResponse => {
@@ -32,7 +32,7 @@ export async function loadDirectory({
     });
     const { result } = response;
     if (manager.sessionEpoch !== epoch) refuse('连接器目录查询期间登录会话已结束');
-    if (result.kind === 'success') await manager.saveDirectory(response.scope, result.directory);
+    if (result.kind === 'success') manager.saveDirectory(response.scope, result.directory);
     else if (!cached) refuse('无缓存却收到 DATA_NO_CHANGE，云侧需返回完整目录');
     const count = result.kind === 'success' ? ` entries=${result.directory.entries.length}` : '';
     log.info(`[connectors] 云端目录查询完成: ${result.kind}${count}`);

@@ -114,7 +114,7 @@ test('a publisher is trusted once its key is in the resources, as the README sho
   const trust = (keys: object[]) => writeFileSync(join(dir, 'connector-host/trusted-keys.json'), JSON.stringify(keys));
   mkdirSync(join(dir, 'connector-host'));
   trust([]);
-  await offer('acme-tools', packConnector({ ...TEXT_TOOLS, id: 'acme-tools', manifest: { publisher } }, signer));
+  offer('acme-tools', packConnector({ ...TEXT_TOOLS, id: 'acme-tools', manifest: { publisher } }, signer));
   await expect(manager.install('acme-tools')).rejects.toThrow('连接器发布密钥未知');
   trust([signer.trusted]);
   expect(await manager.install('acme-tools')).toMatchObject({ bound: true });
@@ -138,7 +138,7 @@ test('two packages download at a time, and a cancel or the end of the session wr
     downloadPackage: (_url, _signal, id) => new Promise((resolve) => downloads.set(id, resolve)),
   });
   const ids = ['a', 'b', 'c', 'd'];
-  for (const id of ids) await offer(id, Buffer.alloc(0));
+  for (const id of ids) offer(id, Buffer.alloc(0));
   const [a, b, c, d] = ids.map((id) => manager.install(id).catch((error: Error) => error.message));
   await until(() => downloads.size === 2);
   await manager.cancel('c');
@@ -165,7 +165,7 @@ test('an update keeps the sign-in, a rollback can be undone, and a changed autho
     expect(await manager.rollback('mail')).toMatchObject({ packageVersion: version, bound: true });
     expect(skills()).toEqual({ 'connector-mail-usage': version });
   }
-  await offer('mail', release({ ...MAIL, auth: { ...MAIL.auth, profileSchema: '2' } }, 3));
+  offer('mail', release({ ...MAIL, auth: { ...MAIL.auth, profileSchema: '2' } }, 3));
   await expect(manager.checkUpdate('mail')).rejects.toThrow('连接器授权配置版本改变，请先解绑后更新');
   await manager.unbind('mail');
   expect(await manager.install('mail')).toMatchObject({ packageVersion: '3.0.0', bound: false });
@@ -179,7 +179,7 @@ test('an install waits for a running update check, and activates what it found',
     return pack;
   });
   const { manager, offer } = setUpManager({ downloadPackage });
-  await offer('mail', pack);
+  offer('mail', pack);
   await manager.install('mail');
   await manager.login('mail', key('x'));
 
@@ -253,7 +253,7 @@ test('a package whose description was damaged is listed as faulty, and can be un
   const damage = () => appendFileSync(join(base, 'packages', entry('mail')!.directory, 'connector.json'), ' ');
   damage();
   expect(await manager.list()).toMatchObject([{ bound: false, health: 'error' }]);
-  await offer('mail', release(MAIL, 2));
+  offer('mail', release(MAIL, 2));
   // Nothing shows any more which service the sign-in was for.
   expect(await manager.install('mail')).toMatchObject({ packageVersion: '2.0.0', bound: false });
   expect(await manager.login('mail', key('x'))).toMatchObject({ bound: true });
@@ -300,7 +300,7 @@ test.each([
   ],
   ['but not for another access zone', ['s', 'other'], '网络不可用'],
 ])('%s', async (_title, scopes, expected) => {
-  const manager = { sessionEpoch: 0, restoreDirectory: async () => ({ entries: [] }), saveDirectory: vi.fn() };
+  const manager = { sessionEpoch: 0, restoreDirectory: () => ({ entries: [] }), saveDirectory: vi.fn() };
   const query = () => Promise.reject(new Error('网络不可用'));
   const loading = loadDirectory({ manager, log: { info() {}, warn() {} }, scope: () => scopes.shift()!, query });
   expect(await loading.catch((error: Error) => error.message)).toEqual(expected);

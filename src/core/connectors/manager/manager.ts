@@ -117,17 +117,16 @@ export class ConnectorManager {
     return noteSkillUninstalled(this.#context, name);
   }
 
-  async restoreDirectory(scope: string): Promise<ConnectorDirectory | undefined> {
-    const epoch = this.sessionEpoch;
-    const directory = await this.#context.legacy.restoreDirectory(scope);
-    if (epoch === this.sessionEpoch) this.#context.packages.directory = directory;
-    return directory;
+  restoreDirectory(scope: string): ConnectorDirectory | undefined {
+    const { legacy, packages } = this.#context;
+    packages.directory = legacy.restoreDirectory(scope);
+    return packages.directory;
   }
 
-  async saveDirectory(scope: string, directory: ConnectorDirectory): Promise<void> {
-    const epoch = this.sessionEpoch;
-    await this.#context.legacy.saveDirectory(scope, directory);
-    if (epoch === this.sessionEpoch) this.#context.packages.directory = directory;
+  saveDirectory(scope: string, directory: ConnectorDirectory): void {
+    const { legacy, packages } = this.#context;
+    legacy.saveDirectory(scope, directory);
+    packages.directory = directory;
   }
 
   /** Aborts all work of the login session and drops its caches and connections, without waiting. */

@@ -27,7 +27,7 @@ export function setUpManager(options: Partial<ConnectorManagerOptions> = {}, dir
     ...fixture,
     dir,
     async install(source: ConnectorSource, n = 1) {
-      await fixture.offer(source.id, release(source, n));
+      fixture.offer(source.id, release(source, n));
       if (n > 1 && fixture.entry(source.id)) await fixture.manager.checkUpdate(source.id);
       return fixture.manager.install(source.id);
     },

@@ -18,8 +18,8 @@ const NO_BUILT_INS: LegacyConnectors = {
   unbind: unknown,
   setEnabled: unknown,
   endSession() {},
-  resyncSkills() {},
-  noteSkillUninstalled() {},
+  async resyncSkills() {},
+  async noteSkillUninstalled() {},
   restoreDirectory: () => undefined,
   saveDirectory() {},
   onChanged() {},
@@ -58,7 +58,7 @@ export function createTestManager(dir: string, options: Partial<ConnectorManager
     base: join(root, 'connectors-v2'),
     logged,
     opened,
-    offer(id: string, pack: Buffer): Promise<void> {
+    offer(id: string, pack: Buffer): void {
       packs.set(id, pack);
       const entryOf = (known: string) => ({
         id: known,
@@ -66,7 +66,7 @@ export function createTestManager(dir: string, options: Partial<ConnectorManager
         categories: [],
         packUrl: `https://packs.example/${known}`,
       });
-      return manager.saveDirectory('scope', { entries: [...packs.keys()].map(entryOf) });
+      manager.saveDirectory('scope', { entries: [...packs.keys()].map(entryOf) });
     },
     entry: (id: string) => readRegistry({ root, epoch: 0 }).get(id),
     /** The version in "SKILL.md" of every folder in the skills folder, hidden ones included. */

@@ -19,7 +19,7 @@ function countCalls(module: object, names: string[]): void {
 
 async function update(): Promise<void> {
   const { manager, offer } = createTestManager(dir, { trustKeys: [JSON.parse(key)] });
-  await offer(id, fs.readFileSync(pack));
+  offer(id, fs.readFileSync(pack));
   countCalls(fs, ['renameSync', 'rmSync']);
   countCalls(fs.promises, ['rename', 'rm', 'cp', 'link']);
   await manager.checkUpdate(id);
