@@ -40,7 +40,7 @@ export class OperationGate {
   async operation<T>(
     id: string,
     work: (session: ConnectorSession, signal: AbortSignal) => Promise<T>,
-    isBackground = false,
+    kind: 'lifecycle' | 'background' = 'lifecycle',
   ): Promise<T> {
     assertPublic(id);
     const session = this.#sessions.enter();
@@ -57,7 +57,7 @@ export class OperationGate {
     if (this.isRunning(session, id, 'lifecycle', 'background'))
       throw new ZarnError('该连接器正在处理中', 'CONNECTOR_BUSY');
 
-    return this.track(session, id, isBackground ? 'background' : 'lifecycle', async (signal) => {
+    return this.track(session, id, kind, async (signal) => {
       const result = await work(session, signal).catch((error: unknown) => {
         const code = error instanceof ConnectorLifecycleError ? error.code : 'CONNECTOR_OPERATION_FAILED';
         this.#log.warn(`[connectors] 操作失败 id=${id} code=${code}`);

@@ -1,13 +1,12 @@
-import { join } from 'node:path';
 import { getConnectorDef } from '#shared/connectors/catalog';
 import type { ConnectorDirectory } from '#shared/connectors/connectors';
 import type { LegacyConnectors } from '../collaborators.ts';
 import { isReadFailure, refuse } from '../errors.ts';
 import { type ConnectorPackageDescriptor, readPackageV2Descriptor, readPreparedPackageV2 } from '../package/read.ts';
 import type { Verification } from '../package/release.ts';
-import { TRUSTED_KEYS_FILE, tryReadJson } from '../store/dev-overlays.ts';
 import { preparePackageV2 } from '../store/prepare.ts';
 import { collectConnectorVersions } from '../store/retention.ts';
+import { readTrustedKeys } from '../store/trusted-keys.ts';
 import { type ConnectorSession, packageDirectory, packagesRoot } from './layout.ts';
 import { ConnectorOperationLimiter } from './limiter.ts';
 import type { ConnectorManagerOptions } from './options.ts';
@@ -19,6 +18,10 @@ export const CLOUD_PACKAGE_REQUIRED_CONNECTOR_IDS = ['canva', 'qingflow'];
 
 export function isCloudPackageRequiredConnectorId(id: string): boolean {
   return CLOUD_PACKAGE_REQUIRED_CONNECTOR_IDS.includes(id);
+}
+
+function isBuiltIn(id: string): boolean {
+  return !isCloudPackageRequiredConnectorId(id) && getConnectorDef(id) !== undefined;
 }
 
 type Descriptor = ConnectorPackageDescriptor;
@@ -50,7 +53,7 @@ export class Packages {
   }
 
   verification(signal?: AbortSignal): Verification {
-    const trustKeys = this.#options.trustKeys ?? tryReadJson(join(this.#options.resourcesDir, TRUSTED_KEYS_FILE));
+    const trustKeys = this.#options.trustKeys ?? readTrustedKeys(this.#options.resourcesDir);
     return Array.isArray(trustKeys) ? { trustKeys, signal } : refuse('连接器发布签名信任配置不可用');
   }
 
@@ -99,24 +102,20 @@ export class Packages {
     return pack;
   }
 
-  /** Returns the version to activate, or undefined for a built-in connector. An update always downloads. */
-  async prepareIn(
-    session: ConnectorSession,
-    id: string,
-    signal: AbortSignal,
-    isUpdate = false,
-  ): Promise<Descriptor | undefined> {
-    const isBuiltIn = !isCloudPackageRequiredConnectorId(id) && getConnectorDef(id) !== undefined;
-    if (!isUpdate) {
-      const present = await this.#present(session, id, signal);
-      if (present) return this.#remember(present);
-      const isLegacy = isBuiltIn && !readRegistry(session).has(id) && (await this.#legacy.getState(id)).installed;
-      this.#sessions.assert(session, signal);
-      if (isLegacy) return undefined;
-    }
+  /** Returns the version to activate, or undefined for a built-in connector. */
+  async prepareIn(session: ConnectorSession, id: string, signal: AbortSignal): Promise<Descriptor | undefined> {
+    const present = await this.#present(session, id, signal);
+    if (present) return this.#remember(present);
+    const isLegacy = isBuiltIn(id) && !readRegistry(session).has(id) && (await this.#legacy.getState(id)).installed;
+    this.#sessions.assert(session, signal);
+    return isLegacy ? undefined : this.download(session, id, signal);
+  }
+
+  /** Gets the directory's version, even if it is already there. Returns undefined for a built-in connector. */
+  async download(session: ConnectorSession, id: string, signal: AbortSignal): Promise<Descriptor | undefined> {
     const { packUrl } =
       this.directory?.entries.find((entry) => entry.id === id) ?? refuse('云端未配置此连接器安装信息');
-    if (!packUrl) return isBuiltIn ? undefined : refuse('云端未配置连接器安装包');
+    if (!packUrl) return isBuiltIn(id) ? undefined : refuse('云端未配置连接器安装包');
 
     const release = await this.#slots.acquire(signal);
     try {

@@ -69,7 +69,7 @@ function installedEntry(
 /** Downloads and verifies the directory's version. The next install activates it. */
 export function checkUpdate({ gate, packages }: ManagerContext, id: string): Promise<ConnectorState> {
   const check = async (session: ConnectorSession, signal: AbortSignal): Promise<ConnectorState> => {
-    const pack = await packages.prepareIn(session, id, signal, true);
+    const pack = await packages.download(session, id, signal);
     const entry = readRegistry(session).get(id);
     if (!pack || !entry) refuse('连接器尚未以标准包安装');
     assertSameProfileSchema(entry, pack);
@@ -80,7 +80,7 @@ export function checkUpdate({ gate, packages }: ManagerContext, id: string): Pro
     return { ...stateOf(id, entry), newVersion: version, warning };
   };
   // It runs whenever the user looks at the connector, so it must not get in the way of what they do next.
-  return gate.operation(id, check, true);
+  return gate.operation(id, check, 'background');
 }
 
 /** Swaps the active version with the one before it. */

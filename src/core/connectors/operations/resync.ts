@@ -10,11 +10,10 @@ import { type CliPackage, isCliPackage } from '../package/read.ts';
 /** Restores the skills and commands of the user's connectors. Never rejects. */
 export async function resyncSkills(context: ManagerContext): Promise<void> {
   const { sessions, legacy, logger } = context;
-  const resyncLegacy = async () => legacy.resyncSkills();
   await Promise.all([
-    resyncLegacy().catch((error: unknown) =>
-      logger.warn(`[connectors] 内置连接器技能恢复未完成: ${formatError(error)}`),
-    ),
+    legacy
+      .resyncSkills()
+      .catch((error: unknown) => logger.warn(`[connectors] 内置连接器技能恢复未完成: ${formatError(error)}`)),
     sessions.hasUser
       ? resyncPackages(context).catch(() => logger.warn('[connectors] 标准包技能恢复未完成'))
       : undefined,
@@ -37,7 +36,8 @@ async function resyncPackages(context: ManagerContext): Promise<void> {
   for (const id of ids) {
     if (gate.isRunning(session, id, 'lifecycle', 'background')) continue;
     // The gate has logged a failure, and the other connectors don't depend on this one.
-    await gate.operation(id, (_session, signal) => restore(context, session, id, signal), true).catch(() => undefined);
+    const work = (_session: ConnectorSession, signal: AbortSignal) => restore(context, session, id, signal);
+    await gate.operation(id, work, 'background').catch(() => undefined);
     sessions.assert(session);
   }
   commands.writeCliNames(session);

@@ -1,34 +1,22 @@
 // Lets a connector's author try a package in a development build, before it is published.
 import { createPublicKey } from 'node:crypto';
-import { readFileSync } from 'node:fs';
 import { lstat, readFile } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import { validConnectorId } from '#shared/connectors/ids';
 import { type Fields, fieldsOf } from '#shared/lib/fields';
 import { refuse } from '../errors.ts';
 import { FIRST_PARTY_PUBLISHER } from '../package/release.ts';
 import { isIntegerIn, isSha256, sha256 } from '../package/values.ts';
 import { CONNECTOR_PACK_MAX_BYTES, type PackageDownloader } from './download.ts';
-
-export const TRUSTED_KEYS_FILE = join('connector-host', 'trusted-keys.json');
+import { readTrustedKeys, tryReadJson } from './trusted-keys.ts';
 
 const CONNECTOR_DEV_PILOT_IDS: unknown[] = ['pilot-cli', 'pilot-token', 'pilot-oauth'];
 const LIST_MAX_BYTES = 65_536;
 
-/** Returns undefined for a file that is missing, larger than `maxBytes` or not JSON. */
-export function tryReadJson(file: string, maxBytes = Infinity): unknown {
-  try {
-    const bytes = readFileSync(file);
-    return bytes.length > maxBytes ? undefined : JSON.parse(bytes.toString());
-  } catch {
-    return undefined;
-  }
-}
-
 /** Returns the installation's keys and the one pilot key in `file`. */
 export function connectorDevTrustKeys(resourcesDir: string, isPackaged: boolean, file?: string): unknown[] | undefined {
   if (isPackaged || !file) return undefined;
-  const installed = tryReadJson(join(resourcesDir, TRUSTED_KEYS_FILE));
+  const installed = readTrustedKeys(resourcesDir);
   const pilot = tryReadJson(file);
   if (!Array.isArray(installed) || !Array.isArray(pilot) || pilot.length !== 1) refuse('连接器联调公钥配置无效');
   const key = fieldsOf(pilot[0]);

@@ -1,0 +1,17 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+/** Returns the keys that came with the installation, unchecked. */
+export function readTrustedKeys(resourcesDir: string): unknown {
+  return tryReadJson(join(resourcesDir, 'connector-host', 'trusted-keys.json'));
+}
+
+/** Returns undefined for a file that is missing, larger than `maxBytes` or not JSON. */
+export function tryReadJson(file: string, maxBytes = Infinity): unknown {
+  try {
+    const bytes = readFileSync(file);
+    return bytes.length > maxBytes ? undefined : JSON.parse(bytes.toString());
+  } catch {
+    return undefined;
+  }
+}
