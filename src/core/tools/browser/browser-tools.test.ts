@@ -4,9 +4,11 @@ import { BrowserControlService } from './browser-control.ts';
 import { BrowserPipeProxy } from './browser-pipe-proxy.ts';
 import { createBrowserPipeExecutor } from './executor.ts';
 import { mapKeyPress } from './keys.ts';
+import { PageAccess } from './page-access.ts';
 
 function createControl() {
   const pages: GuestPage[] = [];
+  const frames: ReturnType<GuestPage['foreignFrames']> = [];
   const onTabUpdated = vi.fn();
   const dock = { isFull: false };
   const control = new BrowserControlService({
@@ -32,11 +34,11 @@ function createControl() {
       dialog: () => undefined,
       nextDialog: () => new Promise(() => undefined),
       onRefused: () => undefined,
-      foreignFrames: () => [],
+      foreignFrames: () => [...frames],
     });
     return page;
   }
-  return { control, addPage, onTabUpdated, dock };
+  return { control, pages, frames, addPage, onTabUpdated, dock };
 }
 
 function useFakeTime(): void {
@@ -118,6 +120,21 @@ test('a tab counts as operated until the agent has left it alone for a while', a
   expect(onTabUpdated.mock.calls).toEqual(
     [true, false].map((controlledByAgent) => [{ tabId: 't', controlledByAgent }]),
   );
+});
+
+test("a ref stays with its frame when the page's text is read after another frame has gone", async () => {
+  const { pages, frames, addPage } = createControl();
+  const access = new PageAccess(pages[addPage('http://a/').id]!);
+  const addFrame = (name: string) =>
+    frames.push({
+      origin: async () => ({ x: 0, y: 0 }),
+      evaluate: async (script) => (script === 'name' ? name : { elements: [] }),
+    });
+  ['ad', 'form', 'map'].forEach(addFrame);
+  await access.snapshot();
+  frames.shift();
+  await access.text(undefined, 100);
+  expect(await access.evaluateAt('f2e1', () => 'name')).toBe('form');
 });
 
 test.each([

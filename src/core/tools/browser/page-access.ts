@@ -55,7 +55,7 @@ export class PageAccess {
   async snapshot(max?: number): Promise<BrowserSnapshot> {
     const snapshot = await this.evaluate(buildBrowserSnapshotScript(max));
     this.#frames = this.#page.foreignFrames();
-    const parts = await this.#inFrames(buildBrowserSnapshotScript(max));
+    const parts = await readFrames(this.#frames, buildBrowserSnapshotScript(max));
     for (const { value, origin, index } of parts) {
       for (const { ref, rect, ...entry } of value.elements) {
         const moved = { ...rect, x: Math.round(rect.x + origin.x), y: Math.round(rect.y + origin.y) };
@@ -69,8 +69,7 @@ export class PageAccess {
   async text(selector: string | undefined, maxChars: number) {
     const found = await this.evaluate(buildTextScript(selector, maxChars));
     if (!found || selector) return found;
-    this.#frames = this.#page.foreignFrames();
-    const parts = await this.#inFrames(buildTextScript(undefined, maxChars));
+    const parts = await readFrames(this.#page.foreignFrames(), buildTextScript(undefined, maxChars));
     const text = [found.text, ...parts.map(({ value }) => value?.text)].filter(Boolean).join('\n');
     return { text: text.slice(0, maxChars), truncated: found.truncated || text.length > maxChars };
   }
@@ -94,21 +93,6 @@ export class PageAccess {
 
   #frameOf(ref: string): ForeignFrame | undefined {
     return this.#frames[Number(/^f(\d+)/.exec(ref)?.[1]) - 1];
-  }
-
-  /** Leaves out frames that show nothing, of which many sites have several, and those that don't respond. */
-  async #inFrames<T>(script: PageScript<T>): Promise<{ value: T; origin: Point; index: number }[]> {
-    const read = async (frame: ForeignFrame, index: number) => {
-      const [origin, value] = await Promise.all([
-        frame.origin(),
-        frame.evaluate(`innerWidth > 1 && innerHeight > 1 ? ${script} : null`) as Promise<T | null>,
-      ]);
-      return value === null ? [] : [{ value, origin, index }];
-    };
-    const parts = this.#frames.map((frame, index) =>
-      withTimeout(read(frame, index), UNSEEN_ALERT_MS, () => []).catch(() => []),
-    );
-    return (await Promise.all(parts)).flat();
   }
 
   /** Waits for the page, but not for the user: a dialog stops all scripts until it is answered. */
@@ -142,4 +126,22 @@ export class PageAccess {
     this.#page.send(method, ...params).catch((error: unknown) => {
       throw badRequest(`CDP ${method} 失败: ${errorMessage(error)}`);
     });
+}
+
+/** Leaves out frames that show nothing, of which many sites have several, and those that don't respond. */
+async function readFrames<T>(
+  frames: ForeignFrame[],
+  script: PageScript<T>,
+): Promise<{ value: T; origin: Point; index: number }[]> {
+  const read = async (frame: ForeignFrame, index: number) => {
+    const [origin, value] = await Promise.all([
+      frame.origin(),
+      frame.evaluate(`innerWidth > 1 && innerHeight > 1 ? ${script} : null`) as Promise<T | null>,
+    ]);
+    return value === null ? [] : [{ value, origin, index }];
+  };
+  const parts = frames.map((frame, index) =>
+    withTimeout(read(frame, index), UNSEEN_ALERT_MS, () => []).catch(() => []),
+  );
+  return (await Promise.all(parts)).flat();
 }
