@@ -70,6 +70,7 @@ export async function queryConnectorDirectory(post: Post, terminalInfo: object):
     const { result, next, total, pageCount } = parseConnectorDirectoryResponse(reply);
     if (result.kind !== 'success') return slice === 0 ? result : refuse('连接器后续分页没有返回完整目录');
     for (const entry of result.directory.entries) entries.set(entry.id, merge(entries.get(entry.id), entry));
+    // A reply that has every page may still name a next one.
     const isWhole = slice === 0 && total !== undefined && (pageCount === total || (total === 0 && entries.size === 0));
     if (next === undefined || isWhole) {
       return { kind: 'success', directory: { entries: [...entries.values()].sort(byMarketOrder) } };

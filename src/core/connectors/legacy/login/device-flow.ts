@@ -34,8 +34,10 @@ export async function runGithubDeviceFlow(inputs: DeviceFlowInputs): Promise<str
   );
   if (!device_code || !userCode || !page) refuse('GitHub 设备授权码响应缺少必要字段');
   inputs.log?.(`[github-oauth] 设备码已获取，授权页 ${page}，授权码 ${userCode}`);
-  const steps = [async () => inputs.openUrl(page), async () => inputs.writeClipboard?.(userCode)];
-  await Promise.allSettled(steps.map((step) => step()));
+  const openPage = async () => inputs.openUrl(page);
+  const copyCode = async () => inputs.writeClipboard?.(userCode);
+  // The sign-in goes on even if one of them fails.
+  await Promise.allSettled([openPage(), copyCode()]);
 
   let intervalS = Math.max(1, seconds(grant.interval, DEFAULT_INTERVAL_S));
   const deadline = Date.now() + Math.min(timeoutMs, seconds(grant.expires_in, DEFAULT_EXPIRY_S) * 1000);
