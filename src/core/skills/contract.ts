@@ -5,7 +5,7 @@ import type { Broadcast } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
 import type { InstallHandlersDeps } from './install/handlers.ts';
 
-export interface SkillsDeps extends Pick<
+type InstallDeps = Pick<
   InstallHandlersDeps,
   | 'resourcesDir'
   | 'dialogs'
@@ -16,7 +16,9 @@ export interface SkillsDeps extends Pick<
   | 'onUninstalled'
   | 'onChanged'
   | 'log'
-> {
+>;
+
+export interface SkillsDeps extends Required<InstallDeps> {
   dataDir: string;
   platform: Platform;
   account: MarketAccount;

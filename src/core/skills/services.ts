@@ -83,7 +83,7 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
   const whileUnused: WhileUnused = async (slug, change) => {
     const wasInstalling = await dependencies.release(slug);
     try {
-      return await (deps.whileUnused ? deps.whileUnused(slug, change) : change());
+      return await deps.whileUnused(slug, change);
     } catch (error) {
       if (wasInstalling) installDependencies(slug, 'retry');
       throw error;

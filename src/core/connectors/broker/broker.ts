@@ -65,6 +65,7 @@ export async function startConnectorCommandBroker({
     const decoder = new FrameDecoder(MAX_REQUEST_BYTES);
     const drop = () => void socket.destroy();
     const serve = (request: unknown) => {
+      // A client may send several frames at once, but only the first counts.
       if (socket.listenerCount('data') === 0) return;
       socket.removeAllListeners('data').setTimeout(0);
       execute(request, controller.signal)
