@@ -80,9 +80,8 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
         target: { type: 'skill', id: slug },
       };
       return auditOperation(log, audit, async () => {
-        const beforeInstall = (stagedPath: string) =>
-          authorizeInstall(input, stagedPath, root).then(() => signal.throwIfAborted());
-        const hooks = { beforeInstall, whileUnused };
+        const beforeInstall = (stagedPath: string) => authorizeInstall(input, stagedPath, root);
+        const hooks = { beforeInstall, whileUnused, signal };
         const result = await readable('安装技能', installMarketSkill(root, input, log, downloader, hooks));
         await takeUp(slug.trim());
         return result;
@@ -94,8 +93,9 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
 
     installLocal: (path) =>
       auditOperation(log, { event: 'skill.install-local' }, async () => {
+        const { root, signal } = user();
         const { installLocalSkill } = await import('./local-install.ts');
-        const result = await readable('安装技能', installLocalSkill(user().root, path, log, { whileUnused }));
+        const result = await readable('安装技能', installLocalSkill(root, path, log, { whileUnused, signal }));
         await takeUp(result.slug);
         return result;
       }),

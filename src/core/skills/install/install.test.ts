@@ -54,6 +54,17 @@ describe('the swap', () => {
     expect(read('a.b/SKILL.md')).toBe('old');
   });
 
+  test('changes nothing if the user leaves while it waits for its turn', async () => {
+    const { userRoot, source, log, read, leave, user } = withOldVersion();
+    const whileUnused: WhileUnused = (_slug, change) => {
+      leave.abort();
+      return change();
+    };
+    const installed = installSkillFromDir(userRoot, 'a.b', source, log, { whileUnused, signal: user.signal });
+    await expect(installed).rejects.toThrow('aborted');
+    expect(read('a.b/SKILL.md')).toBe('old');
+  });
+
   test('the sweep restores the newest old version and removes only stale leftovers', async () => {
     const { skillsDir, log, read } = createUserFolder();
     const young = `.a.stage-${Date.now()}`;

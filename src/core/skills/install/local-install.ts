@@ -15,7 +15,7 @@ export async function installLocalSkill(
   userRoot: string,
   inputPath: string,
   log: SkillLog,
-  options: Pick<SwapOptions, 'whileUnused'> = {},
+  options: Pick<SwapOptions, 'whileUnused' | 'signal'> = {},
 ): Promise<LocalSkillInstallResult> {
   const path = inputPath.trim();
   const found = await stat(path).catch(() => undefined);

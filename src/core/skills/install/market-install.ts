@@ -11,7 +11,7 @@ import { type SwapOptions, installSkillFromDir } from './swap.ts';
 
 export type Downloader = (url: string, file: string) => Promise<void>;
 
-export interface InstallHooks extends Pick<SwapOptions, 'mark' | 'whileUnused'> {
+export interface InstallHooks extends Pick<SwapOptions, 'mark' | 'whileUnused' | 'signal'> {
   /** Vets the unpacked skill. Throwing cancels the install. */
   beforeInstall?(stagedPath: string): Promise<void>;
 }

@@ -31,6 +31,8 @@ export interface SwapOptions {
   mark?(folder: string): Promise<void>;
   rename?(from: string, to: string): Promise<void>;
   whileUnused?: WhileUnused;
+  /** The user's signal. Once they have left, their folder may be deleted, and a late install would bring it back. */
+  signal?: AbortSignal;
 }
 
 const renameDir = (from: string, to: string) => retryBusy(() => rename(from, to));
@@ -49,6 +51,7 @@ export async function installSkillFromDir(
   const skillsDir = resolveDovrinSkillsDir(userRoot);
   const target = join(skillsDir, slug);
   const replace = async () => {
+    options.signal?.throwIfAborted();
     await mkdir(skillsDir, { recursive: true });
     await assertNoNamesake(skillsDir, slug);
     let isReused = false;

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { formatError } from '#core/base';
+import { type UserScope, formatError } from '#core/base';
 import { type SkillLog, rmInBackground, skillDir } from '../folders.ts';
 import { type Downloader, signatureMismatch } from '../install/market-install.ts';
 import { type WhileUnused, installSkillFromDir } from '../install/swap.ts';
@@ -11,14 +11,14 @@ import type { SkillUpdateItem } from './catalog.ts';
 
 /** Downloads a skill's new pack and swaps it in if its content differs. */
 export async function applyUpdate(
-  userRoot: string,
+  { root, signal }: UserScope,
   item: SkillUpdateItem,
   download: Downloader,
   log: SkillLog,
   whileUnused?: WhileUnused,
 ): Promise<'updated' | 'unchanged'> {
   const { slug, reason, packUrl, sourceUrl } = item;
-  const workDir = await createWorkDir(userRoot, `skill-upd-${slug}`);
+  const workDir = await createWorkDir(root, `skill-upd-${slug}`);
   try {
     const pack = join(workDir, 'pack.zip');
     log.info(`[skill-update] 下载更新 ${slug}（${reason}）: ${sourceUrl}`);
@@ -33,9 +33,10 @@ export async function applyUpdate(
     const signed = verdict === 'verified' || undefined;
     const origin = { source: 'market', sourceUrl, packMd5: await md5File(pack), signed } as const;
     const skillRoot = await extractSkillZip(pack, workDir);
-    const dir = skillDir(userRoot, slug);
+    const dir = skillDir(root, slug);
     const isSame = (await hashDirectory(dir)) === (await hashDirectory(skillRoot));
     // Minutes may have passed since the plan was made.
+    signal.throwIfAborted();
     if (!(await readSkillOrigin(dir))) {
       log.info(`[skill-update] ${slug} 已被卸载或换成本地技能，跳过更新`);
       return 'unchanged';
@@ -49,7 +50,7 @@ export async function applyUpdate(
       writeSkillOrigin(folder, origin).catch((error: unknown) =>
         log.warn(`[skill-update] ${slug} 写来源边车失败（内容已更新）: ${formatError(error)}`),
       );
-    await installSkillFromDir(userRoot, slug, skillRoot, log, { mark, whileUnused });
+    await installSkillFromDir(root, slug, skillRoot, log, { mark, whileUnused, signal });
     log.info(`[skill-update] ${slug} 已更新（${reason}）`);
     return 'updated';
   } finally {

@@ -68,6 +68,16 @@ test('a skill that is uninstalled while the update waits for a chat does not com
   expect(slugs()).toEqual([]);
 });
 
+test("a user's skills stay as they are once they have left, even if a new pack has arrived", async () => {
+  const { publish, downloader, leave, read } = await setUp();
+  downloader.mockImplementationOnce(async (_url, file) => {
+    await writeFile(file, buildPack({ 'SKILL.md': 'two' }));
+    leave.abort();
+  });
+  await publish('two');
+  expect(read('a/SKILL.md')).toBe('one');
+});
+
 test('a failed update no longer counts as failed once a later check has made it', async () => {
   const { service, publish, downloader } = await setUp();
   downloader.mockRejectedValueOnce(new Error('offline'));

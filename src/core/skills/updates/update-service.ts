@@ -105,6 +105,7 @@ export class SkillUpdateService {
 
     const { updates, baselines } = planSkillUpdates({ catalog, locals, builtinSlugs, log });
     for (const { slug, sourceUrl } of baselines) {
+      user.signal.throwIfAborted();
       const { source = 'builtin', packMd5, signed } = locals.find((local) => local.slug === slug)?.origin ?? {};
       await writeSkillOrigin(skillDir(user.root, slug), { source, sourceUrl, packMd5, signed });
     }
@@ -117,14 +118,15 @@ export class SkillUpdateService {
     this.#setState({ lastCheckedAt: new Date().toISOString() });
   }
 
-  async #applyAll({ root, signal }: UserScope, items: SkillUpdateItem[]): Promise<void> {
+  async #applyAll(user: UserScope, items: SkillUpdateItem[]): Promise<void> {
     const { downloader, whileUnused, log } = this.#deps;
+    const { signal } = user;
     let isReplaced = false;
     for (const item of items) {
       const { slug, name, reason } = item;
       try {
         signal.throwIfAborted();
-        const outcome = await applyUpdate(root, item, downloader, log, whileUnused);
+        const outcome = await applyUpdate(user, item, downloader, log, whileUnused);
         signal.throwIfAborted();
         this.#forgetFailure(slug);
         if (outcome === 'unchanged') continue;
