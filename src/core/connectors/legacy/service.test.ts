@@ -93,6 +93,17 @@ test('a skill that the user deleted stays away until the next install', async ()
   expect(skills()).toEqual(['b']);
 });
 
+test("the connectors' skills don't bring back the folder of a user who has left", async () => {
+  const { service, skillsDir } = setUp(['skills/a/SKILL.md']);
+  define({ skillDirs: ['a'] });
+  await service.install('lark');
+  rmSync(skillsDir, { recursive: true });
+  const resync = service.resyncSkills();
+  service.endSession();
+  await resync;
+  expect(existsSync(skillsDir)).toBe(false);
+});
+
 test.each([
   [{ type: 'json-flag', path: 'a.b' }, 'working…\n{"a":{"b":true}}', true],
   [{ type: 'json-flag', path: 'a.b' }, '{"a":{"b":"true"}}', false],

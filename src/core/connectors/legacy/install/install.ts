@@ -29,6 +29,8 @@ export async function doInstall(
   const { userRoot } = context;
   await clearSkillTombstones(context, spec);
   if (!installReady(context, spec)) await obtainCli(context, spec, name);
+  // Skills that are copied after a sign-out would bring back a folder that may have been deleted.
+  context.signal.throwIfAborted();
   await installSkillDownload(context, spec);
   const skillsWarning = await installSkillsViaCli(context, spec, userRoot);
   await installBundledSkills(context, spec, userRoot);
