@@ -49,6 +49,7 @@ export class PythonInstaller {
       if (isSame) await writeRecord(user.root, () => ({ ...last, unionHash: '' }));
       const isOtherBase = last?.basePython !== undefined && last.basePython !== basePython;
       const isClean = await this.#cleanUp(venv, isOtherBase || !isAlive);
+      user.signal.throwIfAborted();
       await mkdir(venv.depsDir, { recursive: true });
       await writeFile(join(venv.depsDir, UNION_FILE), `${lines.join('\n')}\n`);
       const installTarget = await this.#install(venv, isClean, user.signal);

@@ -135,7 +135,10 @@ export async function addFolderDetails(
   return Promise.all(details);
 }
 
-/** Returns them by folder name, and also by their own name if the agent has listed a skill without its folder's. */
+/**
+ * Returns the installed skills by folder name. The agent may list a skill without that name, and then all are also found
+ * by their own.
+ */
 async function findFolders(userRoot: string, skills: SkillRecord[]): Promise<Map<string, InstalledSkill>> {
   const installed = await scanInstalledSkills(userRoot);
   const folders = new Map(installed.map((skill) => [skill.slug, skill]));
