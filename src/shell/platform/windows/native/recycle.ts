@@ -29,6 +29,7 @@ export function recycle(path: string): void {
   // The paths form a list that ends with an empty one.
   const operation = { action: DELETE, from: `${path}\0`, flags, isAborted: 0 };
   const code = shell32.SHFileOperationW(operation) as number;
-  if (code !== 0) throw new Error(`文件未能移到回收站（错误 ${code}）`);
+  // Comes first, because Windows may also return an error if the user cancels.
   if (operation.isAborted) throw new Error('已取消删除');
+  if (code !== 0) throw new Error(`文件未能移到回收站（错误 ${code}）`);
 }
