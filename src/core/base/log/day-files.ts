@@ -36,8 +36,7 @@ export class DayFiles {
     let file = this.#file(name);
     if (file.size > 0 && file.size + bytes.length > MAX_BYTES) {
       this.#closeFile(name, file);
-      const path = this.path(name);
-      renameSync(path, path.replace(/(\.[^./\\]*)?$/, '.old$1'));
+      moveToOld(this.path(name));
       file = this.#file(name);
     }
     writeSync(file.handle, bytes);
@@ -69,5 +68,14 @@ export class DayFiles {
   #closeFile(name: string, file: OpenFile): void {
     this.#open.delete(name);
     closeSync(file.handle);
+  }
+}
+
+/** "main.log" replaces "main.old.log". On Windows that fails while a program reads either, and the file grows on. */
+function moveToOld(path: string): void {
+  try {
+    renameSync(path, path.replace(/(\.[^./\\]*)?$/, '.old$1'));
+  } catch {
+    // The next line tries it again.
   }
 }

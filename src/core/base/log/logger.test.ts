@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -96,6 +96,13 @@ test('rotates a full file and keeps one previous file', () => {
   log.writeRaw('big.log', 'last');
   expect(read('2024-03-06/big.log')).toBe('last\n');
   expect(statSync(join(dir, '2024-03-06/big.old.log')).size).toBe(10 * 1024 * 1024);
+});
+
+test('goes on in a full file that cannot be renamed', () => {
+  mkdirSync(join(dir, '2024-03-06/big.old.log'), { recursive: true });
+  log.writeRaw('big.log', 'x'.repeat(10 * 1024 * 1024));
+  for (const line of ['one', 'two']) log.writeRaw('big.log', line);
+  expect(read('2024-03-06/big.log').slice(-9)).toBe('xone\ntwo\n');
 });
 
 test('logging never throws', () => {
