@@ -1,3 +1,5 @@
+import { systemProgram } from './system-program.ts';
+
 /** Joins arguments to a command line, quoted according to the Windows parsing rules. */
 export function quoteArguments(args: string[]): string {
   return args.map(quoteArgument).join(' ');
@@ -8,6 +10,6 @@ function quoteArgument(argument: string): string {
 }
 
 /** Node is a console program, so Windows would open a console window for it. A headless console host shows none. */
-export function withoutConsole(launch: string[], systemRoot = process.env.SystemRoot || 'C:\\Windows'): string[] {
-  return [`${systemRoot}\\System32\\conhost.exe`, '--headless', ...launch];
+export function withoutConsole(launch: string[]): string[] {
+  return [systemProgram('System32\\conhost.exe'), '--headless', ...launch];
 }

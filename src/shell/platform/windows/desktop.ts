@@ -4,6 +4,7 @@ import { pathToFileURL } from 'node:url';
 import { withTimeout } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
 import { deviceOf } from './native/drives.ts';
+import { systemProgram } from './system-program.ts';
 import { callInThread } from './thread/call-in-thread.ts';
 
 const NO_PROGRAM = 1155;
@@ -38,8 +39,7 @@ function reasonOf(code: number, target: string): string {
 }
 
 export async function showInFolder(path: string): Promise<void> {
-  const explorer = win32.join(process.env.SystemRoot || 'C:\\Windows', 'explorer.exe');
-  await callInThread('execute', { file: explorer, parameters: `/select,"${path}"` });
+  await callInThread('execute', { file: systemProgram('explorer.exe'), parameters: `/select,"${path}"` });
 }
 
 export async function readClipboardUriList(): Promise<string> {

@@ -2,12 +2,10 @@ import { win32 } from 'node:path';
 import type { OfficeTools } from '../office.ts';
 import { readText } from './native/registry.ts';
 import { convertScript } from './office-scripts.ts';
-import { encodedPowershellArgs } from './powershell.ts';
+import { encodedPowershellArgs, powershellProgram } from './powershell.ts';
 import { isAlive, killTree, listOfficeProcesses } from './processes.ts';
 
 export function createWindowsOfficeTools(env: NodeJS.ProcessEnv): OfficeTools {
-  const system = win32.join(env.SystemRoot || 'C:\\Windows', 'System32');
-  const powershell = win32.join(system, 'WindowsPowerShell', 'v1.0', 'powershell.exe');
   const programFolders = [
     env.ProgramFiles,
     env['ProgramFiles(x86)'],
@@ -22,7 +20,7 @@ export function createWindowsOfficeTools(env: NodeJS.ProcessEnv): OfficeTools {
     killTree,
     isAlive,
     automation: {
-      convert: (job) => [powershell, encodedPowershellArgs(convertScript(job))],
+      convert: (job) => [powershellProgram(env), encodedPowershellArgs(convertScript(job))],
       listProcesses: listOfficeProcesses,
     },
   };

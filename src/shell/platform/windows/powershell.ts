@@ -1,3 +1,9 @@
+import { systemProgram } from './system-program.ts';
+
+export function powershellProgram(env?: NodeJS.ProcessEnv): string {
+  return systemProgram('System32\\WindowsPowerShell\\v1.0\\powershell.exe', env);
+}
+
 /** Quotes a PowerShell string literal. Four typographic quotes also end a literal, so they are escaped too. */
 export function psLiteral(text: string): string {
   return `'${text.replaceAll(/['\u2018\u2019\u201a\u201b]/g, '$&$&')}'`;

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { RuntimeLayouts } from '../runtimes.ts';
+import { systemProgram } from './system-program.ts';
 
 export const WINDOWS_RUNTIMES: RuntimeLayouts = {
   node: {
@@ -29,5 +30,5 @@ export const WINDOWS_RUNTIMES: RuntimeLayouts = {
 
 /** Uses the system's tar, because another one on PATH may not support ZIP. */
 export function tarProgram(env: NodeJS.ProcessEnv): string {
-  return `${env.SystemRoot ?? 'C:\\Windows'}\\System32\\tar.exe`;
+  return systemProgram('System32\\tar.exe', env);
 }

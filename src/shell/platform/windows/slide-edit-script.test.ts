@@ -4,8 +4,10 @@ import { WINDOWS_SLIDE_AUTOMATION } from './slide-edit-script.ts';
 const { script } = WINDOWS_SLIDE_AUTOMATION;
 
 test('the job file is the only argument of a single-threaded script', () => {
-  expect(WINDOWS_SLIDE_AUTOMATION.command("a'.ps1", 'job.json').flat().join(' ')).toBe(
-    'powershell.exe -NoProfile -STA -NonInteractive -Command ' +
+  const [program, args] = WINDOWS_SLIDE_AUTOMATION.command("a'.ps1", 'job.json');
+  expect(program).toMatch(/^\w:\\.+\\powershell\.exe$/);
+  expect(args.join(' ')).toBe(
+    '-NoProfile -STA -NonInteractive -Command ' +
       "& ([ScriptBlock]::Create([IO.File]::ReadAllText('a''.ps1'))) -JobFile 'job.json'",
   );
 });

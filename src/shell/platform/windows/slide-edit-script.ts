@@ -1,5 +1,5 @@
 import type { SlideAutomation } from '../office.ts';
-import { powershellFileArgs } from './powershell.ts';
+import { powershellFileArgs, powershellProgram } from './powershell.ts';
 
 /**
  * Takes the path of the job file. All data comes from that file, so nothing of the user's is part of the script.
@@ -109,6 +109,6 @@ try {
 
 export const WINDOWS_SLIDE_AUTOMATION: SlideAutomation = {
   script: SCRIPT,
-  command: (script, job) => ['powershell.exe', powershellFileArgs(script, { JobFile: job })],
+  command: (script, job) => [powershellProgram(), powershellFileArgs(script, { JobFile: job })],
   spareTempFolders: ['C:\\Windows\\Temp'],
 };

@@ -3,6 +3,7 @@ import { win32 } from 'node:path';
 import type { TerminalTools } from '../../platform.ts';
 import { readText } from './native/registry.ts';
 import { interruptProcessChildren } from './processes.ts';
+import { systemProgram } from './system-program.ts';
 
 const PATH_KEYS = ['HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment', 'HKCU\\Environment'];
 
@@ -19,11 +20,10 @@ const ALIASES = {
 
 export function createWindowsTerminalTools(env: NodeJS.ProcessEnv): TerminalTools {
   return {
-    // Switch to the UTF-8 code page; otherwise programs write in the locale's encoding. The full path keeps cmd from
-    // running a "chcp" in the opened folder.
+    // Switch to the UTF-8 code page; otherwise programs write in the locale's encoding.
     resolveWorkspaceShell: () => ({
-      program: env.ComSpec || systemPath(env, 'cmd.exe'),
-      args: ['/k', `${systemPath(env, 'chcp.com')} 65001>nul`],
+      program: env.ComSpec || systemProgram('System32\\cmd.exe', env),
+      args: ['/k', `${systemProgram('System32\\chcp.com', env)} 65001>nul`],
     }),
     readStoredPath,
     wellKnownToolDirs: wellKnownToolDirs(env, homedir()),
@@ -54,8 +54,4 @@ function readStoredPath(): string {
   return PATH_KEYS.map((key) => readText(key, 'Path'))
     .filter(Boolean)
     .join(';');
-}
-
-function systemPath(env: NodeJS.ProcessEnv, ...path: string[]): string {
-  return win32.join(env.SystemRoot || 'C:\\Windows', 'System32', ...path);
 }
