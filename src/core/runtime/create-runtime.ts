@@ -20,8 +20,8 @@ import { AccessZoneSetting } from './access-zone.ts';
 import { ChannelSettings } from './channel/channel-settings.ts';
 import { createChannelHandlers } from './channel/handlers.ts';
 import { KeepAwake } from './channel/keep-awake.ts';
+import { AgentConfig } from './config/agent-config.ts';
 import { ExpertRepoConfig } from './config/expert-repo.ts';
-import { AgentConfig } from './config/index.ts';
 import { type PermissionChoiceListener, PermissionLimits } from './config/permission-limits.ts';
 import type { GatewayWebEndpoint, SecretStore } from './contract.ts';
 import {
@@ -38,8 +38,10 @@ import {
 import type { AppProxy } from './network/app-proxy.ts';
 import { createNetworkHandlers } from './network/handlers.ts';
 import { ProvidedRuntimes, type SkillPython } from './provided/provided-runtimes.ts';
-import { type AgentServices, type BehaviorHandler, type CloudAccount, CloudProxies } from './proxies/index.ts';
+import type { CloudAccount } from './proxies/cloud-call.ts';
+import { type AgentServices, CloudProxies } from './proxies/cloud-proxies.ts';
 import { LocalServer, type LocalServerOptions } from './proxies/local-server.ts';
+import type { BehaviorHandler } from './proxies/skill-api-proxy.ts';
 import { RuntimeService } from './runtime-service.ts';
 import { SandboxSettings } from './sandbox/sandbox-settings.ts';
 import type { LocalAuth } from './secrets/local-auth.ts';

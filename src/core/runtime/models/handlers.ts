@@ -1,6 +1,6 @@
 import { resultOf } from '#core/base';
 import type { AreaHandlers } from '#shared/bridge/contract';
-import type { AgentConfig } from '../config/index.ts';
+import type { AgentConfig } from '../config/agent-config.ts';
 import type { AgentControl } from '../contract.ts';
 import type { ModelCatalogs } from './catalog.ts';
 import type { ModelGateways } from './gateways.ts';

@@ -2,7 +2,7 @@ import { type MarketAccount, callWithMarketAuth } from '#core/account';
 import { type Log, type NetworkRoutes, formatError } from '#core/base';
 import { singleFlight } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
-import type { AgentConfig } from '../config/index.ts';
+import type { AgentConfig } from '../config/agent-config.ts';
 import type { ModelCatalogs } from './catalog.ts';
 import type { ModelGateways } from './gateways.ts';
 import { queryRemoteModelCatalog } from './remote-catalog.ts';

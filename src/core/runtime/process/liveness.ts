@@ -1,17 +1,9 @@
 import { get } from 'node:http';
-import { debugSetting } from '#core/base';
 import { delay } from '#shared/lib/async';
 
 const PROBE_TIMEOUT_MS = 3_000;
 const PROBE_PAUSE_MS = 3_000;
 const START_TIMEOUT_MS = 90_000;
-
-export type E2aTransportMode = 'stdio' | 'ws';
-
-/** The WebSocket link has no authentication, so only development builds offer it. */
-export function e2aTransportMode(): E2aTransportMode {
-  return debugSetting('E2A_TRANSPORT') === 'ws' ? 'ws' : 'stdio';
-}
 
 /** Whether the agent server responds on its port. */
 export function isUp(port: number): Promise<boolean> {

@@ -7,6 +7,7 @@ import type { Platform } from '#shell';
 import type { AgentFiles } from '../contract.ts';
 import type { ProvidedRuntimes, SkillPython } from '../provided/provided-runtimes.ts';
 import type { OstrumRuntime } from '../sidecar/ostrum-runtime.ts';
+import { e2aTransportMode } from './e2a-transport.ts';
 import { type EnvironmentSource, type RuntimePorts, buildAgentEnv, buildGatewayEnv } from './environment.ts';
 import { findFreePorts } from './free-ports.ts';
 import { verifyExeIntegrity } from './integrity.ts';
@@ -18,7 +19,7 @@ import {
   resolveLaunchForm,
 } from './launch-form.ts';
 import { sweepLeftovers } from './leftovers.ts';
-import { e2aTransportMode, isUp, waitForUp } from './liveness.ts';
+import { isUp, waitForUp } from './liveness.ts';
 import { type ChildLaunch, type ChildRole, SupervisedChild } from './supervised-child.ts';
 
 export interface ProcessRuntimeDeps extends LaunchOptions {

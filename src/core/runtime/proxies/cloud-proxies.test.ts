@@ -14,7 +14,7 @@ import { type NetworkRoutes, directRoutes, listen } from '#core/base';
 import type { RoundCostPush } from '#shared/account/billing';
 import { createPlatform } from '#shell';
 import { extractProxiedRoundCost } from './billing-proxy.ts';
-import { CloudProxies } from './index.ts';
+import { CloudProxies } from './cloud-proxies.ts';
 
 interface Received {
   request: string;

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { readTextFile, writeFileAtomic } from '#core/base';
 import { type SandboxSecurityConfig, isAbsoluteSandboxPath, normalizeSandboxPath } from '#shared/agent/sandbox';
-import type { AgentConfig } from '../config/index.ts';
+import type { AgentConfig } from '../config/agent-config.ts';
 import type { AgentControl } from '../contract.ts';
 import { parseRuntimePolicyYaml, renderRuntimePolicyYaml } from './policy.ts';
 import { POLICY_FILE, patchSandboxSection, readSandboxEnabled } from './sandbox-section.ts';

@@ -1,4 +1,4 @@
-import { type E2aTransportMode, e2aTransportMode } from '../process/liveness.ts';
+import { type E2aTransportMode, e2aTransportMode } from '../process/e2a-transport.ts';
 import type { ChildRole } from '../process/supervised-child.ts';
 import type { LocalAuth } from './local-auth.ts';
 import type { PhoneSecret } from './phone-secret.ts';

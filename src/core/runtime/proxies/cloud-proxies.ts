@@ -5,9 +5,6 @@ import { createFileUploadProxy } from './file-upload-proxy.ts';
 import { PluginWsProxy } from './plugin-ws-proxy.ts';
 import { type BehaviorHandler, createSkillApiProxy } from './skill-api-proxy.ts';
 
-export type { CloudAccount } from './cloud-call.ts';
-export type { BehaviorHandler };
-
 /** The cloud endpoints that the agent uses in the current access zone. */
 export interface AgentServices {
   skillApi: string;

@@ -1,1 +1,0 @@
-export { AgentConfig } from './agent-config.ts';
