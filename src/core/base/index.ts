@@ -1,18 +1,28 @@
-export { APP_DISPLAY_NAME, APP_USER_MODEL_ID } from './identity.ts';
+export { APP_DISPLAY_NAME, APP_USER_MODEL_ID, TOAST_ACTIVATOR_CLSID } from './identity.ts';
 export type { Feature } from './feature.ts';
 export { Owner } from './owner.ts';
 export { BUILD_FLAVOR, type BuildFlavor, debugSetting } from '#shared/lib/build-flavor';
 
+export { auditOperation } from './bridge/audit-operation.ts';
 export { resultOf } from './bridge/result-of.ts';
 
 export type { AuditInput } from './log/audit.ts';
 export { createLogger, type Log, type LogContext, type Logger } from './log/logger.ts';
 export { formatError, hashAuditIdentifier, maskCredentialInJson, maskIdentifier, maskSecret } from './log/masks.ts';
-export { measureAsync, measureSync } from './log/slow-calls.ts';
-export { formatLogPipeTime, formatLogTime } from './log/times.ts';
+export {
+  formatSlowCall,
+  formatSlowSyncSummary,
+  measureAsync,
+  measureSync,
+  setSlowSyncSink,
+  slowSyncSnapshot,
+  type SlowSyncSnapshot,
+} from './log/slow-calls.ts';
+export { formatLogPipeTime, formatLogTime, logDayKey } from './log/times.ts';
 
 export { readTextFile, setAside, writeFileAtomic } from './files/atomic-file.ts';
 export { NEW_FOLDER_WAITS_MS, isBusyFsError, retryBusy, retryBusySync } from './files/busy.ts';
+export { directorySize } from './files/directory-size.ts';
 export {
   DRIVE_NOT_ANSWERING,
   checkOnDrive,
@@ -23,9 +33,15 @@ export {
 export { editRecords, recordsFormat } from './files/records-format.ts';
 export { removePath } from './files/remove-path.ts';
 export { StateFile } from './files/state-file.ts';
+export { extractArchive, readZip } from './files/zip-reader.ts';
+
+export { readJsonBody } from './local-http/json-body.ts';
+export { isBearer, listen, portOf, sendJson } from './local-http/serving.ts';
+export { ToolError, ToolServer, type ToolListeners } from './local-http/tool-server.ts';
 
 export { applyAccessZoneToUrl } from './network/access-zones.ts';
 export { isConnectError } from './network/connect-error.ts';
+export { downloadFile, isHttpsUrl, stripUrlQuery } from './network/download.ts';
 export {
   HttpStatusError,
   decodedBody,
@@ -46,25 +62,8 @@ export { buildRuntimeEnv, withoutCoreSecrets } from './process/runtime-env.ts';
 
 export { migrateBrandedDataDirectories } from './data-dir/branded-rename.ts';
 export { MultiUserMigration } from './data-dir/multi-user-migration.ts';
-export { createPrivateDir, resolveDataDir } from './data-dir/resolve.ts';
+export { DATA_DIR_NAME, createPrivateDir, resolveDataDir } from './data-dir/resolve.ts';
 export { writeUserIdentity } from './data-dir/user-identity.ts';
 export { uidToKey, userDataRoot } from './data-dir/user-root.ts';
 export { getDeviceInfo, setActiveDeviceName, setActiveDeviceUid, type DeviceInfo } from './device-info.ts';
 export type { UserArea, UserScope } from './user-scope.ts';
-export { auditOperation } from './bridge/audit-operation.ts';
-export { DATA_DIR_NAME } from './data-dir/resolve.ts';
-export { directorySize } from './files/directory-size.ts';
-export { TOAST_ACTIVATOR_CLSID } from './identity.ts';
-export {
-  formatSlowCall,
-  formatSlowSyncSummary,
-  setSlowSyncSink,
-  slowSyncSnapshot,
-  type SlowSyncSnapshot,
-} from './log/slow-calls.ts';
-export { logDayKey } from './log/times.ts';
-export { extractArchive, readZip } from './files/zip-reader.ts';
-export { downloadFile, isHttpsUrl, stripUrlQuery } from './network/download.ts';
-export { readJsonBody } from './local-http/json-body.ts';
-export { isBearer, listen, portOf, sendJson } from './local-http/serving.ts';
-export { ToolError, ToolServer, type ToolListeners } from './local-http/tool-server.ts';
