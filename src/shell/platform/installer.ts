@@ -26,7 +26,7 @@ export interface InstallerLaunchDiagnostic {
 
 export const LAUNCH_ERROR_MARKER = 'INSTALL_LAUNCH_ERROR:';
 
-/** Parses the diagnostic line from the launch script's output or from the resulting error message. */
+/** Finds the diagnostic in the error message of a failed `launchInstaller`. */
 export function parseInstallerLaunchDiagnostic(text: string): InstallerLaunchDiagnostic | undefined {
   const [, rest = ''] = text.split(LAUNCH_ERROR_MARKER);
   const line = rest.split(/[\r\n]/, 1)[0]!.trim();

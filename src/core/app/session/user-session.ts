@@ -79,7 +79,7 @@ export class UserSessionCoordinator {
     return this.#switches.run(async () => {
       const key = options.deleteData ? this.#current?.user.key : undefined;
       if (key) {
-        await mkdir(this.#deletionMark(), { recursive: true })
+        await mkdir(this.#deletionMarks, { recursive: true })
           .then(() => writeFile(this.#deletionMark(key), ''))
           .catch((error: unknown) => log.warn(`[multi-user] 删除标记未能写入: ${formatError(error)}`));
       }
@@ -92,14 +92,18 @@ export class UserSessionCoordinator {
   /** Call it at a start without a signed-in user: the last run may have been killed while it signed the user out. */
   finishSignOut(): Promise<void> {
     return this.#switches.run(async () => {
-      for (const key of await readdir(this.#deletionMark()).catch(() => [])) await this.#deleteData(key);
+      for (const key of await readdir(this.#deletionMarks).catch(() => [])) await this.#deleteData(key);
       await this.#clearWebviewPartitions();
     });
   }
 
-  /** Returns the file that exists until the user's data is deleted, or the folder of these files. */
-  #deletionMark(key = ''): string {
-    return join(this.#deps.dataDir, 'deletions', key);
+  /** The folder with a mark for each user whose data is still to be deleted. */
+  get #deletionMarks(): string {
+    return join(this.#deps.dataDir, 'deletions');
+  }
+
+  #deletionMark(key: string): string {
+    return join(this.#deletionMarks, key);
   }
 
   async #deleteData(key: string): Promise<void> {

@@ -50,7 +50,7 @@ export class AgentConfig {
       if (signal.aborted) return false;
       throw error;
     }
-    await this.#applyChannels();
+    await this.#applyCoreSettings();
     const file = this.#configFile();
     return this.#edits.run(async () => {
       // Only now, because a turn may just have applied another profile.
@@ -124,8 +124,11 @@ export class AgentConfig {
     return this.#edit(this.#configFile(), patch);
   }
 
-  /** Throws rather than letting the gateway start with plain-text credentials in the file. */
-  async #applyChannels(): Promise<void> {
+  /**
+   * Sets what the core decides: the sandbox, the memory and the phone channel. Throws rather than letting the gateway
+   * start with plain-text credentials in the file.
+   */
+  async #applyCoreSettings(): Promise<void> {
     const { phoneChannel, hasMemory, log } = this.#deps;
     if (await this.patch(forceSandboxOff)) log.info('[dovrin] sandbox.enabled 已强制 false（非用户设置）');
     if ((await hasMemory()) && (await this.patch(patchOstrumMemoryConfig))) {

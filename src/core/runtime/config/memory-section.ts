@@ -60,11 +60,11 @@ function registerServer(section: string): string {
 /** Adds the keys missing from an entry written by an earlier version. */
 function completeServer(lines: string[], name: number): string {
   const line = lines[name]!;
+  // Unless `name` is the entry's first key, other keys may precede it and missing ones can't be detected.
+  if (!line.trimStart().startsWith('-')) return lines.join('\n');
   const indent = ' '.repeat(line.indexOf('name:'));
   const entry = lines.slice(name + 1, findBlockEnd(lines, name));
   const lacks = (key: string) => !entry.some((other) => new RegExp(`^${indent}${key}[ \\t]*:`).test(other));
-  // Unless `name` is the entry's first key, other keys may precede it and missing ones can't be detected.
-  if (!line.trimStart().startsWith('-')) return lines.join('\n');
   const missing = [...(lacks('args') ? ARGS : []), ...(lacks('env') ? ENV : [])];
   return insert(
     lines,

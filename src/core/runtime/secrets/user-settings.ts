@@ -25,7 +25,7 @@ export interface SettingsKind {
 export interface UserSettings {
   path: string;
   secrets: SecretStore;
-  /** Call when the user has left. */
+  /** Call when the user has left. Moves settings that are still where earlier versions kept them. */
   release(): Promise<void>;
 }
 
@@ -61,5 +61,11 @@ export async function openUserSettings(
   }
 
   const place = (await takeOver()) ? own : { path: former, secrets: shared };
-  return { ...place, release: async () => void (place === own || (await takeOver())) };
+  return {
+    ...place,
+    async release() {
+      // The other program may have closed the file by now.
+      if (place !== own) await takeOver();
+    },
+  };
 }
