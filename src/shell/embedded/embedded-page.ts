@@ -302,53 +302,57 @@ export class EmbeddedPage {
     session.on('Inspector.targetCrashed', () => this.#emit({ type: 'gone', reason: 'crashed' }));
   }
 
-  async #handlePausedRequest({
-    requestId,
-    frameId,
-    request,
-    resourceType,
-    responseStatusCode,
-    responseErrorReason,
-    responseHeaders = [],
-  }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
-    const { target, partition, sites, openExternal } = this.#deps;
-    const { session, targetId } = target;
-    const { url } = request;
+  /** Each request pauses before it is sent, and a document's also when the response arrives. */
+  async #handlePausedRequest(paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { session, targetId } = this.#deps.target;
+    const { requestId, frameId, request, resourceType, responseStatusCode, responseErrorReason } = paused;
     const isMainFrame = resourceType === 'Document' && frameId === targetId;
-    // Windows would send the user's credentials to that host.
-    if (isNetworkFileUrl(url)) {
-      this.#emit({ type: 'fail', errorDescription: 'AccessDenied', isMainFrame, url });
-      await session.send('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
-      return;
-    }
+    const isResponse = responseErrorReason !== undefined || responseStatusCode !== undefined;
+    let errorReason: Protocol.Network.ErrorReason | undefined;
+    if (isNetworkFileUrl(request.url)) errorReason = this.#refuseNetworkFile(request.url, isMainFrame);
+    else if (isResponse) errorReason = this.#checkResponse(paused, isMainFrame);
+    else if (isMainFrame) errorReason = await this.#checkNavigation(request);
+
+    if (errorReason) await session.send('Fetch.failRequest', { requestId, errorReason });
+    else await session.send('Fetch.continueRequest', { requestId });
+  }
+
+  /** Windows would send the user's credentials to that host. */
+  #refuseNetworkFile(url: string, isMainFrame: boolean): Protocol.Network.ErrorReason {
+    this.#emit({ type: 'fail', errorDescription: 'AccessDenied', isMainFrame, url });
+    return 'AccessDenied';
+  }
+
+  /** Reports a failed request. Returns why the response is refused, if it is. */
+  #checkResponse(
+    { request: { url }, responseErrorReason, responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent,
+    isMainFrame: boolean,
+  ): Protocol.Network.ErrorReason | undefined {
     if (responseErrorReason) {
       // The browser gives no more exact reason for a local file.
       const isMissing = responseErrorReason === 'Failed' && url.startsWith('file:');
       const errorDescription = isMissing ? 'ERR_FILE_NOT_FOUND' : responseErrorReason;
       this.#emit({ type: 'fail', errorDescription, isMainFrame, url });
     }
+    if (!isMainFrame || !responseHeaders.some(isPdfType)) return undefined;
     // The browser's PDF viewer doesn't run in a partition, and would leave an empty page.
-    if (isMainFrame && responseHeaders.some(isPdfType)) {
-      this.#emit({ type: 'download' });
-      await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-      return;
+    this.#emit({ type: 'download' });
+    return 'Aborted';
+  }
+
+  /** Prepares the load of a new document. Returns why it is refused, if it is. */
+  async #checkNavigation(request: Protocol.Network.Request): Promise<Protocol.Network.ErrorReason | undefined> {
+    const { partition, sites, openExternal } = this.#deps;
+    const { url } = request;
+    if (url === NOWHERE) return 'Aborted';
+    if (!partition.allows(url)) {
+      if (/^https?:/i.test(url)) openExternal(url);
+      return 'Aborted';
     }
-    const isResponse = responseErrorReason !== undefined || responseStatusCode !== undefined;
-    if (isMainFrame && !isResponse) {
-      if (url === NOWHERE) {
-        await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-        return;
-      }
-      if (!partition.allows(url)) {
-        if (/^https?:/i.test(url)) openExternal(url);
-        await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-        return;
-      }
-      this.#navigation.noteStart(request);
-      // Load the site even if its storage can't be restored.
-      await sites.restore(new URL(url).origin).catch(() => undefined);
-    }
-    await session.send('Fetch.continueRequest', { requestId });
+    this.#navigation.noteStart(request);
+    // Load the site even if its storage can't be restored.
+    await sites.restore(new URL(url).origin).catch(() => undefined);
+    return undefined;
   }
 }
 

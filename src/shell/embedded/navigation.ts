@@ -121,7 +121,7 @@ export class PageNavigation {
   async go(offset: number): Promise<void> {
     await this.#interruptIfStuck();
     if (offset === 0) return void (await this.#session.send('Page.reload', {}));
-    const entry = (await this.#history())(offset);
+    const entry = (await this.#history()).get(offset);
     if (entry) await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
   }
 
@@ -139,17 +139,18 @@ export class PageNavigation {
 
   #reportHistory(): void {
     this.#history().then(
-      (at) => this.#emit({ type: 'history', canGoBack: !!at(-1), canGoForward: !!at(1) }),
+      (entries) => this.#emit({ type: 'history', canGoBack: entries.has(-1), canGoForward: entries.has(1) }),
       // The browser rejects the request while it switches documents.
       () => void this.#stopped.next().then(() => this.#reportHistory()),
     );
   }
 
-  /** Returns a lookup of entries by their distance from the current one. It leaves out the initial blank page. */
+  /** Returns the entries by their distance from the current one, without the initial blank page. */
   async #history() {
     const { entries, currentIndex } = await this.#session.send('Page.getNavigationHistory');
-    const first = entries[0]?.url === 'about:blank' ? 1 : 0;
-    return (offset: number) => (currentIndex + offset >= first ? entries[currentIndex + offset] : undefined);
+    const byDistance = new Map(entries.map((entry, index) => [index - currentIndex, entry]));
+    if (entries[0]?.url === 'about:blank') byDistance.delete(-currentIndex);
+    return byDistance;
   }
 
   /** An endless script or a dialog would also block the next page of the same site. */
