@@ -93,6 +93,7 @@ export class ChannelSettings implements UserArea {
     });
   }
 
+  /** Call when the file has been read. Also moves the secrets of an older version out of it. */
   async #apply(): Promise<void> {
     setActiveDeviceName(this.getDeviceName() || null);
     const plain = this.#plain;
