@@ -1,4 +1,5 @@
 import { normalizePreviewPath } from '#shared/files/preview-paths';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
 import type { PreviewSource } from './use-preview-read.ts';
@@ -9,8 +10,9 @@ export async function openOutside({ path = '', workspaceId, conversationId }: Pr
   try {
     const isAbsolute = /^(?:[a-z]:)?[\\/]/i.test(file);
     await zarn.files.openPath(isAbsolute ? file : `${await folderOf(workspaceId, conversationId)}/${file}`);
-  } catch {
-    showToast('无法打开该文件');
+  } catch (error) {
+    // The system's reason, such as a missing program, tells the user what to do.
+    showToast(errorCode(error) === 'OPEN_FAILED' ? errorMessage(error) : '无法打开该文件');
   }
 }
 
