@@ -1,19 +1,17 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-
-type Preferences = Record<string, unknown>;
+import { errorCode } from '#shared/lib/errors';
+import { type Fields, fieldsOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 
 const PERMISSIONS = ['notifications', 'geolocation', 'media_stream_camera', 'media_stream_mic'];
 const BLOCK = 2;
 
-const asPreferences = (value: unknown): Preferences =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Preferences) : {};
-
-function readPreferences(file: string): Preferences {
+function readPreferences(file: string): Fields {
   try {
-    return asPreferences(JSON.parse(readFileSync(file, 'utf8')));
+    return fieldsOf(parseJson(readFileSync(file, 'utf8')));
   } catch (error) {
-    if (error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT') return {};
+    if (errorCode(error) === 'ENOENT') return {};
     throw error;
   }
 }
@@ -27,13 +25,13 @@ export function switchOffBrowserPrompts(profileDir: string): void {
       ...stored,
       credentials_enable_service: false,
       credentials_enable_autosignin: false,
-      signin: { ...asPreferences(stored.signin), allowed: false, allowed_on_next_startup: false },
-      edge_quick_search: { ...asPreferences(stored.edge_quick_search), show_mini_menu: false },
-      translate: { ...asPreferences(stored.translate), enabled: false },
-      autofill: { ...asPreferences(stored.autofill), profile_enabled: false, credit_card_enabled: false },
-      browser: { ...asPreferences(stored.browser), enable_spellchecking: false },
+      signin: { ...fieldsOf(stored.signin), allowed: false, allowed_on_next_startup: false },
+      edge_quick_search: { ...fieldsOf(stored.edge_quick_search), show_mini_menu: false },
+      translate: { ...fieldsOf(stored.translate), enabled: false },
+      autofill: { ...fieldsOf(stored.autofill), profile_enabled: false, credit_card_enabled: false },
+      browser: { ...fieldsOf(stored.browser), enable_spellchecking: false },
       profile: {
-        ...asPreferences(stored.profile),
+        ...fieldsOf(stored.profile),
         // Otherwise the browser offers to restore its pages after a crash.
         exit_type: 'Normal',
         password_manager_leak_detection: false,

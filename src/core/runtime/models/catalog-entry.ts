@@ -1,3 +1,5 @@
+import { fieldsOf, idOf, textOf } from '#shared/lib/fields';
+
 /** Lets the gateway choose the model. */
 export const DEFAULT_MODEL_NAME = 'Auto-Model';
 
@@ -29,22 +31,18 @@ function normalizeModelInput(raw: unknown): string[] | undefined {
   return distinct.length > 0 ? distinct : undefined;
 }
 
-function trimmed(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
-}
-
 /** Parses a stored or remote entry. Returns undefined if the name or value is missing. */
 export function parseCatalogEntry(raw: unknown): ModelCatalogEntry | undefined {
   // Older files list plain names.
-  const record = (typeof raw === 'string' ? { name: raw, value: raw } : (raw ?? {})) as Record<string, unknown>;
-  const name = trimmed(record.name);
-  const value = trimmed(record.value);
+  const record = fieldsOf(typeof raw === 'string' ? { name: raw, value: raw } : raw);
+  const name = textOf(record.name);
+  const value = textOf(record.value);
   if (!name || !value) return undefined;
 
-  const rate = typeof record.rate === 'number' ? String(record.rate) : trimmed(record.rate);
-  const description = trimmed(record.description);
+  const rate = idOf(record.rate);
+  const description = textOf(record.description);
   const gray = record.gray === true;
-  const disabledReason = gray ? trimmed(record.disabledReason) : '';
+  const disabledReason = gray && textOf(record.disabledReason);
   const input = normalizeModelInput(record.input);
   return {
     name,

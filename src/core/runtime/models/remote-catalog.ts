@@ -3,6 +3,7 @@ import { type MarketAuth, buildMarketHeaders, terminalInfo } from '#core/account
 import { httpRequest } from '#core/base';
 import { delay } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
+import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
 import { type ModelCatalogEntry, distinctEntries, parseCatalogEntry } from './catalog-entry.ts';
 
 const TIMEOUT_MS = 15_000;
@@ -54,41 +55,31 @@ async function postOnce({ url, agentId, auth, agent }: ModelQuery): Promise<unkn
   }
 }
 
-interface ModelGroup {
-  packageUpgrade?: { description?: unknown } | null;
-  modelList?: unknown;
-}
-
 export function mapModelList(body: unknown): ModelCatalogEntry[] {
-  const groups = listOf((body as { contents?: unknown } | null)?.contents) as (ModelGroup | null)[];
+  const groups = itemsOf(fieldsOf(body).contents);
   return distinctEntries(
-    groups.flatMap((group) =>
-      listOf(group?.modelList).map((raw) => {
-        const model = (raw ?? {}) as Record<string, unknown>;
-        return parseCatalogEntry({
+    groups.flatMap(({ modelList, packageUpgrade }) =>
+      itemsOf(modelList).map((model) =>
+        parseCatalogEntry({
           name: model.modelName,
           value: model.modelValue,
           description: model.modelDescription,
           rate: readModelRate(model),
           gray: model.gray,
-          disabledReason: group?.packageUpgrade?.description,
+          disabledReason: fieldsOf(packageUpgrade).description,
           input: model.input,
-        });
-      }),
+        }),
+      ),
     ),
   );
 }
 
 /** Matches by pattern because the field has been renamed several times. */
-function readModelRate(model: Record<string, unknown>): string | undefined {
+function readModelRate(model: Fields): string | undefined {
   for (const [name, value] of Object.entries(model)) {
     if (!RATE_FIELD.test(name)) continue;
     if (typeof value === 'string' && value.trim()) return value.trim();
     if (Number.isFinite(value)) return String(value);
   }
   return undefined;
-}
-
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }

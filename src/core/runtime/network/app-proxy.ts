@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { type Log, type NetworkRoutes, StateFile, formatError, isConnectError } from '#core/base';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
+import { fieldsOf, textOf } from '#shared/lib/fields';
 import { isLoopbackHost, isProxyBypassedHost, splitBypassList } from '#shared/network/hosts';
 import {
   APP_PROXY_MODES,
@@ -316,11 +317,12 @@ export class AppProxy implements NetworkRoutes {
 
 /** Returns undefined for invalid or incomplete settings. */
 function parseSettings(value: unknown): AppProxySettings | undefined {
-  const { mode, manual } = (value ?? {}) as { mode?: unknown; manual?: Record<string, unknown> };
+  const { mode, manual } = fieldsOf(value);
   if (mode === 'auto' || mode === 'system' || mode === 'none') return { mode };
-  const text = (field: string) => (typeof manual?.[field] === 'string' ? manual[field].trim() : '');
-  const port = manual?.port;
-  if (mode !== 'manual' || !text('host') || !isPort(port)) return undefined;
-  const [username, noProxy] = [text('username'), text('noProxy')];
-  return { mode, manual: { host: text('host'), port, ...(username && { username }), ...(noProxy && { noProxy }) } };
+  const { port, ...texts } = fieldsOf(manual);
+  const host = textOf(texts.host);
+  const username = textOf(texts.username);
+  const noProxy = textOf(texts.noProxy);
+  if (mode !== 'manual' || !host || !isPort(port)) return undefined;
+  return { mode, manual: { host, port, ...(username && { username }), ...(noProxy && { noProxy }) } };
 }

@@ -2,6 +2,7 @@ import type { IncomingHttpHeaders } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import type { Log } from '#core/base';
 import type { RoundCostPush } from '#shared/account/billing';
+import { fieldsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { type CloudAccess, requestCloud } from './cloud-call.ts';
 import { LocalServer } from './local-server.ts';
@@ -50,8 +51,8 @@ export function extractProxiedRoundCost(
 ): RoundCostPush | undefined {
   const conversationId = normalizeId(headers.localsession);
   const interactionId = normalizeId(headers.localrun);
-  const { conversationStatus } = parseObject(report);
-  const { consumedPoints } = parseObject(reply);
+  const { conversationStatus } = fieldsOf(parseJson(report));
+  const { consumedPoints } = fieldsOf(parseJson(reply));
   if (!conversationId || !interactionId || conversationStatus !== 'FINISH') return undefined;
   if (typeof consumedPoints !== 'number' || !Number.isFinite(consumedPoints) || consumedPoints < 0) return undefined;
   return { conversationId, interactionId, consumedPoints, at };
@@ -59,8 +60,4 @@ export function extractProxiedRoundCost(
 
 function normalizeId(header: string | string[] | undefined): string {
   return [header].flat()[0]?.trim() ?? '';
-}
-
-function parseObject(text: string): Record<string, unknown> {
-  return Object(parseJson(text)) as Record<string, unknown>;
 }
