@@ -3,6 +3,7 @@ import { chmod, mkdir, mkdtemp, readFile, readdir, rm, stat, writeFile } from 'n
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { canMount } from '#core/base/testing';
 import { type Platform, createPlatform } from '#shell';
 import { ProvidedRuntimes } from './provided-runtimes.ts';
 
@@ -82,6 +83,24 @@ test('a corrupt archive keeps the previous copy and is reported as missing', asy
     expect(await readFile(unpacked(join(name, platform.runtimes[name].required[0]!)), 'utf8')).toBe('1');
   }
   expect((await readdir(unpacked('.'))).sort()).toEqual(['git', 'python']);
+});
+
+test.runIf(canMount())('a runtime that a program still uses is replaced at a later start', async () => {
+  await ship('node', '1');
+  await prepare();
+  await ship('node', '2');
+  const { ZARN_NODE_EXE = '' } = runtimes.environment();
+  // Like a running program on Windows, a mount keeps the folder from being moved or deleted.
+  execFileSync('mount', ['--bind', unpacked('node'), unpacked('node')]);
+  try {
+    await prepare();
+  } finally {
+    execFileSync('umount', [unpacked('node')]);
+  }
+  expect(runtimes.missing).toEqual([]);
+  expect(await readFile(ZARN_NODE_EXE, 'utf8')).toBe('1');
+  await prepare();
+  expect(await readFile(ZARN_NODE_EXE, 'utf8')).toBe('2');
 });
 
 test('keeps a complete Python when its archive is gone, and adds its support files', async () => {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { delimiter, dirname, join } from 'node:path';
-import { type Log, formatError, readTextFile, writeFileAtomic } from '#core/base';
+import { type Log, formatError, isBusyFsError, readTextFile, writeFileAtomic } from '#core/base';
 import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
 import { CONNECTOR_CLI_CONFIG_FILE, CONNECTOR_COMMANDS_DIR, LEGACY_CONNECTORS_DIR } from '#shared/connectors/folders';
 import { SerialQueue } from '#shared/lib/async';
@@ -207,10 +207,11 @@ export class ProvidedRuntimes {
         else if (!(await isFile(join(folder, program)))) reason = `${program} 缺失`;
         log.info(`[runtime] ${title} 运行时${reason}，重新解压…`);
         onUnpack();
-        await extractAndReplace({ archive, folder, layout, platform, signal });
-        // A missing marker only causes another unpack.
-        await writeFileAtomic(marker, `${version}\n`).catch(() => undefined);
-        log.info(`[runtime] ${title} 运行时已解压: ${folder}（${version}）`);
+        await this.#unpack(runtime, version, signal).catch((error: unknown) => {
+          // On Windows, a program that a task has left running may still use the old copy.
+          if (!isComplete || !isBusyFsError(error)) throw error;
+          log.warn(`[runtime] ${title} 运行时正被使用，沿用原有版本，下次启动时再更新: ${formatError(error)}`);
+        });
       } else if (name === 'python' && isComplete) {
         // Keep the existing copy, because the user's skills were set up with it.
         log.warn(`[runtime] 缺少 ${archive}，沿用已解压的 Python 运行时`);
@@ -221,6 +222,21 @@ export class ProvidedRuntimes {
     }
     if (name === 'python') await this.#completePython(folder);
     return true;
+  }
+
+  async #unpack({ name, title, marker }: Provided, version: string, signal: AbortSignal): Promise<void> {
+    const { platform, log } = this.#deps;
+    const folder = join(this.#root, name);
+    await extractAndReplace({
+      archive: this.#archive(name),
+      folder,
+      layout: platform.runtimes[name],
+      platform,
+      signal,
+    });
+    // A missing marker only causes another unpack.
+    await writeFileAtomic(join(this.#root, marker), `${version}\n`).catch(() => undefined);
+    log.info(`[runtime] ${title} 运行时已解压: ${folder}（${version}）`);
   }
 
   /** Best effort: a failure here must not make Python unavailable. */

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { mkdir, readdir, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { NEW_FOLDER_WAITS_MS, retryBusy } from '#core/base';
@@ -14,11 +15,13 @@ export interface UnpackOptions {
   signal: AbortSignal;
 }
 
+/** A failure keeps the old copy whole. */
 export async function extractAndReplace({ archive, folder, layout, platform, signal }: UnpackOptions): Promise<void> {
   const parent = dirname(folder);
   const prefix = `.${basename(folder)}.staging-`;
   const staging = join(parent, `${prefix}${process.pid}-${Date.now()}`);
-  // Remove staging directories left by a core that was killed while unpacking.
+  const old = `${staging}-old`;
+  // Remove what a core that was killed while unpacking has left, and old copies that were still in use.
   for (const name of await readdir(parent).catch(() => [])) {
     if (name.startsWith(prefix)) await forceRemoveDir(join(parent, name)).catch(() => undefined);
   }
@@ -26,10 +29,14 @@ export async function extractAndReplace({ archive, folder, layout, platform, sig
     await mkdir(staging, { recursive: true });
     await platform.unpack(archive, staging, layout.outerFolders, signal);
     if (!(await hasRequiredFiles(staging, layout))) throw new Error(`运行时归档内容不完整: ${archive}`);
-    await forceRemoveDir(folder);
-    await retryBusy(() => rename(staging, folder), NEW_FOLDER_WAITS_MS);
+    // Moved before it is deleted, because Windows would delete only half of a copy that a program still runs from.
+    if (existsSync(folder)) await retryBusy(() => rename(folder, old));
+    await retryBusy(() => rename(staging, folder), NEW_FOLDER_WAITS_MS).catch(async (error: unknown) => {
+      await rename(old, folder).catch(() => undefined);
+      throw error;
+    });
   } finally {
-    await forceRemoveDir(staging).catch(() => undefined);
+    for (const left of [staging, old]) await forceRemoveDir(left).catch(() => undefined);
   }
 }
 
