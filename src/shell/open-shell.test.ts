@@ -17,8 +17,6 @@ import { type Shell, type ShellOptions, claimInstance, createPlatform, openShell
 declare const zarn: ZarnApi;
 declare const seenAtStart: string;
 
-/** Generous, for heavily loaded machines. */
-
 const PAGE = `<!doctype html>
 <title>PelvoDevu</title>
 <a id="link" href="https://example.com/read" target="_blank">read</a>
