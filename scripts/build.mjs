@@ -16,6 +16,7 @@ if (!/^build(-[\w.-]+)?$/.test(buildName)) throw new Error('ZARN_BUILD_DIR must 
 export const buildDir = join(root, buildName);
 
 export async function build({ flavor = 'debug' } = {}) {
+  console.log('Building…');
   const esbuild = await import('esbuild');
   const { build: buildPage } = await import('vite');
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));

@@ -1,5 +1,5 @@
 // Installs what the other commands need: packages, a browser, Chinese fonts. Uses only Node, as nothing is installed yet.
-import { execFileSync, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -17,41 +17,42 @@ function requireNode() {
   process.exit(1);
 }
 
+/** Exits if the command fails, without a stack trace that would hide what the command has printed. */
+function run(command, options) {
+  const { status } = spawnSync(command, { cwd: root, shell: true, stdio: 'inherit', ...options });
+  if (status !== 0) process.exit(status ?? 1);
+}
+
 function installPackages() {
   const lock = readFileSync(join(root, 'package-lock.json'), 'utf8');
   const mark = join(root, 'node_modules', '.installed-lock');
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
   console.log('Installing packages…');
-  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
   // `npm ci` deletes node_modules first, which would break a build or test that is running.
-  const command = existsSync(dirname(mark)) ? ['install', '--no-save'] : ['ci'];
-  execFileSync(npm, [...command, '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: root,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-  });
+  const command = existsSync(dirname(mark)) ? 'install --no-save' : 'ci';
+  run(`npm ${command} --no-audit --no-fund --loglevel=error`);
   writeFileSync(mark, lock);
 }
 
-const has = (command, args) => spawnSync(command, args, { stdio: 'ignore' }).status === 0;
+const has = (program) => spawnSync(`command -v ${program}`, { shell: true, stdio: 'ignore' }).status === 0;
 
 function installDebianPackages() {
   const missing = [];
   const browsers = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'];
-  if (!process.env.ZARN_BROWSER && !browsers.some((name) => has('which', [name]))) missing.push('chromium');
+  if (!process.env.ZARN_BROWSER && !browsers.some((name) => has(name))) missing.push('chromium');
   const fonts = spawnSync('fc-list', [':lang=zh-cn', 'family'], { encoding: 'utf8' }).stdout;
   if (!fonts?.trim()) missing.push('fonts-noto-cjk');
   if (missing.length === 0) return;
 
   const command = `apt-get install -y ${missing.join(' ')}`;
-  if (process.getuid() !== 0 || !has('which', ['apt-get'])) {
+  if (process.getuid() !== 0 || !has('apt-get')) {
     console.error(`Missing on this computer: ${missing.join(', ')}. On Debian: sudo ${command}`);
     process.exit(1);
   }
   console.log(`Installing ${missing.join(' and ')}…`);
   const quiet = { stdio: ['ignore', 'ignore', 'inherit'], env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
-  execFileSync('apt-get', ['update'], quiet);
-  execFileSync('apt-get', ['install', '-y', ...missing], quiet);
+  run('apt-get update', quiet);
+  run(command, quiet);
 }
 
 export function prepare() {

@@ -1,9 +1,8 @@
 // Opens the application with the development cloud and agent.
-import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { build, buildDir } from './build.mjs';
-import { prepare, root } from './prepare.mjs';
-import { forwardSignals } from './signals.mjs';
+import { prepare } from './prepare.mjs';
+import { runBuilt } from './run-built.mjs';
 
 const { DISPLAY, WAYLAND_DISPLAY, ZARN_HEADLESS } = process.env;
 if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY && !ZARN_HEADLESS) {
@@ -12,13 +11,4 @@ if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY && !ZARN_HEADLE
 }
 prepare();
 await build();
-const child = spawn(
-  process.execPath,
-  ['--enable-source-maps', join(buildDir, 'dev/start.js'), ...process.argv.slice(2)],
-  {
-    cwd: root,
-    stdio: 'inherit',
-  },
-);
-forwardSignals(child);
-child.on('exit', (code) => process.exit(code ?? 1));
+runBuilt(join(buildDir, 'dev/start.js'), process.argv.slice(2));
