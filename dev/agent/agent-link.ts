@@ -46,7 +46,7 @@ export class AgentLink {
       socket.write(encodeFrame({ type: 'auth', token: this.#token }));
       socket.write(encodeFrame({ request_id: requestId, session_id: params.session_id, method, params }));
       socket.on('error', reject);
-      socket.on('close', () => reject(new Error('智能体已断开')));
+      socket.on('close', () => reject(new Error('助手已断开')));
       readFrames(socket, (message) => {
         const frame = message as AgentFrame;
         if (frame.request_id !== requestId) return;

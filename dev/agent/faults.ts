@@ -49,7 +49,7 @@ const FAULTS: Record<string, Fault> = {
   迟收: { onAdmission: (seconds) => sleep(seconds * 1000) },
   拒收: {
     async onAdmission() {
-      throw new ZarnError('智能体拒绝了这次请求', 'REFUSED');
+      throw new ZarnError('助手拒绝了这次请求', 'REFUSED');
     },
   },
   警告: {

@@ -68,6 +68,6 @@ export class RecordLog {
       const { name, tool_call_id } = last.tool_call;
       this.appendToTurn(turn, 'chat.tool_result', { tool_name: name, tool_call_id, result: CANCELLED_TOOL_RESULT });
     }
-    this.appendToTurn(turn, 'chat.error', { content: '智能体在这一轮中意外退出' });
+    this.appendToTurn(turn, 'chat.error', { content: '助手在这一轮中意外退出' });
   }
 }

@@ -275,7 +275,7 @@ export class Turn {
       const [answer] = await this.#ask('permission_interrupt', [
         {
           header: '权限审批',
-          question: `智能体请求执行 ${name}`,
+          question: `助手请求执行 ${name}`,
           options: APPROVAL_OPTIONS,
           tool_name: name,
           tool_call_id: callId,

@@ -106,7 +106,7 @@ const SCENES: Scene[] = [
   },
   {
     trigger: '清空磁盘',
-    shows: '内容安全服务不允许智能体执行的命令',
+    shows: '内容安全服务不允许助手执行的命令',
     play: ({ results: [refusal] }) =>
       refusal === undefined
         ? { text: '我来试试。', tools: [{ name: 'run_command', args: { command: REJECTED_COMMAND } }] }
@@ -247,7 +247,7 @@ const SCENE_LIST = `
 
 ${SCENES.map(({ trigger, shows }) => `- \`${trigger}\`：${shows}`).join('\n')}
 
-智能体自己还认这些词，前后要有空格：${FAULT_WORDS.map((word) => `\`${word}\``).join('、')}。
+助手自己还认这些词，前后要有空格：${FAULT_WORDS.map((word) => `\`${word}\``).join('、')}。
 `;
 
 const DEFAULT_SCENE: Pick<Scene, 'play'> = {

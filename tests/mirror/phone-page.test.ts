@@ -12,7 +12,7 @@ import { askOnPhone, openPhone } from '../support/phone.ts';
 setUpJourney({ app: 'not-started', perTest: true });
 
 const options = [{ label: '本次允许' }, { label: '拒绝' }];
-const question = { question_id: 'q#0', question: '智能体请求执行 run_command', options, tool_args: { command: 'ls' } };
+const question = { question_id: 'q#0', question: '助手请求执行 run_command', options, tool_args: { command: 'ls' } };
 const CARD = { header: CARD_HEADER, payload: { ask_user_id: 'ask-1', questions: [question] } };
 
 async function connectComputer() {

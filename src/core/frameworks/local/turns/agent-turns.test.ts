@@ -128,7 +128,7 @@ it('stops a running command', async () => {
 });
 
 it('reports a refused turn and tolerates a corrupt frame', async () => {
-  await expect(send('拒收')).rejects.toThrow('智能体拒绝了这次请求');
+  await expect(send('拒收')).rejects.toThrow('助手拒绝了这次请求');
   await send('坏帧');
   expect(textOf((await event('done')).message)).toBe('好的。');
 });
