@@ -16,7 +16,6 @@ export interface DevelopmentOptions {
   buildDir: string;
   /** Holds the cloud's keys and the installation across restarts. */
   dir: string;
-  cloudPort?: number;
 }
 
 export interface Development {
@@ -27,13 +26,13 @@ export interface Development {
 }
 
 /** Starts the development cloud and creates an installation that uses it and the development agent. */
-export async function prepareDevelopment({ buildDir, dir, cloudPort }: DevelopmentOptions): Promise<Development> {
+export async function prepareDevelopment({ buildDir, dir }: DevelopmentOptions): Promise<Development> {
   const cloudDir = join(dir, 'cloud');
   const resourcesDir = join(dir, 'resources');
   await mkdir(cloudDir, { recursive: true });
   await mkdir(resourcesDir, { recursive: true });
 
-  const cloud = await startCloud({ dir: cloudDir, port: cloudPort, phonePageDir: join(buildDir, 'dev') });
+  const cloud = await startCloud({ dir: cloudDir, phonePageDir: join(buildDir, 'dev') });
   await layOutAgent({
     bundle: join(buildDir, 'dev/agent.cjs'),
     memoryBundle: join(buildDir, 'dev/memory.cjs'),

@@ -24,4 +24,5 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
 }
 const [code] = await once(application, 'exit');
 await cloud.close();
-process.exit(code ?? 0);
+// There is no code if a signal killed the app.
+process.exit(code ?? 1);

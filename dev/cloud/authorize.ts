@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { ACCOUNTS, type Account, findAccount } from './accounts.ts';
 import { CLIENT } from './client.ts';
-import { readForm, requestUrl } from './http.ts';
+import { readForm, requestUrl, sendHtml } from './http.ts';
 import { errorPage, signInPage } from './sign-in-page.ts';
 
 /** The data behind an authorization code that hasn't been exchanged yet. */
@@ -23,11 +23,11 @@ export async function handleAuthorize(
   const url = requestUrl(request);
   const query = url.searchParams;
   const error = validateRequest(query);
-  if (error) return sendPage(response, 400, errorPage(error));
+  if (error) return sendHtml(response, errorPage(error), 400);
 
   const scope = query.get('scope') ?? '';
   if (request.method !== 'POST') {
-    return sendPage(response, 200, signInPage(rememberedAccount(request), scope.split(' ')));
+    return sendHtml(response, signInPage(rememberedAccount(request), scope.split(' ')));
   }
 
   const form = await readForm(request);
@@ -74,8 +74,4 @@ function rememberedAccount(request: IncomingMessage): Account {
 function redirect(response: ServerResponse, location: string, account: Account): void {
   const cookie = `${COOKIE}=${account.sub}; Path=/oauth2; Max-Age=2592000; HttpOnly; SameSite=Lax`;
   response.writeHead(302, { Location: location, 'Set-Cookie': cookie }).end();
-}
-
-function sendPage(response: ServerResponse, status: number, html: string): void {
-  response.writeHead(status, { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' }).end(html);
 }

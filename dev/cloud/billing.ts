@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { findAccount } from './accounts.ts';
-import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
+import { type CloudModule, readJson, requestUrl, sendHtml, sendJson } from './http.ts';
 import { defineService, type ServiceDeps } from './service.ts';
 
 export const BILLING_PATHS = {
@@ -118,8 +118,7 @@ function createBillingService({ tickets, control }: ServiceDeps<BillingControl>)
           control.isMember = true;
           change(MEMBERSHIP_POINTS, '开通专业会员');
         }
-        response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' });
-        response.end(checkoutPage(control.isMember));
+        sendHtml(response, checkoutPage(control.isMember));
         return true;
       }
       if (!Object.values(BILLING_PATHS).includes(pathname)) return false;

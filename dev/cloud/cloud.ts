@@ -36,8 +36,8 @@ export interface Cloud extends Backend {
 /** The first byte of a TLS connection: a handshake record. */
 const TLS_HANDSHAKE = 22;
 
-/** Starts all services on one loopback port. Uses a free port unless one is given. */
-export async function startCloud(options: { dir: string; port?: number; phonePageDir?: string }): Promise<Cloud> {
+/** Starts all services on one free loopback port. */
+export async function startCloud(options: { dir: string; phonePageDir?: string }): Promise<Cloud> {
   const { caFile, key, cert } = await openAuthority(options.dir);
   const tickets = await openTicketIssuer(options.dir);
   const control = merge(SERVICES.map((service) => service.control?.())) as CloudControl;
@@ -70,7 +70,7 @@ export async function startCloud(options: { dir: string; port?: number; phonePag
       }
     });
   });
-  server.listen(options.port ?? 0, '127.0.0.1');
+  server.listen(0, '127.0.0.1');
   await once(server, 'listening');
 
   const { port } = server.address() as AddressInfo;

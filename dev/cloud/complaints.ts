@@ -1,4 +1,4 @@
-import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
+import { type CloudModule, readJson, requestUrl, sendHtml, sendJson } from './http.ts';
 import { defineService, type ServiceDeps } from './service.ts';
 
 const COMPLAINT_PATHS = {
@@ -23,7 +23,7 @@ function createComplaintCentre({ control }: ServiceDeps<ComplaintControl>): Clou
     async handle(request, response) {
       const { pathname, searchParams } = requestUrl(request);
       if (pathname === COMPLAINT_PATHS.page) {
-        response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' }).end(PAGE);
+        sendHtml(response, PAGE);
         return true;
       }
       if (pathname !== COMPLAINT_PATHS.submit) return false;

@@ -3,6 +3,7 @@ import { authenticate } from './authenticate.ts';
 import type { RequestControl } from './control.ts';
 import { type CloudModule, requestUrl } from './http.ts';
 import { defineService, type ServiceDeps } from './service.ts';
+import { refuseUpgrade } from './socket-endpoint.ts';
 
 const PLUGIN_CHANNEL_PATH = '/plugins/mcp/run';
 
@@ -22,7 +23,7 @@ function createPluginChannel({ tickets, control }: ServiceDeps<RequestControl>):
       control.requests[pathname] = (control.requests[pathname] ?? 0) + 1;
       const status = control.failNext[pathname] ?? (authenticate(request, tickets) ? undefined : 401);
       delete control.failNext[pathname];
-      if (status) socket.end(`HTTP/1.1 ${status} Refused\r\nContent-Length: 0\r\nConnection: close\r\n\r\n`);
+      if (status) refuseUpgrade(socket, status);
       else {
         sockets.handleUpgrade(request, socket, head, (client) => {
           client.on('message', (data, isBinary) => client.send(data, { binary: isBinary }));
