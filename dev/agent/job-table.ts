@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { CRON_JOBS_FILE } from '#shared/agent/agent-files';
 import type { CronRun } from '#shared/cron/cron';
 import { nextCronFireAt } from '#shared/cron/cron-expression';
-import { renameWhenFree } from './rename.ts';
+import { replaceFile } from './rename.ts';
 
 const RUNS_FILE = 'cron_runs.json';
 const RUNS_KEPT = 20_000;
@@ -95,8 +95,6 @@ export class JobTable {
   }
 
   #write(name: string, content: object): void {
-    const path = join(this.#workspace, name);
-    writeFileSync(`${path}.tmp`, JSON.stringify(content, null, 2));
-    renameWhenFree(`${path}.tmp`, path);
+    replaceFile(join(this.#workspace, name), JSON.stringify(content, null, 2));
   }
 }

@@ -1,4 +1,5 @@
-import { renameSync } from 'node:fs';
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { errorCode } from '#shared/lib/errors';
 
 const WAITS_MS = [10, 20, 40, 80, 160, 320];
@@ -14,4 +15,11 @@ export function renameWhenFree(from: string, to: string): void {
     }
   }
   renameSync(from, to);
+}
+
+/** Writes the file as a whole, so that a killed agent leaves the old content or the new one. Creates its folder. */
+export function replaceFile(path: string, text: string): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(`${path}.tmp`, text);
+  renameWhenFree(`${path}.tmp`, path);
 }

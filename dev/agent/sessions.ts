@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { AGENT_SESSIONS_DIR, SESSION_METADATA_FILE } from '#shared/agent/agent-files';
 import { ZarnError } from '#shared/lib/errors';
 import { log } from './log.ts';
 import { RecordLog } from './record-log.ts';
-import { renameWhenFree } from './rename.ts';
+import { renameWhenFree, replaceFile } from './rename.ts';
 
 /** Contents of a conversation's "metadata.json". Timestamps are in epoch seconds. */
 export interface SessionMetadata {
@@ -53,11 +53,8 @@ export class Session {
 
   update(changes: Partial<SessionMetadata>): void {
     Object.assign(this.metadata, changes, { updated_at: Date.now() / 1000 });
-    // Recreate the folder if it was deleted, so the conversation can continue.
-    mkdirSync(this.folder, { recursive: true });
-    const path = join(this.folder, SESSION_METADATA_FILE);
-    writeFileSync(`${path}.tmp`, JSON.stringify(this.metadata, null, 2));
-    renameWhenFree(`${path}.tmp`, path);
+    // This also restores a folder that was deleted, so the conversation can continue.
+    replaceFile(join(this.folder, SESSION_METADATA_FILE), JSON.stringify(this.metadata, null, 2));
   }
 
   noteMessage(text: string, byUser: boolean): void {

@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { parse } from 'yaml';
 import {
   AGENT_CONFIG_FILE,
@@ -9,7 +9,7 @@ import {
   TEMPLATE_STAMP_FILE,
   templateStamp,
 } from '#shared/agent/agent-files';
-import { renameWhenFree } from './rename.ts';
+import { replaceFile } from './rename.ts';
 
 function read(path: string): string {
   return existsSync(path) ? readFileSync(path, 'utf8') : '';
@@ -65,12 +65,6 @@ function topLevelSections(yaml: string): string[] {
 
 function sectionName(section: string): string {
   return section.slice(0, section.indexOf(':'));
-}
-
-function replaceFile(path: string, text: string): void {
-  mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(`${path}.tmp`, text);
-  renameWhenFree(`${path}.tmp`, path);
 }
 
 interface Config {

@@ -1,7 +1,6 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { existsSync, readFileSync } from 'node:fs';
 import { parseJson } from '#shared/lib/json';
-import { renameWhenFree } from './rename.ts';
+import { replaceFile } from './rename.ts';
 
 /** A small JSON state file. A missing or corrupt file reads as the defaults. */
 export class StateFile<T extends object> {
@@ -19,8 +18,6 @@ export class StateFile<T extends object> {
   }
 
   write(changes: Partial<T>): void {
-    mkdirSync(dirname(this.#path), { recursive: true });
-    writeFileSync(`${this.#path}.tmp`, JSON.stringify({ ...this.read(), ...changes }, null, 2));
-    renameWhenFree(`${this.#path}.tmp`, this.#path);
+    replaceFile(this.#path, JSON.stringify({ ...this.read(), ...changes }, null, 2));
   }
 }
