@@ -12,12 +12,12 @@ const ACCOUNT_PATHS = {
   tokenInfo: '/oauth2/v3/token-info',
 };
 
+const ACCESS_TOKEN_SECONDS = 3600;
 const REFRESH_TOKEN_SECONDS = 180 * 24 * 3600;
 
 type Holder = Pick<Ticket, 'sub' | 'scope'>;
 
 export interface AccountControl {
-  accessTokenSeconds: number;
   /** Each refresh issues a new refresh token and invalidates the old one. */
   rotateRefreshTokens: boolean;
 }
@@ -27,7 +27,7 @@ export interface AccountControl {
  * fewer scopes than it grants, leaves out optional fields and sends numbers as text.
  */
 export const accountService = defineService({
-  control: (): AccountControl => ({ accessTokenSeconds: 3600, rotateRefreshTokens: false }),
+  control: (): AccountControl => ({ rotateRefreshTokens: false }),
   addresses: ({ http, https }) => ({
     authorize: http + ACCOUNT_PATHS.authorize,
     token: https + ACCOUNT_PATHS.token,
@@ -69,18 +69,18 @@ function createAccountService({ tickets, control }: ServiceDeps<AccountControl>)
   function issueTokens({ sub, scope }: Holder): object {
     const account = findAccount(sub);
     const now = Math.floor(Date.now() / 1000);
-    const accessToken = tickets.issue({ kind: 'access', sub, scope }, control.accessTokenSeconds);
+    const accessToken = tickets.issue({ kind: 'access', sub, scope }, ACCESS_TOKEN_SECONDS);
     if (control.dialect === 'alternate') {
       return {
         id_token: tickets.sign({ openid: account?.openid, sub, display_name: account?.nickname }),
         access_token: accessToken,
-        expires_in: String(control.accessTokenSeconds),
+        expires_in: String(ACCESS_TOKEN_SECONDS),
         scope: 'openid',
       };
     }
     return {
       access_token: accessToken,
-      expires_in: control.accessTokenSeconds,
+      expires_in: ACCESS_TOKEN_SECONDS,
       scope,
       token_type: 'Bearer',
       id_token: tickets.sign({
@@ -89,7 +89,7 @@ function createAccountService({ tickets, control }: ServiceDeps<AccountControl>)
         aud: CLIENT.clientId,
         iss: 'quendra',
         iat: now,
-        exp: now + control.accessTokenSeconds,
+        exp: now + ACCESS_TOKEN_SECONDS,
         nickname: account?.nickname,
         display_name: account?.nickname,
       }),

@@ -12,7 +12,6 @@ interface AuxiliaryControl {
   auxDelayMs: number;
   /** The HTTP status with which every auxiliary request fails. */
   auxStatus: 400 | 401 | 429 | 503 | undefined;
-  auxRefusedModels: string[];
 }
 
 /**
@@ -25,7 +24,6 @@ export const auxiliaryModelService = defineService({
     auxRequests: [],
     auxDelayMs: 0,
     auxStatus: undefined,
-    auxRefusedModels: [],
   }),
   create: createAuxiliaryModel,
 });
@@ -37,11 +35,9 @@ function createAuxiliaryModel({ control }: ServiceDeps<AuxiliaryControl>): Cloud
       const body: ChatRequest = await readJson(request);
       const reply = body.tools?.length ? undefined : replyTo(body, control.autoTitles);
       if (!reply) return false;
-      const model = body.model ?? '';
-      control.auxRequests.push({ kind: reply.kind, model });
+      control.auxRequests.push({ kind: reply.kind, model: body.model ?? '' });
       await sleep(control.auxDelayMs);
-      const status = control.auxRefusedModels.includes(model) ? 400 : control.auxStatus;
-      await respond(response, body, { text: reply.text, status });
+      await respond(response, body, { text: reply.text, status: control.auxStatus });
       return true;
     },
   };

@@ -20,14 +20,14 @@ export const HOSTILE_SVG = `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink=
 </svg>`;
 
 /** Draws the source's lines as text: enough to tell one diagram from another. */
-function draw(source: string, extra = ''): string {
+function draw(source: string): string {
   const lines = source.split('\n').filter((line) => !/^\s*(@|'|$)/.test(line));
   const texts = lines.map((line, index) => {
     const escaped = line.replace(/[&<>]/g, (character) => `&#${character.charCodeAt(0)};`);
     return `<text x="16" y="${30 + index * 24}" fill="#1a1f2b">${escaped}</text>`;
   });
   const size = `width="320" height="${26 + lines.length * 24}"`;
-  return `<svg xmlns="http://www.w3.org/2000/svg" ${size}><rect ${size} rx="8" fill="#eaf0ff"/>${texts.join('')}${extra}</svg>`;
+  return `<svg xmlns="http://www.w3.org/2000/svg" ${size}><rect ${size} rx="8" fill="#eaf0ff"/>${texts.join('')}</svg>`;
 }
 
 function send(response: ServerResponse, status: number, body: string): void {
@@ -37,8 +37,6 @@ function send(response: ServerResponse, status: number, body: string): void {
 const ANSWERS = {
   ok: (response, source) => send(response, 200, draw(source)),
   empty: (response) => send(response, 200, ''),
-  'error-element': (response, source) => send(response, 200, draw(source, '<error>line 2</error>')),
-  'error-id': (response, source) => send(response, 200, draw(source, '<g id="error"/>')),
   '400': (response) => send(response, 400, draw('Syntax Error?')),
   '500': (response) => send(response, 500, ''),
   cut: (response) => void response.destroy(),

@@ -9,11 +9,7 @@ export type HostMode =
   | 'no-answer'
   /** Exits with code 3, as if another host held the lock. */
   | 'locked'
-  /** Keeps running after its owner has exited. */
-  | 'linger'
-  | 'probe-fails'
-  | 'probe-no-json'
-  | 'enable-fails';
+  | 'probe-fails';
 
 export interface HostEvent {
   type: 'listening' | 'rejected' | 'mint' | 'session-stop' | 'child-sessions-enabled';

@@ -21,7 +21,7 @@ export async function runHost(files: HostFiles, pipePath: string, ownerPid: numb
   files.record('listening', { ownerPid, hwnd, bounds });
   console.log('host ready');
   setInterval(() => {
-    if (!isAlive(ownerPid) && files.mode !== 'linger') process.exit(0);
+    if (!isAlive(ownerPid)) process.exit(0);
   }, OWNER_CHECK_MS);
 }
 

@@ -28,15 +28,14 @@ function probe(): void {
     hostProtocol: HOST_PROTOCOL,
     multiSessionHint: 'unknown',
   };
-  console.log(`probing\n${files.mode === 'probe-no-json' ? '' : JSON.stringify(report)}\ndone`);
+  console.log(`probing\n${JSON.stringify(report)}\ndone`);
   if (files.mode === 'probe-fails') process.exitCode = 1;
 }
 
 if (values.probe) {
   probe();
 } else if (values['enable-child-sessions']) {
-  if (files.mode === 'enable-fails') process.exitCode = 1;
-  else files.record('child-sessions-enabled');
+  files.record('child-sessions-enabled');
 } else if (values.host && values.pipe && values['owner-pid']) {
   void runHost(files, pipePathOf(values.pipe), Number(values['owner-pid']));
 } else {

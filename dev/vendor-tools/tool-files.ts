@@ -30,15 +30,15 @@ export interface ToolState {
   decision?: string;
   /** A choice that stands for every sign-in. */
   consent?: 'allow' | 'deny';
-  fault?: 'hang' | 'flood' | 'logout-fails' | 'skills-fail' | 'doctor-fails' | 'policy' | 'keychain' | 'expired';
+  fault?: 'logout-fails' | 'doctor-fails';
 }
 
 /** What a vendor tool keeps on the machine. The tool, its consent page and tests share it. */
 export class ToolFiles {
-  readonly dir: string;
+  readonly #dir: string;
 
   constructor(root: string, face: Face) {
-    this.dir = join(root, face);
+    this.#dir = join(root, face);
   }
 
   get state(): ToolState {
@@ -54,18 +54,18 @@ export class ToolFiles {
   }
 
   update(change: ToolState): void {
-    const temporary = join(this.dir, `${process.pid}.tmp`);
-    mkdirSync(this.dir, { recursive: true });
+    const temporary = join(this.#dir, `${process.pid}.tmp`);
+    mkdirSync(this.#dir, { recursive: true });
     writeFileSync(temporary, JSON.stringify({ ...this.state, ...change }));
-    renameSync(temporary, join(this.dir, 'state.json'));
+    renameSync(temporary, join(this.#dir, 'state.json'));
   }
 
   record(args: string[]): void {
-    mkdirSync(this.dir, { recursive: true });
-    appendFileSync(join(this.dir, 'calls.jsonl'), `${JSON.stringify(args)}\n`);
+    mkdirSync(this.#dir, { recursive: true });
+    appendFileSync(join(this.#dir, 'calls.jsonl'), `${JSON.stringify(args)}\n`);
   }
 
   #read(name: string): string {
-    return existsSync(join(this.dir, name)) ? readFileSync(join(this.dir, name), 'utf8') : '';
+    return existsSync(join(this.#dir, name)) ? readFileSync(join(this.#dir, name), 'utf8') : '';
   }
 }

@@ -19,7 +19,7 @@ const SHAPES = ['wrapped', 'inline', 'nested'] as const;
 export interface CloudAgentControl extends SocketControl, MemoryControl {
   /** The form of replies. "mixed" alternates between "wrapped" and "inline". */
   shape: (typeof SHAPES)[number] | 'mixed';
-  cronFault?: 'wrong-action' | 'error-code' | 'refuse' | 'silent';
+  cronFault?: 'error-code' | 'refuse' | 'silent';
   cronPageSize?: number;
 }
 
@@ -71,9 +71,10 @@ function createAgentService({ tickets, control, agent, cron, peers }: ServiceDep
   };
 
   const answerCron = (peer: Peer, { taskId: id }: TurnRequest, query: Fields) => {
+    const { action } = query;
     const { cronFault, cronPageSize } = control.cloudAgent;
     const frame = { msgType: 'a2a_response', id, isFinal: true };
-    const answer = (status: boolean, ans: unknown, action = query.action) => {
+    const answer = (status: boolean, ans: unknown) => {
       if (isAlternate()) {
         const payload = { action, ...(!status && { status }), ans: alternateCronAnswer(ans) };
         return peer.send({ jsonrpc: '2.0', id, result: commandResult(id, { header: CRON_HEADER, payload }) });
@@ -84,7 +85,6 @@ function createAgentService({ tickets, control, agent, cron, peers }: ServiceDep
     if (cronFault === 'error-code')
       return peer.send({ ...frame, errorCode: '50302', errorMessage: '定时服务暂时不可用' });
     if (cronFault === 'refuse') return answer(false, {});
-    if (cronFault === 'wrong-action') return answer(true, {}, query.action === 'runs' ? 'list' : 'runs');
     try {
       answer(true, cron.query(peer.uid, query, cronPageSize));
     } catch (error) {

@@ -9,18 +9,13 @@ export interface MemoryControl {
   memoryFiles: Record<string, Record<string, string>>;
   /** The summary of every user's second device. Empty if there is none. */
   secondDeviceSummary: string;
-  /** "miscount" reports characters in place of bytes. Any other text is sent as the error code. */
-  memoryFault?: string;
   /** Queries with this action get no reply. */
   silentMemoryAction?: 'MemoryFileRead' | 'MemoryFileWrite';
 }
 
 /** Returns the `ans` of a memory query. */
 export function answerMemoryQuery(control: MemoryControl, uid: string, action: unknown, body: Fields): object {
-  const { memoryFault } = control;
   const fail = (errorCode: string) => ({ ok: false, errorCode });
-  const measure = (text: string) => (memoryFault === 'miscount' ? text.length : Buffer.byteLength(text));
-  if (memoryFault && memoryFault !== 'miscount') return fail(memoryFault);
   const name = textOf(body.fileName);
   if (!name) return fail('INVALID_REQUEST');
   if (!/^[\w-]+\.md$/.test(name)) return fail('INVALID_PATH');
@@ -28,11 +23,11 @@ export function answerMemoryQuery(control: MemoryControl, uid: string, action: u
   const files = (control.memoryFiles[uid] ??= {});
   if (action === 'MemoryFileWrite' && typeof body.content === 'string') {
     files[name] = body.content;
-    return { ok: true, bytesWritten: measure(body.content) };
+    return { ok: true, bytesWritten: Buffer.byteLength(body.content) };
   }
   if (action !== 'MemoryFileRead') return fail('INVALID_REQUEST');
   const content = name === FUSED_GLOBAL_MEMORY_FILE_NAME ? fuse(files, control.secondDeviceSummary) : files[name];
-  return content === undefined ? fail('NOT_FOUND') : { ok: true, content, contentBytes: measure(content) };
+  return content === undefined ? fail('NOT_FOUND') : { ok: true, content, contentBytes: Buffer.byteLength(content) };
 }
 
 /** Joins the summaries of all devices, keeping a paragraph that several have only once. */

@@ -14,7 +14,7 @@ import { noteTools, UNIT_TOOLS } from './mcp-tools.ts';
 import { NOTES_RESOURCE, OAuthServer } from './oauth-server.ts';
 import { CONNECTOR_PACKS_PATH, serveConnectorPack } from './packs.ts';
 
-const RESOURCE_DOCUMENT = '/.well-known/oauth-protected-resource';
+const RESOURCE_DOCUMENT = '/.well-known/oauth-protected-resource/mcp';
 
 /** The packs of the sample connectors, and the services that they connect to. */
 export const connectorService = defineService({
@@ -29,20 +29,18 @@ function createConnectorService({
 }: ServiceDeps<{ connectors: ConnectorControl }> & Backend): CloudModule {
   const oauth = new OAuthServer(dir, () => control.connectors.oauth);
   const units: McpSite = { tools: UNIT_TOOLS, accepts: (token) => token === UNITS_TOKEN, challenge: 'Bearer' };
-  const tools = noteTools(new Stored<string[]>(join(dir, 'notes.json'), []));
+  const notes: McpSite = {
+    tools: noteTools(new Stored<string[]>(join(dir, 'notes.json'), [])),
+    accepts: (token) => oauth.accepts(token),
+    challenge: `Bearer resource_metadata="${SITES.notes}${RESOURCE_DOCUMENT}"`,
+  };
 
   return {
     async handle(request, response) {
-      const {
-        mcp,
-        oauth: { fault, consent },
-      } = control.connectors;
+      const { mcp } = control.connectors;
       const [unitsPath, notesPath, loginPath] = [SITES.units, SITES.notes, SITES.login].map((site) =>
         sitePath(request, site),
       );
-      const isAtRoot = fault === 'root-resource-only';
-      const document = isAtRoot ? RESOURCE_DOCUMENT : `${RESOURCE_DOCUMENT}/mcp`;
-
       if (requestUrl(request).pathname.startsWith(CONNECTOR_PACKS_PATH)) {
         serveConnectorPack(connectorKey, control.connectors, request, response);
       } else if (unitsPath === '/mcp') {
@@ -50,19 +48,15 @@ function createConnectorService({
       } else if (unitsPath === '/token') {
         sendHtml(response, standInPage(`<h1>访问令牌</h1><p><code>${UNITS_TOKEN}</code></p>`, '单位换算'));
       } else if (notesPath === '/mcp') {
-        const challenge = isAtRoot ? 'Bearer' : `Bearer resource_metadata="${SITES.notes}${document}"`;
-        await serveMcp({ tools, accepts: (token) => oauth.accepts(token), challenge }, mcp, request, response);
-      } else if (notesPath === document) {
-        const resource = fault === 'other-resource' ? `${SITES.units}/mcp` : NOTES_RESOURCE;
-        sendJson(response, 200, { resource, authorization_servers: [SITES.login] });
+        await serveMcp(notes, mcp, request, response);
+      } else if (notesPath === RESOURCE_DOCUMENT) {
+        sendJson(response, 200, { resource: NOTES_RESOURCE, authorization_servers: [SITES.login] });
       } else if (loginPath) {
         await oauth.handle(loginPath, request, response);
       } else if (sitePath(request, SITES.todo) === '/authorize') {
-        await serveConsent(
-          { service: '随手清单', mode: consent, offersPartial: true, issueCode: randomUUID },
-          request,
-          response,
-        );
+        const { consent: mode } = control.connectors.oauth;
+        const consent = { service: '随手清单', mode, offersPartial: true, issueCode: randomUUID };
+        await serveConsent(consent, request, response);
       } else {
         return false;
       }

@@ -1,23 +1,8 @@
-export type ConnectorPackFault = 'changed' | 'foreign-key' | 'escape' | 'redirects' | 'to-http' | 'cut' | 'missing';
-
-export type McpFault =
-  | 401
-  | 403
-  | 404
-  | 429
-  | 500
-  | 'silent'
-  | 'redirect'
-  | 'rpc-error'
-  | 'not-json'
-  | 'oversized'
-  | 'unfinished-event';
-
 export interface McpControl {
   /** An event stream starts with a notification. */
   format: 'json' | 'events';
-  /** Each fails one request to an MCP endpoint. */
-  nextFaults: McpFault[];
+  /** Each is the HTTP status with which one request to an MCP endpoint fails. */
+  nextFaults: number[];
   /** Clear it to lose all sessions. */
   sessions: string[];
   /** The JSON-RPC methods received, and "DELETE". */
@@ -25,14 +10,10 @@ export interface McpControl {
 }
 
 export interface OAuthControl {
-  accessTokenSeconds: number;
   /** Raise it to make all earlier access tokens expire. */
   accessGeneration: number;
-  /** Delays the reply to a refresh, after the old refresh token was withdrawn. */
-  refreshDelayMs: number;
-  /** Anything but "ask" redirects at once, without showing the consent page. */
-  consent: 'ask' | 'allow' | 'deny';
-  fault?: 'refuse-refresh' | 'openid-only' | 'root-resource-only' | 'other-resource' | 'no-s256' | 'no-registration';
+  /** "allow" redirects at once, without showing the consent page. */
+  consent: 'ask' | 'allow';
   /** The grant types of the successful token requests. */
   grants: string[];
 }
@@ -40,7 +21,7 @@ export interface OAuthControl {
 export interface ConnectorControl {
   /** The published release n, by connector id. It has version "1.(n-1).0". Defaults to 1. */
   versions: Record<string, number>;
-  packFaults: Record<string, ConnectorPackFault>;
+  packFaults: Record<string, 'changed' | 'foreign-key' | 'escape'>;
   mcp: McpControl;
   oauth: OAuthControl;
 }
@@ -50,6 +31,6 @@ export function initialConnectorControl(): ConnectorControl {
     versions: {},
     packFaults: {},
     mcp: { format: 'events', nextFaults: [], sessions: [], received: [] },
-    oauth: { accessTokenSeconds: 3600, accessGeneration: 0, refreshDelayMs: 0, consent: 'ask', grants: [] },
+    oauth: { accessGeneration: 0, consent: 'ask', grants: [] },
   };
 }

@@ -2,11 +2,10 @@ import { randomUUID } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { type Fields, fieldsOf } from '#shared/lib/fields';
 import { readJson, sendJson } from '../http.ts';
-import type { McpControl, McpFault } from './control.ts';
+import type { McpControl } from './control.ts';
 import type { McpTool } from './mcp-tools.ts';
 
 const PROTOCOLS: unknown[] = ['2025-11-25', '2025-06-18', '2025-03-26'];
-const OVERSIZED_BYTES = 9 * 1024 * 1024;
 
 export interface McpSite {
   tools: McpTool[];
@@ -31,7 +30,7 @@ export async function serveMcp(
   if (fault === 401 || !site.accepts(token)) {
     response.writeHead(401, { 'WWW-Authenticate': site.challenge }).end();
   } else if (fault) {
-    sendFault(response, fault, id);
+    response.writeHead(fault).end();
   } else if (request.method !== 'POST' && request.method !== 'DELETE') {
     response.writeHead(405).end();
   } else if (method !== 'initialize' && !control.sessions.includes(session)) {
@@ -49,10 +48,8 @@ export async function serveMcp(
     const message = { jsonrpc: '2.0', id, ...execute(site.tools, method, fieldsOf(params)) };
     if (control.format === 'json') return sendJson(response, 200, message);
     const notice = { jsonrpc: '2.0', method: 'notifications/message', params: { level: 'info', data: '处理中' } };
-    sendEvents(
-      response,
-      [notice, message].map((event) => `event: message\r\ndata: ${JSON.stringify(event)}\r\n\r\n`).join(''),
-    );
+    const events = [notice, message].map((event) => `event: message\r\ndata: ${JSON.stringify(event)}\r\n\r\n`);
+    response.writeHead(200, { 'Content-Type': 'text/event-stream; charset=utf-8' }).end(events.join(''));
   }
 }
 
@@ -90,28 +87,5 @@ function callTool(tool: McpTool, args: Fields): object {
     return { content: [{ type: 'text', text: JSON.stringify(tool.run(args)) }], isError: false };
   } catch (error) {
     return { content: [{ type: 'text', text: (error as Error).message }], isError: true };
-  }
-}
-
-function sendEvents(response: ServerResponse, text: string): void {
-  response.writeHead(200, { 'Content-Type': 'text/event-stream; charset=utf-8' }).end(text);
-}
-
-function sendFault(response: ServerResponse, fault: McpFault, id: unknown): void {
-  switch (fault) {
-    case 'silent':
-      return;
-    case 'redirect':
-      return void response.writeHead(307, { Location: 'https://elsewhere.example/mcp' }).end();
-    case 'rpc-error':
-      return sendJson(response, 200, { jsonrpc: '2.0', id, error: { code: -32603, message: 'Internal error' } });
-    case 'not-json':
-      return sendJson(response, 200, '{"jsonrpc":');
-    case 'oversized':
-      return sendEvents(response, `: ${'x'.repeat(OVERSIZED_BYTES)}\n\n`);
-    case 'unfinished-event':
-      return sendEvents(response, `data: ${JSON.stringify({ jsonrpc: '2.0', id, result: { content: [] } })}\n`);
-    default:
-      response.writeHead(fault).end();
   }
 }

@@ -1,7 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { SITES } from '../../connectors/samples.ts';
 import { readForm, readJson, requestUrl, sendHtml, sendJson } from '../http.ts';
 import { errorPage } from '../sign-in-page.ts';
@@ -10,6 +9,7 @@ import { serveConsent } from './consent.ts';
 import type { OAuthControl } from './control.ts';
 
 export const NOTES_RESOURCE = `${SITES.notes}/mcp`;
+const ACCESS_TOKEN_SECONDS = 3600;
 
 interface Registrations {
   clients: { id: string; redirectUris: unknown[] }[];
@@ -35,16 +35,14 @@ export class OAuthServer {
   }
 
   async handle(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { fault } = this.#control();
-    const isMetadata = path === '/.well-known/oauth-authorization-server' && fault !== 'openid-only';
-    if (isMetadata || path === '/.well-known/openid-configuration') {
+    if (path === '/.well-known/oauth-authorization-server') {
       sendJson(response, 200, {
         issuer: SITES.login,
         authorization_endpoint: `${SITES.login}/authorize`,
         token_endpoint: `${SITES.login}/token`,
-        registration_endpoint: fault === 'no-registration' ? undefined : `${SITES.login}/register`,
+        registration_endpoint: `${SITES.login}/register`,
         response_types_supported: ['code'],
-        code_challenge_methods_supported: [fault === 'no-s256' ? 'plain' : 'S256'],
+        code_challenge_methods_supported: ['S256'],
       });
     } else if (path === '/register') {
       const registration = await readJson(request);
@@ -55,7 +53,7 @@ export class OAuthServer {
     } else if (path === '/authorize') {
       await this.#authorize(request, response);
     } else if (path === '/token') {
-      await this.#token(await readForm(request), response);
+      this.#token(await readForm(request), response);
     } else {
       sendJson(response, 404, { error: 'not_found' });
     }
@@ -79,27 +77,26 @@ export class OAuthServer {
     await serveConsent({ service: '云便签', mode: this.#control().consent, issueCode }, request, response);
   }
 
-  async #token(form: URLSearchParams, response: ServerResponse): Promise<void> {
+  #token(form: URLSearchParams, response: ServerResponse): void {
     const control = this.#control();
     const grantType = form.get('grant_type') ?? '';
-    const isRefresh = grantType === 'refresh_token';
     if (form.get('resource') !== NOTES_RESOURCE) return sendJson(response, 400, { error: 'invalid_target' });
-    const isGranted = isRefresh
-      ? this.#spendRefreshToken(form)
-      : grantType === 'authorization_code' && this.#spendCode(form);
+    const isGranted =
+      grantType === 'refresh_token'
+        ? this.#spendRefreshToken(form)
+        : grantType === 'authorization_code' && this.#spendCode(form);
     if (!isGranted) return sendJson(response, 400, { error: 'invalid_grant' });
 
     const tokens = { access_token: `notes-access-${randomUUID()}`, refresh_token: `notes-refresh-${randomUUID()}` };
-    const expiresAt = Date.now() + control.accessTokenSeconds * 1000;
+    const expiresAt = Date.now() + ACCESS_TOKEN_SECONDS * 1000;
     this.#accessTokens.set(tokens.access_token, { expiresAt, generation: control.accessGeneration });
     this.#stored.value.refreshTokens.push({ token: tokens.refresh_token, clientId: form.get('client_id') ?? '' });
     this.#stored.saveNow();
     control.grants.push(grantType);
-    if (isRefresh) await sleep(control.refreshDelayMs);
     sendJson(response, 200, {
       ...tokens,
       token_type: 'Bearer',
-      expires_in: control.accessTokenSeconds,
+      expires_in: ACCESS_TOKEN_SECONDS,
       scope: 'notes',
     });
   }
@@ -122,7 +119,7 @@ export class OAuthServer {
     const index = refreshTokens.findIndex(
       ({ token, clientId }) => token === form.get('refresh_token') && clientId === form.get('client_id'),
     );
-    if (index < 0 || this.#control().fault === 'refuse-refresh') return false;
+    if (index < 0) return false;
     refreshTokens.splice(index, 1);
     return true;
   }

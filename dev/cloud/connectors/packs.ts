@@ -6,7 +6,6 @@ import { requestUrl, sendJson } from '../http.ts';
 import type { ConnectorControl } from './control.ts';
 
 export const CONNECTOR_PACKS_PATH = '/connector-packs/';
-const REDIRECTS = 5;
 
 /** Serves "ID.zip" in the release that the control names. */
 export function serveConnectorPack(
@@ -15,19 +14,12 @@ export function serveConnectorPack(
   request: IncomingMessage,
   response: ServerResponse,
 ): void {
-  const { pathname, searchParams } = requestUrl(request);
+  const { pathname } = requestUrl(request);
   const source = Object.values(SAMPLE_CONNECTORS)
     .flat()
     .find(({ id }) => pathname === `${CONNECTOR_PACKS_PATH}${id}.zip`);
-  const fault = source && control.packFaults[source.id];
-  const hop = Number(searchParams.get('hop'));
-  if (!source || fault === 'missing') return sendJson(response, 404, { code: 'NOT_FOUND' });
-  if ((fault === 'redirects' && hop < REDIRECTS) || (fault === 'to-http' && hop === 0)) {
-    const site = fault === 'to-http' ? `http://${request.headers.host}` : '';
-    response.writeHead(302, { Location: `${site}${pathname}?hop=${hop + 1}` }).end();
-    return;
-  }
-
+  if (!source) return sendJson(response, 404, { code: 'NOT_FOUND' });
+  const fault = control.packFaults[source.id];
   const releaseSequence = control.versions[source.id] ?? 1;
   const files = {
     ...source.files,
@@ -42,7 +34,5 @@ export function serveConnectorPack(
       tampered: fault === 'changed' ? { 'NOTICE.txt': 'simple' } : undefined,
     },
   );
-  response.writeHead(200, { 'Content-Type': 'application/zip', 'Content-Length': zip.length });
-  if (fault === 'cut') response.write(zip.subarray(0, zip.length / 2), () => response.destroy());
-  else response.end(zip);
+  response.writeHead(200, { 'Content-Type': 'application/zip', 'Content-Length': zip.length }).end(zip);
 }

@@ -3,7 +3,6 @@ export type ContentFault = 'cut' | 'stall' | 403 | 410 | 500;
 
 export interface DriveControl {
   capacity: number;
-  uploadForbidden?: boolean;
   /** Slows uploads and downloads down. */
   bytesPerSecond?: number;
   /** Each fails one request to the files or the space. */
@@ -15,13 +14,7 @@ export interface DriveControl {
   downloads: number;
   /** "Authorization" headers that reached the content origin, which must see none. */
   leakedCredentials: string[];
-  auth: {
-    intervalSeconds: number;
-    codeSeconds: number;
-    tokenSeconds: number;
-    /** Each fails one poll: a sub-error, or a dropped connection. */
-    nextPollFaults: (number | 'cut')[];
-  };
+  auth: { tokenSeconds: number };
 }
 
 export function initialDriveControl(): DriveControl {
@@ -32,6 +25,6 @@ export function initialDriveControl(): DriveControl {
     nextContentFaults: [],
     downloads: 0,
     leakedCredentials: [],
-    auth: { intervalSeconds: 1, codeSeconds: 300, tokenSeconds: 3600, nextPollFaults: [] },
+    auth: { tokenSeconds: 3600 },
   };
 }

@@ -8,6 +8,8 @@ import type { TicketIssuer } from '../tickets.ts';
 import type { DriveControl } from './control.ts';
 
 const DRIVE_CLIENT = { id: 'pelvodevu-drive', secret: 'development-drive-secret' };
+const POLL_SECONDS = 1;
+const CODE_SECONDS = 300;
 const SUB_ERRORS = { unknown: 20404, expired: 20406, used: 20407, waiting: 20411, scanned: 20412, refused: 20414 };
 
 interface DeviceCode {
@@ -34,13 +36,12 @@ export function createDeviceAuth(tickets: TicketIssuer, control: () => DriveCont
 
   function issue(form: URLSearchParams, host: string | undefined, response: ServerResponse): void {
     if (form.get('client_id') !== DRIVE_CLIENT.id) return refuse(response, 20002, 'invalid client_id');
-    const { intervalSeconds: interval, codeSeconds } = control();
     const deviceCode = `drive-device-${randomUUID()}`;
     const userCode = randomBytes(4).toString('hex').toUpperCase();
     codes.set(deviceCode, {
       userCode,
       scope: form.get('scope') ?? '',
-      expiresAt: Date.now() + codeSeconds * 1000,
+      expiresAt: Date.now() + CODE_SECONDS * 1000,
       state: 'waiting',
     });
     const page = `http://${host}${DRIVE_AUTH_PATHS.page}`;
@@ -48,15 +49,12 @@ export function createDeviceAuth(tickets: TicketIssuer, control: () => DriveCont
       device_code: deviceCode,
       user_code: userCode,
       verification_url: page,
-      interval,
-      expire_in: codeSeconds,
+      interval: POLL_SECONDS,
+      expire_in: CODE_SECONDS,
     });
   }
 
   function poll(form: URLSearchParams, response: ServerResponse): void {
-    const fault = control().nextPollFaults.shift();
-    if (fault === 'cut') return void response.destroy();
-    if (fault) return refuse(response, fault, 'injected failure');
     const isKnown = form.get('client_id') === DRIVE_CLIENT.id && form.get('client_secret') === DRIVE_CLIENT.secret;
     if (!isKnown || form.get('grant_type') !== 'device_code')
       return refuse(response, 20002, 'invalid client or grant type');

@@ -38,7 +38,6 @@ export class UploadSessions {
   /** Returns the session's id. */
   open(drive: UserDrive, { fileName, parentFolder, size, overwrite }: Fields): string {
     const [parent] = [parentFolder].flat();
-    if (this.#control().uploadForbidden) throw new DriveError(403, 'UPLOAD_FORBIDDEN');
     if (typeof fileName !== 'string' || typeof parent !== 'string' || typeof size !== 'number' || size < 0)
       throw invalid();
     const replaced = drive.checkName(parent, fileName, overwrite === true);

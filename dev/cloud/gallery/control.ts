@@ -1,11 +1,4 @@
-export type GalleryFault =
-  | 'not-found'
-  | 'invalid-json-once'
-  | 'silent'
-  | 'empty'
-  | 'repeated-cursor'
-  | 'down'
-  | 'no-change';
+export type GalleryFault = 'not-found' | 'invalid-json-once' | 'down' | 'no-change';
 
 export type PackFault =
   | 'redirects'
@@ -14,8 +7,6 @@ export type PackFault =
   | 'missing'
   /** The content differs from what was signed. */
   | 'changed'
-  | 'unsigned'
-  | 'no-skill-file'
   /** Has entries that point out of the folder. */
   | 'escape'
   | 'bomb'

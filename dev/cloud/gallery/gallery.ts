@@ -5,7 +5,7 @@ import { type CloudModule, readJson, requestUrl, sendJson } from '../http.ts';
 import { defineService, type ServiceDeps } from '../service.ts';
 import type { GalleryControl } from './control.ts';
 import { PackHost } from './pack-host.ts';
-import type { GalleryColumn, GalleryItem, GalleryPage } from './page.ts';
+import type { GalleryColumn, GalleryItem, GalleryPage, PageContext } from './page.ts';
 import { PAGES } from './pages.ts';
 
 export const GALLERY_PATHS = { page: `${API_PREFIX}/agent/user/query`, column: `${API_PREFIX}/agent/column/query` };
@@ -34,7 +34,6 @@ function createGallery({ tickets, control }: ServiceDeps<{ gallery: GalleryContr
       const { pageType } = isPageQuery ? fieldsOf(body.contentQueryParam) : body;
       const page = PAGES.find((candidate) => candidate.pageType === pageType);
       const { gallery } = control;
-      if (gallery.fault === 'silent') return true;
 
       if (gallery.fault === 'down') {
         response.destroy();
@@ -49,14 +48,12 @@ function createGallery({ tickets, control }: ServiceDeps<{ gallery: GalleryContr
         sendJson(response, 200, '{"contents": [');
       } else {
         const origin = `https://${request.headers.host}`;
-        const columns = page
-          .columns({ origin, control: gallery, publish: (id, filesOf) => packs.publish(origin, id, filesOf) })
-          .map((column) => (gallery.fault === 'empty' ? { ...column, contents: [], subColumns: [] } : column));
-        const repeats = gallery.fault === 'repeated-cursor';
+        const publish: PageContext['publish'] = (id, filesOf) => packs.publish(origin, id, filesOf);
+        const columns = page.columns({ origin, control: gallery, publish });
         if (control.dialect === 'alternate') {
-          const { contents } = columnReply(columns, body, repeats);
+          const { contents } = columnReply(columns, body);
           sendJson(response, 200, isPageQuery ? alternatePageReply(page, columns) : { contents });
-        } else sendJson(response, 200, isPageQuery ? pageReply(page, columns) : columnReply(columns, body, repeats));
+        } else sendJson(response, 200, isPageQuery ? pageReply(page, columns) : columnReply(columns, body));
       }
       return true;
     },
@@ -84,16 +81,16 @@ function firstItems({ contents, subColumns, ...column }: GalleryColumn, index: n
   };
 }
 
-function columnReply(columns: GalleryColumn[], { columnId, paginationReq }: Fields, repeats: boolean) {
+function columnReply(columns: GalleryColumn[], { columnId, paginationReq }: Fields) {
   const all = columns.flatMap((column) => [column, ...(column.subColumns ?? [])]);
   const items = all.find((column) => column.columnId === columnId)?.contents ?? [];
-  const start = repeats ? 0 : Number(fieldsOf(paginationReq).start);
+  const start = Number(fieldsOf(paginationReq).start);
   const contents = slice(items, start, Number(fieldsOf(paginationReq).limit));
   const next = start + contents.length;
   return {
     contents,
     paginationRsp: { next, total: items.length, recordTotal: items.length },
-    hasMore: repeats || next < items.length,
+    hasMore: next < items.length,
   };
 }
 

@@ -8,7 +8,7 @@ const REDIRECTS = 3;
 
 export interface PublishedPack {
   url: string;
-  signed?: { signature: string; pubKey: string };
+  signed: { signature: string; pubKey: string };
 }
 
 /** Serves the packs that the gallery has listed. A pack's address changes with its version. */
@@ -28,11 +28,10 @@ export class PackHost {
     const files = filesOf(version);
     this.#packs.set(path, { id, files });
     const key = `${path} ${fault}`;
-    if (fault !== 'unsigned' && !this.#signatures.has(key)) {
-      this.#signatures.set(key, signPack(publishedFiles(files, fault)));
-    }
+    const signed = this.#signatures.get(key) ?? signPack(publishedFiles(files, fault));
+    this.#signatures.set(key, signed);
     // The query stands for a download grant, which must stay out of logs and markers.
-    return { url: `${origin}${path}?grant=secret-grant`, signed: this.#signatures.get(key) };
+    return { url: `${origin}${path}?grant=secret-grant`, signed };
   }
 
   handle(request: IncomingMessage, response: ServerResponse): boolean {

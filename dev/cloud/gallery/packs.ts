@@ -31,8 +31,6 @@ export function signPack(files: PackFiles): { signature: string; pubKey: string 
 /** Applies the faults that a publisher could have signed. */
 export function publishedFiles(files: PackFiles, fault: PackFault | undefined): PackFiles {
   switch (fault) {
-    case 'no-skill-file':
-      return { 'README.md': '这个包里没有技能。' };
     case 'escape':
       return { ...files, '../../escaped.txt': 'outside' };
     case 'bomb':

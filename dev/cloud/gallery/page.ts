@@ -33,7 +33,7 @@ export interface GalleryPage {
 }
 
 export function signatureInfo({ signed }: PublishedPack, key: string): string {
-  return JSON.stringify(signed ? { [key]: signed.signature, pubKey: signed.pubKey } : {});
+  return JSON.stringify({ [key]: signed.signature, pubKey: signed.pubKey });
 }
 
 /** Makes one column per name, in the order of first appearance. */

@@ -9,16 +9,10 @@ export const BOUND_DEVICES = [
   { mobileDeviceId: 'odid-tablet', mobileDeviceName: '我的平板', mobileDeviceType: 'tablet', isForbidden: false },
 ];
 
-interface DeviceStatusControl {
-  /** Replaces the reply. A string is sent as it is. */
-  deviceStatusReply?: object | string;
-}
-
 /** Lists the phones and tablets that are bound to the account. */
 export const deviceStatusService = defineService({
-  control: (): DeviceStatusControl => ({}),
   addresses: ({ https }) => ({ deviceStatus: https }),
-  create: ({ tickets, control }: ServiceDeps<DeviceStatusControl>) => ({
+  create: ({ tickets }: ServiceDeps) => ({
     async handle(request, response) {
       if (requestUrl(request).pathname !== DEVICE_STATUS_QUERY_PATH) return false;
       const { pcDeviceId } = await readJson(request);
@@ -27,11 +21,7 @@ export const deviceStatusService = defineService({
       } else if (pcDeviceId !== request.headers['x-device-id'] || !request.headers['x-quov-trace-id']) {
         sendJson(response, 200, { errorCode: '1001', errorMessage: 'invalid parameter' });
       } else {
-        sendJson(
-          response,
-          200,
-          control.deviceStatusReply ?? { errorCode: '0', errorMessage: 'success', mobileDeviceList: BOUND_DEVICES },
-        );
+        sendJson(response, 200, { errorCode: '0', errorMessage: 'success', mobileDeviceList: BOUND_DEVICES });
       }
       return true;
     },

@@ -8,7 +8,7 @@ import { type CloudModule, readJson, requestUrl, sendHtml, sendJson } from '../h
 import { defineService, type ServiceDeps } from '../service.ts';
 import { BOUND_DEVICES } from './device-status.ts';
 
-type ThemeFault = 401 | 403 | 'token-code' | 500 | 'html-502' | 'not-object' | 'empty' | 'oversized' | 'silent';
+type ThemeFault = 401 | 403 | 'token-code' | 500 | 'html-502' | 'not-object' | 'oversized';
 
 interface ThemeControl {
   /** Each fails one request, after its body has been read. */
@@ -83,8 +83,6 @@ async function call(
 
 function sendFault(response: ServerResponse, fault: ThemeFault): void {
   switch (fault) {
-    case 'silent':
-      return;
     case 'token-code':
       return sendJson(response, 200, { returnCode: THEME_TOKEN_INVALID });
     case 500:
@@ -93,8 +91,6 @@ function sendFault(response: ServerResponse, fault: ThemeFault): void {
       return sendHtml(response, '<html>\n  <h1>502 Bad Gateway</h1>\n</html>', 502);
     case 'not-object':
       return sendJson(response, 200, '[]');
-    case 'empty':
-      return sendJson(response, 200, '');
     case 'oversized':
       return sendJson(response, 200, { padding: 'x'.repeat(9 * 1024 * 1024) });
     default:

@@ -18,17 +18,14 @@ import { type Directive, payloadsOf } from './topic.ts';
 
 const REPORT_PATH = '/conversations/v1/report';
 
-/** "error" and "empty" leave the request without effect. "silent" and "close" also send no response. */
-type RequestFault = 'error' | 'empty' | 'silent' | 'close';
+/** Both leave the request without effect. "close" also sends no response. */
+type RequestFault = 'error' | 'close';
 
 export interface ReportControl extends SocketControl {
   /** By event name. A fault stays until it is removed. */
   faults: Record<string, RequestFault>;
   /** What a response waits for, by event name. It holds the state from before the wait. */
   delays: Record<string, Promise<void>>;
-  /** Whether a final report is acknowledged. */
-  acknowledges: boolean;
-  undeletable: string[];
   /** Whether every user's list has the main topic. */
   hasMainTopic: boolean;
 }
@@ -36,7 +33,7 @@ export interface ReportControl extends SocketControl {
 /** Stores the turns that desktops report, and serves topics and their history. */
 export const reportService = defineService({
   control: (): { reports: ReportControl } => ({
-    reports: { ...socketControl(), faults: {}, delays: {}, acknowledges: true, undeletable: [], hasMainTopic: false },
+    reports: { ...socketControl(), faults: {}, delays: {}, hasMainTopic: false },
   }),
   addresses: ({ wss }) => ({ conversationReport: wss + REPORT_PATH }),
   create: createReportService,
@@ -49,11 +46,10 @@ function createReportService({
   peers,
 }: ServiceDeps<{ reports: ReportControl }> & Backend): CloudModule {
   const onFrame = async (peer: Peer, frame: Fields) => {
-    const { faults, delays, acknowledges, undeletable, hasMainTopic } = control.reports;
+    const { faults, delays, hasMainTopic } = control.reports;
     const event = String(frame.event);
     const fault = faults[event];
     if (fault === 'close') return peer.cut();
-    if (fault === 'silent') return;
     if (hasMainTopic && event === QUERY_TOPICS_EVENT) {
       topics.ensure(peer.uid, { conv_id: CLOUD_MAIN_TOPIC_ID, title: CLOUD_MAIN_TOPIC_TITLE });
     }
@@ -62,12 +58,10 @@ function createReportService({
     let response: Fields | undefined;
     const data = fieldsOf(frame.data);
     if (fault === 'error') response = { event, code: '500', message: 'internal error', data: {} };
-    else if (fault === 'empty') response = { event, code: '0', data: { conv_id: data.conv_id, items: [] } };
     else if (event === REPORT_EVENT) {
       const { id, isFinal } = storeReport(topics, peer, data);
-      const isDue = id && (isFinal || isAlternate);
-      if (isDue && acknowledges) response = { event, code: '0', data: { sync_interaction_id: id } };
-    } else response = answerTopicRequest(frame, { topics, uid: peer.uid, origin: peer.deviceId, undeletable });
+      if (id && (isFinal || isAlternate)) response = { event, code: '0', data: { sync_interaction_id: id } };
+    } else response = answerTopicRequest(frame, { topics, uid: peer.uid, origin: peer.deviceId });
 
     if (!response) return;
     const text = JSON.stringify(isAlternate ? alternateResponse(response) : response);

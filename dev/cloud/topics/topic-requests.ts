@@ -22,8 +22,6 @@ export interface TopicCaller {
   uid: string;
   /** The calling computer. The phone has none. */
   origin?: string;
-  /** Topics whose deletion fails. */
-  undeletable?: string[];
 }
 
 function convIdOf(data: Fields): string {
@@ -32,8 +30,8 @@ function convIdOf(data: Fields): string {
   return id;
 }
 
-function deleteTopic({ topics, uid, origin, undeletable }: TopicCaller, id: string): boolean {
-  if (isCloudMainTopicConvId(id) || undeletable?.includes(id)) return false;
+function deleteTopic({ topics, uid, origin }: TopicCaller, id: string): boolean {
+  if (isCloudMainTopicConvId(id)) return false;
   // Deleting a topic that is unknown or already deleted succeeds.
   topics.delete(uid, id, origin);
   return true;

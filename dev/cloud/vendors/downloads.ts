@@ -7,7 +7,7 @@ import type { Vendors } from './vendors.ts';
 export const DOWNLOADS_PATH = '/downloads/';
 export const NPM_PATH = '/npm/';
 
-/** The query may ask for "redirects=N", and for a "fault": silent, cut, changed or to-http. */
+/** The query may ask for "redirects=N", and for a "fault": cut, changed or to-http. */
 export function serveDownload({ files }: Vendors, request: IncomingMessage, response: ServerResponse): void {
   const { pathname, searchParams: query } = requestUrl(request);
   const content = files.get(pathname.slice(DOWNLOADS_PATH.length));
@@ -20,7 +20,7 @@ export function serveDownload({ files }: Vendors, request: IncomingMessage, resp
     response.writeHead(302, { Location: `${pathname}?${query}` }).end();
   } else if (fault === 'to-http') {
     response.writeHead(302, { Location: `http://${request.headers.host}${pathname}` }).end();
-  } else if (fault !== 'silent') {
+  } else {
     const body = fault === 'changed' ? Buffer.concat([content, Buffer.from('\n')]) : content;
     response.writeHead(200, { 'Content-Type': 'application/octet-stream', 'Content-Length': body.length });
     if (fault === 'cut') response.write(body.subarray(0, body.length / 2), () => response.destroy());

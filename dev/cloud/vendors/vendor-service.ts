@@ -14,19 +14,12 @@ import { DOWNLOADS_PATH, NPM_PATH, serveDownload, serveNpm } from './downloads.t
 export const GITHUB_SITE = `https://github.${DEV_SITES_DOMAIN}`;
 const DEVICE_GRANT = 'urn:ietf:params:oauth:grant-type:device_code';
 
-interface GithubControl {
-  intervalSeconds: number;
-  /** Each is the error of one poll, such as "slow_down" or "expired_token". */
-  nextErrors: string[];
-}
-
 /** The services behind the built-in connectors: downloads, an npm registry, consent pages and GitHub's device flow. */
 export const vendorService = defineService({
-  control: (): { github: GithubControl } => ({ github: { intervalSeconds: 1, nextErrors: [] } }),
   create: createVendorService,
 });
 
-function createVendorService({ control, vendors }: ServiceDeps<{ github: GithubControl }> & Backend): CloudModule {
+function createVendorService({ vendors }: ServiceDeps & Backend): CloudModule {
   const deviceCodes = new Set<string | null>();
 
   async function serveConsent(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -46,7 +39,7 @@ function createVendorService({ control, vendors }: ServiceDeps<{ github: GithubC
       device_code: code,
       user_code: 'ABCD-1234',
       verification_uri: page,
-      interval: control.github.intervalSeconds,
+      interval: 1,
       expires_in: 900,
     };
   }
@@ -54,9 +47,8 @@ function createVendorService({ control, vendors }: ServiceDeps<{ github: GithubC
   function poll(form: URLSearchParams): Record<string, string> {
     if (form.get('grant_type') !== DEVICE_GRANT) return { error: 'unsupported_grant_type' };
     if (!deviceCodes.has(form.get('device_code'))) return { error: 'incorrect_device_code' };
-    const error = control.github.nextErrors.shift();
     const { decision, consent = decision } = vendors.tool('github').state;
-    if (error || !consent) return { error: error ?? 'authorization_pending' };
+    if (!consent) return { error: 'authorization_pending' };
     deviceCodes.delete(form.get('device_code'));
     return consent === 'allow'
       ? { access_token: GITHUB_TOKEN_PREFIX + randomUUID(), token_type: 'bearer' }

@@ -1,11 +1,5 @@
 import { type Commands, fail, isAllowed, print, signIn } from './run.ts';
 
-const FAILURES: Partial<Record<string, object>> = {
-  policy: { error: { type: 'policy', code: 21001, message: 'blocked by security policy' } },
-  keychain: { error: { type: 'internal', subtype: 'storage', message: 'keychain access failed' } },
-  expired: { event: 'authorization_failed', error: 'expired_token' },
-};
-
 export const LARK: Commands = {
   'whoami --as user'({ files }) {
     const { configured, signedIn = false } = files.state;
@@ -26,8 +20,6 @@ export const LARK: Commands = {
   },
   async 'auth login --recommend --json'(run) {
     print({ event: 'device_authorization', verification_uri_complete: `${run.consentPage}&step=user` });
-    const failure = FAILURES[run.files.state.fault ?? ''];
-    if (failure) return print(failure, 1);
     if (signIn(run, await isAllowed(run))) return print({ event: 'authorization_complete' });
     return print({ event: 'authorization_failed', error: 'access_denied' }, 1);
   },

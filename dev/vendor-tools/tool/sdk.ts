@@ -18,7 +18,7 @@ export const SDK: Commands = {
   },
   'skills install'({ args, files }) {
     const folder = args[args.indexOf('--skills-dir') + 1];
-    if (!folder || files.state.fault === 'skills-fail') return fail('could not install the skills');
+    if (!folder) return fail('could not install the skills');
     const manifestFile = join(folder, '.manifest.json');
     const manifest = existsSync(manifestFile) ? readFileSync(manifestFile, 'utf8') : '';
     const refused = SKILLS.filter((name) => existsSync(join(folder, name)) && !manifest.includes(`"${name}"`));
