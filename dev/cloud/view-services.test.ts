@@ -1,40 +1,25 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { runInNewContext } from 'node:vm';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Cloud, startCloud } from './cloud.ts';
+import { expect, test } from 'vitest';
+import { sharedCloud } from './testing/shared-cloud.ts';
 
-let dir: string;
-let cloud: Cloud;
-
-beforeAll(async () => {
-  dir = await mkdtemp(join(tmpdir(), 'view-services-'));
-  cloud = await startCloud({ dir });
-});
-
-afterAll(async () => {
-  await cloud.close();
-  await rm(dir, { recursive: true, force: true });
-});
-
-const address = (name: 'plantUml' | 'modelApi') => cloud.services.zones.prod[name].replace('https:', 'http:');
+const cloud = sharedCloud();
+const address = (name: 'plantUml' | 'modelApi') => cloud().services.zones.prod[name].replace('https:', 'http:');
 
 test('the PlantUML service decodes the standard text encoding', async () => {
   const url = `${address('plantUml')}/svg/SyfFKj2rKt3CoKnELR1Io4ZDoSa70000`;
   expect(await (await fetch(url)).text()).toContain('Bob -&#62; Alice : hello');
   expect((await fetch(`${address('plantUml')}/svg/not-deflated`)).status).toBe(400);
-  cloud.control.plantUmlAnswer = 'cut';
+  cloud().control.plantUmlAnswer = 'cut';
   await expect(fetch(url)).rejects.toThrow();
 });
 
 test('the analytics script reports an event to the configured server', async () => {
   const navigator = { sendBeacon: (url: string, body: string) => void fetch(url, { method: 'POST', body }) };
-  const { analytics } = cloud.services.zones.prod;
+  const { analytics } = cloud().services.zones.prod;
   const script = await (await fetch(analytics.script.replace('https:', 'http:'))).text();
   const use = `_orvashsdk.setIdsite('site').setOnReportUrl(url).trackEvent({ detail: { cd: { text: 'a&b.txt' } } })`;
   runInNewContext(script + use, { navigator, location: { href: 'app' }, url: analytics.report });
-  await expect.poll(() => cloud.control.analyticsReports).toMatchObject([{ idsite: 'site', cd: '{"text":"a&b.txt"}' }]);
+  await expect.poll(() => cloud().control.analyticsReports).toMatchObject([{ idsite: 'site', cd: '{"text":"a&b.txt"}' }]);
 });
 
 test.each([
@@ -44,7 +29,7 @@ test.each([
   ['给这个定时任务起名', '["资料整理","进展汇总","要点提醒"]'],
 ])('the auxiliary call %j leaves the controls of turns alone', async (prompt, content) => {
   const path = '/model/v1/chat/completions';
-  Object.assign(cloud.control, { autoTitles: true, failNext: { [path]: 503 } });
+  Object.assign(cloud().control, { autoTitles: true, failNext: { [path]: 503 } });
   const messages = [
     { role: 'system', content: '—— 用户首条消息原文 ——\n写周报' },
     { role: 'user', content: prompt },
@@ -55,5 +40,5 @@ test.each([
     body: JSON.stringify({ messages }),
   });
   expect(await response.json()).toMatchObject({ choices: [{ message: { content } }] });
-  expect(cloud.control.requests[path]).toBeUndefined();
+  expect(cloud().control.requests[path]).toBeUndefined();
 });
