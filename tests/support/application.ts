@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { mkdtemp, readFile, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -22,6 +23,7 @@ export class TestComputer {
   }
 
   static async create(): Promise<TestComputer> {
+    if (!existsSync(BUILD_DIR)) throw new Error('Journeys run the built application. Build it first: npm run build');
     const dir = await mkdtemp(join(tmpdir(), 'pelvo-'));
     return new TestComputer(dir, await prepareDevelopment({ buildDir: BUILD_DIR, dir: join(dir, 'installation') }));
   }
@@ -46,7 +48,8 @@ export class TestComputer {
   }
 
   get hasExited(): boolean {
-    return this.#process!.exitCode !== null || this.#process!.signalCode !== null;
+    const { exitCode, signalCode } = this.#process!;
+    return exitCode !== null || signalCode !== null;
   }
 
   /** Call once the window has closed, so that `attach` waits for the next one. */
@@ -85,7 +88,7 @@ export class TestComputer {
   async attach(): Promise<Page> {
     const child = this.#process!;
     for (;;) {
-      if (child.exitCode !== null) throw new Error(`The application exited with code ${child.exitCode}`);
+      if (this.hasExited) throw new Error(`The application exited with ${child.exitCode ?? child.signalCode}`);
       const port = (await readFile(join(this.profileDir, 'DevToolsActivePort'), 'utf8').catch(() => '')).split('\n')[0];
       if (port) {
         this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
@@ -118,7 +121,7 @@ export class TestComputer {
   /** Asks the app to quit and waits for it to exit. */
   async stop(): Promise<void> {
     const child = this.#process;
-    if (!child || child.exitCode !== null || child.signalCode !== null) return;
+    if (!child || this.hasExited) return;
     const exited = once(child, 'exit');
     // On Windows a signal ends a process without cleanup, so it is only the last resort there.
     const windows = process.platform === 'win32' ? (this.#browser?.contexts()[0]?.pages() ?? []) : [];
