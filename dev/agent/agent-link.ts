@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createConnection, type Socket } from 'node:net';
 import { delay } from '#shared/lib/async';
+import { ZarnError } from '#shared/lib/errors';
 import { encodeFrame } from '#shared/lib/frame-codec';
 import { readFrames } from './frames.ts';
 
@@ -13,7 +14,13 @@ interface AgentFrame {
   request_id: string;
   is_final: boolean;
   status: string;
-  body: { event_type?: string; delta?: Record<string, unknown>; result?: Record<string, unknown>; message?: string };
+  body: {
+    event_type?: string;
+    delta?: Record<string, unknown>;
+    result?: Record<string, unknown>;
+    message?: string;
+    code?: string;
+  };
 }
 
 interface RequestOptions {
@@ -50,9 +57,10 @@ export class AgentLink {
       readFrames(socket, (message) => {
         const frame = message as AgentFrame;
         if (frame.request_id !== requestId) return;
-        if (!frame.is_final) return onEvent?.(frame.body.event_type ?? '', frame.body.delta ?? {});
-        if (frame.status === 'failed') reject(new Error(frame.body.message));
-        else resolve(frame.body.result ?? {});
+        const { event_type = '', delta = {}, result = {}, message: reason = '', code = '' } = frame.body;
+        if (!frame.is_final) return onEvent?.(event_type, delta);
+        if (frame.status === 'failed') reject(new ZarnError(reason, code));
+        else resolve(result);
         if (!keepUntil) socket.end();
       });
     });

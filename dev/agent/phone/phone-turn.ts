@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { AskUserAnswer } from '#shared/chat/questions';
-import { errorMessage } from '#shared/lib/errors';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import { type Fields, fieldsOf, itemsOf, textOf, textsOf } from '#shared/lib/fields';
 import { CARD_HEADER } from '#shared/mirror/protocol';
 import type { AgentLink } from '../agent-link.ts';
@@ -47,9 +47,8 @@ export class PhoneTurn {
       this.sendEnd();
       this.#ended.abort();
     } catch (error) {
-      const message = errorMessage(error);
-      if (message === '任务已取消') return this.stop();
-      this.sendFailure(message);
+      if (errorCode(error) === 'cancelled') return this.stop();
+      this.sendFailure(errorMessage(error));
       this.#ended.abort();
     }
   }
