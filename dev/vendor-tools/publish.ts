@@ -55,10 +55,6 @@ export function publishVendorTool(cloud: Cloud, tool: VendorTool, layout: Layout
   const script = vendorScript(cloud, tool);
   const archive = buildPack({ [`bin/${name}`]: script });
   const forAll = (value: string) => ({ x64: value, arm64: value });
-  const perArch = (nameOf: (arch: string) => string): PackFiles => ({
-    [nameOf('amd64')]: archive,
-    [nameOf('arm64')]: archive,
-  });
   const npm = (files: PackFiles) => {
     cloud.vendors.packages.set(name, { version: VERSION, files });
     return { exeName: name, npmPackage: `${name}@${VERSION}` };
@@ -66,15 +62,18 @@ export function publishVendorTool(cloud: Cloud, tool: VendorTool, layout: Layout
 
   switch (layout) {
     case 'direct': {
-      const [amd64] = Object.keys(perArch((arch) => `${name}-${arch}.zip`)).map((file) =>
-        publishFile(cloud, file, archive),
-      );
-      const urls = [amd64!.url.replace('amd64', '{arch}')];
-      return { exeName: name, directDownload: { urls, sha256: forAll(amd64!.sha256), exePathInZip: `bin/${name}` } };
+      const { url, sha256 } = publishFile(cloud, `${name}-amd64.zip`, archive);
+      publishFile(cloud, `${name}-arm64.zip`, archive);
+      const urls = [url.replace('amd64', '{arch}')];
+      return { exeName: name, directDownload: { urls, sha256: forAll(sha256), exePathInZip: `bin/${name}` } };
     }
     case 'assets-zip': {
       const skills = buildPack({ [`${name}/SKILL.md`]: skillText(name) });
-      const row = npm({ ...perArch((arch) => `assets/tool-${arch}.zip`), 'assets/skills.zip': skills });
+      const row = npm({
+        'assets/tool-amd64.zip': archive,
+        'assets/tool-arm64.zip': archive,
+        'assets/skills.zip': skills,
+      });
       return { ...row, npmLayout: layout, npmAssets: { exeZipName: 'tool-{arch}.zip', skillsZipName: 'skills.zip' } };
     }
     case 'postinstall-download': {

@@ -14,11 +14,12 @@ import { type MemoryControl, answerMemoryQuery } from './memory-files.ts';
 const CHAT_PATH = '/agent/v1/message';
 const MEMORY_HEADER = { namespace: AGENT_EVENT_NAMESPACE, name: 'MemoryQuery' };
 const CRON_HEADER = { namespace: AGENT_EVENT_NAMESPACE, name: 'CronQuery' };
-const SHAPES = ['wrapped', 'inline', 'nested'] as const;
+/** The two forms that "mixed" replies take in turn. */
+const MIXED_SHAPES = { usual: ['wrapped', 'inline'], alternate: ['inline', 'nested'] } as const;
 
 export interface CloudAgentControl extends SocketControl, MemoryControl {
-  /** The form of replies. "mixed" alternates between "wrapped" and "inline". */
-  shape: (typeof SHAPES)[number] | 'mixed';
+  /** The form of replies. */
+  shape: 'wrapped' | 'inline' | 'nested' | 'mixed';
   cronFault?: 'error-code' | 'refuse' | 'silent';
   cronPageSize?: number;
 }
@@ -45,7 +46,7 @@ function createAgentService({ tickets, control, agent, cron, peers }: ServiceDep
   const reply = (peer: Peer, { sessionId, taskId }: TurnRequest, body: { result: Fields } | { error: object }) => {
     const { shape: chosen } = control.cloudAgent;
     const isMixed = chosen === 'mixed' || (isAlternate() && chosen === 'wrapped');
-    const shape = isMixed ? SHAPES[(replyCount++ % 2) + (isAlternate() ? 1 : 0)] : chosen;
+    const shape = isMixed ? MIXED_SHAPES[control.dialect][replyCount++ % 2] : chosen;
     const rpc = { jsonrpc: '2.0', id: taskId, ...body };
     if (shape === 'inline') return peer.send(rpc);
     const envelope = { msgType: isAlternate() ? 'agent_response' : 'a2a_response', sessionId, taskId };

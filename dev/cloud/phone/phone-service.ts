@@ -20,7 +20,7 @@ import {
 } from '../socket-endpoint.ts';
 import { alternateUpdate } from '../topics/alternate.ts';
 import { answerTopicRequest } from '../topics/topic-requests.ts';
-import { payloadsOf } from '../topics/topic.ts';
+import { type TopicUpdate, payloadsOf } from '../topics/topic.ts';
 import { type Computer, PHONE_PATHS } from './phone-protocol.ts';
 import { PhoneTurns } from './phone-turns.ts';
 
@@ -45,8 +45,8 @@ const ASSET_TYPES = new Map([
 export interface PhoneCloudControl extends SocketControl {
   /** Also sends a sync update to the computer that caused it. */
   echoes: boolean;
-  /** Sends sync updates as bare events, inside a request, or not at all. */
-  syncShape: 'bare' | 'stream' | 'none';
+  /** Sends sync updates as bare events or inside a request. */
+  syncShape: 'bare' | 'stream';
 }
 
 type Control = { phoneCloud: PhoneCloudControl };
@@ -74,20 +74,25 @@ function createPhoneService(deps: ServiceDeps<Control> & Backend): CloudModule {
     tellPhones(uid, { msgType: 'computers', computers: own });
   };
 
-  topics.onChange(({ update, origin }) => {
-    const { echoes, syncShape } = control.phoneCloud;
-    tellPhones(update.uid, { header: SYNC_HEADER, payload: update });
-    const isAlternate = control.dialect === 'alternate';
-    const event = { header: SYNC_HEADER, payload: isAlternate ? alternateUpdate({ ...update }) : update };
-    if (syncShape === 'none') return;
+  /** Returns the frame with which a computer learns of the update. */
+  const syncFrame = (update: TopicUpdate): object => {
+    const request = { jsonrpc: '2.0', method: 'message/stream' };
+    if (control.dialect === 'alternate') {
+      return { ...request, content: { events: [{ header: SYNC_HEADER, payload: alternateUpdate({ ...update }) }] } };
+    }
+    const event = { header: SYNC_HEADER, payload: update };
+    if (control.phoneCloud.syncShape === 'bare') return event;
     const message = { parts: [{ kind: 'data', data: { events: [event] } }] };
-    const content = isAlternate ? { content: { events: [event] } } : { params: { sessionId: update.conv_id, message } };
-    const frame =
-      isAlternate || syncShape === 'stream' ? { jsonrpc: '2.0', method: 'message/stream', ...content } : event;
+    return { ...request, params: { sessionId: update.conv_id, message } };
+  };
+
+  topics.onChange(({ update, origin }) => {
+    tellPhones(update.uid, { header: SYNC_HEADER, payload: update });
+    const frame = syncFrame(update);
     for (const peer of peers.phoneCloud) {
       const isConcerned = peer.uid === update.uid && ['cloud', peer.deviceId].includes(update.sandboxtype);
-      if (!isConcerned || (peer.deviceId === origin && !echoes)) continue;
-      peer.send(frame);
+      const knows = peer.deviceId === origin && !control.phoneCloud.echoes;
+      if (isConcerned && !knows) peer.send(frame);
     }
   });
 
