@@ -19,7 +19,9 @@ test('the analytics script reports an event to the configured server', async () 
   const script = await (await fetch(analytics.script.replace('https:', 'http:'))).text();
   const use = `_orvashsdk.setIdsite('site').setOnReportUrl(url).trackEvent({ detail: { cd: { text: 'a&b.txt' } } })`;
   runInNewContext(script + use, { navigator, location: { href: 'app' }, url: analytics.report });
-  await expect.poll(() => cloud().control.analyticsReports).toMatchObject([{ idsite: 'site', cd: '{"text":"a&b.txt"}' }]);
+  await expect
+    .poll(() => cloud().control.analyticsReports)
+    .toMatchObject([{ idsite: 'site', cd: '{"text":"a&b.txt"}' }]);
 });
 
 test.each([

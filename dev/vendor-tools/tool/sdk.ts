@@ -16,7 +16,7 @@ export const SDK: Commands = {
       ),
     });
   },
-  'skills install'({ args, files }) {
+  'skills install'({ args }) {
     const folder = args[args.indexOf('--skills-dir') + 1];
     if (!folder) return fail('could not install the skills');
     const manifestFile = join(folder, '.manifest.json');
