@@ -193,42 +193,51 @@ export class PageDriver {
       await this.#setValue(ref, text);
       return {};
     }
-    const point = await this.#resolvePoint(action);
-    await this.#click(point);
-    const readField = () => this.access.evaluate(buildFocusedFieldScript());
-    let field = await readField();
-    // The cells of many tables become fields on a double click.
-    if (!field && target?.kind === 'other') {
-      await this.#clickOnce(point, 2);
-      field = await readField();
-    }
-    if (!field) throw badRequest('点击后没有出现可以输入的框');
+    const field = await this.#openField(await this.#resolvePoint(action), target?.kind === 'other');
     if (field.ref) {
       await this.#setValue(field.ref, text);
-      return { value: (await readField())?.value };
+      return { value: (await this.#readField())?.value };
     }
     if (!append) await this.#clear();
     // The click has put the caret in the middle of the field.
     else if (ref) await this.#press(TO_END);
-    const isPasted = await this.access.evaluate(buildPasteIntoCodeScript(text));
-    // Many older pages read a field only when a key is released.
-    if (!isPasted) {
-      await this.access.key({ type: 'rawKeyDown', ...COMPOSING_KEY });
-      await this.access.insert(text);
-      await this.access.key({ type: 'keyUp', ...COMPOSING_KEY });
-    }
+    await this.#enter(text);
     // Editors that turn the lines into paragraphs may leave the caret before the last character.
     if (ref && text.includes('\n')) await this.#press(TO_END);
-    const value = (await readField())?.value;
+    const value = (await this.#readField())?.value;
     return value ? { value: value.slice(0, MAX_REPORTED_VALUE) } : {};
+  }
+
+  #readField() {
+    return this.access.evaluate(buildFocusedFieldScript());
+  }
+
+  /** Clicks, and returns the field that has the focus then. The cells of many tables become fields on a double click. */
+  async #openField(point: Point, mayBeCell: boolean) {
+    await this.#click(point);
+    let field = await this.#readField();
+    if (!field && mayBeCell) {
+      await this.#clickOnce(point, 2);
+      field = await this.#readField();
+    }
+    if (!field) throw badRequest('点击后没有出现可以输入的框');
+    return field;
+  }
+
+  async #enter(text: string): Promise<void> {
+    const isPasted = await this.access.evaluate(buildPasteIntoCodeScript(text));
+    if (isPasted) return;
+    // Many older pages read a field only when a key is released.
+    await this.access.key({ type: 'rawKeyDown', ...COMPOSING_KEY });
+    await this.access.insert(text);
+    await this.access.key({ type: 'keyUp', ...COMPOSING_KEY });
   }
 
   /** Online tables move the caret to the end of a cell a moment after its field has opened, which undoes a selection. */
   async #clear(): Promise<void> {
     for (const deadline = Date.now() + REACTION_MS; Date.now() < deadline; await delay(POLL_MS)) {
       for (const key of CLEAR_KEYS) await this.#press(key);
-      const field = await this.access.evaluate(buildFocusedFieldScript());
-      if (!field?.value.trim()) return;
+      if (!(await this.#readField())?.value.trim()) return;
     }
   }
 
