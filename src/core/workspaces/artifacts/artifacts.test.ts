@@ -5,6 +5,7 @@ import { DatabaseSync } from '@photostructure/sqlite';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { canMount, mountSilentDrive } from '#core/base/testing';
 import type { ChatMessage, Conversation, FileBlock } from '#shared/chat/chat';
+import { delay } from '#shared/lib/async';
 import { FolderRules } from '../paths.ts';
 import { ConversationArtifactService, type ConversationArtifactServiceDeps } from './service.ts';
 
@@ -173,6 +174,8 @@ test.runIf(canMount())('keeps the files of a changed conversation whose drive do
   await untilIndexed();
   const unmount = mountSilentDrive(project);
   try {
+    // The list of drives is read once a second.
+    await delay(1100);
     setConversation('one', [file('a.md')], 2);
     setConversation('two', [file('b.md')], 2);
     await expect.poll(listed).toContain('two b.md');
