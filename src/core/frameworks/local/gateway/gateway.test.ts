@@ -106,7 +106,7 @@ test.each([
   rpc.close();
 });
 
-/** Answers every request with one run, in a message of that many bytes. */
+/** Replies to every request with one run, in a message of that many bytes. */
 async function serveLongLists(kind: GatewayWebEndpoint['kind'], bytes: number): Promise<GatewayWebEndpoint> {
   const greeting = { type: 'event', event: 'connection.ack' };
   const replyTo = (id: unknown) => {
