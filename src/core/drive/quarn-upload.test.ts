@@ -6,10 +6,16 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { gzipSync } from 'node:zlib';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { directRoutes } from '#core/base';
+import { delay } from '#shared/lib/async';
 import { hashFile, resolveQuarnUrlExpireOptions, uploadFileToQuarn } from './quarn-upload.ts';
 import { jsonRequest } from './upload-requests.ts';
+
+vi.mock('#shared/lib/async', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  delay: vi.fn(async () => {}),
+}));
 
 let dir: string;
 let file: string;
@@ -107,22 +113,16 @@ test('an upload outlasts the return of the network, and otherwise returns a read
   const log = { info() {}, error() {}, writeAudit() {}, warn: (text: string) => void said.push(text) };
   const deps = {
     account: { ...account, ensure: async () => 'credential' },
-    routes: { ...directRoutes, requestWithProxyFallback: <T>(_: string, run: () => Promise<T>) => run().catch(run) },
+    routes: {
+      ...directRoutes,
+      requestWithProxyFallback: <T>(_: string, run: () => Promise<T>) => run().catch(() => run()),
+    },
     uploadBase: () => 'http://127.0.0.1:1/quarn',
     log,
   };
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
-  let result: unknown;
-  let waitedMs = 0;
-  void uploadFileToQuarn(file, deps).then((value) => (result = value));
-  for (; !result; waitedMs += 100) {
-    vi.advanceTimersByTime(100);
-    await new Promise(setImmediate);
-  }
-  vi.useRealTimers();
-  expect(result).toEqual({ ok: false, error: '网络连接失败，请检查网络后重试' });
-  expect(waitedMs).toBeGreaterThan(12_000);
+  expect(await uploadFileToQuarn(file, deps)).toEqual({ ok: false, error: '网络连接失败，请检查网络后重试' });
+  const pausesMs = vi.mocked(delay).mock.calls.map(([ms]) => ms);
+  expect(pausesMs.reduce((sum, ms) => sum + ms, 0)).toBeGreaterThan(12_000);
   expect(said[0]).toMatch(/^\[quarn-upload\] 直连失败（.*），改经系统代理重试$/);
   expect(await uploadFileToQuarn(dir, deps)).toEqual({ ok: false, error: '文件不存在或无法读取' });
   // Without reading the file, which could take minutes.
