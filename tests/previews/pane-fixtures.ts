@@ -55,10 +55,16 @@ interface DocxParts {
   /** Further parts of the document by relationship id. */
   related?: Record<string, { kind: string; target: string }>;
   extra?: Record<string, Uint8Array>;
+  /** Ends the names of the document and its styles, as in "document2.xml". */
+  suffix?: string;
 }
 
 /** A Word document with the given content of "w:body". */
-export function docxOf(body: string, { links = {}, styles = '', related = {}, extra }: DocxParts = {}): Buffer {
+export function docxOf(
+  body: string,
+  { links = {}, styles = '', related = {}, extra, suffix = '' }: DocxParts = {},
+): Buffer {
+  const [document, stylesPart] = [`document${suffix}.xml`, `styles${suffix}.xml`];
   const hyperlinks = Object.entries(links).map(
     ([id, url]) => `<Relationship Id="${id}" Type="${RELATIONSHIPS}/hyperlink" Target="${url}" TargetMode="External"/>`,
   );
@@ -71,16 +77,16 @@ export function docxOf(body: string, { links = {}, styles = '', related = {}, ex
       ...extra,
       '[Content_Types].xml': strToU8(`<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types">
         <Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>
-        <Override PartName="/word/document.xml" ContentType="${type}.document.main+xml"/>
-        <Override PartName="/word/styles.xml" ContentType="${type}.styles+xml"/></Types>`),
+        <Override PartName="/word/${document}" ContentType="${type}.document.main+xml"/>
+        <Override PartName="/word/${stylesPart}" ContentType="${type}.styles+xml"/></Types>`),
       '_rels/.rels': relationships(
-        `<Relationship Id="main" Type="${RELATIONSHIPS}/officeDocument" Target="word/document.xml"/>`,
+        `<Relationship Id="main" Type="${RELATIONSHIPS}/officeDocument" Target="word/${document}"/>`,
       ),
-      'word/_rels/document.xml.rels': relationships(
-        `<Relationship Id="styles" Type="${RELATIONSHIPS}/styles" Target="styles.xml"/>${[...hyperlinks, ...parts].join('')}`,
+      [`word/_rels/${document}.rels`]: relationships(
+        `<Relationship Id="styles" Type="${RELATIONSHIPS}/styles" Target="${stylesPart}"/>${[...hyperlinks, ...parts].join('')}`,
       ),
-      'word/styles.xml': strToU8(`<w:styles ${WORD}>${styles}</w:styles>`),
-      'word/document.xml': strToU8(`<w:document ${WORD}><w:body>${body}</w:body></w:document>`),
+      [`word/${stylesPart}`]: strToU8(`<w:styles ${WORD}>${styles}</w:styles>`),
+      [`word/${document}`]: strToU8(`<w:document ${WORD}><w:body>${body}</w:body></w:document>`),
     }),
   );
 }

@@ -198,7 +198,14 @@ test.each<[string, (count: number) => string | Buffer, scroller: string]>([
   await shown('第 1 行');
   const scroller = files.preview.locator(selector).last();
   const position = () => scroller.evaluate(({ scrollTop }) => scrollTop);
-  await scroller.evaluate((element) => element.scrollTo(0, 3000));
+  // Text gets its real height only when it comes into view, which may move the position once more.
+  const scroll = () =>
+    scroller.evaluate(async (element) => {
+      element.scrollTo(0, 3000);
+      for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
+      return element.scrollTop;
+    });
+  await expect.poll(scroll).toBe(3000);
   const height = await scroller.evaluate(({ scrollHeight }) => scrollHeight);
   await expect
     .poll(
@@ -262,16 +269,18 @@ test('a Word document shows its bullets, table styles, charts and embedded objec
      <w:p><w:r><w:object><v:shape xmlns:v="v" style="width:75pt;height:37.5pt"><v:imagedata r:id="object"/></v:shape>
      </w:object></w:r></w:p>`,
     {
+      // Some programs number the names of the parts.
+      suffix: '2',
       styles: `<w:style w:type="paragraph" w:styleId="2"><w:name w:val="heading 1"/></w:style>
         <w:style w:type="table" w:styleId="Report"><w:name w:val="Report"/><w:tblStylePr w:type="firstRow"><w:rPr>
         <w:b/></w:rPr></w:tblStylePr></w:style>`,
       related: {
-        list: { kind: 'numbering', target: 'numbering.xml' },
+        list: { kind: 'numbering', target: 'numbering2.xml' },
         chart: { kind: 'chart', target: 'charts/chart1.xml' },
         object: { kind: 'image', target: 'media/object.emf' },
       },
       extra: {
-        'word/numbering.xml': Buffer.from(
+        'word/numbering2.xml': Buffer.from(
           `<w:numbering xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:abstractNum
            w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="\uf0b7"/><w:rPr>
            <w:rFonts w:ascii="Symbol"/></w:rPr></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/>

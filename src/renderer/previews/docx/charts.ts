@@ -13,8 +13,6 @@ import { diagramSvg } from './diagrams.ts';
 import { parseXml, pictureElement } from './pictures.ts';
 import { findCharts } from './skipped-content.ts';
 
-const DOCUMENT_PART = 'word/document.xml';
-const RELATIONSHIPS_PART = 'word/_rels/document.xml.rels';
 const CONTENT_TYPES_PART = '[Content_Types].xml';
 const IMAGE_TYPE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/image';
 const PICTURE_URI = 'http://schemas.openxmlformats.org/drawingml/2006/picture';
@@ -22,16 +20,17 @@ const EMU_PER_PIXEL = 9525;
 const ANCHOR = { fromColumn: 1, fromRow: 1, fromColumnOffset: 0, fromRowOffset: 0 };
 
 /**
- * The renderer draws no charts, so they become pictures. Changes `xml`, and returns the other parts to write. A chart
- * that can't be drawn is left as it is.
+ * The renderer draws no charts, so they become pictures. Changes `xml`, the part at `path`, and returns the other parts
+ * to write. A chart that can't be drawn is left as it is.
  */
 export function drawCharts(
   xml: Document,
+  path: string,
   document: Uint8Array,
   onOmitted: (name: string) => void,
 ): Record<string, Uint8Array> {
   const archive = openWorkbookArchive(document);
-  const relationships = readRelationships(archive, DOCUMENT_PART);
+  const relationships = readRelationships(archive, path);
   const theme = relationships.find((part) => isRelationship(part, 'theme'));
   const palette = parseThemePalette({ themeXml: theme && readArchiveText(archive, theme.target) });
   const pictures = new Map<string, string>();
@@ -66,12 +65,13 @@ export function drawCharts(
   }
   if (pictures.size === 0) return {};
 
+  const relationshipsPart = path.replace(/[^/]*$/, '_rels/$&.rels');
   const media = [...pictures].map(([name, svg]) => [`word/media/${name}.svg`, strToU8(svg)] as const);
   const links = [...pictures.keys()].map((name) => ({ Id: name, Type: IMAGE_TYPE, Target: `media/${name}.svg` }));
   const type = { Extension: 'svg', ContentType: 'image/svg+xml' };
   return {
     ...Object.fromEntries(media),
-    [RELATIONSHIPS_PART]: withEntries(readArchiveText(archive, RELATIONSHIPS_PART)!, 'Relationship', links),
+    [relationshipsPart]: withEntries(readArchiveText(archive, relationshipsPart)!, 'Relationship', links),
     [CONTENT_TYPES_PART]: withEntries(readArchiveText(archive, CONTENT_TYPES_PART)!, 'Default', [type]),
   };
 }

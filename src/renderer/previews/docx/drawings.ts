@@ -9,18 +9,16 @@ const THEME_COLORS: Record<string, string> = { tx1: 'dk1', tx2: 'dk2', bg1: 'lt1
 /**
  * Word stores shapes in a new format, mostly with a copy in the old one. Keeps one of the two, in the old format, which
  * `showShapes` reads. So do pictures that lie over or behind the text, such as seals, because the renderer puts them
- * where the line has got to. Returns whether anything changed.
+ * where the line has got to.
  */
-export function convertDrawings(xml: Document): boolean {
-  const choices = Array.from(xml.getElementsByTagName('mc:AlternateContent'));
-  for (const choice of choices) {
+export function convertDrawings(xml: Document): void {
+  for (const choice of Array.from(xml.getElementsByTagName('mc:AlternateContent'))) {
     const [drawn, copy] = ['mc:Choice', 'mc:Fallback'].map((name) => choice.getElementsByTagName(name)[0]);
     // Some programs leave out the texts of groups in the copy.
     const texts = [drawn, copy].map((each) => each?.querySelectorAll('t').length ?? 0) as [number, number];
     const isComplete = !!copy?.firstElementChild && texts[1] >= texts[0];
     choice.replaceWith(...((isComplete ? copy : drawn)?.childNodes ?? []));
   }
-  let hasChanged = choices.length > 0;
   for (const drawing of Array.from(xml.getElementsByTagName('w:drawing')).toReversed()) {
     const frame = drawing.firstElementChild;
     const content = frame?.getElementsByTagName('a:graphicData')[0]?.firstElementChild;
@@ -34,9 +32,7 @@ export function convertDrawings(xml: Document): boolean {
       shape.lastElementChild!.setAttribute('type', type);
     }
     drawing.replaceWith(wordElement(drawing, 'pict', [shape]));
-    hasChanged = true;
   }
-  return hasChanged;
 }
 
 const child = (parent: Element | undefined, name: string) =>

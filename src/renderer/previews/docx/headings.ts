@@ -1,18 +1,16 @@
-import { strFromU8, unzipSync } from 'fflate';
-import { parseXml } from './pictures.ts';
-
-const STYLES_PART = 'word/styles.xml';
-
-/** Lets screen readers jump from heading to heading. The renderer draws them as paragraphs with the class of their style. */
-export function markHeadings(element: HTMLElement, file: ArrayBuffer): void {
-  const part = unzipSync(new Uint8Array(file), { filter: ({ name }) => name === STYLES_PART })[STYLES_PART];
-  if (!part) return;
+/** Returns the levels of the headings by the classes that the renderer gives to their styles. */
+export function readHeadingLevels(styles: Document): Map<string, string> {
   const levels = new Map<string, string>();
-  for (const style of parseXml(strFromU8(part)).getElementsByTagName('w:style')) {
+  for (const style of styles.getElementsByTagName('w:style')) {
     const name = style.getElementsByTagName('w:name')[0]?.getAttribute('w:val') ?? '';
     const [, level] = /^heading ([1-6])$/i.exec(name) ?? [];
     if (level) levels.set(classOf(style.getAttribute('w:styleId') ?? ''), level);
   }
+  return levels;
+}
+
+/** Lets screen readers jump from heading to heading, which the renderer draws as paragraphs. */
+export function markHeadings(element: HTMLElement, levels: Map<string, string>): void {
   for (const paragraph of element.querySelectorAll('p[class]')) {
     const level = levels.get(paragraph.classList[0] ?? '');
     if (!level) continue;

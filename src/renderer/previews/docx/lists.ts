@@ -39,15 +39,10 @@ function overrideLevel(list: Element, override: Element): void {
   if (start) shown?.setAttributeNS(shown.namespaceURI, 'w:val', start);
 }
 
-/** Returns whether anything changed. */
-export function applyJoinedLists(xml: Document, joined: Map<string, string>): boolean {
-  if (joined.size === 0) return false;
-  let hasChanged = false;
+export function applyJoinedLists(xml: Document, joined: Map<string, string>): void {
+  if (joined.size === 0) return;
   for (const use of xml.getElementsByTagName('w:numId')) {
     const id = joined.get(use.getAttribute('w:val') ?? '');
-    if (!id) continue;
-    use.setAttributeNS(use.namespaceURI, 'w:val', id);
-    hasChanged = true;
+    if (id) use.setAttributeNS(use.namespaceURI, 'w:val', id);
   }
-  return hasChanged;
 }

@@ -2,6 +2,7 @@ import { strFromU8, unzipSync } from 'fflate';
 import { EditableArchive } from '#shared/files/editable-archive';
 import { delay } from '#shared/lib/async';
 import { convertDrawings } from './drawings.ts';
+import { readHeadingLevels } from './headings.ts';
 import { joinLists, applyJoinedLists } from './lists.ts';
 import { normalizePageBreaks, numberFootnotes } from './page-breaks.ts';
 import { normalizePageSettings } from './page-settings.ts';
@@ -19,12 +20,8 @@ import {
 } from './skipped-content.ts';
 import { markTableParts } from './table-parts.ts';
 
-const DOCUMENT_PART = 'word/document.xml';
 const EMPTY_TEXT = '<document><body/></document>';
-const STYLES_PART = 'word/styles.xml';
-const LISTS_PART = 'word/numbering.xml';
-/** Programs name the parts with text differently, so these are found by their first element. */
-const TEXT_ROOT = /<w:(?:document|hdr|ftr|footnotes|endnotes)\b/;
+const TEXT_ROOTS = ['document', 'hdr', 'ftr', 'footnotes', 'endnotes'];
 const ROOT_WITHIN = 2000;
 /** Word notes at each paragraph and run when it was edited. That's up to a third of a text, and nothing here needs it. */
 const EDIT_MARKS = /(<w:(?:p|r|tr) )(?:(?:w:rsid|w14:(?:para|text)Id)\w*="\w*" ?)+/g;
@@ -33,6 +30,8 @@ export interface ReadableDocx {
   archive: ArrayBuffer;
   /** The text, which the archive then lacks. To write a long one and parse it again would take most of the time. */
   text?: Document;
+  /** See `readHeadingLevels`. */
+  headings: Map<string, string>;
 }
 
 /**
@@ -44,63 +43,76 @@ export async function normalizeDocx(buffer: ArrayBuffer, onOmitted: (kind: strin
     const bytes = new Uint8Array(buffer);
     const archive = new EditableArchive(bytes);
     let text: Document | undefined;
+    let headings = new Map<string, string>();
     const parts = unzipSync(bytes, { filter: ({ name }) => /^word\/[^/]+\.xml$/.test(name) });
     // With a long text, to unpack, parse and rewrite it in one go would block the window for too long.
     await delay(0);
-    const lists = parts[LISTS_PART] && parseXml(strFromU8(parts[LISTS_PART]));
-    const joinedLists = lists ? joinLists(lists) : new Map<string, string>();
-    if (lists) archive.write(LISTS_PART, new XMLSerializer().serializeToString(lists));
+    let joinedLists = new Map<string, string>();
+    const listsPart = Object.keys(parts).find((name) => rootOf(parts[name]!) === 'numbering');
+    if (listsPart) {
+      const lists = parseXml(strFromU8(parts[listsPart]!));
+      joinedLists = joinLists(lists);
+      archive.write(listsPart, new XMLSerializer().serializeToString(lists));
+    }
     for (const [name, part] of Object.entries(parts)) {
-      const hasText = TEXT_ROOT.test(strFromU8(part.subarray(0, ROOT_WITHIN)));
-      if (!hasText && name !== STYLES_PART) continue;
+      const root = rootOf(part);
+      const hasText = TEXT_ROOTS.includes(root);
+      if (!hasText && root !== 'styles') continue;
       const xml = parseXml(strFromU8(part).replace(EDIT_MARKS, '$1'));
       if (xml.querySelector('parsererror')) continue;
-      if (name === DOCUMENT_PART) await delay(0);
-      const changes = hasText ? rewriteText(xml, onOmitted) : [nameStyles(xml), addBorderColors(xml)];
-      changes.push(applyJoinedLists(xml, joinedLists));
-      if (name === DOCUMENT_PART) {
+      if (root === 'document') await delay(0);
+      if (hasText) rewriteText(xml, onOmitted);
+      else {
+        nameStyles(xml);
+        addBorderColors(xml);
+        headings = readHeadingLevels(xml);
+      }
+      applyJoinedLists(xml, joinedLists);
+      if (root === 'document') {
         normalizePageSettings(xml);
-        for (const [path, added] of Object.entries(await replaceCharts(xml, bytes, onOmitted))) {
+        for (const [path, added] of Object.entries(await replaceCharts(xml, name, bytes, onOmitted))) {
           archive.write(path, added);
         }
         text = xml;
-        archive.write(DOCUMENT_PART, EMPTY_TEXT);
-      } else if (changes.includes(true)) {
-        archive.write(name, new XMLSerializer().serializeToString(xml));
-      }
+        archive.write(name, EMPTY_TEXT);
+      } else archive.write(name, new XMLSerializer().serializeToString(xml));
     }
     // The renderer unpacks the archive again at once, so compressing it would only block the window.
-    return { archive: archive.toBytes(0).buffer, text };
+    return { archive: archive.toBytes(0).buffer, text, headings };
   } catch {
-    return { archive: buffer };
+    return { archive: buffer, headings: new Map() };
   }
 }
 
-function rewriteText(xml: Document, onOmitted: (kind: string) => void): boolean[] {
-  return [
-    showObjectPictures(xml),
-    showFormFields(xml),
-    markPageNumbers(xml),
-    unwrapText(xml),
-    replaceFormats(xml),
-    markTableParts(xml),
-    normalizePageBreaks(xml),
-    numberFootnotes(xml),
-    convertDrawings(xml),
-    showShapes(xml, () => onOmitted('部分图形')),
-  ];
+/** Some programs name the parts "document2.xml" and the like, so they are told apart by their first element. */
+function rootOf(part: Uint8Array): string {
+  return /<w:(\w+)/.exec(strFromU8(part.subarray(0, ROOT_WITHIN)))?.[1] ?? '';
+}
+
+function rewriteText(xml: Document, onOmitted: (kind: string) => void): void {
+  showObjectPictures(xml);
+  showFormFields(xml);
+  markPageNumbers(xml);
+  unwrapText(xml);
+  replaceFormats(xml);
+  markTableParts(xml);
+  normalizePageBreaks(xml);
+  numberFootnotes(xml);
+  convertDrawings(xml);
+  showShapes(xml, () => onOmitted('部分图形'));
 }
 
 /** Returns the parts that the charts' pictures need. */
 async function replaceCharts(
   xml: Document,
+  path: string,
   document: Uint8Array,
   onOmitted: (kind: string) => void,
 ): Promise<Record<string, Uint8Array>> {
   if (findCharts(xml).length === 0) return {};
   const { drawCharts } = await import('./charts.ts');
   try {
-    return drawCharts(xml, document, onOmitted);
+    return drawCharts(xml, path, document, onOmitted);
   } catch {
     return {};
   } finally {

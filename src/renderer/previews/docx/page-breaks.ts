@@ -9,9 +9,9 @@ const CONTENT = ['t', 'sym', 'drawing', 'pict', 'object', 'footnoteReference', '
 /**
  * Word stores where its pages ended, also next to breaks that the author set. The renderer would add an empty page for
  * each of those, and count a numbered paragraph twice if a page ends in it. It also ignores sections that begin a page.
- * So each page begins with a whole paragraph or table after one break. Returns whether there are several pages.
+ * So each page begins with a whole paragraph or table after one break.
  */
-export function normalizePageBreaks(xml: Document): boolean {
+export function normalizePageBreaks(xml: Document): void {
   const blocks = Array.from(xml.getElementsByTagName('w:body')[0]?.children ?? []);
   const sections = Array.from(xml.getElementsByTagName('w:sectPr'));
   const starts: { block: Element; number: number }[] = [];
@@ -40,7 +40,6 @@ export function normalizePageBreaks(xml: Document): boolean {
     previous = block;
   }
   for (const start of starts) addBookmark(xml, start.block, `${PAGE_BOOKMARK}${start.number}-${count}`);
-  return count > 1;
 }
 
 /** Removes Word's own breaks. Returns where the block has any, and how many pages end in it. */
@@ -72,14 +71,13 @@ function takeBreaks(block: Element) {
   return { isFirst, isWithin, isLast, count: count + (isLast ? 1 : 0) };
 }
 
-/** The renderer numbers the footnotes of each page from 1. Marks them with their numbers. Returns whether there are any. */
-export function numberFootnotes(xml: Document): boolean {
+/** The renderer numbers the footnotes of each page from 1. Marks them with their numbers. */
+export function numberFootnotes(xml: Document): void {
   const isPerPage = xml.querySelector('footnotePr > numRestart')?.getAttribute('w:val') === 'eachPage';
   const notes = isPerPage ? [] : Array.from(xml.getElementsByTagName('w:footnoteReference'));
   for (const [index, note] of notes.entries()) {
     note.closest('r')?.before(create(xml, 'bookmarkStart', { name: `${NOTE_BOOKMARK}${index + 1}` }));
   }
-  return notes.length > 0;
 }
 
 function addBreak(xml: Document, previous: Element, block: Element): void {

@@ -10,9 +10,8 @@ export function pictureElement(xml: Document, id: string, width: number, height:
   return xml.importNode(picture, true);
 }
 
-/** The renderer skips embedded objects, such as equations. Shows their pictures. Returns whether anything changed. */
-export function showObjectPictures(xml: Document): boolean {
-  let hasChanged = false;
+/** The renderer skips embedded objects, such as equations. Shows their pictures. */
+export function showObjectPictures(xml: Document): void {
   for (const object of Array.from(xml.getElementsByTagName('w:object'))) {
     const image = object.getElementsByTagName('v:imagedata')[0];
     const style = image?.parentElement?.getAttribute('style') ?? '';
@@ -22,9 +21,7 @@ export function showObjectPictures(xml: Document): boolean {
     const drawing = parseXml('<drawing><inline><graphic><graphicData/></graphic></inline></drawing>').documentElement;
     drawing.getElementsByTagName('graphicData')[0]!.append(pictureElement(drawing.ownerDocument, id, width, height));
     object.replaceWith(xml.importNode(drawing, true));
-    hasChanged = true;
   }
-  return hasChanged;
 }
 
 function lengthIn(style: string, name: string): number {

@@ -61,12 +61,12 @@ export async function renderDocx(buffer: ArrayBuffer): Promise<RenderedDocx> {
   await verifyOoxmlArchive(file, DOCUMENT_ARCHIVE_LIMITS);
   const element = document.createElement('div');
   const omitted = new Set<string>();
-  const { archive, text } = await normalizeDocx(file, (kind) => omitted.add(kind));
+  const { archive, text, headings } = await normalizeDocx(file, (kind) => omitted.add(kind));
   const parsed = (await parseAsync(archive, OPTIONS)) as ParsedDocx;
   if (text) await parseText(parsed.documentPart, text);
   element.append(...(await renderDocument(parsed, OPTIONS)));
   await delay(0);
-  markHeadings(element, file);
+  markHeadings(element, headings);
   blockRequests(element);
   for (const style of element.querySelectorAll('style')) {
     style.textContent = replaceMissingSymbolsInCss(style.textContent);

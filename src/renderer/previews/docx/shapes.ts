@@ -19,13 +19,12 @@ const CONNECTOR = /^#_x0000_t(?:20|3[2-9]|40)$/;
 
 /**
  * The renderer shows pictures, lines, and the text of one kind of shape. So every shape becomes one of these, at its
- * place. Returns whether anything changed, and reports shapes that can't be drawn.
+ * place. Reports shapes that can't be drawn.
  */
-export function showShapes(xml: Document, onOmitted: () => void): boolean {
+export function showShapes(xml: Document, onOmitted: () => void): void {
   const isHeader = /^w:(?:hdr|ftr)$/.test(xml.documentElement.tagName);
   // Inner ones first, because a text box may hold further shapes.
-  const pictures = Array.from(xml.getElementsByTagName('w:pict')).toReversed();
-  for (const picture of pictures) {
+  for (const picture of Array.from(xml.getElementsByTagName('w:pict')).toReversed()) {
     for (const shape of Array.from(picture.children)) {
       const style = readStyle(shape);
       const { width, height } = sizeOf(shape, style);
@@ -39,7 +38,6 @@ export function showShapes(xml: Document, onOmitted: () => void): boolean {
       if (drawn && style.position === 'absolute') moveToStart(picture);
     }
   }
-  return pictures.length > 0;
 }
 
 /** Its place counts from the start of its paragraph, but the renderer would count from where it stands in the text. */

@@ -3,14 +3,13 @@ const LOOK = { firstRow: 0x20, lastRow: 0x40, firstColumn: 0x80, lastColumn: 0x1
 
 /**
  * The renderer gives the first row, the bands and the outer columns their formats only where the file marks them. Word
- * does so, but most other programs leave it to the reader. Returns whether anything changed.
+ * does so, but most other programs leave it to the reader.
  */
-export function markTableParts(xml: Document): boolean {
+export function markTableParts(xml: Document): void {
   const tables = Array.from(xml.getElementsByTagName('w:tbl')).filter(
     (table) => table.getElementsByTagName('w:tblLook')[0] && !table.getElementsByTagName('w:cnfStyle')[0],
   );
   for (const table of tables) markParts(table, table.getElementsByTagName('w:tblLook')[0]!);
-  return tables.length > 0;
 }
 
 function markParts(table: Element, look: Element): void {
