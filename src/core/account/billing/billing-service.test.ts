@@ -138,7 +138,8 @@ test('turns left open by a crash are reported once their file can be read', asyn
   await billing.startInteraction('c', '一', { interactionId: 'live' });
   expect(reported()).toEqual(['NEW']);
   release();
-  await vi.advanceTimersByTimeAsync(5_000);
+  // Not by advancing the clock step by step, which could reach the report's timeout while the file is being read.
+  vi.runOnlyPendingTimers();
   await expect.poll(reported).toEqual(['NEW', 'FAILED left']);
   await expect.poll(openInFile).toEqual(['live']);
 });
