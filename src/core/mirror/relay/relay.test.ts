@@ -9,6 +9,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { type ServerOptions, WebSocket, WebSocketServer } from 'ws';
 import type { Log } from '#core/base';
 import { holdFile } from '#core/base/testing';
+import { delay } from '#shared/lib/async';
 import type { Fields } from '#shared/lib/fields';
 import { encodeFrame } from '#shared/lib/frame-codec';
 import { MobileChatStore } from '../chat-store.ts';
@@ -279,18 +280,20 @@ test.each([
 });
 
 test('a check makes the next attempt to connect at once', async () => {
-  const { relay, lines } = await setUp({ defaultWsUrlProvider: () => 'ws://127.0.0.1:1' });
-  const failures = () => lines.filter((line) => line.includes('云端 WS 关闭')).length;
+  const credentialProvider = vi.fn(async () => 'credential');
+  const { relay, lines } = await setUp({ credentialProvider, defaultWsUrlProvider: () => 'ws://127.0.0.1:1' });
   await relay.start(CONFIG);
-  // The third attempt is due two seconds after the second.
-  await expect.poll(failures).toBe(2);
+  await expect.poll(() => lines.join()).toContain('云端 WS 关闭');
+  // Each attempt begins with the credential.
+  const attempts = credentialProvider.mock.calls.length;
   await relay.checkConnection();
-  await expect.poll(failures, { timeout: 1500 }).toBe(3);
+  expect(credentialProvider).toHaveBeenCalledTimes(attempts + 1);
 });
 
 test('a prompt gets its folder, runs once, and is not overtaken by its stop', async () => {
-  const allotted = new Promise<string>((resolve) => setTimeout(resolve, 50, '/default'));
-  const { start, connect, push, signals, lines } = await setUp({ mobileDefaultWorkspaceProvider: () => allotted });
+  // Slow enough for the stop to arrive meanwhile.
+  const mobileDefaultWorkspaceProvider = () => delay(50).then(() => '/default');
+  const { start, connect, push, signals, lines } = await setUp({ mobileDefaultWorkspaceProvider });
   await start();
   const { frames } = await connect();
   const file = { kind: 'file', uri: 'https://files/a.txt?signature=secret' };
@@ -381,8 +384,10 @@ test('a prompt that is being prepared when the relay stops still ends on the pho
 });
 
 test('a changed route replaces the connection, but never starts one', async () => {
-  const { relay, start, cloud, sent } = await setUp();
+  const credentialProvider = vi.fn(async () => 'credential');
+  const { relay, start, cloud, sent } = await setUp({ credentialProvider });
   relay.reconnect();
+  expect(credentialProvider).not.toHaveBeenCalled();
   await start();
   const [first] = cloud.clients;
   relay.reconnect();
