@@ -207,7 +207,8 @@ test('a file that is saved again during its upload is refused, and not cut to it
   drive.nextRangeFaults = ['cut'];
   const uploaded = service.upload({ path });
   await expect.poll(() => drive.nextRangeFaults).toEqual([]);
-  await writeFile(path, 'much longer');
+  // Before the retry, however busy the disk is.
+  writeFileSync(path, 'much longer');
   expect(await uploaded).toMatchObject({ ok: false, error: '文件在上传过程中被修改，请重试' });
 });
 

@@ -79,7 +79,7 @@ test('reapplies the core settings after the agent has updated its file', async (
   const strict = await read('config.yaml');
 
   const settled = config.applyPostSyncRuntimePatches(new AbortController().signal);
-  while (!lines.some((line) => line.includes('等待 Agent 写完模板戳'))) await new Promise(setImmediate);
+  await expect.poll(() => lines.join()).toContain('等待 Agent 写完模板戳');
   const updated = `${strict.replace('strict', 'normal')}sandbox:\n  enabled: true\n`;
   await writeFile(join(workspaceDir, 'config.yaml'), updated);
   await writeFile(join(workspaceDir, '.config-template'), `${templateStamp(TEMPLATE, '')}\n`);

@@ -10,6 +10,7 @@ import { httpRequest, mergeSystemCAIntoDefaultTrust, tlsOptions } from '#core/ba
 import type { AppProxyInput } from '#shared/network/network';
 import { startCloud } from '../../../../dev/cloud/cloud.ts';
 import { type DevelopmentProxy, startProxy } from '../../../../dev/proxy.ts';
+import { memoryStore } from '../testing/memory-store.ts';
 import { AppProxy } from './app-proxy.ts';
 
 let dataDir: string;
@@ -24,16 +25,16 @@ let lines: string[];
 
 async function open(): Promise<AppProxy> {
   const logLine = (line: string) => void lines.push(line);
+  const store = memoryStore(secrets);
   const network = new AppProxy({
     dataDir,
     platform: { systemProxy: async () => systemProxy, systemNoProxy: () => '.corp.test' },
     secrets: {
-      get: async (...key) => secrets.get(key.join('/')) ?? null,
-      async set(area, account, secret) {
+      ...store,
+      async set(...entry) {
         if (isStoreBroken) throw new Error('store is locked');
-        secrets.set(`${area}/${account}`, secret);
+        await store.set(...entry);
       },
-      remove: async (...key) => void secrets.delete(key.join('/')),
     },
     log: { info: logLine, warn: logLine, error: logLine, writeAudit: () => {} },
   });

@@ -61,7 +61,7 @@ test('kills the descendants of a child that exited', async () => {
     const written = Number(await readFile(join(root, 'tool'), 'utf8'));
     expect(written).toBeGreaterThan(0);
     return written;
-  }, 5000);
+  });
   child.child!.kill('SIGKILL');
   await vi.waitFor(() => expect(createPlatform().isAlive(pid)).toBe(false));
 });

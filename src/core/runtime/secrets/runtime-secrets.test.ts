@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { SecretStore } from '../contract.ts';
+import { memoryStore } from '../testing/memory-store.ts';
 import { pipePaths } from './pipes.ts';
 import { collectSecretValuesForLogGuard, initSecrets } from './runtime-secrets.ts';
 import { buildSecretsFramePayload } from './secrets-frame.ts';
@@ -11,11 +12,7 @@ let store: SecretStore;
 
 beforeEach(() => {
   stored = new Map();
-  store = {
-    get: async (service, account) => stored.get(`${service}/${account}`) ?? null,
-    set: async (service, account, secret) => void stored.set(`${service}/${account}`, secret),
-    remove: async (service, account) => void stored.delete(`${service}/${account}`),
-  };
+  store = memoryStore(stored);
 });
 
 test('reuses persistent secrets and generates new tokens on each run', async () => {
