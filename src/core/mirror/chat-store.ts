@@ -121,6 +121,7 @@ export class MobileChatStore {
     return this.#file.close();
   }
 }
+
 function newMessage(sessionId: string, role: MobileMessage['role']): MobileMessage {
   const createdAt = Date.now();
   const id = `mobile-${createdAt}-${Math.random().toString(36).slice(2, 6).padEnd(4, '0')}`;

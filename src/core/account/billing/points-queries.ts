@@ -191,7 +191,7 @@ export function sumPrivilegeDetailPoints(packages: unknown): number {
   return itemsOf(packages)
     .flatMap((entry) => {
       const { privilegeDetail: detail, remainingPoints, remainPoint, remainPoints, point } = entry;
-      const lines = Array.isArray(detail) ? detail : [detail ?? []].flat();
+      const lines = [detail ?? []].flat();
       if (lines.length === 0) return [remainingPoints, remainPoint, remainPoints, point].map(parseNumber);
       const remaining = lines.map((line) => parseDetailNumber(line, [REMAINING_POINTS]));
       return remaining.some((points) => points !== null) ? remaining : lines.flatMap(numbersInLine);

@@ -45,7 +45,7 @@ beforeAll(async () => {
     url: () => url,
   });
 });
-afterAll(() => server.closeAllConnections());
+afterAll(() => server.close().closeAllConnections());
 beforeEach(() => {
   [received, lines, errors, status] = [[], [], [], 200];
 });
