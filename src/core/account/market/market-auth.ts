@@ -1,5 +1,6 @@
 import { ACCOUNT_UNAVAILABLE } from '#shared/account/unavailable';
 import { ZarnError } from '#shared/lib/errors';
+import { fieldsOf } from '#shared/lib/fields';
 import type { CredentialLocker } from '../credential-locker.ts';
 
 /** Authentication for calls to the cloud's business services. */
@@ -24,13 +25,16 @@ export async function resolveMarketAuth(locker: MarketAccount): Promise<MarketAu
   return { credential, uid, deviceId: await locker.getDeviceId() };
 }
 
-/** Calls once more if the cloud has withdrawn the credential, which can happen before it expires. */
+/**
+ * Calls once more if the cloud has withdrawn the credential, which can happen before it expires. `call` must throw an
+ * error with the response's `status`.
+ */
 export async function callWithMarketAuth<T>(locker: MarketAccount, call: (auth: MarketAuth) => Promise<T>): Promise<T> {
   const auth = await resolveMarketAuth(locker);
   try {
     return await call(auth);
   } catch (error) {
-    if (Object(error).status !== 401 || locker.getUid() !== auth.uid) throw error;
+    if (fieldsOf(error).status !== 401 || locker.getUid() !== auth.uid) throw error;
     await locker.invalidate();
     const renewed = await resolveMarketAuth(locker).catch(() => auth);
     // A new credential is kept although it was refused, and another user's must not be used.

@@ -3,6 +3,7 @@ import { type ServerResponse, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { callWithMarketAuth } from '#core/account';
 import { directRoutes } from '#core/base';
 import type { ModelCatalog } from './catalog.ts';
 import { mapModelList, queryRemoteModelCatalog } from './remote-catalog.ts';
@@ -28,12 +29,8 @@ afterEach(() => {
 
 const EMPTY = { modelName: '', provider: '', customHeaders: '', apiKey: '' };
 const marketUrl = () => `http://127.0.0.1:${(market.address() as AddressInfo).port}/`;
-const query = () =>
-  queryRemoteModelCatalog({
-    url: marketUrl(),
-    agentId: 'a1',
-    auth: { credential: 'ticket', uid: 'u1', deviceId: 'd1' },
-  });
+const query = (auth = { credential: 'ticket', uid: 'u1', deviceId: 'd1' }) =>
+  queryRemoteModelCatalog({ url: marketUrl(), agentId: 'a1', auth });
 const model = { modelName: ' One ', modelValue: 'one' };
 const good = (response: ServerResponse) => void response.end(JSON.stringify({ contents: [{ modelList: [model] }] }));
 
@@ -46,6 +43,18 @@ test('retries a malformed response once, but not an HTTP error', async () => {
   await expect(query()).rejects.toThrow('模型查询接口错误（HTTP 500）: broken');
   replies = [(response) => void response.end()];
   await expect(query()).rejects.toThrow('模型查询响应为空（modelList 无有效条目）');
+});
+
+test('a query that the cloud refuses because it has withdrawn the credential is repeated with a new one', async () => {
+  let credential = 'withdrawn';
+  const account = {
+    ensure: async () => credential,
+    invalidate: async () => void (credential = 'new'),
+    getUid: () => 'u1',
+    getDeviceId: async () => 'd1',
+  };
+  replies = [(response) => void response.writeHead(401).end(), good];
+  expect(await callWithMarketAuth(account, query)).toEqual([{ name: 'One', value: 'one' }]);
 });
 
 test('replaces the catalogue only if it has not changed during the query', async () => {

@@ -1,8 +1,7 @@
 import type { Agent } from 'node:http';
 import { type MarketAuth, buildMarketHeaders, terminalInfo } from '#core/account';
-import { httpRequest } from '#core/base';
+import { HttpStatusError, httpRequest } from '#core/base';
 import { delay } from '#shared/lib/async';
-import { ZarnError } from '#shared/lib/errors';
 import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
 import { type ModelCatalogEntry, distinctEntries, parseCatalogEntry } from './catalog-entry.ts';
 
@@ -20,13 +19,10 @@ export interface ModelQuery {
   onBody?(body: unknown): void;
 }
 
-/** An HTTP error response, which is not retried. */
-class ModelQueryHttpError extends ZarnError {}
-
-/** Returns the models that the cloud offers the account. Throws if there are none. */
+/** Returns the models that the cloud offers the account. Throws if there are none. An HTTP error is not retried. */
 export async function queryRemoteModelCatalog(query: ModelQuery): Promise<ModelCatalogEntry[]> {
   const body = await postOnce(query).catch(async (error: unknown) => {
-    if (error instanceof ModelQueryHttpError) throw error;
+    if (error instanceof HttpStatusError) throw error;
     await delay(RETRY_DELAY_MS);
     return postOnce(query);
   });
@@ -46,7 +42,7 @@ async function postOnce({ url, agentId, auth, agent }: ModelQuery): Promise<unkn
   const limit = { timeoutMs: TIMEOUT_MS, timeoutText: '模型查询接口请求超时' };
   const { status, text } = await httpRequest(url, { method: 'POST', headers, body, agent, ...limit });
   if (status < 200 || status > 299) {
-    throw new ModelQueryHttpError(`模型查询接口错误（HTTP ${status}）: ${text.slice(0, 200)}`, 'MODEL_QUERY_REFUSED');
+    throw new HttpStatusError(`模型查询接口错误（HTTP ${status}）: ${text.slice(0, 200)}`, status);
   }
   try {
     return JSON.parse(text.trim() || '{}');

@@ -31,6 +31,11 @@ export class DeviceStatusError extends Error {
     this.options = options;
     this.code = networkCodeOf(options.cause);
   }
+
+  /** Tells `callWithMarketAuth` that the credential was refused. */
+  get status(): number | undefined {
+    return this.options.httpStatus;
+  }
 }
 
 export interface ThemeDevice {

@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import { PassThrough, Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { callWithMarketAuth } from '#core/account';
 import { directRoutes, portOf } from '#core/base';
 import { ThemeDeviceService } from './device-service.ts';
 import { queryMobileDevices } from './device-status.ts';
@@ -92,6 +93,24 @@ test.each([
   ['{"errorCode":"5"}', '（errorCode=5）: unknown'],
   ['{"errorCode":"0","mobileDeviceList":{}}', 'mobileDeviceList 不是数组'],
 ])('rejects the device reply %j', (reply, message) => expect(query(reply)).rejects.toThrow(message));
+
+test('the devices are queried again if the cloud has withdrawn the credential', async () => {
+  const server = createServer(({ headers }, response) => {
+    const isRefused = headers.businesscredential === 'withdrawn';
+    response.writeHead(isRefused ? 401 : 200).end('{"errorCode":"0","mobileDeviceList":[{"mobileDeviceId":"a"}]}');
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void server.close());
+  let credential = 'withdrawn';
+  const account = {
+    ensure: async () => credential,
+    invalidate: async () => void (credential = 'new'),
+    getUid: () => 'u',
+    getDeviceId: async () => 'd',
+  };
+  const devices = callWithMarketAuth(account, (auth) => queryMobileDevices(`http://127.0.0.1:${portOf(server)}`, auth));
+  expect(await devices).toMatchObject([{ odid: 'a' }]);
+});
 
 test('caches the devices for each zone and account', async () => {
   const state = { now: 1, zone: 'prod', uid: 'u' };
