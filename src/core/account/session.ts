@@ -1,4 +1,5 @@
 import type { PublicSession, SessionUser } from '#shared/account/account';
+import { fieldsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 
 /** The result of one grant. The tokens never leave the core. */
@@ -42,7 +43,7 @@ export function parseIdToken(idToken: string): SessionUser | undefined {
 }
 
 function readClaims(value: unknown): SessionUser | undefined {
-  const claims = (value ?? {}) as Record<string, unknown>;
+  const claims = fieldsOf(value);
   const text = (name: string) => (typeof claims[name] === 'string' ? claims[name] : undefined);
   const number = (name: string) => (typeof claims[name] === 'number' ? claims[name] : undefined);
   const unionId = text('sub');

@@ -2,16 +2,17 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { type CredentialLocker, type MarketAccount, buildMarketHeaders, callWithMarketAuth } from '#core/account';
+import { type MarketAccount, buildMarketHeaders, resolveMarketAuth } from '#core/account';
 import { type Log, type NetworkRoutes, formatError, isConnectError, requireDrive } from '#core/base';
 import { ACCOUNT_UNAVAILABLE, ACCOUNT_UNAVAILABLE_TEXT } from '#shared/account/unavailable';
 import type { CloudUploadResult } from '#shared/files/files';
 import { delay } from '#shared/lib/async';
 import { errorCode, errorMessage } from '#shared/lib/errors';
+import { fieldsOf } from '#shared/lib/fields';
 import { type AgentOptions, type UploadResponse, jsonRequest, streamPut } from './upload-requests.ts';
 
 export interface QuarnUploadDeps {
-  account: MarketAccount & Pick<CredentialLocker, 'invalidate'>;
+  account: MarketAccount;
   routes: NetworkRoutes;
   /** Returns the current base URL of the upload service. */
   uploadBase(): string;
@@ -60,7 +61,7 @@ async function upload(localPath: string, deps: QuarnUploadDeps, options: UrlExpi
   const { sha256Hex, size } = await hashFile(localPath, MAX_UPLOAD_BYTES).catch((error: NodeJS.ErrnoException) => {
     throw error.code ? new Error('无法读取该文件', { cause: error }) : error;
   });
-  const authorize = () => callWithMarketAuth(deps.account, async (auth) => buildMarketHeaders(auth));
+  const authorize = () => resolveMarketAuth(deps.account).then(buildMarketHeaders);
   let headers = await authorize();
   const base = deps.uploadBase().replace(/\/+$/, '');
 
@@ -74,7 +75,7 @@ async function upload(localPath: string, deps: QuarnUploadDeps, options: UrlExpi
       response = await withUploadFallbacks(post, url, deps);
     }
     requireSuccess(step, response, deps.log);
-    return Object(response.data) as Record<string, unknown>;
+    return fieldsOf(response.data);
   };
 
   const target = await callService('init', { name, size, sha256: sha256Hex, ...resolveQuarnUrlExpireOptions(options) });
@@ -159,5 +160,6 @@ function requireSuccess(step: string, response: UploadResponse, log: Log): void 
 }
 
 function textFields(value: unknown): Record<string, string> {
-  return Object.fromEntries(Object.entries(Object(value) as object).filter(([, text]) => typeof text === 'string'));
+  const isText = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === 'string';
+  return Object.fromEntries(Object.entries(fieldsOf(value)).filter(isText));
 }

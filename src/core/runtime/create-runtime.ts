@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import { openUserStore } from '#core/account';
+import { type MarketAccount, openUserStore } from '#core/account';
 import {
   BUILD_FLAVOR,
   type Feature,
@@ -38,7 +38,6 @@ import {
 import type { AppProxy } from './network/app-proxy.ts';
 import { createNetworkHandlers } from './network/handlers.ts';
 import { ProvidedRuntimes, type SkillPython } from './provided/provided-runtimes.ts';
-import type { CloudAccount } from './proxies/cloud-call.ts';
 import { type AgentServices, CloudProxies } from './proxies/cloud-proxies.ts';
 import { LocalServer, type LocalServerOptions } from './proxies/local-server.ts';
 import type { BehaviorHandler } from './proxies/skill-api-proxy.ts';
@@ -67,7 +66,7 @@ export interface RuntimeDeps {
   log: Logger;
   secrets: SecretStore;
   services: { zones: Record<AccessZone, RuntimeServices> };
-  account: CloudAccount;
+  account: MarketAccount;
   network: AppProxy;
   /** Reviews the agent's actions. If omitted, the agent doesn't report them. */
   behaviorHandler?: BehaviorHandler;

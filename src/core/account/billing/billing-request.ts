@@ -1,5 +1,6 @@
 import type { Agent } from 'node:http';
 import { HttpStatusError, httpRequest } from '#core/base';
+import { type Fields, fieldsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 
 export class BillingHttpError extends HttpStatusError {
@@ -21,7 +22,7 @@ export interface BillingRequest {
 }
 
 /** POSTs JSON and returns the parsed response. An empty body is returned as an empty object. */
-export async function postBilling(request: BillingRequest): Promise<Record<string, unknown>> {
+export async function postBilling(request: BillingRequest): Promise<Fields> {
   const { url, payload, agent, timeoutMs, service } = request;
   const headers = { 'Content-Type': 'application/json', ...request.headers };
   const { status, text } = await httpRequest(url, {
@@ -36,5 +37,5 @@ export async function postBilling(request: BillingRequest): Promise<Record<strin
   if (!text.trim()) return {};
   const reply = parseJson(text);
   if (reply === undefined) throw new Error(`${service}返回了非法 JSON`);
-  return Object(reply) as Record<string, unknown>;
+  return fieldsOf(reply);
 }

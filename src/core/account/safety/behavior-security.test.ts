@@ -27,8 +27,7 @@ function setUp(send: () => Promise<RiskVerdict>) {
     send: (input, signal) => {
       sent.push(input);
       return new Promise((resolve, reject) => {
-        // Node would warn of so many listeners on one signal.
-        AbortSignal.any([signal]).addEventListener('abort', () => reject(signal.reason));
+        signal.addEventListener('abort', () => reject(signal.reason));
         send().then(resolve, reject);
       });
     },

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { setMaxListeners } from 'node:events';
 import type { Log } from '#core/base';
 import { BoundedMap } from '#shared/lib/bounded-map';
 import { type BehaviorEvent, behaviorLogTag, parseBehaviorEvent } from './behavior-event.ts';
@@ -29,6 +30,8 @@ export class BehaviorSecurityService {
 
   constructor(deps: BehaviorSecurityDeps) {
     this.#deps = deps;
+    // Each pending event listens to it, and Node takes more than ten listeners for a leak.
+    setMaxListeners(CAPACITY, this.#stop.signal);
   }
 
   /** Throws only for an invalid event. */

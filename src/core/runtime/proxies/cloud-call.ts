@@ -1,22 +1,14 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import {
-  type CredentialLocker,
-  type MarketAccount,
-  type MarketAuth,
-  buildMarketHeaders,
-  resolveMarketAuth,
-} from '#core/account';
+import { type MarketAccount, type MarketAuth, buildMarketHeaders, resolveMarketAuth } from '#core/account';
 import type { NetworkRoutes } from '#core/base';
 import { errorMessage } from '#shared/lib/errors';
 import { CallError, throwBadGateway } from './call-error.ts';
 import { type Headers, endToEndHeaders, forwardedHeaders, openUpstream } from './upstream.ts';
 
-export type CloudAccount = MarketAccount & Pick<CredentialLocker, 'invalidate'>;
-
 export interface CloudAccess {
-  account: CloudAccount;
+  account: MarketAccount;
   routes: NetworkRoutes;
 }
 
@@ -70,7 +62,7 @@ export async function relayResponse(upstream: IncomingMessage, response: ServerR
   await pipeline(upstream, response);
 }
 
-async function authorize(account: CloudAccount): Promise<MarketAuth> {
+async function authorize(account: MarketAccount): Promise<MarketAuth> {
   return resolveMarketAuth(account).catch((error: unknown) => {
     throw new CallError(401, errorMessage(error), { cause: error });
   });
