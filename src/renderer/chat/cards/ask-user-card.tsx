@@ -50,6 +50,9 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
   const hasFeedback = question.expertPlan !== undefined && draft.custom.trim() !== '';
 
   function advance(given: Record<number, AskUserDraft>): void {
+    // On the card, number keys work for the next question. In the field, an answered text would go to the composer too.
+    const card = input.current!.closest('section')!;
+    if (card.contains(document.activeElement)) card.focus();
     if (isLast) return void resolveAskUser(id, askUserAnswers(questions, given));
     setCurrent(current + 1);
     if (questions[current + 1]!.options.length === 0) input.current!.focus();
@@ -72,8 +75,6 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
   function submit(event: FormEvent): void {
     event.preventDefault();
     if (!isAnswered || isBusy) return;
-    // Focus the card so that number keys work for the next question.
-    event.currentTarget.closest('section')!.focus();
     advance(drafts);
   }
 
