@@ -3,6 +3,7 @@ import { commentSummary, type ComposerEntry, draftFromEntry, entryFromDraft } fr
 import { withFileNames } from '../chat-model/file-names.ts';
 import { composerDraftKey } from '../store/composer-drafts.ts';
 import { attachmentOnlyTitle } from '../store/conversation-rows.ts';
+import { newTaskEnvironment } from '../store/environment.ts';
 import { useAppStore, useExpertStore } from '../store/index.ts';
 import { routeAutoMode } from './mode/classifier.ts';
 
@@ -21,10 +22,10 @@ export function enqueueFromComposer(conversationId: string): void {
 
 /** Resolves with the new conversation's id without waiting for the agent to accept the turn, which can be slow. */
 export async function startConversation(draft: ComposerDraft): Promise<string> {
-  const { newConversation, dispatchComposerEntry, devuMode, ...state } = useAppStore.getState();
-  const environment = state.plannedEnvironment ?? state.pendingEnvironment ?? state.environment;
+  const state = useAppStore.getState();
+  const { newConversation, dispatchComposerEntry, devuMode } = state;
   const { pendingExpert, setPendingExpert } = useExpertStore.getState();
-  const expert = environment === '本地' ? pendingExpert : null;
+  const expert = newTaskEnvironment(state) === '本地' ? pendingExpert : null;
   const title = withFileNames(draft).text.trim() || commentSummary(draft) || attachmentOnlyTitle(filesOf(draft));
   const { mode } = routeAutoMode(draft.text, devuMode === 'devu' ? undefined : devuMode);
   const conversationId = await newConversation(title, {

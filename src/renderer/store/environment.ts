@@ -44,12 +44,13 @@ export interface EnvironmentSlice {
   refreshModelConfigured(): Promise<boolean>;
 }
 
-/** Where a new task would run. A switch back to this computer lasts until the agent has started. */
+/** Where a new task would run: in the environment that the user has picked, even if the switch has not ended or begun. */
 export function newTaskEnvironment({
   environment,
   pendingEnvironment = environment,
-}: Pick<EnvironmentSlice, 'environment' | 'pendingEnvironment'>): Environment {
-  return pendingEnvironment;
+  plannedEnvironment = pendingEnvironment,
+}: Pick<EnvironmentSlice, 'environment' | 'pendingEnvironment' | 'plannedEnvironment'>): Environment {
+  return plannedEnvironment;
 }
 
 export function createEnvironmentSlice({ zarn, storage, get, set, user, showToast }: StoreContext): EnvironmentSlice {
