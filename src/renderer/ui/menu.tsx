@@ -11,7 +11,7 @@ interface MenuProps {
   trigger: ReactElement;
   side?: 'top' | 'bottom';
   align?: 'start' | 'end';
-  /** Disables the button and closes the menu. */
+  /** Keeps the menu closed. The button can still have the focus, which returns to it when a choice disables the menu. */
   disabled?: boolean;
   /** Where the focus goes when the menu closes. Defaults to the trigger. */
   finalFocus?: Base.Popup.Props['finalFocus'];
@@ -31,12 +31,13 @@ export function Menu({
   const [isOpen, setOpen] = useState(false);
   if (disabled && isOpen) setOpen(false);
   function changeOpen(open: boolean) {
+    if (open && disabled) return;
     setOpen(open);
     onOpenChange?.(open);
   }
   return (
     <Base.Root modal={false} open={isOpen} onOpenChange={changeOpen}>
-      <Base.Trigger render={trigger} disabled={disabled} />
+      <Base.Trigger render={trigger} aria-disabled={disabled} />
       <Base.Portal {...LANDMARK}>
         <Base.Positioner className={styles.positioner} side={side} align={align} sideOffset={6}>
           <Base.Popup className={styles.popup} finalFocus={finalFocus}>

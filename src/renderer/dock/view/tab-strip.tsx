@@ -1,5 +1,5 @@
 import { Plus, X } from 'lucide-react';
-import { type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { menuPoint } from '../../artifacts/file-menu.tsx';
 import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
@@ -27,19 +27,27 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
   const [asking, setAsking] = useState<{ tabIds: string[]; close(): void }>();
   const [menu, setMenu] = useState<{ at: Point; tabId: string }>();
   const list = useRef<HTMLDivElement>(null);
+  const newTabButton = useRef<HTMLButtonElement>(null);
   /** A closed tab takes the focus with it, which then goes to the next one. */
   const closedWithFocus = useRef(false);
+  /** Read during rendering, since what is opened from the new tab's page replaces it. */
+  const isOnNewTabPage = !!document.activeElement?.closest('[data-testid="dock-new-tab"]');
   const idPrefix = useId();
   const activeTitle = tabs.find(({ id }) => id === activeId)?.title;
   const menuIndex = tabs.findIndex(({ id }) => id === menu?.tabId);
 
+  const keepFocus = useEffectEvent((tab: HTMLElement | null) => {
+    // A link in a pane may have opened the tab that now covers it.
+    const isCovered = !!document.activeElement?.closest('[role="tabpanel"][inert]');
+    if (closedWithFocus.current) (tab ?? newTabButton.current!).focus();
+    else if (isOnNewTabPage || isCovered || list.current!.contains(document.activeElement)) tab?.focus();
+    closedWithFocus.current = false;
+  });
+
   useLayoutEffect(() => {
     const strip = list.current!;
     const tab = strip.querySelector<HTMLElement>('[aria-selected="true"]');
-    // A link in a pane may have opened the tab that now covers it.
-    const isCovered = !!document.activeElement?.closest('[role="tabpanel"][inert]');
-    if (closedWithFocus.current || isCovered || strip.contains(document.activeElement)) tab?.focus();
-    closedWithFocus.current = false;
+    keepFocus(tab);
     // Also when the dock gets narrower, or a longer title makes the tab wider.
     const sizes = new ResizeObserver(() => tab?.parentElement!.scrollIntoView({ block: 'nearest', inline: 'nearest' }));
     sizes.observe(strip);
@@ -109,7 +117,7 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
           </div>
         ))}
       </div>
-      <IconButton icon={Plus} label="新建标签页" onClick={() => openNewTab(dockKey)} />
+      <IconButton ref={newTabButton} icon={Plus} label="新建标签页" onClick={() => openNewTab(dockKey)} />
       {asking && (
         <UnsavedDialog tabIds={asking.tabIds} onProceed={asking.close} onCancel={() => setAsking(undefined)} />
       )}

@@ -1,0 +1,26 @@
+/**
+ * A control that is disabled, such as a button while its action runs, loses the focus, and keys then go nowhere. This
+ * returns it once the control is enabled again, unless the user has gone on meanwhile. Returns a function that stops it.
+ */
+export function returnFocusWhenEnabled(): () => void {
+  const changes = new MutationObserver(([change]) => {
+    const control = change!.target as HTMLElement;
+    if (control.matches(':enabled')) control.focus();
+  });
+  const forget = () => changes.disconnect();
+
+  function onFocusOut({ target }: FocusEvent): void {
+    if (!(target instanceof HTMLElement) || !target.matches(':disabled')) return;
+    // Keys must not reach the page behind a dialog.
+    target.closest<HTMLElement>('[role="dialog"]')?.focus({ preventScroll: true });
+    changes.observe(target, { attributeFilter: ['disabled'] });
+  }
+
+  addEventListener('focusout', onFocusOut);
+  addEventListener('focusin', forget);
+  return () => {
+    forget();
+    removeEventListener('focusout', onFocusOut);
+    removeEventListener('focusin', forget);
+  };
+}

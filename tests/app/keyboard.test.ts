@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { page, setUpJourney } from '../support/journey.ts';
+import { approve, headline, startTask } from '../support/person.ts';
+
+setUpJourney();
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const composer = () => page.getByTestId('composer-input');
+const focused = () => page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
+const completed = () => headline(page).filter({ hasText: '已完成' }).waitFor();
+
+test('a control that is disabled while it works has the focus again afterwards', async () => {
+  for (const environment of ['云端', '本地']) {
+    await page.getByTestId('composer-environment').press('Enter');
+    await page.getByRole('menuitem', { name: environment }).press('Enter');
+    await page.getByRole('button', { name: `运行环境：${environment}`, disabled: false }).waitFor();
+    await expect.poll(focused).toBe(`运行环境：${environment}`);
+  }
+
+  await button('设置').press('Enter');
+  await button('网络').press('Enter');
+  await page.getByLabel('连接测试').fill('no-such-host.invalid');
+  await page.keyboard.press('Enter');
+  // The page behind the dialog stays.
+  await page.keyboard.press('Control+n');
+  await page.getByText('找不到主机').waitFor();
+  await page.keyboard.type('/');
+  expect(await page.getByLabel('连接测试').inputValue()).toBe('no-such-host.invalid/');
+  await page.getByRole('dialog').getByRole('button', { name: '关闭' }).press('Enter');
+});
+
+test('an answer to a question is not left in the composer as well', async () => {
+  await startTask(page, '交给专家 nobody');
+  await page.getByLabel('自定义回答').fill('直接写吧');
+  await page.getByTestId('dynamic-expert-no-plan-continue').click();
+  await completed();
+  expect(await composer().innerText()).not.toContain('直接写吧');
+
+  await startTask(page, '提问');
+  await button('下一题').first().press('Enter');
+  await page.keyboard.press('Enter');
+  await page.getByText('3 / 3').waitFor();
+  expect(await focused()).toBe('下一题');
+});
+
+test('the focus follows what is opened and closed in the dock', async () => {
+  await startTask(page, '写文件：汇总.md');
+  await approve(page);
+  await completed();
+  await page.getByTestId('file-card').press('Enter');
+  await button('关闭 汇总.md').press('Enter');
+  await expect.poll(focused).toBe('新建标签页');
+  await button('工作空间文件').press('Enter');
+  await expect.poll(focused).toBe('工作空间文件');
+  expect(await page.locator('[role="tab"]:focus').count()).toBe(1);
+});
