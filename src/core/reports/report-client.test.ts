@@ -389,8 +389,9 @@ describe('a turn', () => {
     connect({ keepaliveIntervalMs: 20, keepaliveMaxMs: 1_000, finalAckTimeoutMs: 1_000 });
     respond = () => undefined;
     client.beginTurn(TURN);
-    say('等一下');
-    await until(() => lines.some((line) => line.includes('保活停止')));
+    const stopped = () => lines.find((line) => line.includes('保活停止'));
+    await until(stopped);
+    expect(stopped()).toMatch(/elapsed=\d{4}ms/);
     expect(received.length).toBeGreaterThan(1);
     client.endTurn({ conversationId: 'c1', runId: 'r1', ok: true });
     await closed();

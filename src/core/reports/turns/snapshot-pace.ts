@@ -15,8 +15,8 @@ export class SnapshotPace {
   readonly keepaliveMaxMs: number;
   readonly #keepaliveIntervalMs: number;
   readonly #storm = new StormGuard();
-  /** The changes since the last snapshot. */
-  #changes: 'none' | 'some' | 'urgent' = 'none';
+  /** The changes since the last snapshot. The beginning of the turn is one. */
+  #changes: 'none' | 'some' | 'urgent' = 'some';
   #last = { at: 0, changedAt: 0, textLength: 0 };
 
   constructor({ keepaliveIntervalMs, keepaliveMaxMs }: KeepaliveOptions) {
