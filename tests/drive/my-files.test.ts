@@ -153,7 +153,10 @@ test('files of equal name and size keep their own previews, and an edit is saved
 
 test('a file is copied through a temporary copy, and deleted', async () => {
   await chooseForRow('旧稿.txt', '复制到');
+  await page.getByRole('dialog').getByRole('button', { name: '乙' }).waitFor();
+  control.drive.nextStatuses = [500];
   await page.getByRole('dialog').getByRole('button', { name: '乙' }).click();
+  await button('重试').click();
   await shown('没有子文件夹');
   await audit('copy dialog');
   await button('复制到这里').click();

@@ -1,6 +1,6 @@
 import { ChevronDown, CloudOff, FolderOpen, SearchX } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo } from 'react';
-import { DRIVE_UPLOAD_FOLDER_NAME } from '#shared/drive/files';
+import { type CloudDriveAuthState, type CloudFileListPage, DRIVE_UPLOAD_FOLDER_NAME } from '#shared/drive/files';
 import { isDriveAuthFailure } from '#shared/drive/texts';
 import { Button } from '../ui/button.tsx';
 import { Menu, MenuItem } from '../ui/menu.tsx';
@@ -15,11 +15,12 @@ import {
 } from './entries.ts';
 import { useEntryActions } from './entry-actions.ts';
 import { FileTable } from './file-table.tsx';
-import { authorize, browsing, isSignedOut, useBrowsing, usePage } from './model/page.ts';
+import { authorize, browsing, useBrowsing, usePage } from './model/page.ts';
 import { useScrollPaging } from './use-scroll-paging.ts';
 import styles from './files.module.css';
 
 const INDEXING_POLL_MS = 1500;
+const AUTHORIZE_FIRST = '授权后即可使用云空间';
 
 export function CloudTab() {
   const { trail, result, direction, group, keyword, isLoadingMore, filterNote } = useBrowsing();
@@ -34,19 +35,14 @@ export function CloudTab() {
     useBrowsing(({ isLoading }) => !isLoading && result),
   );
 
-  if (
-    auth?.configured &&
-    (result?.ok === false
-      ? isDriveAuthFailure(result.error ?? '')
-      : auth.phase === 'expired' || (!result && isSignedOut(auth)))
-  ) {
-    const text = auth.phase === 'expired' ? auth.message : auth.phase === 'authorized' ? result?.error : undefined;
+  const reason = whyAuthorize(auth, result);
+  if (reason !== undefined) {
     const action = (
       <Button kind="primary" onClick={authorize}>
         扫码授权
       </Button>
     );
-    return <EmptyState icon={CloudOff} text={text ?? '授权后即可使用云空间'} action={action} />;
+    return <EmptyState icon={CloudOff} text={reason} action={action} />;
   }
   return (
     <>
@@ -63,6 +59,16 @@ export function CloudTab() {
       {result?.nextCursor && <LoadMore busy={isLoadingMore} />}
     </>
   );
+}
+
+/** Returns undefined if the user need not authorize the drive, or if that wouldn't help. */
+function whyAuthorize(auth: CloudDriveAuthState | undefined, listed: CloudFileListPage | undefined) {
+  const failure = listed?.ok === false ? (listed.error ?? '') : undefined;
+  const isOtherFailure = failure !== undefined && !isDriveAuthFailure(failure);
+  if (!auth?.configured || isOtherFailure) return undefined;
+  if (auth.phase === 'expired') return auth.message ?? AUTHORIZE_FIRST;
+  if (auth.phase === 'authorized') return failure;
+  return listed?.ok ? undefined : AUTHORIZE_FIRST;
 }
 
 /** Scrolling doesn't always load more: a slow drag of the scroll bar, for one, may end at the last row. */

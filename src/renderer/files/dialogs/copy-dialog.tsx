@@ -1,6 +1,7 @@
 import { Folder } from 'lucide-react';
-import { useEffect, useState } from 'react';
-import type { CloudFileListPage } from '#shared/drive/files';
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { CloudFileEntry, CloudFileListPage } from '#shared/drive/files';
+import { visibleText } from '#shared/lib/visible-text';
 import { zarn } from '../../bridge/zarn.ts';
 import { Button } from '../../ui/button.tsx';
 import { MessageModal } from '../../ui/message-modal.tsx';
@@ -33,29 +34,36 @@ export function CopyDialog({ source, onClose }: { source: FilesPageEntry; onClos
 }
 
 function Subfolders({ folderId, onOpen }: { folderId: string; onOpen(folder: Crumb): void }) {
-  const [cursor, setCursor] = useState<string>();
-  const [held, setHeld] = useState<CloudFileListPage>();
-  useEffect(() => {
-    void zarn.cloudFiles
+  const [folders, setFolders] = useState<CloudFileEntry[]>([]);
+  /** The page that was read last. Undefined while one is being read. */
+  const [page, setPage] = useState<CloudFileListPage>();
+
+  async function load(cursor?: string): Promise<void> {
+    setPage(undefined);
+    const read = await zarn.cloudFiles
       .list(folderId, cursor, { mimeTypes: fileTypeGroupMimeTypes('folder') })
-      .catch(() => ({ ok: false, folderId, entries: [], nextCursor: null }))
-      .then((page) => setHeld((old) => ({ ...page, entries: withEntries(old?.entries ?? [], page.entries) })));
-  }, [folderId, cursor]);
+      .catch(() => ({ ok: false, folderId, entries: [], nextCursor: null }));
+    // The button then asks for the failed page again.
+    setPage(read.ok ? read : { ...read, nextCursor: cursor ?? null });
+    setFolders((known) => withEntries(known, read.entries));
+  }
+  const loadOnce = useEffectEvent(load);
+  useEffect(() => void loadOnce(), []);
 
   return (
     <div className={styles.folders}>
-      {held?.entries.map((folder) => (
+      {folders.map((folder) => (
         <button key={folder.id} type="button" onClick={ignoreSecondClick(() => onOpen(folder))}>
           <Folder />
-          {folder.name}
+          {visibleText(folder.name)}
         </button>
       ))}
-      {!held && <p>加载中…</p>}
-      {held?.ok === false && <p role="alert">{held.error || '云空间读取失败'}</p>}
-      {held?.ok && held.entries.length === 0 && <p>没有子文件夹</p>}
-      {held?.nextCursor && (
-        <button type="button" onClick={() => setCursor(held.nextCursor ?? undefined)}>
-          加载更多
+      {!page && <p>加载中…</p>}
+      {page?.ok === false && <p role="alert">{page.error || '云空间读取失败'}</p>}
+      {page?.ok && folders.length === 0 && <p>没有子文件夹</p>}
+      {page && (!page.ok || page.nextCursor) && (
+        <button type="button" onClick={() => void load(page.nextCursor ?? undefined)}>
+          {page.ok ? '加载更多' : '重试'}
         </button>
       )}
     </div>

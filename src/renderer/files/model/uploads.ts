@@ -213,13 +213,14 @@ export async function uploadDroppedTargets(dropped: File[]): Promise<void> {
       // A link may lead in a circle.
       const content = depth < DROP_MAX_DEPTH ? await listLocalFolder(path) : undefined;
       if (signal.aborted) return false;
-      const folder =
-        content && (await zarn.cloudFiles.createFolder({ parentId, name, reuseIfExists: true }).catch(failureOf));
-      if (!content || !folder?.ok) {
-        problems.push(
-          `文件夹「${name}」上传失败：${folder?.ok === false ? explainFailure(folder.error) : '无法读取，或内容过多、层级过深'}`,
-        );
-        if (folder?.ok !== false || !folder.spaceFull) continue;
+      if (!content) {
+        problems.push(`文件夹「${name}」上传失败：无法读取，或内容过多、层级过深`);
+        continue;
+      }
+      const folder = await zarn.cloudFiles.createFolder({ parentId, name, reuseIfExists: true }).catch(failureOf);
+      if (!folder.ok) {
+        problems.push(`文件夹「${name}」上传失败：${explainFailure(folder.error)}`);
+        if (!folder.spaceFull) continue;
         handleSpaceFull();
         return false;
       }
