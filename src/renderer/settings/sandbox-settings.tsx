@@ -62,45 +62,49 @@ export function SandboxSecuritySettings() {
   const status = busy || (isSaved && !isRunning) ? t('sandbox.restarting') : isSaved && t('sandbox.effective');
   return (
     <form onSubmit={(event) => void save(event)}>
-      <SettingRow label={t('sandbox.enabled')} hint={t('sandbox.enabled.hint')} controlId="sandbox-enabled">
-        <Toggle id="sandbox-enabled" checked={enabled} disabled={busy} onChange={(on) => change({ enabled: on })} />
-      </SettingRow>
-      {enabled && (
-        <>
-          <SettingRow
-            label={t('sandbox.disableAll')}
-            hint={t('sandbox.disableAll.hint')}
-            controlId="sandbox-disableAll"
-          >
-            <Toggle
-              id="sandbox-disableAll"
-              checked={network.disableAll}
-              disabled={busy}
-              onChange={(disableAll) => change({ network: { ...network, disableAll } })}
-            />
-          </SettingRow>
-          {!network.disableAll &&
-            DOMAIN_LISTS.map((list) => (
-              <StringListEditor
+      {/* What is changed during a save would be taken for saved. */}
+      <fieldset disabled={busy} style={{ display: 'contents' }}>
+        <SettingRow label={t('sandbox.enabled')} hint={t('sandbox.enabled.hint')} controlId="sandbox-enabled">
+          <Toggle id="sandbox-enabled" checked={enabled} onChange={(on) => change({ enabled: on })} />
+        </SettingRow>
+        {enabled && (
+          <>
+            <SettingRow
+              label={t('sandbox.disableAll')}
+              hint={t('sandbox.disableAll.hint')}
+              controlId="sandbox-disableAll"
+            >
+              <Toggle
+                id="sandbox-disableAll"
+                checked={network.disableAll}
+                onChange={(disableAll) => change({ network: { ...network, disableAll } })}
+              />
+            </SettingRow>
+            {!network.disableAll &&
+              DOMAIN_LISTS.map((list) => (
+                <StringListEditor
+                  key={list}
+                  title={t(`sandbox.${list}`)}
+                  description={t(`sandbox.${list}.hint`)}
+                  placeholder="*.example.com"
+                  items={network.egress[list]}
+                  onChange={(items) =>
+                    change({ network: { ...network, egress: { ...network.egress, [list]: items } } })
+                  }
+                />
+              ))}
+            {PATH_LISTS.map((list) => (
+              <PathListEditor
                 key={list}
                 title={t(`sandbox.${list}`)}
                 description={t(`sandbox.${list}.hint`)}
-                placeholder="*.example.com"
-                items={network.egress[list]}
-                onChange={(items) => change({ network: { ...network, egress: { ...network.egress, [list]: items } } })}
+                paths={filesystem[list]}
+                onChange={(paths) => change({ filesystem: { ...filesystem, [list]: paths } })}
               />
             ))}
-          {PATH_LISTS.map((list) => (
-            <PathListEditor
-              key={list}
-              title={t(`sandbox.${list}`)}
-              description={t(`sandbox.${list}.hint`)}
-              paths={filesystem[list]}
-              onChange={(paths) => change({ filesystem: { ...filesystem, [list]: paths } })}
-            />
-          ))}
-        </>
-      )}
+          </>
+        )}
+      </fieldset>
       <SaveBar
         busy={busy}
         disabled={!isChanged(config, stored)}
