@@ -1,4 +1,5 @@
 import { type PointerEvent, useState } from 'react';
+import { readStored, writeStored } from '../store/page-storage.ts';
 import { pageZoom } from '../ui/page-zoom.ts';
 
 const SUBNAV_WIDTH_KEY = 'zarn.settings-navigation-width';
@@ -21,7 +22,7 @@ export function useNavigationWidth() {
     };
     divider.onlostpointercapture = () => {
       divider.onpointermove = null;
-      storeWidth(last);
+      writeStored(localStorage, SUBNAV_WIDTH_KEY, last);
     };
   }
 
@@ -33,17 +34,5 @@ function clampWidth(width: number): number {
 }
 
 function readWidth(): number {
-  try {
-    return clampWidth(Number(localStorage.getItem(SUBNAV_WIDTH_KEY)) || DEFAULT_WIDTH);
-  } catch {
-    return DEFAULT_WIDTH;
-  }
-}
-
-function storeWidth(width: number): void {
-  try {
-    localStorage.setItem(SUBNAV_WIDTH_KEY, String(width));
-  } catch {
-    // Storage is unavailable, so the width lasts only until the settings close.
-  }
+  return clampWidth(Number(readStored(localStorage, SUBNAV_WIDTH_KEY)) || DEFAULT_WIDTH);
 }

@@ -1,5 +1,6 @@
 import type { SandboxSecurityConfig } from '#shared/agent/sandbox';
 import { userSwitch } from '../store/index.ts';
+import { readStored, writeStored } from '../store/page-storage.ts';
 
 const DRAFT_KEY = 'zarn:sandbox-security-draft';
 // The next user has rules of their own.
@@ -7,15 +8,11 @@ userSwitch.register({ reset: removeDraft });
 
 /** Unsaved rules survive closing the settings, but not closing the window. */
 export function readDraft(): SandboxSecurityConfig | undefined {
-  try {
-    return (JSON.parse(sessionStorage.getItem(DRAFT_KEY) ?? 'null') as SandboxSecurityConfig | null) ?? undefined;
-  } catch {
-    return undefined;
-  }
+  return (readStored(sessionStorage, DRAFT_KEY) as SandboxSecurityConfig | null) ?? undefined;
 }
 
 export function writeDraft(draft: SandboxSecurityConfig): void {
-  sessionStorage.setItem(DRAFT_KEY, JSON.stringify(draft));
+  writeStored(sessionStorage, DRAFT_KEY, draft);
 }
 
 export function removeDraft(): void {
