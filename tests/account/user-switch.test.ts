@@ -68,8 +68,8 @@ test('a question waiting on billing at sign-out does not leak to the next user',
   control.delays = {};
   // Simulates a click on a stale notification.
   await page.evaluate((url) => location.replace(url), task);
+  await page.waitForFunction(() => location.hash === '#/');
   await page.getByText('今天要完成什么').waitFor();
-  await page.waitForTimeout(1000);
   expect(await page.getByText(asked).count()).toBe(0);
   expect(await userData()).toEqual(NOTHING);
 });

@@ -31,8 +31,8 @@ const memoryPrograms = () =>
   processesOf(computer.dir).filter(({ command }) => command.includes('ostrum_memory_service'));
 
 /** Returns the memory service's environment, which it inherits from the agent. */
-async function memoryEnvironment(): Promise<Record<string, string>> {
-  const [memory] = await memoryPrograms();
+function memoryEnvironment(): Record<string, string> {
+  const [memory] = memoryPrograms();
   return Object.fromEntries(memory!.environment.split('\0').map((entry) => entry.split(/=(.*)/s, 2)));
 }
 
@@ -45,7 +45,7 @@ test('the agent uses the bundled runtime and obeys the sandbox settings', async 
   await approve(page);
   await page.getByTestId('chat-answer').filter({ hasText: 'provided 1' }).waitFor();
   await headline(page).filter({ hasText: '已完成' }).waitFor();
-  expect(await memoryPrograms()).toHaveLength(1);
+  expect(memoryPrograms()).toHaveLength(1);
 
   // Deny read access to a folder. The agent restarts to apply the rule.
   const secret = join(computer.dir, 'secret');
@@ -93,7 +93,7 @@ test('the agent uses the bundled runtime and obeys the sandbox settings', async 
     names: ['书房的电脑', hostname()],
     keepAwake: true,
   });
-  const { ZARN_NODE_EXE: node, REZUVEVOVIZ_HOME: workspace } = await memoryEnvironment();
+  const { ZARN_NODE_EXE: node, REZUVEVOVIZ_HOME: workspace } = memoryEnvironment();
   expect(await readFile(node!, 'utf8')).toContain('provided 2');
   expect(parse(await readFile(join(workspace!, 'config.yaml'), 'utf8'))).toMatchObject({
     sandbox: { enabled: true },

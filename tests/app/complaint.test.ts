@@ -98,7 +98,7 @@ test('storage of the embedded page survives a restart and is cleared on sign-out
 test.runIf(process.platform === 'linux')('the embedded browser exits when the app is killed', async () => {
   await complain();
   const isRunning = () => processesOf(join(computer.dataDir, 'pelvoDevuDebug/embedded-browser')).length > 0;
-  expect(await isRunning()).toBe(true);
+  expect(isRunning()).toBe(true);
   process.kill(computer.pid, 'SIGKILL');
   await expect.poll(isRunning).toBe(false);
 });

@@ -44,7 +44,7 @@ test.runIf(process.platform === 'linux').each(['agent', 'gateway'])(
   'a scheduled run ends when the %s is killed',
   async (role) => {
     await fire(`巡检 ${role}`, '迟答 60 巡检');
-    for (const { pid } of await running(`--desktop-run-${role}`)) process.kill(pid, 'SIGKILL');
+    for (const { pid } of running(`--desktop-run-${role}`)) process.kill(pid, 'SIGKILL');
     await headline(page).filter({ hasText: '失败' }).waitFor();
     expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
   },

@@ -20,8 +20,7 @@ const composer = () => page.getByRole('textbox', { name: '任务描述' });
 
 async function closeToTray(): Promise<void> {
   await screen.xdotool('key ctrl+w');
-  const browsers = async () =>
-    (await processesOf(computer.dir)).filter(({ command }) => command.includes(computer.profileDir));
+  const browsers = () => processesOf(computer.dir).filter(({ command }) => command.includes(computer.profileDir));
   await expect.poll(browsers, PATIENT).toEqual([]);
   await computer.forgetWindow();
 }

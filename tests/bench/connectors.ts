@@ -22,7 +22,7 @@ export async function measureConnectors(computer: TestComputer): Promise<Row[]> 
   const key = createSigningKey();
   const { manager, offer, call, entry, base } = createTestManager(dir, { trustKeys: [key.trusted] });
   const { id } = TEXT_TOOLS;
-  await offer(id, packConnector(TEXT_TOOLS, key));
+  offer(id, packConnector(TEXT_TOOLS, key));
   await manager.install(id);
 
   const shim = join(base, 'bin', `znw-${id}`);
@@ -36,7 +36,7 @@ export async function measureConnectors(computer: TestComputer): Promise<Row[]> 
   }
 
   const large = { ...TEXT_TOOLS, id: 'large', files: { ...TEXT_TOOLS.files, 'data.bin': randomBytes(LARGE_BYTES) } };
-  await offer('large', packConnector(large, key));
+  offer('large', packConnector(large, key));
   const installing = await longestBlock(() => manager.install('large'));
   const checks = { figures: [] as number[], floors: [] as number[] };
   for (let run = 0; run < CHECKS; run += 1) {

@@ -105,7 +105,7 @@ export async function startAgentBrowser() {
       };
     },
     async dispose(): Promise<void> {
-      await server.stop();
+      server.stop();
       control.stop();
       await browser.dispose();
       site.closeAllConnections();

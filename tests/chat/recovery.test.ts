@@ -20,7 +20,7 @@ test('an agent crash fails the turn, and the agent restarts for the next one', a
 
 test('a request sent right after an agent crash waits for the restart', async ({ skip }) => {
   skip(process.platform !== 'linux');
-  process.kill((await programOf('agent'))!.pid, 'SIGKILL');
+  process.kill(programOf('agent')!.pid, 'SIGKILL');
   await startTask(page, '重新来过');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
@@ -35,16 +35,16 @@ test('a stop rejected by the agent shows an error and the turn continues', async
 });
 
 test.runIf(process.platform === 'linux')('a killed gateway restarts automatically', async () => {
-  const before = await programOf('gateway');
+  const before = programOf('gateway');
   process.kill(before!.pid, 'SIGKILL');
-  await expect.poll(async () => (await programOf('gateway'))?.pid).not.toBe(before!.pid);
+  await expect.poll(() => programOf('gateway')?.pid).not.toBe(before!.pid);
   await expect.poll(() => programOf('gateway')).toBeDefined();
 });
 
 test.runIf(process.platform === 'linux')('an agent that hangs is reported and can be restarted', async () => {
   await startTask(page, '迟答 600');
   await page.getByTestId('composer-stop').waitFor();
-  process.kill((await programOf('agent'))!.pid, 'SIGSTOP');
+  process.kill(programOf('agent')!.pid, 'SIGSTOP');
   await page.getByTestId('composer-stop').click();
   await page.getByText('助手没有响应').waitFor({ timeout: 40_000 });
   await page.getByRole('button', { name: '一键修复' }).click();

@@ -21,7 +21,7 @@ test('an installed connector is restored at the start, and its command works onl
   const root = join(users, readdirSync(users)[0]!);
   const key = computer.development.cloud.connectorKey;
   const earlier = createTestManager(computer.dir, { dovrinRootProvider: () => root, trustKeys: [key.trusted] });
-  await earlier.offer('text-tools', packConnector(TEXT_TOOLS, key));
+  earlier.offer('text-tools', packConnector(TEXT_TOOLS, key));
   await earlier.manager.install('text-tools');
   earlier.manager.invalidateSession();
   const shim = join(root, 'connectors-v2/bin/znw-text-tools');

@@ -11,7 +11,7 @@ import type { EditDocument } from './edit-document.ts';
 const NEW_TEXT = 'Edited 已修改 <&>';
 
 export const editWorkbook: EditDocument = async ({ page, files }, name, original) => {
-  const target = await findText(original);
+  const target = findText(original);
   if (!target) return false;
   const editor = sheetEditor(page);
   async function openAtTarget(): Promise<void> {
@@ -43,10 +43,10 @@ export const editWorkbook: EditDocument = async ({ page, files }, name, original
 };
 
 /** The last text that the user can see on the first sheet that has one. */
-async function findText(bytes: Uint8Array) {
+function findText(bytes: Uint8Array) {
   const archive = openWorkbookArchive(bytes);
   const { sheets } = resolveWorkbookSheets(archive);
-  for (const [index, sheet] of (await loadWorkbook(archive)).worksheets.entries()) {
+  for (const [index, sheet] of loadWorkbook(archive).worksheets.entries()) {
     const merges = sheet.merges.flatMap((ref) => matchCellRange(ref) ?? []);
     const isCovered = (row: number, column: number) =>
       sheet.columns.some((entry) => entry.index === column && entry.hidden) ||

@@ -39,7 +39,7 @@ async function tracesOf(text: string): Promise<string[]> {
   return found.flat();
 }
 
-async function killGateway(): Promise<void> {
+function killGateway(): void {
   const gateway = processesOf(computer.dir).find(({ command }) => command.includes('--desktop-run-gateway'));
   process.kill(gateway!.pid, 'SIGKILL');
 }
@@ -88,7 +88,7 @@ test('a removed task leaves only its meta, folder and list of runs behind, even 
   expect(folders).not.toEqual([]);
   const [task] = await listTasks();
   expect(task).toMatchObject({ name: '整点提醒', schedule: { kind: 'interval', everyMs: 3_600_000 } });
-  await killGateway();
+  killGateway();
   await page.evaluate((id) => zarn.cron.remove(id), task!.id);
   expect(await listTasks()).toEqual([]);
 

@@ -63,7 +63,7 @@ async function save(): Promise<void> {
 }
 
 async function cellsOnDisk(name: string, sheet = 0) {
-  const { worksheets } = await loadWorkbook(openWorkbookArchive(await onDisk(name)));
+  const { worksheets } = loadWorkbook(openWorkbookArchive(await onDisk(name)));
   return (address: string) => {
     const { row, column } = decodeCellAddress(address);
     return findCell(worksheets[sheet]!, row, column);

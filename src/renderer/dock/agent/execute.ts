@@ -35,6 +35,7 @@ export async function executeDockCommand(request: unknown, deps: DockCommandDeps
 async function run(request: DockCommandRequest, deps: DockCommandDeps): Promise<object> {
   const { surface, command, tabId, conversationId, args = {} } = request;
   const tab = () => findTargetTab(request, deps.dock().byConversation);
+  // A wrong tab is reported before anything else.
   if (tabId) tab();
   const owner = SURFACE_PLUGIN_OWNER.get(surface);
   if (owner && !deps.isPluginAvailable(owner)) {
