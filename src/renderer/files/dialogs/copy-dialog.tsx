@@ -1,5 +1,5 @@
 import { Folder } from 'lucide-react';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { CloudFileEntry, CloudFileListPage } from '#shared/drive/files';
 import { visibleText } from '#shared/lib/visible-text';
 import { zarn } from '../../bridge/zarn.ts';
@@ -35,20 +35,21 @@ export function CopyDialog({ source, onClose }: { source: FilesPageEntry; onClos
 
 function Subfolders({ folderId, onOpen }: { folderId: string; onOpen(folder: Crumb): void }) {
   const [folders, setFolders] = useState<CloudFileEntry[]>([]);
-  /** The page that was read last. Undefined while one is being read. */
-  const [page, setPage] = useState<CloudFileListPage>();
+  /** A new object asks again, also for the same page. */
+  const [request, setRequest] = useState<{ cursor?: string }>({});
+  const [answer, setAnswer] = useState<{ request: object; page: CloudFileListPage }>();
+  const page = answer?.request === request ? answer.page : undefined;
+  const nextCursor = page?.nextCursor;
 
-  async function load(cursor?: string): Promise<void> {
-    setPage(undefined);
-    const read = await zarn.cloudFiles
-      .list(folderId, cursor, { mimeTypes: fileTypeGroupMimeTypes('folder') })
-      .catch(() => ({ ok: false, folderId, entries: [], nextCursor: null }));
-    // The button then asks for the failed page again.
-    setPage(read.ok ? read : { ...read, nextCursor: cursor ?? null });
-    setFolders((known) => withEntries(known, read.entries));
-  }
-  const loadOnce = useEffectEvent(load);
-  useEffect(() => void loadOnce(), []);
+  useEffect(() => {
+    void zarn.cloudFiles
+      .list(folderId, request.cursor, { mimeTypes: fileTypeGroupMimeTypes('folder') })
+      .catch(() => ({ ok: false, folderId, entries: [], nextCursor: null }))
+      .then((read) => {
+        setAnswer({ request, page: read });
+        setFolders((known) => withEntries(known, read.entries));
+      });
+  }, [folderId, request]);
 
   return (
     <div className={styles.folders}>
@@ -59,11 +60,18 @@ function Subfolders({ folderId, onOpen }: { folderId: string; onOpen(folder: Cru
         </button>
       ))}
       {!page && <p>加载中…</p>}
-      {page?.ok === false && <p role="alert">{page.error || '云空间读取失败'}</p>}
+      {page?.ok === false && (
+        <>
+          <p role="alert">{page.error || '云空间读取失败'}</p>
+          <button type="button" onClick={() => setRequest({ ...request })}>
+            重试
+          </button>
+        </>
+      )}
       {page?.ok && folders.length === 0 && <p>没有子文件夹</p>}
-      {page && (!page.ok || page.nextCursor) && (
-        <button type="button" onClick={() => void load(page.nextCursor ?? undefined)}>
-          {page.ok ? '加载更多' : '重试'}
+      {nextCursor && (
+        <button type="button" onClick={() => setRequest({ cursor: nextCursor })}>
+          加载更多
         </button>
       )}
     </div>
