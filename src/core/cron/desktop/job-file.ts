@@ -33,6 +33,7 @@ export class CronJobFileStore {
       const { version, jobs } = await this.#read();
       const index = jobs.findIndex(({ id }) => idOf(id) === job.id);
       const row = { ...jobs[index], ...job, updated_at: Date.now() / 1000 };
+      // The gateway may have stored the id as a number.
       const stored = { ...row, id: jobs[index]?.id ?? job.id };
       await this.#write({ version, jobs: index < 0 ? [...jobs, stored] : jobs.with(index, stored) });
       return row;

@@ -46,7 +46,7 @@ export class LocalServers {
     this.#deps = deps;
   }
 
-  /** Returns the WebSocket server's URL, if it could ever listen. Never rejects. */
+  /** Returns the WebSocket server's URL, or undefined if it has never been able to listen. Never rejects. */
   async start(): Promise<string | undefined> {
     await (this.#listening ??= Promise.all([this.#startLocalServer(), this.#startLocalPipeServer()]));
     return this.#port ? `ws://127.0.0.1:${this.#port}` : undefined;

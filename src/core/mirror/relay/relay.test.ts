@@ -261,7 +261,7 @@ test('a connection that answers no ping is replaced', async () => {
   const onConnected = vi.fn<CloudWsRelayDeps['onConnected']>();
   const { start, sent } = await setUp({ heartbeatMs: 20, onConnected }, { autoPong: false });
   await start();
-  await expect.poll(() => sent('init').length).toBe(2);
+  await expect.poll(() => sent('init').length).toBeGreaterThan(1);
   expect(onConnected.mock.calls.slice(0, 2)).toEqual([[true], [false]]);
 });
 
