@@ -285,6 +285,29 @@ test("a chart's legend has the colours of its parts, and stands below the axis, 
   expect(Object.keys(await drawn())).toContain('2026-03-01');
 });
 
+test('the axes of a chart show true numbers, and series of a removed axis are measured on the other', async () => {
+  const series = (kind: string, name: string, values: number[], axes: [number, number]) =>
+    `<c:${kind}><c:ser><c:tx>${chartCache('str', [name])}</c:tx><c:cat>${chartCache('str', ['甲', '乙'])}</c:cat>
+      <c:dLbls><c:showVal val="1"/></c:dLbls><c:val>${chartCache('num', values)}</c:val></c:ser>
+      ${axes.map((id) => `<c:axId val="${id}"/>`).join('')}</c:${kind}>`;
+  const axis = (kind: string, id: number, settings: string) =>
+    `<c:${kind}><c:axId val="${id}"/>${settings}</c:${kind}>`;
+  const removed = '<c:delete val="1"/>';
+  const format = '<c:numFmt formatCode="#,##0,&quot;千元&quot;" sourceLinked="0"/>';
+  const plots = [
+    // The bars, which the renderer draws first, belong to the removed axes.
+    `${series('barChart', '完成', [20_001, 40_001], [3, 4])}${series('lineChart', '目标', [40_000, 80_000], [1, 2])}
+      ${axis('catAx', 1, '')}${axis('valAx', 2, format)}${axis('valAx', 4, removed)}${axis('catAx', 3, removed)}`,
+  ];
+  const removedEntry = '<c:legendEntry><c:idx val="0"/><c:delete val="1"/></c:legendEntry>';
+  const drawn = await openCharts('坐标轴.pptx', plots, `<c:legend><c:legendPos val="b"/>${removedEntry}</c:legend>`);
+  await expect.poll(async () => Object.keys(await drawn())).toEqual(expect.arrayContaining(['甲', '80千元', '40001']));
+  // Both labels are for about the same value.
+  const texts = await drawn();
+  expect(Math.abs(texts['40001']!.y - texts['40000']!.y)).toBeLessThan(20);
+  expect(await stage().locator('.pptx-chart-custom-legend').innerText()).toBe('目标');
+});
+
 test('a presentation makes no request, and keeps only its web links', async () => {
   const requests: string[] = [];
   page.on('request', (request) => void (request.url().includes('.invalid') && requests.push(request.url())));

@@ -26,6 +26,30 @@ export function parseThemePalette({ themeXml }: Pick<Workbook, 'themeXml'>): The
   return palette;
 }
 
+/** The names that drawings use for the colours before the accents. */
+const DRAWING_NAMES = ['bg1', 'tx1', 'bg2', 'tx2'];
+
+/** Reads the colours of a drawing, whose file adjusts them in elements of their own. */
+export class DrawingColorReader {
+  #base = '';
+
+  constructor(readonly palette: ThemePalette) {}
+
+  /** Returns the colour as it is after this element, if the element names or changes one. */
+  open(name: string, val: string | undefined): string | undefined {
+    if (name === 'srgbClr') this.#base = isHexColor(val) ? val.toUpperCase() : '';
+    else if (name === 'schemeClr') {
+      const index = DRAWING_NAMES.includes(val!) ? DRAWING_NAMES.indexOf(val!) : THEME_COLOR_NAMES.indexOf(val!);
+      this.#base = this.palette[index] ?? '';
+    } else if (name !== 'lumMod' && name !== 'lumOff') return undefined;
+    if (!this.#base) return undefined;
+    // "lumOff" follows the "lumMod" that leaves room for it.
+    const amount = Number(val) / 100_000;
+    const tint = name === 'lumMod' ? amount - 1 : name === 'lumOff' ? amount : 0;
+    return `#${applyTint(this.#base, tint)}`;
+  }
+}
+
 export function chartAccentColors(palette: ThemePalette): string[] {
   return palette.slice(4, 10).map((color) => `#${color}`);
 }

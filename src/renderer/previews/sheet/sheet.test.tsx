@@ -197,6 +197,7 @@ test('a combined chart draws each series in its own way and on its own axis', ()
   const xml = `<chart><plotArea>
     ${plot('barChart', '销售额', [1_200_000, 1_700_000], '#,##0', '<barDir val="col"/><axId val="1"/><axId val="2"/>')}
     ${plot('lineChart', '增长率', [-0.05, 0.17], '0%', '<axId val="3"/><axId val="4"/>')}
+    <valAx><axId val="2"/></valAx><valAx><axId val="4"/></valAx>
   </plotArea></chart>`;
   const chart = { id: '', anchor: ANCHOR, ...parseChart(xml, []) };
   const svg = renderToStaticMarkup(<WorkbookChart chart={chart} style={{ width: 400, height: 300 }} />);

@@ -1,15 +1,21 @@
 import { isDateFormat, safeNumberFormat } from '../number-format.ts';
 import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from '../package/xml.ts';
-import { type ThemePalette, chartAccentColors, isHexColor } from '../theme.ts';
+import { DrawingColorReader, type ThemePalette, chartAccentColors } from '../theme.ts';
 import { SeriesLabelReader, labelFlag } from './series-labels.ts';
-import { type CellSource, MAX_CHART_POINTS, type SeriesReferences, hydrateChartSeries } from './series.ts';
+import {
+  type CellSource,
+  MAX_CHART_POINTS,
+  type SeriesReferences,
+  hydrateChartSeries,
+  withoutHiddenPoints,
+} from './series.ts';
 import type { ChartDataLabels, ChartPlot, ChartSeries, SheetChartModel } from './types.ts';
 
 type Chart = Omit<SheetChartModel, 'id' | 'anchor'>;
 
 /** The series between one pair of axes that are drawn alike. */
 interface ParsedPlot extends ChartPlot {
-  axes: string;
+  axes: string[];
   /** The points of a scatter chart may be joined. */
   hasLines?: boolean;
   labels?: ChartDataLabels;
@@ -21,6 +27,8 @@ interface ParsedSeries {
   references: SeriesReferences;
   labels: SeriesLabelReader;
   hasFill: boolean;
+  /** The colour is that of the points, since the line has none. */
+  hasPointColor?: boolean;
   categoryFormat?: string;
   /** The number of the point whose own look is being read. */
   point: number;
@@ -56,10 +64,14 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
   let plot: ParsedPlot | undefined;
   const openSeries = (parents: readonly string[]) =>
     parents.includes('ser') && !DECORATIONS.some((name) => parents.includes(name)) ? parsed.at(-1) : undefined;
+  const colors = new DrawingColorReader(palette);
+  let legendEntry = 0;
+  let secondAxis: string | undefined;
   let point = 0;
   let isDate1904 = false;
   let valueAxes = 0;
   let hasAutomaticTitle = false;
+  let showsHiddenCells = false;
 
   const axisOf = (parents: readonly string[]) => {
     if (parents.includes('catAx') || parents.includes('dateAx')) return 'categoryAxis';
@@ -75,7 +87,7 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
       if (name !== 'delete' || parents.at(-1) === 'dLbls') readSetting(chart, name, attributes);
       if (name === 'doughnutChart') chart.isDoughnut = true;
       if (name.endsWith('Chart')) {
-        plot = { type: attributes.barDir === 'bar' ? 'bar' : (CHART_TYPES.get(name) ?? 'line'), axes: '' };
+        plot = { type: attributes.barDir === 'bar' ? 'bar' : (CHART_TYPES.get(name) ?? 'line'), axes: [] };
       } else if (plot && parents.at(-1)?.endsWith('Chart')) readPlotSetting(plot, name, attributes.val);
       const isLabel = parents.includes('ser') && (name === 'dLbls' || parents.includes('dLbls'));
       if (isLabel) parsed.at(-1)!.labels.open(name, attributes, parents);
@@ -99,9 +111,17 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
       else if (name === 'title' && parents.at(-1) === 'chart') hasAutomaticTitle = true;
       else if (name === 'tx' && parents.at(-1) === 'title' && parents.at(-2) === 'chart') hasAutomaticTitle = false;
       else if (name === 'autoTitleDeleted' && isXmlTrue(attributes.val)) hasAutomaticTitle = false;
+      else if (name === 'idx' && parents.at(-1) === 'legendEntry') legendEntry = Number(attributes.val);
+      else if (name === 'delete' && parents.at(-1) === 'legendEntry' && !isXmlFalse(attributes.val))
+        chart.unlisted = [...(chart.unlisted ?? []), legendEntry];
+      else if (valueAxes === 2 && parents.at(-1) === 'valAx' && name === 'axId') secondAxis = attributes.val;
+      // Its series are measured on the first one then.
+      else if (valueAxes === 2 && parents.at(-1) === 'valAx' && name === 'delete' && !isXmlFalse(attributes.val))
+        secondAxis = undefined;
+      else if (name === 'plotVisOnly') showsHiddenCells = isXmlFalse(attributes.val);
       else if (name === 'pt') point = Number(attributes.idx) || 0;
-      else if (parents.includes('dPt')) readPointLook(parsed.at(-1)!, name, attributes.val, parents);
-      else readLook(openSeries(parents), name, attributes.val, parents);
+      else if (parents.includes('dPt')) readPointLook(parsed.at(-1)!, name, attributes.val, parents, colors);
+      else readLook(openSeries(parents), name, attributes.val, parents, colors);
     },
     close(name, content, parents) {
       const text = content.trim();
@@ -132,11 +152,13 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
   });
 
   if (plot) Object.assign(chart, kindOf(plot));
-  describeSeries(chart, parsed);
+  describeSeries(chart, parsed, secondAxis);
   showDates(chart, parsed, isDate1904);
   chart.series = parsed.map(({ series, references }) => {
     try {
-      return source ? hydrateChartSeries(series, references, source, chart.type === 'scatter') : series;
+      if (!source) return series;
+      const complete = hydrateChartSeries(series, references, source, chart.type === 'scatter');
+      return showsHiddenCells ? complete : withoutHiddenPoints(complete, references, source);
     } catch (error) {
       console.warn('[spreadsheet-preview] 图表数据补算失败，跳过该系列', error);
       return series;
@@ -147,13 +169,13 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
 }
 
 /** Notes at each series how it is drawn and labelled, unless they are all alike. */
-function describeSeries(chart: Chart, parsed: ParsedSeries[]): void {
+function describeSeries(chart: Chart, parsed: ParsedSeries[], secondAxis: string | undefined): void {
   const hasSeveralPlots = new Set(parsed.map(({ plot }) => plot)).size > 1;
   const isCombined = hasSeveralPlots && chart.type !== 'scatter';
   const hasOwnLabels = hasSeveralPlots || parsed.some(({ labels }) => labels.labels);
-  const firstAxes = parsed[0]?.plot?.axes;
   for (const { plot, series, labels } of parsed) {
-    if (isCombined && plot) series.plot = { ...combinedKindOf(plot), hasSecondAxis: plot.axes !== firstAxes };
+    if (isCombined && plot)
+      series.plot = { ...combinedKindOf(plot), hasSecondAxis: !!secondAxis && plot.axes.includes(secondAxis) };
     if (hasOwnLabels) series.labels = labels.labels ?? { flags: plot?.labels ?? {}, points: {} };
   }
 }
@@ -180,7 +202,7 @@ function readPlotSetting(plot: ParsedPlot, name: string, val: string | undefined
   if (name === 'barDir' && val === 'bar') plot.type = 'bar';
   else if (name === 'grouping' && val === 'stacked') plot.stacking = 'values';
   else if (name === 'grouping' && val === 'percentStacked') plot.stacking = 'percent';
-  else if (name === 'axId') plot.axes += ` ${val}`;
+  else if (name === 'axId') plot.axes.push(val ?? '');
   else if (name === 'scatterStyle') plot.hasLines = val !== 'marker' && val !== 'none';
 }
 
@@ -200,11 +222,13 @@ function readLook(
   name: string,
   val: string | undefined,
   parents: readonly string[],
+  colors: DrawingColorReader,
 ): void {
   if (!current) return;
   const { series, plot } = current;
   const [holder, owner] = [parents.at(-1), parents.at(-2)];
-  if (name === 'srgbClr' && parents.includes('spPr')) readColor(current, val, parents);
+  const color = colors.open(name, val);
+  if (color && parents.includes('spPr')) readColor(current, color, parents);
   else if (isLineKind(plot)) {
     if (name === 'noFill' && holder === 'ln' && !parents.includes('marker'))
       series.hidden = { ...series.hidden, line: true };
@@ -216,19 +240,33 @@ function readLook(
 }
 
 /** Only lines have the colour of their outline: bars with a white one would be invisible. */
-function readColor(current: ParsedSeries, color: string | undefined, parents: readonly string[]): void {
+function readColor(current: ParsedSeries, color: string, parents: readonly string[]): void {
   const isOutline = parents.includes('ln');
   const isDrawnAsLine = isLineKind(current.plot) || current.plot?.type === 'radar';
-  if (!isHexColor(color) || (isOutline && (current.hasFill || !isDrawnAsLine))) return;
-  current.series.color = `#${color.toUpperCase()}`;
+  // A pattern is shown in the colour of its lines.
+  if (parents.includes('bgClr')) return;
+  if (parents.includes('marker')) {
+    // Points can be white inside, so their outline counts, which comes last.
+    current.hasPointColor ||= !current.series.color;
+    if (current.hasPointColor) current.series.color = color;
+    return;
+  }
+  if (isOutline && (current.hasFill || !isDrawnAsLine)) return;
+  current.series.color = color;
   current.hasFill ||= !isOutline;
 }
 
-function readPointLook(current: ParsedSeries, name: string, val: string | undefined, parents: readonly string[]): void {
+function readPointLook(
+  current: ParsedSeries,
+  name: string,
+  val: string | undefined,
+  parents: readonly string[],
+  colors: DrawingColorReader,
+): void {
   if (name === 'idx') current.point = Number(val);
-  if (!parents.includes('spPr') || parents.includes('ln') || parents.includes('marker')) return;
-  const color =
-    name === 'noFill' ? 'none' : name === 'srgbClr' && isHexColor(val) ? `#${val.toUpperCase()}` : undefined;
+  const read = colors.open(name, val);
+  if (!parents.includes('spPr') || ['ln', 'marker', 'bgClr'].some((part) => parents.includes(part))) return;
+  const color = name === 'noFill' ? 'none' : read;
   if (color) current.series.pointColors = { ...current.series.pointColors, [current.point]: color };
 }
 

@@ -53,6 +53,39 @@ test('grouped categories keep their own names', () => {
   expect(parseChart(chartOf('barChart', '', series), []).series[0]!.categories).toEqual(['上海', '杭州']);
 });
 
+test('filtered rows are left out, also of cached points, and groups of categories keep their own names', async () => {
+  const rows = [
+    ['2025', '一季度', 1],
+    [null, '二季度', 2],
+    ['2026', '一季度', 3],
+  ];
+  const cache = [1, 2, 3].map((value, index) => `<c:pt idx="${index}"><c:v>${value}</c:v></c:pt>`).join('');
+  const plain = seriesOf('S1!C9', 'S1!A1:B3', 'S1!C1:C3');
+  const charts = [plain, plain.replace('</c:f></c:val>', `</c:f>${cache}</c:val>`)].map((series) =>
+    chartOf('barChart', '', series),
+  );
+  const parsed = await parseWorkbookCharts(xlsxOf([{ rows, hidden: [2], charts }]).buffer);
+  for (const { series } of parsed.get('S1')!) {
+    expect(series).toMatchObject([{ categories: ['一季度', '一季度'], values: [1, 3] }]);
+  }
+});
+
+test('a chart has the theme colours that its author chose, and patterns the colour of their lines', () => {
+  const palette = 'FFFFFF 000000 E7E6E6 44546A 4472C4 ED7D31'.split(' ');
+  const scheme = (name: string, change = '') => `<solidFill><schemeClr val="${name}">${change}</schemeClr></solidFill>`;
+  const pattern = ['fgClr', 'bgClr'].map(
+    (part, index) => `<${part}><srgbClr val="${index ? 'FFFFFF' : 'C00000'}"/></${part}>`,
+  );
+  const looks = [
+    `<spPr>${scheme('accent1', '<lumMod val="60000"/><lumOff val="40000"/>')}</spPr>`,
+    `<spPr><pattFill>${pattern.join('')}</pattFill></spPr><dPt><idx val="1"/><spPr>${scheme('accent2')}</spPr></dPt>`,
+  ];
+  const chart = parseChart(chartOf('barChart', '', looks.map((look) => `<ser>${look}</ser>`).join('')), palette);
+  expect(chart.series).toMatchObject([{ color: '#8FAADC' }, { color: '#C00000', pointColors: { 1: '#ED7D31' } }]);
+  const line = `<ser><spPr><ln>${scheme('accent2')}</ln></spPr><marker><spPr>${scheme('bg1')}</spPr></marker></ser>`;
+  expect(parseChart(chartOf('lineChart', '', line), palette).series).toMatchObject([{ color: '#ED7D31' }]);
+});
+
 test('categories that are dates read as dates', () => {
   const cache = (code: string) => `<formatCode>${code}</formatCode><pt idx="0"><v>46027</v></pt>`;
   const series = (code: string) => `<ser><cat><numRef><numCache>${cache(code)}</numCache></numRef></cat></ser>`;

@@ -1,7 +1,7 @@
-import { decodeCellAddress } from '../address.ts';
+import { type CellAddress, decodeCellAddress } from '../address.ts';
 import { serialToUtcDate } from '../dates.ts';
 import type { FormulaEvaluator } from '../formulas/evaluator.ts';
-import { type Workbook, type WorkbookCell, findCell, findWorksheet } from '../model.ts';
+import { type Workbook, type WorkbookCell, type Worksheet, findCell, findWorksheet } from '../model.ts';
 import { isDateFormat } from '../number-format.ts';
 import type { ChartSeries } from './types.ts';
 
@@ -25,27 +25,62 @@ export function hydrateChartSeries(
   source: CellSource,
   isScatter = false,
 ): ChartSeries {
-  const read = (reference: string | undefined, valueOf = chartCellValue) =>
-    reference ? resolveChartRange(reference, source, valueOf) : [];
+  const read = (reference: string | undefined, valueOf: typeof chartCellValue = cellValue) =>
+    readRange(findRange(reference, source), source, valueOf);
   const toNumber = (value: PointValue) =>
     String(value).trim() && Number.isFinite(Number(value)) ? Number(value) : undefined;
   // Some programs cache dates as plain numbers. A scatter chart needs them as such.
   const mayBeDates = !isScatter && series.categories.every((text) => !text || Number.isFinite(Number(text)));
-  const cells = mayBeDates ? read(references.categories) : [];
+  const cells = mayBeDates
+    ? readRange(innermostNames(findRange(references.categories, source)), source, chartCellValue)
+    : [];
   const keepsCache = series.categories.length > 0 && typeof cells[0] !== 'string';
   return {
     ...series,
-    name: series.name ?? (read(references.name).join('') || undefined),
+    name: series.name ?? (read(references.name, chartCellValue).join('') || undefined),
     categories: keepsCache
       ? series.categories
-      : (isScatter ? read(references.categories, cellValue) : cells).map((value) => value?.toString()),
-    values: series.values.length ? series.values : read(references.values, cellValue).map(toNumber),
+      : (isScatter ? read(references.categories) : cells).map((value) => value?.toString()),
+    values: series.values.length ? series.values : read(references.values).map(toNumber),
     format: series.format ?? rangeFormat(references.values, source),
   };
 }
 
-function findRange(reference: string, { workbook }: CellSource) {
-  const match = RANGE_REFERENCE.exec(reference.trim());
+/** Charts leave out filtered and hidden cells. A spreadsheet program has already left them out of what it cached. */
+export function withoutHiddenPoints(
+  series: ChartSeries,
+  references: SeriesReferences,
+  source: CellSource,
+): ChartSeries {
+  const range = findRange(references.values, source);
+  if (!range) return series;
+  const { sheet, first, last } = range;
+  const isColumn = first.column === last.column;
+  const [start, end] = isColumn ? [first.row, Math.min(last.row, sheet.rowCount)] : [first.column, last.column];
+  const hiddenLines = isColumn ? sheet.rows.values() : sheet.columns;
+  const hidden = new Set<number>();
+  for (const line of hiddenLines) {
+    if (line.hidden && line.index >= start && line.index <= end) hidden.add(line.index - start);
+  }
+  const visibleCount = end - start + 1 - hidden.size;
+  if (hidden.size === 0 || series.values.length <= visibleCount) return series;
+  const isVisible = (_: unknown, index: number) => !hidden.has(index);
+  // Copies, since filtering a list leaves out its holes.
+  return {
+    ...series,
+    categories: Array.from(series.categories).filter(isVisible),
+    values: Array.from(series.values).filter(isVisible),
+  };
+}
+
+interface SheetRange {
+  sheet: Worksheet;
+  first: CellAddress;
+  last: CellAddress;
+}
+
+function findRange(reference: string | undefined, { workbook }: CellSource): SheetRange | undefined {
+  const match = RANGE_REFERENCE.exec(reference?.trim() ?? '');
   const sheet = match && findWorksheet(workbook, match[1]?.replaceAll("''", "'") ?? match[2]!);
   if (!sheet) return undefined;
   return { sheet, first: decodeCellAddress(match[3]!), last: decodeCellAddress(match[4] ?? match[3]!) };
@@ -53,12 +88,19 @@ function findRange(reference: string, { workbook }: CellSource) {
 
 /** Scripts and our own editor leave the numbers and their format to the cells. */
 function rangeFormat(reference: string | undefined, source: CellSource): string | undefined {
-  const range = reference ? findRange(reference, source) : undefined;
+  const range = findRange(reference, source);
   return range && findCell(range.sheet, range.first.row, range.first.column)?.numberFormat;
 }
 
-function resolveChartRange(reference: string, source: CellSource, valueOf: typeof chartCellValue): PointValue[] {
-  const range = findRange(reference, source);
+/** Grouped categories fill several columns or rows, the last of which has their own names. */
+function innermostNames(range: SheetRange | undefined): SheetRange | undefined {
+  if (!range) return undefined;
+  const { first, last } = range;
+  const isColumn = last.row - first.row >= last.column - first.column;
+  return { ...range, first: isColumn ? { ...first, column: last.column } : { ...first, row: last.row } };
+}
+
+function readRange(range: SheetRange | undefined, source: CellSource, valueOf: typeof chartCellValue): PointValue[] {
   if (!range) return [];
   const { sheet, first, last } = range;
   const bottom = Math.min(last.row, sheet.rowCount);

@@ -86,6 +86,8 @@ export interface SheetChartModel extends ChartPlot {
   secondAxisLimits?: AxisLimits;
   /** A pie with a hole, which has a ring for each series. */
   isDoughnut?: true;
+  /** The numbers of the series, or parts of a pie, that the author has removed from the legend. */
+  unlisted?: number[];
   legendPosition: 'right' | 'left' | 'top' | 'bottom' | 'none';
   dataLabels?: ChartDataLabels;
   /** The categories run from right to left, or from top to bottom. */

@@ -5,9 +5,16 @@ export const SWATCH_WIDTH = 14;
 
 function legendEntries(chart: PreviewChart) {
   const [first] = chart.series;
-  return chart.type === 'pie' && first
-    ? seriesPoints(first).map(({ category, index }) => ({ text: category, color: sectorColor(chart, index) }))
-    : chart.series.map(({ name }, index) => ({ text: name ?? `系列${index + 1}`, color: seriesColor(chart, index) }));
+  const entries =
+    chart.type === 'pie' && first
+      ? seriesPoints(first).map(({ category, index }) => ({ index, text: category, color: sectorColor(chart, index) }))
+      : chart.series.map(({ name }, index) => ({
+          index,
+          text: name ?? `系列${index + 1}`,
+          color: seriesColor(chart, index),
+        }));
+  // An area without a colour only lifts others.
+  return entries.filter(({ index, color }) => color !== 'none' && !chart.unlisted?.includes(index));
 }
 
 /** Places as many entries as fit along one side of the box, and returns the rest of the box for the plot. */
@@ -20,8 +27,11 @@ export function layOutLegend(chart: PreviewChart, box: Box) {
   const widest = all.reduce((most, { text }) => Math.max(most, textWidth(text)), 0);
   const textRoom = Math.min(widest, width / 3);
   const slot = SWATCH_WIDTH + textRoom + 10;
-  const columns = isBeside ? 1 : Math.max(1, Math.min(all.length, Math.floor(width / slot)));
-  const rows = Math.min(Math.ceil(all.length / columns), isBeside ? Math.max(1, Math.floor(height / LINE_HEIGHT)) : 3);
+  const maxRows = isBeside ? Math.max(1, Math.floor(height / LINE_HEIGHT)) : 3;
+  // Beside the plot, a second column is used only when the first is full.
+  const wanted = isBeside ? Math.ceil(all.length / maxRows) : all.length;
+  const columns = Math.max(1, Math.min(wanted, Math.floor((isBeside ? width / 2 : width) / slot)));
+  const rows = Math.min(Math.ceil(all.length / columns), maxRows);
   const [legendWidth, legendHeight] = [columns * slot, rows * LINE_HEIGHT];
 
   let left = box.left + (width - legendWidth) / 2;

@@ -1,5 +1,6 @@
 // What the kinds of chart have in common.
 import type { AxisLimits, ChartSeries, SheetChartModel } from '#shared/workbook/drawings/types';
+import { applyTint } from '#shared/workbook/theme';
 import { ensureNonZeroAxisSpan, formatChartDataLabel } from './geometry.ts';
 
 export type PreviewChart = SheetChartModel;
@@ -31,7 +32,15 @@ export function fitText(text: string, width: number): string {
   return `${kept}…`;
 }
 
-export const paletteColor = ({ colors }: PreviewChart, index: number) => colors[index % colors.length] ?? '#4472C4';
+/** After the theme's colours come darker and lighter ones, so that many series can be told apart. */
+const TINTS = [0, -0.4, 0.4, -0.2, 0.2, -0.6];
+
+export function paletteColor({ colors }: PreviewChart, index: number): string {
+  const color = colors[index % colors.length] ?? '#4472C4';
+  const tint = TINTS[Math.floor(index / colors.length) % TINTS.length];
+  return tint ? `#${applyTint(color.slice(1), tint)}` : color;
+}
+
 /** The colour of a part of a pie. */
 export const sectorColor = (chart: PreviewChart, index: number, series = chart.series[0]) =>
   series?.pointColors?.[index] ?? paletteColor(chart, index);

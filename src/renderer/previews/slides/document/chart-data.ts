@@ -25,21 +25,78 @@ export function completeCharts(model: PresentationData): void {
     for (const texts of chart.querySelectorAll('xVal > strRef')) texts.replaceWith(numbered(texts));
     for (const groups of chart.querySelectorAll('cat > multiLvlStrRef')) groups.replaceWith(ungrouped(groups));
     for (const numbers of chart.querySelectorAll('cat > numRef')) numbers.replaceWith(formatted(numbers));
-    colorCombined(chart);
+    shareAxes(chart);
+    colorSeries(chart);
+    colorNegative(chart);
     const title = childOf(chart, 'title');
     if (title && !childOf(title, 'tx')) title.prepend(automaticTitle(chart));
   }
 }
 
-/** Without colours of their own, the series of a combined chart would begin with the same one for each kind. */
-function colorCombined(chart: Element): void {
+const isDeleted = (axis: Element) => {
+  const mark = childOf(axis, 'delete');
+  return !!mark && !['0', 'false'].includes(valOf(mark)!);
+};
+
+/** Lets series use the axes on which they are shown. Those of a deleted second value axis are measured on the first. */
+function shareAxes(chart: Element): void {
+  const categories = Array.from(chart.querySelectorAll('plotArea > :is(catAx, dateAx)'));
+  const [first, second] = chart.querySelectorAll('plotArea > valAx');
+  if (!categories.length || !second) return;
+  if (isDeleted(second)) moveSeries(chart, second, first);
+  // The renderer takes the names below the plot from the axis of the first kind of series.
+  const shown = categories.find((axis) => !isDeleted(axis));
+  for (const axis of categories) if (isDeleted(axis)) moveSeries(chart, axis, shown);
+}
+
+function moveSeries(chart: Element, from: Element, to: Element | undefined): void {
+  const [old, id] = [from, to].map((axis) => valOf(childOf(axis, 'axId')));
+  for (const reference of chart.querySelectorAll('plotArea > :has(> ser) > axId')) {
+    if (id && valOf(reference) === old) reference.setAttribute('val', id);
+  }
+}
+
+/** The renderer shows negative bars in white unless the file says that they have the colour of the others. */
+function colorNegative(chart: Element): void {
+  for (const series of chart.querySelectorAll(':is(barChart, bar3DChart) > ser')) {
+    const inverted = childOf(series, 'invertIfNegative');
+    const look = series.querySelector('invertSolidFillFmt > spPr');
+    if (inverted && valOf(inverted) !== '0' && !look) continue;
+    const create = (name: string) => chart.ownerDocument.createElementNS(chart.namespaceURI, name);
+    const setting = inverted ?? series.appendChild(create('invertIfNegative'));
+    if (!inverted) setting.setAttribute('val', '0');
+    if (!look || valOf(setting) === '0') continue;
+    for (const point of series.querySelectorAll('val pt')) {
+      if (!(Number(point.textContent) < 0)) continue;
+      const [own, index, properties] = [create('dPt'), create('idx'), create('spPr')];
+      index.setAttribute('val', point.getAttribute('idx')!);
+      properties.append(...Array.from(look.children, (child) => child.cloneNode(true)));
+      own.append(index, properties);
+      series.append(own);
+    }
+  }
+}
+
+/** After the theme's colours come darker and lighter ones: parts of their brightness, and what is added to it. */
+const VARIATIONS = [[], [60], [60, 40], [80], [80, 20], [40]];
+
+/** Without colours of their own, the renderer would begin again with the first one for each kind and each seventh series. */
+function colorSeries(chart: Element): void {
   const series = Array.from(chart.querySelectorAll('ser'));
-  if (new Set(series.map(({ parentElement }) => parentElement)).size < 2) return;
+  const isCombined = new Set(series.map(({ parentElement }) => parentElement)).size > 1;
+  if (!isCombined && series.length <= ACCENTS) return;
   for (const one of series) {
     if (childOf(one, 'spPr')) continue;
-    const create = (space: string | null, name: string) => chart.ownerDocument.createElementNS(space, name);
-    const color = create(DRAWING, 'schemeClr');
-    color.setAttribute('val', `accent${(Number(valOf(childOf(one, 'idx'))) % ACCENTS) + 1}`);
+    const create = (space: string | null, name: string, val?: string) => {
+      const element = chart.ownerDocument.createElementNS(space, name);
+      if (val) element.setAttribute('val', val);
+      return element;
+    };
+    const index = Number(valOf(childOf(one, 'idx')));
+    const color = create(DRAWING, 'schemeClr', `accent${(index % ACCENTS) + 1}`);
+    const variation = VARIATIONS[Math.floor(index / ACCENTS) % VARIATIONS.length] ?? [];
+    const changes = variation.map((percent, at) => create(DRAWING, at ? 'lumOff' : 'lumMod', `${percent}000`));
+    color.append(...changes);
     const fill = create(DRAWING, 'solidFill');
     const properties = create(chart.namespaceURI, 'spPr');
     fill.append(color);

@@ -1,6 +1,6 @@
 import type { PresentationData } from '@aiden0z/pptx-renderer';
 import { type AxisLabelLayout, layOutAxisLabels } from './axis-labels.ts';
-import { ChartParts } from './chart-labels.ts';
+import { ChartParts, seriesName } from './chart-labels.ts';
 import { type Chart, completeSeries } from './chart-series.ts';
 
 interface Series {
@@ -59,7 +59,10 @@ export class ArrangedCharts extends Set<Chart> {
   override add(chart: Chart): this {
     const source = this.#drawn[this.#areas.indexOf(chart.getDom())]?.element;
     translateFailure(chart);
-    if (source) completeSeries(chart, source);
+    if (source) {
+      completeSeries(chart, source);
+      shortenLegend(chart, source);
+    }
     makeRoom(chart);
     separateLabels(chart);
     return super.add(chart);
@@ -72,6 +75,23 @@ function translateFailure(chart: Chart): void {
   if (title?.[0]?.text?.startsWith('Unsupported chart')) chart.setOption({ title: { text: '无法显示该图表' } });
 }
 
+const legendOf = (chart: Chart) =>
+  chart.getDom().parentElement!.querySelector<HTMLElement>('.pptx-chart-custom-legend');
+
+/** The renderer also shows the entries that the author has removed. */
+function shortenLegend(chart: Chart, source: Element): void {
+  const isPie = !!source.querySelector('pieChart, doughnutChart');
+  const names = isPie
+    ? Array.from(source.querySelector('cat')?.querySelectorAll('pt') ?? [], ({ textContent }) => textContent.trim())
+    : Array.from(source.querySelectorAll('ser'), seriesName);
+  for (const entry of source.querySelectorAll('legendEntry:has(> delete:not([val="0"]))')) {
+    const name = names[Number(entry.querySelector('idx')?.getAttribute('val'))];
+    Array.from(legendOf(chart)?.children ?? [])
+      .find(({ textContent }) => textContent === name)
+      ?.remove();
+  }
+}
+
 function makeRoom(chart: Chart): void {
   const { grid, title, series, radar, xAxis } = chart.getOption() as Options;
   const area = chart.getDom();
@@ -80,7 +100,7 @@ function makeRoom(chart: Chart): void {
   const offset = Number.parseFloat(String(heading?.top)) * unit || 0;
   let top = heading ? offset + heading.textStyle.fontSize * LINE_HEIGHT + GAP_PX : 0;
   let bottom = 0;
-  const legend = area.parentElement!.querySelector<HTMLElement>('.pptx-chart-custom-legend');
+  const legend = legendOf(chart);
   if (legend?.style.flexDirection === 'row') {
     if (legend.style.bottom) {
       // The title of the axis stands below the plot.

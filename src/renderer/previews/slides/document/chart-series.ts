@@ -1,5 +1,5 @@
 import type { SlideRendererOptions } from '@aiden0z/pptx-renderer';
-import { isDateFormat, safeNumberFormat } from '#shared/workbook/number-format';
+import { safeNumberFormat } from '#shared/workbook/number-format';
 import { type PointLabel, readLabels, seriesName } from './chart-labels.ts';
 
 export type Chart = NonNullable<SlideRendererOptions['chartInstances']> extends Set<infer T> ? T : never;
@@ -13,6 +13,7 @@ interface Series {
   radius?: string | string[];
   areaStyle?: object;
   showSymbol?: boolean;
+  yAxisIndex?: number;
 }
 
 interface Item {
@@ -28,6 +29,8 @@ interface Axis {
 }
 
 interface Options {
+  /** For whatever has no colour of its own. */
+  color?: string[];
   grid?: { top: unknown }[];
   series?: Series[];
   xAxis?: Axis[];
@@ -49,12 +52,15 @@ const MAX_LABEL_WIDTH = 0.2;
 
 /** Corrects what the renderer doesn't take from the file: labels, areas without a fill, and the range of some axes. */
 export function completeSeries(chart: Chart, source: Element): void {
-  const { grid = [], series = [], xAxis = [], yAxis = [] } = chart.getOption() as Options;
+  const { color = [], grid = [], series = [], xAxis = [], yAxis = [] } = chart.getOption() as Options;
   const isHorizontal = yAxis[0]?.type === 'category';
   const sources = Array.from(source.querySelectorAll('ser'));
-  const changes = series.map((one) => {
+  const owners = series.map((one) => {
     const index = sources.findIndex((each) => seriesName(each) === (one.name ?? ''));
-    const [own] = index < 0 ? [] : sources.splice(index, 1);
+    return index < 0 ? undefined : sources.splice(index, 1)[0];
+  });
+  const changes = series.map((one, place) => {
+    const own = owners[place];
     if (!own || one.type === 'radar') return {};
     const labels = readLabels(own);
     const numbers = pointNumbers(one, own);
@@ -73,15 +79,21 @@ export function completeSeries(chart: Chart, source: Element): void {
           : { show: false };
         if (numbers[at] === undefined) item.symbol = 'none';
         else if (gaps.has(numbers[at])) item.itemStyle = INVISIBLE;
+        // The renderer would begin with the first colour at the first part that has none of its own.
+        else if (one.type === 'pie') item.itemStyle = { color: color[at % color.length], ...item.itemStyle };
         return item;
       }),
     };
   });
-  const formats = Array.from(source.querySelectorAll('valAx'), (axis) =>
-    axis.querySelector(':scope > numFmt')?.getAttribute('formatCode'),
-  );
-  const completeAxis = (axis: Axis) => (axis.type === 'value' ? dateLabels(formats.shift()) : categoryLabels(axis));
-  chart.setOption({ series: changes, xAxis: xAxis.map(completeAxis), yAxis: yAxis.map(completeAxis) });
+  const formats = axisFormats(series, owners, isHorizontal);
+  const completeAxis = (axis: Axis, place: string) =>
+    axis.type === 'value' ? numberLabels(formats.get(place)) : categoryLabels(axis);
+  chart.setOption({
+    series: changes,
+    xAxis: xAxis.map((axis, at) => completeAxis(axis, `x${at}`)),
+    // The title of an axis would stand on long numbers.
+    yAxis: yAxis.map((axis, at) => ({ ...completeAxis(axis, `y${at}`), nameMoveOverlap: true })),
+  });
   // A plot that the author has placed has its edges in percent.
   if (xAxis.some(isLabelledAtZero) && typeof grid[0]?.top === 'number') {
     chart.setOption({ grid: { containLabel: true, left: GRID_LEFT } });
@@ -101,10 +113,38 @@ function categoryLabels(axis: Axis): object {
   return isLabelledAtZero(axis) ? { axisLabel: { margin: AXIS_LABEL_MARGIN } } : {};
 }
 
-/** The renderer shows the dates of a schedule as numbers. */
-function dateLabels(format: string | null | undefined): object {
-  if (!format || !isDateFormat(format)) return {};
-  return { axisLabel: { formatter: (value: number) => safeNumberFormat(format, value, false) } };
+/** Returns the number formats of the value axes by their place in the drawing, such as "y0". */
+function axisFormats(series: Series[], owners: (Element | undefined)[], isHorizontal: boolean): Map<string, string> {
+  const formats = new Map<string, string>();
+  for (const [index, owner] of owners.entries()) {
+    const group = owner?.parentElement;
+    // The renderer labels shares itself.
+    if (!group || valOf(group, 'grouping') === 'percentStacked') continue;
+    const ids = Array.from(group.querySelectorAll(':scope > axId'), (id) => id.getAttribute('val'));
+    const axes = Array.from(group.parentElement!.querySelectorAll(':scope > valAx')).filter(
+      (axis) => ids.length === 0 || ids.includes(valOf(axis, 'axId')),
+    );
+    const note = (place: string, axis: Element | undefined, values: string) => {
+      const own = axis?.querySelector(':scope > numFmt');
+      const ofSeries = owner.querySelector(`:scope > ${values} formatCode`)?.textContent;
+      const format = own?.getAttribute('sourceLinked') === '1' ? ofSeries : own?.getAttribute('formatCode');
+      if (!formats.has(place)) formats.set(place, format || ofSeries || 'General');
+    };
+    const place = isHorizontal ? 'x0' : `y${series[index]!.yAxisIndex ?? 0}`;
+    if (owner.querySelector(':scope > xVal')) {
+      note('x0', axes[0], 'xVal');
+      note(place, axes[1], 'yVal');
+    } else note(place, axes[0], 'val');
+  }
+  return formats;
+}
+
+const valOf = (parent: Element, name: string) => parent.querySelector(`:scope > ${name}`)?.getAttribute('val') ?? null;
+
+/** The renderer knows only simple formats: it takes 95 with a quoted "%" for 9500%, and thousands for ones. */
+function numberLabels(format: string | undefined): object {
+  if (!format) return {};
+  return { axisLabel: { formatter: (value: number) => safeNumberFormat(format, value, false).trim() } };
 }
 
 /** The renderer adds up the positive and negative values of a stack, so its axis is too short for either. */
