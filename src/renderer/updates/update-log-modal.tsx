@@ -13,7 +13,7 @@ interface UpdateLogModalProps {
 export function UpdateLogModal({ changelog = [], onClose }: UpdateLogModalProps) {
   return (
     <MessageModal title="更新日志" onClose={onClose} buttons={<Button onClick={onClose}>关闭</Button>}>
-      {changelog.length === 0 && <p>还没有更新日志，检查更新后会显示在这里</p>}
+      {changelog.length === 0 && <p>还没有更新日志，有新版本后会显示在这里</p>}
       {changelog.map((release) => (
         <section key={release.version} className={styles.release}>
           <h3 className={styles.version}>
