@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
+import { get } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -166,6 +167,20 @@ test('routes WebSockets through the proxy and verifies the server certificate', 
   await mergeSystemCAIntoDefaultTrust({ systemCertificates: async () => [authority] });
   expect(await connect()).toBe(401);
   expect(proxy.reached).toEqual([`cloud.pelvodevu.test:${port}`, `cloud.pelvodevu.test:${port}`]);
+  await cloud.close();
+});
+
+test('an idle connection through the proxy has a time limit', async () => {
+  const cloud = await startCloud({ dir: dataDir });
+  const { port } = new URL(cloud.services.zones.prod.pluginChannel);
+  const address = `https://cloud.pelvodevu.test:${port}`;
+  const network = await open();
+  await network.setAppProxyConfig(manual());
+  const agent = (await network.resolveAppProxyAgent(address))!;
+  const options = { agent, ca: await readFile(cloud.caFile) };
+  await new Promise((resolve) => get(address, options, (response) => response.resume().on('close', resolve)));
+  const [idle] = Object.values(agent.freeSockets).flat();
+  expect(idle?.timeout).toBeGreaterThan(0);
   await cloud.close();
 });
 

@@ -3,7 +3,10 @@ import { HttpProxyAgent } from 'http-proxy-agent';
 import { HttpsProxyAgent } from 'https-proxy-agent';
 import { ZarnError } from '#shared/lib/errors';
 
-// Matches the keep-alive timeout that Node uses for direct connections.
+/**
+ * Matches the keep-alive timeout that Node uses for direct connections. An idle connection that was lost during a sleep
+ * looks open, and the next request over it would fail.
+ */
 const KEEP_ALIVE = { keepAlive: true, timeout: 5000 };
 
 export class ProxyRefusalError extends ZarnError {
@@ -21,6 +24,12 @@ export function describeRefusal(status: number): string {
 
 /** Throws on a failed CONNECT, so that the proxy's response is never mistaken for the service's. */
 class TunnelAgent extends HttpsProxyAgent<string> {
+  constructor(proxyUrl: string) {
+    super(proxyUrl, KEEP_ALIVE);
+    // The base class forgets the timeout.
+    this.options.timeout = KEEP_ALIVE.timeout;
+  }
+
   override async connect(request: ClientRequest, options: Parameters<HttpsProxyAgent<string>['connect']>[1]) {
     let status = 0;
     request.once('proxyConnect', ({ statusCode }: { statusCode: number }) => {
@@ -37,7 +46,7 @@ class TunnelAgent extends HttpsProxyAgent<string> {
 export function createProxyAgent(url: string, proxyUrl: string): Agent {
   return new URL(url).protocol === 'http:'
     ? new HttpProxyAgent(proxyUrl, KEEP_ALIVE)
-    : new TunnelAgent(proxyUrl, KEEP_ALIVE);
+    : new TunnelAgent(proxyUrl);
 }
 
 /** Caches one agent per proxy so that requests can share connections. */
