@@ -1,6 +1,5 @@
-import { type Log, formatError } from '#core/base';
+import { type Log, formatError, watchResume } from '#core/base';
 import type { CredentialLocker } from './credential-locker.ts';
-import { watchResume } from './resume-watch.ts';
 
 const FIRST_CHECK_MS = 30_000;
 

@@ -66,4 +66,5 @@ export { DATA_DIR_NAME, createPrivateDir, resolveDataDir } from './data-dir/reso
 export { writeUserIdentity } from './data-dir/user-identity.ts';
 export { uidToKey, userDataRoot } from './data-dir/user-root.ts';
 export { getDeviceInfo, setActiveDeviceName, setActiveDeviceUid, type DeviceInfo } from './device-info.ts';
+export { watchResume } from './resume-watch.ts';
 export type { UserArea, UserScope } from './user-scope.ts';

@@ -44,9 +44,7 @@ class TunnelAgent extends HttpsProxyAgent<string> {
 
 /** Creates a proxy agent suited to the URL's protocol. */
 export function createProxyAgent(url: string, proxyUrl: string): Agent {
-  return new URL(url).protocol === 'http:'
-    ? new HttpProxyAgent(proxyUrl, KEEP_ALIVE)
-    : new TunnelAgent(proxyUrl);
+  return new URL(url).protocol === 'http:' ? new HttpProxyAgent(proxyUrl, KEEP_ALIVE) : new TunnelAgent(proxyUrl);
 }
 
 /** Caches one agent per proxy so that requests can share connections. */

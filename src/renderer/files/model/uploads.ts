@@ -17,6 +17,8 @@ import { ROOT_CRUMB } from './browsing.ts';
 import { browsing, ensureCloudSpace, finishTransfer, handleSpaceFull, usePage } from './page.ts';
 
 const DROP_MAX_DEPTH = 20;
+/** Long enough to read where a file is now. */
+const MOVED_TOAST_MS = 6000;
 
 type UploadItem = Omit<Parameters<typeof uploadCloudFileWithProgress>[0], 'taskId'>;
 
@@ -140,7 +142,11 @@ export async function saveBackToCloud(item: UploadItem): Promise<StoredFile | 'c
     const label = isFolderGone
       ? `原来的文件夹已不存在，「${name}」存到了「${ROOT_CRUMB.name}」`
       : successLabel(item.name, name);
-    cards.succeed(taskId, { label });
+    if (label) {
+      // The user may be leaving the page, and the card would go with it.
+      cards.drop(taskId);
+      showToast(label, MOVED_TOAST_MS);
+    } else cards.succeed(taskId);
     return { id, name, parentId };
   }
   cards.drop(taskId);
