@@ -1,9 +1,9 @@
 import { writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { button, chooseForRow, openMyFiles, shown, storedDrive, switchUser } from '../support/drive.ts';
 import { computer, control, page, setUpJourney } from '../support/journey.ts';
-import { approve, startTask } from '../support/person.ts';
+import { approve, ask, startTask } from '../support/person.ts';
 
 setUpJourney();
 
@@ -32,6 +32,25 @@ test('what a conversation produced is listed as a local file and can be uploaded
   await chooseForRow('总结.md', '上传到云空间');
   await shown('另存为「总结 (1).md」');
   expect(storedDrive().find('PelvoDevu/总结 (1).md')).toBeDefined();
+});
+
+test('a link to a file that is open leads to its tab', async () => {
+  await startTask(page, '写文件 明细.md');
+  await approve(page);
+  await shown('已经写好');
+  const path = (await page.getByTestId('file-card').getAttribute('title'))!;
+  await ask(page, '写文件 目录.md');
+  await approve(page);
+  await page.getByTestId('file-card').nth(1).waitFor();
+  await writeFile(join(dirname(path), '目录.md'), '[看明细](明细.md)');
+  await openMyFiles();
+  await page.getByRole('tab', { name: '本地文件' }).click();
+  const row = (name: string) => page.getByRole('table').getByRole('button', { name, exact: true });
+  for (const name of ['明细.md', '目录.md']) await row(name).click();
+  await page.getByRole('link', { name: '看明细' }).click();
+  const tab = page.getByRole('region', { name: '文件预览' }).getByRole('button', { name: '明细.md', exact: true });
+  await tab.and(page.locator('[aria-current]')).waitFor();
+  expect(await tab.count()).toBe(1);
 });
 
 test('cancelling the upload of a file card is no failure', async () => {

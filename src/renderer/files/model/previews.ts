@@ -89,6 +89,10 @@ function openPreviewTab(entry: FilesPageEntry, localPath: string, copy: CloudCop
       : (dockRegistry.resolveFileHandlerPluginId(fileExtension(localPath)) ?? DOCK_FILES_PLUGIN_ID);
   const target: PreviewTarget = { entry, localPath, pluginId, webUrl, ...copy };
   const { previewTabs } = get();
+  const keyOf = (path: string) => dockRegistry.getDockPlugin(pluginId)?.dedupKey?.({ path }) ?? path;
+  const sameFile = previewTabs.find((tab) => keyOf(tab.localPath) === keyOf(localPath));
+  // The file was opened through a link or from its row before. Two editors would overwrite each other's changes.
+  if (sameFile && sameFile.entry.id !== entry.id) return set({ activePreviewId: sameFile.entry.id });
   const isOpen = previewTabs.some((tab) => tab.entry.id === entry.id);
   set({
     activePreviewId: entry.id,
