@@ -78,13 +78,11 @@ async function report(text: string): Promise<void> {
   await writeFile(join(logs, `${run}.log`), await computer.log());
 }
 
+/** A condition that fails isn't met yet. */
 async function waitUntil(condition: () => boolean | Promise<boolean>, timeoutMs: number): Promise<boolean> {
+  const isMet = async () => condition();
   const deadline = Date.now() + timeoutMs;
-  while (
-    !(await Promise.resolve()
-      .then(condition, () => false)
-      .catch(() => false))
-  ) {
+  while (!(await isMet().catch(() => false))) {
     if (Date.now() > deadline) return false;
     await sleep(100);
   }

@@ -10,9 +10,9 @@ export function CloudChanges({ target }: { target: PreviewTarget }) {
   const isUnsaved = useUnsavedTabs((tabs) => previewTabId(entry.id) in tabs);
   const token = useFileReloadToken(cloudTabId(entry.id), localPath);
   const [isChanged, setChanged] = useState(false);
-  // It stays so until the core has looked at the saved file.
+  // Saving alone doesn't bring the changes to the cloud, so this lasts until the core has looked at the saved file.
   if (isUnsaved && !isChanged) setChanged(true);
-  // An upload renews the entry.
+  // An upload renews the entry, after which the core looks again.
   useEffect(() => {
     if (isUnsaved) return;
     let isCurrent = true;

@@ -40,6 +40,7 @@ export function createTaskLists(list: (scope: CronScope) => Promise<CronTask[]>,
         !silent && change({ loadingCount: get().lists[scope].loadingCount + step });
       const seq = ++refreshSeq[scope];
       countLoading(1);
+      // The cloud may take long to answer. Until then, the hint about an earlier failure would look like the answer.
       if (!silent && scope === 'cloud-pc') change({ isUnavailable: false });
       const tasks = await list(scope).catch(() => undefined);
       if (seq === refreshSeq[scope]) {
