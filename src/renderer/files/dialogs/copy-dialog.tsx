@@ -61,18 +61,20 @@ function Subfolders({ folderId, onOpen }: { folderId: string; onOpen(folder: Cru
       ))}
       {!page && <p>加载中…</p>}
       {page?.ok === false && (
-        <>
-          <p role="alert">{page.error || '云空间读取失败'}</p>
-          <button type="button" onClick={() => setRequest({ ...request })}>
+        <p role="alert">
+          {page.error || '云空间读取失败'}
+          <Button small onClick={() => setRequest({ ...request })}>
             重试
-          </button>
-        </>
+          </Button>
+        </p>
       )}
       {page?.ok && folders.length === 0 && <p>没有子文件夹</p>}
       {nextCursor && (
-        <button type="button" onClick={() => setRequest({ cursor: nextCursor })}>
-          加载更多
-        </button>
+        <p>
+          <Button small onClick={() => setRequest({ cursor: nextCursor })}>
+            加载更多
+          </Button>
+        </p>
       )}
     </div>
   );
