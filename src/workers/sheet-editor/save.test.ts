@@ -68,6 +68,20 @@ describe('patching', () => {
     expect(parts[SHEET]).toMatch(/xmlns="urn:x".*<dimension ref="A1:C5"\/>[^]*<c r="C2" s="0">/);
   });
 
+  test('reads and changes a workbook whose main part has another name', async () => {
+    const files = {
+      '_rels/.rels': relationshipsOf([['officeDocument', 'book.xml']]),
+      'book.xml': '<workbook><sheets><sheet name="总表" sheetId="1" r:id="r0"/></sheets></workbook>',
+      '_rels/book.xml.rels': relationshipsOf([['worksheet', 'xl/worksheets/sheet0.xml']]),
+    };
+    const source = xlsxOf([{ rows: [[1]] }], { parts: files });
+    expect((await load(source)).sheets.map(({ name }) => name)).toEqual(['总表']);
+    const parts = await patch(source, [0, 0, { v: 2 }]);
+    expect(parts[SHEET]).toContain('<v>2</v>');
+    expect(parts['book.xml']).toContain('fullCalcOnLoad');
+    expect(parts['xl/workbook.xml']).not.toContain('fullCalcOnLoad');
+  });
+
   test('refuses a text that would make the file look damaged', async () => {
     const source = xlsxOf([{}]);
     await patch(source, [1, 1, { v: '长'.repeat(32_767) }]);

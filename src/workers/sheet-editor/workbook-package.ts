@@ -15,8 +15,8 @@ import {
   readArchiveText,
   resolveArchivePath,
 } from '#shared/workbook/package/archive';
+import { findWorkbookPart } from '#shared/workbook/package/outline';
 
-export const WORKBOOK_PART = 'xl/workbook.xml';
 export const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const CONTENT_TYPES_PART = '[Content_Types].xml';
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006';
@@ -38,12 +38,15 @@ export interface Link {
 export class WorkbookPackage {
   /** The file as it was opened. */
   readonly original: WorkbookArchive;
+  /** The path of the part that lists the sheets. */
+  readonly workbookPart: string;
   readonly #archive: EditableArchive;
   readonly #storedNames: Map<string, string>;
   readonly #texts = new Map<string, string>();
 
   constructor(bytes: Uint8Array) {
     this.original = openWorkbookArchive(bytes);
+    this.workbookPart = findWorkbookPart(this.original);
     this.#archive = new EditableArchive(bytes);
     this.#storedNames = new Map(this.#archive.names.map((name) => [keyOf(name), name]));
   }
@@ -124,9 +127,9 @@ export class WorkbookPackage {
 
   /** Every tab by name, also one that holds only a chart. */
   sheetTargets(): Map<string, Link & { state: string | undefined }> {
-    const links = this.relationships(WORKBOOK_PART);
+    const links = this.relationships(this.workbookPart);
     return new Map(
-      [...findElements(this.read(WORKBOOK_PART) ?? '', 'sheet')].flatMap(({ xml }) => {
+      [...findElements(this.read(this.workbookPart) ?? '', 'sheet')].flatMap(({ xml }) => {
         const name = attributeOf(xml, 'name');
         const link = links.find(({ id }) => id === attributeOf(xml, '\\w+:id'));
         return name && link ? [[name, { ...link, state: attributeOf(xml, 'state') }] as const] : [];
@@ -136,7 +139,7 @@ export class WorkbookPackage {
 
   /** Tells spreadsheet programs not to trust the stored results. */
   recalculateOnLoad(): void {
-    this.edit(WORKBOOK_PART, 'workbook', (xml) => {
+    this.edit(this.workbookPart, 'workbook', (xml) => {
       const insert = withAttributes(findElement(xml, 'calcPr')?.xml ?? '<calcPr/>', { fullCalcOnLoad: 1 });
       return editChildren(xml, { remove: ['calcPr'], insert, before: AFTER_CALCULATION });
     });

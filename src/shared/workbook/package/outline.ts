@@ -5,7 +5,12 @@ import { type WorkbookArchive, isRelationship, readArchiveText, readRelationship
 import { readColor } from './styles.ts';
 import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from './xml.ts';
 
-const WORKBOOK_PART = 'xl/workbook.xml';
+/** Some programs give the part that lists the sheets another name or folder. */
+export function findWorkbookPart(archive: WorkbookArchive): string {
+  return (
+    readRelationships(archive, '').find((part) => isRelationship(part, 'officeDocument'))?.target ?? 'xl/workbook.xml'
+  );
+}
 
 export interface SheetEntry {
   id: number;
@@ -29,13 +34,14 @@ export interface WorkbookOutline {
 }
 
 export function resolveWorkbookSheets(archive: WorkbookArchive): WorkbookOutline {
-  const relationships = readRelationships(archive, WORKBOOK_PART);
+  const workbookPart = findWorkbookPart(archive);
+  const relationships = readRelationships(archive, workbookPart);
   const tabs: (SheetEntry | undefined)[] = [];
   const ids = new Set<number>();
   let activeTab: number | undefined;
   let date1904 = false;
   let needsCalculation = false;
-  streamXml(readArchiveText(archive, WORKBOOK_PART) ?? '<workbook/>', {
+  streamXml(readArchiveText(archive, workbookPart) ?? '<workbook/>', {
     open(element, attributes) {
       if (element === 'workbookPr') date1904 ||= isXmlTrue(attributes.date1904);
       if (element === 'calcPr') needsCalculation = isXmlTrue(attributes.fullCalcOnLoad);

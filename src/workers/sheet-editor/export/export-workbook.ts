@@ -17,7 +17,7 @@ import { type SheetFilter, exportFilters } from '../filters.ts';
 import { toStoredFormula } from '../formula-text.ts';
 import { withOrderedFonts } from '../patch/style-table.ts';
 import { refuseLongText, storedValue, toArgb } from '../stored-values.ts';
-import { WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
+import { WorkbookPackage } from '../workbook-package.ts';
 import { fontConvert, styleConvert } from './convert-style.ts';
 
 /** Takes the keys of a column's, a row's and a cell's style. Later ones win. */
@@ -164,5 +164,5 @@ function addDefinedNames(
   }
   if (entries.length === 0) return;
   const insert = element('definedNames', {}, entries.join(''));
-  file.edit(WORKBOOK_PART, 'workbook', (xml) => editChildren(xml, { insert, before: ['calcPr'] }));
+  file.edit(file.workbookPart, 'workbook', (xml) => editChildren(xml, { insert, before: ['calcPr'] }));
 }

@@ -1,6 +1,6 @@
 import type { KeptSheets } from '#shared/workbook/grid/protocol';
 import { exportFilters } from '../filters.ts';
-import { WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
+import { WorkbookPackage } from '../workbook-package.ts';
 
 const IN_PART_NAMES: [RegExp, string][] = [
   [/comments/, '批注'],
@@ -35,10 +35,10 @@ const IN_CONTENT: [RegExp, string][] = [
 export function listExportLosses(saved: Uint8Array, loaded: Uint8Array, sheets: KeptSheets): string[] {
   const file = new WorkbookPackage(saved);
   const linked = file
-    .relationships(WORKBOOK_PART)
+    .relationships(file.workbookPart)
     .filter(({ type }) => /\/(?:worksheet|sharedStrings|styles)$/.test(type));
   const legacyDrawings = file.original.names.filter((name) => name.endsWith('.vml'));
-  const paths = [WORKBOOK_PART, ...linked.map(({ target }) => target), ...legacyDrawings];
+  const paths = [file.workbookPart, ...linked.map(({ target }) => target), ...legacyDrawings];
   const parts = paths.map((path) => file.read(path) ?? '');
   const found = (table: [RegExp, string][], texts: string[]) =>
     table.filter(([pattern]) => texts.some((text) => pattern.test(text))).map(([, loss]) => loss);

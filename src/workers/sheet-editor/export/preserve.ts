@@ -4,7 +4,7 @@ import type { KeptSheets } from '#shared/workbook/grid/protocol';
 import { readArchiveText } from '#shared/workbook/package/archive';
 import { dropChartCaches, followSheets, isChart } from '../chart-references.ts';
 import { followCells } from '../drawing-anchors.ts';
-import { RELATIONSHIPS, WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
+import { RELATIONSHIPS, WorkbookPackage } from '../workbook-package.ts';
 
 interface Copying {
   source: WorkbookPackage;
@@ -56,8 +56,8 @@ function copyChartSheet(copying: Copying, name: string, sheet: { type: string; t
   let free = name;
   for (let number = 2; taken.includes(free.toLowerCase()); number += 1) free = `${name.slice(0, 26)} (${number})`;
   const id = `rIdChartSheet${copying.copied.size}`;
-  target.upsertRelationship(WORKBOOK_PART, { id, type: sheet.type, target: copy });
-  target.edit(WORKBOOK_PART, 'sheets', (xml) => {
+  target.upsertRelationship(target.workbookPart, { id, type: sheet.type, target: copy });
+  target.edit(target.workbookPart, 'sheets', (xml) => {
     const sheetId = [...findElements(xml, 'sheet')].length + 1;
     return editChildren(xml, { insert: element('sheet', { name: free, sheetId, state: sheet.state, 'r:id': id }) });
   });

@@ -19,7 +19,7 @@ import { loadWorkbook } from '#shared/workbook/package/load-workbook';
 import { parseThemePalette } from '#shared/workbook/theme';
 import { type SheetFilter, isActive, readFilters } from '../filters.ts';
 import { toGridFormula } from '../formula-text.ts';
-import { WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
+import { WorkbookPackage } from '../workbook-package.ts';
 import { GridStyles } from './grid-styles.ts';
 import { completeSumRanges, isFixedRange, markOwnRows } from './implied-ranges.ts';
 import { type Tables, readTables, toCellReferences } from './table-references.ts';
@@ -155,7 +155,7 @@ interface NamedFormula {
 /** Print areas and the like are stored as built-in names, which no formula needs. */
 function readDefinedNames(file: WorkbookPackage, tables: Tables): NamedFormula[] {
   const tabs = [...file.sheetTargets().keys()];
-  return [...findElements(file.read(WORKBOOK_PART) ?? '', 'definedName')].flatMap(({ xml }) => {
+  return [...findElements(file.read(file.workbookPart) ?? '', 'definedName')].flatMap(({ xml }) => {
     const [name, index] = [attributeOf(xml, 'name'), attributeOf(xml, 'localSheetId')];
     const scope = index && tabs[Number(index)];
     const formula = toGridFormula(toCellReferences(decodeXmlText(contentOf(xml)), tables)).slice(1);

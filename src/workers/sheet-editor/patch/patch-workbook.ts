@@ -2,20 +2,20 @@ import { findElement } from '#shared/files/xml-text';
 import type { SheetChanges, WorkbookChanges } from '#shared/workbook/grid/changes';
 import { readArchiveText } from '#shared/workbook/package/archive';
 import { dropChartCaches, isChart } from '../chart-references.ts';
-import { RELATIONSHIPS, WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
+import { RELATIONSHIPS, WorkbookPackage } from '../workbook-package.ts';
 import { patchSheet } from './patch-sheet.ts';
 import { StyleTable } from './style-table.ts';
 import { type ColumnRename, followColumnRenames, updateTables } from './table-headers.ts';
 
 const EMPTY_STYLES = '<styleSheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"/>';
-const FORMULA_PARTS = /^xl\/(?:workbook|(?:worksheets|tables)\/[^/]+)\.xml$/;
+const FORMULA_PARTS = /^xl\/(?:worksheets|tables)\/[^/]+\.xml$/;
 const STYLES_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.styles+xml';
 
 /** Writes the changes into the file that they were read from. */
 export async function patchWorkbook(source: Uint8Array, changes: WorkbookChanges): Promise<Uint8Array> {
   if (changes.size === 0) return source;
   const file = new WorkbookPackage(source);
-  const linked = (kind: string) => file.relationships(WORKBOOK_PART).find(({ type }) => type.endsWith(`/${kind}`));
+  const linked = (kind: string) => file.relationships(file.workbookPart).find(({ type }) => type.endsWith(`/${kind}`));
   const stylesPath = linked('styles')?.target ?? 'xl/styles.xml';
   const table: { styles?: StyleTable } = {};
   const styles = () =>
@@ -34,7 +34,11 @@ export async function patchWorkbook(source: Uint8Array, changes: WorkbookChanges
   if (table.styles) {
     file.edit(stylesPath, 'styleSheet', () => styles().toXml(), EMPTY_STYLES);
     if (!linked('styles')) {
-      file.upsertRelationship(WORKBOOK_PART, { id: 'rIdStyles', type: `${RELATIONSHIPS}/styles`, target: stylesPath });
+      file.upsertRelationship(file.workbookPart, {
+        id: 'rIdStyles',
+        type: `${RELATIONSHIPS}/styles`,
+        target: stylesPath,
+      });
       file.ensureContentType(stylesPath, STYLES_TYPE);
     }
   }
@@ -44,14 +48,15 @@ export async function patchWorkbook(source: Uint8Array, changes: WorkbookChanges
     updateCharts(file, sheetsWithNewValues);
     // The chain lists the formula cells, and a file whose chain names any other cell needs repair.
     const chain = linked('calcChain');
-    if (chain) file.removeLinked(WORKBOOK_PART, chain);
+    if (chain) file.removeLinked(file.workbookPart, chain);
     file.recalculateOnLoad();
   }
   return file.toBytes();
 }
 
 function updateFormulas(file: WorkbookPackage, renames: ColumnRename[]): void {
-  for (const path of file.original.names.filter((name) => FORMULA_PARTS.test(name))) {
+  const parts = file.original.names.filter((name) => FORMULA_PARTS.test(name));
+  for (const path of [file.workbookPart, ...parts]) {
     const xml = file.read(path)!;
     const followed = followColumnRenames(xml, renames);
     if (followed !== xml) file.write(path, followed);
