@@ -294,18 +294,26 @@ test('the axes of a chart show true numbers, and series of a removed axis are me
     `<c:${kind}><c:axId val="${id}"/>${settings}</c:${kind}>`;
   const removed = '<c:delete val="1"/>';
   const format = '<c:numFmt formatCode="#,##0,&quot;千元&quot;" sourceLinked="0"/>';
+  const total = `${series('barChart', '线上', [61, 62], [1, 2])}${series('lineChart', '合计', [61, 62], [1, 2])}
+    ${axis('catAx', 1, '')}${axis('valAx', 2, '<c:numFmt formatCode="0&quot;个&quot;" sourceLinked="0"/>')}`;
   const plots = [
     // The bars, which the renderer draws first, belong to the removed axes.
     `${series('barChart', '完成', [20_001, 40_001], [3, 4])}${series('lineChart', '目标', [40_000, 80_000], [1, 2])}
       ${axis('catAx', 1, '')}${axis('valAx', 2, format)}${axis('valAx', 4, removed)}${axis('catAx', 3, removed)}`,
+    // The line isn't stacked on the bars.
+    total.replaceAll('<c:ser>', '<c:grouping val="stacked"/><c:ser>'),
   ];
   const removedEntry = '<c:legendEntry><c:idx val="0"/><c:delete val="1"/></c:legendEntry>';
   const drawn = await openCharts('坐标轴.pptx', plots, `<c:legend><c:legendPos val="b"/>${removedEntry}</c:legend>`);
-  await expect.poll(async () => Object.keys(await drawn())).toEqual(expect.arrayContaining(['甲', '80千元', '40001']));
+  await expect
+    .poll(async () => Object.keys(await drawn()))
+    .toEqual(expect.arrayContaining(['甲', '80千元', '40001', '60个']));
+  // Most of the plot's height, unless the axis has room for the sum of both.
+  await expect.poll(async () => (await drawn())['0个']!.y - (await drawn())['60个']!.y).toBeGreaterThan(75);
   // Both labels are for about the same value.
   const texts = await drawn();
   expect(Math.abs(texts['40001']!.y - texts['40000']!.y)).toBeLessThan(20);
-  expect(await stage().locator('.pptx-chart-custom-legend').innerText()).toBe('目标');
+  expect(await stage().locator('.pptx-chart-custom-legend').first().innerText()).toBe('目标');
 });
 
 test('a presentation makes no request, and keeps only its web links', async () => {

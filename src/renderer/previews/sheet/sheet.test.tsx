@@ -188,6 +188,24 @@ test('a doughnut has a ring for each series, and a pie shows only the first', ()
   expect(textsOf('pieChart')).toEqual(['17', '9']);
 });
 
+test('a stacked area falls to the one below where its value is missing', () => {
+  const series = [
+    [10, '', 15],
+    [5, 7, 9],
+  ].map((values) => {
+    const points = values.map((value, index) => (value ? `<pt idx="${index}"><v>${value}</v></pt>` : ''));
+    return `<ser><val>${points.join('')}</val></ser>`;
+  });
+  const xml = `<chart><plotArea><areaChart><grouping val="stacked"/>${series.join('')}</areaChart></plotArea></chart>`;
+  const ends = placedPoints({ id: '', anchor: ANCHOR, ...parseChart(xml, []) }).map((points) =>
+    points.map(({ to }) => to),
+  );
+  expect(ends).toEqual([
+    [10, 0, 15],
+    [15, 7, 24],
+  ]);
+});
+
 test('a combined chart draws each series in its own way and on its own axis', () => {
   const plot = (kind: string, name: string, values: number[], format: string, settings: string) => {
     const points = values.map((value, index) => `<pt idx="${index}"><v>${value}</v></pt>`).join('');

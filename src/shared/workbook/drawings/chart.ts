@@ -88,6 +88,7 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
       if (name === 'doughnutChart') chart.isDoughnut = true;
       if (name.endsWith('Chart')) {
         plot = { type: attributes.barDir === 'bar' ? 'bar' : (CHART_TYPES.get(name) ?? 'line'), axes: [] };
+        if (name === 'bubbleChart') plot.hasLines = false;
       } else if (plot && parents.at(-1)?.endsWith('Chart')) readPlotSetting(plot, name, attributes.val);
       const isLabel = parents.includes('ser') && (name === 'dLbls' || parents.includes('dLbls'));
       if (isLabel) parsed.at(-1)!.labels.open(name, attributes, parents);

@@ -250,7 +250,7 @@ function Labels({ frame, part, place, color }: SeriesProps) {
     const halo = isInside
       ? {}
       : { stroke: '#fff', strokeWidth: 3, strokeLinejoin: 'round' as const, paintOrder: 'stroke' };
-    const text = pointLabel(chart, series, point, total);
+    const text = series.values[point.index] === undefined ? '' : pointLabel(chart, series, point, total);
     return (
       text && (
         <text key={point.index} {...position} {...halo}>

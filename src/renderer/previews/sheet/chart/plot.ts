@@ -54,6 +54,12 @@ export function seriesPoints({ values, categories }: ChartSeries) {
   );
 }
 
+/** An area falls to zero where a value is missing. */
+function areaPoints(series: ChartSeries) {
+  const count = Math.max(series.values.length, series.categories.length);
+  return seriesPoints({ ...series, values: Array.from({ length: count }, (_, index) => series.values[index] ?? 0) });
+}
+
 /** Returns the colour of a text on a coloured area, if the usual one can't be read there. */
 export function readableOn(color: string): string | undefined {
   const [red = 255, green = 255, blue = 255] = (color.match(/[\da-f]{2}/gi) ?? []).map((part) =>
@@ -102,7 +108,7 @@ type Point = ReturnType<typeof seriesPoints>[number];
 
 /** Returns the points of each series, with the two values between which its bar is drawn. */
 export function placedPoints(chart: PreviewChart): (Point & { from: number; to: number })[][] {
-  const all = chart.series.map(seriesPoints);
+  const all = chart.series.map(chart.type === 'area' ? areaPoints : seriesPoints);
   if (!isStacked(chart)) {
     return all.map((points) => points.map((point) => ({ ...point, from: 0, to: point.value })));
   }

@@ -25,13 +25,16 @@ interface Item {
 
 interface Axis {
   type: string;
+  name?: string;
+  nameRotate?: number;
+  nameTextStyle?: { fontSize?: number };
   axisLabel: { color?: string; fontSize?: number; margin: number };
 }
 
 interface Options {
   /** For whatever has no colour of its own. */
   color?: string[];
-  grid?: { top: unknown }[];
+  grid?: { top: unknown; left: unknown; right: unknown }[];
   series?: Series[];
   xAxis?: Axis[];
   yAxis?: Axis[];
@@ -62,12 +65,15 @@ export function completeSeries(chart: Chart, source: Element): void {
   const changes = series.map((one, place) => {
     const own = owners[place];
     if (!own || one.type === 'radar') return {};
+    // Only series of one kind are stacked on each other.
+    const stack = one.stack && `${one.stack} ${one.type} ${one.yAxisIndex ?? 0}`;
     const labels = readLabels(own);
     const numbers = pointNumbers(one, own);
     const labelAt = (at: number) => labels.get(numbers[at] ?? -1);
     const isFilled = !!one.areaStyle || one.type === 'bar' || one.type === 'pie';
     const gaps = new Set(isFilled ? Array.from(own.querySelectorAll('dPt')).filter(hasNoFill).map(indexOf) : []);
     return {
+      stack,
       ...(isFilled && hasNoFill(own) && { itemStyle: INVISIBLE }),
       ...(labels.size > 0 && labelSettings(chart, one, yAxis[0], labelAt)),
       data: one.data?.map((point, at) => {
@@ -91,17 +97,30 @@ export function completeSeries(chart: Chart, source: Element): void {
   chart.setOption({
     series: changes,
     xAxis: xAxis.map((axis, at) => completeAxis(axis, `x${at}`)),
-    // The title of an axis would stand on long numbers.
-    yAxis: yAxis.map((axis, at) => ({ ...completeAxis(axis, `y${at}`), nameMoveOverlap: true })),
+    // The title of an axis would stand on long numbers. The file and the renderer turn it in opposite directions.
+    yAxis: yAxis.map((axis, at) => ({
+      ...completeAxis(axis, `y${at}`),
+      nameMoveOverlap: true,
+      nameRotate: axis.nameRotate && -axis.nameRotate,
+    })),
   });
+  const [plot] = grid;
   // A plot that the author has placed has its edges in percent.
-  if (xAxis.some(isLabelledAtZero) && typeof grid[0]?.top === 'number') {
-    chart.setOption({ grid: { containLabel: true, left: GRID_LEFT } });
+  if (typeof plot?.top === 'number') {
+    const isMoved = xAxis.some(isLabelledAtZero);
+    const [left, right] = [isMoved ? GRID_LEFT : plot.left, plot.right].map((edge, at) =>
+      yAxis[at]?.name ? Math.max(Number(edge) || 0, titleHeight(yAxis[at])) : edge,
+    );
+    chart.setOption({ grid: { ...(isMoved && { containLabel: true }), left, right } });
   }
-  if (series.some(({ stack, data }) => stack && data?.some((point) => Number(itemOf(point).value) < 0))) {
+  const stacked = series.filter(({ stack }) => stack);
+  const hasSeveralStacks = new Set(stacked.map(({ type }) => type)).size > 1;
+  if (hasSeveralStacks || stacked.some(({ data }) => data?.some((point) => Number(itemOf(point).value) < 0))) {
     widenValueAxis(chart, source, isHorizontal ? 'xAxis' : 'yAxis');
   }
 }
+
+const titleHeight = ({ nameTextStyle }: Axis) => (nameTextStyle?.fontSize ?? 12) * 1.5;
 
 const hasNoFill = (element: Element) => !!element.querySelector(':scope > spPr > noFill');
 const indexOf = (point: Element) => Number(point.querySelector('idx')?.getAttribute('val'));
@@ -147,7 +166,7 @@ function numberLabels(format: string | undefined): object {
   return { axisLabel: { formatter: (value: number) => safeNumberFormat(format, value, false).trim() } };
 }
 
-/** The renderer adds up the positive and negative values of a stack, so its axis is too short for either. */
+/** The renderer adds up all stacked values, so its axis is too short for positive and negative ones, and too long for several stacks. */
 function widenValueAxis(chart: Chart, source: Element, name: 'xAxis' | 'yAxis'): void {
   const limitOf = (side: string) => {
     const limit = source.querySelector('valAx')?.querySelector(`scaling > ${side}`)?.getAttribute('val');
