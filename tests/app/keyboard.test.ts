@@ -40,7 +40,8 @@ test('an answer to a question is not left in the composer as well', async () => 
   await button('下一题').first().press('Enter');
   await page.keyboard.press('Enter');
   await page.getByText('3 / 3').waitFor();
-  expect(await focused()).toBe('下一题');
+  // The button has just been disabled.
+  await page.locator('[data-testid="ask-user-card"]:focus').waitFor();
 });
 
 test('the focus follows what is opened and closed in the dock', async () => {

@@ -128,6 +128,15 @@ test('cells are typed, composed, formatted, undone and saved into the original f
   await editor.canvas.click({ position: { x: 80, y: 70 } });
   expect(await comment(await dockTabId(env, '销售.xlsx'))).toMatchObject({ label: '汇总!A3 = 西南' });
 
+  // The tabs of the sheets can't have the focus.
+  await editor.select('A1');
+  await page.keyboard.press('Control+PageDown');
+  await page.keyboard.type('5');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+PageUp');
+  await save();
+  expect((await cellsOnDisk('销售.xlsx', 1))('A1')?.value).toBe(5);
+
   // The grid's own fields keep Tab to themselves, also while another page is shown.
   await editor.select('A1');
   await page.keyboard.press('F6');

@@ -11,8 +11,8 @@ export function returnFocusWhenEnabled(): () => void {
 
   function onFocusOut({ target }: FocusEvent): void {
     if (!(target instanceof HTMLElement) || !target.matches(':disabled')) return;
-    // Keys must not reach the page behind a dialog.
-    target.closest<HTMLElement>('[role="dialog"]')?.focus({ preventScroll: true });
+    // Such as a dialog, whose keys must not reach the page behind it, or slides, which the arrow keys turn.
+    target.closest<HTMLElement>('[tabindex]:not(:disabled)')?.focus({ preventScroll: true });
     changes.observe(target, { attributeFilter: ['disabled'] });
   }
 

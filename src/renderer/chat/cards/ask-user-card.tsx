@@ -140,16 +140,13 @@ interface QuestionPagerProps {
 }
 
 function QuestionPager({ current, total, onGo }: QuestionPagerProps) {
-  const isFirst = current === 0;
-  const isLast = current === total - 1;
   return (
     <span className={styles.pager}>
-      {/* Unlike `disabled`, this keeps the focus on the button that has led to the first or last question. */}
-      <button type="button" aria-label="上一题" aria-disabled={isFirst} onClick={() => !isFirst && onGo(current - 1)}>
+      <button type="button" aria-label="上一题" disabled={current === 0} onClick={() => onGo(current - 1)}>
         <ChevronLeft />
       </button>
       {`${current + 1} / ${total}`}
-      <button type="button" aria-label="下一题" aria-disabled={isLast} onClick={() => !isLast && onGo(current + 1)}>
+      <button type="button" aria-label="下一题" disabled={current === total - 1} onClick={() => onGo(current + 1)}>
         <ChevronRight />
       </button>
     </span>

@@ -6,7 +6,11 @@ import type { GridParts } from './create-grid.ts';
  * The grid takes the focus whenever its selection or content changes. That is needed while the user works in it, but
  * the agent's writes must not interrupt a message being typed. Returns a function that stops watching.
  */
-export function watchFocus({ services }: GridParts, container: HTMLElement, onSaveKey: () => void): () => void {
+export function watchFocus(
+  { services, workbook }: GridParts,
+  container: HTMLElement,
+  onSaveKey: () => void,
+): () => void {
   const stop = new AbortController();
   const listening = { capture: true, signal: stop.signal };
   const application = container.closest('body > *');
@@ -21,18 +25,28 @@ export function watchFocus({ services }: GridParts, container: HTMLElement, onSa
     services.get(IContextService).setContextValue(DISABLE_AUTO_FOCUS_KEY, !isInGrid);
   }
 
+  /** The tabs of the sheets can't have the focus. */
+  function switchSheet(step: 1 | -1): void {
+    const sheets = workbook.getSheets().filter((sheet) => !sheet.isSheetHidden());
+    const current = workbook.getActiveSheet().getSheetId();
+    const next = sheets[sheets.findIndex((sheet) => sheet.getSheetId() === current) + step];
+    if (next && !workbook.isCellEditing()) workbook.setActiveSheet(next);
+  }
+
   // Keys typed into the grid's inputs never reach our React handlers.
-  function saveOnShortcut(event: KeyboardEvent): void {
-    const isSave =
-      (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 's';
-    if (!isSave || !isInGrid || !container.checkVisibility()) return;
+  function onKeyDown(event: KeyboardEvent): void {
+    const isShortcut = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey;
+    if (!isShortcut || !isInGrid || !container.checkVisibility()) return;
+    if (event.key === 'PageDown') switchSheet(1);
+    else if (event.key === 'PageUp') switchSheet(-1);
+    else if (event.key.toLowerCase() !== 's') return;
+    else if (!event.repeat) onSaveKey();
     event.preventDefault();
     event.stopPropagation();
-    if (!event.repeat) onSaveKey();
   }
 
   document.addEventListener('pointerdown', follow, listening);
   document.addEventListener('focusin', follow, listening);
-  document.addEventListener('keydown', saveOnShortcut, listening);
+  document.addEventListener('keydown', onKeyDown, listening);
   return () => stop.abort();
 }
