@@ -19,7 +19,8 @@ const NEXT_STEPS: [RegExp, string][] = [
 /** Says what the user can do about an error, unless its text already does. */
 export function nextStepFor(friendlyError: string): string | undefined {
   const known = NEXT_STEPS.find(([pattern]) => pattern.test(friendlyError));
-  return (
-    known?.[1] ?? (/请|建议/.test(friendlyError) ? undefined : '可以重新发送这条消息再试一次：复制它，再粘贴到输入框。')
-  );
+  if (known) return known[1];
+  // Who resends a scheduled task that is repeated by itself gets it twice.
+  const saysWhatFollows = /请|建议|会自动重新/.test(friendlyError);
+  return saysWhatFollows ? undefined : '可以重新发送这条消息再试一次：复制它，再粘贴到输入框。';
 }
