@@ -171,6 +171,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     noteSent: files.noteSent,
     notifications,
     windowCount: () => (shell.windowPid === undefined ? 0 : 1),
+    onPageGone: (listener) => shell.onPageGone(listener),
     phoneTurns: () => mirror.phoneTurns,
   });
 

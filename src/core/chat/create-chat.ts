@@ -8,12 +8,14 @@ import { createAgentHandlers } from './agent/handlers.ts';
 import { createAuxiliary } from './auxiliary/create-auxiliary.ts';
 import { type EventSinkDeps, createEventSink } from './event-sink.ts';
 import { createChatHandlers, createTurnsArea } from './handlers.ts';
-import { MissedEvents } from './missed-events.ts';
+import { MissedEvents, type MissedEventsDeps } from './missed-events.ts';
 import { type PhoneTurns, withPhoneTurns } from './phone-turns.ts';
 import { createSearch } from './search/create-search.ts';
 import type { SendDeps } from './send.ts';
 
-interface ChatDeps extends Omit<SendDeps & EventSinkDeps, 'sends' | 'turns' | 'missed' | 'trace' | 'aux'> {
+type TurnDeps = Omit<SendDeps & EventSinkDeps, 'sends' | 'turns' | 'missed' | 'trace' | 'aux'>;
+
+interface ChatDeps extends TurnDeps, Pick<MissedEventsDeps, 'onPageGone'> {
   turns: TurnRegister;
   billing: SendDeps['billing'] & { onRoundCost(handler: (cost: RoundCostPush) => void): unknown };
   modelProxy: Runtime['modelProxy'];

@@ -4,12 +4,35 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { MissedEvents } from './missed-events.ts';
 
-test('marks and costs outlive a quit, and are gone once a window has them', async () => {
+async function setUp() {
   const root = await mkdtemp(join(tmpdir(), 'missed-marks-'));
   onTestFinished(() => rm(root, { recursive: true, force: true }));
   const user = { uid: 'u', key: 'u', root, signal: new AbortController().signal };
-  const missed = new MissedEvents({ log: { warn: () => undefined }, windowCount: () => 0 });
+  const page = { reload() {} };
+  const onPageGone = (listener: () => void) => void (page.reload = listener);
+  const missed = new MissedEvents({ log: { warn: () => undefined }, onPageGone });
   await missed.enter(user);
+  return { missed, user, page };
+}
+
+test('what happens while a page is still opening is kept for it', async () => {
+  const { missed, user, page } = await setUp();
+  const marksAfter = (conversationId: string) => {
+    missed.noteMark(conversationId, { mark: 'unread' });
+    return missed.take().missedMarks;
+  };
+  expect(marksAfter('at the start')).toHaveLength(1);
+  expect(marksAfter('while it follows')).toBeUndefined();
+  page.reload();
+  expect(marksAfter('during a reload')).toHaveLength(1);
+  await missed.leave();
+  await missed.enter(user);
+  expect(marksAfter('during a sign-in')).toHaveLength(1);
+  await missed.leave();
+});
+
+test('marks and costs outlive a quit, and are gone once a page has them', async () => {
+  const { missed, user } = await setUp();
   missed.noteMark('c', { mark: 'failed', failure: { runId: 'r', at: 1 } });
   missed.noteMark('c', { mark: 'read' });
   missed.noteMark('d', { mark: 'unread' });

@@ -8,12 +8,13 @@ import { isFields } from '#shared/lib/fields';
 type Mark = Omit<MissedMark, 'conversationId'>;
 type Records<T> = StateFile<ReadonlyMap<string, T>>;
 
-interface MissedEventsDeps {
+export interface MissedEventsDeps {
   log: Pick<Log, 'warn'>;
-  windowCount(): number;
+  /** Adds a listener that is called whenever the page is reloaded, replaced or closed. */
+  onPageGone(listener: () => void): void;
 }
 
-/** What the next window has to learn, because there was none when it happened. It gets everything once. */
+/** What the next page has to learn, because none was following when it happened. It gets everything once. */
 export class MissedEvents implements UserArea {
   readonly #deps: MissedEventsDeps;
   /** These two are stored, because the computer may be switched off before there is a window. */
@@ -21,9 +22,12 @@ export class MissedEvents implements UserArea {
   #costs: Records<RoundCostPush> | undefined;
   #turns: MissedTurn[] = [];
   #notices: TaskNotice[] = [];
+  /** Whether a page has taken what it missed. One that is still opening or signing in drops the events that it gets. */
+  #isPageFollowing = false;
 
   constructor(deps: MissedEventsDeps) {
     this.#deps = deps;
+    deps.onPageGone(() => (this.#isPageFollowing = false));
   }
 
   async enter({ root }: UserScope): Promise<void> {
@@ -35,6 +39,7 @@ export class MissedEvents implements UserArea {
 
   async leave(): Promise<void> {
     const files = [this.#marks, this.#costs];
+    this.#isPageFollowing = false;
     this.#marks = undefined;
     this.#costs = undefined;
     this.#turns = [];
@@ -44,19 +49,19 @@ export class MissedEvents implements UserArea {
 
   /** Adds to what is known of the conversation. */
   noteMark(conversationId: string, mark: Mark): void {
-    if (this.#hasWindow()) return;
+    if (this.#isPageFollowing) return;
     this.#marks?.note((marks) => new Map(marks).set(conversationId, { ...marks.get(conversationId), ...mark }));
   }
 
   noteCost(cost: RoundCostPush): void {
-    if (!this.#hasWindow()) this.#costs?.note((costs) => new Map(costs).set(cost.interactionId, cost));
+    if (!this.#isPageFollowing) this.#costs?.note((costs) => new Map(costs).set(cost.interactionId, cost));
   }
 
   noteTurn(turn: MissedTurn): void {
-    if (!this.#hasWindow()) this.#turns.push(turn);
+    if (!this.#isPageFollowing) this.#turns.push(turn);
   }
 
-  /** Also kept while there is a window, which may still be opening. */
+  /** Always kept, because a page asks for these at a time of its own. */
   noteTask(notice: TaskNotice): void {
     this.#notices.push(notice);
   }
@@ -66,6 +71,7 @@ export class MissedEvents implements UserArea {
   }
 
   take(): Pick<ConversationListing, 'missedMarks' | 'missedCosts' | 'missedTurns'> {
+    this.#isPageFollowing = true;
     const missedMarks = takeAll(this.#marks).map(([conversationId, mark]) => ({ conversationId, ...mark }));
     const missedCosts = takeAll(this.#costs).map(([, cost]) => cost);
     const missedTurns = this.#turns.splice(0);
@@ -74,10 +80,6 @@ export class MissedEvents implements UserArea {
       ...(missedCosts.length > 0 && { missedCosts }),
       ...(missedTurns.length > 0 && { missedTurns }),
     };
-  }
-
-  #hasWindow(): boolean {
-    return this.#deps.windowCount() > 0;
   }
 }
 

@@ -45,9 +45,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     writeAudit: ({ event, result }: { event: string; result: string }) => void steps.push(`${event} ${result}`),
   };
   const held: string[] = [];
-  const windows = { count: 1 };
-  const windowCount = () => windows.count;
-  const missed = new MissedEvents({ log, windowCount });
+  const missed = new MissedEvents({ log, onPageGone: () => undefined });
   const root = mkdtempSync(join(tmpdir(), 'turns-'));
   void missed.enter({ uid: 'u', key: 'u', root, signal: new AbortController().signal });
   onTestFinished(async () => {
@@ -75,7 +73,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     },
     runLocks: new WorkspaceRunLocks(guard, log),
     artifacts: { noteLiveFileBlock() {}, noteTurnEnd() {}, invalidate() {} },
-    windowCount,
+    windowCount: () => 1,
   };
   const chat = createChatHandlers({
     ...turns,
@@ -96,7 +94,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     waitForAgentRestart,
   });
   const sink = createEventSink(turns);
-  return { steps, shown, held, windows, framework, chat, sink };
+  return { steps, shown, held, framework, chat, sink };
 }
 
 test('creates a task with a workspace on this computer, even if the cloud has just been opened', async () => {
@@ -106,9 +104,8 @@ test('creates a task with a workspace on this computer, even if the cloud has ju
   expect(await chat.createConversation('周报', 'ws-1', 'devu')).toBe(conversation);
 });
 
-test('tells the next window why a turn failed without one', async () => {
-  const { windows, chat, sink } = setUp();
-  windows.count = 0;
+test('tells the next page why a turn failed without one', async () => {
+  const { chat, sink } = setUp();
   sink({ type: 'error', conversationId: 'c', runId: 'r', error: '连接断开' });
   sink({ type: 'done', conversationId: 'c', runId: 'later' });
   const failure = { runId: 'r', error: '连接断开', at: expect.any(Number) };
@@ -118,11 +115,10 @@ test('tells the next window why a turn failed without one', async () => {
   expect(await chat.listConversations()).not.toHaveProperty('missedMarks');
 });
 
-test('tells the next window which turns have ended without one', async () => {
-  const { windows, chat, sink } = setUp();
+test('tells the next page which turns have ended without one', async () => {
+  const { chat, sink } = setUp();
   await chat.send('c', '你好', options);
   const [turn] = chat.listOpenTurns() as OpenTurn[];
-  windows.count = 0;
   sink({ type: 'done', conversationId: 'c', runId: turn!.runId });
   expect(await chat.listConversations()).toMatchObject({ missedTurns: [{ ...turn, hasFailed: false }] });
   expect(await chat.listConversations()).not.toHaveProperty('missedTurns');
