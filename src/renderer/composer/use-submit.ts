@@ -79,7 +79,8 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
     const draft = draftOf(conversationId);
     if (isCreating || !canSubmit(draft) || refuseFailedUpload(draft)) return;
     clearError();
-    if (!(await settleUnsavedFiles(filesOf(draft).map(({ path }) => path)))) return;
+    const paths = filesOf(draft).map(({ path }) => path);
+    if (!(await settleUnsavedFiles(paths, draft.text))) return;
     if (conversationId) enqueueFromComposer(conversationId);
     else await run(() => startTask(draft), START_FAILURE);
     requestAnimationFrame(() => editor.current?.view.focus());

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { findUnsavedTabs, holdUnsavedTab, saveTabs } from './unsaved-tabs.ts';
+import { findUnsavedTabs, holdUnsavedTab, saveTabs, settleUnsavedFiles, useWaitingFileUse } from './unsaved-tabs.ts';
 
 test('a tab that can’t be saved keeps no other from being saved', async () => {
   const saved: string[] = [];
@@ -16,4 +16,13 @@ test('a tab that can’t be saved keeps no other from being saved', async () => 
 
   holdUnsavedTab('page', { name: '网页', hasChanges: async () => false });
   expect(await findUnsavedTabs(tabIds)).toEqual(['locked', 'file', 'copy']);
+});
+
+test('a question that names an unsaved file waits for the user’s answer', async () => {
+  holdUnsavedTab('report', { name: '报告.docx', path: '/work/报告.docx', save: async () => true });
+  expect(await settleUnsavedFiles([], '把报告缩短')).toBe(true);
+  const settled = settleUnsavedFiles([], '把报告.docx缩短');
+  expect(useWaitingFileUse.getState().use?.tabIds).toEqual(['report']);
+  useWaitingFileUse.getState().use!.answer(false);
+  expect(await settled).toBe(false);
 });

@@ -76,11 +76,16 @@ interface FileUse {
 /** What waits for the user's answer about unsaved files. `UnsavedFileQuestion` asks it. */
 export const useWaitingFileUse = create<{ use?: FileUse }>(() => ({}));
 
-/** Call it before files are sent somewhere: their tabs may have newer content. Resolves to false if the user cancels. */
-export async function settleUnsavedFiles(paths: readonly string[]): Promise<boolean> {
+/**
+ * Call it before files are sent somewhere, or named in a question: their tabs may have newer content. Resolves to false
+ * if the user cancels.
+ */
+export async function settleUnsavedFiles(paths: readonly string[], question = ''): Promise<boolean> {
   const keys = new Set(paths.map(fileKey));
+  const isUsed = (tab: UnsavedTab) =>
+    'path' in tab && tab.path !== undefined && (keys.has(fileKey(tab.path)) || question.includes(tab.name));
   const tabs = Object.entries(useUnsavedTabs.getState());
-  const tabIds = tabs.flatMap(([id, tab]) => ('path' in tab && tab.path && keys.has(fileKey(tab.path)) ? [id] : []));
+  const tabIds = tabs.flatMap(([id, tab]) => (isUsed(tab) ? [id] : []));
   if (tabIds.length === 0) return true;
   const mayProceed = await new Promise<boolean>((answer) => useWaitingFileUse.setState({ use: { tabIds, answer } }));
   useWaitingFileUse.setState({ use: undefined });
