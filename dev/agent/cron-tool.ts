@@ -17,8 +17,9 @@ export function gatewayAt(pipe: string | undefined, token: string): AskGateway |
       readFrames(socket, (frame) => {
         const { type, ok, payload, error } = fieldsOf(frame);
         if (type !== 'res') return;
-        if (ok) resolve(fieldsOf(payload));
-        else reject(new Error(String(error)));
+        // The alternate dialect leaves out that a request has succeeded.
+        if (ok === false) reject(new Error(String(error)));
+        else resolve(fieldsOf(payload));
         socket.end();
       });
     });
