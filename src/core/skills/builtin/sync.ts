@@ -95,8 +95,8 @@ async function syncSkill(skill: BuiltinSkill, stamp: SkillsSyncStamp, options: S
 
 /** Always staged: a copy that was cut short would pass for a complete one under an unchanged stamp. */
 export async function copySkillDir({ slug, packMd5 }: BuiltinSkill, { resourcesDir, userRoot, log }: BuiltinScope) {
-  const mark = (folder: string) => writeSkillOrigin(folder, { source: 'builtin', packMd5 });
-  await installSkillFromDir(userRoot, slug, skillSourceDir(resourcesDir, slug), log, { mode: 'rename', mark });
+  const complete = (folder: string) => writeSkillOrigin(folder, { source: 'builtin', packMd5 });
+  await installSkillFromDir(userRoot, slug, skillSourceDir(resourcesDir, slug), log, { mode: 'rename', complete });
 }
 
 /** The market's copy came from the very pack that is now shipped, so the sync manages it again. */

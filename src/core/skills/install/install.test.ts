@@ -26,7 +26,7 @@ describe('the swap', () => {
     // What a kill leaves behind is the folder as it is between two renames.
     const snapshots: string[] = [];
     await installSkillFromDir(userRoot, 'a.b', source, log, {
-      mark: (folder) => writeSkillOrigin(folder, { source: 'market' }),
+      complete: (folder) => writeSkillOrigin(folder, { source: 'market' }),
       async rename(from, to) {
         snapshots.push(join(dir, `killed-${snapshots.length}`));
         cpSync(skillsDir, snapshots.at(-1)!, { recursive: true });
@@ -162,6 +162,14 @@ describe('a local install', () => {
     expect(await installLocalSkill(userRoot, dir, log)).toMatchObject({ slug: 'mine', name: '我的' });
     expect(read('mine/SKILL.md')).toBe(skillText('我的'));
     expect(await readSkillOrigin(dir)).toBeNull();
+  });
+
+  test('begins with the front matter, and leaves the file of a Windows editor as it was', async () => {
+    const { dir, userRoot, log, read } = createUserFolder();
+    const source = writeFiles(join(dir, 'report'), { 'SKILL.md': `\uFEFF${skillText('日报')}` });
+    await installLocalSkill(userRoot, source, log);
+    expect(read('report/SKILL.md')).toBe(skillText('日报'));
+    expect(readFileSync(join(source, 'SKILL.md'), 'utf8')).toBe(`\uFEFF${skillText('日报')}`);
   });
 
   test.each([

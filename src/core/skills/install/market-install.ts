@@ -11,7 +11,7 @@ import { type SwapOptions, installSkillFromDir } from './swap.ts';
 
 export type Downloader = (url: string, file: string) => Promise<void>;
 
-export interface InstallHooks extends Pick<SwapOptions, 'mark' | 'whileUnused' | 'signal'> {
+export interface InstallHooks extends Pick<SwapOptions, 'complete' | 'whileUnused' | 'signal'> {
   /** Vets the unpacked skill. Throwing cancels the install. */
   beforeInstall?(stagedPath: string): Promise<void>;
 }
@@ -48,11 +48,11 @@ export async function installMarketSkill(
 
     const packMd5 = await md5File(pack);
     const signed = verdict === 'verified' || undefined;
-    const mark = (folder: string) =>
+    const complete = (folder: string) =>
       writeSkillOrigin(folder, { source: 'market', sourceUrl: packUrl, packMd5, signed }).catch((error: unknown) =>
         log.warn(`[skill-market] ${slug} 写来源标记失败（技能已安装）: ${formatError(error)}`),
       );
-    await installSkillZip(userRoot, slug, pack, log, { ...hooks, mark });
+    await installSkillZip(userRoot, slug, pack, log, { ...hooks, complete });
     return { targets: ['rezuvevoviz'] };
   } finally {
     rmInBackground(workDir, log);

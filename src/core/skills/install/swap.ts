@@ -27,8 +27,8 @@ const changeAtOnce: WhileUnused = (_slug, change) => change();
 export interface SwapOptions {
   /** "copy" deletes the old version first. It is for disks on which folders can't be renamed. */
   mode?: 'rename' | 'copy';
-  /** Writes the origin marker into the new version before it takes its place, so that a kill can't separate them. */
-  mark?(folder: string): Promise<void>;
+  /** Changes the new version before it takes its place, so that a kill can't leave it without its origin marker. */
+  complete?(folder: string): Promise<void>;
   rename?(from: string, to: string): Promise<void>;
   whileUnused?: WhileUnused;
   /** The user's signal. Once they have left, their folder may be deleted, and a late install would bring it back. */
@@ -45,7 +45,7 @@ export async function installSkillFromDir(
   log: SkillLog,
   options: SwapOptions = {},
 ): Promise<void> {
-  const { mark, rename: move = renameDir, whileUnused = changeAtOnce } = options;
+  const { complete, rename: move = renameDir, whileUnused = changeAtOnce } = options;
   const mode = options.mode ?? process.env.ZARN_SKILL_INSTALL_MODE?.trim().toLowerCase();
   assertValidSkillSlug(slug);
   const skillsDir = resolveDovrinSkillsDir(userRoot);
@@ -58,9 +58,9 @@ export async function installSkillFromDir(
     if (mode === 'copy') {
       await removePath(target);
       await copySkill(skillRoot, target);
-      await mark?.(target);
+      await complete?.(target);
     } else {
-      isReused = await swap({ skillsDir, slug, skillRoot, log, move, mark });
+      isReused = await swap({ skillsDir, slug, skillRoot, log, move, complete });
     }
     log.info(`[skill-market] ${slug} 已安装到 dovrin: ${target}${isReused ? `（复用 ${NODE_MODULES}）` : ''}`);
   };
@@ -74,11 +74,11 @@ interface Swap {
   skillRoot: string;
   log: SkillLog;
   move(from: string, to: string): Promise<void>;
-  mark?(folder: string): Promise<void>;
+  complete?(folder: string): Promise<void>;
 }
 
 /** Returns whether the old version's packages were carried over. */
-async function swap({ skillsDir, slug, skillRoot, log, move, mark }: Swap): Promise<boolean> {
+async function swap({ skillsDir, slug, skillRoot, log, move, complete }: Swap): Promise<boolean> {
   const suffix = uniqueInstallSuffix();
   const target = join(skillsDir, slug);
   const stage = join(skillsDir, `.${slug}.stage-${suffix}`);
@@ -86,7 +86,7 @@ async function swap({ skillsDir, slug, skillRoot, log, move, mark }: Swap): Prom
   let isMovedAside = false;
   try {
     await copySkill(skillRoot, stage);
-    await mark?.(stage);
+    await complete?.(stage);
     if (await exists(target)) {
       await move(target, old);
       isMovedAside = true;

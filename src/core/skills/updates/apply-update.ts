@@ -46,11 +46,11 @@ export async function applyUpdate(
       log.info(`[skill-update] ${slug} 内容未变（仅包元数据差异），已推进基线`);
       return 'unchanged';
     }
-    const mark = (folder: string) =>
+    const complete = (folder: string) =>
       writeSkillOrigin(folder, origin).catch((error: unknown) =>
         log.warn(`[skill-update] ${slug} 写来源边车失败（内容已更新）: ${formatError(error)}`),
       );
-    await installSkillFromDir(root, slug, skillRoot, log, { mark, whileUnused, signal });
+    await installSkillFromDir(root, slug, skillRoot, log, { complete, whileUnused, signal });
     log.info(`[skill-update] ${slug} 已更新（${reason}）`);
     return 'updated';
   } finally {
