@@ -136,6 +136,22 @@ test('changes of a file whose folder was deleted elsewhere are saved outside it'
   expect(storedDrive().find('报价 (1).pptx')).toBeUndefined();
 });
 
+test('who leaves the page is told that a file is saved outside its folder', async () => {
+  const folder = storedDrive().addFolder('合同');
+  storedDrive().addFile('条款.pptx', deck('条款'), folder.id);
+  const editor = slideEditor(page);
+  await button('刷新').click();
+  await open('合同');
+  await open('条款.pptx');
+  await editor.append(editor.element('条款'), '一');
+  await editor.state.getByText('未保存').waitFor();
+  storedDrive().remove(folder);
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await answer('保存回云空间');
+  await page.getByTestId('home-page').waitFor();
+  await page.getByText('「条款.pptx」存到了「全部文件」').waitFor();
+});
+
 test('an open tab shows what was saved elsewhere once its file is clicked again', async () => {
   await open('说明.md');
   await page.getByRole('heading', { name: '使用说明' }).waitFor();

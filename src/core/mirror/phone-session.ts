@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { CredentialLocker } from '#core/account';
-import { formatError, getDeviceInfo, type Log, type UserScope, watchResume, type ZoneAddresses } from '#core/base';
+import { formatError, getDeviceInfo, type Log, type UserScope, type ZoneAddresses } from '#core/base';
 import { cronQueryResponder } from '#core/cron';
 import type { TaskNotifications } from '#core/desktop';
 import type { FrameworkService } from '#core/frameworks';
@@ -186,9 +186,6 @@ export async function openPhoneSession(
     onChannelMissing: () => void runtime.service.ensureGateway(),
   });
 
-  // What other devices did during a sleep, such as taking access away, must not wait until the heartbeat fails.
-  const stopWatching = watchResume(() => void relay.checkConnection());
-
   return {
     relay,
     turns,
@@ -204,7 +201,6 @@ export async function openPhoneSession(
     },
     async close(): Promise<void> {
       closed.abort();
-      stopWatching();
       relay.stop();
       await mobileStore.close();
     },

@@ -279,6 +279,16 @@ test.each([
   await expect.poll(() => sent('init')).toHaveLength(connections);
 });
 
+test('a connection that was lost during a sleep is replaced before its heartbeat fails', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { start, sent } = await setUp({ heartbeatMs: 3600_000 }, { autoPong: false });
+  await start();
+  vi.setSystemTime(Date.now() + 3600_000);
+  vi.advanceTimersByTime(30_000);
+  await expect.poll(() => sent('init')).toHaveLength(2);
+});
+
 test('a check makes the next attempt to connect at once', async () => {
   const credentialProvider = vi.fn(async () => 'credential');
   const { relay, lines } = await setUp({ credentialProvider, defaultWsUrlProvider: () => 'ws://127.0.0.1:1' });

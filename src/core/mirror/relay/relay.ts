@@ -1,3 +1,4 @@
+import { watchResume } from '#core/base';
 import { BoundedMap } from '#shared/lib/bounded-map';
 import { errorMessage } from '#shared/lib/errors';
 import { type Fields, fieldsOf, firstText, isFields, itemsOf } from '#shared/lib/fields';
@@ -68,6 +69,7 @@ export class CloudWsRelay {
   #config: RelayStartConfig | undefined;
   #workspaces: RelayWorkspace[] = [];
   #heartbeatTimer: NodeJS.Timeout | undefined;
+  #stopWatchingResume = () => {};
   #channelMissingLastAt = -Infinity;
   #wasConnected = false;
 
@@ -182,6 +184,8 @@ export class CloudWsRelay {
     this.#deps.onConnected(!this.#wasConnected);
     this.#wasConnected = true;
     this.#cronList.startRefreshing();
+    // What other devices did during a sleep, such as taking access away, must not wait until the heartbeat fails.
+    this.#stopWatchingResume = watchResume(() => void this.checkConnection());
     this.#heartbeatTimer = setInterval(() => {
       if (this.#link.ping()) this.#sendHeartbeat();
       else this.#dropDeadLink();
@@ -190,6 +194,7 @@ export class CloudWsRelay {
 
   #handleClose(): void {
     clearInterval(this.#heartbeatTimer);
+    this.#stopWatchingResume();
     this.#cronList.stopRefreshing();
     this.#deps.onDisconnected();
   }
