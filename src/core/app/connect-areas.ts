@@ -10,6 +10,7 @@ import {
   migrateBrandedDataDirectories,
   setActiveDeviceUid,
 } from '#core/base';
+import { parseJson } from '#shared/lib/json';
 import { checkArguments } from './arguments/check-arguments.ts';
 import { type FeaturesDeps, createFeatures } from './features.ts';
 import { mergeHandlers } from './merge-handlers.ts';
@@ -40,7 +41,9 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
   }
   await mergeSystemCAIntoDefaultTrust(platform);
   const servicesFile = join(installation.resourcesDir, 'services.json');
-  const services = JSON.parse(await readFile(servicesFile, 'utf8')) as ServiceAddresses;
+  // The decoder drops the byte-order mark that Windows editors write.
+  const services = parseJson(new TextDecoder().decode(await readFile(servicesFile))) as ServiceAddresses | undefined;
+  if (!services) throw new Error(`${servicesFile} is not valid JSON`);
 
   const invalidateSession = (): undefined => void features.forEach((feature: Feature) => feature.invalidateSession?.());
   const users: UserSessionCoordinator = new UserSessionCoordinator({

@@ -111,7 +111,9 @@ test('a publisher is trusted once its key is in the resources, as the README sho
   const [{ keyId, publisher, idPatterns }] = JSON.parse(example) as [SigningKey['trusted']];
   const signer = createSigningKey({ keyId, publisher, idPatterns });
   const { manager, offer, dir } = setUpManager({ trustKeys: undefined });
-  const trust = (keys: object[]) => writeFileSync(join(dir, 'connector-host/trusted-keys.json'), JSON.stringify(keys));
+  // Windows editors begin a file with a byte-order mark.
+  const trust = (keys: object[]) =>
+    writeFileSync(join(dir, 'connector-host/trusted-keys.json'), `\uFEFF${JSON.stringify(keys)}`);
   mkdirSync(join(dir, 'connector-host'));
   trust([]);
   offer('acme-tools', packConnector({ ...TEXT_TOOLS, id: 'acme-tools', manifest: { publisher } }, signer));

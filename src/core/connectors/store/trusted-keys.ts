@@ -10,7 +10,8 @@ export function readTrustedKeys(resourcesDir: string): unknown {
 export function tryReadJson(file: string, maxBytes = Infinity): unknown {
   try {
     const bytes = readFileSync(file);
-    return bytes.length > maxBytes ? undefined : JSON.parse(bytes.toString());
+    // The decoder drops the byte-order mark that Windows editors write.
+    return bytes.length > maxBytes ? undefined : JSON.parse(new TextDecoder().decode(bytes));
   } catch {
     return undefined;
   }
