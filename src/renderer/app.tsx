@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { HashRouter, Navigate, Route, Routes, useLocation } from 'react-router-dom';
 import { CloseGuard } from './desktop/close-guard.tsx';
 import { PickerHost } from './desktop/picker-host.tsx';
@@ -8,9 +9,11 @@ import { HomePage } from './home/home-page.tsx';
 import { LoginPage } from './login/login-page.tsx';
 import { ReloginPrompt } from './login/relogin-prompt.tsx';
 import { useAuthStore } from './store/index.ts';
+import { returnFocusWhenEnabled } from './ui/returned-focus.ts';
 
 export function App() {
   const phase = useAuthStore((state) => state.status?.phase);
+  useEffect(returnFocusWhenEnabled, []);
   // Render nothing until the sign-in state is known, to avoid flashing the wrong page.
   if (!phase) return null;
   const isSignedIn = phase === 'authenticated';

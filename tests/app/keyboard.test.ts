@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { page, setUpJourney } from '../support/journey.ts';
-import { approve, headline, startTask } from '../support/person.ts';
+import { approve, ask, headline, startTask } from '../support/person.ts';
 
 setUpJourney();
 
@@ -42,6 +42,21 @@ test('an answer to a question is not left in the composer as well', async () => 
   await page.getByText('3 / 3').waitFor();
   // The button has just been disabled.
   await page.locator('[data-testid="ask-user-card"]:focus').waitFor();
+});
+
+test('the focus goes on to the composer when a button there disappears', async () => {
+  const isInComposer = () => page.locator('[data-testid="composer-input"]:focus').waitFor();
+  await startTask(page, '慢');
+  await page.getByTestId('composer-stop').waitFor();
+  for (const name of ['删除', '立即发送']) {
+    await ask(page, '慢');
+    await page.getByTestId('composer-queue').getByRole('button', { name }).press('Enter');
+    await page.getByTestId('composer-queue').waitFor({ state: 'detached' });
+    await isInComposer();
+  }
+  await page.getByTestId('composer-stop').press('Enter');
+  await headline(page).filter({ hasText: '已停止' }).waitFor();
+  await isInComposer();
 });
 
 test('the focus follows what is opened and closed in the dock', async () => {

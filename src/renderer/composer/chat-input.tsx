@@ -19,7 +19,6 @@ import { useMentions } from './mentions/use-mentions.ts';
 import { PolishButton } from './polish/polish-button.tsx';
 import { QueuedSends } from './queued-sends.tsx';
 import { SendButtons } from './send-buttons.tsx';
-import { restoreQueuedEntry } from './submission.ts';
 import { TurnSettings } from './turn-settings.tsx';
 import { usePickedElements } from './use-picked-elements.ts';
 import { usePrefill } from './use-prefill.ts';
@@ -49,15 +48,7 @@ export function ChatInput({ conversationId }: ChatInputProps) {
 
   return (
     <div className={styles.composer} data-testid="composer">
-      {conversationId && (
-        <QueuedSends
-          conversationId={conversationId}
-          onEdit={(entry) => {
-            restoreQueuedEntry(entry);
-            editor.current?.view.focus();
-          }}
-        />
-      )}
+      {conversationId && <QueuedSends conversationId={conversationId} />}
       <div
         className={styles.box}
         data-new-task={!conversationId || undefined}

@@ -59,7 +59,8 @@ export function EditingSurface(props: EditingSurfaceProps) {
     // Enter also confirms an IME composition.
     if (event.key !== 'Enter' || event.isComposing) return false;
     if (event.shiftKey || event.ctrlKey || event.metaKey) return insertNewline(view);
-    props.onSubmit();
+    // A key that is held down may have pressed a button that passed on the focus.
+    if (!event.repeat) props.onSubmit();
     return true;
   });
 

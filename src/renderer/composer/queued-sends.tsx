@@ -7,18 +7,15 @@ import { useAppStore } from '../store/index.ts';
 import { willQueueGoOn } from '../store/queue.ts';
 import { ignoreSecondClick } from '../ui/second-click.ts';
 import { Spinner } from '../ui/spinner.tsx';
+import { focusComposer } from './editing-surface.tsx';
+import { restoreQueuedEntry } from './submission.ts';
 import styles from './queued-sends.module.css';
 
 /** More than fits in a line. Laying out a whole pasted file would take seconds. */
 const SHOWN_LENGTH = 300;
 
-interface QueuedSendsProps {
-  conversationId: string;
-  onEdit(entry: ComposerEntry): void;
-}
-
 /** The messages queued while the agent was running. */
-export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
+export function QueuedSends({ conversationId }: { conversationId: string }) {
   const entries = useAppStore((state) => state.queuedSends[conversationId]);
   const isNext = useAppStore((state) => willQueueGoOn(state, conversationId));
   const isAsked = useAppStore(({ runs }) => hasPendingHitlConfirmation(runs[conversationId]));
@@ -68,7 +65,7 @@ export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
                 <EntryButton label="立即发送" onClick={() => sendQueuedEntryNow(conversationId, entry.id)}>
                   <ArrowUp />
                 </EntryButton>
-                <EntryButton label="取回编辑" onClick={() => onEdit(entry)}>
+                <EntryButton label="取回编辑" onClick={() => restoreQueuedEntry(entry)}>
                   <Pencil />
                 </EntryButton>
                 <EntryButton label="删除" onClick={() => removeQueuedSend(conversationId, entry.id)}>
@@ -92,14 +89,19 @@ function EntryText({ entry }: { entry: ComposerEntry }) {
   );
 }
 
+/** The entry leaves the queue with its buttons, and the focus goes on to the text. */
 function EntryButton({ label, onClick, children }: { label: string; onClick(): void; children: ReactNode }) {
+  function choose(): void {
+    onClick();
+    focusComposer();
+  }
   return (
     <button
       type="button"
       className={styles.button}
       title={label}
       aria-label={label}
-      onClick={ignoreSecondClick(onClick)}
+      onClick={ignoreSecondClick(choose)}
     >
       {children}
     </button>

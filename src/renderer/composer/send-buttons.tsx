@@ -3,6 +3,7 @@ import { isRunActive } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
 import { ignoreSecondClick } from '../ui/second-click.ts';
 import { Spinner } from '../ui/spinner.tsx';
+import { focusComposer } from './editing-surface.tsx';
 import styles from './send-buttons.module.css';
 
 interface SendButtonsProps {
@@ -21,6 +22,13 @@ export function SendButtons({ conversationId = '', canSend, onSend }: SendButton
   const isStopping = activeStatus === 'stopping';
   const stopLabel = isStopping ? '正在停止' : '停止';
   const sendLabel = activeStatus ? '加入队列' : '发送';
+
+  function stop(): void {
+    void abortConversation(conversationId);
+    // The button disappears.
+    focusComposer();
+  }
+
   return (
     // Clicking must not take the focus from the editor.
     <span className={styles.buttons} onMouseDown={(event) => event.preventDefault()}>
@@ -33,7 +41,7 @@ export function SendButtons({ conversationId = '', canSend, onSend }: SendButton
           data-testid="composer-stop"
           disabled={isStopping}
           // It takes the place of the send button.
-          onClick={ignoreSecondClick(() => void abortConversation(conversationId))}
+          onClick={ignoreSecondClick(stop)}
         >
           {isStopping ? <Spinner /> : <Square />}
         </button>

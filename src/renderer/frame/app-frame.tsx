@@ -9,7 +9,6 @@ import { Sidebar } from '../sidebar/sidebar.tsx';
 import { useAppStore } from '../store/index.ts';
 import { SuperLinkHost } from '../super-link/super-link-host.tsx';
 import { watchFocusKey } from '../ui/focus-key.ts';
-import { returnFocusWhenEnabled } from '../ui/returned-focus.ts';
 import { DockSlot } from './dock-slot.tsx';
 import { HealthBanner } from './health-banner.tsx';
 import { PageOutlet } from './page-outlet.tsx';
@@ -28,7 +27,6 @@ export function AppFrame() {
   useUsageTracking(useAppStore, pathname);
   useEffect(preloadPages, []);
   useEffect(watchFocusKey, []);
-  useEffect(returnFocusWhenEnabled, []);
   useEffect(
     () =>
       zarn.chat.onOpenRequested((conversationId) => {
