@@ -222,6 +222,8 @@ test('a task is edited and deleted', async () => {
   await audit('delete');
   await button('确认删除').click();
   await card('喝水').waitFor({ state: 'detached' });
+  // The keyboard goes on with the next card.
+  await page.getByRole('list', { name: '定时任务' }).locator(':focus').waitFor();
   await expect.poll(() => taskNamed('喝水')).toBeUndefined();
 });
 

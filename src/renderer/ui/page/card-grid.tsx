@@ -1,9 +1,11 @@
 import type { Key, ReactNode } from 'react';
+import { useRowFocus } from './use-row-focus.ts';
 import { useVisibleRows } from './use-visible-rows.ts';
 import styles from './card-grid.module.css';
 
 const GAP = 12;
 const MIN_CARD_WIDTH = 260;
+const selectorOf = (index: number) => `[aria-posinset="${index + 1}"]`;
 
 interface CardGridProps<Item> {
   label: string;
@@ -25,6 +27,7 @@ export function CardGrid<Item>({
 }: CardGridProps<Item>) {
   const pitch = cardHeight + GAP;
   const { ref, first, end, width } = useVisibleRows(pitch);
+  const focusHandlers = useRowFocus(items, keyOf, selectorOf);
   const columns = Math.max(1, Math.min(maxColumns, Math.floor((width + GAP) / (MIN_CARD_WIDTH + GAP))));
   const rows = Math.ceil(items.length / columns);
   const start = first * columns;
@@ -38,7 +41,12 @@ export function CardGrid<Item>({
   return (
     <ul ref={ref} className={styles.grid} style={style} aria-label={label}>
       {items.slice(start, end * columns).map((item, index) => (
-        <li key={keyOf(item)} aria-setsize={items.length} aria-posinset={start + index + 1}>
+        <li
+          key={keyOf(item)}
+          aria-setsize={items.length}
+          aria-posinset={start + index + 1}
+          {...focusHandlers(start + index)}
+        >
           {children(item, start + index)}
         </li>
       ))}

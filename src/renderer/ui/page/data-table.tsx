@@ -1,8 +1,11 @@
-import { type HTMLAttributes, type Key, type ReactNode, useLayoutEffect, useRef } from 'react';
+import type { HTMLAttributes, Key, ReactNode } from 'react';
+import { useRowFocus } from './use-row-focus.ts';
 import { useVisibleRows } from './use-visible-rows.ts';
 import styles from './data-table.module.css';
 
 const ROW_HEIGHT = 46;
+/** The header is row 1. */
+const selectorOf = (index: number) => `[aria-rowindex="${index + 2}"]`;
 
 export interface Column<Row> {
   id: string;
@@ -30,18 +33,7 @@ export function DataTable<Row>({ label, columns, rows, keyOf, rowProps }: DataTa
   const { ref, ...view } = useVisibleRows(ROW_HEIGHT);
   const first = Math.min(view.first, rows.length);
   const end = Math.min(view.end, rows.length);
-  const focused = useRef<{ key: Key; index: number; rows: readonly Row[]; body: Element }>(undefined);
-
-  // Otherwise deleting a file by keyboard would send the focus back to the top of the page.
-  useLayoutEffect(() => {
-    const last = focused.current;
-    if (!last || document.activeElement !== document.body || rows.some((row) => keyOf(row) === last.key)) return;
-    const others = new Set(last.rows.map(keyOf));
-    // Another folder's rows have nothing to do with the one that had the focus.
-    if (!rows.some((row) => others.has(keyOf(row)))) return;
-    const next = Math.min(last.index, rows.length - 1);
-    last.body.querySelector<HTMLElement>(`[aria-rowindex="${next + 2}"] button`)?.focus();
-  }, [rows, keyOf]);
+  const focusHandlers = useRowFocus(rows, keyOf, selectorOf);
 
   const spacer = (count: number) => count > 0 && <tr aria-hidden style={{ height: count * ROW_HEIGHT }} />;
   return (
@@ -63,10 +55,7 @@ export function DataTable<Row>({ label, columns, rows, keyOf, rowProps }: DataTa
             {...rowProps?.(row)}
             style={{ height: ROW_HEIGHT }}
             aria-rowindex={first + index + 2}
-            onFocus={({ currentTarget }) => {
-              focused.current = { key: keyOf(row), index: first + index, rows, body: currentTarget.parentElement! };
-            }}
-            onBlur={() => (focused.current = undefined)}
+            {...focusHandlers(first + index)}
           >
             {columns.map((column) => (
               <td key={column.id} className={column.isOptional ? styles.optional : undefined}>
