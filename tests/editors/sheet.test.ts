@@ -318,6 +318,34 @@ test('a total of filtered rows stays right when one of them is changed, and when
   expect(xml).toContain(`<autoFilter ref="A1:B4">${criteria}</autoFilter>`);
 });
 
+test('a chart fills its place between two cells', async () => {
+  await page.evaluate(() => {
+    const source = Object.getOwnPropertyDescriptor(HTMLImageElement.prototype, 'src')!;
+    const sources: string[] = [];
+    Object.assign(window, { pictureSources: sources });
+    Object.defineProperty(HTMLImageElement.prototype, 'src', {
+      ...source,
+      set(value: string) {
+        sources.push(decodeURIComponent(value));
+        source.set!.call(this, value);
+      },
+    });
+  });
+  const corner = (name: string, column: number, row: number) =>
+    `<${name}><col>${column}</col><row>${row}</row></${name}>`;
+  const drawing = `<wsDr><twoCellAnchor>${corner('from', 1, 1)}${corner('to', 3, 11)}<c:chart r:id="r0"/></twoCellAnchor></wsDr>`;
+  const charts = [chartOf('barChart', '小图', seriesOf('S1!A1', 'S1!A1', 'S1!A1'))];
+  const head = '<sheetFormatPr defaultRowHeight="15"/>';
+  await open('位置.xlsx', xlsxOf([{ head, rows: [[1]], charts }], { parts: { 'xl/drawings/0.xml': drawing } }));
+  const heights = () =>
+    page.evaluate(() =>
+      (window as unknown as { pictureSources: string[] }).pictureSources.map(
+        (source) => /小图/.test(source) && /<svg[^>]* height="([\d.]+)"/.exec(source)?.[1],
+      ),
+    );
+  await expect.poll(heights).toContain('200');
+});
+
 test('inserting a row asks what may be lost, and the export keeps formulas and charts', async () => {
   await open('结构.xlsx', SALES);
   await insertRow(70);

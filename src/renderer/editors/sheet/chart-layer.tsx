@@ -4,9 +4,6 @@ import { displayablePicture } from '../../previews/pictures/convert-picture.ts';
 import { chartSvg } from '../../previews/sheet/chart/chart-svg.tsx';
 import type { SheetGrid } from './grid/sheet-grid.ts';
 
-const DEFAULT_WIDTH = 480;
-const DEFAULT_HEIGHT = 288;
-
 /**
  * The grid has no charts, so they are shown as pictures, like the file's own. Returns a function that inserts those
  * of a sheet, once. Sheets are given by id, since the user may rename or move one before it is first shown.
@@ -25,15 +22,13 @@ export function createChartLayer(grid: SheetGrid, drawings: Map<string, (SheetCh
 }
 
 async function insertOnePicture(grid: SheetGrid, sheetId: string, picture: SheetImage): Promise<void> {
-  await grid.insertPicture(sheetId, { ...picture, source: await displayablePicture(picture.source) });
+  const source = await displayablePicture(picture.source);
+  await grid.insertPicture(sheetId, { anchor: picture.anchor, draw: () => source });
 }
 
 async function insertOneChart(grid: SheetGrid, sheetId: string, chart: SheetChartModel): Promise<void> {
-  const { anchor } = chart;
-  const size = {
-    width: Math.round(anchor.width || DEFAULT_WIDTH),
-    height: Math.round(anchor.height || DEFAULT_HEIGHT),
-  };
-  const source = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(chartSvg(chart, size))}`;
-  await grid.insertPicture(sheetId, { source, anchor, size });
+  await grid.insertPicture(sheetId, {
+    anchor: chart.anchor,
+    draw: (size) => `data:image/svg+xml;charset=utf-8,${encodeURIComponent(chartSvg(chart, size))}`,
+  });
 }

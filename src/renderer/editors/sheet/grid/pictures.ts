@@ -10,11 +10,9 @@ import type { GridParts } from './create-grid.ts';
 const PICTURE_COMMAND = /^sheet\.command\.(?!save-).*(?:-image|-drawing)/;
 
 export interface Picture {
-  /** A data URL. */
-  source: string;
   anchor: DrawingAnchor;
-  /** Without a size, the picture reaches to the anchor's second corner. */
-  size?: { width: number; height: number };
+  /** Returns a data URL. */
+  draw(size: { width: number; height: number }): string;
 }
 
 /** Shows a picture over the cells. It is no change of the document, and undo doesn't remove it. */
@@ -31,7 +29,7 @@ export async function insertPicture(
       (sum, size) => sum + size,
       0,
     );
-  const { width, height } = picture.size ?? {
+  const size = {
     width:
       anchor.width ??
       span(fromColumn, toColumn, (index) => (lines.getColVisible(index) ? sheet.getColumnWidth(index) : 0)) +
@@ -43,15 +41,17 @@ export async function insertPicture(
         (anchor.toRowOffset ?? 0) -
         fromRowOffset,
   };
+  // Hidden rows or columns hide what lies on them.
+  if (!(size.width > 0 && size.height > 0)) return;
   const image = await sheet
     .newOverGridImage()
-    .setSource(picture.source, api.Enum.ImageSourceType.BASE64)
+    .setSource(picture.draw(size), api.Enum.ImageSourceType.BASE64)
     .setColumn(Math.max(0, fromColumn - 1))
     .setRow(Math.max(0, fromRow - 1))
     .setColumnOffset(fromColumnOffset)
     .setRowOffset(fromRowOffset)
-    .setWidth(width)
-    .setHeight(height)
+    .setWidth(size.width)
+    .setHeight(size.height)
     .buildAsync();
   const { unitId, subUnitId, redo, objects } = services
     .get(ISheetDrawingService)
