@@ -65,7 +65,7 @@ export function InstalledCard(props: InstalledCardProps) {
             onChange={onToggle}
           />
           {isSelected === undefined ? (
-            <Menu align="end" trigger={<IconButton icon={Ellipsis} label={`${name} 的更多操作`} disabled={busy} />}>
+            <Menu align="end" disabled={busy} trigger={<IconButton icon={Ellipsis} label={`${name} 的更多操作`} />}>
               <MenuItem
                 icon={<Trash2 />}
                 danger={!isBuiltin}
