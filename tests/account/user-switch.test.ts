@@ -110,13 +110,19 @@ test('a sign-out with deletion is finished at the next start if the computer is 
   const filesIn = (folder: string) => readdir(join(computer.dataDir, 'pelvoDevuDebug', folder)).catch(() => []);
   const roots = () => filesIn('users');
   const before = await roots();
-  page.evaluate(() => zarn.auth.logout({ deleteLocalData: true })).catch(() => undefined);
+  const storedInWindow = () => page.evaluate(() => localStorage.getItem('zarn.model-catalog'));
+  await expect.poll(storedInWindow).not.toBeNull();
+  await page.getByRole('button', { name: /^账号：/ }).click();
+  await page.getByRole('menuitem', { name: '退出登录' }).click();
+  await page.getByRole('checkbox', { name: '同时删除本机数据' }).check();
+  await page.getByRole('button', { name: '确认退出' }).click();
   await expect.poll(() => filesIn('deletions'), { interval: 10 }).toHaveLength(1);
   process.kill(computer.pid, 'SIGKILL');
   await expect.poll(() => processesOf(computer.dir), { timeout: 20_000 }).toEqual([]);
   await startApp();
   await page.getByRole('button', { name: '登录 Quendra 账号' }).waitFor();
   await expect.poll(async () => (await roots()).length, { timeout: 20_000 }).toBe(before.length - 1);
+  expect(await storedInWindow()).toBeNull();
 });
 
 test("what a task has left running can't use the next user's cloud drive", async () => {

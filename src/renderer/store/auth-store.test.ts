@@ -17,7 +17,11 @@ it('reports each user change once', async () => {
     auth: { getStatus: () => status, getReloginRequired: () => true, startLogin: () => sessionOf('2') },
   });
   const users: (string | undefined)[] = [];
-  const store = createAuthStore({ zarn: page.zarn, onUserChange: (uid) => void users.push(uid), onDataDeleted() {} });
+  const store = createAuthStore({
+    zarn: page.zarn,
+    onUserChange: (uid) => void users.push(uid),
+    onSignOutRequested() {},
+  });
   await expect.poll(() => store.getState().reloginRequired).toBeTruthy();
 
   page.push(IPC.auth.event, status);
@@ -28,4 +32,13 @@ it('reports each user change once', async () => {
   page.push(IPC.auth.event, status);
   expect(users).toEqual(['1', undefined, '2']);
   expect(store.getState()).toMatchObject({ status, reloginRequired: false });
+});
+
+it('reports at the start that nobody is signed in, so that an interrupted deletion can end', async () => {
+  const page = createScriptedPage({
+    auth: { getStatus: () => ({ phase: 'anonymous' }), getReloginRequired: () => false },
+  });
+  const users: (string | undefined)[] = [];
+  createAuthStore({ zarn: page.zarn, onUserChange: (uid) => void users.push(uid), onSignOutRequested() {} });
+  await expect.poll(() => users).toEqual([undefined]);
 });

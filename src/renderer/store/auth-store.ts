@@ -13,19 +13,20 @@ export interface AuthState {
 
 export interface AuthStoreDeps {
   zarn: ZarnApi;
-  /** Called with the user id on sign-in and with undefined on sign-out. */
+  /** Called with the user id on sign-in, and with undefined on sign-out or if nobody is signed in at the start. */
   onUserChange(uid: string | undefined): void;
-  /** Called after a sign-out that deleted the user's local data. */
-  onDataDeleted(): void;
+  /** Called before each sign-out. */
+  onSignOutRequested(deletesData: boolean): void;
 }
 
 export function createAuthStore({
   zarn,
   onUserChange,
-  onDataDeleted,
+  onSignOutRequested,
 }: AuthStoreDeps): UseBoundStore<StoreApi<AuthState>> {
   return create<AuthState>()((set) => {
-    let current: string | undefined;
+    /** Null until the core reports it. */
+    let current: string | undefined | null = null;
 
     function accept(status: AuthStatus): void {
       const user = status.phase === 'authenticated' ? status.session.user : undefined;
@@ -53,8 +54,8 @@ export function createAuthStore({
         return session;
       },
       async logout(options) {
+        onSignOutRequested(options?.deleteLocalData === true);
         await zarn.auth.logout(options);
-        if (options?.deleteLocalData) onDataDeleted();
       },
     };
   });

@@ -26,5 +26,5 @@ export const useAuthStore = createAuthStore({
     // The next user must not see unsaved input of the previous one.
     if (!uid) sessionStorage.clear();
   },
-  onDataDeleted: () => userSwitch.clearUserLocalState(),
+  onSignOutRequested: (deletesData) => userSwitch.expectDeletion(deletesData),
 });

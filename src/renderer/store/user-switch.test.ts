@@ -97,7 +97,8 @@ it('restores the task folder of a returning user unless their data was deleted',
   await userSwitch.switchTo('1001');
   expect(await folderOfNextTurn()).toBe(workspace.id);
 
-  userSwitch.clearUserLocalState();
+  userSwitch.expectDeletion(true);
+  await userSwitch.switchTo(undefined);
   await userSwitch.switchTo('1002');
   await userSwitch.switchTo('1001');
   expect(await folderOfNextTurn()).toBeUndefined();
@@ -123,6 +124,7 @@ it('swaps and deletes the storage keys of a store that is not loaded in this win
   expect(storage.getItem('zarn.feature')).toBeNull();
   await reloaded.switchTo('1001');
   expect(storage.getItem('zarn.feature')).toBe('private');
-  reloaded.clearUserLocalState();
+  reloaded.expectDeletion(true);
+  await reloaded.switchTo(undefined);
   expect(storage.getItem('zarn.feature')).toBeNull();
 });

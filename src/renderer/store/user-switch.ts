@@ -4,6 +4,8 @@ import { type PageStorage, readStored, writeStored } from './page-storage.ts';
 const LAST_UID_KEY = 'zarn.last-uid';
 /** Lists every storage key ever registered, so that a switch also covers stores that are not loaded in this window. */
 const USER_KEYS_KEY = 'zarn.user-keys';
+/** Set while the core deletes a user's data. It is stored because the window may close before that has ended. */
+const DELETION_KEY = 'zarn.deletes-user';
 
 /** What a store has to do when the signed-in user changes. */
 export interface UserStore {
@@ -39,7 +41,13 @@ export class UserSwitch {
   async switchTo(uid: string | undefined): Promise<void> {
     if (uid) this.reconcileUserLocalState(uid);
     this.reset();
-    if (uid) await this.init();
+    if (uid) return this.init();
+    if (readStored(this.#storage, DELETION_KEY)) this.#clearUserLocalState();
+  }
+
+  /** Call it before a sign-out. Only that removes the user's stored data, because the core may refuse it. */
+  expectDeletion(isExpected: boolean): void {
+    writeStored(this.#storage, DELETION_KEY, isExpected);
   }
 
   reset(): void {
@@ -69,8 +77,8 @@ export class UserSwitch {
   }
 
   /** Removes the stored data of the user who signed in last. */
-  clearUserLocalState(): void {
-    for (const key of this.#userKeys()) this.#storage.removeItem(key);
+  #clearUserLocalState(): void {
+    for (const key of [...this.#userKeys(), DELETION_KEY]) this.#storage.removeItem(key);
   }
 
   #userKeys(): string[] {
