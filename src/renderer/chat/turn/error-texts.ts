@@ -20,7 +20,7 @@ const NEXT_STEPS: [RegExp, string][] = [
 export function nextStepFor(friendlyError: string): string | undefined {
   const known = NEXT_STEPS.find(([pattern]) => pattern.test(friendlyError));
   if (known) return known[1];
-  // Who resends a scheduled task that is repeated by itself gets it twice.
+  // A scheduled task that starts again by itself would run twice if the user sent it again.
   const saysWhatFollows = /请|建议|会自动重新/.test(friendlyError);
   return saysWhatFollows ? undefined : '可以重新发送这条消息再试一次：复制它，再粘贴到输入框。';
 }
