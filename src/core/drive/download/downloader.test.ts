@@ -75,6 +75,7 @@ test.each<[string, RequestListener, Partial<CloudFileDownloaderOptions>?]>([
   ['不支持的下载地址', (_request, response) => response.writeHead(302, { location: 'file:///etc/passwd' }).end()],
   ['文件超过下载上限（4 B）', (_request, response) => response.end('12345'), { maxBytes: 4 }],
   ['下载超时', (_request, response) => response.write('1'), { timeoutMs: 50 }],
+  ['下载超时（无数据）', () => undefined, { inactivityMs: 50 }],
   ['；', (_request, response) => response.writeHead(200, { 'content-length': 9 }).write('1', () => response.destroy())],
 ])('the failure "%s" leaves no file and no signature in the log', async (text, listener, options) => {
   const { download, request, logged } = await setUp(listener, options);

@@ -11,6 +11,7 @@ import { PartFiles } from './part-files.ts';
 
 const CLOUD_FILE_MAX_BYTES = 4 * 1024 ** 3;
 const CLOUD_FILE_TIMEOUT_MS = 10 * 60_000;
+const CLOUD_FILE_INACTIVITY_MS = 60_000;
 const CLOUD_FILE_MAX_REDIRECTS = 5;
 const REMOVAL_WAITS_MS = [50, 100, 150, 200];
 
@@ -25,6 +26,7 @@ export interface CloudFileDownloaderOptions {
   logger?: Pick<Log, 'info' | 'warn'>;
   maxBytes?: number;
   timeoutMs?: number;
+  inactivityMs?: number;
 }
 
 export interface CloudDownloadRequest {
@@ -51,6 +53,7 @@ export const isLinkExpired = (status: number | undefined) => status === 403 || s
 export function createCloudFileDownloader(options: CloudFileDownloaderOptions): DownloadCloudFile {
   const { agentProvider, fallbackAgentProvider, logger } = options;
   const { maxBytes = CLOUD_FILE_MAX_BYTES, timeoutMs = CLOUD_FILE_TIMEOUT_MS } = options;
+  const { inactivityMs = CLOUD_FILE_INACTIVITY_MS } = options;
   const partFiles = new PartFiles();
   const info = (text: string) => logger?.info(`[cloud-file] ${stripUrlSecrets(text)}`);
   const warn = (text: string) => logger?.warn(`[cloud-file] ${stripUrlSecrets(text)}`);
@@ -71,7 +74,7 @@ export function createCloudFileDownloader(options: CloudFileDownloaderOptions): 
     let url = URL.parse(request.url.trim());
     const origin = url?.origin;
     const partPath = join(destDir, partFiles.nameFor(fileName));
-    const limits = { maxBytes, expectedBytes, timeoutMs };
+    const limits = { maxBytes, expectedBytes, timeoutMs, inactivityMs };
     for (let redirects = 0; redirects <= CLOUD_FILE_MAX_REDIRECTS; redirects += 1) {
       if (!url || !/^https?:$/.test(url.protocol)) throw new Error('不支持的下载地址');
       await mkdir(destDir, { recursive: true });

@@ -6,7 +6,6 @@ import { withTimeout } from '#shared/lib/async';
 import { ZarnError, errorCode } from '#shared/lib/errors';
 import { formatBytes } from '#shared/lib/format-bytes';
 
-const CLOUD_FILE_INACTIVITY_MS = 60_000;
 const CLOSE_WAIT_MS = 1_000;
 const SLOWEST_BYTES_PER_MS = 50;
 
@@ -18,6 +17,8 @@ export interface Hop {
   signal?: AbortSignal;
   /** Time for the whole hop. A large file gets more. */
   timeoutMs: number;
+  /** How long the server may stay silent, also before it responds. */
+  inactivityMs: number;
   maxBytes: number;
   expectedBytes?: number;
   onProgress?: (receivedBytes: number, totalBytes: number | null) => void;
@@ -37,7 +38,7 @@ export async function hop(request: Hop): Promise<URL | undefined> {
   const abortAfter = (ms: number, text: string) => setTimeout(() => timeout.abort(new ZarnError(text, 'TIMEOUT')), ms);
   const limitTotal = (bytes = 0) => abortAfter(resolveTotalTimeoutMs(request.timeoutMs, bytes), '下载超时');
   let total = limitTotal(request.expectedBytes);
-  let idle: NodeJS.Timeout | undefined;
+  const idle = abortAfter(request.inactivityMs, '下载超时（无数据）');
   try {
     // Without compression, the byte counts match the announced length.
     const headers = { 'accept-encoding': 'identity', ...request.headers };
@@ -59,7 +60,7 @@ export async function hop(request: Hop): Promise<URL | undefined> {
       clearTimeout(total);
       total = limitTotal(length);
     }
-    idle = abortAfter(CLOUD_FILE_INACTIVITY_MS, '下载超时（无数据）');
+    idle.refresh();
     await writePartFile(response, request, signal, idle);
     return undefined;
   } catch (error) {
