@@ -45,8 +45,9 @@ export async function editDocument(app: CorpusApp, copy: string, source: string,
   });
   await mkdir(dirname(kept), { recursive: true });
   try {
-    if (!(await EDITS[extname(copy).toLowerCase()]!(app, copy, await readFile(source)))) return result('no text');
-    await writeFile(kept, await readFile(join(app.files.folder, copy)));
+    const edit = EDITS[extname(copy).toLowerCase()]!;
+    const keep = async () => writeFile(kept, await readFile(join(app.files.folder, copy)));
+    if (!(await edit(app, copy, await readFile(source)).finally(keep))) return result('no text');
     await Promise.all([checkValidity(source, kept), checkLibreOffice(kept)]);
     return result('edited');
   } catch (error) {

@@ -64,7 +64,10 @@ function findText(bytes: Uint8Array) {
   return undefined;
 }
 
-/** Ignores the calculation chain, its entries in other parts, the request to calculate on loading, and the charts' copies. */
+/**
+ * Ignores the calculation chain, its entries in other parts, the request to calculate on loading, the charts' copies,
+ * prefixes, and results of array formulas that the file had no cells for.
+ */
 function changedParts(original: Uint8Array, saved: Uint8Array): string[] {
   const [before, after] = [unzipSync(original), unzipSync(saved)];
   const textOf = (bytes: Uint8Array | undefined) =>
@@ -72,8 +75,16 @@ function changedParts(original: Uint8Array, saved: Uint8Array): string[] {
     strFromU8(bytes, true)
       .replace(/<[^<>]*calcChain[^<>]*>| fullCalcOnLoad="\w+"/g, '')
       .replace(/<c:(num|str|multiLvlStr)Cache>[^]*?<\/c:\1Cache>/g, '')
+      .replace(/ xmlns(?::\w+)?="[^"]*"/g, '')
+      .replace(/(<\/?)\w+:/g, '$1')
       .replace('<calcPr/>', '');
-  return Object.keys({ ...before, ...after }).filter(
-    (part) => !part.endsWith('calcChain.xml') && textOf(before[part]) !== textOf(after[part]),
-  );
+  const isChanged = (part: string) => {
+    const old = textOf(before[part]);
+    const isNewResult = (address: string) => old?.includes('t="array"') && !old.includes(` r="${address}"`);
+    const current = textOf(after[part])?.replace(/<c r="(\w+)"><v>[^<]*<\/v><\/c>/g, (cell, address: string) =>
+      isNewResult(address) ? '' : cell,
+    );
+    return current !== old;
+  };
+  return Object.keys({ ...before, ...after }).filter((part) => !part.endsWith('calcChain.xml') && isChanged(part));
 }
