@@ -1,6 +1,7 @@
 import { isDateFormat, safeNumberFormat } from '../number-format.ts';
 import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from '../package/xml.ts';
 import { DrawingColorReader, type ThemePalette, chartAccentColors } from '../theme.ts';
+import { groupedNames } from './grouped-names.ts';
 import { SeriesLabelReader, labelFlag } from './series-labels.ts';
 import {
   type CellSource,
@@ -30,6 +31,8 @@ interface ParsedSeries {
   /** The colour is that of the points, since the line has none. */
   hasPointColor?: boolean;
   categoryFormat?: string;
+  /** The names of grouped categories and of their groups, outermost first. */
+  levels: (string | undefined)[][];
   /** The number of the point whose own look is being read. */
   point: number;
 }
@@ -96,7 +99,15 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
       if (name === 'ser') {
         const series: ChartSeries = { categories: [], values: [] };
         if (plot?.hasLines === false) series.hidden = { line: true };
-        parsed.push({ plot, series, references: {}, labels: new SeriesLabelReader(), hasFill: false, point: 0 });
+        parsed.push({
+          plot,
+          series,
+          references: {},
+          labels: new SeriesLabelReader(),
+          hasFill: false,
+          levels: [],
+          point: 0,
+        });
       } else if (name === 'date1904') isDate1904 = !isXmlFalse(attributes.val);
       else if (name === 'valAx') valueAxes++;
       else if (name === 'numFmt') {
@@ -120,6 +131,7 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
       else if (valueAxes === 2 && parents.at(-1) === 'valAx' && name === 'delete' && !isXmlFalse(attributes.val))
         secondAxis = undefined;
       else if (name === 'plotVisOnly') showsHiddenCells = isXmlFalse(attributes.val);
+      else if (name === 'lvl') parsed.at(-1)?.levels.unshift([]);
       else if (name === 'pt') point = Number(attributes.idx) || 0;
       else if (parents.includes('dPt')) readPointLook(parsed.at(-1)!, name, attributes.val, parents, colors);
       else readLook(openSeries(parents), name, attributes.val, parents, colors);
@@ -146,12 +158,12 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
       if (name === 'f') current.references[field] = text;
       else if (field === 'name') current.series.name = text;
       else if (point < 0 || point >= MAX_CHART_POINTS) return;
-      // The names of grouped categories come before those of their groups.
-      else if (field === 'categories') current.series.categories[point] ??= text;
+      else if (field === 'categories') (current.levels[0] ?? current.series.categories)[point] = text;
       else if (Number.isFinite(Number(text))) current.series.values[point] = Number(text);
     },
   });
 
+  for (const { series, levels } of parsed) if (levels.length > 0) series.categories = groupedNames(levels);
   if (plot) Object.assign(chart, kindOf(plot));
   describeSeries(chart, parsed, secondAxis);
   showDates(chart, parsed, isDate1904);

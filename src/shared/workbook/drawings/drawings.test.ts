@@ -46,14 +46,22 @@ test('a removed axis leaves the data labels, and a title in pieces keeps its bla
   expect(chart).toMatchObject({ title: 'Sales 2024', dataLabels: { showValue: true } });
 });
 
-test('grouped categories keep their own names', () => {
+test('grouped categories have the names of their groups before their own', () => {
   const level = (...names: string[]) =>
-    `<lvl>${names.map((name, index) => `<pt idx="${index}"><v>${name}</v></pt>`).join('')}</lvl>`;
-  const series = `<ser><cat><multiLvlStrCache>${level('上海', '杭州')}${level('华东')}</multiLvlStrCache></cat></ser>`;
-  expect(parseChart(chartOf('barChart', '', series), []).series[0]!.categories).toEqual(['上海', '杭州']);
+    `<lvl>${names.map((name, index) => (name ? `<pt idx="${index}"><v>${name}</v></pt>` : '')).join('')}</lvl>`;
+  const levels =
+    level('一月', '二月', '一月', '', '') + level('上海', '', '杭州', '', '合计') + level('2025', '', '2026');
+  const series = `<ser><cat><multiLvlStrCache>${levels}</multiLvlStrCache></cat></ser>`;
+  expect(parseChart(chartOf('barChart', '', series), []).series[0]!.categories).toEqual([
+    '2025 上海 一月',
+    '2025 上海 二月',
+    '2026 杭州 一月',
+    undefined,
+    '2026 合计',
+  ]);
 });
 
-test('filtered rows are left out, also of cached points, and groups of categories keep their own names', async () => {
+test('filtered rows are left out, also of cached points, and categories keep the names of their groups', async () => {
   const rows = [
     ['2025', '一季度', 1],
     [null, '二季度', 2],
@@ -66,7 +74,7 @@ test('filtered rows are left out, also of cached points, and groups of categorie
   );
   const parsed = await parseWorkbookCharts(xlsxOf([{ rows, hidden: [2], charts }]).buffer);
   for (const { series } of parsed.get('S1')!) {
-    expect(series).toMatchObject([{ categories: ['一季度', '一季度'], values: [1, 3] }]);
+    expect(series).toMatchObject([{ categories: ['2025 一季度', '2026 一季度'], values: [1, 3] }]);
   }
 });
 

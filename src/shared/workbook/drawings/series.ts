@@ -3,9 +3,11 @@ import { serialToUtcDate } from '../dates.ts';
 import type { FormulaEvaluator } from '../formulas/evaluator.ts';
 import { type Workbook, type WorkbookCell, type Worksheet, findCell, findWorksheet } from '../model.ts';
 import { isDateFormat } from '../number-format.ts';
+import { groupedNames } from './grouped-names.ts';
 import type { ChartSeries } from './types.ts';
 
 export const MAX_CHART_POINTS = 100_000;
+const MAX_GROUP_LEVELS = 8;
 
 export type SeriesReferences = Partial<Record<'name' | 'categories' | 'values', string>>;
 
@@ -31,9 +33,7 @@ export function hydrateChartSeries(
     String(value).trim() && Number.isFinite(Number(value)) ? Number(value) : undefined;
   // Some programs cache dates as plain numbers. A scatter chart needs them as such.
   const mayBeDates = !isScatter && series.categories.every((text) => !text || Number.isFinite(Number(text)));
-  const cells = mayBeDates
-    ? readRange(innermostNames(findRange(references.categories, source)), source, chartCellValue)
-    : [];
+  const cells = mayBeDates ? readCategories(findRange(references.categories, source), source) : [];
   const keepsCache = series.categories.length > 0 && typeof cells[0] !== 'string';
   return {
     ...series,
@@ -93,11 +93,16 @@ function rangeFormat(reference: string | undefined, source: CellSource): string 
 }
 
 /** Grouped categories fill several columns or rows, the last of which has their own names. */
-function innermostNames(range: SheetRange | undefined): SheetRange | undefined {
-  if (!range) return undefined;
+function readCategories(range: SheetRange | undefined, source: CellSource): PointValue[] {
+  if (!range) return [];
   const { first, last } = range;
-  const isColumn = last.row - first.row >= last.column - first.column;
-  return { ...range, first: isColumn ? { ...first, column: last.column } : { ...first, row: last.row } };
+  const line = last.row - first.row >= last.column - first.column ? 'column' : 'row';
+  const levels: PointValue[][] = [];
+  for (let at = Math.max(first[line], last[line] - MAX_GROUP_LEVELS); at <= last[line]; at++) {
+    const names = { ...range, first: { ...first, [line]: at }, last: { ...last, [line]: at } };
+    levels.push(readRange(names, source, chartCellValue));
+  }
+  return levels.length > 1 ? groupedNames(levels.map((names) => names.map((name) => name?.toString()))) : levels[0]!;
 }
 
 function readRange(range: SheetRange | undefined, source: CellSource, valueOf: typeof chartCellValue): PointValue[] {

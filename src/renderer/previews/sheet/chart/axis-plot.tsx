@@ -18,6 +18,7 @@ import {
   seriesColor,
   textWidth,
   valueAxis,
+  wrapText,
 } from './plot.ts';
 
 type Point = ReturnType<typeof placedPoints>[number][number];
@@ -27,6 +28,9 @@ type FramePart = Frame['parts'][number];
 
 /** More labels than this in one series can't be read. */
 const MAX_DATA_LABELS = 100;
+
+const LINE_HEIGHT = 13;
+const MAX_NAME_LINES = 3;
 
 /** Draws every kind of chart with two axes, also several kinds in one. */
 export function AxisPlot({ chart, box }: { chart: PreviewChart; box: Box }) {
@@ -54,7 +58,11 @@ export function AxisPlot({ chart, box }: { chart: PreviewChart; box: Box }) {
       ))}
       {bottomTicks.map(({ at, label }) => (
         <text key={at} x={at} y={area.bottom + 15} textAnchor="middle">
-          {label}
+          {label.split('\n').map((line, index) => (
+            <tspan key={index} x={at} dy={index && LINE_HEIGHT}>
+              {line}
+            </tspan>
+          ))}
         </text>
       ))}
       {leftTitle && (
@@ -113,13 +121,21 @@ function buildFrame(chart: PreviewChart, box: Box) {
   const widestName = widest(names.map((label) => ({ label })));
   const labelWidth = Math.min(isHorizontal ? widestName : widest(values.ticks), (box.right - box.left) / 3);
   const left = box.left + labelWidth + (leftTitle ? 26 : 8);
+  const right = Math.max(left + 1, box.right - (chart.secondAxisTitle ? 34 : 16) - widest(secondValues?.ticks ?? []));
   const top = box.top + 10;
-  const area = {
-    left,
-    top,
-    right: Math.max(left + 1, box.right - (chart.secondAxisTitle ? 34 : 16) - widest(secondValues?.ticks ?? [])),
-    bottom: Math.max(top + 1, box.bottom - (bottomTitle ? 36 : 18)),
-  };
+  const lowest = Math.max(top + 1, box.bottom - (bottomTitle ? 36 : 18));
+
+  // When the names don't fit side by side, only every nth is shown.
+  const band = (isHorizontal ? lowest - top : right - left) / count;
+  const widestWord = widest(names.flatMap((name) => name.split(' ')).map((label) => ({ label })));
+  const every = Math.ceil((isHorizontal ? 14 : Math.min(widestWord, 64) + 4) / band);
+  const maxLines = Math.min(MAX_NAME_LINES, Math.floor((lowest - top) / 4 / LINE_HEIGHT));
+  const shownNames = names.flatMap((name, index) => {
+    if (index % every) return [];
+    return { index, lines: isHorizontal ? [fitText(name, labelWidth)] : wrapText(name, band * every - 4, maxLines) };
+  });
+  const lineCount = type === 'scatter' ? 1 : shownNames.reduce((most, { lines }) => Math.max(most, lines.length), 1);
+  const area = { left, top, right, bottom: lowest - (lineCount - 1) * LINE_HEIGHT };
   const across = [area.left, area.right] as const;
   const upwards = [area.bottom, area.top] as const;
   const [forwards, valueRange] = isHorizontal ? [upwards, across] : [across, upwards];
@@ -135,16 +151,9 @@ function buildFrame(chart: PreviewChart, box: Box) {
   const categoryAt = (index: number) =>
     (type === 'area' ? categoryPoint : categoryCenter)(index, count, ...categoryRange);
 
-  // When the names don't fit side by side, only every nth is shown.
-  const band = Math.abs(categoryRange[1] - categoryRange[0]) / count;
-  const every = Math.ceil((isHorizontal ? 14 : Math.min(widestName, 64) + 4) / band);
   const categoryTicks =
     xValues?.ticks.map(({ value, label }) => ({ at: xAt(value), label })) ??
-    names.flatMap((name, index) =>
-      index % every
-        ? []
-        : { at: categoryAt(index), label: fitText(name, isHorizontal ? labelWidth : band * every - 4) },
-    );
+    shownNames.map(({ index, lines }) => ({ at: categoryAt(index), label: lines.join('\n') }));
   const valueTicks = values.ticks.map(({ value, label }) => ({ at: valueAt(value), label }));
   let barCount = 0;
   const placedParts = parts.map((part) => {

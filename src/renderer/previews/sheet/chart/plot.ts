@@ -32,6 +32,18 @@ export function fitText(text: string, width: number): string {
   return `${kept}…`;
 }
 
+/** Breaks a text at its blanks. Words that are too long are cut. */
+export function wrapText(text: string, width: number, maxLines: number): string[] {
+  const lines: string[] = [];
+  for (const word of text.split(' ')) {
+    const longer = lines.length > 0 ? `${lines.at(-1)} ${word}` : word;
+    const isFull = lines.length > 0 && lines.length < maxLines && textWidth(longer) > width;
+    if (isFull) lines.push(word);
+    else lines[Math.max(0, lines.length - 1)] = longer;
+  }
+  return lines.map((line) => fitText(line, width));
+}
+
 /** After the theme's colours come darker and lighter ones, so that many series can be told apart. */
 const TINTS = [0, -0.4, 0.4, -0.2, 0.2, -0.6];
 

@@ -1,4 +1,6 @@
 import type { PresentationData } from '@aiden0z/pptx-renderer';
+import { groupedNames } from '#shared/workbook/drawings/grouped-names';
+import { MAX_CHART_POINTS } from '#shared/workbook/drawings/series';
 import { safeNumberFormat } from '#shared/workbook/number-format';
 import { ChartParts } from './chart-labels.ts';
 
@@ -123,10 +125,26 @@ function numbered(texts: Element): Element {
   return values;
 }
 
-/** Of grouped categories, which the renderer can't label, only the innermost names are shown. */
+/** The renderer can't label the groups of categories, so each category also names its groups. */
 function ungrouped(groups: Element): Element {
-  const names = groups.querySelector('lvl')?.children ?? [];
-  return valuesOf(groups, 'str', [...groups.querySelectorAll('ptCount'), ...names]);
+  const levels = Array.from(groups.querySelectorAll('lvl'), (level) => {
+    const names: string[] = [];
+    for (const point of level.querySelectorAll('pt')) {
+      const index = Number(point.getAttribute('idx'));
+      if (index < MAX_CHART_POINTS) names[index] = point.textContent.trim();
+    }
+    return names;
+  });
+  const points = groupedNames(levels.toReversed()).flatMap((name, index) => {
+    if (!name) return [];
+    const point = groups.ownerDocument.createElementNS(groups.namespaceURI, 'pt');
+    const value = groups.ownerDocument.createElementNS(groups.namespaceURI, 'v');
+    point.setAttribute('idx', String(index));
+    value.textContent = name;
+    point.append(value);
+    return point;
+  });
+  return valuesOf(groups, 'str', [...groups.querySelectorAll('ptCount'), ...points]);
 }
 
 /** Categories that are numbers, such as dates, are shown in the format of their axis. */
