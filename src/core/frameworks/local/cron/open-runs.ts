@@ -26,8 +26,8 @@ const PUSH_TIMEOUT_MS = 5000;
 /** Long enough for a gateway that checks its jobs once a minute. */
 const START_TIMEOUT_MS = 2 * 60_000;
 const JUST_BEGUN_MS = 30_000;
-/** The gateway may store whole seconds. */
-const CLOCK_TOLERANCE_MS = 1000;
+/** The gateway and the agent may store whole seconds. */
+export const CLOCK_TOLERANCE_MS = 1000;
 
 export interface OpenRun {
   /** As it was when the run began. The gateway deletes a one-time job after its run. */

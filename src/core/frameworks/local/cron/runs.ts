@@ -19,11 +19,11 @@ import type { FrameworkEventSink } from '../../contract.ts';
 import { type GatewayCronPush, parseGatewayCronPush } from '../gateway/cron-rpc.ts';
 import type { GatewayEvent } from '../gateway/web-client.ts';
 import type { LocalReports } from '../reports/local-reports.ts';
-import { isInternalDovrinSessionId } from '../sessions/sessions-rows.ts';
+import { type AgentSessionRow, isInternalDovrinSessionId, mapSessionRow } from '../sessions/sessions-rows.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { CheckedFile, FileModerator } from '../turns/file-moderator.ts';
 import { BlockedRuns, type BlockedRunsDeps } from './blocked-runs.ts';
-import type { OpenRun, OpenRuns } from './open-runs.ts';
+import { CLOCK_TOLERANCE_MS, type OpenRun, type OpenRuns } from './open-runs.ts';
 
 const SHOWN_RUNS = 20;
 /** Any run that has just begun or ended is among its task's newest. */
@@ -41,7 +41,10 @@ export interface ScheduledRunsDeps extends Omit<BlockedRunsDeps, 'sessions'> {
   bindings: CronSessionBindingStore;
   transcripts: CronSessionTranscriptStore;
   enrichment: CronRunEnrichmentStore;
-  sessions: Pick<LocalSessions, 'isDeleted' | 'discard' | 'isPhoneTopic' | 'correctCronSessionTitle' | 'titleOf'>;
+  sessions: Pick<
+    LocalSessions,
+    'rows' | 'isDeleted' | 'discard' | 'isPhoneTopic' | 'correctCronSessionTitle' | 'titleOf'
+  >;
   files: Pick<FileModerator, 'check'>;
   reports: Pick<LocalReports, 'reportGatewayCronToCloud'>;
   sink: Pick<FrameworkEventSink, 'onEvent'>;
@@ -167,7 +170,8 @@ export class ScheduledRuns {
     // A gateway that wakes with the computer may run what it has missed unnoticed, without the job's permissions.
     const isUnnoticed = isEnd && ended === undefined && hasFailed(push);
     const run = openRuns.find(push.jobId, runId) ?? (isUnnoticed ? await openRuns.see(push.jobId, start) : undefined);
-    const conversationId = start.conversationId ?? run?.turn.conversationId;
+    const known = start.conversationId ?? run?.turn.conversationId;
+    const conversationId = known ?? (isEnd ? await this.#findConversation(push.jobId, startedAt) : undefined);
     const isNews = run?.turn.conversationId === undefined;
     if (run && isEnd) openRuns.end(run, hasFailed(push) ? 'error' : 'done', runId);
     if (ended === undefined && !isEnd) await openRuns.see(push.jobId, { ...start, conversationId });
@@ -178,6 +182,17 @@ export class ScheduledRuns {
     // The agent saves the session when the run ends, which would bring the conversation back.
     else if (conversationId && isEnd) void sessions.discard([conversationId]);
     onChange();
+  }
+
+  /**
+   * A gateway runs at once what it has missed. A short run can end before the desktop is connected, and then only the
+   * agent's sessions tell where it was.
+   */
+  async #findConversation(jobId: string, startedAt: number): Promise<string | undefined> {
+    const rows = await this.#deps.sessions.rows().catch(() => []);
+    const isOfRun = (row: AgentSessionRow) =>
+      row.cron_id?.trim() === jobId && mapSessionRow(row).updatedAt >= startedAt - CLOCK_TOLERANCE_MS;
+    return rows.find(isOfRun)?.session_id;
   }
 
   async #showProgress(push: GatewayCronPush, run: ShownRun, isNews: boolean): Promise<void> {

@@ -341,6 +341,20 @@ test('a run whose start and id were not pushed is found in the list of runs', as
   expect(await scheduling.facet.listRuns(id)).toMatchObject([{ id: 'r1', sessionId: 's1' }]);
 });
 
+test('a run that ended before its conversation was pushed is shown there', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  const startedAt = Date.now();
+  const listRuns = vi.spyOn(rpc, 'listRuns').mockResolvedValue([{ id: 'r1', taskId: id, startedAt, status: 'failed' }]);
+  sessions = [
+    { session_id: 'earlier', cron_id: id, updated_at: startedAt - 60_000 },
+    { session_id: 's1', cron_id: id, updated_at: startedAt },
+  ];
+  push(id, 'r1', 'Error');
+  await ended().toBe(1);
+  listRuns.mockRestore();
+  expect(events).toContainEqual({ type: 'error', conversationId: 's1', runId: 'r1', error: '执行未正常结束' });
+});
+
 test('a run has its permissions before the gateway is asked to start it, and when its job is due', async () => {
   const { id } = await scheduling.facet.create(TASK);
   await scheduling.facet.runNow(id);
