@@ -183,6 +183,20 @@ test('a page cannot reach the bridge, and is drawn at the density of the screen'
   await expect.poll(() => browserPane(page).locator('canvas').evaluate(density)).toBeCloseTo(expected, 1);
 });
 
+test('a page that changes its address does not replace the one that the user is typing', async () => {
+  const script = `setInterval(() => (location.hash = Date.now()), 50)`;
+  await visit(
+    await localPage('restless.html', `<title>地址一直在变</title><script>${script}</script>`),
+    '地址一直在变',
+  );
+  const address = browserPane(page).getByRole('textbox', { name: '网址' });
+  await address.fill(web('form'));
+  const { url } = await tab.call('state');
+  await expect.poll(async () => (await tab.call('state')).url).not.toBe(url);
+  await address.press('Enter');
+  await titled('活动报名');
+});
+
 test.each([
   ['请输入有效的网址或本地 html 路径', () => 'javascript:alert(1)'],
   ['文件不存在', () => join(computer.dir, '没有.html')],

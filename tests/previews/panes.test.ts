@@ -60,7 +60,7 @@ test('a long paragraph wraps, and a file of one very long line opens', async () 
   const line = viewer.locator('.zarn-code-line-content');
   await expect.poll(() => line.evaluate(({ textContent }) => textContent)).toBe(data);
 
-  await files.open('公式.md', 'f(x),'.repeat(30_000));
+  await files.open('公式.md', `${'f(x),'.repeat(30_000)}${'（'.repeat(30_000)}`);
   await shown('f(x),f(x)');
 });
 

@@ -1,6 +1,6 @@
 import { EventEmitter, once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, readdir, rm } from 'node:fs/promises';
 import { type Server, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -253,4 +253,15 @@ test('site data persists per partition until it is cleared', async () => {
   expect(await readStored('other')).toBe(',,,');
   await browser.clearPartitions();
   expect(await readStored('kept')).toBe(',,,');
+});
+
+test.runIf(process.platform === 'linux')('a browser that is stuck is ended when its page closes', async () => {
+  const page = await visit('/text', 'stuck');
+  await page.event('finish');
+  const children = await readFile(`/proc/self/task/${process.pid}/children`, 'utf8');
+  for (const pid of children.trim().split(' ')) process.kill(Number(pid), 'SIGSTOP');
+  page.close();
+  const next = await visit('/text', 'stuck');
+  await next.event('finish');
+  next.close();
 });

@@ -47,6 +47,8 @@ interface PageView {
 const IDLE_TIMEOUT_MS = 60_000;
 /** On a busy computer, setting up a new page occasionally fails. */
 const OPEN_ATTEMPTS = 3;
+/** A browser that needs longer to close pages is stuck. Quitting leaves it ten seconds, three of them to end. */
+const CLOSE_TIMEOUT_MS = 5000;
 
 /**
  * The headless browser that runs embedded pages. The renderer draws each page and holds one socket for it; closing the
@@ -89,16 +91,25 @@ export class EmbeddedBrowser {
 
   /** Closes all pages and deletes all site data, including that of earlier runs. */
   clearPartitions(): Promise<void> {
-    return this.#changes.run(async () => {
+    return this.#close(async () => {
       await this.#end();
       await this.#deps.store.clear();
     });
   }
 
   dispose(): Promise<void> {
-    return this.#changes.run(async () => {
+    return this.#close(async () => {
       await Promise.allSettled([...this.#partitions.values()].map(({ sites }) => sites.save()));
       await this.#end();
+    });
+  }
+
+  /** A page can keep the browser so busy that it never replies. Ending it then fails everything that waits for it. */
+  #close(work: () => Promise<void>): Promise<void> {
+    return this.#changes.run(async () => {
+      const browser = this.#running?.browser;
+      const timer = setTimeout(() => void browser?.end(), CLOSE_TIMEOUT_MS);
+      await work().finally(() => clearTimeout(timer));
     });
   }
 
@@ -124,7 +135,7 @@ export class EmbeddedBrowser {
       emit({ type: 'attached', pageId });
       await Promise.race([isClosed, target.session.closed]);
       this.#pages.delete(pageId);
-      await this.#changes.run(() => this.#closePage(open, target));
+      await this.#close(() => this.#closePage(open, target));
     } catch (error) {
       log.warn(`[embedded] ${partition.name} 未能打开: ${errorMessage(error)}`);
     }
@@ -160,7 +171,7 @@ export class EmbeddedBrowser {
       } catch (error) {
         await target?.close();
         if (attempt === OPEN_ATTEMPTS) {
-          await this.#changes.run(() => this.#closePage(open));
+          await this.#close(() => this.#closePage(open));
           throw error;
         }
         log.warn(`[embedded] ${partition.name} 未能打开，重试: ${errorMessage(error)}`);

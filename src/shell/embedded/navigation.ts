@@ -7,6 +7,8 @@ import type { Target } from './targets.ts';
 /** A page that takes longer than this to run a script is stuck. */
 const STUCK_MS = 1000;
 const INTERRUPTIONS = 5;
+/** A page can change its address all the time, and the browser would be busy with listing its history. */
+const HISTORY_INTERVAL_MS = 200;
 
 /** Tracks and changes where a page's main frame is. */
 export class PageNavigation {
@@ -25,6 +27,7 @@ export class PageNavigation {
   #isPending = false;
   #isPosted = false;
   #hasFailed = false;
+  #historyTimer: NodeJS.Timeout | undefined;
 
   constructor({ session, targetId }: Target, emit: (event: EmbeddedEvent) => void) {
     this.#session = session;
@@ -134,10 +137,11 @@ export class PageNavigation {
   #arrive(url: string): void {
     this.url = url;
     this.#emit({ type: 'navigated', url });
-    this.#reportHistory();
+    if (!this.#historyTimer) this.#historyTimer = setTimeout(() => this.#reportHistory(), HISTORY_INTERVAL_MS);
   }
 
   #reportHistory(): void {
+    this.#historyTimer = undefined;
     this.#history().then(
       (entries) => this.#emit({ type: 'history', canGoBack: entries.has(-1), canGoForward: entries.has(1) }),
       // The browser rejects the request while it switches documents.

@@ -19,9 +19,10 @@ interface ToolbarProps {
 
 export function BrowserToolbar({ page, picker, onError, onOpen }: ToolbarProps) {
   const { link, url, status, canGoBack, canGoForward, controlledByAgent } = useStore(page.store);
-  const unedited = { url, text: readableUrl(url) };
+  const unedited = { url, text: readableUrl(url), isTyping: false };
   const [address, setAddress] = useState(unedited);
-  if (address.url !== url) setAddress(unedited);
+  // A page may change its address at any time, which must not replace what the user is typing.
+  if (address.url !== url && !address.isTyping) setAddress(unedited);
 
   function reload(): void {
     setAddress(unedited);
@@ -34,7 +35,7 @@ export function BrowserToolbar({ page, picker, onError, onOpen }: ToolbarProps) 
     const isValid = target && URL.canParse(target);
     onError(isValid ? undefined : '请输入有效的网址或本地 html 路径');
     if (!isValid) return;
-    setAddress({ url: target, text: readableUrl(target) });
+    setAddress({ url: target, text: readableUrl(target), isTyping: false });
     page.navigate(target);
     onOpen();
   }
@@ -53,7 +54,8 @@ export function BrowserToolbar({ page, picker, onError, onOpen }: ToolbarProps) 
           autoComplete="off"
           autoFocus={!url}
           value={address.text}
-          onChange={({ target }) => setAddress({ url, text: target.value })}
+          onChange={({ target }) => setAddress({ url, text: target.value, isTyping: true })}
+          onBlur={() => setAddress((last) => ({ ...last, isTyping: false }))}
           onFocus={({ target }) => target.select()}
         />
       </form>
