@@ -36,12 +36,15 @@ test('an answer to a question is not left in the composer as well', async () => 
   await completed();
   expect(await composer().innerText()).not.toContain('直接写吧');
 
+  const focusedCard = page.locator('[data-testid="ask-user-card"]:focus');
   await startTask(page, '提问');
   await button('下一题').first().press('Enter');
-  await page.keyboard.press('Enter');
-  await page.getByText('3 / 3').waitFor();
-  // The button has just been disabled.
-  await page.locator('[data-testid="ask-user-card"]:focus').waitFor();
+  // The button is disabled at the first question, and the user goes on with the card's keys.
+  await button('上一题').press('Enter');
+  await focusedCard.waitFor();
+  await page.keyboard.press('1');
+  await page.getByText('2 / 3').waitFor();
+  expect(await focusedCard.count()).toBe(1);
 });
 
 test('the focus goes on to the composer when a button there disappears', async () => {
@@ -68,5 +71,11 @@ test('the focus follows what is opened and closed in the dock', async () => {
   await expect.poll(focused).toBe('新建标签页');
   await button('工作空间文件').press('Enter');
   await expect.poll(focused).toBe('工作空间文件');
+  expect(await page.locator('[role="tab"]:focus').count()).toBe(1);
+
+  await ask(page, '慢');
+  await page.getByRole('tab').click();
+  await page.getByTestId('composer-stop').click();
+  await headline(page).filter({ hasText: '已停止' }).waitFor();
   expect(await page.locator('[role="tab"]:focus').count()).toBe(1);
 });

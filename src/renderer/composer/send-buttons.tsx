@@ -25,8 +25,8 @@ export function SendButtons({ conversationId = '', canSend, onSend }: SendButton
 
   function stop(): void {
     void abortConversation(conversationId);
-    // The button disappears.
-    focusComposer();
+    // The button disappears. A click has left the focus where the user is typing, such as in the terminal.
+    if (document.activeElement?.matches('[data-testid="composer-stop"]')) focusComposer();
   }
 
   return (

@@ -5,9 +5,11 @@
 export function returnFocusWhenEnabled(): () => void {
   const changes = new MutationObserver(([change]) => {
     const control = change!.target as HTMLElement;
-    if (control.matches(':enabled')) control.focus();
+    // The user may have scrolled away.
+    if (control.matches(':enabled')) control.focus({ preventScroll: true });
   });
   const forget = () => changes.disconnect();
+  const listening = new AbortController();
 
   function onFocusOut({ target }: FocusEvent): void {
     if (!(target instanceof HTMLElement) || !target.matches(':disabled')) return;
@@ -16,11 +18,16 @@ export function returnFocusWhenEnabled(): () => void {
     changes.observe(target, { attributeFilter: ['disabled'] });
   }
 
-  addEventListener('focusout', onFocusOut);
-  addEventListener('focusin', forget);
+  // Ctrl alone silences a screen reader, and shortcuts that lead somewhere move the focus.
+  const onKeyDown = ({ ctrlKey }: KeyboardEvent) => ctrlKey || forget();
+
+  const { signal } = listening;
+  addEventListener('focusout', onFocusOut, { signal });
+  addEventListener('focusin', forget, { signal });
+  addEventListener('pointerdown', forget, { capture: true, signal });
+  addEventListener('keydown', onKeyDown, { capture: true, signal });
   return () => {
     forget();
-    removeEventListener('focusout', onFocusOut);
-    removeEventListener('focusin', forget);
+    listening.abort();
   };
 }
