@@ -84,13 +84,14 @@ async function runApp({ installation, platform, instance, dataDir, reports }: St
   let closeWindow = async () => {};
   try {
     const breadcrumbs = new IpcBreadcrumbs();
-    owner.add(watchLoop({ log, describeIpc: () => breadcrumbs.formatIpcBreadcrumb() }));
+    const store = new SecureStore(platform, dataDir);
+    const network = new AppProxy({ dataDir, platform, secrets: store, log });
+    const describeIpc = () => breadcrumbs.formatIpcBreadcrumb();
+    owner.add(watchLoop({ log, describeIpc, onResume: () => network.noteResume() }));
     owner.add(followTimeZone());
     for (const message of reports) log.info(message);
     log.info(`PelvoDevu ${version} (${BUILD_FLAVOR}) 启动${installation.isSafeMode ? '（安全模式）' : ''}`);
 
-    const store = new SecureStore(platform, dataDir);
-    const network = new AppProxy({ dataDir, platform, secrets: store, log });
     await network.load();
     log.guard(() => network.collectSecretValuesForLogGuard());
 

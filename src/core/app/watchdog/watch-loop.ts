@@ -6,21 +6,28 @@ export interface LoopWatchDeps {
   log: Log;
   /** Describes the in-flight and recent slow bridge calls. */
   describeIpc(): string;
+  /** Called when the computer wakes from sleep. */
+  onResume(): void;
 }
 
 // Starting the profiler indexes every function, which would slow down startup.
 const PROFILER_DELAY_MS = 3000;
 const BLOCK_DELAY_MS = 5000;
+/** A longer stall means that the computer has slept. */
+const SLEEP_MS = 10_000;
 
 /** Logs every event loop stall with its cause. Returns a function that stops watching. */
-export function watchLoop({ log, describeIpc }: LoopWatchDeps): () => void {
+export function watchLoop({ log, describeIpc, onResume }: LoopWatchDeps): () => void {
   setSlowSyncSink((record) => log.warn(`[slow-call] ${formatSlowCall(record)}`));
   const profiler = new LoopProfiler({ logger: log });
   const watchdog = createLoopWatchdog({
     logger: log,
     describeIpc,
     onAudit: (event) => auditStall(log, event),
-    onRecovered: ({ blockedMs }) => void profiler.capture(blockedMs),
+    onRecovered({ blockedMs }) {
+      void profiler.capture(blockedMs);
+      if (blockedMs > SLEEP_MS) onResume();
+    },
   });
   watchdog.start();
   if (loopProfilerEnabled()) setTimeout(() => void profiler.start(), PROFILER_DELAY_MS).unref();

@@ -184,6 +184,24 @@ test('an idle connection through the proxy has a time limit', async () => {
   await cloud.close();
 });
 
+test('after a sleep, a request waits for the network to come back', async () => {
+  const network = await open();
+  const { port } = service.address() as AddressInfo;
+  const address = `http://127.0.0.1:${port}/`;
+  service.close();
+  await once(service, 'close');
+  await expect(fetchThrough(network, address)).rejects.toMatchObject({ code: 'ECONNREFUSED' });
+  network.noteResume();
+  let attempts = 0;
+  const reply = network.requestWithProxyFallback(address, (agent) => {
+    attempts += 1;
+    return httpRequest(address, { agent });
+  });
+  await expect.poll(() => attempts).toBe(2);
+  service.listen(port, '127.0.0.1');
+  expect((await reply).text).toBe('reached');
+});
+
 test('the connectivity test reports what failed', async () => {
   const network = await open();
   expect(await network.testAppProxy(' ')).toEqual({ ok: false, via: '', error: '请输入要测试的网址' });

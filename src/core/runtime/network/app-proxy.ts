@@ -1,8 +1,8 @@
 import type { Agent } from 'node:http';
 import { isIP } from 'node:net';
 import { join } from 'node:path';
-import { type Log, type NetworkRoutes, StateFile, formatError, isConnectError } from '#core/base';
-import { SerialQueue } from '#shared/lib/async';
+import { type Log, type NetworkRoutes, StateFile, formatError, isConnectError, isUnsent } from '#core/base';
+import { SerialQueue, delay } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { fieldsOf, textOf } from '#shared/lib/fields';
 import { isLoopbackHost, isProxyBypassedHost, splitBypassList } from '#shared/network/hosts';
@@ -25,6 +25,9 @@ import { proxyEnv, withoutProxyEnv } from './proxy-environment.ts';
 const SERVICE = 'app-proxy';
 const ACCOUNT = 'manual';
 const SYSTEM_PROXY_CACHE_MS = 60_000;
+/** How long a network may take to come back after a sleep. */
+const NETWORK_RETURN_MS = 20_000;
+const RECONNECT_MS = 500;
 /** Placeholder host for looking up the system proxy on behalf of the agent's processes. */
 const PLACEHOLDER_HOST = 'www.example.com';
 
@@ -54,6 +57,7 @@ export class AppProxy implements NetworkRoutes {
   #password = '';
   #passwordLoaded: Promise<void> = Promise.resolve();
   readonly #listeners: (() => void)[] = [];
+  #resumedAt = -Infinity;
 
   constructor(deps: AppProxyDeps) {
     this.#deps = deps;
@@ -132,7 +136,24 @@ export class AppProxy implements NetworkRoutes {
     return proxy ? this.#agents.get(url, proxy) : undefined;
   }
 
+  /** Call it when the computer wakes. Requests then wait a while for the network, such as those of a task that is due. */
+  noteResume(): void {
+    this.#resumedAt = Date.now();
+  }
+
   async requestWithProxyFallback<T>(url: string, run: (agent?: Agent) => Promise<T>): Promise<T> {
+    for (;;) {
+      try {
+        return await this.#requestOnce(url, run);
+      } catch (error) {
+        const isNetworkReturning = Date.now() - this.#resumedAt < NETWORK_RETURN_MS;
+        if (!isNetworkReturning || !isUnsent(error)) throw error;
+        await delay(RECONNECT_MS);
+      }
+    }
+  }
+
+  async #requestOnce<T>(url: string, run: (agent?: Agent) => Promise<T>): Promise<T> {
     const agent = await this.resolveAppProxyAgent(url);
     try {
       return await run(agent);
