@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { type Log, type NetworkRoutes, formatError, isConnectError, maskIdentifier } from '#core/base';
 import { type AuthStatus, type WebLoginState } from '#shared/account/account';
-import { errorMessage, failureText } from '#shared/lib/errors';
+import { errorCode, errorMessage, failureText } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { AccountClient } from './account-client.ts';
 import { consumeLegacyFile } from './legacy-file.ts';
@@ -223,7 +223,7 @@ export class AuthService {
     } catch (error) {
       // After a cancel, report the cancellation instead of the error from the aborted step.
       signal.throwIfAborted();
-      if (!isConnectError(error)) throw error;
+      if (!isConnectError(error) && errorCode(error) !== 'TIMEOUT') throw error;
       this.#deps.log.warn(`登录请求未送达: ${formatError(error)}`);
       throw new Error('连接不上 Quendra 账号服务，请检查网络设置后重试', { cause: error });
     }

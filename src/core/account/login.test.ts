@@ -52,13 +52,16 @@ test.each<[string, Click[][], string]>([
   expect(await store.get('auth-session', 'default')).toBeNull();
 });
 
-test('explains a login that fails because the account service is unreachable', async () => {
+test.each([
+  ['ENOTFOUND', 'getaddrinfo ENOTFOUND account.example'],
+  ['TIMEOUT', '请求超时'],
+])('explains a login that fails with %s because the account service is unreachable', async (code, text) => {
   const { handlers } = fixture.open(browserUser(['sign-in'], ['sign-in']));
-  const unreachable = Object.assign(new Error('getaddrinfo ENOTFOUND account.example'), { code: 'ENOTFOUND' });
+  const unreachable = Object.assign(new Error(text), { code });
   const request = vi.spyOn(directRoutes, 'requestWithProxyFallback').mockRejectedValue(unreachable);
   onTestFinished(() => request.mockRestore());
   await expect(handlers.startLogin()).rejects.toThrow('连接不上 Quendra 账号服务，请检查网络设置后重试');
-  expect(await readLogs(fixture.dataDir)).toContain('ENOTFOUND account.example');
+  expect(await readLogs(fixture.dataDir)).toContain(text);
 });
 
 test('preserves every digit of a uid and keeps no state from the previous account', async () => {
