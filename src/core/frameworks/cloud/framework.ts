@@ -10,7 +10,7 @@ import type { AgentFramework, ChatFacet, ChatSendControl, CronFacet, FrameworkEv
 import { FrameworkError } from '../errors.ts';
 import { withTimesInOrder } from '../times-in-order.ts';
 import type { CloudChatClient } from './client/client.ts';
-import { CloudConnectionError } from './client/connect.ts';
+import { CloudConnectionError, toConnectionFailure } from './client/connect.ts';
 import { buildCloudChatFrame } from './client/frames.ts';
 import type { CloudFileModerator } from './files/moderated-download.ts';
 import type { CloudStore } from './store/cloud-store.ts';
@@ -156,8 +156,7 @@ export class CloudFramework implements AgentFramework {
       signal.throwIfAborted();
     } catch (error) {
       signal.throwIfAborted();
-      if (error instanceof CloudConnectionError) throw error;
-      throw new FrameworkError('云端对话连接失败', 'CLOUD_CONNECT_FAILED');
+      throw toConnectionFailure(error);
     }
     if (!conn.isReady()) throw new FrameworkError('云端连接未就绪，请检查云端对话配置与登录态', 'CLOUD_NOT_READY');
   }

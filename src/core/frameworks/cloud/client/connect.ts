@@ -7,6 +7,7 @@ import { ZarnError, errorMessage } from '#shared/lib/errors';
 import { stripUrlSecrets } from '#shared/lib/secret-text';
 import { CLIENT_VERSION_HEADER } from '#shared/mirror/protocol';
 import { isLoopbackHost } from '#shared/network/hosts';
+import { FrameworkError } from '../../errors.ts';
 
 const HANDSHAKE_TIMEOUT_MS = 20_000;
 const NONE = '(无)';
@@ -36,6 +37,11 @@ export class CloudConnectionError extends ZarnError {
   constructor(message: string, code = 'CLOUD_CONNECTION') {
     super(message, code);
   }
+}
+
+/** Hides the system's message of a failure, which the window then explains by its code. */
+export function toConnectionFailure(error: unknown): Error {
+  return error instanceof CloudConnectionError ? error : new FrameworkError('云端对话连接失败', 'CLOUD_CONNECT_FAILED');
 }
 
 /** Opens the socket, over the system proxy if the direct connection fails. */

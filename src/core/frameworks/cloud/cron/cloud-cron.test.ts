@@ -27,7 +27,7 @@ function cloudThatSends(...replies: Fields[][]) {
     discardInFlight: (id) => void inFlight.delete(id),
     closeIfIdle() {},
   };
-  return { cron: createCloudCron(new CloudCronQuery(client, 20)), inFlight };
+  return { cron: createCloudCron(new CloudCronQuery(client, 20)), inFlight, client };
 }
 
 test.each<[string, Fields[]]>([
@@ -53,6 +53,12 @@ test('a query without its answer times out and does not block the next, and neit
 
 test('a query fails at once if its connection is lost', async () => {
   await expect(cloudThatSends().cron.list()).rejects.toMatchObject({ code: 'FRAMEWORK_DISCONNECTED' });
+});
+
+test("a failure to connect doesn't show the system's message", async () => {
+  const { cron, client } = cloudThatSends();
+  client.ensureConnected = () => Promise.reject(new Error('getaddrinfo ENOTFOUND cloud.example'));
+  await expect(cron.runNow('j')).rejects.toMatchObject({ code: 'FRAMEWORK_CLOUD_CONNECT_FAILED' });
 });
 
 test('a one-time task whose time has passed is not switched on', async () => {

@@ -5,6 +5,7 @@ import { type Fields, fieldsOf, isFields, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { FrameworkError } from '../../errors.ts';
 import type { CloudChatClient } from '../client/client.ts';
+import { toConnectionFailure } from '../client/connect.ts';
 import { buildCloudChatFrame, gatewayErrorOf, isRpcError, replyLayers, rpcContentOf } from '../client/frames.ts';
 
 const QUERY_TIMEOUT_MS = 15_000;
@@ -44,7 +45,9 @@ export class CloudCronQuery {
   async #run(action: CronQueryAction, fields: Fields, userId: string): Promise<Fields> {
     const client = this.#client;
     const [id, sessionId] = [randomUUID(), `${Date.now()}_CronQuery`];
-    await client.ensureConnected(sessionId);
+    await client.ensureConnected(sessionId).catch((error: unknown) => {
+      throw toConnectionFailure(error);
+    });
     const context = client.getMsgDetailContext();
     // A query that waited across a change of user must not reach the next user's tasks.
     if (!client.isReady() || context.userId !== userId) {
