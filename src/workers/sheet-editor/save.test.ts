@@ -5,7 +5,7 @@ import { shiftFormula } from '#shared/workbook/formulas/shift-formula';
 import { findChanges } from '#shared/workbook/grid/changes';
 import type { GridCell, GridSheet, GridStyle, GridWorkbook } from '#shared/workbook/grid/records';
 import { chartOf, relationshipsOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
-import { followSheets } from './chart-references.ts';
+import { followSheets, isChart } from './chart-references.ts';
 import { followCells } from './drawing-anchors.ts';
 import { exportSheetGridToXlsx } from './export/export-workbook.ts';
 import { listExportLosses } from './export/losses.ts';
@@ -352,7 +352,7 @@ describe('exporting', () => {
     const sheets = new Map(grid.sheets.map(({ name }) => [name, { name: `新 ${name}`, shifts }]));
     for (const sheet of grid.sheets) sheet.name = sheets.get(sheet.name)!.name;
     const exported = await exportSheetGridToXlsx(grid, source, sheets);
-    const parts = partsOf(await preserveWorkbookArtifacts(exported, source, sheets));
+    const parts = partsOf(await preserveWorkbookArtifacts(exported, source, sheets, []));
     expect(parts['xl/worksheets/sheet2.xml']).toMatch(/r:id="rIdDrawing3"\/><\/worksheet>/);
     expect(parts['xl/worksheets/_rels/sheet2.xml.rels']).toContain('Target="../drawings/1.xml"');
     expect(parts['xl/charts/1-0.xml']).toContain("<c:f>'新 数据'!$A$1</c:f>");
@@ -360,6 +360,25 @@ describe('exporting', () => {
     expect(parts['xl/charts/_rels/1-0.xml.rels']).toContain('Target="https://example.com/" TargetMode="External"');
     expect(parts['[Content_Types].xml']).toContain(`PartName="/xl/charts/style.xml" ContentType="${STYLE_TYPE}"`);
   });
+});
+
+test('a copied sheet has the charts of its original, which show the cells of the copy', async () => {
+  const january = {
+    name: '一月',
+    rows: [['量'], [1]],
+    charts: [chartOf('barChart', '', seriesOf('一月!A1', '', '一月!A2'))],
+  };
+  const source = xlsxOf([january]);
+  const grid = await load(source);
+  grid.sheets.push({ ...grid.sheets[0]!, id: 'copy', name: '二月' });
+  const sheets = new Map([['一月', { name: '一月', shifts: [] }]]);
+  const copies = [{ original: '一月', name: '二月', shifts: ['copy row insert 1 1'] }];
+  const exported = await exportSheetGridToXlsx(grid, source, sheets);
+  const parts = partsOf(await preserveWorkbookArtifacts(exported, source, sheets, copies));
+  const ranges = Object.keys(parts).flatMap((part) =>
+    isChart(part) ? [/<c:val>.*?<c:f>(.*?)</.exec(parts[part]!)?.[1]] : [],
+  );
+  expect(ranges).toEqual(['一月!A2', "'二月'!$A$3"]);
 });
 
 const VALUES = '<filters><filter val="北"/></filters>';

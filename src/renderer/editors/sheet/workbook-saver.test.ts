@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { GridWorkbook } from '#shared/workbook/grid/records';
-import { ShiftLog } from './grid/shift-log.ts';
+import { ShiftLog, historyOf } from './grid/shift-log.ts';
 import type { RunJob } from './run-job.ts';
 import { type SaveQuestion, WorkbookSaver } from './workbook-saver.ts';
 
@@ -30,7 +30,22 @@ test('drawings are dropped only with consent, and come back with the next export
     PLAIN,
     LOADED,
     new Map([['旧', { name: '更新', shifts: ['a row insert 1 1'] }]]),
+    [],
   );
+});
+
+test('a copied sheet follows what moved in its original before', () => {
+  const log = new ShiftLog();
+  log.record('sheet.mutation.insert-row', { subUnitId: 'a', range: rows(1) }, () => 100);
+  log.recordCopy('b', 'a');
+  log.record('sheet.mutation.insert-row', { subUnitId: 'a', range: rows(5) }, () => 100);
+  log.record('sheet.mutation.insert-row', { subUnitId: 'b', range: rows(7) }, () => 100);
+  const steps = log.state.split(',');
+  expect(historyOf('b', steps)).toEqual({ originalId: 'a', shifts: ['a row insert 1 1', 'b row insert 7 7'] });
+  expect(historyOf('a', steps).shifts).toEqual(['a row insert 1 1', 'a row insert 5 5']);
+  log.recordCopy('c', 'a');
+  log.recordRemoval('c');
+  expect(log.state).toBe(steps.join());
 });
 
 const rows = (startRow: number, endRow = startRow) => ({ startRow, endRow, startColumn: 0, endColumn: 9 });

@@ -1,6 +1,8 @@
 import { errorMessage } from '#shared/lib/errors';
 import { findChanges } from '#shared/workbook/grid/changes';
+import type { KeptSheets, SheetCopy } from '#shared/workbook/grid/protocol';
 import type { GridWorkbook } from '#shared/workbook/grid/records';
+import { historyOf } from './grid/shift-log.ts';
 import type { RunJob } from './run-job.ts';
 
 /** A file, and the state of the grid that it holds. */
@@ -53,18 +55,20 @@ export class WorkbookSaver {
     const { run, ask } = this.#deps;
     if (records.sheets.length === 0) return undefined;
     const { bytes, names } = this.#loaded;
-    const sheets = new Map(
-      records.sheets.flatMap(({ id, name }) => {
-        const loadedName = names.get(id);
-        const own = shifts.split(',').filter((shift) => shift.startsWith(`${id} `));
-        return loadedName ? [[loadedName, { name, shifts: own }] as const] : [];
-      }),
-    );
+    const sheets: KeptSheets = new Map();
+    const copies: SheetCopy[] = [];
+    for (const { id, name } of records.sheets) {
+      const history = historyOf(id, shifts.split(','));
+      const original = names.get(history.originalId);
+      if (!original) continue;
+      if (id === history.originalId) sheets.set(original, { name, shifts: history.shifts });
+      else copies.push({ original, name, shifts: history.shifts });
+    }
     const losses = await run('losses', this.#saved.bytes, bytes, sheets);
     if (!(await ask({ kind: 'export', losses }))) return undefined;
     const exported = await run('export', records, bytes, sheets);
     try {
-      return await run('preserve', exported, bytes, sheets);
+      return await run('preserve', exported, bytes, sheets, copies);
     } catch (error) {
       console.warn('[sheet-editor] 图表保留失败，按纯单元格写回:', errorMessage(error));
       return (await ask({ kind: 'without-drawings' })) ? exported : undefined;

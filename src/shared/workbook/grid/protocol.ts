@@ -5,6 +5,14 @@ import type { GridWorkbook } from './records.ts';
 /** The sheets of the loaded file that still exist, by their names there. */
 export type KeptSheets = Map<string, { name: string; /** How its rows and columns have moved. */ shifts: string[] }>;
 
+/** A sheet that the user has copied from one of the loaded file, which may be gone. */
+export interface SheetCopy {
+  /** The original's name in the loaded file. */
+  original: string;
+  name: string;
+  shifts: string[];
+}
+
 /** What the sheet editor's worker does. Each call gets a worker of its own. */
 export interface SheetJobs {
   /**
@@ -17,7 +25,7 @@ export interface SheetJobs {
   /** Names, in Chinese, what the file holds and an export doesn't. */
   losses(saved: Uint8Array, loaded: Uint8Array, sheets: KeptSheets): string[];
   export(workbook: GridWorkbook, loaded: Uint8Array, sheets: KeptSheets): Uint8Array;
-  preserve(exported: Uint8Array, loaded: Uint8Array, sheets: KeptSheets): Uint8Array;
+  preserve(exported: Uint8Array, loaded: Uint8Array, sheets: KeptSheets, copies: SheetCopy[]): Uint8Array;
 }
 
 export interface SheetJobRequest<Name extends keyof SheetJobs = keyof SheetJobs> {

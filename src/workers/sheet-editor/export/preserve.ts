@@ -1,6 +1,6 @@
 import { editChildren, element, findElements } from '#shared/files/xml-text';
 import { mediaType } from '#shared/workbook/drawings/artifacts';
-import type { KeptSheets } from '#shared/workbook/grid/protocol';
+import type { KeptSheets, SheetCopy } from '#shared/workbook/grid/protocol';
 import { readArchiveText } from '#shared/workbook/package/archive';
 import { dropChartCaches, followSheets, isChart } from '../chart-references.ts';
 import { followCells } from '../drawing-anchors.ts';
@@ -22,29 +22,37 @@ export async function preserveWorkbookArtifacts(
   exported: Uint8Array,
   loaded: Uint8Array,
   sheets: KeptSheets,
+  copies: SheetCopy[],
 ): Promise<Uint8Array> {
   const source = new WorkbookPackage(loaded);
   if (!hasDrawings(source)) return exported;
   const target = new WorkbookPackage(exported);
   const copying: Copying = { source, target, sheets, copied: new Map() };
-  const exportedSheets = target.sheetTargets();
-
   for (const [name, sheet] of source.sheetTargets()) {
-    if (sheet.type.endsWith('/chartsheet')) {
-      copyChartSheet(copying, name, sheet);
-      continue;
-    }
-    const { name: newName = '', shifts = [] } = sheets.get(name) ?? {};
-    const sheetPath = exportedSheets.get(newName)?.target;
-    const drawing = source.relationships(sheet.target).find(({ type }) => type.endsWith('/drawing'));
-    const copy = sheetPath && drawing && copyPartTree(copying, drawing.target);
-    if (!copy) continue;
-    if (shifts.length > 0) target.write(copy, followCells(readArchiveText(source.original, drawing.target)!, shifts));
-    const id = `rIdDrawing${copying.copied.size}`;
-    target.upsertRelationship(sheetPath, { id, type: drawing.type, target: copy });
-    target.write(sheetPath, insertDrawingElement(target.read(sheetPath)!, id));
+    if (sheet.type.endsWith('/chartsheet')) copyChartSheet(copying, name, sheet);
+    else if (sheets.has(name)) copyDrawing(copying, name);
   }
-  return copying.copied.size > 0 ? target.toBytes() : exported;
+  for (const { original, ...place } of copies) {
+    // The charts of a copied sheet show the cells of the copy.
+    const places = new Map(sheets).set(original, place);
+    copyDrawing({ source, target, sheets: places, copied: new Map() }, original);
+  }
+  return target.toBytes();
+}
+
+function copyDrawing(copying: Copying, sheet: string): void {
+  const { source, target, sheets, copied } = copying;
+  const { name, shifts } = sheets.get(sheet)!;
+  const sheetPath = target.sheetTargets().get(name)?.target;
+  const drawing = source
+    .relationships(source.sheetTargets().get(sheet)!.target)
+    .find(({ type }) => type.endsWith('/drawing'));
+  const copy = sheetPath && drawing && copyPartTree(copying, drawing.target);
+  if (!copy) return;
+  if (shifts.length > 0) target.write(copy, followCells(readArchiveText(source.original, drawing.target)!, shifts));
+  const id = `rIdDrawing${copied.size}`;
+  target.upsertRelationship(sheetPath, { id, type: drawing.type, target: copy });
+  target.write(sheetPath, insertDrawingElement(target.read(sheetPath)!, id));
 }
 
 /** The grid doesn't show a tab that is only a chart. It goes last, so that the other tabs keep their positions. */

@@ -4,6 +4,7 @@ import {
   ILayoutService,
   IMenuManagerService,
   MenuItemType,
+  SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
 import { CommandType, ICommandService } from '@univerjs/presets';
 import { MAX_COLUMNS, MAX_ROWS, columnLabel } from '#shared/workbook/address';
@@ -21,6 +22,7 @@ import { ShiftLog, type ShiftParams } from './shift-log.ts';
 import { readTypedNumbers, typedCellOf } from './typed-numbers.ts';
 
 const CHANGE = /^sheet\.mutation\.(?!set-worksheet-row-auto-height|empty)|^formula\.mutation\.\w+-defined-name/;
+const COPY_SHEET = 'sheet.command.copy-sheet';
 const COMMENT_ENTRY = 'zarn-sheet-comment-menu-item';
 const CALCULATION_TIMEOUT_MS = 10_000;
 /** As a number, these would lose their leading zeros or last digits. */
@@ -44,6 +46,8 @@ export class SheetGrid implements CellGrid {
   readonly #parts: GridParts;
   readonly #container: HTMLElement;
   readonly #shifts = new ShiftLog();
+  /** The sheets that others are copies of. */
+  readonly #originals = new Map<string, string>();
   readonly #stopWatchingFocus: () => void;
   #calculation: Promise<void> | undefined;
   /** Whether a cell has changed since the last calculation started. */
@@ -75,6 +79,7 @@ export class SheetGrid implements CellGrid {
     });
     api.addEvent(api.Event.ActiveSheetChanged, ({ activeSheet }) => hooks.onSheetActivated(activeSheet.getSheetId()));
     this.#stopWatchingFocus = watchFocus(this.#parts, container, () => hooks.onSaveKey());
+    this.#followCopies();
     keepOutsideResults(this.#parts);
     keepFormats(this.#parts);
     limitSuggestionKeys(this.#parts);
@@ -199,7 +204,21 @@ export class SheetGrid implements CellGrid {
     this.#calculation = undefined;
   }
 
+  /** The mutation that inserts a copy doesn't name its original. */
+  #followCopies(): void {
+    this.#parts.services.get(SheetInterceptorService).interceptCommand({
+      getMutations: ({ id, params }) => {
+        const { subUnitId, targetSubUnitId } = (params ?? {}) as Partial<Record<string, string>>;
+        if (id === COPY_SHEET && subUnitId && targetSubUnitId) this.#originals.set(targetSubUnitId, subUnitId);
+        return { redos: [], undos: [] };
+      },
+    });
+  }
+
   #recordShift(mutation: string, params: ShiftParams): void {
+    const original = this.#originals.get(params.sheet?.id ?? '');
+    if (mutation === 'sheet.mutation.insert-sheet' && original) this.#shifts.recordCopy(params.sheet!.id, original);
+    if (mutation === 'sheet.mutation.remove-sheet') this.#shifts.recordRemoval(params.subUnitId!);
     this.#shifts.record(mutation, params, (axis) => {
       const sheet = this.#parts.workbook.getSheetBySheetId(params.subUnitId ?? '');
       return (axis === 'row' ? sheet?.getMaxRows() : sheet?.getMaxColumns()) ?? 0;

@@ -4,13 +4,30 @@ const SHIFT = /^sheet\.mutation\.(insert|remove|move)-(row|col)/;
 
 export interface ShiftParams {
   subUnitId?: string;
+  /** The one that was inserted. */
+  sheet?: { id: string };
   range?: GridRange;
   sourceRange?: GridRange;
   targetRange?: GridRange;
 }
 
+/** Where a sheet comes from, and how its rows and columns have moved since. */
+export interface SheetHistory {
+  originalId: string;
+  shifts: string[];
+}
+
+/** `steps` is the state of a log, in parts. What had moved in a sheet before it was copied has moved in the copy, too. */
+export function historyOf(id: string, steps: readonly string[]): SheetHistory {
+  const copied = steps.findLastIndex((step) => step.startsWith(`${id} copy `));
+  const own = steps.slice(copied + 1).filter((step) => step.startsWith(`${id} `));
+  if (copied < 0) return { originalId: id, shifts: own };
+  const { originalId, shifts } = historyOf(steps[copied]!.split(' ')[2]!, steps.slice(0, copied));
+  return { originalId, shifts: [...shifts, ...own] };
+}
+
 /**
- * Records inserted, deleted and moved rows and columns, which a comparison of cells can't see. A step that is
+ * Records copied sheets, and inserted, deleted and moved rows and columns, which a comparison of cells can't see. A step that is
  * followed by its opposite, as after an undo, is dropped.
  */
 export class ShiftLog {
@@ -19,6 +36,14 @@ export class ShiftLog {
   /** Is the same at two times only if every row and column is in the same place. */
   get state(): string {
     return this.#steps.map(({ step }) => step).join();
+  }
+
+  recordCopy(id: string, originalId: string): void {
+    this.#add(`${id} copy ${originalId}`, `${id} remove`);
+  }
+
+  recordRemoval(id: string): void {
+    if (this.#steps.at(-1)?.opposite === `${id} remove`) this.#steps.pop();
   }
 
   /** `countOf` returns how many rows or columns the sheet has after the mutation. */
@@ -42,6 +67,10 @@ export class ShiftLog {
       if (countOf(axis as 'row' | 'col') === (kind === 'insert' ? last + 1 : first)) return;
       [step, opposite] = [describe(kind, ...lines), describe(kind === 'insert' ? 'remove' : 'insert', ...lines)];
     }
+    this.#add(step, opposite);
+  }
+
+  #add(step: string, opposite: string): void {
     if (this.#steps.at(-1)?.opposite === step) this.#steps.pop();
     else this.#steps.push({ step, opposite });
   }
