@@ -64,17 +64,28 @@ test('a long paragraph wraps, and a file of one very long line opens', async () 
   await shown('f(x),f(x)');
 });
 
+test('a file of a million lines opens, and its last lines have their numbers', async () => {
+  await files.open('数据.txt', '1\n'.repeat(1_000_000));
+  const viewer = files.preview.locator('.zarn-code-viewer');
+  await viewer.getByText('1', { exact: true }).first().waitFor();
+  await viewer.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+  await viewer.getByText('1000000', { exact: true }).waitFor();
+});
+
 test('Markdown shows relative images and follows relative links', async () => {
   await files.write('docs/图片/圆.svg', SVG);
   await files.open(
     'docs/说明.md',
-    '\uFEFF---\ntitle: 圆\n---\n# 说明\n\n![圆](图片/圆.svg)\n\n![](没有.png)\n\n| 项目 | 金额 |\n|---|--:|\n| 甲 | 1 |\n\n```js\nlet a = 1;\n```\n\n[丢失](没有.txt) [文件夹](图片)',
+    '\uFEFF---\ntitle: 圆\n---\n# 说明\n\n![圆](图片/圆.svg)\n\n![](没有.png)\n\n| 项目 | 金额 |\n|---|--:|\n| 甲 | 1 |\n\n```js\nlet a = 1;\n```\n\n[丢失](没有.txt) [文件夹](图片) [https://bank.example](https://other.example)',
   );
   await files.preview.getByRole('heading', { name: '说明' }).waitFor();
   await files.preview.locator('pre').filter({ hasText: 'title: 圆' }).waitFor();
   const image = files.preview.locator('img[alt="圆"]');
   await expect.poll(() => image.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBe(1200);
   await shown('🖼 没有.png（无法预览）');
+  const misleading = files.preview.getByRole('link', { name: 'https://bank.example' });
+  await misleading.hover();
+  expect(await misleading.getAttribute('title')).toBe('https://other.example/');
   await files.preview.getByRole('link', { name: '丢失' }).click();
   await page.getByText('找不到该文件或目录').waitFor();
   await audit('toast');

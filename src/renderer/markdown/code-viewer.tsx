@@ -37,6 +37,7 @@ export function CodeViewer(props: CodeViewerProps) {
             colours={colours[index]}
             firstNumber={lineNumbers ? index * CHUNK_LINES + 1 : undefined}
             isLast={index === chunks.length - 1}
+            isFar={index >= NEAR_CHUNKS}
           />
         ))}
       </pre>
@@ -50,9 +51,23 @@ interface CodeChunkProps {
   /** Undefined without line numbers. */
   firstNumber?: number;
   isLast: boolean;
+  isFar: boolean;
 }
 
-const CodeChunk = memo(function CodeChunk({ text, colours, firstNumber, isLast }: CodeChunkProps) {
+const CodeChunk = memo(function CodeChunk({ text, colours, firstNumber, isLast, isFar }: CodeChunkProps) {
+  const [isDrawn, setDrawn] = useState(!isFar || !firstNumber);
+  if (!isDrawn) {
+    const drawNearView = (chunk: HTMLElement | null) =>
+      chunk?.addEventListener('contentvisibilityautostatechange', (event) => {
+        if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) setDrawn(true);
+      });
+    return (
+      <span ref={drawNearView} className={styles.chunk}>
+        {isLast ? text : `${text}\n`}
+      </span>
+    );
+  }
+
   const lines = text.split('\n');
   return (
     <span className={styles.chunk}>
@@ -121,6 +136,8 @@ function splitIntoSegments(tokens: ColouredText[]): ColouredText[][] {
 }
 
 const CHUNK_LINES = 40;
+/** Lines after these get their elements only near the view: those of a million lines would take half a minute. */
+const NEAR_CHUNKS = 250;
 /** Debounce for highlighting code that is still streaming. */
 const DEBOUNCE_MS = 120;
 

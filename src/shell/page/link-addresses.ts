@@ -1,4 +1,6 @@
 const addresses = new WeakMap<Element, string>();
+/** The tooltips that `showTarget` has set. */
+const targets = new WeakMap<Element, string>();
 
 /**
  * The browser shows the address of a hovered or focused link in a bubble, and no setting turns that off. So such a link
@@ -24,11 +26,21 @@ function linkOf(event: Event): HTMLAnchorElement | undefined {
 function hide(link: HTMLAnchorElement | undefined): void {
   const address = link?.getAttribute('href');
   if (!link || typeof address !== 'string') return;
+  showTarget(link);
   addresses.set(link, address);
   // Without an address it would be neither focusable nor announced as a link.
   if (!link.hasAttribute('tabindex')) link.tabIndex = 0;
   link.role ??= 'link';
   link.removeAttribute('href');
+}
+
+/** The text of a link in a document may name another site, so the tooltip tells where it leads. */
+function showTarget(link: HTMLAnchorElement): void {
+  const { title, href } = link;
+  if (title && title !== targets.get(link)) return;
+  const target = /^(?:https?|mailto):/i.test(href) && new URL(href).origin !== location.origin ? href : '';
+  if (target !== title) link.title = target;
+  targets.set(link, target);
 }
 
 function restoreForClick(event: Event): void {
