@@ -90,6 +90,11 @@ test('cells are typed, composed, formatted, undone and saved into the original f
   await editor.type('B2', '3000');
   await editor.type('C1', '=IFS(B4>4000,1,TRUE,0)');
   await editor.type('A8', '=SEQUENCE(1,2)');
+  await editor.select('A7');
+  await page.keyboard.type('one');
+  await page.keyboard.press('Alt+Enter');
+  await page.keyboard.type('two');
+  await page.keyboard.press('Enter');
   await editor.select('A3');
   const devTools = await page.context().newCDPSession(page);
   for (const text of ['x', 'xi', 'xinan']) {
@@ -112,6 +117,7 @@ test('cells are typed, composed, formatted, undone and saved into the original f
   expect(cell('C1')).toMatchObject({ formula: '_xlfn.IFS(B4>4000,1,TRUE,0)', value: 1 });
   expect(cell('A1')).toMatchObject({ value: '地区', style: { font: { bold: true } } });
   expect(cell('B8')?.value).toBe(2);
+  expect(cell('A7')).toMatchObject({ value: 'one\ntwo', style: { alignment: { wrapText: true } } });
   expect(cell('B2')?.style).toEqual({});
   const [before, after] = [SALES, await onDisk('销售.xlsx')].map(openWorkbookArchive);
   for (const part of ['xl/comments/0.xml', 'xl/charts/0-0.xml', 'xl/worksheets/sheet1.xml']) {

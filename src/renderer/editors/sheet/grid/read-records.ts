@@ -7,6 +7,7 @@ import {
   type GridStyle,
   type GridWorkbook,
   type TextRun,
+  WRAP,
   entriesOf,
 } from '#shared/workbook/grid/records';
 import { addArrayResults, movedArrayRange } from './array-results.ts';
@@ -54,10 +55,15 @@ export function readRecords(parts: GridParts, saved?: GridWorkbook): GridWorkboo
           ref: f && cell.ref ? movedArrayRange(cell.ref, row, Number(key)) : undefined,
           s: styleKey(cell.s),
         };
-        copies[key] =
-          cell.p?.body && !f
-            ? { ...copy, ...readRichText(cell.p.body, { ...defaultStyle, ...styles[copy.s ?? ''] }) }
-            : copy;
+        if (!cell.p?.body || f) {
+          copies[key] = copy;
+          continue;
+        }
+        const style = styles[copy.s ?? ''];
+        const text = readRichText(cell.p.body, { ...defaultStyle, ...style });
+        copies[key] = { ...copy, ...text };
+        // The grid shows line breaks in any cell, other programs only in those that wrap their text.
+        if (String(text.v).includes('\n')) copies[key].s = styleKey({ ...style, tb: WRAP } as ICellData['s']);
       }
     }
     addArrayResults(parts, config.id, cellData, saved?.sheets.find(({ id }) => id === config.id)?.cellData);
