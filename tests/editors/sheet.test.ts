@@ -253,6 +253,19 @@ test("the agent's rewrite of a picked cell appears in place, and a stale referen
   expect((await rewrite('0042')).error).toMatchObject({ code: 'STALE_REF', message: '文档版本已变化' });
 });
 
+test('after an approval by mouse, the user goes on typing in the grid and saves with the keyboard', async () => {
+  await open('批准.xlsx', SALES);
+  await ask(page, '写文件：批准.md');
+  await page.getByTestId('approval-card').waitFor();
+  await editor.select('A2');
+  await approve(page);
+  await page.keyboard.type('华北');
+  await page.keyboard.press('Enter');
+  await editor.state('未保存').waitFor();
+  await save();
+  expect((await cellsOnDisk('批准.xlsx'))('A2')?.value).toBe('华北');
+});
+
 test('dates and amounts in the form that cells show them are numbers, and keep the format of the cell', async () => {
   const formats = ['yyyy"年"m"月"d"日"', '#,##0"元"', '0!.0,"万"'];
   const entries = formats.map((code, id) => `<numFmt numFmtId="${200 + id}" formatCode="${escapeAttribute(code)}"/>`);

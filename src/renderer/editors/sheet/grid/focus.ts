@@ -21,7 +21,8 @@ export function watchFocus(
     for (const field of document.querySelectorAll<HTMLElement>('[data-u-comp="editor"]')) field.tabIndex = -1;
     // The grid's menus and the input of its formula bar lie outside the application's root.
     if (!application?.contains(target as Node)) return;
-    isInGrid = container.contains(target as Node);
+    // A click on an approval, for instance, leaves the focus in the grid, where the user goes on typing.
+    isInGrid = container.contains(target as Node) || container.contains(document.activeElement);
     services.get(IContextService).setContextValue(DISABLE_AUTO_FOCUS_KEY, !isInGrid);
   }
 
@@ -46,6 +47,7 @@ export function watchFocus(
   }
 
   document.addEventListener('pointerdown', follow, listening);
+  document.addEventListener('pointerup', follow, listening);
   document.addEventListener('focusin', follow, listening);
   document.addEventListener('keydown', onKeyDown, listening);
   return () => stop.abort();
