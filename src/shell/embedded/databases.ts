@@ -17,14 +17,17 @@ type PackedValue = string | number | boolean | null | { kind: string; content: u
 
 /** Larger databases are caches rather than sign-ins. */
 const MAX_RECORDS = 500;
+/** In characters, for all databases of a site. Hundreds of megabytes would block or even end the core. */
+const MAX_CONTENT = 5_000_000;
 
 /** The value is a promise of the databases of the page's site. It leaves out those that can't be written as JSON. */
-export const READ_DATABASES = `(${String(readDatabases)})(${MAX_RECORDS})`;
+export const READ_DATABASES = `(${String(readDatabases)})(${MAX_RECORDS}, ${MAX_CONTENT})`;
 
 export const writeDatabasesScript = (databases: SiteDatabase[]) =>
   `(${String(writeDatabases)})(${JSON.stringify(databases)})`;
 
-async function readDatabases(maxRecords: number): Promise<SiteDatabase[]> {
+async function readDatabases(maxRecords: number, maxContent: number): Promise<SiteDatabase[]> {
+  let [total, inStore] = [0, 0];
   const resultOf = <T>(request: IDBRequest<T>) =>
     new Promise<T>((resolve, reject) => {
       request.onsuccess = () => resolve(request.result);
@@ -32,6 +35,8 @@ async function readDatabases(maxRecords: number): Promise<SiteDatabase[]> {
     });
 
   function pack(value: unknown): PackedValue {
+    inStore += typeof value === 'string' ? value.length : 1;
+    if (total + inStore > maxContent) throw new Error('too large');
     if (value === null || ['string', 'boolean'].includes(typeof value) || Number.isFinite(value)) {
       return value as PackedValue;
     }
@@ -48,6 +53,9 @@ async function readDatabases(maxRecords: number): Promise<SiteDatabase[]> {
       resultOf(store.getAll(undefined, maxRecords + 1)),
     ]);
     if (keys.length > maxRecords) throw new Error('too large');
+    inStore = 0;
+    const records = keys.map((key, index) => ({ key: pack(key), value: pack(values[index]) }));
+    total += inStore;
     return {
       name: store.name,
       options: { keyPath: store.keyPath, autoIncrement: store.autoIncrement },
@@ -55,7 +63,7 @@ async function readDatabases(maxRecords: number): Promise<SiteDatabase[]> {
         const { keyPath, unique, multiEntry } = store.index(name);
         return { name, keyPath, options: { unique, multiEntry } };
       }),
-      records: keys.map((key, index) => ({ key: pack(key), value: pack(values[index]) })),
+      records,
     };
   }
 

@@ -36,7 +36,11 @@ const PAGES: Record<string, string> = {
   '/write': `localStorage.setItem('draft', '草稿'); document.cookie = 'who=me';
     const opening = indexedDB.open('accounts', 2);
     opening.onupgradeneeded = () => opening.result.createObjectStore('users').put({ since: new Date(0), tags: ['甲'] }, 7);
-    opening.onsuccess = () => post('written');`,
+    opening.onsuccess = () => {
+      const cache = indexedDB.open('cache');
+      cache.onupgradeneeded = () => cache.result.createObjectStore('files').put('x'.repeat(6e6), 1);
+      cache.onsuccess = () => post('written');
+    };`,
   '/read': `indexedDB.open('accounts').onsuccess = ({ target: { result: database } }) => {
       const report = (user) => post([localStorage.getItem('draft'), document.cookie, user?.since.getTime(), user?.tags].join());
       if (database.version === 1) report();
@@ -251,6 +255,8 @@ test('site data persists per partition until it is cleared', async () => {
   };
   expect(await readStored('kept')).toBe('草稿,who=me,0,甲');
   expect(await readStored('other')).toBe(',,,');
+  const databases = Object.values(saved.get('kept')!.databases!).flat();
+  expect(databases.map(({ name }) => name)).toEqual(['accounts']);
   await browser.clearPartitions();
   expect(await readStored('kept')).toBe(',,,');
 });
