@@ -327,7 +327,8 @@ describe('exporting', () => {
       bd: { l: { s: 4, cl: { rgb: '#000000' } } },
     };
     const grid = edited(await load(source), [[0, 0, { v: 1 }, style]]);
-    const { sheets, styles, names } = await load(await exportSheetGridToXlsx(grid, source, new Map()));
+    const exported = await exportSheetGridToXlsx(grid, source, new Map());
+    const { sheets, styles, names } = await load(exported);
     expect(sheets.map(({ name, hidden }) => [name, hidden])).toEqual([
       ['数据', 0],
       ['图', 0],
@@ -338,6 +339,7 @@ describe('exporting', () => {
     expect(styles[sheets[0]!.cellData[0]![0]!.s!]).toMatchObject(style);
     expect(names).toEqual(grid.names);
     expect(listExportLosses(source, source, new Map())).toEqual(['批注']);
+    expect(listExportLosses(exported, source, new Map())).toEqual([]);
   });
 
   test.each(['History', '很长的名称'.repeat(7), "'引用'", '一/二'])('refuses the sheet name %s', async (name) => {

@@ -13,6 +13,9 @@ const IN_PART_NAMES: [RegExp, string][] = [
   [/vbaproject|\/macrosheets\/|\/dialogsheets\//, '宏'],
   [/^customxml\/|^docprops\/custom/, '自定义属性'],
 ];
+/** What an export itself writes into every sheet. */
+const PLAIN_PAGES =
+  'orientation="portrait" horizontalDpi="4294967295" verticalDpi="4294967295" scale="100" fitToWidth="1" fitToHeight="1"/>';
 const IN_CONTENT: [RegExp, string][] = [
   [/<(?:\w+:)?conditionalFormatting\b/, '条件格式'],
   [/<(?:\w+:)?dataValidation\b/, '数据验证'],
@@ -24,7 +27,7 @@ const IN_CONTENT: [RegExp, string][] = [
   [/<picture\s/, '工作表背景'],
   [/\soutlineLevel=["'][1-9]/, '行列分组'],
   [/<(?:odd|even|first)(?:Header|Footer)[\s>]/, '页眉页脚'],
-  [/<(?:pageSetup|rowBreaks|colBreaks)\s|_xlnm\.Print_/, '打印设置'],
+  [new RegExp(`<pageSetup\\s(?!${PLAIN_PAGES})|<(?:row|col)Breaks\\s|_xlnm\\.Print_`), '打印设置'],
   [/<rPr>/, '单元格内部分文字的格式'],
   [/<f\s[^<>]*t=["']dataTable/, '模拟运算表'],
   [/<gradientFill\b|patternType=["'](?:dark|light|medium)/, '渐变和图案填充'],
