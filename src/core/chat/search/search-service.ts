@@ -16,6 +16,7 @@ import { errorCode, errorMessage } from '#shared/lib/errors';
 import { type CancelTest, createEntryReader, type EntryReaderDeps } from './entry-reader.ts';
 import { findHits, foldSpaces } from './hits.ts';
 import { createProgressBuffer } from './progress.ts';
+import { SEARCH_TEXT_CACHE_MAX_CONVERSATIONS } from './text-cache.ts';
 
 export interface ChatSearchDeps extends EntryReaderDeps {
   /** Most recently updated first. */
@@ -41,10 +42,9 @@ interface ConversationHits {
 
 const WORKERS = 2;
 const SLOW_READ_MS = 1000;
-/** Cached conversations are scanned without any I/O, so the scan has to pause by itself. */
 const SLICE_MS = 10;
-const DEFAULT_WARM_CONVERSATIONS = 30;
-const MAX_WARM_CONVERSATIONS = 200;
+/** Each search needs all of them. */
+const MAX_WARM_CONVERSATIONS = SEARCH_TEXT_CACHE_MAX_CONVERSATIONS;
 const MAX_REVISION_LENGTH = 64;
 const MAX_REQUEST_ID_LENGTH = 128;
 
@@ -103,11 +103,9 @@ export function createChatSearchService(deps: ChatSearchDeps) {
   ) {
     const found: ChatSearchHit[][] = [];
     const failedIds: string[] = [];
-    let pause = { at: Date.now(), done: Promise.resolve() };
+    const pause = createPause();
     await mapLimited(conversations, WORKERS, async (conversation) => {
-      // Both workers wait for the same pause, or the other one would keep the event loop busy.
-      if (Date.now() - pause.at >= SLICE_MS) pause = { at: Date.now(), done: yieldToEventLoop() };
-      await pause.done;
+      await pause();
       if (isCancelled()) return;
       const startedAt = Date.now();
       const timing = () => ({ conversationId: conversation.id, ms: Date.now() - startedAt });
@@ -212,13 +210,15 @@ export function createChatSearchService(deps: ChatSearchDeps) {
     if (!isRequestId(request?.requestId)) throw new Error('预热请求无效');
     if (!Array.isArray(request.conversationIds)) throw new Error('预热会话列表无效');
     const { isCancelled, list, trace, elapsed, revisionLength } = begin(request);
-    const limit = clamp(request.limit, 1, MAX_WARM_CONVERSATIONS) ?? DEFAULT_WARM_CONVERSATIONS;
+    const limit = clamp(request.limit, 1, MAX_WARM_CONVERSATIONS) ?? MAX_WARM_CONVERSATIONS;
     const targets = (await list()).listed.slice(0, limit);
     const counts = { requestId: request.requestId, warmedConversations: 0, totalConversations: targets.length };
     const signal = prepareCache();
     if (signal !== undefined) {
       trace('warm.start', { targets: targets.length, revisionLength });
-      for (const conversation of targets) {
+      const pause = createPause();
+      for (const conversation of toCacheOrder(targets)) {
+        await pause();
         if (!isCancelled()) await read(conversation, isCancelled, signal).catch(() => undefined);
         if (isCancelled()) break;
         counts.warmedConversations += 1;
@@ -232,6 +232,16 @@ export function createChatSearchService(deps: ChatSearchDeps) {
   }
 
   return { search, cancel, warm };
+}
+
+/** Cached conversations are scanned without any I/O, so a scan has to pause by itself. */
+function createPause(): () => Promise<void> {
+  let pause = { at: Date.now(), done: Promise.resolve() };
+  return () => {
+    // All workers wait for the same pause, or the other one would keep the event loop busy.
+    if (Date.now() - pause.at >= SLICE_MS) pause = { at: Date.now(), done: yieldToEventLoop() };
+    return pause.done;
+  };
 }
 
 function isRequestId(value: unknown): boolean {

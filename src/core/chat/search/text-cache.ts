@@ -1,6 +1,6 @@
 import type { SearchTextEntry } from './hits.ts';
 
-const SEARCH_TEXT_CACHE_MAX_CONVERSATIONS = 20_000;
+export const SEARCH_TEXT_CACHE_MAX_CONVERSATIONS = 20_000;
 const SEARCH_TEXT_CACHE_MAX_CHARS = 32_000_000;
 
 /** The searchable text of the most recently used conversations. */
