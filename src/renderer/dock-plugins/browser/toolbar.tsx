@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, Bot, RotateCw, Search } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { normalizePreviewUrl } from '#shared/files/preview-paths';
 import { IconButton } from '../../ui/icon-button.tsx';
@@ -23,6 +23,11 @@ export function BrowserToolbar({ page, picker, onError, onOpen }: ToolbarProps) 
   const [address, setAddress] = useState(unedited);
   // A page may change its address at any time, which must not replace what the user is typing.
   if (address.url !== url && !address.isTyping) setAddress(unedited);
+  const field = useRef<HTMLInputElement>(null);
+  // A new address takes away the selection, and what the user types next would be added to it.
+  useLayoutEffect(() => {
+    if (!address.isTyping && document.activeElement === field.current) field.current!.select();
+  }, [address]);
 
   function reload(): void {
     setAddress(unedited);
@@ -48,6 +53,7 @@ export function BrowserToolbar({ page, picker, onError, onOpen }: ToolbarProps) 
       <form className={styles.address} onSubmit={submit}>
         <IconButton icon={Search} label="打开网址" type="submit" />
         <input
+          ref={field}
           aria-label="网址"
           placeholder="输入网址或本地 html 路径"
           spellCheck={false}
