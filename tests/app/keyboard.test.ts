@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { environmentIs } from '../support/cloud-tasks.ts';
 import { page, setUpJourney } from '../support/journey.ts';
 import { approve, ask, headline, startTask } from '../support/person.ts';
 
@@ -10,10 +11,10 @@ const focused = () => page.evaluate(() => document.activeElement?.ariaLabel ?? d
 const completed = () => headline(page).filter({ hasText: '已完成' }).waitFor();
 
 test('a control that is disabled while it works has the focus again afterwards', async () => {
-  for (const environment of ['云端', '本地']) {
+  for (const environment of ['云端', '本地'] as const) {
     await page.getByTestId('composer-environment').press('Enter');
     await page.getByRole('menuitem', { name: environment }).press('Enter');
-    await page.getByRole('button', { name: `运行环境：${environment}`, disabled: false }).waitFor();
+    await environmentIs(page, environment);
     await expect.poll(focused).toBe(`运行环境：${environment}`);
   }
 

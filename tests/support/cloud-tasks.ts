@@ -1,10 +1,17 @@
 import type { Page } from 'playwright-core';
 import { ask } from './person.ts';
 
-export async function chooseEnvironment(page: Page, environment: '本地' | '云端'): Promise<void> {
+type Environment = '本地' | '云端';
+
+/** Waits for the end of a switch, which begins a moment after the choice and closes the menu. */
+export async function environmentIs(page: Page, environment: Environment): Promise<void> {
+  await page.waitForFunction((chosen) => localStorage.getItem('zarn.environment')?.includes(chosen), environment);
+}
+
+export async function chooseEnvironment(page: Page, environment: Environment): Promise<void> {
   await page.getByTestId('composer-environment').click();
   await page.getByRole('menuitem', { name: environment }).click();
-  await page.waitForFunction((chosen) => localStorage.getItem('zarn.environment')?.includes(chosen), environment);
+  await environmentIs(page, environment);
 }
 
 /** Returns the id of the new conversation. */
