@@ -42,8 +42,9 @@ test.runIf(process.platform === 'linux')('a killed gateway restarts automaticall
 });
 
 test.runIf(process.platform === 'linux')('an agent that hangs is reported and can be restarted', async () => {
-  await startTask(page, '迟答 600');
-  await page.getByTestId('composer-stop').waitFor();
+  await startTask(page, '慢');
+  // A task that is stopped before the agent has begun is taken back.
+  await page.getByTestId('chat-answer').last().waitFor();
   process.kill(programOf('agent')!.pid, 'SIGSTOP');
   await page.getByTestId('composer-stop').click();
   await page.getByText('助手没有响应').waitFor({ timeout: 40_000 });
