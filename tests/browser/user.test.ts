@@ -193,7 +193,7 @@ test('a page that changes its address does not replace the one that the user is 
   await address.fill(web('form'));
   const { url } = await tab.call('state');
   await expect.poll(async () => (await tab.call('state')).url).not.toBe(url);
-  await address.press('Enter');
+  await browserPane(page).getByRole('button', { name: '打开网址' }).click();
   await titled('活动报名');
 });
 

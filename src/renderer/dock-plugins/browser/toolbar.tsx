@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, Bot, RotateCw, Search } from 'lucide-react';
-import { type FormEvent, useLayoutEffect, useRef, useState } from 'react';
+import { type FocusEvent, type FormEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { normalizePreviewUrl } from '#shared/files/preview-paths';
 import { IconButton } from '../../ui/icon-button.tsx';
@@ -34,6 +34,12 @@ export function BrowserToolbar({ page, picker, onError, onOpen }: ToolbarProps) 
     page.go(0);
   }
 
+  function endTyping({ currentTarget, relatedTarget }: FocusEvent): void {
+    // The button that opens the address needs it, and so does a user who is back from another window.
+    if (currentTarget.contains(relatedTarget ?? document.activeElement)) return;
+    setAddress((last) => ({ ...last, isTyping: false }));
+  }
+
   function submit(event: FormEvent): void {
     event.preventDefault();
     const target = normalizePreviewUrl(address.text);
@@ -50,7 +56,7 @@ export function BrowserToolbar({ page, picker, onError, onOpen }: ToolbarProps) 
       <IconButton icon={ArrowLeft} label="后退" disabled={!canGoBack} onClick={() => page.go(-1)} />
       <IconButton icon={ArrowRight} label="前进" disabled={!canGoForward} onClick={() => page.go(1)} />
       <IconButton icon={RotateCw} label="刷新" disabled={!url} onClick={reload} />
-      <form className={styles.address} onSubmit={submit}>
+      <form className={styles.address} onSubmit={submit} onBlur={endTyping}>
         <IconButton icon={Search} label="打开网址" type="submit" />
         <input
           ref={field}
@@ -61,7 +67,6 @@ export function BrowserToolbar({ page, picker, onError, onOpen }: ToolbarProps) 
           autoFocus={!url}
           value={address.text}
           onChange={({ target }) => setAddress({ url, text: target.value, isTyping: true })}
-          onBlur={() => setAddress((last) => ({ ...last, isTyping: false }))}
           onFocus={({ target }) => target.select()}
         />
       </form>
