@@ -76,7 +76,7 @@ test('Markdown shows relative images and follows relative links', async () => {
   await files.write('docs/图片/圆.svg', SVG);
   await files.open(
     'docs/说明.md',
-    '\uFEFF---\ntitle: 圆\n---\n# 说明\n\n![圆](图片/圆.svg)\n\n![](没有.png)\n\n| 项目 | 金额 |\n|---|--:|\n| 甲 | 1 |\n\n```js\nlet a = 1;\n```\n\n[丢失](没有.txt) [文件夹](图片) [https://bank.example](https://other.example)',
+    '\uFEFF---\ntitle: 圆\n---\n# 说明\n\n![圆](图片/圆.svg)\n\n![](没有.png)\n\n| 项目 | 金额 |\n|---|--:|\n| 甲 | 1 |\n\n```js\nlet a = 1;\n```\n\n[丢失](没有.txt) [文件夹](图片) [https://bank.example](https://other.example) [占位](http://example:端口/)',
   );
   await files.preview.getByRole('heading', { name: '说明' }).waitFor();
   await files.preview.locator('pre').filter({ hasText: 'title: 圆' }).waitFor();
@@ -86,6 +86,10 @@ test('Markdown shows relative images and follows relative links', async () => {
   const misleading = files.preview.getByRole('link', { name: 'https://bank.example' });
   await misleading.hover();
   expect(await misleading.getAttribute('title')).toBe('https://other.example/');
+  // The address is invalid until the reader fills in a port.
+  const template = files.preview.getByRole('link', { name: '占位' });
+  await template.hover();
+  expect(await template.getAttribute('title')).toContain('http://example:');
   await files.preview.getByRole('link', { name: '丢失' }).click();
   await page.getByText('找不到该文件或目录').waitFor();
   await audit('toast');

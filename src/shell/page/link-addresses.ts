@@ -38,7 +38,8 @@ function hide(link: HTMLAnchorElement | undefined): void {
 function showTarget(link: HTMLAnchorElement): void {
   const { title, href } = link;
   if (title && title !== targets.get(link)) return;
-  const target = /^(?:https?|mailto):/i.test(href) && new URL(href).origin !== location.origin ? href : '';
+  // An address may be invalid, such as "http://localhost:PORT" in a manual.
+  const target = /^(?:https?|mailto):/i.test(href) && URL.parse(href)?.origin !== location.origin ? href : '';
   if (target !== title) link.title = target;
   targets.set(link, target);
 }
