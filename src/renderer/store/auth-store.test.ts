@@ -2,7 +2,9 @@ import { expect, it } from 'vitest';
 import type { AuthStatus, PublicSession } from '#shared/account/account';
 import { IPC } from '#shared/bridge/contract';
 import { createAuthStore } from './auth-store.ts';
+import { createMemoryStorage } from './testing/open-window.ts';
 import { createScriptedPage } from './testing/scripted-page.ts';
+import { UserSwitch } from './user-switch.ts';
 
 const sessionOf = (uid: string): PublicSession => ({
   scope: '',
@@ -41,4 +43,27 @@ it('reports at the start that nobody is signed in, so that an interrupted deleti
   const users: (string | undefined)[] = [];
   createAuthStore({ zarn: page.zarn, onUserChange: (uid) => void users.push(uid), onSignOutRequested() {} });
   await expect.poll(() => users).toEqual([undefined]);
+});
+
+it('deletes no stored data at a later sign-out if the one that should have deleted it failed', async () => {
+  const page = createScriptedPage({
+    auth: {
+      getStatus: () => ({ phase: 'authenticated', session: sessionOf('1') }),
+      getReloginRequired: () => false,
+      logout: () => Promise.reject(new Error('the file is in use')),
+    },
+  });
+  const storage = createMemoryStorage();
+  const userSwitch = new UserSwitch(storage);
+  userSwitch.register({ storageKeys: ['zarn.feature'] });
+  const store = createAuthStore({
+    zarn: page.zarn,
+    onUserChange: (uid) => void userSwitch.switchTo(uid),
+    onSignOutRequested: (deletesData) => userSwitch.expectDeletion(deletesData),
+  });
+  await expect.poll(() => userSwitch.lastUid).toBe('1');
+  storage.setItem('zarn.feature', 'private');
+  await expect(store.getState().logout({ deleteLocalData: true })).rejects.toThrow('in use');
+  page.push(IPC.auth.event, { phase: 'anonymous' });
+  expect(storage.getItem('zarn.feature')).toBe('private');
 });

@@ -15,7 +15,7 @@ export interface AuthStoreDeps {
   zarn: ZarnApi;
   /** Called with the user id on sign-in, and with undefined on sign-out or if nobody is signed in at the start. */
   onUserChange(uid: string | undefined): void;
-  /** Called before each sign-out. */
+  /** Called before each sign-out, and with false if it fails. */
   onSignOutRequested(deletesData: boolean): void;
 }
 
@@ -55,7 +55,10 @@ export function createAuthStore({
       },
       async logout(options) {
         onSignOutRequested(options?.deleteLocalData === true);
-        await zarn.auth.logout(options);
+        await zarn.auth.logout(options).catch((error: unknown) => {
+          onSignOutRequested(false);
+          throw error;
+        });
       },
     };
   });
