@@ -104,8 +104,11 @@ export class DesktopRuns {
     try {
       await this.#start(await this.#deps.bindCronJobWorkspace(job), run, meta, profile);
     } catch (error) {
+      const summary = errorMessage(error);
+      const tracked = this.#tracked.get(turnIdOf(run));
       this.#tracked.delete(turnIdOf(run));
-      runs.patch(run.id, { status: 'failed', finishedAt: Date.now(), summary: errorMessage(error) });
+      if (tracked) this.#recordEnd(tracked, false, summary);
+      else runs.patch(run.id, { status: 'failed', finishedAt: Date.now(), summary });
       throw error;
     } finally {
       onChange();
@@ -171,18 +174,24 @@ export class DesktopRuns {
       .catch(() => undefined);
   }
 
-  async #finishCronRun({ run, userPrompt, text }: TrackedRun, end: TerminalEvent): Promise<void> {
-    const { runs, transcripts, sessions, sink, rpc, removeJob, onChange } = this.#deps;
-    const { id: runId, taskId, sessionId, startedAt } = run;
-    const [summary, finishedAt, isDone] = [summaryOf(end, text), Date.now(), end.type === 'done'];
-    runs.patch(runId, { status: isDone ? 'success' : 'failed', finishedAt, summary });
-    if (!sessions.isDeleted(sessionId)) {
-      const answer = { assistantText: summary, finishedAt, ...(!isDone && { failed: true as const }) };
-      transcripts.upsert(sessionId, { runId, taskId, userPrompt, startedAt, ...answer });
-      sink.onEvent({ type: 'conversation-changed', conversationId: sessionId, cron: true });
-    }
+  async #finishCronRun(tracked: TrackedRun, end: TerminalEvent): Promise<void> {
+    const { rpc, removeJob, onChange } = this.#deps;
+    const { taskId } = tracked.run;
+    this.#recordEnd(tracked, end.type === 'done', summaryOf(end, tracked.text));
     onChange();
     if (removeJob && (await (await rpc()).get(taskId))?.delete_after_run) await removeJob(taskId);
+  }
+
+  /** Records the end for the conversation too, because the agent knows nothing of a run that it hasn't accepted. */
+  #recordEnd({ run, userPrompt }: TrackedRun, isDone: boolean, summary: string): void {
+    const { runs, transcripts, sessions, sink } = this.#deps;
+    const { id: runId, taskId, sessionId, startedAt } = run;
+    const finishedAt = Date.now();
+    runs.patch(runId, { status: isDone ? 'success' : 'failed', finishedAt, summary });
+    if (sessions.isDeleted(sessionId)) return;
+    const answer = { assistantText: summary, finishedAt, ...(!isDone && { failed: true as const }) };
+    transcripts.upsert(sessionId, { runId, taskId, userPrompt, startedAt, ...answer });
+    sink.onEvent({ type: 'conversation-changed', conversationId: sessionId, cron: true });
   }
 
   #resolveCronSessionId(job: GatewayCronJobRow, run: CronRun): Promise<string> {

@@ -462,6 +462,21 @@ test("a run that another turn's stricter profile has stopped is repeated once th
   await expect.poll(() => sent).toEqual(['s1 写周报']);
 });
 
+test('the conversation of a task says why the repetition of a stopped run could not start', async () => {
+  deps.sendTurn = () => Promise.reject(new Error('余额不足'));
+  scheduling = new Scheduling(deps);
+  const { id } = await scheduling.facet.create(TASK);
+  const strict = turns.begin({ id: 'strict', starter: 'phone', text: '整理发票' });
+  strict.profile = 'default';
+  await scheduling.facet.runNow(id);
+  failWithoutPermission(id);
+  await ended().toBe(1);
+  strict.end('done');
+  const repeated = { userPrompt: '写周报', assistantText: '余额不足', failed: true };
+  await expect.poll(() => scheduling.transcripts('s1')).toMatchObject([{ runId: 'r1' }, repeated]);
+  expect(events).toContainEqual({ type: 'conversation-changed', conversationId: 's1', cron: true });
+});
+
 test('a one-time task that ran unnoticed when the computer woke, without its permissions, is repeated', async () => {
   const sent: string[] = [];
   deps.sendTurn = async (conversationId, text) => {
