@@ -40,7 +40,12 @@ interface Tab {
 }
 
 const isControlled = (tab: Tab) => tab.controlledTimer !== undefined;
-const urlKey = (url: string) => (normalizePreviewUrl(url) ?? url.trim()).toLowerCase();
+
+/** The browser adds a slash to a bare host, and encodes Chinese letters. */
+function urlKey(url: string): string {
+  const address = normalizePreviewUrl(url) ?? url.trim();
+  return (URL.parse(address)?.href ?? address).toLowerCase();
+}
 
 function checkUrl(url: string): void {
   if (!isNavigableUrl(url)) throw new BrowserControlError(`仅支持 http/https 地址：${url}`, 'INVALID_URL');

@@ -103,7 +103,7 @@ test('an open page is found at once if the dock has no room for another tab', as
   const { control, addPage, dock } = createControl();
   dock.isFull = true;
   control.registerTab('old', addPage('http://a/').id, 'c');
-  const opened = control.openTab('c', 'http://a/');
+  const opened = control.openTab('c', 'http://a');
   await vi.advanceTimersByTimeAsync(300);
   expect(await opened).toMatchObject({ tabId: 'old' });
 });
