@@ -21,7 +21,10 @@ interface StorageChange {
 }
 
 const SAVE_DELAY_MS = 3000;
-const CAPTURE_TIMEOUT_MS = 500;
+/** A page that needs longer to tell its address is hung. */
+const RESPONSE_TIMEOUT_MS = 500;
+/** On a busy computer, reading a database can take a second. Other pages can't open or close in the meantime. */
+const DATABASES_TIMEOUT_MS = 2000;
 
 /** Persists cookies, `localStorage` and small databases, which the browser discards with their context. */
 export class SiteData {
@@ -94,20 +97,20 @@ export class SiteData {
   /** Reads the page's current storage, because the last change events can arrive too late. */
   async capture(session: DevToolsSession): Promise<void> {
     this.#changed.delete(session);
-    const read = async (expression: string) => {
+    const read = async (expression: string, timeout: number) => {
       const evaluation = session.send('Runtime.evaluate', { expression, returnByValue: true, awaitPromise: true });
-      // A hung page never responds.
-      const response = await withTimeout(evaluation, CAPTURE_TIMEOUT_MS, () => undefined).catch(() => undefined);
+      const response = await withTimeout(evaluation, timeout, () => undefined).catch(() => undefined);
       return response?.exceptionDetails ? undefined : (response?.result.value as unknown);
     };
-    const [site, databases] = await Promise.all([
-      read('({ origin: location.origin, items: { ...localStorage } })'),
-      read(READ_DATABASES),
-    ]);
+    const site = await read('({ origin: location.origin, items: { ...localStorage } })', RESPONSE_TIMEOUT_MS);
     if (!site) return;
     const { origin, items } = site as { origin: string; items: Record<string, string> };
     this.#origins[origin] = items;
-    if (databases) this.#databases[origin] = databases as SiteDatabase[];
+    // The page may be at another site by now.
+    const found = await read(`Promise.all([location.origin, ${READ_DATABASES}])`, DATABASES_TIMEOUT_MS);
+    if (!found) return;
+    const [owner, databases] = found as [string, SiteDatabase[]];
+    this.#databases[owner] = databases;
   }
 
   /** Restores the origin's storage. Await this before its first page loads. */
