@@ -34,9 +34,9 @@ export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'c
       for (const framework of toAbort) await framework.chat.abort(conversationId);
     },
     async listConversations(localIds) {
-      const listing = await frameworks.readConversationListing({ localIds });
+      const reading = frameworks.readConversationListing({ localIds });
       // What the window has missed may concern any task, so it comes with all of them.
-      return localIds ? listing : { ...listing, ...missed.take() };
+      return localIds ? reading : missed.addTo(reading);
     },
     // Strict, because the window would take a partial history for the whole one.
     getMessages: (conversationId, limit, _workspaceId, view) =>

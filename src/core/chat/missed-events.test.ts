@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { delay } from '#shared/lib/async';
 import { MissedEvents } from './missed-events.ts';
 
 async function setUp() {
@@ -28,6 +29,19 @@ test('what happens while a page is still opening is kept for it', async () => {
   await missed.leave();
   await missed.enter(user);
   expect(marksAfter('during a sign-in')).toHaveLength(1);
+  await missed.leave();
+});
+
+test('what happens after a page has gone is kept, even if the page was still waiting for its tasks', async () => {
+  const { missed, page } = await setUp();
+  missed.noteMark('before', { mark: 'unread' });
+  const listing = { conversations: [], readEnvironments: [] };
+  const late = missed.addTo(delay(10).then(() => listing));
+  page.reload();
+  expect(await late).toEqual(listing);
+  missed.noteMark('after', { mark: 'unread' });
+  const next = await missed.addTo(Promise.resolve(listing));
+  expect(next.missedMarks?.map(({ conversationId }) => conversationId)).toEqual(['before', 'after']);
   await missed.leave();
 });
 

@@ -22,12 +22,12 @@ export class MissedEvents implements UserArea {
   #costs: Records<RoundCostPush> | undefined;
   #turns: MissedTurn[] = [];
   #notices: TaskNotice[] = [];
-  /** Whether a page has taken what it missed. One that is still opening or signing in drops the events that it gets. */
-  #isPageFollowing = false;
+  /** A page follows once it has taken what it missed. While it is opening or signing in, it drops the events that it gets. */
+  #page = { isFollowing: false };
 
   constructor(deps: MissedEventsDeps) {
     this.#deps = deps;
-    deps.onPageGone(() => (this.#isPageFollowing = false));
+    deps.onPageGone(() => (this.#page = { isFollowing: false }));
   }
 
   async enter({ root }: UserScope): Promise<void> {
@@ -39,7 +39,7 @@ export class MissedEvents implements UserArea {
 
   async leave(): Promise<void> {
     const files = [this.#marks, this.#costs];
-    this.#isPageFollowing = false;
+    this.#page = { isFollowing: false };
     this.#marks = undefined;
     this.#costs = undefined;
     this.#turns = [];
@@ -49,16 +49,16 @@ export class MissedEvents implements UserArea {
 
   /** Adds to what is known of the conversation. */
   noteMark(conversationId: string, mark: Mark): void {
-    if (this.#isPageFollowing) return;
+    if (this.#page.isFollowing) return;
     this.#marks?.note((marks) => new Map(marks).set(conversationId, { ...marks.get(conversationId), ...mark }));
   }
 
   noteCost(cost: RoundCostPush): void {
-    if (!this.#isPageFollowing) this.#costs?.note((costs) => new Map(costs).set(cost.interactionId, cost));
+    if (!this.#page.isFollowing) this.#costs?.note((costs) => new Map(costs).set(cost.interactionId, cost));
   }
 
   noteTurn(turn: MissedTurn): void {
-    if (!this.#isPageFollowing) this.#turns.push(turn);
+    if (!this.#page.isFollowing) this.#turns.push(turn);
   }
 
   /** Always kept, because a page asks for these at a time of its own. */
@@ -70,8 +70,15 @@ export class MissedEvents implements UserArea {
     return this.#notices.splice(0);
   }
 
+  /** Adds what the page has missed to the listing that it waits for. If it goes meanwhile, the next one gets that. */
+  async addTo(reading: Promise<ConversationListing>): Promise<ConversationListing> {
+    const page = this.#page;
+    const listing = await reading;
+    return page === this.#page ? { ...listing, ...this.take() } : listing;
+  }
+
   take(): Pick<ConversationListing, 'missedMarks' | 'missedCosts' | 'missedTurns'> {
-    this.#isPageFollowing = true;
+    this.#page.isFollowing = true;
     const missedMarks = takeAll(this.#marks).map(([conversationId, mark]) => ({ conversationId, ...mark }));
     const missedCosts = takeAll(this.#costs).map(([, cost]) => cost);
     const missedTurns = this.#turns.splice(0);
