@@ -57,12 +57,14 @@ interface DocxParts {
   extra?: Record<string, Uint8Array>;
   /** Ends the names of the document and its styles, as in "document2.xml". */
   suffix?: string;
+  /** Where the document is. */
+  folder?: string;
 }
 
 /** A Word document with the given content of "w:body". */
 export function docxOf(
   body: string,
-  { links = {}, styles = '', related = {}, extra, suffix = '' }: DocxParts = {},
+  { links = {}, styles = '', related = {}, extra, suffix = '', folder = 'word' }: DocxParts = {},
 ): Buffer {
   const [document, stylesPart] = [`document${suffix}.xml`, `styles${suffix}.xml`];
   const hyperlinks = Object.entries(links).map(
@@ -77,16 +79,16 @@ export function docxOf(
       ...extra,
       '[Content_Types].xml': strToU8(`<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types">
         <Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>
-        <Override PartName="/word/${document}" ContentType="${type}.document.main+xml"/>
-        <Override PartName="/word/${stylesPart}" ContentType="${type}.styles+xml"/></Types>`),
+        <Override PartName="/${folder}/${document}" ContentType="${type}.document.main+xml"/>
+        <Override PartName="/${folder}/${stylesPart}" ContentType="${type}.styles+xml"/></Types>`),
       '_rels/.rels': relationships(
-        `<Relationship Id="main" Type="${RELATIONSHIPS}/officeDocument" Target="word/${document}"/>`,
+        `<Relationship Id="main" Type="${RELATIONSHIPS}/officeDocument" Target="${folder}/${document}"/>`,
       ),
-      [`word/_rels/${document}.rels`]: relationships(
+      [`${folder}/_rels/${document}.rels`]: relationships(
         `<Relationship Id="styles" Type="${RELATIONSHIPS}/styles" Target="${stylesPart}"/>${[...hyperlinks, ...parts].join('')}`,
       ),
-      [`word/${stylesPart}`]: strToU8(`<w:styles ${WORD}>${styles}</w:styles>`),
-      [`word/${document}`]: strToU8(`<w:document ${WORD}><w:body>${body}</w:body></w:document>`),
+      [`${folder}/${stylesPart}`]: strToU8(`<w:styles ${WORD}>${styles}</w:styles>`),
+      [`${folder}/${document}`]: strToU8(`<w:document ${WORD}><w:body>${body}</w:body></w:document>`),
     }),
   );
 }

@@ -284,8 +284,9 @@ test('a Word document shows its bullets, table styles, charts and embedded objec
      <w:p><w:r><w:object><v:shape xmlns:v="v" style="width:75pt;height:37.5pt"><v:imagedata r:id="object"/></v:shape>
      </w:object></w:r></w:p>`,
     {
-      // Some programs number the names of the parts.
+      // Some programs number the names of the parts, or put them into another folder.
       suffix: '2',
+      folder: 'text',
       styles: `<w:style w:type="paragraph" w:styleId="2"><w:name w:val="heading 1"/></w:style>
         <w:style w:type="table" w:styleId="Report"><w:name w:val="Report"/><w:tblStylePr w:type="firstRow"><w:rPr>
         <w:b/></w:rPr></w:tblStylePr></w:style>`,
@@ -295,15 +296,15 @@ test('a Word document shows its bullets, table styles, charts and embedded objec
         object: { kind: 'image', target: 'media/object.emf' },
       },
       extra: {
-        'word/numbering2.xml': Buffer.from(
+        'text/numbering2.xml': Buffer.from(
           `<w:numbering xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:abstractNum
            w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="\uf0b7"/><w:rPr>
            <w:rFonts w:ascii="Symbol"/></w:rPr></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/>
            </w:num><w:num w:numId="2"><w:abstractNumId w:val="0"/></w:num><w:num w:numId="3"><w:abstractNumId w:val="0"/>
            <w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride></w:num></w:numbering>`,
         ),
-        'word/charts/chart1.xml': Buffer.from(chartOf('barChart', '季度', `<ser><val>${points}</val></ser>`)),
-        'word/media/object.emf': metafile(),
+        'text/charts/chart1.xml': Buffer.from(chartOf('barChart', '季度', `<ser><val>${points}</val></ser>`)),
+        'text/media/object.emf': metafile(),
       },
     },
   );

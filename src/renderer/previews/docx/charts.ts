@@ -66,7 +66,9 @@ export function drawCharts(
   if (pictures.size === 0) return {};
 
   const relationshipsPart = path.replace(/[^/]*$/, '_rels/$&.rels');
-  const media = [...pictures].map(([name, svg]) => [`word/media/${name}.svg`, strToU8(svg)] as const);
+  const media = [...pictures].map(
+    ([name, svg]) => [path.replace(/[^/]*$/, `media/${name}.svg`), strToU8(svg)] as const,
+  );
   const links = [...pictures.keys()].map((name) => ({ Id: name, Type: IMAGE_TYPE, Target: `media/${name}.svg` }));
   const type = { Extension: 'svg', ContentType: 'image/svg+xml' };
   return {

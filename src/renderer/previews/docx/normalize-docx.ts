@@ -1,6 +1,7 @@
 import { strFromU8, unzipSync } from 'fflate';
 import { EditableArchive } from '#shared/files/editable-archive';
 import { delay } from '#shared/lib/async';
+import { findMainPart, openWorkbookArchive } from '#shared/workbook/package/archive';
 import { convertDrawings } from './drawings.ts';
 import { readHeadingLevels } from './headings.ts';
 import { joinLists, applyJoinedLists } from './lists.ts';
@@ -44,7 +45,8 @@ export async function normalizeDocx(buffer: ArrayBuffer, onOmitted: (kind: strin
     const archive = new EditableArchive(bytes);
     let text: Document | undefined;
     let headings = new Map<string, string>();
-    const parts = unzipSync(bytes, { filter: ({ name }) => /^word\/[^/]+\.xml$/.test(name) });
+    const folder = folderOf(findMainPart(openWorkbookArchive(bytes)) ?? 'word/document.xml');
+    const parts = unzipSync(bytes, { filter: ({ name }) => name.endsWith('.xml') && folderOf(name) === folder });
     // With a long text, to unpack, parse and rewrite it in one go would block the window for too long.
     await delay(0);
     let joinedLists = new Map<string, string>();
@@ -83,6 +85,8 @@ export async function normalizeDocx(buffer: ArrayBuffer, onOmitted: (kind: strin
     return { archive: buffer, headings: new Map() };
   }
 }
+
+const folderOf = (path: string) => path.replace(/[^/]*$/, '');
 
 /** Some programs name the parts "document2.xml" and the like, so they are told apart by their first element. */
 function rootOf(part: Uint8Array): string {

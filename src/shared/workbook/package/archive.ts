@@ -78,3 +78,7 @@ export function readRelationships(archive: WorkbookArchive, partPath: string): R
 
 /** `kind` is the last segment of the relationship's type, such as "drawing". */
 export const isRelationship = (relationship: Relationship, kind: string) => relationship.type.endsWith(`/${kind}`);
+
+/** Returns the part that holds the workbook or the text. Some programs give it another name or folder than usual. */
+export const findMainPart = (archive: WorkbookArchive) =>
+  readRelationships(archive, '').find((part) => isRelationship(part, 'officeDocument'))?.target;

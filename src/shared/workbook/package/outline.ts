@@ -1,16 +1,11 @@
 // Reads what surrounds the cells.
 import { MAX_COLUMNS } from '../address.ts';
 import type { ConditionalRule, SheetState } from '../model.ts';
-import { type WorkbookArchive, isRelationship, readArchiveText, readRelationships } from './archive.ts';
+import { type WorkbookArchive, findMainPart, isRelationship, readArchiveText, readRelationships } from './archive.ts';
 import { readColor } from './styles.ts';
 import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from './xml.ts';
 
-/** Some programs give the part that lists the sheets another name or folder. */
-export function findWorkbookPart(archive: WorkbookArchive): string {
-  return (
-    readRelationships(archive, '').find((part) => isRelationship(part, 'officeDocument'))?.target ?? 'xl/workbook.xml'
-  );
-}
+export const findWorkbookPart = (archive: WorkbookArchive) => findMainPart(archive) ?? 'xl/workbook.xml';
 
 export interface SheetEntry {
   id: number;
