@@ -20,13 +20,23 @@ const MAX_RECORDS = 500;
 /** In characters, for all databases of a site. Hundreds of megabytes would block or even end the core. */
 const MAX_CONTENT = 5_000_000;
 
-/** The value is a promise of the databases of the page's site. It leaves out those that can't be written as JSON. */
-export const READ_DATABASES = `(${String(readDatabases)})(${MAX_RECORDS}, ${MAX_CONTENT})`;
+/** While the disk is busy, reading a cache can take seconds. */
+const MAX_TIME_MS = 500;
+
+/**
+ * The value is a promise of the databases of the page's site, with only the name of each that can't be read in time. It
+ * leaves out those that can't be written as JSON.
+ */
+export const READ_DATABASES = `(${String(readDatabases)})(${MAX_RECORDS}, ${MAX_CONTENT}, ${MAX_TIME_MS})`;
 
 export const writeDatabasesScript = (databases: SiteDatabase[]) =>
   `(${String(writeDatabases)})(${JSON.stringify(databases)})`;
 
-async function readDatabases(maxRecords: number, maxContent: number): Promise<SiteDatabase[]> {
+async function readDatabases(
+  maxRecords: number,
+  maxContent: number,
+  maxTime: number,
+): Promise<(SiteDatabase | string)[]> {
   let [total, inStore] = [0, 0];
   const resultOf = <T>(request: IDBRequest<T>) =>
     new Promise<T>((resolve, reject) => {
@@ -67,18 +77,22 @@ async function readDatabases(maxRecords: number, maxContent: number): Promise<Si
     };
   }
 
+  async function readDatabase(name: string): Promise<SiteDatabase> {
+    const database = await resultOf(indexedDB.open(name));
+    try {
+      const { version, objectStoreNames } = database;
+      const reading = database.transaction(objectStoreNames);
+      const stores = await Promise.all([...objectStoreNames].map((each) => readStore(reading.objectStore(each))));
+      return { name, version, stores };
+    } finally {
+      database.close();
+    }
+  }
+
+  const names = (await indexedDB.databases()).map(({ name = '' }) => name);
+  const timeout = new Promise((resolve) => setTimeout(resolve, maxTime));
   const found = await Promise.allSettled(
-    (await indexedDB.databases()).map(async ({ name = '' }) => {
-      const database = await resultOf(indexedDB.open(name));
-      try {
-        const { version, objectStoreNames } = database;
-        const reading = database.transaction(objectStoreNames);
-        const stores = await Promise.all([...objectStoreNames].map((each) => readStore(reading.objectStore(each))));
-        return { name, version, stores };
-      } finally {
-        database.close();
-      }
-    }),
+    names.map((name) => Promise.race([readDatabase(name), timeout.then(() => name)])),
   );
   return found.flatMap((each) => (each.status === 'fulfilled' ? [each.value] : []));
 }

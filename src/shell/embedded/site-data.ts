@@ -23,7 +23,7 @@ interface StorageChange {
 const SAVE_DELAY_MS = 3000;
 /** A page that needs longer to tell its address is hung. */
 const RESPONSE_TIMEOUT_MS = 500;
-/** On a busy computer, reading a database can take a second. Other pages can't open or close in the meantime. */
+/** Other pages can't open or close in the meantime. */
 const DATABASES_TIMEOUT_MS = 2000;
 
 /** Persists cookies, `localStorage` and small databases, which the browser discards with their context. */
@@ -109,8 +109,11 @@ export class SiteData {
     // The page may be at another site by now.
     const found = await read(`Promise.all([location.origin, ${READ_DATABASES}])`, DATABASES_TIMEOUT_MS);
     if (!found) return;
-    const [owner, databases] = found as [string, SiteDatabase[]];
-    this.#databases[owner] = databases;
+    const [owner, databases] = found as [string, (SiteDatabase | string)[]];
+    const { [owner]: earlier = [] } = this.#databases;
+    this.#databases[owner] = databases.flatMap((each) =>
+      typeof each === 'string' ? earlier.filter(({ name }) => name === each) : [each],
+    );
   }
 
   /** Restores the origin's storage. Await this before its first page loads. */
