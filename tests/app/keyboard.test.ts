@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { environmentIs } from '../support/cloud-tasks.ts';
-import { page, setUpJourney } from '../support/journey.ts';
+import { control, page, setUpJourney } from '../support/journey.ts';
 import { approve, ask, headline, startTask } from '../support/person.ts';
 
 setUpJourney();
@@ -27,6 +27,13 @@ test('a control that is disabled while it works has the focus again afterwards',
   await page.getByText('找不到主机').waitFor();
   await page.keyboard.type('/');
   expect(await page.getByLabel('连接测试').inputValue()).toBe('no-such-host.invalid/');
+
+  // The button is still disabled when the dialog opens.
+  control.updateVersion = '99.1.0';
+  await button('关于').press('Enter');
+  await button('检查更新').press('Enter');
+  await button('以后再说').press('Enter');
+  await expect.poll(focused).toBe('检查更新');
   await page.getByRole('dialog').getByRole('button', { name: '关闭' }).press('Enter');
 });
 

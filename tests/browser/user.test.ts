@@ -183,7 +183,7 @@ test('a page cannot reach the bridge, and is drawn at the density of the screen'
   await expect.poll(() => browserPane(page).locator('canvas').evaluate(density)).toBeCloseTo(expected, 1);
 });
 
-test('a page that changes its address does not replace the one that the user is typing', async () => {
+test('a page that changes its address does not replace the one that the user is typing, but Escape does', async () => {
   const script = `setInterval(() => (location.hash = Date.now()), 50)`;
   await visit(
     await localPage('restless.html', `<title>地址一直在变</title><script>${script}</script>`),
@@ -195,6 +195,9 @@ test('a page that changes its address does not replace the one that the user is 
   await expect.poll(async () => (await tab.call('state')).url).not.toBe(url);
   await browserPane(page).getByRole('button', { name: '打开网址' }).click();
   await titled('活动报名');
+  await address.fill('打错了');
+  await address.press('Escape');
+  expect(await address.inputValue()).toBe(web('form'));
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { type ReactNode, useState } from 'react';
+import { focusedControl } from './returned-focus.ts';
 import styles from './modal.module.css';
 
 interface ModalShellProps {
@@ -26,7 +27,7 @@ const currentVisit = () => `${(history.state as { idx?: number } | null)?.idx}${
 /** A modal dialog that traps the focus. */
 export function ModalShell({ children, onClose, width, label, placement, raised }: ModalShellProps) {
   // Read here, since a child with `autoFocus` has the focus before the dialog looks for its opener.
-  const [opener] = useState(() => document.activeElement);
+  const [opener] = useState(focusedControl);
   const [outerDialog] = useState(() => opener?.closest<HTMLElement>('[role="dialog"]'));
   const [openedAt] = useState(currentVisit);
   function focusOpener(): HTMLElement | boolean {

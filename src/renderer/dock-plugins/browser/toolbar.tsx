@@ -67,6 +67,7 @@ export function BrowserToolbar({ page, picker, onError, onOpen }: ToolbarProps) 
           autoFocus={!url}
           value={address.text}
           onChange={({ target }) => setAddress({ url, text: target.value, isTyping: true })}
+          onKeyDown={({ key }) => key === 'Escape' && setAddress(unedited)}
           onFocus={({ target }) => target.select()}
         />
       </form>
