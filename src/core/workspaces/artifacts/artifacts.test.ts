@@ -7,6 +7,7 @@ import { canMount, mountSilentDrive } from '#core/base/testing';
 import type { ChatMessage, Conversation, FileBlock } from '#shared/chat/chat';
 import { delay } from '#shared/lib/async';
 import { FolderRules } from '../paths.ts';
+import type { CloudFiles, KnownCopy } from './locate.ts';
 import { ConversationArtifactService, type ConversationArtifactServiceDeps } from './service.ts';
 
 let home: string;
@@ -148,6 +149,26 @@ test('rescans only changed conversations, and reassigns a file when its first co
 
   conversations = conversations.filter(({ id }) => id !== 'one');
   await expect.poll(listed).toEqual(['two a.md', 'two b.md']);
+});
+
+test('lists a cloud file once it is downloaded, without a search for each one that is not', async () => {
+  const searched: string[] = [];
+  const copies: KnownCopy[] = [];
+  const cloudFiles: CloudFiles = {
+    waitUntilConversationDataReady: async () => true,
+    locateCloudFile: async (_conversationId, url) => void searched.push(url),
+    listKnownCopies: async () => copies,
+  };
+  await stop();
+  await start({ cloudFiles });
+  setConversation('cloud', [file('https://files.example/a.pdf'), file('https://files.example/b.pdf')]);
+  await untilIndexed();
+  searched.splice(0);
+  expect(await listed()).toEqual([]);
+  await write('a.pdf');
+  copies.push({ path: join(project, 'a.pdf'), url: 'https://files.example/a.pdf', conversationId: 'cloud' });
+  expect(await listed()).toEqual(['cloud a.pdf']);
+  expect(searched).toEqual([]);
 });
 
 test('lists all files again as soon as their drive is back', async () => {

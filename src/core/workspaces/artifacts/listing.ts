@@ -71,7 +71,7 @@ export class ArtifactListing {
     const returned = await mapLimited(missing, FILE_CONCURRENCY, async (row) => {
       const projectDir = await reader.projectDirOf(row.conversationId);
       if (projectDir && !(await isDriveAnswering(projectDir))) return undefined;
-      return update(row, await locator.findNamed(row.conversationId, row.declaredPath, projectDir), projectDir);
+      return update(row, await locator.findReturned(row.conversationId, row.declaredPath, projectDir), projectDir);
     });
     return [...verified, ...returned].filter((row) => row !== undefined);
   }

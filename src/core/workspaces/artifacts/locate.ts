@@ -71,6 +71,12 @@ export class FileLocator {
     return firstFile([moved, await this.#knownCopy(conversationId, path)]);
   }
 
+  /** Finds a file that was missing. To search for each cloud file that was never downloaded would block for seconds. */
+  async findReturned(conversationId: string, path: string, projectDir?: string): Promise<LocalFile | undefined> {
+    if (isRemoteUrl(path)) return firstFile([(await this.#knownCopies()).get(path)]);
+    return this.findNamed(conversationId, path, projectDir);
+  }
+
   /** Tries only the path itself, without searching by name. */
   async findNamed(conversationId: string, path: string, projectDir?: string): Promise<LocalFile | undefined> {
     if (isRemoteUrl(path)) {
@@ -102,7 +108,8 @@ export class FileLocator {
     return files;
   }
 
-  async #knownCopy(conversationId: string, path: string): Promise<string | undefined> {
+  /** Maps the addresses and names of cloud files to their copies. */
+  #knownCopies(): Promise<Map<string, string>> {
     const read = async () => {
       const copies = new Map<string, string>();
       for (const copy of await this.#cloud.listKnownCopies().catch(() => [])) {
@@ -111,7 +118,11 @@ export class FileLocator {
       }
       return copies;
     };
-    const copies = await (this.#copies ??= read());
+    return (this.#copies ??= read());
+  }
+
+  async #knownCopy(conversationId: string, path: string): Promise<string | undefined> {
+    const copies = await this.#knownCopies();
     const name = this.#nameKey(path);
     return copies.get(path) ?? copies.get(`${conversationId}\n${name}`) ?? copies.get(`\n${name}`);
   }
