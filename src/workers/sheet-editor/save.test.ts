@@ -364,13 +364,18 @@ describe('exporting', () => {
   });
 });
 
-test('a copied sheet has the charts of its original, which show the cells of the copy', async () => {
+test('a copied sheet has the charts of its original in their colours, which show the cells of the copy', async () => {
   const january = {
     name: '一月',
     rows: [['量'], [1]],
     charts: [chartOf('barChart', '', seriesOf('一月!A1', '', '一月!A2'))],
   };
-  const source = xlsxOf([january]);
+  const theme = '<a:theme><a:accent1/></a:theme>';
+  const links = relationshipsOf([
+    ['worksheet', 'worksheets/sheet0.xml'],
+    ['theme', 'theme/theme1.xml'],
+  ]);
+  const source = xlsxOf([january], { parts: { 'xl/_rels/workbook.xml.rels': links, 'xl/theme/theme1.xml': theme } });
   const grid = await load(source);
   grid.sheets.push({ ...grid.sheets[0]!, id: 'copy', name: '二月' });
   const sheets = new Map([['一月', { name: '一月', shifts: [] }]]);
@@ -381,6 +386,8 @@ test('a copied sheet has the charts of its original, which show the cells of the
     isChart(part) ? [/<c:val>.*?<c:f>(.*?)</.exec(parts[part]!)?.[1]] : [],
   );
   expect(ranges).toEqual(['一月!A2', "'二月'!$A$3"]);
+  expect(parts['xl/theme/theme1.xml']).toBe(theme);
+  expect(parts['xl/_rels/workbook.xml.rels']).toMatch(/Target="theme\/theme1.xml"/);
 });
 
 const VALUES = '<filters><filter val="北"/></filters>';

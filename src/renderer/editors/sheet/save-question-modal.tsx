@@ -11,7 +11,7 @@ function describe(question: SaveQuestion): [title: string, text: string, confirm
     return ['无法保留图表和图片', '继续保存后，文件中将不再有图表、图片和形状。', '不带图表保存'];
   }
   const losses = question.losses.length > 0 ? `这个文件会丢失：${question.losses.join('、')}，以及` : '这个文件会丢失';
-  const text = `插入、删除或移动了行列，或改动了工作表、名称或整行整列的样式，保存时需要重新生成整个文件。${losses}主题、文档属性等编辑器不显示的设置。图表和图片会保留。保存前的版本会留作 .bak 文件。`;
+  const text = `插入、删除或移动了行列，或改动了工作表、名称或整行整列的样式，保存时需要重新生成整个文件。${losses}文档属性等编辑器不显示的设置。图表和图片会保留。保存前的版本会留作 .bak 文件。`;
   return ['保存会丢失部分内容', text, '仍然保存'];
 }
 

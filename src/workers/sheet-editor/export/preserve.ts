@@ -17,7 +17,7 @@ interface Copying {
 const hasDrawings = ({ original }: WorkbookPackage) =>
   original.names.some((name) => /(?:^|\/)drawings\/[^/]+\.xml$/.test(name));
 
-/** Copies the charts, pictures and shapes of the loaded file into an export, which has none. */
+/** Copies the theme, charts, pictures and shapes of the loaded file into an export, which has none of them. */
 export async function preserveWorkbookArtifacts(
   exported: Uint8Array,
   loaded: Uint8Array,
@@ -25,9 +25,10 @@ export async function preserveWorkbookArtifacts(
   copies: SheetCopy[],
 ): Promise<Uint8Array> {
   const source = new WorkbookPackage(loaded);
-  if (!hasDrawings(source)) return exported;
   const target = new WorkbookPackage(exported);
   const copying: Copying = { source, target, sheets, copied: new Map() };
+  copyTheme(copying);
+  if (!hasDrawings(source)) return target.toBytes();
   for (const [name, sheet] of source.sheetTargets()) {
     if (sheet.type.endsWith('/chartsheet')) copyChartSheet(copying, name, sheet);
     else if (sheets.has(name)) copyDrawing(copying, name);
@@ -38,6 +39,18 @@ export async function preserveWorkbookArtifacts(
     copyDrawing({ source, target, sheets: places, copied: new Map() }, original);
   }
   return target.toBytes();
+}
+
+/** Charts and shapes take their colours and fonts from it. */
+function copyTheme(copying: Copying): void {
+  const { source, target } = copying;
+  const [theme, standard] = [source, target].map((file) =>
+    file.relationships(file.workbookPart).find(({ type }) => type.endsWith('/theme')),
+  );
+  if (!theme || !source.has(theme.target)) return;
+  if (standard) target.removeLinked(target.workbookPart, standard);
+  const copy = copyPartTree(copying, theme.target)!;
+  target.upsertRelationship(target.workbookPart, { ...theme, id: 'rIdTheme', target: copy });
 }
 
 function copyDrawing(copying: Copying, sheet: string): void {
