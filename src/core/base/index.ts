@@ -40,12 +40,13 @@ export { isBearer, listen, portOf, sendJson } from './local-http/serving.ts';
 export { ToolError, ToolServer, type ToolListeners } from './local-http/tool-server.ts';
 
 export { applyAccessZoneToUrl } from './network/access-zones.ts';
-export { isConnectError, isUnsent } from './network/connect-error.ts';
+export { isConnectError } from './network/connect-error.ts';
 export { downloadFile, isHttpsUrl, stripUrlQuery } from './network/download.ts';
 export {
   HttpStatusError,
   decodedBody,
   httpRequest,
+  isUnsent,
   openRequest,
   type HttpResponse,
   type RequestOptions,

@@ -81,9 +81,15 @@ export interface RequestOptions extends Omit<HttpOptions, 'timeoutMs' | 'idleMs'
   body?: string | Uint8Array | Readable;
 }
 
+const unsentErrors = new WeakSet();
+
+/** Whether the request that threw this error had no connection yet, so that nothing of it can have been sent. */
+export const isUnsent = (error: unknown) => unsentErrors.has(Object(error));
+
 /** Resolves when the response headers arrive. The caller must consume or destroy the response. */
 export function openRequest(url: URL, options: RequestOptions): Promise<IncomingMessage> {
   const { method = 'GET', headers, body, agent, signal } = options;
+  const isSecure = url.protocol === 'https:';
   return new Promise((resolve, reject) => {
     const accept = (response: IncomingMessage) => {
       // A redirect's address may hold letters that are not encoded. Node reads each of their bytes as a character.
@@ -94,15 +100,17 @@ export function openRequest(url: URL, options: RequestOptions): Promise<Incoming
       if (encoded) response.headers.location = encoded;
       resolve(response);
     };
-    const request =
-      url.protocol === 'https:'
-        ? httpsRequestOf(url, { method, headers, signal, agent, ...tlsOptions() }, accept)
-        : httpRequestOf(url, { method, headers, signal, agent }, accept);
+    const request = isSecure
+      ? httpsRequestOf(url, { method, headers, signal, agent, ...tlsOptions() }, accept)
+      : httpRequestOf(url, { method, headers, signal, agent }, accept);
     // A connection that was lost during a sleep looks open, and an answer without a time limit would never end.
     request.setSocketKeepAlive(true, KEEP_ALIVE_MS);
+    let isConnected = false;
+    onceConnected(request, isSecure, () => (isConnected = true));
     let hasResponse = false;
     request.once('response', () => (hasResponse = true));
     request.on('error', (error) => {
+      if (!isConnected && !signal?.aborted) unsentErrors.add(error);
       // Retry if the server closed a keep-alive connection just as it was reused. The server may have acted on the
       // request, so anything but a read is left to the caller's own retry rules.
       const isRead = (method === 'GET' || method === 'HEAD') && body === undefined;
@@ -110,17 +118,20 @@ export function openRequest(url: URL, options: RequestOptions): Promise<Incoming
       if (isRepeatable && errorCode(error) === 'ECONNRESET') resolve(openRequest(url, options));
       else reject(error);
     });
-    if (body instanceof Readable) sendStream(request, body, url.protocol === 'https:');
+    if (body instanceof Readable) sendStream(request, body, isSecure);
     else request.end(body);
+  });
+}
+
+function onceConnected(request: ClientRequest, isSecure: boolean, callback: () => void): void {
+  request.once('socket', (socket) => {
+    if (request.reusedSocket || (!isSecure && !socket.connecting)) callback();
+    else socket.once(isSecure ? 'secureConnect' : 'connect', callback);
   });
 }
 
 function sendStream(request: ClientRequest, body: Readable, isSecure: boolean): void {
   // A failure on either end destroys the request, whose "error" handler reports it.
-  const send = () => void pipeline(body, request).catch(() => undefined);
-  request.once('socket', (socket) => {
-    if (request.reusedSocket || (!isSecure && !socket.connecting)) send();
-    else socket.once(isSecure ? 'secureConnect' : 'connect', send);
-  });
+  onceConnected(request, isSecure, () => void pipeline(body, request).catch(() => undefined));
   request.flushHeaders();
 }

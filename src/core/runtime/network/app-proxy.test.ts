@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { get } from 'node:https';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, createServer as createSocketServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -200,6 +200,22 @@ test('after a sleep, a request waits for the network to come back', async () => 
   await expect.poll(() => attempts).toBe(2);
   service.listen(port, '127.0.0.1');
   expect((await reply).text).toBe('reached');
+});
+
+test('after a sleep, a request also waits for the network behind a proxy of the same computer', async () => {
+  const address = 'https://service.test/';
+  const failures = ['', 'HTTP/1.1 502 Bad Gateway\r\n\r\n', 'HTTP/1.1 200 OK\r\n\r\n'];
+  const local = createSocketServer((socket) => socket.once('data', () => socket.end(failures.shift())));
+  await once(local.listen(0, '127.0.0.1'), 'listening');
+  const network = await open();
+  await network.setAppProxyConfig(manual({ address: `127.0.0.1:${(local.address() as AddressInfo).port}` }));
+  network.noteResume();
+  const reply = network.requestWithProxyFallback(address, async (agent) => {
+    if (failures.length > 0) await httpRequest(address, { agent });
+    return 'reached';
+  });
+  expect(await reply).toBe('reached');
+  local.close();
 });
 
 test('the connectivity test reports what failed', async () => {
