@@ -5,7 +5,7 @@ import { get } from 'node:https';
 import { type AddressInfo, createServer as createSocketServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { httpRequest, mergeSystemCAIntoDefaultTrust, tlsOptions } from '#core/base';
 import type { AppProxyInput } from '#shared/network/network';
@@ -184,6 +184,24 @@ test('an idle connection through the proxy has a time limit', async () => {
   await cloud.close();
 });
 
+test('a WebSocket gives up on a proxy that does not respond', async () => {
+  const silent = createSocketServer();
+  await once(silent.listen(0, '127.0.0.1'), 'listening');
+  const network = await open();
+  await network.setAppProxyConfig(manual({ address: `127.0.0.1:${(silent.address() as AddressInfo).port}` }));
+  const address = 'wss://service.test/';
+  const agent = await network.resolveAppProxyAgent(address);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const socket = new WebSocket(address, { agent, handshakeTimeout: 1000 });
+  const failed = once(socket, 'error');
+  const [connection] = await once(silent, 'connection');
+  vi.advanceTimersByTime(20_000);
+  expect(await failed).toMatchObject([{ message: '代理没有响应' }]);
+  await once(connection.resume(), 'close');
+  silent.close();
+});
+
 test('after a sleep, a request waits for the network to come back', async () => {
   const network = await open();
   const { port } = service.address() as AddressInfo;
@@ -205,7 +223,7 @@ test('after a sleep, a request waits for the network to come back', async () => 
 test('after a sleep, a request also waits for the network behind a proxy of the same computer', async () => {
   const address = 'https://service.test/';
   const failures = ['', 'HTTP/1.1 502 Bad Gateway\r\n\r\n', 'HTTP/1.1 200 OK\r\n\r\n'];
-  const local = createSocketServer((socket) => socket.once('data', () => socket.end(failures.shift())));
+  const local = createSocketServer((socket) => socket.once('data', () => socket.end(failures.shift() ?? '')));
   await once(local.listen(0, '127.0.0.1'), 'listening');
   const network = await open();
   await network.setAppProxyConfig(manual({ address: `127.0.0.1:${(local.address() as AddressInfo).port}` }));

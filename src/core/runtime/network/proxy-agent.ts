@@ -9,6 +9,9 @@ import { ZarnError } from '#shared/lib/errors';
  */
 const KEEP_ALIVE = { keepAlive: true, timeout: 5000 };
 
+/** About as long as Windows tries to reach a host. */
+const TUNNEL_TIMEOUT_MS = 20_000;
+
 export class ProxyRefusalError extends ZarnError {
   readonly status: number;
 
@@ -22,7 +25,10 @@ export function describeRefusal(status: number): string {
   return status === 407 ? '代理要求鉴权（407），请检查用户名/密码' : `代理拒绝了连接（${status}）`;
 }
 
-/** Throws on a failed CONNECT, so that the proxy's response is never mistaken for the service's. */
+/**
+ * Throws on a failed CONNECT, so that the proxy's response is never mistaken for the service's. It also throws if the
+ * proxy doesn't respond: a request has no socket until then, so its own time limits may not apply yet.
+ */
 class TunnelAgent extends HttpsProxyAgent<string> {
   constructor(proxyUrl: string) {
     super(proxyUrl, KEEP_ALIVE);
@@ -35,10 +41,20 @@ class TunnelAgent extends HttpsProxyAgent<string> {
     request.once('proxyConnect', ({ statusCode }: { statusCode: number }) => {
       status = statusCode;
     });
-    const socket = await super.connect(request, options);
-    if (status === 200) return socket;
-    socket.destroy();
-    throw new ProxyRefusalError(status);
+    const silence = new AbortController();
+    const timer = setTimeout(() => silence.abort(), TUNNEL_TIMEOUT_MS);
+    // The base class opens the connection with these before it waits for anything.
+    this.connectOpts.signal = silence.signal;
+    try {
+      const socket = await super.connect(request, options);
+      if (status === 200) return socket;
+      socket.destroy();
+      throw new ProxyRefusalError(status);
+    } catch (error) {
+      throw silence.signal.aborted ? new ZarnError('代理没有响应', 'ETIMEDOUT') : error;
+    } finally {
+      clearTimeout(timer);
+    }
   }
 }
 
