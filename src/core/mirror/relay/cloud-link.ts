@@ -124,12 +124,20 @@ export class CloudLink {
 
   /**
    * Finds out whether the connection still works, since one that was lost during a sleep looks open. Resolves once it is
-   * confirmed or dropped. If the next attempt to connect is due later, it is made now.
+   * confirmed or dropped. If the next attempt to connect is due later, it is made now. One that began while the network
+   * was down may hang, and is replaced.
    */
   async check(): Promise<void> {
     const socket = this.#socket;
     if (this.#reconnectTimer) return void this.connect();
-    if (!socket || this.state !== 'open') return;
+    if (!socket || this.state === 'down') return;
+    if (this.state === 'opening') {
+      const generation = this.#generation;
+      const opened = new Promise<void>((resolve) => socket.once('open', resolve));
+      return withTimeout(opened, CHECK_TIMEOUT_MS, () => {
+        if (generation === this.#generation) void this.connect();
+      });
+    }
     const confirmed = new Promise<void>((resolve) => this.confirmDelivery(resolve));
     await withTimeout(confirmed, CHECK_TIMEOUT_MS, async () => {
       if (socket.readyState === WebSocket.CLOSED) return;

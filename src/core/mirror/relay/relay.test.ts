@@ -300,6 +300,18 @@ test('a check makes the next attempt to connect at once', async () => {
   expect(credentialProvider).toHaveBeenCalledTimes(attempts + 1);
 });
 
+test('a check replaces an attempt to connect that hangs', async () => {
+  const handshakes: ((isAccepted: boolean) => void)[] = [];
+  const verifyClient: ServerOptions['verifyClient'] = (_info, accept) => {
+    if (handshakes.push(accept) > 1) accept(true);
+  };
+  const { relay, sent } = await setUp({}, { verifyClient });
+  await relay.start(CONFIG);
+  await expect.poll(() => handshakes).toHaveLength(1);
+  await relay.checkConnection();
+  await expect.poll(() => sent('init')).toHaveLength(1);
+});
+
 test('a prompt gets its folder, runs once, and is not overtaken by its stop', async () => {
   // Slow enough for the stop to arrive meanwhile.
   const mobileDefaultWorkspaceProvider = () => delay(50).then(() => '/default');
