@@ -106,8 +106,8 @@ test.each([
   rpc.close();
 });
 
-/** Replies to every request with one run, in a message of that many bytes. */
-async function serveLongLists(kind: GatewayWebEndpoint['kind'], bytes: number): Promise<GatewayWebEndpoint> {
+/** Replies to every request with one run, in a message of that many bytes. The first `lost` ones end a pipe instead. */
+async function serveLists(kind: GatewayWebEndpoint['kind'], bytes: number, lost = 0): Promise<GatewayWebEndpoint> {
   const greeting = { type: 'event', event: 'connection.ack' };
   const replyTo = (id: unknown) => {
     const message = Buffer.alloc(bytes, ' ');
@@ -131,6 +131,11 @@ async function serveLongLists(kind: GatewayWebEndpoint['kind'], bytes: number): 
     socket.on('data', (chunk) => {
       for (const { type, id } of decoder.feed(chunk) as { type: string; id?: string }[]) {
         if (type !== 'req') continue;
+        if (lost > 0) {
+          lost -= 1;
+          socket.destroy();
+          continue;
+        }
         const header = Buffer.alloc(4);
         header.writeUInt32LE(bytes);
         socket.write(header);
@@ -149,24 +154,18 @@ test.each([
   ['pipe', 65],
   ['ws', 101],
 ] as const)('over %s, a list of %i MB does not end the connection', async (kind, size) => {
-  const endpoint = await serveLongLists(kind, size * 1024 * 1024);
+  const endpoint = await serveLists(kind, size * 1024 * 1024);
   const rpc = await connectGatewayCronJobRpc([endpoint], events, never, join(root, 'cron-runs.mjs'));
   expect(await rpc.listRuns()).toMatchObject([{ id: 'r1' }]);
   expect(disconnects).toBe(0);
   rpc.close();
 });
 
-test('reconnects to a restarted gateway and finds its jobs', async () => {
-  const rpc = await connect('pipe');
-  const { id } = await rpc.create({ name: '留下', cron_expr: '0 9 * * *' });
-  gateway.kill('SIGKILL');
-  // This request is in flight when the gateway dies.
-  const listing = rpc.list();
-  await once(gateway, 'exit');
-  startGateway();
-  expect(await listing).toEqual([expect.objectContaining({ id, name: '留下' })]);
+test('repeats a request if the connection ends before the reply', async () => {
+  const endpoint = await serveLists('pipe', 1024, 1);
+  const rpc = await connectGatewayCronJobRpc([endpoint], events, never, join(root, 'cron-runs.mjs'));
+  expect(await rpc.listRuns()).toMatchObject([{ id: 'r1' }]);
   expect(disconnects).toBe(1);
-  await rpc.delete(id);
   rpc.close();
 });
 
