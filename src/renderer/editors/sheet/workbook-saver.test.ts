@@ -45,6 +45,9 @@ test('a copied sheet follows what moved in its original before', () => {
   expect(historyOf('a', steps).shifts).toEqual(['a row insert 1 1', 'a row insert 5 5']);
   log.recordCopy('c', 'a');
   log.recordRemoval('c');
+  // An undone deletion inserts the copy again, as it was.
+  log.recordRemoval('b');
+  log.recordCopy('b', 'a');
   expect(log.state).toBe(steps.join());
 });
 

@@ -39,7 +39,9 @@ export class ShiftLog {
   }
 
   recordCopy(id: string, originalId: string): void {
-    this.#add(`${id} copy ${originalId}`, `${id} remove`);
+    const copy = `${id} copy ${originalId}`;
+    // An undone deletion inserts the sheet again, with what has moved in it.
+    if (!this.#steps.some(({ step }) => step === copy)) this.#add(copy, `${id} remove`);
   }
 
   recordRemoval(id: string): void {
