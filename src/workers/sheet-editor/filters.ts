@@ -1,6 +1,6 @@
 import { attributeOf, childrenOf, contentOf, element, findElement, withAttributes } from '#shared/files/xml-text';
 import { type CellRange, columnLabel, matchCellRange } from '#shared/workbook/address';
-import type { KeptSheets } from '#shared/workbook/grid/protocol';
+import type { KeptSheets, SheetCopy } from '#shared/workbook/grid/protocol';
 import { shiftRange } from './shift-range.ts';
 import type { WorkbookPackage } from './workbook-package.ts';
 
@@ -41,17 +41,19 @@ export interface ExportedFilters {
 }
 
 /** Finds the filters of the loaded file that an export can hold, at their present places. */
-export function exportFilters(file: WorkbookPackage, sheets: KeptSheets): ExportedFilters {
+export function exportFilters(file: WorkbookPackage, sheets: KeptSheets, copies: SheetCopy[]): ExportedFilters {
   const result: ExportedFilters = { kept: new Map(), isAnyLost: false };
-  for (const [loadedName, { target }] of file.sheetTargets()) {
-    const sheet = sheets.get(loadedName);
+  const targets = file.sheetTargets();
+  const places = Array.from(sheets, ([original, place]) => ({ original, ...place }));
+  for (const { original, name, shifts } of [...places, ...copies]) {
+    const sheet = targets.get(original);
     if (!sheet) continue;
-    const filters = readFilters(file, target);
+    const filters = readFilters(file, sheet.target);
     const active = filters.filter(isActive);
     const chosen = active.length > 0 ? active.find(isPortable) : filters[0];
-    const kept = chosen && shiftFilter(chosen, sheet.shifts);
-    if (kept) result.kept.set(sheet.name, kept);
-    if (active.length > (kept ? 1 : 0)) result.isAnyLost = true;
+    const shifted = chosen && shiftFilter(chosen, shifts);
+    if (shifted) result.kept.set(name, shifted);
+    if (active.length > (shifted ? 1 : 0)) result.isAnyLost = true;
   }
   return result;
 }

@@ -327,7 +327,7 @@ describe('exporting', () => {
       bd: { l: { s: 4, cl: { rgb: '#000000' } } },
     };
     const grid = edited(await load(source), [[0, 0, { v: 1 }, style]]);
-    const exported = await exportSheetGridToXlsx(grid, source, new Map());
+    const exported = await exportSheetGridToXlsx(grid, source, new Map(), []);
     const { sheets, styles, names } = await load(exported);
     expect(sheets.map(({ name, hidden }) => [name, hidden])).toEqual([
       ['数据', 0],
@@ -338,14 +338,14 @@ describe('exporting', () => {
     expect(sheets[0]!.mergeData).toEqual(grid.sheets[0]!.mergeData);
     expect(styles[sheets[0]!.cellData[0]![0]!.s!]).toMatchObject(style);
     expect(names).toEqual(grid.names);
-    expect(listExportLosses(source, source, new Map())).toEqual(['批注']);
-    expect(listExportLosses(exported, source, new Map())).toEqual([]);
+    expect(listExportLosses(source, source, new Map(), [])).toEqual(['批注']);
+    expect(listExportLosses(exported, source, new Map(), [])).toEqual([]);
   });
 
   test.each(['History', '很长的名称'.repeat(7), "'引用'", '一/二'])('refuses the sheet name %s', async (name) => {
     const grid = await load(source);
     grid.sheets[0]!.name = name;
-    await expect(exportSheetGridToXlsx(grid, source, new Map())).rejects.toThrow('需要改名后才能保存');
+    await expect(exportSheetGridToXlsx(grid, source, new Map(), [])).rejects.toThrow('需要改名后才能保存');
   });
 
   test('the charts of renamed sheets are copied to their new places, with their types and external links', async () => {
@@ -353,7 +353,7 @@ describe('exporting', () => {
     const shifts = ['s row insert 1 5'];
     const sheets = new Map(grid.sheets.map(({ name }) => [name, { name: `新 ${name}`, shifts }]));
     for (const sheet of grid.sheets) sheet.name = sheets.get(sheet.name)!.name;
-    const exported = await exportSheetGridToXlsx(grid, source, sheets);
+    const exported = await exportSheetGridToXlsx(grid, source, sheets, []);
     const parts = partsOf(await preserveWorkbookArtifacts(exported, source, sheets, []));
     expect(parts['xl/worksheets/sheet2.xml']).toMatch(/r:id="rIdDrawing3"\/><\/worksheet>/);
     expect(parts['xl/worksheets/_rels/sheet2.xml.rels']).toContain('Target="../drawings/1.xml"');
@@ -380,7 +380,7 @@ test('a copied sheet has the charts of its original in their colours, which show
   grid.sheets.push({ ...grid.sheets[0]!, id: 'copy', name: '二月' });
   const sheets = new Map([['一月', { name: '一月', shifts: [] }]]);
   const copies = [{ original: '一月', name: '二月', shifts: ['copy row insert 1 1'] }];
-  const exported = await exportSheetGridToXlsx(grid, source, sheets);
+  const exported = await exportSheetGridToXlsx(grid, source, sheets, copies);
   const parts = partsOf(await preserveWorkbookArtifacts(exported, source, sheets, copies));
   const ranges = Object.keys(parts).flatMap((part) =>
     isChart(part) ? [/<c:val>.*?<c:f>(.*?)</.exec(parts[part]!)?.[1]] : [],
@@ -397,33 +397,39 @@ test.each([
   ['col remove 0 0', VALUES, undefined],
   ['row remove 0 0', VALUES, undefined],
   ['row insert 0 0', '<colorFilter dxfId="0"/>', undefined],
-])('after %s, the filter %s of a table is at %s, or its hidden rows are shown', async (step, criteria, ref, colId?) => {
-  const filter = `<autoFilter ref="A1:B3" xr:uid="1"><filterColumn colId="0">${criteria}</filterColumn></autoFilter>`;
-  const rows = [
-    ['区', '量'],
-    ['南', 1],
-    ['北', 2],
-  ];
-  const source = xlsxOf([{ name: '表', rows, hidden: [2] }], {
-    parts: {
-      'xl/worksheets/_rels/sheet0.xml.rels': relationshipsOf([['table', '../tables/t.xml']]),
-      'xl/tables/t.xml': `<table displayName="T" ref="A1:B3">${filter}</table>`,
-    },
-  });
-  const grid = await load(source);
-  const sheets = new Map([['表', { name: '表', shifts: [`s ${step}`] }]]);
-  const parts = partsOf(await exportSheetGridToXlsx(grid, source, sheets));
-  const sheet = parts['xl/worksheets/sheet1.xml']!;
-  expect(/<autoFilter.*<\/autoFilter>/.exec(sheet)?.[0]).toBe(
-    ref && `<autoFilter ref="${ref}"><filterColumn colId="${colId}">${criteria}</filterColumn></autoFilter>`,
-  );
-  expect(/<row r="2"[^>]* hidden="1"/.test(sheet)).toBe(Boolean(ref));
-  expect(parts['xl/workbook.xml']!.includes('_FilterDatabase')).toBe(Boolean(ref));
-  expect(listExportLosses(source, source, sheets)).toEqual([
-    '套用的表格格式',
-    ...(ref ? [] : ['部分筛选（隐藏的行会重新显示）']),
-  ]);
-});
+])(
+  'after %s, the filter %s of a table is at %s, also in a copied sheet, or its hidden rows are shown',
+  async (step, criteria, ref, colId?) => {
+    const filter = `<autoFilter ref="A1:B3" xr:uid="1"><filterColumn colId="0">${criteria}</filterColumn></autoFilter>`;
+    const rows = [
+      ['区', '量'],
+      ['南', 1],
+      ['北', 2],
+    ];
+    const source = xlsxOf([{ name: '表', rows, hidden: [2] }], {
+      parts: {
+        'xl/worksheets/_rels/sheet0.xml.rels': relationshipsOf([['table', '../tables/t.xml']]),
+        'xl/tables/t.xml': `<table displayName="T" ref="A1:B3">${filter}</table>`,
+      },
+    });
+    const grid = await load(source);
+    const sheets = new Map([['表', { name: '表', shifts: [`s ${step}`] }]]);
+    grid.sheets.push({ ...grid.sheets[0]!, id: 'copy', name: '副本' });
+    const copies = [{ original: '表', name: '副本', shifts: [`copy ${step}`] }];
+    const parts = partsOf(await exportSheetGridToXlsx(grid, source, sheets, copies));
+    for (const sheet of [parts['xl/worksheets/sheet1.xml']!, parts['xl/worksheets/sheet2.xml']!]) {
+      expect(/<autoFilter.*<\/autoFilter>/.exec(sheet)?.[0]).toBe(
+        ref && `<autoFilter ref="${ref}"><filterColumn colId="${colId}">${criteria}</filterColumn></autoFilter>`,
+      );
+      expect(/<row r="2"[^>]* hidden="1"/.test(sheet)).toBe(Boolean(ref));
+    }
+    expect(parts['xl/workbook.xml']!.includes('_FilterDatabase')).toBe(Boolean(ref));
+    expect(listExportLosses(source, source, sheets, copies)).toEqual([
+      '套用的表格格式',
+      ...(ref ? [] : ['部分筛选（隐藏的行会重新显示）']),
+    ]);
+  },
+);
 
 test.each([
   ['insert 1 2', 'D!$A$4:$B$6'],

@@ -64,9 +64,9 @@ export class WorkbookSaver {
       if (id === history.originalId) sheets.set(original, { name, shifts: history.shifts });
       else copies.push({ original, name, shifts: history.shifts });
     }
-    const losses = await run('losses', this.#saved.bytes, bytes, sheets);
+    const losses = await run('losses', this.#saved.bytes, bytes, sheets, copies);
     if (!(await ask({ kind: 'export', losses }))) return undefined;
-    const exported = await run('export', records, bytes, sheets);
+    const exported = await run('export', records, bytes, sheets, copies);
     try {
       return await run('preserve', exported, bytes, sheets, copies);
     } catch (error) {

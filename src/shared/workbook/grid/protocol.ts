@@ -23,8 +23,8 @@ export interface SheetJobs {
   charts(bytes: Uint8Array): Map<string, SheetChartModel[]>;
   patch(source: Uint8Array, changes: WorkbookChanges): Uint8Array;
   /** Names, in Chinese, what the file holds and an export doesn't. */
-  losses(saved: Uint8Array, loaded: Uint8Array, sheets: KeptSheets): string[];
-  export(workbook: GridWorkbook, loaded: Uint8Array, sheets: KeptSheets): Uint8Array;
+  losses(saved: Uint8Array, loaded: Uint8Array, sheets: KeptSheets, copies: SheetCopy[]): string[];
+  export(workbook: GridWorkbook, loaded: Uint8Array, sheets: KeptSheets, copies: SheetCopy[]): Uint8Array;
   preserve(exported: Uint8Array, loaded: Uint8Array, sheets: KeptSheets, copies: SheetCopy[]): Uint8Array;
 }
 

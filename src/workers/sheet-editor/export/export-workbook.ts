@@ -2,7 +2,7 @@ import ExcelJS from 'exceljs';
 import { editChildren, element, escapeText } from '#shared/files/xml-text';
 import { ZarnError } from '#shared/lib/errors';
 import { hasOutsideReference } from '#shared/workbook/grid/changes';
-import { type KeptSheets, SHEET_REFUSED } from '#shared/workbook/grid/protocol';
+import { type KeptSheets, SHEET_REFUSED, type SheetCopy } from '#shared/workbook/grid/protocol';
 import {
   type GridCell,
   type GridSheet,
@@ -28,8 +28,9 @@ export async function exportSheetGridToXlsx(
   grid: GridWorkbook,
   loaded: Uint8Array,
   sheets: KeptSheets,
+  copies: SheetCopy[],
 ): Promise<Uint8Array> {
-  const filters = exportFilters(new WorkbookPackage(loaded), sheets).kept;
+  const filters = exportFilters(new WorkbookPackage(loaded), sheets, copies).kept;
   const workbook = new ExcelJS.Workbook();
   workbook.properties.date1904 = grid.date1904;
   workbook.calcProperties.fullCalcOnLoad = true;

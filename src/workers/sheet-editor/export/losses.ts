@@ -1,4 +1,4 @@
-import type { KeptSheets } from '#shared/workbook/grid/protocol';
+import type { KeptSheets, SheetCopy } from '#shared/workbook/grid/protocol';
 import { exportFilters } from '../filters.ts';
 import { WorkbookPackage } from '../workbook-package.ts';
 
@@ -35,7 +35,12 @@ const IN_CONTENT: [RegExp, string][] = [
 ];
 
 /** Names what the saved file holds and an export doesn't, which takes drawings and filters from the loaded file. */
-export function listExportLosses(saved: Uint8Array, loaded: Uint8Array, sheets: KeptSheets): string[] {
+export function listExportLosses(
+  saved: Uint8Array,
+  loaded: Uint8Array,
+  sheets: KeptSheets,
+  copies: SheetCopy[],
+): string[] {
   const file = new WorkbookPackage(saved);
   const linked = file
     .relationships(file.workbookPart)
@@ -45,7 +50,7 @@ export function listExportLosses(saved: Uint8Array, loaded: Uint8Array, sheets: 
   const parts = paths.map((path) => file.read(path) ?? '');
   const found = (table: [RegExp, string][], texts: string[]) =>
     table.filter(([pattern]) => texts.some((text) => pattern.test(text))).map(([, loss]) => loss);
-  const { isAnyLost } = exportFilters(new WorkbookPackage(loaded), sheets);
+  const { isAnyLost } = exportFilters(new WorkbookPackage(loaded), sheets, copies);
   const filters = isAnyLost ? ['部分筛选（隐藏的行会重新显示）'] : [];
   return [...found(IN_PART_NAMES, file.original.names), ...found(IN_CONTENT, parts), ...filters];
 }
