@@ -1,6 +1,7 @@
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
 import type { AuthStatus, PublicSession } from '#shared/account/account';
 import type { ZarnApi } from '#shared/bridge/contract';
+import { errorCode } from '#shared/lib/errors';
 
 export interface AuthState {
   /** Undefined until the core reports it. */
@@ -15,7 +16,7 @@ export interface AuthStoreDeps {
   zarn: ZarnApi;
   /** Called with the user id on sign-in, and with undefined on sign-out or if nobody is signed in at the start. */
   onUserChange(uid: string | undefined): void;
-  /** Called before each sign-out, and with false if it fails. */
+  /** Called before each sign-out, and with false if the core refuses it. */
   onSignOutRequested(deletesData: boolean): void;
 }
 
@@ -56,7 +57,8 @@ export function createAuthStore({
       async logout(options) {
         onSignOutRequested(options?.deleteLocalData === true);
         await zarn.auth.logout(options).catch((error: unknown) => {
-          onSignOutRequested(false);
+          // Without its connection to the core, the page can't know how the sign-out ends.
+          if (errorCode(error) !== 'BRIDGE_DISCONNECTED') onSignOutRequested(false);
           throw error;
         });
       },
