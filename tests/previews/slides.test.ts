@@ -238,12 +238,13 @@ async function openCharts(name: string, plots: string[], legend = '') {
     page.evaluate(() => (window as unknown as { drawnTexts: Record<string, { x: number; y: number }> }).drawnTexts);
 }
 
-test("a chart's labels say what the author wants, where they want it", async () => {
+test("a chart's labels and the titles of its axes say what the author wants, where they want it", async () => {
   const field = (type: string) => `<a:fld type="${type}"><a:t>[${type}]</a:t></a:fld>`;
   const label = (index: number, text: string, settings = '') =>
     `<c:dLbl><c:idx val="${index}"/>${settings}<c:tx><c:rich><a:p>${text}</a:p></c:rich></c:tx><c:showVal val="1"/></c:dLbl>`;
   const moved = '<c:layout><c:manualLayout><c:x val="0.25"/><c:y val="0"/></c:manualLayout></c:layout>';
   const format = '<c:numFmt formatCode="0.00%" sourceLinked="0"/>';
+  const title = '<c:title><c:tx><c:rich><a:p><a:r><a:t>单价</a:t></a:r></a:p></c:rich></c:tx></c:title>';
   const plots = [
     `<c:barChart><c:barDir val="bar"/><c:ser><c:tx>${chartCache('str', ['销售'])}</c:tx><c:dLbls>
       ${label(0, '<a:r><a:t>新客户</a:t></a:r>')}
@@ -252,7 +253,8 @@ test("a chart's labels say what the author wants, where they want it", async () 
       <c:cat>${chartCache('str', ['甲', '乙', '丙', '丁'])}</c:cat><c:val>${chartCache('num', [41, 42, 41, 43])}</c:val>
       <c:extLst><c:ext><c:datalabelsRange>${chartPoints(['', '老客户'])}</c:datalabelsRange></c:ext></c:extLst></c:ser></c:barChart>`,
     `<c:scatterChart><c:ser><c:dLbls><c:showVal val="1"/></c:dLbls><c:trendline/><c:xVal>${chartCache('num', [1, 2])}</c:xVal>
-      <c:yVal>${chartCache('num', [61, 62])}</c:yVal></c:ser></c:scatterChart><c:valAx/><c:valAx/>`,
+      <c:yVal>${chartCache('num', [61, 62])}</c:yVal></c:ser><c:axId val="1"/><c:axId val="2"/></c:scatterChart>
+      <c:valAx><c:axId val="1"/><c:axPos val="b"/>${title}</c:valAx><c:valAx><c:axId val="2"/><c:axPos val="l"/></c:valAx>`,
     `<c:barChart><c:grouping val="percentStacked"/><c:ser><c:dLbls>${format}<c:showVal val="1"/></c:dLbls>
       <c:val>${chartCache('num', [0.0056, 0])}</c:val></c:ser></c:barChart>`,
   ];
@@ -260,6 +262,8 @@ test("a chart's labels say what the author wants, where they want it", async () 
   const texts = ['新客户', '老客户：42', '已移开', '43', '61', '62', '0.56%', '0.00%'];
   await expect.poll(async () => Object.keys(await drawn())).toEqual(expect.arrayContaining(texts));
   await files.preview.getByText('预览未显示趋势线').waitFor();
+  const CHART_HEIGHT = 200;
+  await expect.poll(async () => (await drawn())['单价']!.y).toBeLessThan(CHART_HEIGHT - 5);
   // A quarter of the chart's width.
   await expect.poll(async () => (await drawn())['已移开']!.x - (await drawn())['新客户']!.x).toBe(250);
 });

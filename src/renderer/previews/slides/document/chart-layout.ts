@@ -99,12 +99,12 @@ function makeRoom(chart: Chart): void {
   const unit = String(heading?.top).endsWith('%') ? area.offsetHeight / 100 : 1;
   const offset = Number.parseFloat(String(heading?.top)) * unit || 0;
   let top = heading ? offset + heading.textStyle.fontSize * LINE_HEIGHT + GAP_PX : 0;
-  let bottom = 0;
+  // The title of the axis stands below the plot.
+  const axisTitle = xAxis?.[0]?.name ? (xAxis[0].nameTextStyle?.fontSize ?? DEFAULT_FONT_PX) * LINE_HEIGHT : 0;
+  let bottom = axisTitle && axisTitle + GAP_PX;
   const legend = legendOf(chart);
   if (legend?.style.flexDirection === 'row') {
     if (legend.style.bottom) {
-      // The title of the axis stands below the plot.
-      const axisTitle = xAxis?.[0]?.name ? (xAxis[0].nameTextStyle?.fontSize ?? DEFAULT_FONT_PX) * LINE_HEIGHT : 0;
       bottom = area.offsetHeight - legend.offsetTop + GAP_PX + axisTitle;
     } else {
       legend.style.top = `${Math.max(top, legend.offsetTop)}px`;

@@ -49,6 +49,8 @@ const POINT_POSITIONS = new Map([
   ['ctr', 'inside'],
 ]);
 const AXIS_LABEL_MARGIN = 8;
+/** The title of an axis would stand on long numbers, and outside the chart if they are short. */
+const BESIDE_LABELS = { nameGap: AXIS_LABEL_MARGIN, nameMoveOverlap: true };
 const GRID_LEFT = 8;
 /** Longer labels are wrapped, as a part of the chart's width. */
 const MAX_LABEL_WIDTH = 0.2;
@@ -96,11 +98,11 @@ export function completeSeries(chart: Chart, source: Element): void {
     axis.type === 'value' ? numberLabels(formats.get(place)) : categoryLabels(axis);
   chart.setOption({
     series: changes,
-    xAxis: xAxis.map((axis, at) => completeAxis(axis, `x${at}`)),
-    // The title of an axis would stand on long numbers. The file and the renderer turn it in opposite directions.
+    xAxis: xAxis.map((axis, at) => ({ ...completeAxis(axis, `x${at}`), ...BESIDE_LABELS })),
+    // The file and the renderer turn the title in opposite directions.
     yAxis: yAxis.map((axis, at) => ({
       ...completeAxis(axis, `y${at}`),
-      nameMoveOverlap: true,
+      ...BESIDE_LABELS,
       nameRotate: axis.nameRotate && -axis.nameRotate,
     })),
   });
