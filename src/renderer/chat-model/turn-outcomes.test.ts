@@ -25,11 +25,11 @@ function setUp(text?: string) {
 test('outcomes that history omits survive a restart', () => {
   const { ledger, reopen } = setUp();
   ledger.recordTurnRunOutcome(row({ riskRejected: true }));
-  ledger.recordTurnRunOutcome(row({ status: 'error', error: '坏了' }));
+  ledger.recordTurnRunOutcome(row({ status: 'error', error: '坏了', errorMessage: '没有空位' }));
   ledger.recordTurnRunOutcome(row({ status: 'completed', noResponse: true }));
   ledger.recordTurnRunOutcome(row({ userMessageId: 'r2:user', userText: '好', status: 'completed' }));
   expect(reopen().readConversationRunOutcomes('c')).toEqual([
-    row({ status: 'error', error: '坏了', riskRejected: true }),
+    row({ status: 'error', error: '坏了', errorMessage: '没有空位', riskRejected: true }),
   ]);
   ledger.clearTurnRunOutcome(row({ userMessageId: '', startedAt: 1_002_000 }));
   expect(reopen().readConversationRunOutcomes('c')).toEqual([]);

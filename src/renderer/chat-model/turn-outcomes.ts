@@ -23,6 +23,8 @@ export interface ChatRunOutcome {
   startedAt: number;
   endedAt: number;
   error?: string;
+  /** What the service said, if `error` is a text for the user. */
+  errorMessage?: string;
   /** The turn completed without any answer. */
   noResponse?: true;
   expertIdentity?: ExpertIdentity;
@@ -140,6 +142,7 @@ function parseOutcome(value: unknown): ChatRunOutcome | undefined {
     startedAt,
     endedAt,
     error: textOr(row.error, '').trim() || undefined,
+    errorMessage: textOr(row.errorMessage, '').trim() || undefined,
     noResponse: row.noResponse === true || undefined,
     expertIdentity: parseExpertIdentity(row.expertIdentity),
     expertNone: row.expertNone === true || undefined,

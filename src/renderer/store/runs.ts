@@ -129,7 +129,7 @@ function persistTerminalRun(
   const isWhole = !run.joinedMidway && !isTeamConversation(findConversation(run.conversationId));
   const noResponse = run.status === 'completed' && isWhole && runEndedWithoutOutput(run);
   if (run.status === 'completed' && !noResponse) return turnOutcomes.clearTurnRunOutcome(run);
-  const { conversationId, userMessageId, userText, status, startedAt, endedAt = Date.now(), error, riskRejected } = run;
+  const { conversationId, userMessageId, userText, status, startedAt, endedAt = Date.now() } = run;
   turnOutcomes.recordTurnRunOutcome({
     conversationId,
     userMessageId,
@@ -138,8 +138,9 @@ function persistTerminalRun(
     status,
     startedAt,
     endedAt,
-    error,
-    riskRejected,
+    error: run.error,
+    errorMessage: run.errorMessage,
+    riskRejected: run.riskRejected,
     expertIdentity: run.expertIdentity,
     expertNone: run.expertNone,
     ...(noResponse && { noResponse }),

@@ -118,7 +118,9 @@ function runFailure(
   const state = resolveTurnRun(turn, run, persisted);
   if (state?.status !== 'error') return undefined;
   const latest = (run && resolveErrorInfo(run)) || state.error || '';
-  const rawDetails = [run?.errorCode && `[${run.errorCode}]`, run?.errorMessage || latest].filter(Boolean).join(' ');
+  const rawDetails = [run?.errorCode && `[${run.errorCode}]`, (run ?? persisted)?.errorMessage || latest]
+    .filter(Boolean)
+    .join(' ');
   return { count: 1, latest, friendly: latest, rawDetails, riskRejected: run?.riskRejected ?? persisted?.riskRejected };
 }
 
