@@ -1,14 +1,14 @@
 import { strToU8, zipSync } from 'fflate';
-import { openWorkbookArchive, readArchiveText } from '#shared/workbook/package/archive';
+import { openOfficeArchive, readArchiveText } from '#shared/files/office-archive';
+import { streamXml } from '#shared/files/xml-stream';
 import { resolveWorkbookSheets } from '#shared/workbook/package/outline';
-import { streamXml } from '#shared/workbook/package/xml';
 
 const OOXML = 'http://schemas.openxmlformats.org';
 const RELATIONS = `${OOXML}/officeDocument/2006/relationships`;
 
 /** Returns the filled cells of a workbook's first sheet: a line for each row, with tabs between the values. */
 export function readWorkbookText(bytes: Uint8Array): string {
-  const archive = openWorkbookArchive(bytes);
+  const archive = openOfficeArchive(bytes);
   const { sheets, partPath } = resolveWorkbookSheets(archive);
   const shared: string[] = [];
   streamXml(readArchiveText(archive, partPath('sharedStrings')) ?? '<sst/>', {

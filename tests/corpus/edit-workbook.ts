@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { strFromU8, unzipSync } from 'fflate';
+import { openOfficeArchive } from '#shared/files/office-archive';
 import { columnLabel, matchCellRange } from '#shared/workbook/address';
-import { openWorkbookArchive } from '#shared/workbook/package/archive';
 import { loadWorkbook } from '#shared/workbook/package/load-workbook';
 import { resolveWorkbookSheets } from '#shared/workbook/package/outline';
 import { sheetEditor } from '../editors/sheet-grid.ts';
@@ -44,7 +44,7 @@ export const editWorkbook: EditDocument = async ({ page, files }, name, original
 
 /** The last text that the user can see on the first sheet that has one. */
 function findText(bytes: Uint8Array) {
-  const archive = openWorkbookArchive(bytes);
+  const archive = openOfficeArchive(bytes);
   const { sheets } = resolveWorkbookSheets(archive);
   for (const [index, sheet] of loadWorkbook(archive).worksheets.entries()) {
     const merges = sheet.merges.flatMap((ref) => matchCellRange(ref) ?? []);

@@ -1,11 +1,11 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
+import { openOfficeArchive, readArchiveText } from '#shared/files/office-archive';
 import { escapeAttribute } from '#shared/files/xml-text';
 import { decodeCellAddress } from '#shared/workbook/address';
 import { parseWorkbookCharts } from '#shared/workbook/drawings/workbook-charts';
 import { findCell } from '#shared/workbook/model';
-import { openWorkbookArchive, readArchiveText } from '#shared/workbook/package/archive';
 import { loadWorkbook } from '#shared/workbook/package/load-workbook';
 import { chartOf, relationshipsOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
 import { LinkedFiles } from '../previews/linked-files.ts';
@@ -63,7 +63,7 @@ async function save(): Promise<void> {
 }
 
 async function cellsOnDisk(name: string, sheet = 0) {
-  const { worksheets } = loadWorkbook(openWorkbookArchive(await onDisk(name)));
+  const { worksheets } = loadWorkbook(openOfficeArchive(await onDisk(name)));
   return (address: string) => {
     const { row, column } = decodeCellAddress(address);
     return findCell(worksheets[sheet]!, row, column);
@@ -119,7 +119,7 @@ test('cells are typed, composed, formatted, undone and saved into the original f
   expect(cell('B8')?.value).toBe(2);
   expect(cell('A7')).toMatchObject({ value: 'one\ntwo', style: { alignment: { wrapText: true } } });
   expect(cell('B2')?.style).toEqual({});
-  const [before, after] = [SALES, await onDisk('销售.xlsx')].map(openWorkbookArchive);
+  const [before, after] = [SALES, await onDisk('销售.xlsx')].map(openOfficeArchive);
   for (const part of ['xl/comments/0.xml', 'xl/charts/0-0.xml', 'xl/worksheets/sheet1.xml']) {
     expect(readArchiveText(after!, part)).toBe(readArchiveText(before!, part));
   }
@@ -190,7 +190,7 @@ test("formulas that name a table or a whole column follow a change, and stay the
     undefined,
     1020,
   ]);
-  const xml = readArchiveText(openWorkbookArchive(await onDisk('公式.xlsx')), 'xl/worksheets/sheet0.xml')!;
+  const xml = readArchiveText(openOfficeArchive(await onDisk('公式.xlsx')), 'xl/worksheets/sheet0.xml')!;
   const formulas = (text: string) => text.match(/<f[ >].*?<\/f>/g)!.filter((found) => !found.includes('SUMIF'));
   expect(formulas(xml)).toEqual(formulas(rows.flat().join('')));
 });
@@ -333,7 +333,7 @@ test('a total of filtered rows stays right when one of them is changed, and when
   await button('仍然保存').click();
   await editor.state('已保存').waitFor();
   expect((await cellsOnDisk('筛选.xlsx'))('B5')?.value).toBe(7);
-  const xml = readArchiveText(openWorkbookArchive(await onDisk('筛选.xlsx')), 'xl/worksheets/sheet1.xml')!;
+  const xml = readArchiveText(openOfficeArchive(await onDisk('筛选.xlsx')), 'xl/worksheets/sheet1.xml')!;
   expect(xml).toContain(`<autoFilter ref="A1:B4">${criteria}</autoFilter>`);
 });
 
@@ -414,7 +414,7 @@ test('a pasted list that is longer than the grid, a hidden row and a wider colum
   await page.mouse.up();
   await save();
   expect((await cellsOnDisk('长表.xlsx'))('D300')?.value).toBe('第299行');
-  const archive = openWorkbookArchive(await onDisk('长表.xlsx'));
+  const archive = openOfficeArchive(await onDisk('长表.xlsx'));
   const xml = readArchiveText(archive, 'xl/worksheets/sheet0.xml');
   expect(xml).toMatch(/<row [^>]*hidden="1"/);
   expect(xml).toMatch(/<cols><col min="1" max="1" width="1[89][\d.]*" customWidth="1"\/><\/cols>/);

@@ -1,5 +1,5 @@
+import { streamXml } from '../files/xml-stream.ts';
 import type { Workbook } from './model.ts';
-import { streamXml } from './package/xml.ts';
 
 /** Six upper-case hex digits for each theme colour index. */
 export type ThemePalette = readonly string[];

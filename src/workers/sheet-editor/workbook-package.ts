@@ -1,5 +1,11 @@
 import { EditableArchive } from '#shared/files/editable-archive';
 import {
+  type OfficeArchive,
+  openOfficeArchive,
+  readArchiveText,
+  resolveArchivePath,
+} from '#shared/files/office-archive';
+import {
   attributeOf,
   editAll,
   editChildren,
@@ -9,12 +15,6 @@ import {
   findElements,
   withAttributes,
 } from '#shared/files/xml-text';
-import {
-  type WorkbookArchive,
-  openWorkbookArchive,
-  readArchiveText,
-  resolveArchivePath,
-} from '#shared/workbook/package/archive';
 import { findWorkbookPart } from '#shared/workbook/package/outline';
 
 export const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
@@ -37,7 +37,7 @@ export interface Link {
 /** An .xlsx file that is being changed. Parts that are not written stay byte for byte as they were. */
 export class WorkbookPackage {
   /** The file as it was opened. */
-  readonly original: WorkbookArchive;
+  readonly original: OfficeArchive;
   /** The path of the part that lists the sheets. */
   readonly workbookPart: string;
   readonly #archive: EditableArchive;
@@ -45,7 +45,7 @@ export class WorkbookPackage {
   readonly #texts = new Map<string, string>();
 
   constructor(bytes: Uint8Array) {
-    this.original = openWorkbookArchive(bytes);
+    this.original = openOfficeArchive(bytes);
     this.workbookPart = findWorkbookPart(this.original);
     this.#archive = new EditableArchive(bytes);
     this.#storedNames = new Map(this.#archive.names.map((name) => [keyOf(name), name]));

@@ -1,7 +1,7 @@
+import { openOfficeArchive } from '#shared/files/office-archive';
 import { SPREADSHEET_ARCHIVE_LIMITS, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
 import { parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
 import { loadFormulaEvaluator } from '#shared/workbook/formulas/load-evaluator';
-import { openWorkbookArchive } from '#shared/workbook/package/archive';
 import { loadWorkbook } from '#shared/workbook/package/load-workbook';
 import { resolveWorkbookSheets } from '#shared/workbook/package/outline';
 import type { PreviewWorkbook } from '#shared/workbook/preview-model';
@@ -13,7 +13,7 @@ import { styleToCss } from './styles.ts';
 export async function parseSpreadsheetWorkbook(buffer: ArrayBuffer): Promise<PreviewWorkbook> {
   const bytes = new Uint8Array(buffer);
   await verifyOoxmlArchive(bytes, SPREADSHEET_ARCHIVE_LIMITS);
-  const archive = openWorkbookArchive(bytes);
+  const archive = openOfficeArchive(bytes);
   const { tabs, activeTab } = resolveWorkbookSheets(archive);
   if (!tabs.length) throw new Error('The workbook contains no worksheets');
   const workbook = loadWorkbook(archive);

@@ -1,12 +1,7 @@
 import { strToU8 } from 'fflate';
+import { isRelationship, openOfficeArchive, readArchiveText, readRelationships } from '#shared/files/office-archive';
 import { parseChart } from '#shared/workbook/drawings/chart';
 import { findOmittedChartParts } from '#shared/workbook/drawings/omitted-chart-parts';
-import {
-  isRelationship,
-  openWorkbookArchive,
-  readArchiveText,
-  readRelationships,
-} from '#shared/workbook/package/archive';
 import { parseThemePalette } from '#shared/workbook/theme';
 import { chartSvg } from '../sheet/chart/chart-svg.tsx';
 import { diagramSvg } from './diagrams.ts';
@@ -29,7 +24,7 @@ export function drawCharts(
   document: Uint8Array,
   onOmitted: (name: string) => void,
 ): Record<string, Uint8Array> {
-  const archive = openWorkbookArchive(document);
+  const archive = openOfficeArchive(document);
   const relationships = readRelationships(archive, path);
   const theme = relationships.find((part) => isRelationship(part, 'theme'));
   const palette = parseThemePalette({ themeXml: theme && readArchiveText(archive, theme.target) });

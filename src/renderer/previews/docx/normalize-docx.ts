@@ -1,7 +1,7 @@
 import { strFromU8, unzipSync } from 'fflate';
 import { EditableArchive } from '#shared/files/editable-archive';
+import { findMainPart, openOfficeArchive } from '#shared/files/office-archive';
 import { delay } from '#shared/lib/async';
-import { findMainPart, openWorkbookArchive } from '#shared/workbook/package/archive';
 import { convertDrawings } from './drawings.ts';
 import { readHeadingLevels } from './headings.ts';
 import { joinLists, applyJoinedLists } from './lists.ts';
@@ -45,7 +45,7 @@ export async function normalizeDocx(buffer: ArrayBuffer, onOmitted: (kind: strin
     const archive = new EditableArchive(bytes);
     let text: Document | undefined;
     let headings = new Map<string, string>();
-    const folder = folderOf(findMainPart(openWorkbookArchive(bytes)) ?? 'word/document.xml');
+    const folder = folderOf(findMainPart(openOfficeArchive(bytes)) ?? 'word/document.xml');
     const parts = unzipSync(bytes, { filter: ({ name }) => name.endsWith('.xml') && folderOf(name) === folder });
     // With a long text, to unpack, parse and rewrite it in one go would block the window for too long.
     await delay(0);

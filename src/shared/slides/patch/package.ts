@@ -1,5 +1,6 @@
 // Reads and changes the parts of a presentation other than its slides.
 import type { EditableArchive } from '../../files/editable-archive.ts';
+import { resolveArchivePath as resolveRelationshipTarget } from '../../files/office-archive.ts';
 import {
   attributeOf,
   editAll,
@@ -12,7 +13,6 @@ import {
   withAttributes,
   withContent,
 } from '../../files/xml-text.ts';
-import { resolveArchivePath as resolveRelationshipTarget } from '../../workbook/package/archive.ts';
 import { patchShapeText } from './text.ts';
 
 export interface SlideEntry {

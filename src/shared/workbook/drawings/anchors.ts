@@ -1,4 +1,4 @@
-import { isXmlTrue, streamXml } from '../package/xml.ts';
+import { isXmlTrue, streamXml } from '../../files/xml-stream.ts';
 import type { DrawingAnchor } from './types.ts';
 
 interface AnchoredObject {

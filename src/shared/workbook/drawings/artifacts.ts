@@ -1,6 +1,6 @@
+import { type OfficeArchive, isRelationship, readArchiveText, readRelationships } from '../../files/office-archive.ts';
 import type { FormulaEvaluator } from '../formulas/evaluator.ts';
 import type { Workbook } from '../model.ts';
-import { type WorkbookArchive, isRelationship, readArchiveText, readRelationships } from '../package/archive.ts';
 import { parseSheetOutline, resolveWorkbookSheets, splitSheet } from '../package/outline.ts';
 import type { ThemePalette } from '../theme.ts';
 import { parseDrawingAnchors } from './anchors.ts';
@@ -15,7 +15,7 @@ import type { DrawingAnchor, SheetArtifacts } from './types.ts';
 type Wanted = 'all' | 'charts' | 'pictures';
 
 interface Reading {
-  archive: WorkbookArchive;
+  archive: OfficeArchive;
   source: CellSource | undefined;
   palette: ThemePalette;
   wanted: Wanted;
@@ -40,7 +40,7 @@ export function mediaType(path: string): string {
 
 /** Returns what belongs to the sheets beside their cells, by sheet name. A damaged part is logged and named as omitted. */
 export function parseWorkbookArtifacts(
-  archive: WorkbookArchive,
+  archive: OfficeArchive,
   workbook: Workbook | undefined,
   evaluator: FormulaEvaluator | undefined,
   palette: ThemePalette,

@@ -1,5 +1,5 @@
+import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from '../../files/xml-stream.ts';
 import { isDateFormat, safeNumberFormat } from '../number-format.ts';
-import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from '../package/xml.ts';
 import { DrawingColorReader, type ThemePalette, chartAccentColors } from '../theme.ts';
 import { groupedNames } from './grouped-names.ts';
 import { SeriesLabelReader, labelFlag } from './series-labels.ts';

@@ -1,5 +1,5 @@
+import { streamXml } from '../../files/xml-stream.ts';
 import { type CellAddress, matchCellAddress } from '../address.ts';
-import { streamXml } from '../package/xml.ts';
 import type { SheetComment } from './types.ts';
 
 /** Skips a comment that names no valid cell. */

@@ -1,4 +1,4 @@
-import { type XmlAttributes, isXmlFalse, isXmlTrue } from '../package/xml.ts';
+import { type XmlAttributes, isXmlFalse, isXmlTrue } from '../../files/xml-stream.ts';
 import type { ChartDataLabels, SeriesLabels } from './types.ts';
 
 const FLAG_ELEMENTS = new Map<string, keyof ChartDataLabels>([

@@ -1,10 +1,10 @@
 // The shapes of a sheet, packed as a slide, so that the preview can draw them with the renderer of presentations.
 import { strToU8, zipSync } from 'fflate';
-import type { Relationship, WorkbookArchive } from '../package/archive.ts';
+import type { Relationship, OfficeArchive } from '../../files/office-archive.ts';
 import type { DrawingAnchor, SheetShapes } from './types.ts';
 
 interface Source {
-  archive: WorkbookArchive;
+  archive: OfficeArchive;
   themeXml: string | undefined;
   relationships: Relationship[];
   /** What stands before the texts of check boxes, by the id of their shape. */

@@ -1,5 +1,5 @@
+import { openOfficeArchive } from '../../files/office-archive.ts';
 import { loadFormulaEvaluator } from '../formulas/load-evaluator.ts';
-import { openWorkbookArchive } from '../package/archive.ts';
 import { loadWorkbook } from '../package/load-workbook.ts';
 import { parseThemePalette } from '../theme.ts';
 import { parseWorkbookArtifacts } from './artifacts.ts';
@@ -7,7 +7,7 @@ import type { SheetChartModel } from './types.ts';
 
 /** Returns the charts of each sheet that has any, by sheet name. */
 export async function parseWorkbookCharts(buffer: ArrayBuffer): Promise<Map<string, SheetChartModel[]>> {
-  const archive = openWorkbookArchive(new Uint8Array(buffer));
+  const archive = openOfficeArchive(new Uint8Array(buffer));
   if (!archive.names.some((name) => /^xl\/charts\/.+\.xml$/i.test(name))) return new Map();
   const workbook = loadWorkbook(archive);
   const evaluator = await loadFormulaEvaluator(workbook, '[spreadsheet-charts] 公式求值不可用，图表只取缓存值');

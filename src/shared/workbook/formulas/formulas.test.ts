@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { openOfficeArchive } from '../../files/office-archive.ts';
 import { findCell } from '../model.ts';
-import { openWorkbookArchive } from '../package/archive.ts';
 import { loadWorkbook } from '../package/load-workbook.ts';
 import { xlsxOf } from '../testing/xlsx.ts';
 import { createFormulaEvaluator } from './evaluator.ts';
@@ -9,7 +9,7 @@ afterEach(() => vi.unstubAllEnvs());
 
 /** Evaluates cell A1 of the first sheet. */
 function evaluate(...sheets: Parameters<typeof xlsxOf>[0]) {
-  const workbook = loadWorkbook(openWorkbookArchive(xlsxOf(sheets)));
+  const workbook = loadWorkbook(openOfficeArchive(xlsxOf(sheets)));
   const cell = findCell(workbook.worksheets[0]!, 1, 1)!;
   return createFormulaEvaluator(workbook).evaluateCell(cell, cell.formula);
 }

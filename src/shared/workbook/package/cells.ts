@@ -1,3 +1,4 @@
+import { isXmlFalse, isXmlTrue } from '../../files/xml-stream.ts';
 // Finds the cells of a sheet by splitting its text, which is several times as fast as reading each tag.
 import { decodeXmlText, escapeText } from '../../files/xml-text.ts';
 import { MAX_COLUMNS, MAX_ROWS, decodeCellAddress } from '../address.ts';
@@ -5,7 +6,6 @@ import { utcToSerial } from '../dates.ts';
 import { shiftFormula } from '../formulas/shift-formula.ts';
 import type { CellValue, WorkbookCell, WorksheetRow } from '../model.ts';
 import { type CellFormat, DEFAULT_FORMAT } from './styles.ts';
-import { isXmlFalse, isXmlTrue } from './xml.ts';
 
 /** What the cells of all sheets refer to. */
 export interface CellSource {

@@ -1,11 +1,11 @@
+import { type OfficeArchive, readArchiveText, readRelationships } from '../../files/office-archive.ts';
 import { matchCellRange } from '../address.ts';
 import { type Workbook, type WorkbookCell, type Worksheet, type WorksheetColumn, findCell } from '../model.ts';
-import { type WorkbookArchive, readArchiveText, readRelationships } from './archive.ts';
 import { type CellSource, readRows, readSharedTexts } from './cells.ts';
 import { type SheetEntry, type SheetOutline, parseSheetOutline, resolveWorkbookSheets, splitSheet } from './outline.ts';
 import { DEFAULT_FORMAT, type WorkbookStyles, readStyles } from './styles.ts';
 
-export function loadWorkbook(archive: WorkbookArchive): Workbook {
+export function loadWorkbook(archive: OfficeArchive): Workbook {
   const { sheets, activeTab, date1904, needsCalculation, partPath } = resolveWorkbookSheets(archive);
   const styles = readStyles(readArchiveText(archive, partPath('styles')));
   const texts = readSharedTexts(readArchiveText(archive, partPath('sharedStrings')));
@@ -42,7 +42,7 @@ function fittedHeight(cells: WorkbookCell[], defaultHeight = 15): number | undef
 }
 
 function readWorksheet(
-  archive: WorkbookArchive,
+  archive: OfficeArchive,
   { id, name, state, path }: SheetEntry,
   styles: WorkbookStyles,
   source: CellSource,

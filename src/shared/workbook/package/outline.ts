@@ -1,11 +1,17 @@
+import {
+  type OfficeArchive,
+  findMainPart,
+  isRelationship,
+  readArchiveText,
+  readRelationships,
+} from '../../files/office-archive.ts';
+import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from '../../files/xml-stream.ts';
 // Reads what surrounds the cells.
 import { MAX_COLUMNS } from '../address.ts';
 import type { ConditionalRule, SheetState } from '../model.ts';
-import { type WorkbookArchive, findMainPart, isRelationship, readArchiveText, readRelationships } from './archive.ts';
 import { readColor } from './styles.ts';
-import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from './xml.ts';
 
-export const findWorkbookPart = (archive: WorkbookArchive) => findMainPart(archive) ?? 'xl/workbook.xml';
+export const findWorkbookPart = (archive: OfficeArchive) => findMainPart(archive) ?? 'xl/workbook.xml';
 
 export interface SheetEntry {
   id: number;
@@ -28,7 +34,7 @@ export interface WorkbookOutline {
   partPath(kind: 'styles' | 'sharedStrings' | 'theme'): string;
 }
 
-export function resolveWorkbookSheets(archive: WorkbookArchive): WorkbookOutline {
+export function resolveWorkbookSheets(archive: OfficeArchive): WorkbookOutline {
   const workbookPart = findWorkbookPart(archive);
   const relationships = readRelationships(archive, workbookPart);
   const tabs: (SheetEntry | undefined)[] = [];

@@ -1,7 +1,7 @@
 import type { Alignment, Border, FillPattern, Font } from 'exceljs';
+import { type XmlAttributes, type XmlElement, isXmlFalse, isXmlTrue, parseXmlTree } from '../../files/xml-stream.ts';
 import type { CellColor, CellStyle, Workbook } from '../model.ts';
 import { builtInNumberFormat } from '../number-format.ts';
-import { type XmlAttributes, type XmlElement, isXmlFalse, isXmlTrue, parseXmlTree } from './xml.ts';
 
 export interface CellFormat {
   style: CellStyle;

@@ -1,7 +1,7 @@
+import { readArchiveText } from '#shared/files/office-archive';
 import { editChildren, element, findElements } from '#shared/files/xml-text';
 import { mediaType } from '#shared/workbook/drawings/artifacts';
 import type { KeptSheets, SheetCopy } from '#shared/workbook/grid/protocol';
-import { readArchiveText } from '#shared/workbook/package/archive';
 import { dropChartCaches, followSheets, isChart } from '../chart-references.ts';
 import { followCells } from '../drawing-anchors.ts';
 import { RELATIONSHIPS, WorkbookPackage } from '../workbook-package.ts';

@@ -1,6 +1,6 @@
+import { readArchiveText } from '#shared/files/office-archive';
 import { findElement } from '#shared/files/xml-text';
 import type { SheetChanges, WorkbookChanges } from '#shared/workbook/grid/changes';
-import { readArchiveText } from '#shared/workbook/package/archive';
 import { dropChartCaches, isChart } from '../chart-references.ts';
 import { RELATIONSHIPS, WorkbookPackage } from '../workbook-package.ts';
 import { patchSheet } from './patch-sheet.ts';

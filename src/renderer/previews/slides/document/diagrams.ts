@@ -1,6 +1,6 @@
 import type { PptxFiles } from '@aiden0z/pptx-renderer';
 import { strFromU8, unzipSync } from 'fflate';
-import { streamXml } from '#shared/workbook/package/xml';
+import { streamXml } from '#shared/files/xml-stream';
 
 const OFFICE = 'http://schemas.microsoft.com/office/2007/relationships';
 const NAMESPACES =

@@ -1,11 +1,11 @@
 import { unzipSync } from 'fflate';
-import { streamXml } from './xml.ts';
+import { streamXml } from './xml-stream.ts';
 
-export interface WorkbookArchive {
+export interface OfficeArchive {
   names: string[];
   /** Unpacks the entry on first use. Names match regardless of case. */
   read(path: string): Uint8Array | undefined;
-  /** Decoded parts by path, since several readers use the same sheet. */
+  /** Decoded parts by path, since several readers use the same part. */
   texts: Map<string, string>;
 }
 
@@ -17,7 +17,7 @@ export interface Relationship {
 }
 
 /** No entry is unpacked beyond the size that the directory declares, so limits checked against it hold. */
-export function openWorkbookArchive(bytes: Uint8Array): WorkbookArchive {
+export function openOfficeArchive(bytes: Uint8Array): OfficeArchive {
   const normalize = (name: string) => name.replaceAll('\\', '/').replace(/^\//, '').toLowerCase();
   const storedNames = new Map<string, string>();
   unzipSync(bytes, {
@@ -40,7 +40,7 @@ export function openWorkbookArchive(bytes: Uint8Array): WorkbookArchive {
   };
 }
 
-export function readArchiveText(archive: WorkbookArchive, path: string): string | undefined {
+export function readArchiveText(archive: OfficeArchive, path: string): string | undefined {
   const bytes = archive.read(path);
   if (bytes && !archive.texts.has(path)) {
     const encoding = bytes[0] === 0xff ? 'utf-16le' : bytes[0] === 0xfe ? 'utf-16be' : 'utf-8';
@@ -59,7 +59,7 @@ export function resolveArchivePath(partPath: string, target: string): string {
   return segments.join('/');
 }
 
-export function readRelationships(archive: WorkbookArchive, partPath: string): Relationship[] {
+export function readRelationships(archive: OfficeArchive, partPath: string): Relationship[] {
   const xml = readArchiveText(archive, partPath.replace(/[^/]*$/, '_rels/$&.rels'));
   const relationships: Relationship[] = [];
   if (!xml) return relationships;
@@ -80,5 +80,5 @@ export function readRelationships(archive: WorkbookArchive, partPath: string): R
 export const isRelationship = (relationship: Relationship, kind: string) => relationship.type.endsWith(`/${kind}`);
 
 /** Returns the part that holds the workbook or the text. Some programs give it another name or folder than usual. */
-export const findMainPart = (archive: WorkbookArchive) =>
+export const findMainPart = (archive: OfficeArchive) =>
   readRelationships(archive, '').find((part) => isRelationship(part, 'officeDocument'))?.target;
