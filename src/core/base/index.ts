@@ -48,6 +48,7 @@ export {
   httpRequest,
   isUnsent,
   openRequest,
+  sendHandshake,
   type HttpResponse,
   type RequestOptions,
 } from './network/http.ts';

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { directRoutes, isConnectError } from '#core/base';
+import { directRoutes, isConnectError, isUnsent } from '#core/base';
 import type { PermissionProfile } from '#shared/chat/permission';
 import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
 import { REPORT_EVENT } from '#shared/mirror/ids';
@@ -526,6 +526,11 @@ describe('topic requests', () => {
     isSilent = true;
     connect({ handshakeTimeoutMs: 20 });
     await expect(client.topicRead({ convId: 'a' })).rejects.toSatisfy(isConnectError);
+  });
+
+  test('a failure to reach the service counts as unsent, so that it is retried after a sleep', async () => {
+    connect({ url: () => 'ws://127.0.0.1:1' });
+    await expect(client.topicRead({ convId: 'a' })).rejects.toSatisfy(isUnsent);
   });
 
   test('the credential is not sent to another host without TLS', async () => {

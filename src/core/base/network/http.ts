@@ -86,6 +86,20 @@ const unsentErrors = new WeakSet();
 /** Whether the request that threw this error had no connection yet, so that nothing of it can have been sent. */
 export const isUnsent = (error: unknown) => unsentErrors.has(Object(error));
 
+function noteUnsentErrors(request: ClientRequest, isSecure: boolean, signal?: AbortSignal): void {
+  let isConnected = false;
+  onceConnected(request, isSecure, () => (isConnected = true));
+  request.on('error', (error) => {
+    if (!isConnected && !signal?.aborted) unsentErrors.add(error);
+  });
+}
+
+/** Pass it to a WebSocket as `finishRequest`, so that `isUnsent` also knows the errors of its handshake. */
+export function sendHandshake(request: ClientRequest): void {
+  noteUnsentErrors(request, request.protocol === 'https:');
+  request.end();
+}
+
 /** Resolves when the response headers arrive. The caller must consume or destroy the response. */
 export function openRequest(url: URL, options: RequestOptions): Promise<IncomingMessage> {
   const { method = 'GET', headers, body, agent, signal } = options;
@@ -105,12 +119,10 @@ export function openRequest(url: URL, options: RequestOptions): Promise<Incoming
       : httpRequestOf(url, { method, headers, signal, agent }, accept);
     // A connection that was lost during a sleep looks open, and an answer without a time limit would never end.
     request.setSocketKeepAlive(true, KEEP_ALIVE_MS);
-    let isConnected = false;
-    onceConnected(request, isSecure, () => (isConnected = true));
+    noteUnsentErrors(request, isSecure, signal);
     let hasResponse = false;
     request.once('response', () => (hasResponse = true));
     request.on('error', (error) => {
-      if (!isConnected && !signal?.aborted) unsentErrors.add(error);
       // Retry if the server closed a keep-alive connection just as it was reused. The server may have acted on the
       // request, so anything but a read is left to the caller's own retry rules.
       const isRead = (method === 'GET' || method === 'HEAD') && body === undefined;

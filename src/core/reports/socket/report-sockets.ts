@@ -9,6 +9,7 @@ import {
   maskIdentifier,
   maskSecret,
   type NetworkRoutes,
+  sendHandshake,
   tlsOptions,
 } from '#core/base';
 import { errorMessage, ZarnError } from '#shared/lib/errors';
@@ -104,7 +105,8 @@ export class ReportSockets {
   #attemptConnect(url: string, headers: Record<string, string>, agent: Agent | undefined, signal: AbortSignal) {
     return new Promise<WebSocket>((resolve, reject) => {
       signal.throwIfAborted();
-      const ws = new WebSocket(url, { headers, agent, perMessageDeflate: false, ...tlsOptions() });
+      const options = { headers, agent, perMessageDeflate: false, finishRequest: sendHandshake, ...tlsOptions() };
+      const ws = new WebSocket(url, options);
       const end = (reason: unknown) => {
         reject(reason);
         ws.terminate();

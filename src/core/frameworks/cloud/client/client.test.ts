@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { isConnectError } from '#core/base';
+import { isConnectError, isUnsent } from '#core/base';
 import { artifact, startScriptedCloud, wrapped } from '../testing/scripted-cloud.ts';
 import { buildCloudChatFrame } from './frames.ts';
 
@@ -30,6 +30,12 @@ test('a silent handshake ends as a connection error, which allows a retry over t
   const { cloud, client } = await startScriptedCloud({ handshakeTimeoutMs: 50 });
   cloud.handshake = 'silent';
   await expect(client.ensureConnected()).rejects.toSatisfy(isConnectError);
+});
+
+test('a failure to reach the cloud counts as unsent, so that it is retried after a sleep', async () => {
+  const { client } = await startScriptedCloud();
+  client.start({ url: 'ws://127.0.0.1:1', uid: 'user-1' });
+  await expect(client.ensureConnected()).rejects.toSatisfy(isUnsent);
 });
 
 test('a change of user cancels an attempt that still waits for its credential', async () => {

@@ -1,6 +1,14 @@
 import type { Agent } from 'node:http';
 import { WebSocket } from 'ws';
-import { type Log, type NetworkRoutes, directRoutes, maskIdentifier, maskSecret, tlsOptions } from '#core/base';
+import {
+  type Log,
+  type NetworkRoutes,
+  directRoutes,
+  maskIdentifier,
+  maskSecret,
+  sendHandshake,
+  tlsOptions,
+} from '#core/base';
 import { ACCOUNT_UNAVAILABLE } from '#shared/account/unavailable';
 import { withTimeout } from '#shared/lib/async';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
@@ -75,7 +83,7 @@ async function attemptConnect(deps: ConnectDeps, request: ConnectRequest, route:
   logger?.info(`[cloud-chat] 建立云端对话连接: ${stripUrlSecrets(url).replace(/^wss:\/\//, 'wss://…')}`, context);
   logger?.info(`[cloud-chat] 握手 headers: ${describeHeaders(headers)}`, context);
 
-  const socket = new WebSocket(url, { headers, ...route });
+  const socket = new WebSocket(url, { headers, finishRequest: sendHandshake, ...route });
   const opened = new Promise<void>((resolve, reject) => {
     let isRefused = false;
     socket.on('error', (error) => {
