@@ -144,11 +144,15 @@ async function changeUsers(): Promise<void> {
 }
 
 async function filesWith(text: RegExp, folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
-  const paths = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
-  const holds = async (path: string) => text.test(path) || text.test(await readFile(path, 'latin1').catch(() => ''));
-  const found = await Promise.all(paths.map(async (path) => ((await holds(path)) ? [path] : [])));
-  return found.flat();
+  const entries = await readdir(folder, { withFileTypes: true });
+  const found = entries.map(async (entry): Promise<string[]> => {
+    const path = join(folder, entry.name);
+    // The application may delete either meanwhile, such as the folder of a conversion that has ended.
+    if (entry.isDirectory()) return filesWith(text, path).catch(() => []);
+    if (!entry.isFile()) return [];
+    return text.test(path) || text.test(await readFile(path, 'latin1').catch(() => '')) ? [path] : [];
+  });
+  return (await Promise.all(found)).flat();
 }
 
 async function check(): Promise<void> {
