@@ -33,6 +33,7 @@ export function createAuthHandlers(deps: AuthHandlersDeps): AreaHandlers<'auth'>
   const { auth, locker, log, users } = deps;
   // Logins and logouts run one at a time, in order.
   const changes = new SerialQueue();
+  let isLoggingOut = false;
   const audit = (event: string, result: AuditInput['result'], more: Partial<AuditInput> = {}) =>
     log.writeAudit({ event, source: 'renderer', result, ...more });
 
@@ -74,6 +75,7 @@ export function createAuthHandlers(deps: AuthHandlersDeps): AreaHandlers<'auth'>
   const logOut = async (deleteLocalData: boolean) => {
     audit('auth.logout', 'started', { details: { deleteLocalData } });
     log.info(`注销请求（删除本机数据=${deleteLocalData}）`);
+    isLoggingOut = true;
     try {
       // Leaving takes a while, and the computer may be switched off meanwhile.
       await auth.forgetStored();
@@ -82,6 +84,8 @@ export function createAuthHandlers(deps: AuthHandlersDeps): AreaHandlers<'auth'>
     } catch (error) {
       audit('auth.logout', 'failed', { errorCode: errorName(error, 'LOGOUT_FAILED') });
       throw error;
+    } finally {
+      isLoggingOut = false;
     }
     audit('auth.logout', 'success', { details: { deleteLocalData } });
   };
@@ -92,7 +96,8 @@ export function createAuthHandlers(deps: AuthHandlersDeps): AreaHandlers<'auth'>
       auth.cancelLogin();
       audit('auth.login', 'cancelled', { errorCode: 'USER_CANCELLED' });
     },
-    getStatus: () => auth.getStatus(),
+    // A page that opens during a logout must find nobody signed in, or it keeps the data that is to be deleted.
+    getStatus: () => (isLoggingOut ? { phase: 'anonymous' } : auth.getStatus()),
     getWebLoginState: () => auth.getWebLoginState(),
     consumeReauthReason: () => auth.consumeReauthReason(),
     getReloginRequired: () => locker.isReloginRequired(),

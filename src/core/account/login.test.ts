@@ -145,6 +145,15 @@ test('a logout during the user switch waits for the switch and then takes effect
   expect(await store.get('auth-session', 'default')).toBeNull();
 });
 
+test('a page that opens during a logout finds nobody signed in', async () => {
+  const { handlers, users } = fixture.open(browserUser(['sign-in'], ['sign-in']));
+  await handlers.startLogin();
+  const seen: unknown[] = [];
+  users.leaveUser = async () => void seen.push(await handlers.getStatus());
+  await handlers.logout();
+  expect(seen).toEqual([{ phase: 'anonymous' }]);
+});
+
 test('signs out at startup when the second grant is missing, but not when it is only unreadable', async () => {
   const signedIn = fixture.open(browserUser(['sign-in'], ['sign-in']));
   await signedIn.handlers.startLogin();

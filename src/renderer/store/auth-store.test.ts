@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { AuthStatus, PublicSession } from '#shared/account/account';
 import { IPC } from '#shared/bridge/contract';
 import { createAuthStore } from './auth-store.ts';
@@ -65,5 +65,24 @@ it('deletes no stored data at a later sign-out if the one that should have delet
   storage.setItem('zarn.feature', 'private');
   await expect(store.getState().logout({ deleteLocalData: true })).rejects.toThrow('in use');
   page.push(IPC.auth.event, { phase: 'anonymous' });
+  expect(storage.getItem('zarn.feature')).toBe('private');
+});
+
+it('deletes no stored data at a later sign-out if the core ended before it began the one with deletion', async () => {
+  const storage = createMemoryStorage();
+  const start = (status: AuthStatus) => {
+    const page = createScriptedPage({ auth: { getStatus: () => status, getReloginRequired: () => false } });
+    const userSwitch = new UserSwitch(storage);
+    userSwitch.register({ storageKeys: ['zarn.feature'] });
+    const onUserChange = vi.fn((uid?: string) => void userSwitch.switchTo(uid));
+    createAuthStore({ zarn: page.zarn, onUserChange, onSignOutRequested() {} });
+    return vi.waitUntil(() => onUserChange.mock.calls.length > 0);
+  };
+  const signedIn: AuthStatus = { phase: 'authenticated', session: sessionOf('1') };
+  await start(signedIn);
+  storage.setItem('zarn.feature', 'private');
+  new UserSwitch(storage).expectDeletion(true);
+  await start(signedIn);
+  await start({ phase: 'anonymous' });
   expect(storage.getItem('zarn.feature')).toBe('private');
 });

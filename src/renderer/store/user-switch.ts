@@ -39,7 +39,11 @@ export class UserSwitch {
 
   /** Pass undefined for a sign-out. */
   async switchTo(uid: string | undefined): Promise<void> {
-    if (uid) this.reconcileUserLocalState(uid);
+    if (uid) {
+      // If the core was killed before it began the sign-out, the user is still signed in and keeps their data.
+      this.#storage.removeItem(DELETION_KEY);
+      this.reconcileUserLocalState(uid);
+    }
     this.reset();
     if (uid) return this.init();
     if (readStored(this.#storage, DELETION_KEY)) this.#clearUserLocalState();
