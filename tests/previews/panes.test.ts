@@ -284,19 +284,19 @@ test('a Word document shows its bullets, table styles, charts and embedded objec
      <w:p><w:r><w:object><v:shape xmlns:v="v" style="width:75pt;height:37.5pt"><v:imagedata r:id="object"/></v:shape>
      </w:object></w:r></w:p>`,
     {
-      // Some programs number the names of the parts, or put them into another folder.
+      // Some programs number the names of the parts, or put them into other folders.
       suffix: '2',
       folder: 'text',
       styles: `<w:style w:type="paragraph" w:styleId="2"><w:name w:val="heading 1"/></w:style>
         <w:style w:type="table" w:styleId="Report"><w:name w:val="Report"/><w:tblStylePr w:type="firstRow"><w:rPr>
         <w:b/></w:rPr></w:tblStylePr></w:style>`,
       related: {
-        list: { kind: 'numbering', target: 'numbering2.xml' },
+        list: { kind: 'numbering', target: '../lists/numbering2.xml' },
         chart: { kind: 'chart', target: 'charts/chart1.xml' },
         object: { kind: 'image', target: 'media/object.emf' },
       },
       extra: {
-        'text/numbering2.xml': Buffer.from(
+        'lists/numbering2.xml': Buffer.from(
           `<w:numbering xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:abstractNum
            w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="\uf0b7"/><w:rPr>
            <w:rFonts w:ascii="Symbol"/></w:rPr></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/>

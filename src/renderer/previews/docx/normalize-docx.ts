@@ -1,6 +1,6 @@
 import { strFromU8, unzipSync } from 'fflate';
 import { EditableArchive } from '#shared/files/editable-archive';
-import { findMainPart, openOfficeArchive } from '#shared/files/office-archive';
+import { findMainPart, openOfficeArchive, readRelationships } from '#shared/files/office-archive';
 import { delay } from '#shared/lib/async';
 import { convertDrawings } from './drawings.ts';
 import { readHeadingLevels } from './headings.ts';
@@ -45,8 +45,7 @@ export async function normalizeDocx(buffer: ArrayBuffer, onOmitted: (kind: strin
     const archive = new EditableArchive(bytes);
     let text: Document | undefined;
     let headings = new Map<string, string>();
-    const folder = folderOf(findMainPart(openOfficeArchive(bytes)) ?? 'word/document.xml');
-    const parts = unzipSync(bytes, { filter: ({ name }) => name.endsWith('.xml') && folderOf(name) === folder });
+    const parts = unzipSync(bytes, { filter: isTextPart(bytes) });
     // With a long text, to unpack, parse and rewrite it in one go would block the window for too long.
     await delay(0);
     let joinedLists = new Map<string, string>();
@@ -86,7 +85,13 @@ export async function normalizeDocx(buffer: ArrayBuffer, onOmitted: (kind: strin
   }
 }
 
-const folderOf = (path: string) => path.replace(/[^/]*$/, '');
+/** The text names the parts that belong to it. They can be in any folder. */
+function isTextPart(document: Uint8Array): (file: { name: string }) => boolean {
+  const archive = openOfficeArchive(document);
+  const text = findMainPart(archive) ?? 'word/document.xml';
+  const names = new Set([text, ...readRelationships(archive, text).map(({ target }) => target)]);
+  return ({ name }) => name.endsWith('.xml') && names.has(name);
+}
 
 /** Some programs name the parts "document2.xml" and the like, so they are told apart by their first element. */
 function rootOf(part: Uint8Array): string {
