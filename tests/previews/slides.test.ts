@@ -226,8 +226,10 @@ async function openCharts(name: string, plots: string[], legend = '') {
     const draw = prototype.fillText;
     const texts: Record<string, { x: number; y: number }> = {};
     prototype.fillText = function fillText(...values) {
-      const { a, d, e, f } = this.getTransform();
-      texts[values[0]] = { x: Math.round(values[1] + e / a), y: Math.round(values[2] + f / d) };
+      const transform = this.getTransform();
+      const { x, y } = transform.transformPoint({ x: values[1], y: values[2] });
+      const scale = Math.hypot(transform.a, transform.b);
+      texts[values[0]] = { x: Math.round(x / scale), y: Math.round(y / scale) };
       draw.apply(this, values);
     };
     Object.assign(window, { drawnTexts: texts });
@@ -289,20 +291,47 @@ test("a chart's legend has the colours of its parts, and stands below the axis, 
   expect(Object.keys(await drawn())).toContain('2026-03-01');
 });
 
+/** Two points, measured on the axes with the given ids. */
+const plotOf = (kind: string, name: string, values: number[], axes: [number, number]) =>
+  `<c:${kind}><c:ser><c:tx>${chartCache('str', [name])}</c:tx><c:cat>${chartCache('str', ['甲', '乙'])}</c:cat>
+    <c:dLbls><c:showVal val="1"/></c:dLbls><c:val>${chartCache('num', values)}</c:val></c:ser>
+    ${axes.map((id) => `<c:axId val="${id}"/>`).join('')}</c:${kind}>`;
+
+test("the titles of a chart's axes stand between the numbers and a legend at the side", async () => {
+  const title = (text: string) =>
+    `<c:title><c:tx><c:rich><a:bodyPr rot="-5400000"/><a:p><a:r><a:t>${text}</a:t></a:r></a:p></c:rich></c:tx></c:title>`;
+  const plot = `${plotOf('barChart', '销售收入合计', [200, 300], [1, 2])}${plotOf('lineChart', '同比增长率', [7, 9], [3, 4])}
+    <c:catAx><c:axId val="1"/></c:catAx><c:valAx><c:axId val="2"/><c:axPos val="l"/>${title('金额')}</c:valAx>
+    <c:catAx><c:axId val="3"/><c:delete val="1"/></c:catAx><c:valAx><c:axId val="4"/><c:axPos val="r"/>${title('比例')}</c:valAx>`;
+  for (const [side, axis] of [
+    ['r', '比例'],
+    ['l', '金额'],
+  ] as const) {
+    const drawn = await openCharts(`${axis}.pptx`, [plot], `<c:legend><c:legendPos val="${side}"/></c:legend>`);
+    const legend = stage().locator('.pptx-chart-custom-legend').first();
+    const distance = async () => {
+      const middle = (await drawn())[axis]?.x ?? Number.NaN;
+      const [start, end] = await legend.evaluate(({ offsetLeft, offsetWidth }: HTMLElement) => [
+        offsetLeft,
+        offsetLeft + offsetWidth,
+      ]);
+      return side === 'r' ? start! - middle : middle - end!;
+    };
+    // Half the height of the text.
+    await expect.poll(distance).toBeGreaterThan(6);
+  }
+});
+
 test('the axes of a chart show true numbers, and series of a removed axis are measured on the other', async () => {
-  const series = (kind: string, name: string, values: number[], axes: [number, number]) =>
-    `<c:${kind}><c:ser><c:tx>${chartCache('str', [name])}</c:tx><c:cat>${chartCache('str', ['甲', '乙'])}</c:cat>
-      <c:dLbls><c:showVal val="1"/></c:dLbls><c:val>${chartCache('num', values)}</c:val></c:ser>
-      ${axes.map((id) => `<c:axId val="${id}"/>`).join('')}</c:${kind}>`;
   const axis = (kind: string, id: number, settings: string) =>
     `<c:${kind}><c:axId val="${id}"/>${settings}</c:${kind}>`;
   const removed = '<c:delete val="1"/>';
   const format = '<c:numFmt formatCode="#,##0,&quot;千元&quot;" sourceLinked="0"/>';
-  const total = `${series('barChart', '线上', [61, 62], [1, 2])}${series('lineChart', '合计', [61, 62], [1, 2])}
+  const total = `${plotOf('barChart', '线上', [61, 62], [1, 2])}${plotOf('lineChart', '合计', [61, 62], [1, 2])}
     ${axis('catAx', 1, '')}${axis('valAx', 2, '<c:numFmt formatCode="0&quot;个&quot;" sourceLinked="0"/>')}`;
   const plots = [
     // The bars, which the renderer draws first, belong to the removed axes.
-    `${series('barChart', '完成', [20_001, 40_001], [3, 4])}${series('lineChart', '目标', [40_000, 80_000], [1, 2])}
+    `${plotOf('barChart', '完成', [20_001, 40_001], [3, 4])}${plotOf('lineChart', '目标', [40_000, 80_000], [1, 2])}
       ${axis('catAx', 1, '')}${axis('valAx', 2, format)}${axis('valAx', 4, removed)}${axis('catAx', 3, removed)}`,
     // The line isn't stacked on the bars.
     total.replaceAll('<c:ser>', '<c:grouping val="stacked"/><c:ser>'),

@@ -17,7 +17,7 @@ interface Radar {
 
 /** Of the chart's options, which are returned as lists, only what matters here. */
 interface Options {
-  grid?: { top: unknown; bottom: unknown }[];
+  grid?: { top: unknown; bottom: unknown; left: unknown; right: unknown }[];
   title?: { text?: string; top?: unknown; textStyle: { fontSize: number } }[];
   series?: Series[];
   radar?: Radar[];
@@ -28,6 +28,7 @@ interface Options {
     data?: unknown[];
     axisLabel: { show: boolean; fontSize: number; fontFamily?: string };
   }[];
+  yAxis?: { name?: string; nameTextStyle?: { fontSize?: number } }[];
 }
 
 const GAP_PX = 8;
@@ -35,6 +36,8 @@ const GAP_PX = 8;
 const RADAR_LABEL_PX = 24;
 const LINE_HEIGHT = 1.3;
 const DEFAULT_FONT_PX = 12;
+/** The height of an axis' title with its distance from the numbers, as a multiple of its font size. */
+const TITLE_HEIGHT = 1.5;
 /** The rest of a small chart's height is left to its plot. */
 const MAX_SHARE = { titleAndLegend: 0.5, labels: 0.3 };
 
@@ -63,6 +66,7 @@ export class ArrangedCharts extends Set<Chart> {
       completeSeries(chart, source);
       shortenLegend(chart, source);
     }
+    makeRoomBeside(chart);
     makeRoom(chart);
     separateLabels(chart);
     return super.add(chart);
@@ -90,6 +94,27 @@ function shortenLegend(chart: Chart, source: Element): void {
       .find(({ textContent }) => textContent === name)
       ?.remove();
   }
+}
+
+/** The titles of the vertical axes stand beside the plot, and the legend may stand beside them. */
+function makeRoomBeside(chart: Chart): void {
+  const { grid, yAxis = [] } = chart.getOption() as Options;
+  const [plot] = grid ?? [];
+  // A plot that the author has placed has its edges in percent.
+  if (typeof plot?.top !== 'number') return;
+  const width = chart.getWidth();
+  const legend = legendOf(chart);
+  const legendRoom = [0, 0];
+  if (legend?.style.flexDirection === 'column') {
+    const { offsetLeft, offsetWidth } = legend;
+    if (offsetLeft + offsetWidth / 2 < width / 2) legendRoom[0] = offsetLeft + offsetWidth + GAP_PX;
+    else legendRoom[1] = width - offsetLeft + GAP_PX;
+  }
+  const [left, right] = [plot.left, plot.right].map((edge, at) => {
+    const title = yAxis[at]?.name ? (yAxis[at].nameTextStyle?.fontSize ?? DEFAULT_FONT_PX) * TITLE_HEIGHT : 0;
+    return Math.max(Number(edge) || 0, legendRoom[at]! + title);
+  });
+  chart.setOption({ grid: { left, right } });
 }
 
 function makeRoom(chart: Chart): void {

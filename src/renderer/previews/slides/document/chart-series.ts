@@ -27,14 +27,13 @@ interface Axis {
   type: string;
   name?: string;
   nameRotate?: number;
-  nameTextStyle?: { fontSize?: number };
   axisLabel: { color?: string; fontSize?: number; margin: number };
 }
 
 interface Options {
   /** For whatever has no colour of its own. */
   color?: string[];
-  grid?: { top: unknown; left: unknown; right: unknown }[];
+  grid?: { top: unknown }[];
   series?: Series[];
   xAxis?: Axis[];
   yAxis?: Axis[];
@@ -106,14 +105,9 @@ export function completeSeries(chart: Chart, source: Element): void {
       nameRotate: axis.nameRotate && -axis.nameRotate,
     })),
   });
-  const [plot] = grid;
   // A plot that the author has placed has its edges in percent.
-  if (typeof plot?.top === 'number') {
-    const isMoved = xAxis.some(isLabelledAtZero);
-    const [left, right] = [isMoved ? GRID_LEFT : plot.left, plot.right].map((edge, at) =>
-      yAxis[at]?.name ? Math.max(Number(edge) || 0, titleHeight(yAxis[at])) : edge,
-    );
-    chart.setOption({ grid: { ...(isMoved && { containLabel: true }), left, right } });
+  if (typeof grid[0]?.top === 'number' && xAxis.some(isLabelledAtZero)) {
+    chart.setOption({ grid: { containLabel: true, left: GRID_LEFT } });
   }
   const stacked = series.filter(({ stack }) => stack);
   const hasSeveralStacks = new Set(stacked.map(({ type }) => type)).size > 1;
@@ -121,8 +115,6 @@ export function completeSeries(chart: Chart, source: Element): void {
     widenValueAxis(chart, source, isHorizontal ? 'xAxis' : 'yAxis');
   }
 }
-
-const titleHeight = ({ nameTextStyle }: Axis) => (nameTextStyle?.fontSize ?? 12) * 1.5;
 
 const hasNoFill = (element: Element) => !!element.querySelector(':scope > spPr > noFill');
 const indexOf = (point: Element) => Number(point.querySelector('idx')?.getAttribute('val'));
