@@ -344,8 +344,7 @@ test('the axes of a chart show true numbers, and series of a removed axis are me
   // Most of the plot's height, unless the axis has room for the sum of both.
   await expect.poll(async () => (await drawn())['0个']!.y - (await drawn())['60个']!.y).toBeGreaterThan(75);
   // Both labels are for about the same value.
-  const texts = await drawn();
-  expect(Math.abs(texts['40001']!.y - texts['40000']!.y)).toBeLessThan(20);
+  await expect.poll(async () => Math.abs((await drawn())['40001']!.y - (await drawn())['40000']!.y)).toBeLessThan(20);
   expect(await stage().locator('.pptx-chart-custom-legend').first().innerText()).toBe('目标');
 });
 
