@@ -20,8 +20,8 @@ const MAX_RECORDS = 500;
 /** In characters, for all databases of a site. Hundreds of megabytes would block or even end the core. */
 const MAX_CONTENT = 5_000_000;
 
-/** While the disk is busy, reading a cache can take seconds. */
-const MAX_TIME_MS = 500;
+/** On a busy computer, even a small database can take a second. */
+const MAX_TIME_MS = 1500;
 
 /**
  * The value is a promise of the databases of the page's site, with only the name of each that can't be read in time. It
@@ -37,35 +37,43 @@ async function readDatabases(
   maxContent: number,
   maxTime: number,
 ): Promise<(SiteDatabase | string)[]> {
-  let [total, inStore] = [0, 0];
+  let total = 0;
   const resultOf = <T>(request: IDBRequest<T>) =>
     new Promise<T>((resolve, reject) => {
       request.onsuccess = () => resolve(request.result);
       request.onerror = () => reject(request.error!);
     });
 
-  function pack(value: unknown): PackedValue {
-    inStore += typeof value === 'string' ? value.length : 1;
-    if (total + inStore > maxContent) throw new Error('too large');
-    if (value === null || ['string', 'boolean'].includes(typeof value) || Number.isFinite(value)) {
-      return value as PackedValue;
-    }
-    if (value === undefined) return { kind: 'undefined', content: null };
-    if (value instanceof Date) return { kind: 'date', content: value.getTime() };
-    if (Array.isArray(value)) return { kind: 'array', content: value.map(pack) };
-    if (Object.getPrototypeOf(value) !== Object.prototype) throw new Error('not JSON');
-    return { kind: 'object', content: Object.entries(value).map(([name, member]) => [name, pack(member)]) };
-  }
-
   async function readStore(store: IDBObjectStore) {
-    const [keys, values] = await Promise.all([
-      resultOf(store.getAllKeys(undefined, maxRecords + 1)),
-      resultOf(store.getAll(undefined, maxRecords + 1)),
-    ]);
-    if (keys.length > maxRecords) throw new Error('too large');
-    inStore = 0;
-    const records = keys.map((key, index) => ({ key: pack(key), value: pack(values[index]) }));
-    total += inStore;
+    let size = 0;
+    function grow(length: number): void {
+      size += length;
+      if (total + size > maxContent) throw new Error('too large');
+    }
+
+    function pack(value: unknown): PackedValue {
+      grow(typeof value === 'string' ? value.length : 1);
+      if (value === null || ['string', 'boolean'].includes(typeof value) || Number.isFinite(value)) {
+        return value as PackedValue;
+      }
+      if (value === undefined) return { kind: 'undefined', content: null };
+      if (value instanceof Date) return { kind: 'date', content: value.getTime() };
+      if (Array.isArray(value)) return { kind: 'array', content: value.map(pack) };
+      if (Object.getPrototypeOf(value) !== Object.prototype) throw new Error('not JSON');
+      return { kind: 'object', content: Object.entries(value).map(([name, member]) => [name, pack(member)]) };
+    }
+
+    // One by one, since a request for a whole cache would hold up those for the site's other databases.
+    const records: { key: PackedValue; value: PackedValue }[] = [];
+    const request = store.openCursor();
+    for (let cursor = await resultOf(request); cursor; cursor = await resultOf(request)) {
+      if (records.length === maxRecords) throw new Error('too large');
+      records.push({ key: pack(cursor.key), value: pack(cursor.value) });
+      cursor.continue();
+    }
+    // Other stores may have been read meanwhile.
+    grow(0);
+    total += size;
     return {
       name: store.name,
       options: { keyPath: store.keyPath, autoIncrement: store.autoIncrement },

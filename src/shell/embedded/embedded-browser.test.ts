@@ -34,12 +34,18 @@ const PAGES: Record<string, string> = {
   '/hang': "post('stuck'); for (;;);",
   '/alerts': "post('stuck'); for (;;) alert('又一个');",
   '/write': `localStorage.setItem('draft', '草稿'); document.cookie = 'who=me';
-    const opening = indexedDB.open('accounts', 2);
-    opening.onupgradeneeded = () => opening.result.createObjectStore('users').put({ since: new Date(0), tags: ['甲'] }, 7);
-    opening.onsuccess = () => {
-      const cache = indexedDB.open('cache');
-      cache.onupgradeneeded = () => cache.result.createObjectStore('files').put('x'.repeat(6e6), 1);
-      cache.onsuccess = () => post('written');
+    // Reading all of the cache, which is listed first, takes seconds.
+    const cache = indexedDB.open('_cache');
+    cache.onupgradeneeded = () => {
+      const files = cache.result.createObjectStore('files');
+      files.put('x'.repeat(6e6), 0);
+      const dates = Array(2e4).fill().map(() => new Date(0));
+      for (let key = 1; key <= 300; key++) files.put(dates, key);
+    };
+    cache.onsuccess = () => {
+      const opening = indexedDB.open('accounts', 2);
+      opening.onupgradeneeded = () => opening.result.createObjectStore('users').put({ since: new Date(0), tags: ['甲'] }, 7);
+      opening.onsuccess = () => post('written');
     };`,
   '/read': `indexedDB.open('accounts').onsuccess = ({ target: { result: database } }) => {
       const report = (user) => post([localStorage.getItem('draft'), document.cookie, user?.since.getTime(), user?.tags].join());
