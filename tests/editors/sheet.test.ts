@@ -337,6 +337,27 @@ test('a total of filtered rows stays right when one of them is changed, and when
   expect(xml).toContain(`<autoFilter ref="A1:B4">${criteria}</autoFilter>`);
 });
 
+test('a total counts the rows that show again because their filter could not be kept', async () => {
+  const rows = [
+    ['地区', '量'],
+    ['南', 1],
+    ['北', 2],
+    ['合计', '<c><f>SUBTOTAL(9,B2:B3)</f><v>2</v></c>', '<c><f>B4*10</f><v>20</v></c>'],
+  ];
+  const byColor = '<filterColumn colId="0"><colorFilter dxfId="0"/></filterColumn>';
+  await open('按颜色.xlsx', xlsxOf([{ rows, hidden: [2], tail: `<autoFilter ref="A1:B3">${byColor}</autoFilter>` }]));
+  await insertRow(50);
+  await button('保存').click();
+  await button('仍然保存').click();
+  await editor.state('已保存').waitFor();
+
+  await open('按颜色.xlsx', await onDisk('按颜色.xlsx'));
+  await editor.type('D1', '=B5');
+  await save();
+  const cell = await cellsOnDisk('按颜色.xlsx');
+  expect([cell('D1')?.value, cell('C5')?.value]).toEqual([3, 30]);
+});
+
 test('a chart fills its place between two cells', async () => {
   await page.evaluate(() => {
     const source = Object.getOwnPropertyDescriptor(HTMLImageElement.prototype, 'src')!;

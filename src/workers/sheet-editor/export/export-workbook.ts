@@ -30,7 +30,7 @@ export async function exportSheetGridToXlsx(
   sheets: KeptSheets,
   copies: SheetCopy[],
 ): Promise<Uint8Array> {
-  const filters = exportFilters(new WorkbookPackage(loaded), sheets, copies).kept;
+  const { kept: filters, isAnyLost } = exportFilters(new WorkbookPackage(loaded), sheets, copies);
   const workbook = new ExcelJS.Workbook();
   workbook.properties.date1904 = grid.date1904;
   workbook.calcProperties.fullCalcOnLoad = true;
@@ -54,7 +54,7 @@ export async function exportSheetGridToXlsx(
   for (const sheet of grid.sheets) {
     const worksheet = addWorksheet(workbook, sheet, styleOf, filters.get(sheet.name));
     setMerge(worksheet, sheet);
-    setStyleAndValue(worksheet, sheet, styleOf);
+    setStyleAndValue(worksheet, sheet, styleOf, isAnyLost);
   }
   const file = new WorkbookPackage(new Uint8Array(await workbook.xlsx.writeBuffer()));
   // The library writes a font's properties in an order of its own, which strict readers reject.
@@ -125,13 +125,24 @@ function setMerge(worksheet: ExcelJS.Worksheet, { mergeData }: GridSheet): void 
   }
 }
 
-function setStyleAndValue(worksheet: ExcelJS.Worksheet, sheet: GridSheet, styleOf: StyleOf): void {
+/** Functions that leave out hidden rows. */
+const FILTERED_TOTAL = /\b(?:SUBTOTAL|AGGREGATE)\(/i;
+
+function setStyleAndValue(
+  worksheet: ExcelJS.Worksheet,
+  sheet: GridSheet,
+  styleOf: StyleOf,
+  isFilterLost: boolean,
+): void {
   for (const [row, cells] of entriesOf(sheet.cellData)) {
     for (const [column, cell] of entriesOf(cells)) {
       refuseLongText(cell, row, column);
       const target = worksheet.getCell(row + 1, column + 1);
       target.style = cell.s ? styleOf(cell.s) : styleOf(sheet.columnData[column]?.s, sheet.rowData[row]?.s);
-      if (target.master === target) target.value = valueConvert(cell);
+      if (target.master !== target) continue;
+      // Without its result, whatever opens the file computes it, with the rows that the lost filter had hidden.
+      const isOutdated = isFilterLost && FILTERED_TOTAL.test(cell.f ?? '');
+      target.value = valueConvert(isOutdated ? { ...cell, v: undefined } : cell);
     }
   }
 }
