@@ -297,7 +297,7 @@ const plotOf = (kind: string, name: string, values: number[], axes: [number, num
     <c:dLbls><c:showVal val="1"/></c:dLbls><c:val>${chartCache('num', values)}</c:val></c:ser>
     ${axes.map((id) => `<c:axId val="${id}"/>`).join('')}</c:${kind}>`;
 
-test("the titles of a chart's axes stand between the numbers and a legend at the side", async () => {
+test("the titles of a chart's axes have room beside the numbers, also next to a legend", async () => {
   const title = (text: string) =>
     `<c:title><c:tx><c:rich><a:bodyPr rot="-5400000"/><a:p><a:r><a:t>${text}</a:t></a:r></a:p></c:rich></c:tx></c:title>`;
   const plot = `${plotOf('barChart', '销售收入合计', [200, 300], [1, 2])}${plotOf('lineChart', '同比增长率', [7, 9], [3, 4])}
@@ -320,6 +320,12 @@ test("the titles of a chart's axes stand between the numbers and a legend at the
     // Half the height of the text.
     await expect.poll(distance).toBeGreaterThan(6);
   }
+
+  const level = plot.replaceAll('rot="-5400000"', 'rot="0"').replace('金额', '销售金额');
+  const drawn = await openCharts('横排.pptx', [level]);
+  const FOUR_CHARACTERS = 48;
+  // The text ends there.
+  await expect.poll(async () => (await drawn())['销售金额']?.x).toBeGreaterThan(FOUR_CHARACTERS);
 });
 
 test('the axes of a chart show true numbers, and series of a removed axis are measured on the other', async () => {

@@ -28,7 +28,7 @@ interface Options {
     data?: unknown[];
     axisLabel: { show: boolean; fontSize: number; fontFamily?: string };
   }[];
-  yAxis?: { name?: string; nameTextStyle?: { fontSize?: number } }[];
+  yAxis?: { name?: string; nameRotate?: number; nameTextStyle?: { fontSize?: number; fontFamily?: string } }[];
 }
 
 const GAP_PX = 8;
@@ -36,10 +36,8 @@ const GAP_PX = 8;
 const RADAR_LABEL_PX = 24;
 const LINE_HEIGHT = 1.3;
 const DEFAULT_FONT_PX = 12;
-/** The height of an axis' title with its distance from the numbers, as a multiple of its font size. */
-const TITLE_HEIGHT = 1.5;
 /** The rest of a small chart's height is left to its plot. */
-const MAX_SHARE = { titleAndLegend: 0.5, labels: 0.3 };
+const MAX_SHARE = { titleAndLegend: 0.5, labels: 0.3, sideTitle: 0.2 };
 
 /** The area of a chart in a drawn slide. */
 const CHART_AREA = 'div[style*="flex: 1 1 0%"]';
@@ -110,11 +108,16 @@ function makeRoomBeside(chart: Chart): void {
     if (offsetLeft + offsetWidth / 2 < width / 2) legendRoom[0] = offsetLeft + offsetWidth + GAP_PX;
     else legendRoom[1] = width - offsetLeft + GAP_PX;
   }
+  const maxWidth = width * MAX_SHARE.sideTitle;
   const [left, right] = [plot.left, plot.right].map((edge, at) => {
-    const title = yAxis[at]?.name ? (yAxis[at].nameTextStyle?.fontSize ?? DEFAULT_FONT_PX) * TITLE_HEIGHT : 0;
-    return Math.max(Number(edge) || 0, legendRoom[at]! + title);
+    const { name, nameRotate, nameTextStyle } = yAxis[at] ?? {};
+    const { fontSize = DEFAULT_FONT_PX, fontFamily } = nameTextStyle ?? {};
+    // Without an angle the title runs along the axis.
+    const ownWidth = nameRotate === 0 ? Math.min(maxWidth, textMeasure(fontSize, fontFamily)(name ?? '')) : fontSize;
+    return Math.max(Number(edge) || 0, legendRoom[at]! + (name ? ownWidth + GAP_PX : 0));
   });
-  chart.setOption({ grid: { left, right } });
+  const titles = yAxis.map(({ nameRotate }) => (nameRotate === 0 ? { nameTruncate: { maxWidth } } : {}));
+  chart.setOption({ grid: { left, right }, yAxis: titles });
 }
 
 function makeRoom(chart: Chart): void {
@@ -179,15 +182,19 @@ function fitRadar(chart: Chart, { center, radius }: Radar, top: number, bottom: 
   chart.setOption({ radar: { center: [center[0], top + room], radius: fitting } });
 }
 
+function textMeasure(fontSize: number, fontFamily = 'sans-serif'): (text: string) => number {
+  const context = document.createElement('canvas').getContext('2d')!;
+  context.font = `${fontSize}px ${fontFamily}`;
+  return (text) => context.measureText(text).width;
+}
+
 function separateLabels(chart: Chart): void {
   const [axis] = (chart.getOption() as Options).xAxis ?? [];
   const texts = axis?.data?.map(String) ?? [];
   if (axis?.type !== 'category' || !axis.axisLabel.show || texts.length < 2) return;
   const [first, second] = [0, 1].map((index) => Number(chart.convertToPixel({ xAxisIndex: 0 }, index)));
-  const { fontSize, fontFamily = 'sans-serif' } = axis.axisLabel;
-  const context = document.createElement('canvas').getContext('2d')!;
-  context.font = `${fontSize}px ${fontFamily}`;
-  const widthOf = (text: string) => context.measureText(text).width;
+  const { fontSize, fontFamily } = axis.axisLabel;
+  const widthOf = textMeasure(fontSize, fontFamily);
   const lineHeight = fontSize * LINE_HEIGHT;
   const axisLabel: AxisLabelLayout = layOutAxisLabels(texts, {
     room: Math.abs(second! - first!),
