@@ -109,8 +109,9 @@ export class FrameworkService implements UserArea {
   async leave(): Promise<void> {
     const user = this.#user;
     if (!user) return;
-    const closings = [user.local.disconnect(), user.cloud.close(), user.tombstones.close(), user.marks.close()];
-    const results = await Promise.allSettled(closings);
+    const results = await Promise.allSettled([user.local.disconnect(), user.cloud.close()]);
+    // They record the renames and deletions that the frameworks have only just finished.
+    await Promise.all([user.tombstones.close(), user.marks.close()]);
     this.#user = undefined;
     this.#deps.registry.unregister('rezuvevoviz');
     this.#deps.registry.unregister('cloud');

@@ -255,6 +255,13 @@ test('of a local task that was renamed offline and elsewhere, the newer title co
   expect([settle('最初'), settle('周六'), settle('最初')]).toEqual(['周五', '周六', '最初']);
 });
 
+test('a title given during the sign-out is sent after the next sign-in', async () => {
+  const { service, switchUser } = await setUpService();
+  await Promise.all([service.topics.renameConversation('mine', '周五'), switchUser('other')]);
+  await switchUser('first');
+  expect(service.topics.settleTitle({ conv_id: 'mine', title: '最初' }, 'local')).toBe('周五');
+});
+
 test('a title is not retried after a sleep, because another device may have given a newer one', async () => {
   const { service, queries } = await setUpService();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
