@@ -352,10 +352,9 @@ test('a total counts the rows that show again because their filter could not be 
   await editor.state('已保存').waitFor();
 
   await open('按颜色.xlsx', await onDisk('按颜色.xlsx'));
-  await editor.type('D1', '=B5');
+  await editor.type('D1', '=C5');
   await save();
-  const cell = await cellsOnDisk('按颜色.xlsx');
-  expect([cell('D1')?.value, cell('C5')?.value]).toEqual([3, 30]);
+  expect((await cellsOnDisk('按颜色.xlsx'))('D1')?.value).toBe(30);
 });
 
 test('a chart fills its place between two cells', async () => {

@@ -390,6 +390,35 @@ test('a copied sheet has the charts of its original in their colours, which show
   expect(parts['xl/_rels/workbook.xml.rels']).toMatch(/Target="theme\/theme1.xml"/);
 });
 
+test('when a filter is lost, results that may depend on its rows are left to the reader, and all others are kept', async () => {
+  const formula = (text: string, result: number) => `<c><f>${text}</f><v>${result}</v></c>`;
+  const sheetOf = (name: string, criteria: string) => ({
+    name,
+    rows: [
+      ['区'],
+      [1],
+      [2],
+      [formula('SUBTOTAL(9,A2:A3)', 2), formula('A4*10', 20), formula('SUBTOTAL(9,[1]去年!A1)', 7)],
+    ],
+    hidden: [2],
+    tail: `<autoFilter ref="A1:A3"><filterColumn colId="0">${criteria}</filterColumn></autoFilter>`,
+  });
+  const source = xlsxOf(
+    [
+      sheetOf('按颜色', '<colorFilter dxfId="0"/>'),
+      sheetOf('按值', '<filters><filter val="2"/></filters>'),
+      { name: '汇总', rows: [[formula('合计', 2)]] },
+      { name: '报告', rows: [[formula('汇总!A1', 2)]] },
+    ],
+    { head: '<definedNames><definedName name="合计">按颜色!$A$4</definedName></definedNames>' },
+  );
+  const grid = await load(source);
+  const sheets = new Map(grid.sheets.map(({ name }) => [name, { name, shifts: [] }]));
+  const exported = await load(await exportSheetGridToXlsx(grid, source, sheets, []));
+  const results = exported.sheets.map(({ cellData }) => Object.values(cellData[3] ?? cellData[0]!).map(({ v }) => v));
+  expect(results).toEqual([[undefined, undefined, 7], [2, 20, 7], [undefined], [undefined]]);
+});
+
 const VALUES = '<filters><filter val="北"/></filters>';
 test.each([
   ['row insert 0 0', VALUES, 'A2:B4', 0],
@@ -475,8 +504,8 @@ test('only references are shifted, and only calls get a prefix', () => {
   expect(shiftFormula(`LOG10(A1)+SUM($A1:B$2,C:C,3:3)+'Q1 A1'!A1+Q1!A1&"A1"`, 1, 1)).toBe(
     `LOG10(B2)+SUM($A2:C$2,D:D,4:4)+'Q1 A1'!B2+Q1!B2&"A1"`,
   );
-  const stored = '_xlfn._xlws.SORT(A:A)&_xlfn.CONCAT("IFS(")&_xlfn.UNKNOWN()';
-  expect(toGridFormula(stored)).toBe('=SORT(A:A)&CONCAT("IFS(")&_xlfn.UNKNOWN()');
+  const stored = '_xlfn._xlws.SORT(A:A)&_xlfn.CONCAT("IFS(")&_xlfn.AGGREGATE(9,5,A:A)&_xlfn.UNKNOWN()';
+  expect(toGridFormula(stored)).toBe('=SORT(A:A)&CONCAT("IFS(")&AGGREGATE(9,5,A:A)&_xlfn.UNKNOWN()');
   expect(toStoredFormula(toGridFormula(stored))).toBe(stored);
   const names = '_xlfn.LET(_xlpm.x,A1,_xlpm.f,_xlfn.LAMBDA(_xlpm.y,_xlpm.y+x!A1),_xlpm.f(_xlpm.x)&"x")+y1';
   expect(toGridFormula(names)).toBe('=LET(x,A1,f,LAMBDA(y,y+x!A1),f(x)&"x")+y1');

@@ -30,7 +30,7 @@ export async function exportSheetGridToXlsx(
   sheets: KeptSheets,
   copies: SheetCopy[],
 ): Promise<Uint8Array> {
-  const { kept: filters, isAnyLost } = exportFilters(new WorkbookPackage(loaded), sheets, copies);
+  const { kept: filters, lossy } = exportFilters(new WorkbookPackage(loaded), sheets, copies);
   const workbook = new ExcelJS.Workbook();
   workbook.properties.date1904 = grid.date1904;
   workbook.calcProperties.fullCalcOnLoad = true;
@@ -51,10 +51,11 @@ export async function exportSheetGridToXlsx(
     }
     return converted.get(id)!;
   };
+  const outdated = findOutdatedSheets(grid, lossy);
   for (const sheet of grid.sheets) {
     const worksheet = addWorksheet(workbook, sheet, styleOf, filters.get(sheet.name));
     setMerge(worksheet, sheet);
-    setStyleAndValue(worksheet, sheet, styleOf, isAnyLost);
+    setStyleAndValue(worksheet, sheet, styleOf, outdated.has(sheet.name));
   }
   const file = new WorkbookPackage(new Uint8Array(await workbook.xlsx.writeBuffer()));
   // The library writes a font's properties in an order of its own, which strict readers reject.
@@ -128,30 +129,50 @@ function setMerge(worksheet: ExcelJS.Worksheet, { mergeData }: GridSheet): void 
 /** Functions that leave out hidden rows. */
 const FILTERED_TOTAL = /\b(?:SUBTOTAL|AGGREGATE)\(/i;
 
-function setStyleAndValue(
-  worksheet: ExcelJS.Worksheet,
-  sheet: GridSheet,
-  styleOf: StyleOf,
-  isFilterLost: boolean,
-): void {
+const formulasOf = ({ cellData }: GridSheet) =>
+  Object.values(cellData).flatMap((cells) => Object.values(cells).flatMap(({ f }) => f ?? []));
+
+/**
+ * Where a filter is lost, totals count more rows than before. That changes whatever is computed from them, also on
+ * sheets that refer to such a sheet, directly or through others and defined names.
+ */
+function findOutdatedSheets({ sheets, names }: GridWorkbook, lossy: ReadonlySet<string>): Set<string> {
+  const outdated = new Set<string>();
+  if (lossy.size === 0) return outdated;
+  const sources = [
+    ...sheets.map((sheet) => ({ name: sheet.name, formulas: formulasOf(sheet) })),
+    ...names.map(({ name, formula }) => ({ name, formulas: [formula] })),
+  ];
+  if (!sources.some(({ formulas }) => formulas.some((formula) => FILTERED_TOTAL.test(formula)))) return outdated;
+  for (const name of lossy) outdated.add(name);
+  // The loop also visits what it adds.
+  for (const name of outdated) {
+    const quoted = name.replaceAll("'", "''");
+    for (const source of sources) {
+      if (source.formulas.some((formula) => formula.includes(quoted))) outdated.add(source.name);
+    }
+  }
+  return outdated;
+}
+
+function setStyleAndValue(worksheet: ExcelJS.Worksheet, sheet: GridSheet, styleOf: StyleOf, isOutdated: boolean): void {
   for (const [row, cells] of entriesOf(sheet.cellData)) {
     for (const [column, cell] of entriesOf(cells)) {
       refuseLongText(cell, row, column);
       const target = worksheet.getCell(row + 1, column + 1);
       target.style = cell.s ? styleOf(cell.s) : styleOf(sheet.columnData[column]?.s, sheet.rowData[row]?.s);
-      if (target.master !== target) continue;
-      // Without its result, whatever opens the file computes it, with the rows that the lost filter had hidden.
-      const isOutdated = isFilterLost && FILTERED_TOTAL.test(cell.f ?? '');
-      target.value = valueConvert(isOutdated ? { ...cell, v: undefined } : cell);
+      if (target.master === target) target.value = valueConvert(cell, isOutdated);
     }
   }
 }
 
-function valueConvert(cell: GridCell): ExcelJS.CellValue {
+function valueConvert(cell: GridCell, isOutdated: boolean): ExcelJS.CellValue {
   const value = storedValue(cell) as ExcelJS.CellFormulaValue['result'];
   // The new file has no tables and no links to other files, and a formula that names one would damage it.
   if (cell.f && !hasOutsideReference(cell.f)) {
-    return { formula: toStoredFormula(cell.f), result: value, ...(cell.ref && { shareType: 'array', ref: cell.ref }) };
+    // Without a result, whatever opens the file computes it.
+    const result = isOutdated ? undefined : value;
+    return { formula: toStoredFormula(cell.f), result, ...(cell.ref && { shareType: 'array', ref: cell.ref }) };
   }
   if (!cell.runs) return value;
   return { richText: cell.runs.map(({ text, style }) => ({ text, font: style && fontConvert(style) })) };

@@ -50,7 +50,7 @@ export function listExportLosses(
   const parts = paths.map((path) => file.read(path) ?? '');
   const found = (table: [RegExp, string][], texts: string[]) =>
     table.filter(([pattern]) => texts.some((text) => pattern.test(text))).map(([, loss]) => loss);
-  const { isAnyLost } = exportFilters(new WorkbookPackage(loaded), sheets, copies);
-  const filters = isAnyLost ? ['部分筛选（隐藏的行会重新显示）'] : [];
+  const { lossy } = exportFilters(new WorkbookPackage(loaded), sheets, copies);
+  const filters = lossy.size > 0 ? ['部分筛选（隐藏的行会重新显示）'] : [];
   return [...found(IN_PART_NAMES, file.original.names), ...found(IN_CONTENT, parts), ...filters];
 }
