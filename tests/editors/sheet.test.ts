@@ -350,11 +350,14 @@ test('a total counts the rows that show again because their filter could not be 
   await button('保存').click();
   await button('仍然保存').click();
   await editor.state('已保存').waitFor();
+  // The grid still hides the row.
+  await editor.type('B4', '5');
+  await save();
 
   await open('按颜色.xlsx', await onDisk('按颜色.xlsx'));
   await editor.type('D1', '=C5');
   await save();
-  expect((await cellsOnDisk('按颜色.xlsx'))('D1')?.value).toBe(30);
+  expect((await cellsOnDisk('按颜色.xlsx'))('D1')?.value).toBe(60);
 });
 
 test('a chart fills its place between two cells', async () => {
