@@ -1,5 +1,5 @@
-import { isXmlFalse, isXmlTrue } from '../../files/xml-stream.ts';
 // Finds the cells of a sheet by splitting its text, which is several times as fast as reading each tag.
+import { isXmlFalse, isXmlTrue } from '../../files/xml-stream.ts';
 import { decodeXmlText, escapeText } from '../../files/xml-text.ts';
 import { MAX_COLUMNS, MAX_ROWS, decodeCellAddress } from '../address.ts';
 import { utcToSerial } from '../dates.ts';

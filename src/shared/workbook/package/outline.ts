@@ -1,3 +1,4 @@
+// Reads what surrounds the cells.
 import {
   type OfficeArchive,
   findMainPart,
@@ -6,7 +7,6 @@ import {
   readRelationships,
 } from '../../files/office-archive.ts';
 import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from '../../files/xml-stream.ts';
-// Reads what surrounds the cells.
 import { MAX_COLUMNS } from '../address.ts';
 import type { ConditionalRule, SheetState } from '../model.ts';
 import { readColor } from './styles.ts';
