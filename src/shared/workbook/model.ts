@@ -68,14 +68,25 @@ export interface Worksheet {
   defaultColumnWidth: number | undefined;
   showGridLines: boolean;
   autoFilter: string | undefined;
+  /** The filter has conditions, so that hidden rows are those that it leaves out. */
+  isFiltered: boolean;
   merges: string[];
   rows: Map<number, WorksheetRow>;
   columns: WorksheetColumn[];
   conditionalFormats: { ref: string; rules: ConditionalRule[] }[];
 }
 
+export interface DefinedName {
+  name: string;
+  /** What the name stands for, without a leading "=". */
+  formula: string;
+  /** The sheet whose formulas know the name. Undefined for the whole workbook. */
+  scope: string | undefined;
+}
+
 export interface Workbook {
   worksheets: Worksheet[];
+  names: DefinedName[];
   /** Index into `worksheets`. */
   activeTab: number;
   date1904: boolean;

@@ -4,6 +4,7 @@ import { type Workbook, type WorkbookCell, findCell, findWorksheet } from '../mo
 import { type Matrix, intersect, isMatrix, withOrigin } from './arrays.ts';
 import { LIBRARY_GENERIC_ERROR, isExcelErrorCode } from './error-codes.ts';
 import { createFunctionTables } from './functions.ts';
+import { createNameReplacer } from './names.ts';
 import { applyOperator, applySigns } from './operators.ts';
 
 /** An error is its code, null is an empty cell, and undefined means that the value can't be computed. */
@@ -33,6 +34,7 @@ export function createFormulaEvaluator(workbook: Workbook): FormulaEvaluator {
 class Evaluator implements FormulaEvaluator {
   readonly #workbook: Workbook;
   readonly #parser: FormulaParser;
+  readonly #replaceNames: ReturnType<typeof createNameReplacer>;
   readonly #cache = new Map<WorkbookCell, ResolvedValue>();
   readonly #inProgress = new Set<WorkbookCell>();
   readonly #visited = new Set<WorkbookCell>();
@@ -45,10 +47,11 @@ class Evaluator implements FormulaEvaluator {
 
   constructor(workbook: Workbook) {
     this.#workbook = workbook;
+    this.#replaceNames = createNameReplacer(workbook.names);
     this.#parser = new FormulaParser({
-      ...createFunctionTables(workbook.date1904),
+      ...createFunctionTables(workbook),
       onVariable() {
-        // Defined names are not read, and "#NAME?" would blame the file for that.
+        // The name is missing or can't be replaced, and "#NAME?" would blame the file for that.
         throw new Error(NOT_EVALUABLE);
       },
       onCell: ({ sheet, row, col }) => toOperand(this.#resolveCell(sheet, row, col)),
@@ -65,7 +68,7 @@ class Evaluator implements FormulaEvaluator {
     parser.utils.applyInfix = (left, operator, right) => applyOperator(valueOf(left), operator, valueOf(right));
     parser.utils.applyPrefix = (signs, value) => applySigns(signs, valueOf(value));
     parser.utils.applyPostfix = (value) => applyOperator(valueOf(value), '/', 100);
-    parser.funsNeedContextAndNoDataRetrieve.push('OFFSET', 'INDIRECT');
+    parser.funsNeedContextAndNoDataRetrieve.push('OFFSET', 'INDIRECT', 'SUBTOTAL', 'AGGREGATE');
   }
 
   evaluateCell({ sheetName, row, column }: WorkbookCell, formula: string | undefined): ResolvedValue {
@@ -99,7 +102,7 @@ class Evaluator implements FormulaEvaluator {
     if (performance.now() > this.#deadline) return undefined;
     try {
       const position = { row, col: column, sheet: sheetName, isArray: isArrayFormula };
-      const outcome = this.#parser.parse(formula, position, true);
+      const outcome = this.#parser.parse(this.#replaceNames(formula, sheetName), position, true);
       if (!isMatrix(outcome) || isArrayFormula) return normalizeFormulaOutcome(outcome);
       const own = intersect(outcome, { row, column });
       return own === undefined ? '#VALUE!' : normalizeFormulaOutcome(own);

@@ -112,3 +112,41 @@ test('a range of more than 100,000 cells is not read', () => {
   const data = { rows: [...Array.from({ length: 4999 }, () => []), wide] };
   expect(evaluate({ rows: [['=SUM(S2!A1:Z5000)']] }, data)).toBeUndefined();
 });
+
+const AMOUNTS = [[1], ['=SUBTOTAL(9,A1:A1)'], [4], [8], ['=1/0']];
+test.each([
+  ['SUBTOTAL(9,S2!A1:A4)', 9, true],
+  ['SUBTOTAL(9,S2!A1:A4)', 13, false],
+  ['SUBTOTAL(109,S2!A1:A4)', 9, false],
+  ['SUBTOTAL(3,S2!A1:A2,S2!A3:A4)', 2, true],
+  ['SUBTOTAL(9,S2!A1:A5)', '#DIV/0!', true],
+  ['_xlfn.AGGREGATE(9,5,S2!A1:A4)', 10, true],
+  ['_xlfn.AGGREGATE(9,7,S2!A1:A5)', 10, true],
+  ['_xlfn.AGGREGATE(4,2,S2!A1:A5)', 8, false],
+  ['_xlfn.AGGREGATE(14,6,S2!A1:A5/(S2!A1:A5<8),1)', 4, false],
+])('%s gives %s, with a filter: %s', (formula, expected, isFiltered) => {
+  const tail = `<autoFilter ref="A1:A4">${isFiltered ? '<filterColumn colId="0"/>' : ''}</autoFilter>`;
+  expect(evaluate({ rows: [[`=${formula}`]] }, { rows: AMOUNTS, hidden: [3], tail })).toBe(expected);
+});
+
+test.each([
+  ['B1/总额', 0.25],
+  ['SUM(Amounts)+税率', 60.5],
+  ['VLOOKUP("总额",{"总额",7},2,FALSE)', 7],
+  ['SUMIF(amounts,">20")', 40],
+  ['本表', 20],
+  ['左边', undefined],
+  ['未知+1', undefined],
+])('the defined names in %s give %s', (formula, expected) => {
+  const names = [
+    '<definedName name="总额">S2!$A$2</definedName><definedName name="Amounts">S2!$A$1:$A$2</definedName>',
+    '<definedName name="税率">0.5</definedName><definedName name="左边">S2!A1</definedName>',
+    '<definedName name="本表">S2!$A$2</definedName><definedName name="本表" localSheetId="0">S2!$A$1</definedName>',
+  ];
+  const sheets = [{ rows: [[`=${formula}`, 10]] }, { rows: [[20], [40]] }];
+  const workbook = loadWorkbook(
+    openOfficeArchive(xlsxOf(sheets, { head: `<definedNames>${names.join('')}</definedNames>` })),
+  );
+  const cell = findCell(workbook.worksheets[0]!, 1, 1)!;
+  expect(createFormulaEvaluator(workbook).evaluateCell(cell, cell.formula)).toBe(expected);
+});

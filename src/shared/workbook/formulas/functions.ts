@@ -2,6 +2,7 @@
 import * as library from '@formulajs/formulajs';
 import FormulaParser, { type Context } from 'fast-formula-parser';
 import { serialToUtcDate, toSerial } from '../dates.ts';
+import type { Workbook } from '../model.ts';
 import { safeNumberFormat } from '../number-format.ts';
 import {
   type SheetFunction,
@@ -19,6 +20,7 @@ import { isExcelErrorCode } from './error-codes.ts';
 import { hlookup, match, vlookup, xlookup } from './lookup.ts';
 import { OWN_FUNCTIONS, chooseBranch, datePart, lookingUp, summarizeIf } from './own-functions.ts';
 import { index, indirect, offset } from './references.ts';
+import { createTotals } from './totals.ts';
 
 const { FormulaError } = FormulaParser;
 const WEEKDAY_LABELS = ['一', '二', '三', '四', '五', '六', '日'];
@@ -128,7 +130,8 @@ function overArrays(fn: SheetFunction): SheetFunction {
   };
 }
 
-export function createFunctionTables(date1904: boolean) {
+export function createFunctionTables(workbook: Workbook) {
+  const { date1904 } = workbook;
   const forParser =
     (fn: SheetFunction): SheetFunction =>
     (...args) =>
@@ -169,6 +172,7 @@ export function createFunctionTables(date1904: boolean) {
       MATCH: lookingUp(match),
       OFFSET: offset,
       SUMIF: summarizeIf(sum),
+      ...createTotals(functions, workbook),
       VLOOKUP: lookingUp(vlookup),
       XLOOKUP: lookingUp(xlookup),
     },

@@ -11,10 +11,10 @@ interface Corner {
 type Reference = { ref: { sheet?: string } & (Corner | { from: Corner; to: Corner }) };
 
 const errorOf = (code: string) => new FormulaParser.FormulaError(code);
-const isReference = (value: unknown): value is Reference =>
+export const isReference = (value: unknown): value is Reference =>
   typeof value === 'object' && value !== null && 'ref' in value;
 
-function rangeOf({ ref }: Reference): CellRange {
+export function rangeOf({ ref }: Reference): CellRange {
   const [from, to] = 'from' in ref ? [ref.from, ref.to] : [ref, ref];
   return { top: from.row ?? 1, left: from.col ?? 1, bottom: to.row ?? MAX_ROWS, right: to.col ?? MAX_COLUMNS };
 }

@@ -6,7 +6,7 @@ import { type SheetEntry, type SheetOutline, parseSheetOutline, resolveWorkbookS
 import { DEFAULT_FORMAT, type WorkbookStyles, readStyles } from './styles.ts';
 
 export function loadWorkbook(archive: OfficeArchive): Workbook {
-  const { sheets, activeTab, date1904, needsCalculation, partPath } = resolveWorkbookSheets(archive);
+  const { sheets, activeTab, names, date1904, needsCalculation, partPath } = resolveWorkbookSheets(archive);
   const styles = readStyles(readArchiveText(archive, partPath('styles')));
   const texts = readSharedTexts(readArchiveText(archive, partPath('sharedStrings')));
   const source = { texts, formats: styles.formats, date1904, needsCalculation };
@@ -14,6 +14,7 @@ export function loadWorkbook(archive: OfficeArchive): Workbook {
   if (needsCalculation) dropPlaceholders(worksheets);
   return {
     worksheets,
+    names,
     activeTab: Math.max(
       0,
       sheets.findIndex((sheet) => sheet === activeTab),
@@ -61,6 +62,7 @@ function readWorksheet(
     defaultColumnWidth: outline.defaultColumnWidth,
     showGridLines: outline.showGridLines ?? true,
     autoFilter: outline.autoFilter,
+    isFiltered: outline.isFiltered ?? false,
     merges: outline.merges,
     rows: new Map(rows.map((row) => [row.index, row])),
     columns: listColumns(outline.columns, styles),

@@ -8,7 +8,7 @@ import {
 } from '../../files/office-archive.ts';
 import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from '../../files/xml-stream.ts';
 import { MAX_COLUMNS } from '../address.ts';
-import type { ConditionalRule, SheetState } from '../model.ts';
+import type { ConditionalRule, DefinedName, SheetState } from '../model.ts';
 import { readColor } from './styles.ts';
 
 export const findWorkbookPart = (archive: OfficeArchive) => findMainPart(archive) ?? 'xl/workbook.xml';
@@ -28,6 +28,7 @@ export interface WorkbookOutline {
   activeTab: SheetEntry | undefined;
   /** The tabs with cells. */
   sheets: SheetEntry[];
+  names: DefinedName[];
   date1904: boolean;
   /** The file holds no calculated results, so the program that opens it has to calculate them. */
   needsCalculation: boolean;
@@ -42,10 +43,13 @@ export function resolveWorkbookSheets(archive: OfficeArchive): WorkbookOutline {
   let activeTab: number | undefined;
   let date1904 = false;
   let needsCalculation = false;
+  const names: { name: string; formula: string; tab: string | undefined }[] = [];
   streamXml(readArchiveText(archive, workbookPart) ?? '<workbook/>', {
     open(element, attributes) {
       if (element === 'workbookPr') date1904 ||= isXmlTrue(attributes.date1904);
       if (element === 'calcPr') needsCalculation = isXmlTrue(attributes.fullCalcOnLoad);
+      if (element === 'definedName')
+        names.push({ name: attributes.name ?? '', formula: '', tab: attributes.localSheetId });
       if (element === 'workbookView') activeTab ??= Number(attributes.activeTab) || 0;
       if (element !== 'sheet') return;
       const { name, state } = attributes;
@@ -66,12 +70,16 @@ export function resolveWorkbookSheets(archive: OfficeArchive): WorkbookOutline {
         isChart,
       });
     },
+    close(element, text) {
+      if (element === 'definedName') names.at(-1)!.formula = text;
+    },
   });
   const shown = tabs.filter((tab) => tab !== undefined);
   return {
     tabs: shown,
     activeTab: tabs.slice(Math.max(0, activeTab ?? 0)).find(Boolean) ?? shown.at(-1),
     sheets: shown.filter(({ isChart }) => !isChart),
+    names: names.map(({ tab, ...name }) => ({ ...name, scope: tab && (tabs[Number(tab)]?.name ?? '') })),
     date1904,
     needsCalculation,
     partPath: (kind) => relationships.find((part) => isRelationship(part, kind))?.target ?? `xl/${kind}.xml`,
@@ -90,6 +98,7 @@ export interface SheetOutline {
   controls: Map<string, string>;
   merges: string[];
   autoFilter?: string;
+  isFiltered?: boolean;
   showGridLines?: boolean;
   /** In points and characters. */
   defaultRowHeight?: number;
@@ -131,6 +140,7 @@ export function parseSheetOutline(xml: string): SheetOutline {
       else if (name === 'control' && attributes.shapeId && id) found.controls.set(attributes.shapeId, id);
       else if (name === 'mergeCell' && ref) found.merges.push(ref);
       else if (name === 'autoFilter') found.autoFilter = ref;
+      else if (name === 'filterColumn') found.isFiltered = true;
       else if (name === 'sheetView') found.showGridLines ??= !isXmlFalse(attributes.showGridLines);
       else if (name === 'sheetFormatPr') {
         found.defaultRowHeight = Number(attributes.defaultRowHeight) || undefined;
