@@ -352,7 +352,9 @@ test('a total counts the rows that show again because their filter could not be 
   await editor.state('已保存').waitFor();
   // The grid still hides the row.
   await editor.type('B4', '5');
+  await editor.type('E1', '=C5');
   await save();
+  expect((await cellsOnDisk('按颜色.xlsx'))('E1')?.value).toBeUndefined();
 
   await open('按颜色.xlsx', await onDisk('按颜色.xlsx'));
   await editor.type('D1', '=C5');

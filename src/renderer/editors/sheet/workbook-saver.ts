@@ -1,6 +1,6 @@
 import { errorMessage } from '#shared/lib/errors';
-import { findChanges } from '#shared/workbook/grid/changes';
-import type { KeptSheets, SheetCopy } from '#shared/workbook/grid/protocol';
+import { type CellChange, type WorkbookChanges, findChanges } from '#shared/workbook/grid/changes';
+import { type KeptSheets, LOST_FILTERS, type SheetCopy } from '#shared/workbook/grid/protocol';
 import type { GridWorkbook } from '#shared/workbook/grid/records';
 import { historyOf } from './grid/shift-log.ts';
 import type { RunJob } from './run-job.ts';
@@ -11,6 +11,8 @@ export interface WorkbookVersion {
   records: GridWorkbook;
   /** Tells whether rows or columns were inserted, deleted or moved between two versions. */
   shifts: string;
+  /** The file shows rows that the grid still hides, and so its totals differ. */
+  showsMore?: boolean;
 }
 
 export type SaveQuestion = { kind: 'export'; losses: string[] } | { kind: 'without-drawings' };
@@ -42,8 +44,10 @@ export class WorkbookSaver {
   async build(records: GridWorkbook, shifts: string): Promise<WorkbookVersion | undefined> {
     const saved = this.#saved;
     const changes = shifts === saved.shifts ? findChanges(saved.records, records) : undefined;
-    const bytes = changes ? await this.#deps.run('patch', saved.bytes, changes) : await this.#export(records, shifts);
-    return bytes && { bytes, records, shifts };
+    if (!changes) return this.#export(records, shifts);
+    const { showsMore } = saved;
+    const bytes = await this.#deps.run('patch', saved.bytes, showsMore ? withoutResults(changes) : changes);
+    return { bytes, records, shifts, showsMore };
   }
 
   /** Call it once the version is on disk. */
@@ -51,7 +55,7 @@ export class WorkbookSaver {
     this.#saved = version;
   }
 
-  async #export(records: GridWorkbook, shifts: string): Promise<Uint8Array | undefined> {
+  async #export(records: GridWorkbook, shifts: string): Promise<WorkbookVersion | undefined> {
     const { run, ask } = this.#deps;
     if (records.sheets.length === 0) return undefined;
     const { bytes, names } = this.#loaded;
@@ -66,12 +70,19 @@ export class WorkbookSaver {
     }
     const losses = await run('losses', this.#saved.bytes, bytes, sheets, copies);
     if (!(await ask({ kind: 'export', losses }))) return undefined;
+    const version = { records, shifts, showsMore: losses.includes(LOST_FILTERS) };
     const exported = await run('export', records, bytes, sheets, copies);
     try {
-      return await run('preserve', exported, bytes, sheets, copies);
+      return { ...version, bytes: await run('preserve', exported, bytes, sheets, copies) };
     } catch (error) {
       console.warn('[sheet-editor] 图表保留失败，按纯单元格写回:', errorMessage(error));
-      return (await ask({ kind: 'without-drawings' })) ? exported : undefined;
+      return (await ask({ kind: 'without-drawings' })) ? { ...version, bytes: exported } : undefined;
     }
   }
+}
+
+/** Leaves the results of formulas to whatever opens the file. */
+function withoutResults(changes: WorkbookChanges): WorkbookChanges {
+  const open = (cell: CellChange) => (cell.content?.f ? { ...cell, content: { ...cell.content, v: undefined } } : cell);
+  return new Map(Array.from(changes, ([name, sheet]) => [name, { ...sheet, cells: sheet.cells.map(open) }]));
 }

@@ -35,5 +35,8 @@ export interface SheetJobRequest<Name extends keyof SheetJobs = keyof SheetJobs>
 
 export type SheetJobReply = { result: unknown } | { error: string; code: string | undefined };
 
+/** The loss of a filter, after which the file shows rows that the grid still hides. */
+export const LOST_FILTERS = '部分筛选（隐藏的行会重新显示）';
+
 /** The code of an error whose message is written for the user. */
 export const SHEET_REFUSED = 'SHEET_REFUSED';

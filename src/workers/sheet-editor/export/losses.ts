@@ -1,4 +1,4 @@
-import type { KeptSheets, SheetCopy } from '#shared/workbook/grid/protocol';
+import { type KeptSheets, LOST_FILTERS, type SheetCopy } from '#shared/workbook/grid/protocol';
 import { exportFilters } from '../filters.ts';
 import { WorkbookPackage } from '../workbook-package.ts';
 
@@ -51,6 +51,6 @@ export function listExportLosses(
   const found = (table: [RegExp, string][], texts: string[]) =>
     table.filter(([pattern]) => texts.some((text) => pattern.test(text))).map(([, loss]) => loss);
   const { lossy } = exportFilters(new WorkbookPackage(loaded), sheets, copies);
-  const filters = lossy.size > 0 ? ['部分筛选（隐藏的行会重新显示）'] : [];
+  const filters = lossy.size > 0 ? [LOST_FILTERS] : [];
   return [...found(IN_PART_NAMES, file.original.names), ...found(IN_CONTENT, parts), ...filters];
 }

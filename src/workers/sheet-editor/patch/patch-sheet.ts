@@ -126,9 +126,7 @@ function patchCell(old: string, { row, column, content, isResultOnly, style }: C
     patching.overwritten.set(attributeOf(formula, 'si')!, { text, row: row + 1, column: column + 1 });
   }
   if (content) refuseLongText(content, row, column);
-  // A result that the file lacks is left to the reader: the grid may still hide rows that the file shows.
-  const isKept = !content || (isResultOnly && !findElement(old, 'v'));
-  const cell = isKept ? old : withCellContent(old, content, isResultOnly);
+  const cell = content ? withCellContent(old, content, isResultOnly) : old;
   if (!style) return cell;
   return withAttributes(cell, {
     s: patching.styles().derive(Number(attributeOf(cell, 's') ?? 0), style.before, style.after),
