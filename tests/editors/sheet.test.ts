@@ -337,6 +337,19 @@ test('a total of filtered rows stays right when one of them is changed, and when
   expect(xml).toContain(`<autoFilter ref="A1:B4">${criteria}</autoFilter>`);
 });
 
+test('a formula that is typed again above an inserted row counts the present range of a name', async () => {
+  const head = '<definedNames><definedName name="总额">S1!$A$1:$A$2</definedName></definedNames>';
+  await open('名称.xlsx', xlsxOf([{ rows: [[1], [2, '<c><f>SUM(总额)</f><v>3</v></c>']] }], { head }));
+  await insertRow(50);
+  await editor.type('A2', '4');
+  await editor.type('B2', '=SUM(总额)');
+  await button('保存').click();
+  await button('仍然保存').click();
+  await editor.state('已保存').waitFor();
+  const cell = await cellsOnDisk('名称.xlsx');
+  expect(['B2', 'B3'].map((address) => cell(address)?.value)).toEqual([7, 7]);
+});
+
 test('a total counts the rows that show again because their filter could not be kept', async () => {
   const rows = [
     ['地区', '量'],

@@ -5,6 +5,7 @@ import drawingTexts from '@univerjs/preset-sheets-drawing/locales/zh-CN';
 import { DateSystem, type IWorkbookData, LocaleType, createUniver, mergeLocales } from '@univerjs/presets';
 import { MAX_COLUMNS, MAX_ROWS } from '#shared/workbook/address';
 import { type GridLine, type GridSheet, type GridWorkbook, entriesOf } from '#shared/workbook/grid/records';
+import { followNames } from './defined-names.ts';
 import { repairFunctions } from './repair-functions.ts';
 import '@univerjs/preset-sheets-core/lib/index.css';
 import '@univerjs/preset-sheets-drawing/lib/index.css';
@@ -63,6 +64,7 @@ export function createGrid(container: HTMLElement, records: GridWorkbook) {
   // oxlint-disable-next-line no-underscore-dangle -- This is how the library hands out its services.
   const services = univer.__getInjector();
   repairFunctions(services);
+  followNames(services);
   // Totals of what a filter shows leave out the rows that it has hidden.
   services.get(ISheetRowFilteredService).register((_, sheetId, row) => {
     const sheet = workbook.getWorkbook().getSheetBySheetId(sheetId);
