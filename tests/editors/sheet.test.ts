@@ -314,18 +314,21 @@ async function insertRow(y: number): Promise<void> {
 }
 
 test('a total of filtered rows stays right when one of them is changed, and when a row is inserted', async () => {
+  const total = (formula: string, value: number) => `<c><f>${formula}</f><v>${value}</v></c>`;
   const rows = [
     ['地区', '量'],
     ['南', 1],
-    ['北', 2],
-    ['合计', '<c><f>SUBTOTAL(9,B2:B3)</f><v>2</v></c>'],
+    ['北', 2, '<c t="e"><f>1/0</f><v>#DIV/0!</v></c>'],
+    // The second one counts the hidden row, and the last one no errors.
+    ['合计', total('SUBTOTAL(9,B2:B3)', 2), total('AGGREGATE(9,4,B2:B3)', 3), total('AGGREGATE(3,6,B3:C3)', 1)],
   ];
   const criteria = '<filterColumn colId="0"><filters><filter val="北"/></filters></filterColumn>';
   const tail = `<autoFilter ref="A1:B3">${criteria}</autoFilter>`;
   await open('筛选.xlsx', xlsxOf([{ rows, hidden: [2], tail }]));
   await editor.type('B3', '5');
   await save();
-  expect((await cellsOnDisk('筛选.xlsx'))('B4')?.value).toBe(5);
+  const cell = await cellsOnDisk('筛选.xlsx');
+  expect(['B4', 'C4', 'D4'].map((address) => cell(address)?.value)).toEqual([5, 6, 1]);
 
   await insertRow(50);
   await editor.type('B4', '7');

@@ -19,6 +19,7 @@ export function repairFunctions(services: Injector): void {
     }
   };
   wrap('SUMIF AVERAGEIF', withOwnSumRange);
+  wrap('AGGREGATE', withOwnOptions);
   repairBlankComparison(functions.getExecutor('COMPARE') as unknown as Comparison);
   wrap('ABS EXP LN LOG10 MOD POWER ROUND ROUNDDOWN ROUNDUP SQRT', withTextsAsNumbers);
 }
@@ -56,6 +57,30 @@ const withOwnSumRange =
     reference.setRangeData({ ...shared });
     const result = calculate(...values);
     reference.setRangeData(shared);
+    return result;
+  };
+
+/**
+ * The second argument of AGGREGATE tells which cells to leave out. The grid leaves out the rows that a filter has hidden
+ * whatever it says, and counts errors that it should ignore.
+ */
+const withOwnOptions =
+  (calculate: Calculate): Calculate =>
+  (...values) => {
+    const choice = values[1] as BaseValueObject | ArrayValueObject | BaseReferenceObject;
+    const option = 'getFirstCell' in choice ? choice.getFirstCell() : choice;
+    const ignoresErrors = Number(option.getValue()) % 4 > 1;
+    const references = values.filter((value) => value.isReferenceObject()) as unknown as BaseReferenceObject[];
+    for (const reference of references) {
+      // Each SUBTOTAL of the same range sets them again.
+      reference.setFilteredOutRows([]);
+      if (!ignoresErrors) continue;
+      const iterate = reference.iterator.bind(reference);
+      reference.iterator = (visit) =>
+        iterate((value, ...place) => (value?.isError() ? undefined : visit(value, ...place)));
+    }
+    const result = calculate(...values);
+    for (const reference of references) delete (reference as Partial<BaseReferenceObject>).iterator;
     return result;
   };
 
