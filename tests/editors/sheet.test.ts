@@ -353,6 +353,24 @@ test('a formula that is typed again above an inserted row counts the present ran
   expect(['B2', 'B3'].map((address) => cell(address)?.value)).toEqual([7, 7]);
 });
 
+test('a number without a format has as many decimals as its column has room for', async () => {
+  await page.evaluate(() => {
+    const drawn = new Set<string>();
+    const { prototype } = CanvasRenderingContext2D;
+    const draw = prototype.fillText;
+    prototype.fillText = function (...args) {
+      drawn.add(args[0]);
+      draw.apply(this, args);
+    };
+    Object.assign(window, { drawn });
+  });
+  const styles = '<fonts><font><sz val="10"/></font></fonts><cellXfs><xf/></cellXfs>';
+  await open('小数.xlsx', xlsxOf([{ rows: [[131500.5, '<c><f>2/3</f><v>0.666666666666667</v></c>']] }], { styles }));
+  const texts = () => page.evaluate(() => [...(window as unknown as { drawn: Set<string> }).drawn].join(' '));
+  await expect.poll(texts).toMatch(/\b131500\.5\b/);
+  expect(await texts()).toMatch(/ 0\.6{2,}7\b/);
+});
+
 test('a total counts the rows that show again because their filter could not be kept', async () => {
   const rows = [
     ['地区', '量'],

@@ -7,6 +7,7 @@ import { MAX_COLUMNS, MAX_ROWS } from '#shared/workbook/address';
 import { type GridLine, type GridSheet, type GridWorkbook, entriesOf } from '#shared/workbook/grid/records';
 import { followNames } from './defined-names.ts';
 import { repairFunctions } from './repair-functions.ts';
+import './number-display.ts';
 import '@univerjs/preset-sheets-core/lib/index.css';
 import '@univerjs/preset-sheets-drawing/lib/index.css';
 
