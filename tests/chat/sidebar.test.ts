@@ -1,5 +1,7 @@
+import { readFile, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
-import { openSessions, writeConversation } from '../bench/sessions.ts';
+import { openSessions, userFolder, writeConversation } from '../bench/sessions.ts';
 import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { headline, startTask } from '../support/person.ts';
 
@@ -131,4 +133,28 @@ test('deleting all tasks of a section reports those that remain', async () => {
   await dialog().waitFor({ state: 'detached' });
   await page.getByTestId('toast').getByText('1 个任务删除失败').waitFor();
   expect(await taskList().getByRole('link').allTextContents()).toEqual(['丙 拒删']);
+});
+
+test('what the search keeps for the next start loses a deleted task', async () => {
+  const keptTexts = async () => {
+    const root = await userFolder(computer);
+    const files = (await readdir(root)).filter((name) => name.startsWith('conversation-texts.db'));
+    return (await Promise.all(files.map((name) => readFile(join(root, name), 'utf8')))).join('');
+  };
+  await startTask(page, '机密的合同');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await search('机密的');
+  await page.getByTestId('search-hit').first().waitFor();
+  await computer.closeWindow(page);
+  expect(await keptTexts()).toContain('机密的合同');
+
+  await startApp();
+  await search('机密的');
+  await page.getByTestId('search-hit').first().waitFor();
+  await page.keyboard.press('Escape');
+  await taskRow('机密的合同').click();
+  await taskRow('机密的合同').click({ modifiers: ['Control'] });
+  await deleteSelection(1);
+  await computer.closeWindow(page);
+  expect(await keptTexts()).not.toContain('机密的合同');
 });

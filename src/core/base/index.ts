@@ -20,6 +20,9 @@ export {
 } from './log/slow-calls.ts';
 export { formatLogPipeTime, formatLogTime, logDayKey } from './log/times.ts';
 
+export { CacheDatabase, type CacheFormat } from './database/cache-database.ts';
+export type { Database } from './database/sqlite.ts';
+
 export { readTextFile, setAside, writeFileAtomic } from './files/atomic-file.ts';
 export { NEW_FOLDER_WAITS_MS, isBusyFsError, retryBusy, retryBusySync } from './files/busy.ts';
 export { directorySize } from './files/directory-size.ts';

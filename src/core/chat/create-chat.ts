@@ -20,6 +20,8 @@ interface ChatDeps extends TurnDeps, Pick<MissedEventsDeps, 'onPageGone'> {
   billing: SendDeps['billing'] & { onRoundCost(handler: (cost: RoundCostPush) => void): unknown };
   modelProxy: Runtime['modelProxy'];
   rejectionStamp(): string | undefined;
+  appVersion: string;
+  isSafeMode: boolean;
   /** Available once all features are created. */
   phoneTurns(): PhoneTurns;
 }
@@ -60,6 +62,7 @@ export function createChat(deps: ChatDeps) {
       ...createAgentHandlers(turns),
     }),
     userAreas: [createTurnsArea(turns), missed, auxiliary.userArea, search.userArea],
+    dispose: search.dispose,
   } satisfies Feature;
   return {
     ...feature,

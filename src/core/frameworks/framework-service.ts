@@ -243,6 +243,14 @@ export class FrameworkService implements UserArea {
     return this.chatForConversation(conversationId).getFullMessages(conversationId, options);
   }
 
+  /** Changes whenever the stored messages may change while the conversation's `updatedAt` does not. */
+  storedRevisionOf(conversationId: string): string {
+    const user = this.#requireUser();
+    if (modeOf(user, conversationId) === 'cloud') return String(user.cloud.store.revisionOf(conversationId));
+    const topicId = user.topics.resolveRemoteTopicConvId(conversationId, 'local');
+    return JSON.stringify(user.tombstones.deletionsOf(topicId)) ?? '';
+  }
+
   /** Lists the conversations of all frameworks. Rejects only if cancelled, or if none of them could be read. */
   async readConversationListing(options?: ListOptions): Promise<ConversationListing> {
     const { local, cloud } = this.#requireUser();

@@ -1,11 +1,15 @@
+import { join } from 'node:path';
 import type { Log, UserArea } from '#core/base';
 import type { FrameworkService } from '#core/frameworks';
 import type { TurnRegister } from '#core/turns';
 import { type AreaHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
 import { createChatSearchService } from './search-service.ts';
+import { type SearchTextStore, createSearchTextStore } from './text-store.ts';
 
 interface SearchDeps {
   log: Log;
+  appVersion: string;
+  isSafeMode: boolean;
   frameworks: FrameworkService;
   turns: Pick<TurnRegister, 'of'>;
   /** Changes whenever content safety withholds another answer. */
@@ -18,8 +22,10 @@ export type SearchOperation = 'searchMessages' | 'cancelMessageSearch' | 'warmMe
 /** Every history read reports these, which would be hundreds of log lines for one search. */
 const ROUTINE_READ_EVENT = /\.(?:start|done)$/;
 
-export function createSearch({ log, frameworks, turns, rejectionStamp, broadcast }: SearchDeps) {
+export function createSearch(deps: SearchDeps) {
+  const { log, frameworks, turns, rejectionStamp, broadcast } = deps;
   let userRoot = '';
+  let texts: SearchTextStore | undefined;
   const trace = (event: string, fields: object) => log.info(`[chat-search] ${event} ${JSON.stringify(fields)}`);
   const service = createChatSearchService({
     userKey: () => userRoot,
@@ -40,10 +46,16 @@ export function createSearch({ log, frameworks, turns, rejectionStamp, broadcast
     },
     cacheSignal() {
       const rejections = rejectionStamp();
-      if (rejections === undefined || !userRoot) return undefined;
-      return `${rejections}|tomb:${frameworks.getSyncTopicTombstone().stamp()}`;
+      // Another version may find other texts in the same history.
+      return rejections === undefined || !userRoot ? undefined : `${rejections}|${deps.appVersion}`;
     },
-    revisionOf: (id) => frameworks.getCloudStore().revisionOf(id),
+    revisionOf: (id) => frameworks.storedRevisionOf(id),
+    // Cloud tasks are in memory, and their revisions count from the start.
+    storeOf: ({ group }) => (group === '云端' ? undefined : texts),
+    async keepTextsOf(conversations) {
+      const ids = new Set(conversations.map(({ id }) => id));
+      await texts?.remove((id) => !ids.has(id));
+    },
     isConversationRunning: (id) => turns.of(id).length > 0,
     trace,
   });
@@ -54,14 +66,24 @@ export function createSearch({ log, frameworks, turns, rejectionStamp, broadcast
     cancelMessageSearch: (requestId) => service.cancel(requestId),
     warmMessageSearch: (request) => service.warm(request),
   };
+  /** Nothing of a deleted conversation may be left once the application has quit. */
+  async function forgetDeleted(): Promise<void> {
+    if (!texts) return;
+    const deleted = frameworks.getDovrinFramework().tombstonedConversationIds();
+    if (deleted.size > 0) await texts.remove((id) => deleted.has(id));
+  }
   const userArea: UserArea = {
     async enter({ root }) {
       userRoot = root;
+      texts = createSearchTextStore(deps.isSafeMode ? '' : join(root, 'conversation-texts.db'), log);
     },
     async leave() {
       userRoot = '';
       service.cancel();
+      await forgetDeleted();
+      await texts?.close();
+      texts = undefined;
     },
   };
-  return { handlers, userArea };
+  return { handlers, userArea, dispose: forgetDeleted };
 }

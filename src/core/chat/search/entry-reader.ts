@@ -1,6 +1,7 @@
 import type { ChatMessage, Conversation } from '#shared/chat/chat';
 import { type SearchTextEntry, searchableMessageText } from './hits.ts';
 import { createSearchTextCache } from './text-cache.ts';
+import type { SearchTextStore } from './text-store.ts';
 
 export type CancelTest = () => boolean;
 
@@ -11,7 +12,9 @@ export interface EntryReaderDeps {
   cacheSignal(): string | undefined;
   isConversationRunning(conversationId: string): boolean;
   /** Changes whenever the conversation's messages may change while `updatedAt` does not. */
-  revisionOf(conversationId: string): number;
+  revisionOf(conversationId: string): string;
+  /** Keeps the conversation's texts for the next start. Undefined if they can't be compared then. */
+  storeOf(conversation: Conversation): SearchTextStore | undefined;
 }
 
 /** Reads the searchable text of conversations through a cache. */
@@ -44,7 +47,7 @@ export function createEntryReader(deps: EntryReaderDeps) {
       const running = deps.isConversationRunning(conversation.id);
       if (signal === undefined) return readTexts(conversation, running, isCancelled);
       const state = [conversation.updatedAt, deps.revisionOf(conversation.id), signal, running ? 'run' : 'idle'];
-      const stamp = state.join('\0');
+      const stamp = JSON.stringify(state);
       const cached = cache.get(conversation.id, stamp);
       if (cached) return cached;
       const shared = pending.get(conversation.id);
@@ -61,7 +64,7 @@ export function createEntryReader(deps: EntryReaderDeps) {
     const { id } = conversation;
     const user = cacheUser;
     const isOutdated = () => deps.userKey() !== user;
-    const read = { stamp, entries: readTexts(conversation, running, isOutdated) };
+    const read = { stamp, entries: readThroughStore() };
     pending.set(id, read);
     try {
       const entries = await read.entries;
@@ -69,6 +72,15 @@ export function createEntryReader(deps: EntryReaderDeps) {
       return entries;
     } finally {
       if (pending.get(id) === read) pending.delete(id);
+    }
+
+    async function readThroughStore(): Promise<SearchTextEntry[]> {
+      const store = running ? undefined : deps.storeOf(conversation);
+      const stored = await store?.get(id, stamp);
+      if (stored) return stored;
+      const entries = await readTexts(conversation, running, isOutdated);
+      if (!isOutdated()) await store?.put(id, stamp, entries);
+      return entries;
     }
   }
 

@@ -1,9 +1,13 @@
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ChatMessage } from '#shared/chat/chat';
 import type { ChatSearchProgress } from '#shared/chat/search';
 import { findHits } from './hits.ts';
 import { type ChatSearchDeps, createChatSearchService } from './search-service.ts';
 import { createSearchTextCache } from './text-cache.ts';
+import { createSearchTextStore } from './text-store.ts';
 
 function message(conversationId: string, createdAt: number, more: Partial<ChatMessage> = {}): ChatMessage {
   const blocks: ChatMessage['blocks'] = [{ type: 'text', text: '一份\n Report 和另一份 report' }];
@@ -24,7 +28,9 @@ function setUp(histories: Record<string, ChatMessage[] | undefined>, more: Parti
       return histories[id] ?? Promise.reject(new Error('unreadable'));
     },
     cacheSignal: () => state.signal,
-    revisionOf: () => state.revision,
+    revisionOf: () => String(state.revision),
+    storeOf: () => undefined,
+    keepTextsOf: async () => {},
     isConversationRunning: (id) => id === 'running',
     loadMissedTurns: async () => {},
     deletedConversationIds: () => new Set(),
@@ -84,6 +90,28 @@ test('a history is read again only after it, the rejections or the user have cha
     reads.push(state.reads);
   }
   expect(reads).toEqual([1, 2, 3, 4, 5, 5]);
+});
+
+test('after a restart, only histories that have changed, were running or were deleted are read', async () => {
+  const path = join(await mkdtemp(join(tmpdir(), 'search-')), 'texts.db');
+  const histories = Object.fromEntries(['a', 'b', 'running'].map((id) => [id, [message(id, 1)]]));
+  /** Searches once, and returns how many histories were read. */
+  async function run(change: object = {}, isRemoved = (_id: string) => false): Promise<number> {
+    const store = createSearchTextStore(path, { warn() {} });
+    const { service, state, request } = setUp(histories, { storeOf: () => store });
+    Object.assign(state, change);
+    expect(await service.search(request)).toMatchObject({ total: 3 });
+    await store.remove(isRemoved);
+    await store.close();
+    return state.reads;
+  }
+  expect([await run(), await run({}, (id) => id === 'b'), await run(), await run({ signal: 'risk' })]).toEqual([
+    3, 1, 2, 3,
+  ]);
+  await writeFile(path, 'damaged');
+  expect([await run(), await run()]).toEqual([3, 1]);
+  expect(await readdir(dirname(path))).toEqual(['texts.db']);
+  await rm(dirname(path), { recursive: true });
 });
 
 test('a keystroke during the read of a long conversation waits for the same read', async () => {

@@ -18,14 +18,12 @@ const FORMAT = recordsFormat({
 /** The turns of local conversations that were deleted on another device. The agent's history still has them. */
 export class SyncTopicTombstone {
   readonly #file: StateFile<ReadonlyMap<string, LocalTurnDeletions>>;
-  #stamp = 0;
 
   constructor(userRoot: string, log: Pick<Log, 'warn'>) {
     this.#file = new StateFile(join(userRoot, 'sync-topic-tombstones.json'), FORMAT, {
       log,
       readFailure: '话题记录读取失败',
       writeFailure: '话题记录保存失败',
-      onRecovered: () => void (this.#stamp += 1),
     });
   }
 
@@ -39,18 +37,11 @@ export class SyncTopicTombstone {
 
   /** Adds the deleted ids and texts. Remaining texts replace the earlier ones. */
   record(convId: string, deletions: LocalTurnDeletions): void {
-    this.#stamp += 1;
     this.#file.note((topics) => new Map(topics).set(convId, withDeletions(topics.get(convId) ?? {}, deletions)));
   }
 
   clearTopic(convId: string): void {
-    if (this.deletionsOf(convId)) this.#stamp += 1;
     this.#file.note(editRecords((topics) => void topics.delete(convId)));
-  }
-
-  /** Changes whenever a topic's record does. */
-  stamp(): number {
-    return this.#stamp;
   }
 
   close(): Promise<void> {

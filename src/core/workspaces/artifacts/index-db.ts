@@ -1,5 +1,4 @@
-import { measureSync } from '#core/base';
-import type { Database } from './sqlite.ts';
+import { type CacheDatabase, type CacheFormat, type Database, measureSync } from '#core/base';
 
 /** A file referenced by a conversation, and its resolved location. */
 export interface ArtifactRow {
@@ -34,8 +33,6 @@ export interface ConversationScanState {
   artifactCount: number;
 }
 
-export const SCHEMA_VERSION = 1;
-
 const COLUMNS: Record<keyof ArtifactRow, string> = {
   conversationId: 'conversation_id',
   declaredKey: 'declared_key',
@@ -59,8 +56,7 @@ const INSERT = `INSERT INTO artifact_rows (${Object.values(COLUMNS).join(', ')})
   VALUES (${FIELDS.map((field) => `@${field}`).join(', ')}) ON CONFLICT (conversation_id, declared_key) DO`;
 const BY_KEY = 'WHERE conversation_id = @conversationId AND declared_key = @declaredKey';
 
-/** Safe to run on every open. */
-export const SCHEMA = `
+const SCHEMA = `
   CREATE TABLE IF NOT EXISTS artifact_rows (
     conversation_id TEXT NOT NULL,
     declared_key TEXT NOT NULL,
@@ -210,6 +206,16 @@ export class ArtifactIndexDb {
     return owner !== undefined && (owner.conversationId !== conversationId || owner.declaredKey !== declaredKey);
   }
 }
+
+export const ARTIFACT_INDEX: CacheFormat<ArtifactIndexDb> = {
+  schema: SCHEMA,
+  version: 1,
+  tables: (db) => new ArtifactIndexDb(db),
+  tag: 'artifact-index',
+  name: '产物索引',
+};
+
+export type ArtifactIndex = CacheDatabase<ArtifactIndexDb>;
 
 function prepare(db: Database) {
   const updates = FIELDS.slice(2).map((field) => `${COLUMNS[field]} = excluded.${COLUMNS[field]}`);

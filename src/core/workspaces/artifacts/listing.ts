@@ -4,8 +4,7 @@ import type { ConversationArtifactEntry, ConversationArtifactListing } from '#sh
 import { mapLimited, singleFlight } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import type { FolderRules } from '../paths.ts';
-import type { ArtifactIndexDb, ArtifactRow, FoundArtifact } from './index-db.ts';
-import type { IndexFile } from './index-file.ts';
+import type { ArtifactIndex, ArtifactIndexDb, ArtifactRow, FoundArtifact } from './index-db.ts';
 import { FileLocator, type CloudFiles, type LocalFile, readLocalFile } from './locate.ts';
 import { type ArtifactReader, FILE_CONCURRENCY } from './reader.ts';
 import { type ArtifactScanner, CONVERSATION_CONCURRENCY } from './scanner.ts';
@@ -14,7 +13,7 @@ export interface ArtifactListingDeps {
   folders: FolderRules;
   log: Log;
   cloudFiles: CloudFiles;
-  index: IndexFile;
+  index: ArtifactIndex;
   reader: ArtifactReader;
   scanner: ArtifactScanner;
   readConversationListing(): Promise<ConversationListing>;

@@ -2,13 +2,12 @@ import { setImmediate } from 'node:timers/promises';
 import type { Log } from '#core/base';
 import type { Conversation, ConversationListing } from '#shared/chat/chat';
 import { SerialQueue, mapLimited } from '#shared/lib/async';
-import type { ArtifactIndexDb } from './index-db.ts';
-import type { IndexFile } from './index-file.ts';
+import type { ArtifactIndex, ArtifactIndexDb } from './index-db.ts';
 import type { CloudFiles } from './locate.ts';
 import type { ArtifactReader, ReadingPass } from './reader.ts';
 
 export interface ArtifactScannerDeps {
-  index: IndexFile;
+  index: ArtifactIndex;
   reader: ArtifactReader;
   /** Aborted on sign-out. Nothing is written afterwards. */
   signal: AbortSignal;

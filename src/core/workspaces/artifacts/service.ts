@@ -1,9 +1,9 @@
 import { join } from 'node:path';
-import type { UserArea, UserScope } from '#core/base';
+import { CacheDatabase, type UserArea, type UserScope } from '#core/base';
 import type { FileBlock } from '#shared/chat/chat';
 import type { ConversationArtifactListing } from '#shared/files/artifacts';
 import { artifactFromFileBlock } from './declared.ts';
-import { IndexFile } from './index-file.ts';
+import { ARTIFACT_INDEX, type ArtifactIndex } from './index-db.ts';
 import { ArtifactListing } from './listing.ts';
 import { ArtifactReader, type ArtifactReaderDeps } from './reader.ts';
 import { ArtifactScanner, type ArtifactScannerDeps } from './scanner.ts';
@@ -15,7 +15,7 @@ export type ConversationArtifactServiceDeps = ArtifactReaderDeps &
   };
 
 interface UserArtifacts {
-  index: IndexFile;
+  index: ArtifactIndex;
   reader: ArtifactReader;
   scanner: ArtifactScanner;
   listing: ArtifactListing;
@@ -34,7 +34,7 @@ export class ConversationArtifactService implements UserArea {
 
   async enter({ root, signal }: UserScope): Promise<void> {
     const deps = this.#deps;
-    const index = new IndexFile(deps.isSafeMode ? '' : join(root, ARTIFACT_DB_FILENAME), deps.log);
+    const index = new CacheDatabase(deps.isSafeMode ? '' : join(root, ARTIFACT_DB_FILENAME), ARTIFACT_INDEX, deps.log);
     const reader = new ArtifactReader(deps);
     const scanner = new ArtifactScanner({ ...deps, index, reader, signal });
     this.#user = { index, reader, scanner, listing: new ArtifactListing({ ...deps, index, reader, scanner }) };
