@@ -379,21 +379,21 @@ test('a total counts the rows that show again because their filter could not be 
     ['合计', '<c><f>SUBTOTAL(9,B2:B3)</f><v>2</v></c>', '<c><f>B4*10</f><v>20</v></c>'],
   ];
   const byColor = '<filterColumn colId="0"><colorFilter dxfId="0"/></filterColumn>';
-  await open('按颜色.xlsx', xlsxOf([{ rows, hidden: [2], tail: `<autoFilter ref="A1:B3">${byColor}</autoFilter>` }]));
+  const filtered = { rows, hidden: [2], tail: `<autoFilter ref="A1:B3">${byColor}</autoFilter>` };
+  const head = '<definedNames><definedName name="总量">S1!$B$4</definedName></definedNames>';
+  await open('按颜色.xlsx', xlsxOf([filtered, { rows: [['<c><f>总量</f><v>2</v></c>']] }], { head }));
   await insertRow(50);
   await button('保存').click();
   await button('仍然保存').click();
   await editor.state('已保存').waitFor();
-  // The grid still hides the row.
+  const exported = await cellsOnDisk('按颜色.xlsx');
+  expect(['B5', 'C5'].map((address) => exported(address)?.value)).toEqual([3, 30]);
+  expect((await cellsOnDisk('按颜色.xlsx', 1))('A1')?.value).toBe(3);
+  // The grid shows the row, too.
   await editor.type('B4', '5');
   await editor.type('E1', '=C5');
   await save();
-  expect((await cellsOnDisk('按颜色.xlsx'))('E1')?.value).toBeUndefined();
-
-  await open('按颜色.xlsx', await onDisk('按颜色.xlsx'));
-  await editor.type('D1', '=C5');
-  await save();
-  expect((await cellsOnDisk('按颜色.xlsx'))('D1')?.value).toBe(60);
+  expect((await cellsOnDisk('按颜色.xlsx'))('E1')?.value).toBe(60);
 });
 
 test('a chart fills its place between two cells', async () => {

@@ -37,13 +37,13 @@ const isPortable = ({ xml }: SheetFilter) => !/<(?:\w+:|colorFilter|iconFilter|e
 export interface ExportedFilters {
   /** By the present name of the sheet. An export has no tables, and so one filter for each sheet. */
   kept: Map<string, SheetFilter>;
-  /** The present names of the sheets that lose a filter, so that rows show again. */
-  lossy: Set<string>;
+  /** Whether a filter is lost that can hide rows. */
+  isLossy: boolean;
 }
 
 /** Finds the filters of the loaded file that an export can hold, at their present places. */
 export function exportFilters(file: WorkbookPackage, sheets: KeptSheets, copies: SheetCopy[]): ExportedFilters {
-  const result: ExportedFilters = { kept: new Map(), lossy: new Set() };
+  const result: ExportedFilters = { kept: new Map(), isLossy: false };
   const targets = file.sheetTargets();
   const places = Array.from(sheets, ([original, place]) => ({ original, ...place }));
   for (const { original, name, shifts } of [...places, ...copies]) {
@@ -54,7 +54,7 @@ export function exportFilters(file: WorkbookPackage, sheets: KeptSheets, copies:
     const chosen = active.length > 0 ? active.find(isPortable) : filters[0];
     const shifted = chosen && shiftFilter(chosen, shifts);
     if (shifted) result.kept.set(name, shifted);
-    if (active.length > (shifted ? 1 : 0)) result.lossy.add(name);
+    if (active.length > (shifted ? 1 : 0)) result.isLossy = true;
   }
   return result;
 }

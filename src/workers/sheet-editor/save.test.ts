@@ -1,6 +1,7 @@
 import { strFromU8, unzipSync } from 'fflate';
 import { describe, expect, test } from 'vitest';
 import { escapeText } from '#shared/files/xml-text';
+import { matchCellRange } from '#shared/workbook/address';
 import { shiftFormula } from '#shared/workbook/formulas/shift-formula';
 import { findChanges } from '#shared/workbook/grid/changes';
 import type { GridCell, GridSheet, GridStyle, GridWorkbook } from '#shared/workbook/grid/records';
@@ -338,8 +339,8 @@ describe('exporting', () => {
     expect(sheets[0]!.mergeData).toEqual(grid.sheets[0]!.mergeData);
     expect(styles[sheets[0]!.cellData[0]![0]!.s!]).toMatchObject(style);
     expect(names).toEqual(grid.names);
-    expect(listExportLosses(source, source, new Map(), [])).toEqual(['批注']);
-    expect(listExportLosses(exported, source, new Map(), [])).toEqual([]);
+    expect(listExportLosses(source, source, new Map(), []).losses).toEqual(['批注']);
+    expect(listExportLosses(exported, source, new Map(), []).losses).toEqual([]);
   });
 
   test.each(['History', '很长的名称'.repeat(7), "'引用'", '一/二'])('refuses the sheet name %s', async (name) => {
@@ -390,35 +391,6 @@ test('a copied sheet has the charts of its original in their colours, which show
   expect(parts['xl/_rels/workbook.xml.rels']).toMatch(/Target="theme\/theme1.xml"/);
 });
 
-test('when a filter is lost, results that may depend on its rows are left to the reader, and all others are kept', async () => {
-  const formula = (text: string, result: number) => `<c><f>${text}</f><v>${result}</v></c>`;
-  const sheetOf = (name: string, criteria: string) => ({
-    name,
-    rows: [
-      ['区'],
-      [1],
-      [2],
-      [formula('SUBTOTAL(9,A2:A3)', 2), formula('A4*10', 20), formula('SUBTOTAL(9,[1]去年!A1)', 7)],
-    ],
-    hidden: [2],
-    tail: `<autoFilter ref="A1:A3"><filterColumn colId="0">${criteria}</filterColumn></autoFilter>`,
-  });
-  const source = xlsxOf(
-    [
-      sheetOf('按颜色', '<colorFilter dxfId="0"/>'),
-      sheetOf('按值', '<filters><filter val="2"/></filters>'),
-      { name: '汇总', rows: [[formula('合计', 2)]] },
-      { name: '报告', rows: [[formula('汇总!A1', 2)]] },
-    ],
-    { head: '<definedNames><definedName name="合计">按颜色!$A$4</definedName></definedNames>' },
-  );
-  const grid = await load(source);
-  const sheets = new Map(grid.sheets.map(({ name }) => [name, { name, shifts: [] }]));
-  const exported = await load(await exportSheetGridToXlsx(grid, source, sheets, []));
-  const results = exported.sheets.map(({ cellData }) => Object.values(cellData[3] ?? cellData[0]!).map(({ v }) => v));
-  expect(results).toEqual([[undefined, undefined, 7], [2, 20, 7], [undefined], [undefined]]);
-});
-
 const VALUES = '<filters><filter val="北"/></filters>';
 test.each([
   ['row insert 0 0', VALUES, 'A2:B4', 0],
@@ -427,7 +399,7 @@ test.each([
   ['row remove 0 0', VALUES, undefined],
   ['row insert 0 0', '<colorFilter dxfId="0"/>', undefined],
 ])(
-  'after %s, the filter %s of a table is at %s, also in a copied sheet, or its hidden rows are shown',
+  'after %s, the filter %s of a table is at %s, also in a copied sheet, or its loss is named',
   async (step, criteria, ref, colId?) => {
     const filter = `<autoFilter ref="A1:B3" xr:uid="1"><filterColumn colId="0">${criteria}</filterColumn></autoFilter>`;
     const rows = [
@@ -450,13 +422,12 @@ test.each([
       expect(/<autoFilter.*<\/autoFilter>/.exec(sheet)?.[0]).toBe(
         ref && `<autoFilter ref="${ref}"><filterColumn colId="${colId}">${criteria}</filterColumn></autoFilter>`,
       );
-      expect(/<row r="2"[^>]* hidden="1"/.test(sheet)).toBe(Boolean(ref));
     }
     expect(parts['xl/workbook.xml']!.includes('_FilterDatabase')).toBe(Boolean(ref));
-    expect(listExportLosses(source, source, sheets, copies)).toEqual([
-      '套用的表格格式',
-      ...(ref ? [] : ['部分筛选（隐藏的行会重新显示）']),
-    ]);
+    const { losses, filters } = listExportLosses(source, source, sheets, copies);
+    expect(losses).toEqual(['套用的表格格式', ...(ref ? [] : ['部分筛选（隐藏的行会重新显示）'])]);
+    const range = matchCellRange(ref ?? '');
+    expect(Object.fromEntries(filters)).toEqual(range ? { 表: range, 副本: range } : {});
   },
 );
 

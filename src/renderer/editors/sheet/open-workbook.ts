@@ -44,7 +44,17 @@ export async function openWorkbook(
     // The grid has a React root of its own, which can't be unmounted while ours is rendering.
     setTimeout(() => grid.dispose());
   });
-  const saver = new WorkbookSaver({ bytes, records: grid.readRecords(), shifts: grid.shifts }, { run, ask: hooks.ask });
+  const saver = new WorkbookSaver(
+    { bytes, records: grid.readRecords(), shifts: grid.shifts },
+    {
+      run,
+      ask: hooks.ask,
+      async showFilteredRows(kept) {
+        await grid.showFilteredRows(kept);
+        return grid.readRecords(saver.savedRecords);
+      },
+    },
+  );
 
   async function addLayer(drawings: Map<string, (SheetChartModel | SheetImage)[]>): Promise<void> {
     await grid.rendered;

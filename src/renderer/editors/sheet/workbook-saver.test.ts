@@ -13,10 +13,14 @@ const withSheet = (name: string) =>
 test('drawings are dropped only with consent, and come back with the next export', async () => {
   const preserve = vi.fn<(...args: unknown[]) => Promise<unknown>>().mockRejectedValue(new Error('damaged'));
   const run = (async (name, ...args) =>
-    name === 'preserve' ? preserve(...args) : name === 'losses' ? [] : PLAIN) as RunJob;
+    name === 'preserve' ? preserve(...args) : name === 'losses' ? { losses: [], filters: new Map() } : PLAIN) as RunJob;
+  const showFilteredRows = async () => withSheet('新');
   let mayDrop = false;
   const ask = async ({ kind }: SaveQuestion) => kind === 'export' || mayDrop;
-  const saver = new WorkbookSaver({ bytes: LOADED!, records: withSheet('旧'), shifts: '' }, { run, ask });
+  const saver = new WorkbookSaver(
+    { bytes: LOADED!, records: withSheet('旧'), shifts: '' },
+    { run, ask, showFilteredRows },
+  );
 
   expect(await saver.build(withSheet('新'), '')).toBeUndefined();
   mayDrop = true;

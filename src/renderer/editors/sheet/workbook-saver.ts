@@ -1,6 +1,7 @@
 import { errorMessage } from '#shared/lib/errors';
-import { type CellChange, type WorkbookChanges, findChanges } from '#shared/workbook/grid/changes';
-import { type KeptSheets, LOST_FILTERS, type SheetCopy } from '#shared/workbook/grid/protocol';
+import type { CellRange } from '#shared/workbook/address';
+import { findChanges } from '#shared/workbook/grid/changes';
+import type { KeptSheets, SheetCopy } from '#shared/workbook/grid/protocol';
 import type { GridWorkbook } from '#shared/workbook/grid/records';
 import { historyOf } from './grid/shift-log.ts';
 import type { RunJob } from './run-job.ts';
@@ -11,8 +12,6 @@ export interface WorkbookVersion {
   records: GridWorkbook;
   /** Tells whether rows or columns were inserted, deleted or moved between two versions. */
   shifts: string;
-  /** The file shows rows that the grid still hides, and so its totals differ. */
-  showsMore?: boolean;
 }
 
 export type SaveQuestion = { kind: 'export'; losses: string[] } | { kind: 'without-drawings' };
@@ -21,6 +20,8 @@ interface SaverDeps {
   run: RunJob;
   /** Resolves to whether the user agrees. */
   ask(question: SaveQuestion): Promise<boolean>;
+  /** Shows the rows again whose filter isn't in `kept`, by sheet name, and returns what the grid holds then. */
+  showFilteredRows(kept: ReadonlyMap<string, CellRange>): Promise<GridWorkbook>;
 }
 
 /** Turns the grid's state into a file: by patching cells where that is enough, and else by an export. */
@@ -45,9 +46,7 @@ export class WorkbookSaver {
     const saved = this.#saved;
     const changes = shifts === saved.shifts ? findChanges(saved.records, records) : undefined;
     if (!changes) return this.#export(records, shifts);
-    const { showsMore } = saved;
-    const bytes = await this.#deps.run('patch', saved.bytes, showsMore ? withoutResults(changes) : changes);
-    return { bytes, records, shifts, showsMore };
+    return { bytes: await this.#deps.run('patch', saved.bytes, changes), records, shifts };
   }
 
   /** Call it once the version is on disk. */
@@ -56,7 +55,7 @@ export class WorkbookSaver {
   }
 
   async #export(records: GridWorkbook, shifts: string): Promise<WorkbookVersion | undefined> {
-    const { run, ask } = this.#deps;
+    const { run, ask, showFilteredRows } = this.#deps;
     if (records.sheets.length === 0) return undefined;
     const { bytes, names } = this.#loaded;
     const sheets: KeptSheets = new Map();
@@ -68,10 +67,10 @@ export class WorkbookSaver {
       if (id === history.originalId) sheets.set(original, { name, shifts: history.shifts });
       else copies.push({ original, name, shifts: history.shifts });
     }
-    const losses = await run('losses', this.#saved.bytes, bytes, sheets, copies);
+    const { losses, filters } = await run('losses', this.#saved.bytes, bytes, sheets, copies);
     if (!(await ask({ kind: 'export', losses }))) return undefined;
-    const version = { records, shifts, showsMore: losses.includes(LOST_FILTERS) };
-    const exported = await run('export', records, bytes, sheets, copies);
+    const version = { records: await showFilteredRows(filters), shifts };
+    const exported = await run('export', version.records, bytes, sheets, copies);
     try {
       return { ...version, bytes: await run('preserve', exported, bytes, sheets, copies) };
     } catch (error) {
@@ -79,10 +78,4 @@ export class WorkbookSaver {
       return (await ask({ kind: 'without-drawings' })) ? { ...version, bytes: exported } : undefined;
     }
   }
-}
-
-/** Leaves the results of formulas to whatever opens the file. */
-function withoutResults(changes: WorkbookChanges): WorkbookChanges {
-  const open = (cell: CellChange) => (cell.content?.f ? { ...cell, content: { ...cell.content, v: undefined } } : cell);
-  return new Map(Array.from(changes, ([name, sheet]) => [name, { ...sheet, cells: sheet.cells.map(open) }]));
 }

@@ -1,3 +1,4 @@
+import type { CellRange } from '../address.ts';
 import type { SheetChartModel, SheetImage } from '../drawings/types.ts';
 import type { WorkbookChanges } from './changes.ts';
 import type { GridWorkbook } from './records.ts';
@@ -22,8 +23,13 @@ export interface SheetJobs {
   import(bytes: Uint8Array): { json: string; images: Map<string, SheetImage[]>; omitted: string[] };
   charts(bytes: Uint8Array): Map<string, SheetChartModel[]>;
   patch(source: Uint8Array, changes: WorkbookChanges): Uint8Array;
-  /** Names, in Chinese, what the file holds and an export doesn't. */
-  losses(saved: Uint8Array, loaded: Uint8Array, sheets: KeptSheets, copies: SheetCopy[]): string[];
+  /** Names, in Chinese, what the file holds and an export doesn't, and tells where the filters are that it keeps. */
+  losses(
+    saved: Uint8Array,
+    loaded: Uint8Array,
+    sheets: KeptSheets,
+    copies: SheetCopy[],
+  ): { losses: string[]; /** By sheet name. */ filters: Map<string, CellRange> };
   export(workbook: GridWorkbook, loaded: Uint8Array, sheets: KeptSheets, copies: SheetCopy[]): Uint8Array;
   preserve(exported: Uint8Array, loaded: Uint8Array, sheets: KeptSheets, copies: SheetCopy[]): Uint8Array;
 }
@@ -34,9 +40,6 @@ export interface SheetJobRequest<Name extends keyof SheetJobs = keyof SheetJobs>
 }
 
 export type SheetJobReply = { result: unknown } | { error: string; code: string | undefined };
-
-/** The loss of a filter, after which the file shows rows that the grid still hides. */
-export const LOST_FILTERS = '部分筛选（隐藏的行会重新显示）';
 
 /** The code of an error whose message is written for the user. */
 export const SHEET_REFUSED = 'SHEET_REFUSED';

@@ -30,7 +30,7 @@ export async function exportSheetGridToXlsx(
   sheets: KeptSheets,
   copies: SheetCopy[],
 ): Promise<Uint8Array> {
-  const { kept: filters, lossy } = exportFilters(new WorkbookPackage(loaded), sheets, copies);
+  const { kept: filters } = exportFilters(new WorkbookPackage(loaded), sheets, copies);
   const workbook = new ExcelJS.Workbook();
   workbook.properties.date1904 = grid.date1904;
   workbook.calcProperties.fullCalcOnLoad = true;
@@ -51,11 +51,10 @@ export async function exportSheetGridToXlsx(
     }
     return converted.get(id)!;
   };
-  const outdated = findOutdatedSheets(grid, lossy);
   for (const sheet of grid.sheets) {
-    const worksheet = addWorksheet(workbook, sheet, styleOf, filters.get(sheet.name));
+    const worksheet = addWorksheet(workbook, sheet, styleOf);
     setMerge(worksheet, sheet);
-    setStyleAndValue(worksheet, sheet, styleOf, outdated.has(sheet.name));
+    setStyleAndValue(worksheet, sheet, styleOf);
   }
   const file = new WorkbookPackage(new Uint8Array(await workbook.xlsx.writeBuffer()));
   // The library writes a font's properties in an order of its own, which strict readers reject.
@@ -78,12 +77,7 @@ export async function exportSheetGridToXlsx(
 /** Spreadsheet programs refuse a file with such a name, and the library throws or cuts it off. */
 const FORBIDDEN_NAME = /^history$|^'|'$|[*?:/\\[\]]|^.{32}/i;
 
-function addWorksheet(
-  workbook: ExcelJS.Workbook,
-  sheet: GridSheet,
-  styleOf: StyleOf,
-  filter: SheetFilter | undefined,
-): ExcelJS.Worksheet {
+function addWorksheet(workbook: ExcelJS.Workbook, sheet: GridSheet, styleOf: StyleOf): ExcelJS.Worksheet {
   if (FORBIDDEN_NAME.test(sheet.name)) {
     const rules = '名称最多 31 个字符，不能是 History，也不能含有 * ? : / \\ [ ]';
     throw new ZarnError(`工作表「${sheet.name}」需要改名后才能保存：${rules}`, SHEET_REFUSED);
@@ -105,15 +99,13 @@ function addWorksheet(
     const style = s ? styleOf(s) : {};
     Object.assign(worksheet.getColumn(index + 1), { width: w / PIXELS_PER_CHARACTER, hidden: Boolean(hd), style });
   }
-  for (const [index, { h, hd, s, custom }] of entriesOf(sheet.rowData)) {
-    const isInFilter = filter && index + 1 >= filter.range.top && index < filter.range.bottom;
+  for (const [index, { h, hd, s }] of entriesOf(sheet.rowData)) {
     // The library leaves out a row that has neither cells nor a height.
     const height = h ?? (hd || s ? sheet.defaultRowHeight : 0);
     const style = s ? styleOf(s) : {};
     Object.assign(worksheet.getRow(index + 1), {
       height: height / PIXELS_PER_POINT || undefined,
-      // Without their filter, such rows would count in the totals of what it shows.
-      hidden: Boolean(hd) && (!custom?.isFiltered || isInFilter),
+      hidden: Boolean(hd),
       style,
     });
   }
@@ -126,55 +118,24 @@ function setMerge(worksheet: ExcelJS.Worksheet, { mergeData }: GridSheet): void 
   }
 }
 
-/** Functions that leave out hidden rows. */
-const FILTERED_TOTAL = /\b(?:SUBTOTAL|AGGREGATE)\(/i;
-
-const formulasOf = ({ cellData }: GridSheet) =>
-  Object.values(cellData).flatMap((cells) => Object.values(cells).flatMap(({ f }) => f ?? []));
-
-/**
- * Where a filter is lost, totals count more rows than before. That changes whatever is computed from them, also on
- * sheets that refer to such a sheet, directly or through others and defined names.
- */
-function findOutdatedSheets({ sheets, names }: GridWorkbook, lossy: ReadonlySet<string>): Set<string> {
-  const outdated = new Set<string>();
-  if (lossy.size === 0) return outdated;
-  const sources = [
-    ...sheets.map((sheet) => ({ name: sheet.name, formulas: formulasOf(sheet) })),
-    ...names.map(({ name, formula }) => ({ name, formulas: [formula] })),
-  ];
-  if (!sources.some(({ formulas }) => formulas.some((formula) => FILTERED_TOTAL.test(formula)))) return outdated;
-  for (const name of lossy) outdated.add(name);
-  // The loop also visits what it adds.
-  for (const name of outdated) {
-    const quoted = name.replaceAll("'", "''");
-    for (const source of sources) {
-      if (source.formulas.some((formula) => formula.includes(quoted))) outdated.add(source.name);
-    }
-  }
-  return outdated;
-}
-
-function setStyleAndValue(worksheet: ExcelJS.Worksheet, sheet: GridSheet, styleOf: StyleOf, isOutdated: boolean): void {
+function setStyleAndValue(worksheet: ExcelJS.Worksheet, sheet: GridSheet, styleOf: StyleOf): void {
   for (const [row, cells] of entriesOf(sheet.cellData)) {
     for (const [column, cell] of entriesOf(cells)) {
       refuseLongText(cell, row, column);
       const target = worksheet.getCell(row + 1, column + 1);
       target.style = cell.s ? styleOf(cell.s) : styleOf(sheet.columnData[column]?.s, sheet.rowData[row]?.s);
-      if (target.master === target) target.value = valueConvert(cell, isOutdated);
+      if (target.master === target) target.value = valueConvert(cell);
     }
   }
 }
 
-function valueConvert(cell: GridCell, isOutdated: boolean): ExcelJS.CellValue {
-  const value = storedValue(cell) as ExcelJS.CellFormulaValue['result'];
+function valueConvert(cell: GridCell): ExcelJS.CellValue {
+  const result = storedValue(cell) as ExcelJS.CellFormulaValue['result'];
   // The new file has no tables and no links to other files, and a formula that names one would damage it.
   if (cell.f && !hasOutsideReference(cell.f)) {
-    // Without a result, whatever opens the file computes it.
-    const result = isOutdated ? undefined : value;
     return { formula: toStoredFormula(cell.f), result, ...(cell.ref && { shareType: 'array', ref: cell.ref }) };
   }
-  if (!cell.runs) return value;
+  if (!cell.runs) return result;
   return { richText: cell.runs.map(({ text, style }) => ({ text, font: style && fontConvert(style) })) };
 }
 

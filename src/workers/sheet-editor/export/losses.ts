@@ -1,4 +1,4 @@
-import { type KeptSheets, LOST_FILTERS, type SheetCopy } from '#shared/workbook/grid/protocol';
+import type { KeptSheets, SheetCopy, SheetJobs } from '#shared/workbook/grid/protocol';
 import { exportFilters } from '../filters.ts';
 import { WorkbookPackage } from '../workbook-package.ts';
 
@@ -40,7 +40,7 @@ export function listExportLosses(
   loaded: Uint8Array,
   sheets: KeptSheets,
   copies: SheetCopy[],
-): string[] {
+): ReturnType<SheetJobs['losses']> {
   const file = new WorkbookPackage(saved);
   const linked = file
     .relationships(file.workbookPart)
@@ -50,7 +50,10 @@ export function listExportLosses(
   const parts = paths.map((path) => file.read(path) ?? '');
   const found = (table: [RegExp, string][], texts: string[]) =>
     table.filter(([pattern]) => texts.some((text) => pattern.test(text))).map(([, loss]) => loss);
-  const { lossy } = exportFilters(new WorkbookPackage(loaded), sheets, copies);
-  const filters = lossy.size > 0 ? [LOST_FILTERS] : [];
-  return [...found(IN_PART_NAMES, file.original.names), ...found(IN_CONTENT, parts), ...filters];
+  const { kept, isLossy } = exportFilters(new WorkbookPackage(loaded), sheets, copies);
+  const lostFilters = isLossy ? ['部分筛选（隐藏的行会重新显示）'] : [];
+  return {
+    losses: [...found(IN_PART_NAMES, file.original.names), ...found(IN_CONTENT, parts), ...lostFilters],
+    filters: new Map(Array.from(kept, ([name, { range }]) => [name, range])),
+  };
 }

@@ -1,10 +1,10 @@
-import { ISheetRowFilteredService, UniverSheetsCorePreset } from '@univerjs/preset-sheets-core';
+import { UniverSheetsCorePreset } from '@univerjs/preset-sheets-core';
 import coreTexts from '@univerjs/preset-sheets-core/locales/zh-CN';
 import { UniverSheetsDrawingPreset } from '@univerjs/preset-sheets-drawing';
 import drawingTexts from '@univerjs/preset-sheets-drawing/locales/zh-CN';
 import { DateSystem, type IWorkbookData, LocaleType, createUniver, mergeLocales } from '@univerjs/presets';
 import { MAX_COLUMNS, MAX_ROWS } from '#shared/workbook/address';
-import { type GridLine, type GridSheet, type GridWorkbook, entriesOf } from '#shared/workbook/grid/records';
+import { type GridSheet, type GridWorkbook, entriesOf } from '#shared/workbook/grid/records';
 import { followNames } from './defined-names.ts';
 import { repairFunctions } from './repair-functions.ts';
 import './number-display.ts';
@@ -66,12 +66,6 @@ export function createGrid(container: HTMLElement, records: GridWorkbook) {
   const services = univer.__getInjector();
   repairFunctions(services);
   followNames(services);
-  // Totals of what a filter shows leave out the rows that it has hidden.
-  services.get(ISheetRowFilteredService).register((_, sheetId, row) => {
-    const sheet = workbook.getWorkbook().getSheetBySheetId(sheetId);
-    const line = sheet?.getConfig().rowData[row] as GridLine | undefined;
-    return Boolean(line?.hd && line.custom?.isFiltered);
-  });
   return { univer, api, workbook, services };
 }
 

@@ -7,10 +7,11 @@ import {
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
 import { CommandType, ICommandService } from '@univerjs/presets';
-import { MAX_COLUMNS, MAX_ROWS, columnLabel } from '#shared/workbook/address';
+import { type CellRange, MAX_COLUMNS, MAX_ROWS, columnLabel } from '#shared/workbook/address';
 import { CELL_TYPE, type GridWorkbook } from '#shared/workbook/grid/records';
 import type { CellGrid, SheetCellTarget, SheetSelectionSnapshot } from '../cell-access.ts';
 import { type GridParts, createGrid } from './create-grid.ts';
+import { showFilteredRows, tellFilteredRows } from './filtered-rows.ts';
 import { watchFocus } from './focus.ts';
 import { limitSuggestionKeys } from './formula-suggestions.ts';
 import { keepOutsideResults } from './outside-results.ts';
@@ -65,8 +66,7 @@ export class SheetGrid implements CellGrid {
       // Computed results and the chart pictures are marked as local.
       if (!CHANGE.test(id) || options?.onlyLocal) return;
       this.#recordShift(id, params as ShiftParams);
-      this.#isOutdated = true;
-      this.#calculation ??= this.#awaitResults();
+      this.#expectResults();
       hooks.onChange();
     });
     api.getFormula().calculationStart(() => (this.#isOutdated = false));
@@ -80,6 +80,7 @@ export class SheetGrid implements CellGrid {
     api.addEvent(api.Event.ActiveSheetChanged, ({ activeSheet }) => hooks.onSheetActivated(activeSheet.getSheetId()));
     this.#stopWatchingFocus = watchFocus(this.#parts, container, () => hooks.onSaveKey());
     this.#followCopies();
+    tellFilteredRows(this.#parts);
     keepOutsideResults(this.#parts);
     keepFormats(this.#parts);
     limitSuggestionKeys(this.#parts);
@@ -185,6 +186,12 @@ export class SheetGrid implements CellGrid {
     await this.#calculation;
   }
 
+  /** Shows the rows again whose filter isn't in `kept`, by sheet name. Resolves once the totals count them. */
+  async showFilteredRows(kept: ReadonlyMap<string, CellRange>): Promise<void> {
+    if (showFilteredRows(this.#parts, kept)) this.#expectResults();
+    await this.settle();
+  }
+
   /** `saved` is the last state that was written to the file. */
   readRecords(saved?: GridWorkbook): GridWorkbook {
     return readRecords(this.#parts, saved);
@@ -193,6 +200,11 @@ export class SheetGrid implements CellGrid {
   dispose(): void {
     this.#stopWatchingFocus();
     this.#parts.univer.dispose();
+  }
+
+  #expectResults(): void {
+    this.#isOutdated = true;
+    this.#calculation ??= this.#awaitResults();
   }
 
   async #awaitResults(): Promise<void> {
