@@ -135,12 +135,14 @@ test('deleting all tasks of a section reports those that remain', async () => {
   expect(await taskList().getByRole('link').allTextContents()).toEqual(['丙 拒删']);
 });
 
+/** What the search keeps for the next start. */
+async function keptTexts(): Promise<string> {
+  const root = await userFolder(computer);
+  const files = (await readdir(root)).filter((name) => name.startsWith('conversation-texts.db'));
+  return (await Promise.all(files.map((name) => readFile(join(root, name), 'utf8')))).join('');
+}
+
 test('what the search keeps for the next start loses a deleted task', async () => {
-  const keptTexts = async () => {
-    const root = await userFolder(computer);
-    const files = (await readdir(root)).filter((name) => name.startsWith('conversation-texts.db'));
-    return (await Promise.all(files.map((name) => readFile(join(root, name), 'utf8')))).join('');
-  };
   await startTask(page, '机密的合同');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   await search('机密的');
@@ -157,4 +159,26 @@ test('what the search keeps for the next start loses a deleted task', async () =
   await deleteSelection(1);
   await computer.closeWindow(page);
   expect(await keptTexts()).not.toContain('机密的合同');
+});
+
+test('a start removes what a killed run has kept of a deleted task, and safe mode keeps nothing', async () => {
+  await startApp();
+  for (const name of ['机密的报价', '留下的报价']) {
+    await startTask(page, name);
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+  }
+  await search('的报价');
+  await expect.poll(() => page.getByTestId('search-hit').count()).toBe(4);
+  await computer.closeWindow(page);
+  expect(await keptTexts()).toContain('机密的报价');
+  // The agent had deleted it when the application was killed.
+  const sessions = await openSessions(computer);
+  sessions.delete(sessions.list().find(({ title }) => title === '机密的报价')!.session_id);
+
+  await startApp();
+  await expect.poll(keptTexts).not.toContain('机密的报价');
+  expect(await keptTexts()).toContain('留下的报价');
+  await computer.closeWindow(page);
+  await startApp({}, ['--safe-mode']);
+  expect(await keptTexts()).toBe('');
 });

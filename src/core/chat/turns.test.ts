@@ -91,6 +91,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     sends: new PendingChatSends(),
     limitPermission: (_conversationId, requested) => requested,
     noteSent: () => {},
+    onListing: async () => {},
     waitForAgentRestart,
   });
   const sink = createEventSink(turns);

@@ -1,8 +1,9 @@
 import { join } from 'node:path';
-import type { Log, UserArea } from '#core/base';
+import { type Log, type UserArea, removePath } from '#core/base';
 import type { FrameworkService } from '#core/frameworks';
 import type { TurnRegister } from '#core/turns';
 import { type AreaHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
+import type { ConversationListing } from '#shared/chat/chat';
 import { createChatSearchService } from './search-service.ts';
 import { type SearchTextStore, createSearchTextStore } from './text-store.ts';
 
@@ -52,10 +53,6 @@ export function createSearch(deps: SearchDeps) {
     revisionOf: (id) => frameworks.storedRevisionOf(id),
     // Cloud tasks are in memory, and their revisions count from the start.
     storeOf: ({ group }) => (group === '云端' ? undefined : texts),
-    async keepTextsOf(conversations) {
-      const ids = new Set(conversations.map(({ id }) => id));
-      await texts?.remove((id) => !ids.has(id));
-    },
     isConversationRunning: (id) => turns.of(id).length > 0,
     trace,
   });
@@ -75,7 +72,10 @@ export function createSearch(deps: SearchDeps) {
   const userArea: UserArea = {
     async enter({ root }) {
       userRoot = root;
-      texts = createSearchTextStore(deps.isSafeMode ? '' : join(root, 'conversation-texts.db'), log);
+      const path = join(root, 'conversation-texts.db');
+      if (!deps.isSafeMode) texts = createSearchTextStore(path, log);
+      // Nothing would remove the texts of what the user deletes in safe mode.
+      else await Promise.allSettled(['', '-wal', '-shm'].map((suffix) => removePath(path + suffix)));
     },
     async leave() {
       userRoot = '';
@@ -85,5 +85,13 @@ export function createSearch(deps: SearchDeps) {
       texts = undefined;
     },
   };
-  return { handlers, userArea, dispose: forgetDeleted };
+  /** Deletes the texts of conversations that are gone. The last run may have been killed before it could. */
+  async function forgetUnlisted(reading: Promise<ConversationListing>): Promise<void> {
+    const store = texts;
+    const { conversations, readEnvironments } = await reading;
+    if (!readEnvironments.includes('本地') || !readEnvironments.includes('云端')) return;
+    const ids = new Set(conversations.map(({ id }) => id));
+    await store?.remove((id) => !ids.has(id));
+  }
+  return { handlers, userArea, forgetUnlisted, dispose: forgetDeleted };
 }

@@ -30,7 +30,6 @@ function setUp(histories: Record<string, ChatMessage[] | undefined>, more: Parti
     cacheSignal: () => state.signal,
     revisionOf: () => String(state.revision),
     storeOf: () => undefined,
-    keepTextsOf: async () => {},
     isConversationRunning: (id) => id === 'running',
     loadMissedTurns: async () => {},
     deletedConversationIds: () => new Set(),

@@ -25,8 +25,6 @@ export interface ChatSearchDeps extends EntryReaderDeps {
   loadMissedTurns(conversation: Conversation): Promise<void>;
   /** Covers conversations that were deleted while the scan ran. */
   deletedConversationIds(): ReadonlySet<string>;
-  /** Deletes the stored texts of all other conversations. */
-  keepTextsOf(conversations: Conversation[]): Promise<unknown>;
   trace(event: string, fields: Record<string, unknown>): void;
 }
 
@@ -86,8 +84,7 @@ export function createChatSearchService(deps: ChatSearchDeps) {
         // With a complete list, the others have been deleted.
         const isComplete = readEnvironments.includes('本地') && readEnvironments.includes('云端');
         const listedIds = new Set(listed.map(({ id }) => id));
-        const unlistedIds = isComplete ? [] : [...requested].filter((id) => !listedIds.has(id));
-        return { listed, unlistedIds, existing: isComplete ? conversations : undefined };
+        return { listed, unlistedIds: isComplete ? [] : [...requested].filter((id) => !listedIds.has(id)) };
       },
     };
   }
@@ -214,9 +211,7 @@ export function createChatSearchService(deps: ChatSearchDeps) {
     if (!Array.isArray(request.conversationIds)) throw new Error('预热会话列表无效');
     const { isCancelled, list, trace, elapsed, revisionLength } = begin(request);
     const limit = clamp(request.limit, 1, MAX_WARM_CONVERSATIONS) ?? MAX_WARM_CONVERSATIONS;
-    const { listed, existing } = await list();
-    if (existing) await deps.keepTextsOf(existing);
-    const targets = listed.slice(0, limit);
+    const targets = (await list()).listed.slice(0, limit);
     const counts = { requestId: request.requestId, warmedConversations: 0, totalConversations: targets.length };
     const signal = prepareCache();
     if (signal !== undefined) {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { CacheDatabase, type CacheFormat, type Database, type Log, measureSync } from '#core/base';
 import type { SearchTextEntry } from './hits.ts';
 
@@ -91,7 +92,10 @@ export function createSearchTextStore(path: string, log: Pick<Log, 'warn'>) {
   return {
     get: (id: string, stamp: string) => attempt((table) => table.get(id, stamp)),
     put: (id: string, stamp: string, entries: SearchTextEntry[]) => attempt((table) => table.put(id, stamp, entries)),
-    remove: (isRemoved: (id: string) => boolean) => attempt((table) => table.remove(table.ids().filter(isRemoved))),
+    async remove(isRemoved: (id: string) => boolean): Promise<void> {
+      // Each start calls this. It creates no file for a user who never searches.
+      if (existsSync(path)) await attempt((table) => table.remove(table.ids().filter(isRemoved)));
+    },
     close: () => database.close(),
   };
 }
