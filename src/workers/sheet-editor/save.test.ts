@@ -12,7 +12,7 @@ import { exportSheetGridToXlsx } from './export/export-workbook.ts';
 import { listExportLosses } from './export/losses.ts';
 import { preserveWorkbookArtifacts } from './export/preserve.ts';
 import { toGridFormula, toStoredFormula } from './formula-text.ts';
-import { completeSumRanges, markOwnRows } from './import/implied-ranges.ts';
+import { completeSumRanges, markOwnRows, needsArray } from './import/implied-ranges.ts';
 import { importXlsxToGridSheets } from './import/import-workbook.ts';
 import { patchWorkbook } from './patch/patch-workbook.ts';
 import { toArgb } from './stored-values.ts';
@@ -46,6 +46,7 @@ describe('patching', () => {
     [{ v: 1, t: 3 }, '<c r="A1" t="b"><v>1</v></c>'],
     [{ v: ' <&$& ' }, '<c r="A1" t="inlineStr"><is><t xml:space="preserve"> &lt;&amp;$&amp; </t></is></c>'],
     [{ f: '=1/0', v: '#DIV/0!' }, '<c r="A1" t="e"><f>1/0</f><v>#DIV/0!</v></c>'],
+    [{ f: '=SUM((A2:A9>0)*B2:B9)', v: 3 }, '<f t="array" ref="A1">SUM((A2:A9&gt;0)*B2:B9)</f><v>3</v>'],
     [{ f: '=A2&""', v: 'x' }, '<c r="A1" t="str"><f>A2&amp;""</f><v>x</v></c>'],
     [
       { v: 'ab', runs: [{ text: 'a' }, { text: 'b', style: { bl: 1 } }] },
@@ -281,6 +282,18 @@ test('so does a name that stands for a range', () => {
   expect(markOwnRows('IF(单价>0,单价*税率,SUM(单价))&"单价"&单价.旧', ranges)).toBe(
     'IF(@S1!$A$2:$A$9>0,@S1!$A$2:$A$9*税率,SUM(单价))&"单价"&单价.旧',
   );
+});
+
+test.each([
+  ['SUM(LEN(A2:A9))', true],
+  ['MAX(IF(单价 > 5,B2:B9))', true],
+  ['INDEX(B2:B9,MATCH(1,(A2:A9=D1)*(B2:B9=D2),0))', true],
+  ['MATCH(1,INDEX((A2:A9=D1)*(B2:B9=D2),0),0)', false],
+  ['SUMPRODUCT((A2:A9=D1)*B2:B9)', false],
+  ['IF(SUM(A2:A9)=SUM(单价),"A2:A9*2",-SUMIF(A2:A9,">"&D1,B2:B9))', false],
+  ['SUM(@A2:A9*2)', false],
+])('the typed formula %s must be stored as an array formula: %s', (formula, isNeeded) => {
+  expect(needsArray(`=${formula}`, new Map([['单价', 'S1!$A$2:$A$9']]))).toBe(isNeeded);
 });
 
 test.each([

@@ -12,6 +12,7 @@ import {
   SHEET_STATES,
   entriesOf,
 } from '#shared/workbook/grid/records';
+import { type NamedRanges, asStored, namedRangesOf } from '../array-formulas.ts';
 import { absoluteCorners } from '../chart-references.ts';
 import { type SheetFilter, exportFilters } from '../filters.ts';
 import { toStoredFormula } from '../formula-text.ts';
@@ -51,10 +52,11 @@ export async function exportSheetGridToXlsx(
     }
     return converted.get(id)!;
   };
+  const ranges = namedRangesOf(grid.names);
   for (const sheet of grid.sheets) {
     const worksheet = addWorksheet(workbook, sheet, styleOf);
     setMerge(worksheet, sheet);
-    setStyleAndValue(worksheet, sheet, styleOf);
+    setStyleAndValue(worksheet, sheet, styleOf, ranges);
   }
   const file = new WorkbookPackage(new Uint8Array(await workbook.xlsx.writeBuffer()));
   // The library writes a font's properties in an order of its own, which strict readers reject.
@@ -118,13 +120,13 @@ function setMerge(worksheet: ExcelJS.Worksheet, { mergeData }: GridSheet): void 
   }
 }
 
-function setStyleAndValue(worksheet: ExcelJS.Worksheet, sheet: GridSheet, styleOf: StyleOf): void {
+function setStyleAndValue(worksheet: ExcelJS.Worksheet, sheet: GridSheet, styleOf: StyleOf, ranges: NamedRanges): void {
   for (const [row, cells] of entriesOf(sheet.cellData)) {
     for (const [column, cell] of entriesOf(cells)) {
       refuseLongText(cell, row, column);
       const target = worksheet.getCell(row + 1, column + 1);
       target.style = cell.s ? styleOf(cell.s) : styleOf(sheet.columnData[column]?.s, sheet.rowData[row]?.s);
-      if (target.master === target) target.value = valueConvert(cell);
+      if (target.master === target) target.value = valueConvert(asStored(cell, row, column, ranges));
     }
   }
 }

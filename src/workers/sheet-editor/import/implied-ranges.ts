@@ -22,23 +22,74 @@ const FIXED_RANGE = new RegExp(`^(?:${SHEET}!)?${FIXED_CORNER}:${FIXED_CORNER}$`
 /** Whether the formula of a name stands for the same cells everywhere. */
 export const isFixedRange = (formula: string) => FIXED_RANGE.test(formula);
 
+interface Call {
+  name: string;
+  /** The index of the argument that the formula has come to. */
+  argument: number;
+}
+
+const isOneValue = ({ name, argument }: Call) => !name || ONE_VALUE.has(name) || ONE_VALUE.has(`${name}.${argument}`);
+
+/** Replaces the ranges, and the names that stand for one. `calls` are those around it, the innermost last. */
+function replaceRanges(
+  formula: string,
+  namedRanges: ReadonlyMap<string, string> | undefined,
+  replace: (range: { token: string; cells: string; calls: Call[]; position: number }) => string,
+): string {
+  const calls: Call[] = [];
+  return formula.replace(
+    CALLS_AND_RANGES,
+    (
+      token: string,
+      range: string | undefined,
+      name: string | undefined,
+      call: string | undefined,
+      position: number,
+    ) => {
+      const cells = range ?? (name && namedRanges?.get(name.toLowerCase()));
+      if (cells) return replace({ token, cells, calls, position });
+      if (call !== undefined) calls.push({ name: call.toUpperCase(), argument: 0 });
+      else if (token === ')') calls.pop();
+      else if (token === ',' && calls.length > 0) calls.at(-1)!.argument += 1;
+      return token;
+    },
+  );
+}
+
 /**
  * In a file, an ordinary formula that has a range in place of a single value means the cell in its own row or column.
  * The grid would compute a list, unless the range is marked with "@". It knows no "@" before a name, so the name gives
  * way to its range. `namedRanges` are by name, in lower case.
  */
 export function markOwnRows(formula: string, namedRanges?: ReadonlyMap<string, string>): string {
-  const calls: { name: string; argument: number }[] = [];
-  const isOneValue = ({ name, argument }: (typeof calls)[number]) =>
-    !name || ONE_VALUE.has(name) || ONE_VALUE.has(`${name}.${argument}`);
-  return formula.replace(CALLS_AND_RANGES, (token, range?: string, name?: string, call?: string) => {
-    const cells = range ?? (name && namedRanges?.get(name.toLowerCase()));
-    if (cells) return calls.every(isOneValue) ? `@${cells}` : token;
-    if (call !== undefined) calls.push({ name: call.toUpperCase(), argument: 0 });
-    else if (token === ')') calls.pop();
-    else if (token === ',' && calls.length > 0) calls.at(-1)!.argument += 1;
+  return replaceRanges(formula, namedRanges, ({ token, cells, calls }) =>
+    calls.every(isOneValue) ? `@${cells}` : token,
+  );
+}
+
+/** Functions, or their arguments, that take lists in ordinary formulas, too. */
+const LISTS = new Set('AGGREGATE FREQUENCY INDEX.0 LOOKUP MMULT SUMPRODUCT'.split(' '));
+const OPERATOR = /[-+*/^&=<>]/;
+
+/**
+ * The grid computes `SUM((A1:A9>0)*B1:B9)` for the whole ranges. From a file, other programs do so only if it is an
+ * array formula.
+ */
+export function needsArray(formula: string, namedRanges?: ReadonlyMap<string, string>): boolean {
+  if (formula.replace(/"[^"]*"|'[^']*'/g, '').includes('@')) return false;
+  let isNeeded = false;
+  replaceRanges(formula, namedRanges, ({ token, calls, position }) => {
+    const [before, after] = [formula.slice(0, position).trimEnd(), formula.slice(position + token.length).trimStart()];
+    const isOperand = OPERATOR.test(before.slice(-1)) || OPERATOR.test(after.slice(0, 1));
+    const call = calls.findLast(({ name }) => name);
+    const takesList = ({ name, argument }: Call) => LISTS.has(name) || LISTS.has(`${name}.${argument}`);
+    isNeeded ||=
+      (isOperand || (call !== undefined && isOneValue(call))) &&
+      calls.some((each) => !isOneValue(each)) &&
+      !calls.some(takesList);
     return token;
   });
+  return isNeeded;
 }
 
 const SUM_RANGE = new RegExp(

@@ -13,6 +13,7 @@ import {
 import { columnLabel, decodeCellAddress, matchCellRange } from '#shared/workbook/address';
 import { shiftFormula } from '#shared/workbook/formulas/shift-formula';
 import type { CellChange, LineChange, SheetChanges } from '#shared/workbook/grid/changes';
+import { type NamedRanges, asStored } from '../array-formulas.ts';
 import { refuseLongText } from '../stored-values.ts';
 import { withCellContent } from './cell-xml.ts';
 import { patchColumnSizes, patchFreeze, patchMerges, patchRowSize } from './patch-layout.ts';
@@ -35,10 +36,16 @@ interface Patching {
   /** The `col` elements. */
   columns: string[];
   overwritten: Map<string, SharedFormula>;
+  ranges: NamedRanges;
 }
 
 /** Writes the changes into a worksheet part, and leaves the rest of its text alone. */
-export function patchSheet(source: string, changes: SheetChanges, styles: () => StyleTable): string {
+export function patchSheet(
+  source: string,
+  changes: SheetChanges,
+  styles: () => StyleTable,
+  ranges: NamedRanges,
+): string {
   const xml = withAddresses(source);
   const start = xml.indexOf('<sheetData');
   if (start < 0) throw new Error('The worksheet has no sheetData element');
@@ -46,7 +53,7 @@ export function patchSheet(source: string, changes: SheetChanges, styles: () => 
   const end = xml.indexOf('>', closing < 0 ? start : closing) + 1;
   const [head, data, tail] = [xml.slice(0, start), xml.slice(start, end), xml.slice(end)];
   const columns = [...findElements(head, 'col')].map((column) => column.xml);
-  const patching: Patching = { styles, columns, overwritten: new Map() };
+  const patching: Patching = { styles, columns, overwritten: new Map(), ranges };
 
   const byRow = new Map<number, RowChange>();
   const changeOf = (row: number) => byRow.get(row + 1) ?? byRow.set(row + 1, { cells: [] }).get(row + 1)!;
@@ -126,7 +133,7 @@ function patchCell(old: string, { row, column, content, isResultOnly, style }: C
     patching.overwritten.set(attributeOf(formula, 'si')!, { text, row: row + 1, column: column + 1 });
   }
   if (content) refuseLongText(content, row, column);
-  const cell = content ? withCellContent(old, content, isResultOnly) : old;
+  const cell = content ? withCellContent(old, asStored(content, row, column, patching.ranges), isResultOnly) : old;
   if (!style) return cell;
   return withAttributes(cell, {
     s: patching.styles().derive(Number(attributeOf(cell, 's') ?? 0), style.before, style.after),

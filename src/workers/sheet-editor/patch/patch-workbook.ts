@@ -1,6 +1,7 @@
 import { readArchiveText } from '#shared/files/office-archive';
-import { findElement } from '#shared/files/xml-text';
+import { attributeOf, contentOf, decodeXmlText, findElement, findElements } from '#shared/files/xml-text';
 import type { SheetChanges, WorkbookChanges } from '#shared/workbook/grid/changes';
+import { namedRangesOf } from '../array-formulas.ts';
 import { dropChartCaches, isChart } from '../chart-references.ts';
 import { RELATIONSHIPS, WorkbookPackage } from '../workbook-package.ts';
 import { patchSheet } from './patch-sheet.ts';
@@ -21,6 +22,10 @@ export async function patchWorkbook(source: Uint8Array, changes: WorkbookChanges
   const styles = () =>
     (table.styles ??= new StyleTable(findElement(file.read(stylesPath) ?? EMPTY_STYLES, 'styleSheet')!.xml));
 
+  const names = [...findElements(file.read(file.workbookPart)!, 'definedName')];
+  const ranges = namedRangesOf(
+    names.map(({ xml }) => ({ name: attributeOf(xml, 'name') ?? '', formula: decodeXmlText(contentOf(xml)) })),
+  );
   const sheets = file.sheetTargets();
   const renames: ColumnRename[] = [];
   for (const [name, sheetChanges] of changes) {
@@ -28,7 +33,7 @@ export async function patchWorkbook(source: Uint8Array, changes: WorkbookChanges
     const xml = path && file.read(path);
     if (!xml) throw new Error(`The workbook has no sheet named ${name}`);
     renames.push(...updateTables(file, path, sheetChanges));
-    file.write(path, patchSheet(xml, sheetChanges, styles));
+    file.write(path, patchSheet(xml, sheetChanges, styles, ranges));
   }
   if (renames.length > 0) updateFormulas(file, renames);
   if (table.styles) {

@@ -1,0 +1,17 @@
+import { columnLabel } from '#shared/workbook/address';
+import type { GridCell } from '#shared/workbook/grid/records';
+import { isFixedRange, needsArray } from './import/implied-ranges.ts';
+
+/** The cells that names stand for, by name in lower case. */
+export type NamedRanges = ReadonlyMap<string, string>;
+
+export const namedRangesOf = (names: Iterable<{ name: string; formula: string }>): NamedRanges =>
+  new Map(
+    Array.from(names).flatMap(({ name, formula }) => (isFixedRange(formula) ? [[name.toLowerCase(), formula]] : [])),
+  );
+
+/** Makes the cell's formula an array formula if other programs would compute it differently otherwise. */
+export function asStored(cell: GridCell, row: number, column: number, ranges: NamedRanges): GridCell {
+  if (!cell.f || cell.ref || !needsArray(cell.f, ranges)) return cell;
+  return { ...cell, ref: columnLabel(column + 1) + (row + 1) };
+}
