@@ -353,6 +353,27 @@ test('a formula that is typed again above an inserted row counts the present ran
   expect(['B2', 'B3'].map((address) => cell(address)?.value)).toEqual([7, 7]);
 });
 
+test('a typed formula is an array formula only if other programs need that to compute it alike', async () => {
+  const array = '<c><f t="array" ref="B1:B2">A1:A2*2</f><v>2</v></c>';
+  await open(
+    '数组.xlsx',
+    xlsxOf([
+      {
+        rows: [
+          [1, array],
+          [2, 4],
+        ],
+      },
+    ]),
+  );
+  await editor.type('B1', '=A1*3');
+  await editor.type('C1', '=SUM((A1:A2>1)*A1:A2)');
+  await save();
+  const xml = readArchiveText(openOfficeArchive(await onDisk('数组.xlsx')), 'xl/worksheets/sheet0.xml')!;
+  expect(xml).toContain('<f>A1*3</f><v>3</v>');
+  expect(xml).toContain('<f t="array" ref="C1">SUM((A1:A2&gt;1)*A1:A2)</f><v>2</v>');
+});
+
 test('a number without a format has as many decimals as its column has room for', async () => {
   await page.evaluate(() => {
     const drawn = new Set<string>();

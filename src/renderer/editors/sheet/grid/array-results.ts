@@ -2,6 +2,7 @@ import { FormulaDataModel } from '@univerjs/preset-sheets-core';
 import { columnLabel, matchCellRange } from '#shared/workbook/address';
 import { type GridSheet, entriesOf } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
+import { SHIFT, type ValueChange } from './outside-results.ts';
 
 const rangeAt = (row: number, column: number, moreRows: number, moreColumns: number) =>
   `${columnLabel(column + 1)}${row + 1}` +
@@ -11,6 +12,22 @@ const rangeAt = (row: number, column: number, moreRows: number, moreColumns: num
 export function movedArrayRange(ref: string, row: number, column: number): string | undefined {
   const range = matchCellRange(ref);
   return range && rangeAt(row, column, range.bottom - range.top, range.right - range.left);
+}
+
+/** The range of an array formula stays with its cell, also when the user enters another formula there. */
+export function dropOldRanges({ api, workbook }: Pick<GridParts, 'api' | 'workbook'>): void {
+  api.addEvent(api.Event.BeforeCommandExecute, ({ id, params, options }) => {
+    if (id !== 'sheet.mutation.set-range-values' || options?.applyFormulaCalculationResult) return;
+    const { subUnitId, trigger = '', cellValue } = params as ValueChange;
+    if (SHIFT.test(trigger)) return;
+    const old = workbook.getWorkbook().getSheetBySheetId(subUnitId)?.getCellMatrix();
+    for (const [row, cells] of entriesOf(cellValue)) {
+      for (const [column, cell] of entriesOf(cells)) {
+        const { f, ref } = old?.getValue(row, column) ?? {};
+        if (cell?.f && !(ref && f === cell.f)) Object.assign(cell, { ref: null });
+      }
+    }
+  });
 }
 
 /**

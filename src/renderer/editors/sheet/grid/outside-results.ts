@@ -10,6 +10,14 @@ import type { GridParts } from './create-grid.ts';
 
 /** What moves cells, or brings back earlier ones. */
 export const SHIFT = /\.(?:insert|remove|delete|move)-|\.(?:undo|redo)$/;
+
+/** What "sheet.mutation.set-range-values" does. */
+export interface ValueChange {
+  subUnitId: string;
+  trigger?: string;
+  cellValue: GridSheet['cellData'];
+}
+
 const CALL = /"[^"]*"|'[^']*'|(?:_xlfn\.)?([\p{L}_][\p{L}\d_.]*)\(/giu;
 
 /**
@@ -34,7 +42,7 @@ export function keepOutsideResults({
   // When cells move, the grid adjusts the formulas and clears their results.
   api.addEvent(api.Event.BeforeCommandExecute, ({ id, params }) => {
     if (id !== 'sheet.mutation.set-range-values') return;
-    const { trigger = '', cellValue } = params as { trigger?: string; cellValue: GridSheet['cellData'] };
+    const { trigger = '', cellValue } = params as ValueChange;
     if (!SHIFT.test(trigger)) return;
     for (const [, cells] of entriesOf(cellValue)) {
       for (const [, cell] of entriesOf(cells)) {

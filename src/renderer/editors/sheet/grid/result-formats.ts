@@ -1,12 +1,6 @@
-import { type GridSheet, entriesOf } from '#shared/workbook/grid/records';
+import { entriesOf } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
-import { SHIFT } from './outside-results.ts';
-
-interface ValueChange {
-  subUnitId: string;
-  trigger?: string;
-  cellValue: GridSheet['cellData'];
-}
+import { SHIFT, type ValueChange } from './outside-results.ts';
 
 /**
  * The grid gives every result the number format of the cells that its formula names. Only a formula that the user has
