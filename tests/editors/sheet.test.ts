@@ -386,10 +386,14 @@ test('a number without a format has as many decimals as its column has room for'
     Object.assign(window, { drawn });
   });
   const styles = '<fonts><font><sz val="10"/></font></fonts><cellXfs><xf/></cellXfs>';
-  await open('小数.xlsx', xlsxOf([{ rows: [[131500.5, '<c><f>2/3</f><v>0.666666666666667</v></c>']] }], { styles }));
+  const rows = [
+    [131500.5, '<c><f>2/3</f><v>0.666666666666667</v></c>'],
+    ['<c t="b"><v>1</v></c>', '12E3'],
+  ];
+  await open('小数.xlsx', xlsxOf([{ rows }], { styles }));
   const texts = () => page.evaluate(() => [...(window as unknown as { drawn: Set<string> }).drawn].join(' '));
   await expect.poll(texts).toMatch(/\b131500\.5\b/);
-  expect(await texts()).toMatch(/ 0\.6{2,}7\b/);
+  expect(await texts()).toMatch(/ 0\.6{2,}7 .*TRUE.* 12E3\b/);
 });
 
 test('a total counts the rows that show again because their filter could not be kept', async () => {

@@ -2,13 +2,20 @@ import { type IFontCacheItem, SpreadsheetSkeleton } from '@univerjs/preset-sheet
 import { type IStyleData, isDefaultFormat } from '@univerjs/presets';
 
 interface NumberDisplay {
-  /** Sets the cell's `displayText`. */
+  /** Replaces the cell's `displayText` if that is a number which is too wide for the column. */
   _applyNumberDisplay(row: number, column: number, cell: IFontCacheItem, style: IStyleData): void;
 }
 
 const MAX_DECIMALS = 10;
-/** In place of a number that is too wide: fewer digits with an exponent, or "###". */
-const SHORTENED = /E|#/;
+
+/** Returns the number with fewer and fewer decimals. */
+function* roundedTexts(value: number): Generator<string> {
+  for (let decimals = MAX_DECIMALS; decimals >= 0; decimals -= 1) {
+    const rounded = String(Number(value.toFixed(decimals)));
+    if (rounded === '0' || rounded.includes('e')) return;
+    yield rounded;
+  }
+}
 
 const prototype = SpreadsheetSkeleton.prototype as unknown as NumberDisplay;
 // oxlint-disable-next-line no-underscore-dangle -- The grid has no public place for this.
@@ -20,18 +27,17 @@ const display = prototype._applyNumberDisplay;
  */
 // oxlint-disable-next-line no-underscore-dangle -- See above.
 prototype._applyNumberDisplay = function (row, column, cell, style) {
+  const text = cell.displayText ?? '';
   display.call(this, row, column, cell, style);
   const shortened = cell.displayText ?? '';
-  const value = Number(cell.cellData?.v);
-  if (!SHORTENED.test(shortened) || !isDefaultFormat(style.n?.pattern) || !Number.isFinite(value)) return;
+  if (shortened === text) return;
+  const rounded = isDefaultFormat(style.n?.pattern) ? roundedTexts(Number(cell.cellData?.v)) : [];
   // With a format, a text that fits stays as it is. It may touch the left edge.
   const tight = { ...style, n: { pattern: '0' }, pd: { ...style.pd, l: 0 } };
-  for (let decimals = MAX_DECIMALS; decimals >= 0; decimals -= 1) {
-    const rounded = String(Number(value.toFixed(decimals)));
-    if (rounded === '0' || rounded.includes('e')) break;
-    cell.displayText = rounded;
+  for (const candidate of [text, ...rounded]) {
+    cell.displayText = candidate;
     display.call(this, row, column, cell, tight);
-    if (cell.displayText === rounded) return;
+    if (cell.displayText === candidate) return;
   }
   cell.displayText = shortened.replace('.E', 'E');
 };
