@@ -1,5 +1,5 @@
 import { type IFontCacheItem, SpreadsheetSkeleton } from '@univerjs/preset-sheets-core';
-import { type IStyleData, isDefaultFormat } from '@univerjs/presets';
+import { type IStyleData, WrapStrategy, isDefaultFormat } from '@univerjs/presets';
 
 interface NumberDisplay {
   /** Replaces the cell's `displayText` if that is a number which is too wide for the column. */
@@ -32,8 +32,10 @@ prototype._applyNumberDisplay = function (row, column, cell, style) {
   const shortened = cell.displayText ?? '';
   if (shortened === text) return;
   const rounded = isDefaultFormat(style.n?.pattern) ? roundedTexts(Number(cell.cellData?.v)) : [];
-  // With a format, a text that fits stays as it is. It may touch the left edge.
-  const tight = { ...style, n: { pattern: '0' }, pd: { ...style.pd, l: 0 } };
+  // It may touch the left edge, except that a cell with line breaks would break it there.
+  const pd = style.tb === WrapStrategy.WRAP ? style.pd : { ...style.pd, l: 0 };
+  // With a format, a text that fits stays as it is.
+  const tight = { ...style, n: { pattern: '0' }, pd };
   for (const candidate of [text, ...rounded]) {
     cell.displayText = candidate;
     display.call(this, row, column, cell, tight);
