@@ -340,6 +340,48 @@ test('a total of filtered rows stays right when one of them is changed, and when
   expect(xml).toContain(`<autoFilter ref="A1:B4">${criteria}</autoFilter>`);
 });
 
+test('deleting or clearing across filtered rows leaves the hidden ones alone, and an undo hides the same ones', async () => {
+  const total = '<c><f>SUM(B2:B6)</f><v>31</v></c>';
+  const rows = [['地区', '量'], ['北', 1], ['北', 2], ['南', 4], ['北', 8], ['南', 16], ['合计', total], [5], [6], [7]];
+  const criteria = '<filterColumn colId="0"><filters><filter val="北"/></filters></filterColumn>';
+  const tail = `<autoFilter ref="A1:B6">${criteria}</autoFilter>`;
+  // The user has hidden row 10.
+  await open('隐藏行.xlsx', xlsxOf([{ rows, hidden: [4, 6, 10], tail }]));
+  const hidden = async () => {
+    const archive = openOfficeArchive(await onDisk('隐藏行.xlsx'));
+    const sheet = archive.names.find((name) => /worksheets\/[^/]+\.xml$/.test(name))!;
+    return Array.from(readArchiveText(archive, sheet)!.matchAll(/<row r="(\d+)"[^>]* hidden="1"/g), ([, row]) => row);
+  };
+  const deleteRows = async (range: string, y: number) => {
+    await editor.select(range);
+    await editor.canvas.click({ button: 'right', position: { x: 20, y } });
+    await page.getByText('删除选中行').click();
+  };
+  await deleteRows('8:10', 130);
+  await page.keyboard.press('Control+z');
+  await deleteRows('3:5', 70);
+  await page.keyboard.press('Control+z');
+  await editor.select('B3:B5');
+  await page.keyboard.press('Delete');
+  await save();
+  expect(await hidden()).toEqual(['4', '6', '10']);
+  expect((await cellsOnDisk('隐藏行.xlsx'))('B7')?.value).toBe(21);
+
+  await deleteRows('3:5', 70);
+  await button('保存').click();
+  await button('仍然保存').click();
+  await editor.state('已保存').waitFor();
+  expect(await hidden()).toEqual(['3', '4', '8']);
+  expect((await cellsOnDisk('隐藏行.xlsx'))('B5')).toMatchObject({ formula: 'SUM(B2:B4)', value: 21 });
+
+  await editor.select('B2');
+  await editor.canvas.click({ button: 'right', position: { x: 150, y: 50 } });
+  await page.getByText('插入', { exact: true }).last().hover();
+  await page.getByText('下移', { exact: true }).click();
+  await page.getByText('下方有筛选隐藏的行，不能上移或下移单元格').waitFor();
+  expect(await editor.state('未保存').count()).toBe(0);
+});
+
 test('a formula that is typed again above an inserted row counts the present range of a name', async () => {
   const head = '<definedNames><definedName name="总额">S1!$A$1:$A$2</definedName></definedNames>';
   await open('名称.xlsx', xlsxOf([{ rows: [[1], [2, '<c><f>SUM(总额)</f><v>3</v></c>']] }], { head }));

@@ -19,6 +19,7 @@ import { keepOutsideResults } from './outside-results.ts';
 import { parseTypedNumber } from './parse-typed-number.ts';
 import { type Picture, insertPicture, lockPictures } from './pictures.ts';
 import { readRecords } from './read-records.ts';
+import { keepRemovedLines } from './removed-lines.ts';
 import { keepFormats } from './result-formats.ts';
 import { ShiftLog, type ShiftParams } from './shift-log.ts';
 import { readTypedNumbers, typedCellOf } from './typed-numbers.ts';
@@ -36,6 +37,8 @@ export interface GridHooks {
   onTyping(isTyping: boolean): void;
   onSheetActivated(sheetId: string): void;
   onPictureRefused(): void;
+  /** Tells that cells can't move up or down because a filter hides rows there. */
+  onShiftRefused(): void;
   onSaveKey(): void;
   /** Adds "评论" to the menu of the cells. */
   onComment?: () => void;
@@ -81,7 +84,8 @@ export class SheetGrid implements CellGrid {
     api.addEvent(api.Event.ActiveSheetChanged, ({ activeSheet }) => hooks.onSheetActivated(activeSheet.getSheetId()));
     this.#stopWatchingFocus = watchFocus(this.#parts, container, () => hooks.onSaveKey());
     this.#followCopies();
-    tellFilteredRows(this.#parts);
+    tellFilteredRows(this.#parts, () => hooks.onShiftRefused());
+    keepRemovedLines(this.#parts);
     keepOutsideResults(this.#parts);
     keepFormats(this.#parts);
     dropOldRanges(this.#parts);
