@@ -4,10 +4,21 @@ import {
   type BaseReferenceObject,
   type BaseValueObject,
   IFunctionService,
+  LexerTreeBuilder,
 } from '@univerjs/preset-sheets-core';
 import type { Injector } from '@univerjs/presets';
+import { LITERAL } from '#shared/workbook/formulas/shift-formula';
 
 type Calculate = BaseFunction['calculate'];
+
+const OUTSIDE_LITERALS = new RegExp(String.raw`${LITERAL}|([()])`, 'g');
+
+/** Returns how many closing brackets the formula lacks. The grid would add one to `=SUM(-A1:A9)`. */
+function countOpenBrackets(formula: string): number {
+  const brackets = Array.from(formula.matchAll(OUTSIDE_LITERALS), ([, bracket]) => bracket);
+  const count = (searched: string) => brackets.filter((bracket) => bracket === searched).length;
+  return Math.max(0, count('(') - count(')'));
+}
 
 /** The grid's functions are right but for these. */
 export function repairFunctions(services: Injector): void {
@@ -18,9 +29,11 @@ export function repairFunctions(services: Injector): void {
       executor.calculate = change(executor.calculate.bind(executor));
     }
   };
+  services.get(LexerTreeBuilder).checkIfAddBracket = countOpenBrackets;
   wrap('SUMIF AVERAGEIF', withOwnSumRange);
   wrap('AGGREGATE', withOwnOptions);
   repairBlankComparison(functions.getExecutor('COMPARE') as unknown as Comparison);
+  wrap('N', forEachItem);
   wrap('ABS EXP LN LOG10 MOD POWER ROUND ROUNDDOWN ROUNDUP SQRT', withTextsAsNumbers);
 }
 
@@ -83,6 +96,14 @@ const withOwnOptions =
     for (const reference of references) delete (reference as Partial<BaseReferenceObject>).iterator;
     return result;
   };
+
+/** `SUMPRODUCT(N(A1:A9="x"))` counts all cells. The grid would look at the first one only. */
+const forEachItem =
+  (calculate: Calculate): Calculate =>
+  (value) =>
+    value!.isArray()
+      ? (value as ArrayValueObject).map((item) => calculate(item) as BaseValueObject)
+      : calculate(value!);
 
 /** A single cell arrives as a list, in which these functions take "3.6" for an error. */
 const withTextsAsNumbers =
