@@ -418,6 +418,29 @@ test('a typed formula is an array formula only if other programs need that to co
   expect(xml).toContain('<f>SUMPRODUCT(N(A1:A2&gt;0),-A1:A2)</f><v>-3</v>');
 });
 
+test('array formulas from a file stay right when a row is inserted', async () => {
+  const array = (ref: string, text: string, value: number) =>
+    `<c><f t="array" ref="${ref}">${text}</f><v>${value}</v></c>`;
+  const rows = [
+    [1, array('B1:B2', 'A1:A2*2', 2), array('C1', 'SUM(A1:A2*2)', 6)],
+    [2, 4, array('C2', 'SUM(A1:A2*3)', 9)],
+  ];
+  await open('插入.xlsx', xlsxOf([{ rows }]));
+  await insertRow(30);
+  await editor.type('A2', '5');
+  await button('保存').click();
+  await button('仍然保存').click();
+  await editor.state('已保存').waitFor();
+  const cell = await cellsOnDisk('插入.xlsx');
+  expect(['B2', 'B3', 'C2', 'C3'].map((address) => cell(address)?.value)).toEqual([10, 4, 14, 21]);
+  const xml = readArchiveText(openOfficeArchive(await onDisk('插入.xlsx')), 'xl/worksheets/sheet1.xml')!;
+  expect(xml.match(/<f t="array".*?<\/f>/g)).toEqual([
+    '<f t="array" ref="B2:B3">A2:A3*2</f>',
+    '<f t="array" ref="C2">SUM(A2:A3*2)</f>',
+    '<f t="array" ref="C3">SUM(A2:A3*3)</f>',
+  ]);
+});
+
 test('a number without a format has as many decimals as its column has room for', async () => {
   await page.evaluate(() => {
     const drawn = new Set<string>();

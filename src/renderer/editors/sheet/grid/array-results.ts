@@ -1,6 +1,7 @@
 import { FormulaDataModel } from '@univerjs/preset-sheets-core';
+import type { ICellData } from '@univerjs/presets';
 import { columnLabel, matchCellRange } from '#shared/workbook/address';
-import { type GridSheet, entriesOf } from '#shared/workbook/grid/records';
+import { type GridCell, type GridRange, type GridSheet, entriesOf } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
 import { SHIFT, type ValueChange } from './outside-results.ts';
 
@@ -8,10 +9,51 @@ const rangeAt = (row: number, column: number, moreRows: number, moreColumns: num
   `${columnLabel(column + 1)}${row + 1}` +
   (moreRows || moreColumns ? `:${columnLabel(column + 1 + moreColumns)}${row + 1 + moreRows}` : '');
 
-/** The grid doesn't update the range of an array formula that moves. */
-export function movedArrayRange(ref: string, row: number, column: number): string | undefined {
-  const range = matchCellRange(ref);
-  return range && rangeAt(row, column, range.bottom - range.top, range.right - range.left);
+/** Returns the range that the file has for an array formula, at the present place of its cell. */
+export function arrayRangeOf({ custom }: ICellData, row: number, column: number): string | undefined {
+  const range = matchCellRange(String(custom?.arrayRange ?? ''));
+  return range ? rangeAt(row, column, range.bottom - range.top, range.right - range.left) : undefined;
+}
+
+type BySheetAndCell<T> = Record<string, Record<number, Record<number, T>>>;
+
+/**
+ * The grid keeps the results of array formulas apart from its cells, and moves them with their formula. If they came as
+ * values, as in a file, they would stay behind when rows are inserted, and block the formula. Returns a function that
+ * hands them over to the grid.
+ */
+export function takeArrayResults(sheets: GridSheet[]): (parts: Pick<GridParts, 'services' | 'workbook'>) => void {
+  const ranges: BySheetAndCell<GridRange> = {};
+  const results: BySheetAndCell<Pick<GridCell, 'v' | 't'>> = {};
+  for (const { id, cellData } of sheets) {
+    for (const [row, cells] of entriesOf(cellData)) {
+      for (const key in cells) {
+        const cell = cells[key]!;
+        const range = cell.ref && matchCellRange(cell.ref);
+        if (!range) continue;
+        Object.assign(cell, { custom: { arrayRange: cell.ref } } satisfies ICellData);
+        delete cell.ref;
+        const [startColumn, endRow, endColumn] = [Number(key), range.bottom - 1, range.right - 1];
+        if (endRow === row && endColumn === startColumn) continue;
+        ((ranges[id] ??= {})[row] ??= {})[startColumn] = { startRow: row, startColumn, endRow, endColumn };
+        for (let y = row; y <= endRow; y += 1) {
+          for (const [x, result] of entriesOf(cellData[y] ?? {})) {
+            const isInside = x >= startColumn && x <= endColumn;
+            if (!isInside || result.v === undefined || (result.f && result !== cell)) continue;
+            ((results[id] ??= {})[y] ??= {})[x] = { v: result.v, t: result.t };
+            if (result === cell) continue;
+            delete result.v;
+            delete result.t;
+          }
+        }
+      }
+    }
+  }
+  return ({ services, workbook }) => {
+    const model = services.get(FormulaDataModel);
+    model.setArrayFormulaRange({ [workbook.getId()]: ranges });
+    model.setArrayFormulaCellData({ [workbook.getId()]: results });
+  };
 }
 
 /** The range of an array formula stays with its cell, also when the user enters another formula there. */
@@ -23,8 +65,8 @@ export function dropOldRanges({ api, workbook }: Pick<GridParts, 'api' | 'workbo
     const old = workbook.getWorkbook().getSheetBySheetId(subUnitId)?.getCellMatrix();
     for (const [row, cells] of entriesOf(cellValue)) {
       for (const [column, cell] of entriesOf(cells)) {
-        const { f, ref } = old?.getValue(row, column) ?? {};
-        if (cell?.f && !(ref && f === cell.f)) Object.assign(cell, { ref: null });
+        const { f, custom } = old?.getValue(row, column) ?? {};
+        if (cell?.f && !(custom && f === cell.f)) Object.assign(cell, { custom: null });
       }
     }
   });

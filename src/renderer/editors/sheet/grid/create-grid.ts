@@ -5,6 +5,7 @@ import drawingTexts from '@univerjs/preset-sheets-drawing/locales/zh-CN';
 import { DateSystem, type IWorkbookData, LocaleType, createUniver, mergeLocales } from '@univerjs/presets';
 import { MAX_COLUMNS, MAX_ROWS } from '#shared/workbook/address';
 import { type GridSheet, type GridWorkbook, entriesOf } from '#shared/workbook/grid/records';
+import { takeArrayResults } from './array-results.ts';
 import { followNames } from './defined-names.ts';
 import { repairFunctions } from './repair-functions.ts';
 import './number-display.ts';
@@ -49,6 +50,7 @@ export function createGrid(container: HTMLElement, records: GridWorkbook) {
     const id = `name-${index}`;
     return [id, { id, name, formulaOrRefString: formula, localSheetId: sheetId }] as const;
   });
+  const addArrayResults = takeArrayResults(records.sheets);
   const workbook = api.createWorkbook({
     id: crypto.randomUUID(),
     dateSystem: records.date1904 ? DateSystem.Date1904 : DateSystem.Date1900,
@@ -64,6 +66,7 @@ export function createGrid(container: HTMLElement, records: GridWorkbook) {
   workbook.setActiveSheet(records.activeSheetId);
   // oxlint-disable-next-line no-underscore-dangle -- This is how the library hands out its services.
   const services = univer.__getInjector();
+  addArrayResults({ services, workbook });
   repairFunctions(services);
   followNames(services);
   return { univer, api, workbook, services };

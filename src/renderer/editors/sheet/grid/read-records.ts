@@ -10,7 +10,7 @@ import {
   WRAP,
   entriesOf,
 } from '#shared/workbook/grid/records';
-import { addArrayResults, movedArrayRange } from './array-results.ts';
+import { addArrayResults, arrayRangeOf } from './array-results.ts';
 import { type GridParts, WORKBOOK_SCOPE } from './create-grid.ts';
 
 /** The grid gives typed text the colour of its own interface, which the user didn't choose. */
@@ -52,7 +52,7 @@ export function readRecords(parts: GridParts, saved?: GridWorkbook): GridWorkboo
           v: cell.v ?? undefined,
           t: cell.t ?? undefined,
           f,
-          ref: f && cell.ref ? movedArrayRange(cell.ref, row, Number(key)) : undefined,
+          ref: f ? arrayRangeOf(cell, row, Number(key)) : undefined,
           s: styleKey(cell.s),
         };
         if (!cell.p?.body || f) {
