@@ -289,7 +289,9 @@ test.each([
   ['MAX(IF(单价 > 5,B2:B9))', true],
   ['INDEX(B2:B9,MATCH(1,(A2:A9=D1)*(B2:B9=D2),0))', true],
   ['MATCH(1,INDEX((A2:A9=D1)*(B2:B9=D2),0),0)', false],
-  ['SUMPRODUCT((A2:A9=D1)*B2:B9)', false],
+  ['SUM((A2:A9)*(单价))', true],
+  ['SUMPRODUCT(IF(A2:A9=D1,B2:B9))', true],
+  ['IF(D1>0,SUMPRODUCT((A2:A9=D1)*B2:B9))', false],
   ['IF(SUM(A2:A9)=SUM(单价),"A2:A9*2",-SUMIF(A2:A9,">"&D1,B2:B9))', false],
   ['SUM(@A2:A9*2)', false],
 ])('the typed formula %s must be stored as an array formula: %s', (formula, isNeeded) => {

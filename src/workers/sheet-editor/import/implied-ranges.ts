@@ -69,13 +69,17 @@ export function markOwnRows(formula: string, namedRanges?: ReadonlyMap<string, s
 
 /** Functions, or their arguments, that take lists in ordinary formulas, too. */
 const LISTS = new Set('AGGREGATE FREQUENCY INDEX.0 LOOKUP MMULT SUMPRODUCT'.split(' '));
+/** Within a list, the values that these choose from are single ones again. */
+const CHOICES = new Set(['CHOOSE', 'IF', 'IFERROR', 'IFNA']);
 const OPERATOR = /[-+*/^&=<>]/;
+const RANGE_IN_BRACKETS = new RegExp(String.raw`(?<![\p{L}\d_.])\(\s*(${RANGE}|${NAME})\s*\)`, 'gu');
 
 /**
  * The grid computes `SUM((A1:A9>0)*B1:B9)` for the whole ranges. From a file, other programs do so only if it is an
  * array formula.
  */
-export function needsArray(formula: string, namedRanges?: ReadonlyMap<string, string>): boolean {
+export function needsArray(typed: string, namedRanges?: ReadonlyMap<string, string>): boolean {
+  const formula = typed.replace(RANGE_IN_BRACKETS, '$1');
   if (formula.replace(/"[^"]*"|'[^']*'/g, '').includes('@')) return false;
   let isNeeded = false;
   replaceRanges(formula, namedRanges, ({ token, calls, position }) => {
@@ -83,10 +87,11 @@ export function needsArray(formula: string, namedRanges?: ReadonlyMap<string, st
     const isOperand = OPERATOR.test(before.slice(-1)) || OPERATOR.test(after.slice(0, 1));
     const call = calls.findLast(({ name }) => name);
     const takesList = ({ name, argument }: Call) => LISTS.has(name) || LISTS.has(`${name}.${argument}`);
+    const decisive = calls.findLast((each) => takesList(each) || CHOICES.has(each.name));
     isNeeded ||=
       (isOperand || (call !== undefined && isOneValue(call))) &&
       calls.some((each) => !isOneValue(each)) &&
-      !calls.some(takesList);
+      !(decisive && takesList(decisive));
     return token;
   });
   return isNeeded;
