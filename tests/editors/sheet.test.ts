@@ -605,6 +605,17 @@ test('a conflict and a failed save leave the file alone, and closing asks', asyn
   expect([cell('A1')?.value, cell('A2')?.value]).toEqual(['mine', 'second']);
 });
 
+test('the editor reloads and closes while rows are selected that were typed as a range', async () => {
+  await open('选中.xlsx', SALES);
+  await editor.select('2:4');
+  await files.rewrite('选中.xlsx', xlsxOf([{ name: '新表', rows: [[1]] }]), editor.pane.getByText('新表'));
+  await editor.ready();
+  await editor.select('2:4');
+  await button('关闭 选中.xlsx').click();
+  await editor.pane.waitFor({ state: 'detached' });
+  await files.preview.waitFor();
+});
+
 test('what is typed during a save stays unsaved until the next one', async () => {
   await open('并发.xlsx', SALES);
   await editor.type('A1', 'first');

@@ -115,7 +115,8 @@ export class SheetGrid implements CellGrid {
     const sheet = this.#parts.workbook.getActiveSheet();
     const range = sheet.getSelection()?.getActiveRangeList()[0];
     if (!range) return undefined;
-    const [row, column] = [range.getRow(), range.getColumn()];
+    // Rows that were selected by typing "2:4" have no first column, and columns no first row.
+    const [row, column] = [range.getRow() || 0, range.getColumn() || 0];
     const cell = sheet.getRange(row, column);
     const formula = cell.getFormula();
     return {
