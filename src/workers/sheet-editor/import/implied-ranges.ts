@@ -73,13 +73,18 @@ const LISTS = new Set('AGGREGATE FREQUENCY INDEX.0 LOOKUP MMULT SUMPRODUCT'.spli
 const CHOICES = new Set(['CHOOSE', 'IF', 'IFERROR', 'IFNA']);
 const OPERATOR = /[-+*/^&=<>]/;
 const RANGE_IN_BRACKETS = new RegExp(String.raw`(?<![\p{L}\d_.])\(\s*(${RANGE}|${NAME})\s*\)`, 'gu');
+/** `ROW(1:9)` or `ROW(INDIRECT("1:"&A1))`, which stand for a list of numbers. */
+const NUMBERED = new RegExp(
+  String.raw`(?<![\p{L}\d_.])(?:ROW|COLUMN)\((?:${RANGE}|\$?\d+:\$?\d+|INDIRECT\((?:[^()]|\([^()]*\))*\))\)`,
+  'giu',
+);
 
 /**
  * The grid computes `SUM((A1:A9>0)*B1:B9)` for the whole ranges. From a file, other programs do so only if it is an
  * array formula.
  */
 export function needsArray(typed: string, namedRanges?: ReadonlyMap<string, string>): boolean {
-  const formula = typed.replace(RANGE_IN_BRACKETS, '$1');
+  const formula = typed.replace(RANGE_IN_BRACKETS, '$1').replace(NUMBERED, '-A1:A9');
   if (formula.replace(/"[^"]*"|'[^']*'/g, '').includes('@')) return false;
   let isNeeded = false;
   replaceRanges(formula, namedRanges, ({ token, calls, position }) => {
