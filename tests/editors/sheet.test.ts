@@ -411,11 +411,13 @@ test('a typed formula is an array formula only if other programs need that to co
   await editor.type('B1', '=A1*3');
   await editor.type('C1', '=SUM((A1:A2>1)*A1:A2)');
   await editor.type('C2', '=SUMPRODUCT(N(A1:A2>0),-A1:A2)');
+  await editor.type('D1', '=SUM(ROW(INDIRECT("1:3")))');
   await save();
   const xml = readArchiveText(openOfficeArchive(await onDisk('数组.xlsx')), 'xl/worksheets/sheet0.xml')!;
   expect(xml).toContain('<f>A1*3</f><v>3</v>');
   expect(xml).toContain('<f t="array" ref="C1">SUM((A1:A2&gt;1)*A1:A2)</f><v>2</v>');
   expect(xml).toContain('<f>SUMPRODUCT(N(A1:A2&gt;0),-A1:A2)</f><v>-3</v>');
+  expect(xml).toContain('<f t="array" ref="D1">SUM(ROW(INDIRECT("1:3")))</f><v>6</v>');
 });
 
 test('array formulas from a file stay right when a row is inserted', async () => {

@@ -3,6 +3,7 @@ import {
   type BaseFunction,
   type BaseReferenceObject,
   type BaseValueObject,
+  IFormulaDependencyGenerator,
   IFunctionService,
   LexerTreeBuilder,
 } from '@univerjs/preset-sheets-core';
@@ -30,11 +31,38 @@ export function repairFunctions(services: Injector): void {
     }
   };
   services.get(LexerTreeBuilder).checkIfAddBracket = countOpenBrackets;
+  ignoreMeasuredCells(services.get(IFormulaDependencyGenerator) as unknown as DependencySearch);
   wrap('SUMIF AVERAGEIF', withOwnSumRange);
   wrap('AGGREGATE', withOwnOptions);
   repairBlankComparison(functions.getExecutor('COMPARE') as unknown as Comparison);
   wrap('N', forEachItem);
   wrap('ABS EXP LN LOG10 MOD POWER ROUND ROUNDDOWN ROUNDUP SQRT', withTextsAsNumbers);
+}
+
+interface FormulaNode {
+  getToken(): string;
+  getChildren(): FormulaNode[];
+}
+
+interface DependencySearch {
+  /** Finds the calls within the node that return references, such as `INDIRECT("A1")`. */
+  _nodeTraversalReferenceFunction(node: FormulaNode, found: FormulaNode[]): void;
+}
+
+const MEASURES = new Set(['COLUMN', 'COLUMNS', 'ROW', 'ROWS']);
+
+/**
+ * `ROW(INDIRECT("1:9"))` reads no cells. In one of these rows, the grid would take the formula for one that refers to
+ * itself, and not compute it.
+ */
+function ignoreMeasuredCells(search: DependencySearch): void {
+  /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
+  const find = search._nodeTraversalReferenceFunction.bind(search);
+  search._nodeTraversalReferenceFunction = (node, found) => {
+    if (!MEASURES.has(node.getToken())) return find(node, found);
+    for (const reference of node.getChildren()) search._nodeTraversalReferenceFunction(reference, found);
+  };
+  /* oxlint-enable no-underscore-dangle */
 }
 
 interface Comparison {
