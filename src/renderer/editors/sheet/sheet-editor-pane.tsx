@@ -83,7 +83,7 @@ export function SheetEditorPane(props: DockPaneProps) {
       onTyping: setTyping,
       onSaveKey: () => saveFromGrid(),
       onPictureRefused: () => showToast('图表和图片只能查看，不能在这里修改'),
-      onShiftRefused: () => showToast('下方有筛选隐藏的行，不能上移或下移单元格'),
+      onMoveRefused: () => showToast('这里或下方有筛选隐藏的行，不能移动单元格，请改用复制'),
       onComment: commentable ? () => commentOnSelection() : undefined,
       ask: (question: SaveQuestion) =>
         new Promise<boolean>((resolve) => {

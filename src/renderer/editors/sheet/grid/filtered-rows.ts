@@ -1,6 +1,8 @@
 import {
   INTERCEPTOR_POINT,
+  type IMoveRangeCommandParams,
   ISheetRowFilteredService,
+  MoveRangeCommand,
   SetRowVisibleMutation,
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
@@ -10,7 +12,7 @@ import type { GridParts } from './create-grid.ts';
 
 type Parts = Pick<GridParts, 'api' | 'services' | 'workbook'>;
 
-const SHIFT_CELLS = /^sheet\.command\.(?:insert-range-move-down|delete-range-move-up)-confirm$/;
+const SHIFT_CELLS = /^sheet\.command\.(?:insert|delete)-range-move-(down|up|left|right)-confirm$/;
 
 function linesOf({ workbook }: Pick<Parts, 'workbook'>, sheetId: string): Record<number, GridLine | undefined> {
   const sheet = workbook.getWorkbook().getSheetBySheetId(sheetId);
@@ -30,15 +32,36 @@ export function tellFilteredRows(parts: Parts, onRefused: () => void): void {
   services.get(SheetInterceptorService).intercept(INTERCEPTOR_POINT.ROW_FILTERED, {
     handler: (_, { subUnitId, row }) => isFilteredRow(subUnitId, row),
   });
-  // The grid refuses this with a question, which it asks again for each hidden row that the user answers with "取消".
+  const hasFiltered = (sheetId: string, first: number, last: number) =>
+    Array.from(entriesOf(linesOf(parts, sheetId))).some(
+      ([row, line]) => row >= first && row <= last && isFiltered(line),
+    );
+  // The grid refuses to move cells up or down there with a question, which it asks again for each hidden row that the
+  // user answers with "取消". To the left or right, it would move and delete hidden cells, too.
   api.addEvent(api.Event.BeforeCommandExecute, (event) => {
-    if (!SHIFT_CELLS.test(event.id)) return;
+    const [, direction] = SHIFT_CELLS.exec(event.id) ?? [];
+    if (!direction) return;
     const sheet = workbook.getActiveSheet();
-    const first = sheet.getSelection()?.getActiveRangeList()[0]?.getRow() ?? 0;
-    const lines = Array.from(entriesOf(linesOf(parts, sheet.getSheetId())));
-    if (!lines.some(([row, line]) => row >= first && isFiltered(line))) return;
+    const range = sheet.getSelection()?.getActiveRangeList()[0]?.getRange();
+    const last = /left|right/.test(direction) ? range?.endRow : undefined;
+    if (!hasFiltered(sheet.getSheetId(), range?.startRow ?? 0, last ?? Infinity)) return;
     event.cancel = true;
     onRefused();
+  });
+  // Cells that are cut or dragged would take hidden ones along, and overwrite those at their new place. That is what
+  // the user expects only of whole columns.
+  services.get(SheetInterceptorService).interceptBeforeCommand({
+    async performCheck({ id, params }) {
+      if (id !== MoveRangeCommand.id) return true;
+      const sheet = workbook.getActiveSheet();
+      const { fromRange, toRange, fromSubUnitId, toSubUnitId } = params as IMoveRangeCommandParams;
+      const isAllowed =
+        fromRange.endRow - fromRange.startRow + 1 >= sheet.getMaxRows() ||
+        (!hasFiltered(fromSubUnitId ?? sheet.getSheetId(), fromRange.startRow, fromRange.endRow) &&
+          !hasFiltered(toSubUnitId ?? sheet.getSheetId(), toRange.startRow, toRange.endRow));
+      if (!isAllowed) onRefused();
+      return isAllowed;
+    },
   });
 }
 

@@ -37,8 +37,8 @@ export interface GridHooks {
   onTyping(isTyping: boolean): void;
   onSheetActivated(sheetId: string): void;
   onPictureRefused(): void;
-  /** Tells that cells can't move up or down because a filter hides rows there. */
-  onShiftRefused(): void;
+  /** Tells that cells can't move because a filter hides rows there. */
+  onMoveRefused(): void;
   onSaveKey(): void;
   /** Adds "评论" to the menu of the cells. */
   onComment?: () => void;
@@ -84,7 +84,7 @@ export class SheetGrid implements CellGrid {
     api.addEvent(api.Event.ActiveSheetChanged, ({ activeSheet }) => hooks.onSheetActivated(activeSheet.getSheetId()));
     this.#stopWatchingFocus = watchFocus(this.#parts, container, () => hooks.onSaveKey());
     this.#followCopies();
-    tellFilteredRows(this.#parts, () => hooks.onShiftRefused());
+    tellFilteredRows(this.#parts, () => hooks.onMoveRefused());
     keepRemovedLines(this.#parts);
     keepOutsideResults(this.#parts);
     keepFormats(this.#parts);
