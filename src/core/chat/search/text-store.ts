@@ -3,48 +3,38 @@ import { CacheDatabase, type CacheFormat, type Database, type Log, measureSync }
 import type { SearchTextEntry } from './hits.ts';
 
 /** The searchable texts of each conversation, with the stamp of the state in which they were read. */
-class TextTable {
-  readonly #db: Database;
-  readonly #statements: ReturnType<typeof prepare>;
-
-  constructor(db: Database) {
-    this.#db = db;
-    this.#statements = prepare(db);
-  }
-
-  get isOpen(): boolean {
-    return this.#db.isOpen;
-  }
-
-  get(id: string, stamp: string): SearchTextEntry[] | undefined {
-    const [entries] = this.#statements.get(id, stamp);
-    return entries === undefined ? undefined : (JSON.parse(entries) as SearchTextEntry[]);
-  }
-
-  put(id: string, stamp: string, entries: SearchTextEntry[]): void {
-    const text = JSON.stringify(entries);
-    measureSync('sqlite.write', `search:${id}`, () => this.#statements.put.run(id, stamp, text));
-  }
-
-  ids(): string[] {
-    return this.#statements.ids();
-  }
-
-  remove(ids: string[]): void {
-    if (ids.length === 0) return;
-    measureSync('sqlite.write', 'search:remove', () => {
-      this.#db.transaction(() => ids.forEach((id) => this.#statements.remove.run(id)));
-      // Until then the file still holds what was removed.
-      this.#db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
-    });
-  }
-
-  close(): Promise<void> {
-    return this.#db.close();
-  }
+function openTexts(db: Database) {
+  const find = db.prepareTexts<[string, string]>('SELECT entries FROM texts WHERE conversation_id = ? AND stamp = ?');
+  const insert = db.prepare<[string, string, string]>('INSERT OR REPLACE INTO texts VALUES (?, ?, ?)');
+  const ids = db.prepareTexts('SELECT conversation_id FROM texts');
+  const remove = db.prepare<string>('DELETE FROM texts WHERE conversation_id = ?');
+  return {
+    get isOpen() {
+      return db.isOpen;
+    },
+    close: () => db.close(),
+    get(id: string, stamp: string): SearchTextEntry[] | undefined {
+      const [entries] = find(id, stamp);
+      return entries === undefined ? undefined : (JSON.parse(entries) as SearchTextEntry[]);
+    },
+    put(id: string, stamp: string, entries: SearchTextEntry[]): void {
+      measureSync('sqlite.write', `search:${id}`, () => insert.run(id, stamp, JSON.stringify(entries)));
+    },
+    remove(isRemoved: (id: string) => boolean): void {
+      const removed = ids().filter(isRemoved);
+      if (removed.length === 0) return;
+      measureSync('sqlite.write', 'search:remove', () => {
+        db.transaction(() => removed.forEach((id) => remove.run(id)));
+        // Until then the file still holds what was removed.
+        db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+      });
+    },
+  };
 }
 
-const FORMAT: CacheFormat<TextTable> = {
+type Texts = ReturnType<typeof openTexts>;
+
+const FORMAT: CacheFormat<Texts> = {
   schema: `
     PRAGMA secure_delete = ON;
     CREATE TABLE IF NOT EXISTS texts (
@@ -54,20 +44,11 @@ const FORMAT: CacheFormat<TextTable> = {
     ) STRICT;
   `,
   version: 1,
-  tables: (db) => new TextTable(db),
+  tables: openTexts,
   tag: 'chat-search',
   name: '搜索索引',
   holdsTexts: true,
 };
-
-function prepare(db: Database) {
-  return {
-    get: db.prepareTexts<[string, string]>('SELECT entries FROM texts WHERE conversation_id = ? AND stamp = ?'),
-    put: db.prepare<[string, string, string]>('INSERT OR REPLACE INTO texts VALUES (?, ?, ?)'),
-    ids: db.prepareTexts('SELECT conversation_id FROM texts'),
-    remove: db.prepare<string>('DELETE FROM texts WHERE conversation_id = ?'),
-  };
-}
 
 export type SearchTextStore = ReturnType<typeof createSearchTextStore>;
 
@@ -76,25 +57,25 @@ export function createSearchTextStore(path: string, log: Pick<Log, 'warn'>) {
   const database = new CacheDatabase(path, FORMAT, log);
   let hasFailed = false;
 
-  async function attempt<T>(work: (table: TextTable) => T): Promise<T | undefined> {
-    const table = await database.open();
+  async function attempt<T>(work: (table: Texts) => T): Promise<T | undefined> {
+    const texts = await database.open();
     // On a full disk, each of thousands of texts would fail again.
-    if (!table || hasFailed) return undefined;
+    if (!texts || hasFailed) return undefined;
     try {
-      return work(table);
+      return work(texts);
     } catch (error) {
       hasFailed = true;
-      database.reportFailure(table, '读写搜索索引失败', error);
+      database.reportFailure(texts, '读写搜索索引失败', error);
       return undefined;
     }
   }
 
   return {
-    get: (id: string, stamp: string) => attempt((table) => table.get(id, stamp)),
-    put: (id: string, stamp: string, entries: SearchTextEntry[]) => attempt((table) => table.put(id, stamp, entries)),
+    get: (id: string, stamp: string) => attempt((texts) => texts.get(id, stamp)),
+    put: (id: string, stamp: string, entries: SearchTextEntry[]) => attempt((texts) => texts.put(id, stamp, entries)),
     async remove(isRemoved: (id: string) => boolean): Promise<void> {
       // Each start calls this. It creates no file for a user who never searches.
-      if (existsSync(path)) await attempt((table) => table.remove(table.ids().filter(isRemoved)));
+      if (existsSync(path)) await attempt((texts) => texts.remove(isRemoved));
     },
     close: () => database.close(),
   };
