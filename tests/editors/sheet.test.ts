@@ -489,6 +489,24 @@ test('array formulas from a file stay right when a row is inserted', async () =>
   ]);
 });
 
+test('an array formula from a file fills its range again when a number changes', async () => {
+  const array = (ref: string, text: string, value: number) =>
+    `<c><f t="array" ref="${ref}">${text}</f><v>${value}</v></c>`;
+  const rows = [
+    [1, 3, array('C1:D1', 'LINEST(B1:B3,A1:A3)', 2), 1, array('E1:E3', 'B1*2', 6), '<c><f>SUM(E1:E3)</f><v>18</v></c>'],
+    [2, 5, '<c><f>LINEST(B1:B3,A1:A3)</f><v>2</v></c>', 'x', 6],
+    [3, 7, null, null, 6],
+  ];
+  await open('重复.xlsx', xlsxOf([{ rows }]));
+  await editor.type('B1', '4');
+  await editor.type('B2', '7');
+  await editor.type('B3', '10');
+  await save();
+  const cell = await cellsOnDisk('重复.xlsx');
+  const values = (addresses: string) => addresses.split(' ').map((address) => cell(address)?.value);
+  expect(values('C1 D1 C2 E1 E2 E3 F1')).toEqual([3, 1, 3, 8, 8, 8, 24]);
+});
+
 test('a number without a format has as many decimals as its column has room for', async () => {
   await page.evaluate(() => {
     const drawn = new Set<string>();

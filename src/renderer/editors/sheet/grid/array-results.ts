@@ -1,4 +1,13 @@
-import { FormulaDataModel } from '@univerjs/preset-sheets-core';
+import {
+  ArrayValueObject,
+  type BaseReferenceObject,
+  type BaseValueObject,
+  FormulaDataModel,
+  type FunctionVariantType,
+  IFormulaCurrentConfigService,
+  IFormulaRuntimeService,
+  IFunctionService,
+} from '@univerjs/preset-sheets-core';
 import type { ICellData } from '@univerjs/presets';
 import { columnLabel, matchCellRange } from '#shared/workbook/address';
 import { type GridCell, type GridRange, type GridSheet, entriesOf } from '#shared/workbook/grid/records';
@@ -29,14 +38,17 @@ export function takeArrayResults(sheets: GridSheet[]): (parts: Pick<GridParts, '
     for (const [row, cells] of entriesOf(cellData)) {
       for (const key in cells) {
         const cell = cells[key]!;
-        const range = cell.ref && matchCellRange(cell.ref);
+        const { ref } = cell;
+        const range = ref && matchCellRange(ref);
         if (!range) continue;
-        Object.assign(cell, { custom: { arrayRange: cell.ref } } satisfies ICellData);
+        Object.assign(cell, { custom: { arrayRange: ref } } satisfies ICellData);
         delete cell.ref;
         const [startColumn, endRow, endColumn] = [Number(key), range.bottom - 1, range.right - 1];
         if (endRow === row && endColumn === startColumn) continue;
         ((ranges[id] ??= {})[row] ??= {})[startColumn] = { startRow: row, startColumn, endRow, endColumn };
+        const seen = new Set<unknown>();
         for (let y = row; y <= endRow; y += 1) {
+          for (let x = startColumn; x <= endColumn; x += 1) seen.add(cellData[y]?.[x]?.v);
           for (const [x, result] of entriesOf(cellData[y] ?? {})) {
             const isInside = x >= startColumn && x <= endColumn;
             if (!isInside || result.v === undefined || (result.f && result !== cell)) continue;
@@ -46,6 +58,7 @@ export function takeArrayResults(sheets: GridSheet[]): (parts: Pick<GridParts, '
             delete result.t;
           }
         }
+        if (seen.size === 1) Object.assign(cell, { custom: { arrayRange: ref, isRepeated: true } } satisfies ICellData);
       }
     }
   }
@@ -54,6 +67,48 @@ export function takeArrayResults(sheets: GridSheet[]): (parts: Pick<GridParts, '
     model.setArrayFormulaRange({ [workbook.getId()]: ranges });
     model.setArrayFormulaCellData({ [workbook.getId()]: results });
   };
+}
+
+/**
+ * An array formula from a file fills its whole range. The grid would show only the first coefficient of LINEST, and a
+ * single result only once.
+ */
+export function fillArrayRanges({ services }: Pick<GridParts, 'services'>): void {
+  const runtime = services.get(IFormulaRuntimeService);
+  const config = services.get(IFormulaCurrentConfigService);
+  const cellAt = (row: number, column: number) =>
+    config.getUnitData()[runtime.currentUnitId]?.[runtime.currentSubUnitId]?.cellData.getValue(row, column);
+  const customOfCell = () => cellAt(runtime.currentRow, runtime.currentColumn)?.custom;
+  Object.defineProperty(services.get(IFunctionService).getExecutor('LINEST')!, 'returnsLegacyArrayAsScalar', {
+    get: () => !/:/.test(String(customOfCell()?.arrayRange)),
+  });
+
+  const setResult = runtime.setRuntimeData.bind(runtime);
+  runtime.setRuntimeData = (result) => {
+    const custom = customOfCell();
+    const range = custom?.isRepeated ? matchCellRange(String(custom.arrayRange)) : undefined;
+    const value = range && singleValueOf(result);
+    if (!value) return setResult(result);
+    const { currentRow: row, currentColumn: column, currentUnitId: unitId, currentSubUnitId: sheetId } = runtime;
+    const [rowCount, columnCount] = [range.bottom - range.top + 1, range.right - range.left + 1];
+    const calculateValueList = Array.from({ length: rowCount }, () => Array<BaseValueObject>(columnCount).fill(value));
+    // Other cells may have moved into the range, and would block the formula.
+    const isBlocked = calculateValueList.some((line, y) =>
+      line.some((_, x) => {
+        const cell = x + y > 0 ? cellAt(row + y, column + x) : undefined;
+        return cell?.f || (cell?.v ?? '') !== '';
+      }),
+    );
+    if (isBlocked) return setResult(result);
+    return setResult(new ArrayValueObject({ calculateValueList, rowCount, columnCount, unitId, sheetId, row, column }));
+  };
+}
+
+function singleValueOf(result: FunctionVariantType): BaseValueObject | undefined {
+  const list = result.isReferenceObject() ? (result as BaseReferenceObject).toArrayValueObject() : result;
+  if (!list.isArray()) return list as BaseValueObject;
+  const values = list as ArrayValueObject;
+  return values.getRowCount() * values.getColumnCount() === 1 ? values.getFirstCell() : undefined;
 }
 
 /** The range of an array formula stays with its cell, also when the user enters another formula there. */

@@ -10,7 +10,7 @@ import { CommandType, ICommandService } from '@univerjs/presets';
 import { type CellRange, MAX_COLUMNS, MAX_ROWS, columnLabel } from '#shared/workbook/address';
 import { CELL_TYPE, type GridWorkbook } from '#shared/workbook/grid/records';
 import type { CellGrid, SheetCellTarget, SheetSelectionSnapshot } from '../cell-access.ts';
-import { dropOldRanges } from './array-results.ts';
+import { dropOldRanges, fillArrayRanges } from './array-results.ts';
 import { type GridParts, createGrid } from './create-grid.ts';
 import { showFilteredRows, tellFilteredRows } from './filtered-rows.ts';
 import { watchFocus } from './focus.ts';
@@ -89,6 +89,7 @@ export class SheetGrid implements CellGrid {
     keepOutsideResults(this.#parts);
     keepFormats(this.#parts);
     dropOldRanges(this.#parts);
+    fillArrayRanges(this.#parts);
     limitSuggestionKeys(this.#parts);
     readTypedNumbers(this.#parts);
     lockPictures(this.#parts, () => hooks.onPictureRefused());
