@@ -489,6 +489,21 @@ test('array formulas from a file stay right when a row is inserted', async () =>
   ]);
 });
 
+test('formulas with quotes in texts and line breaks stay right when a row is inserted', async () => {
+  const formulas = ['"a""b A1"&amp;\'明 细\'!A1', "SUM( '明 细'!A1 ,\n '明 细'!A2)"];
+  const row = formulas.map((text) => `<c><f>${text}</f><v>1</v></c>`);
+  await open('文本.xlsx', xlsxOf([{ name: '明 细', rows: [[1], [2, 3]] }, { rows: [row] }]));
+  await insertRow(30);
+  await button('保存').click();
+  await button('仍然保存').click();
+  await editor.state('已保存').waitFor();
+  const cell = await cellsOnDisk('文本.xlsx', 1);
+  expect(['A1', 'B1'].map((address) => cell(address)?.formula)).toEqual([
+    `"a""b A1"&'明 细'!A2`,
+    "SUM( '明 细'!A2 ,\n '明 细'!A3)",
+  ]);
+});
+
 test('an array formula from a file fills its range again when a number changes', async () => {
   const array = (ref: string, text: string, value: number) =>
     `<c><f t="array" ref="${ref}">${text}</f><v>${value}</v></c>`;

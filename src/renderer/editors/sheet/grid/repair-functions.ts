@@ -6,6 +6,7 @@ import {
   IFormulaDependencyGenerator,
   IFunctionService,
   LexerTreeBuilder,
+  sequenceNodeType,
 } from '@univerjs/preset-sheets-core';
 import type { Injector } from '@univerjs/presets';
 import { LITERAL } from '#shared/workbook/formulas/shift-formula';
@@ -21,6 +22,37 @@ function countOpenBrackets(formula: string): number {
   return Math.max(0, count('(') - count(')'));
 }
 
+/**
+ * When rows or columns are inserted, the grid joins a formula again from its tokens. It would lose doubled quotes in
+ * texts, and take a space or line break before a reference for a part of it.
+ */
+function repairTokens(lexer: LexerTreeBuilder): void {
+  const split = lexer.sequenceNodesBuilder.bind(lexer);
+  const move = lexer.moveFormulaRefOffset.bind(lexer);
+  const splitAgain: typeof split = (formula) =>
+    split(formula)?.flatMap((node) => {
+      if (typeof node === 'string') return node;
+      if (node.nodeType === sequenceNodeType.STRING) {
+        return { ...node, token: `"${node.token.slice(1, -1).replaceAll('"', '""')}"` };
+      }
+      if (node.nodeType !== sequenceNodeType.REFERENCE) return node;
+      const token = node.token.trim();
+      const [before = '', after = ''] = node.token.split(token);
+      const [startIndex, endIndex] = [node.startIndex + before.length, node.endIndex - after.length];
+      return [before, { ...node, token, startIndex, endIndex }, after].filter((part) => part !== '');
+    });
+  lexer.sequenceNodesBuilder = splitAgain;
+  // This one doubles the quotes itself.
+  lexer.moveFormulaRefOffset = (...args) => {
+    lexer.sequenceNodesBuilder = split;
+    try {
+      return move(...args);
+    } finally {
+      lexer.sequenceNodesBuilder = splitAgain;
+    }
+  };
+}
+
 /** The grid's functions are right but for these. */
 export function repairFunctions(services: Injector): void {
   const functions = services.get(IFunctionService);
@@ -30,7 +62,9 @@ export function repairFunctions(services: Injector): void {
       executor.calculate = change(executor.calculate.bind(executor));
     }
   };
-  services.get(LexerTreeBuilder).checkIfAddBracket = countOpenBrackets;
+  const lexer = services.get(LexerTreeBuilder);
+  lexer.checkIfAddBracket = countOpenBrackets;
+  repairTokens(lexer);
   ignoreMeasuredCells(services.get(IFormulaDependencyGenerator) as unknown as DependencySearch);
   wrap('SUMIF AVERAGEIF', withOwnSumRange);
   wrap('AGGREGATE', withOwnOptions);
