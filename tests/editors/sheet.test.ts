@@ -522,6 +522,29 @@ test('an array formula from a file fills its range again when a number changes',
   expect(values('C1 D1 C2 E1 E2 E3 F1')).toEqual([3, 1, 3, 8, 8, 8, 24]);
 });
 
+test('a sum over several sheets follows a change on one of them, and a new name of one', async () => {
+  const sum = (formula: string) => `<c><f>${formula}</f><v>6</v></c>`;
+  const total = [sum('SUM(一月:三月!A1)'), sum("SUM('一月:三月'!$A$1:A2)*1")];
+  const months = ['一月', '二月', '三月'].map((name, index) => ({ name, rows: [[index + 1]] }));
+  await open('季度.xlsx', xlsxOf([{ name: '合计', rows: [total] }, ...months]));
+  await page.getByText('二月', { exact: true }).click();
+  await editor.type('A1', '20');
+  await save();
+  const cell = await cellsOnDisk('季度.xlsx');
+  expect(cell('A1')).toMatchObject({ formula: 'SUM(一月:三月!A1)', value: 24 });
+  expect(cell('B1')).toMatchObject({ formula: "SUM('一月:三月'!$A$1:A2)*1", value: 24 });
+
+  await page.getByText('一月', { exact: true }).click({ button: 'right' });
+  await page.getByText('重命名').click();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('正月');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+s');
+  await button('仍然保存').click();
+  await editor.state('已保存').waitFor();
+  expect((await cellsOnDisk('季度.xlsx'))('A1')).toMatchObject({ formula: "SUM('正月:三月'!A1)", value: 24 });
+});
+
 test('a number without a format has as many decimals as its column has room for', async () => {
   await page.evaluate(() => {
     const drawn = new Set<string>();

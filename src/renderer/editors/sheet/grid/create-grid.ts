@@ -8,6 +8,7 @@ import { type GridSheet, type GridWorkbook, entriesOf } from '#shared/workbook/g
 import { takeArrayResults } from './array-results.ts';
 import { followNames } from './defined-names.ts';
 import { repairFunctions } from './repair-functions.ts';
+import { computeSheetRanges } from './sheet-ranges.ts';
 import './number-display.ts';
 import '@univerjs/preset-sheets-core/lib/index.css';
 import '@univerjs/preset-sheets-drawing/lib/index.css';
@@ -69,6 +70,7 @@ export function createGrid(container: HTMLElement, records: GridWorkbook) {
   addArrayResults({ services, workbook });
   repairFunctions(services);
   followNames(services);
+  computeSheetRanges({ api, services, workbook });
   return { univer, api, workbook, services };
 }
 
