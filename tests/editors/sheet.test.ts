@@ -490,7 +490,7 @@ test('array formulas from a file stay right when a row is inserted', async () =>
 });
 
 test('formulas with quotes in texts and line breaks stay right when a row is inserted', async () => {
-  const formulas = ['"a""b A1"&amp;\'明 细\'!A1', "SUM( '明 细'!A1 ,\n '明 细'!A2)"];
+  const formulas = ['"a""b A1"&amp;\'明 细\'!A1', "SUM( '明 细'!A1 ,\n '明 细'!A2)", 'IF(\'明 细\'!A1, "a" )'];
   const row = formulas.map((text) => `<c><f>${text}</f><v>1</v></c>`);
   await open('文本.xlsx', xlsxOf([{ name: '明 细', rows: [[1], [2, 3]] }, { rows: [row] }]));
   await insertRow(30);
@@ -498,9 +498,10 @@ test('formulas with quotes in texts and line breaks stay right when a row is ins
   await button('仍然保存').click();
   await editor.state('已保存').waitFor();
   const cell = await cellsOnDisk('文本.xlsx', 1);
-  expect(['A1', 'B1'].map((address) => cell(address)?.formula)).toEqual([
+  expect(['A1', 'B1', 'C1'].map((address) => cell(address)?.formula)).toEqual([
     `"a""b A1"&'明 细'!A2`,
     "SUM( '明 细'!A2 ,\n '明 细'!A3)",
+    'IF(\'明 细\'!A2, "a" )',
   ]);
 });
 
@@ -522,9 +523,9 @@ test('an array formula from a file fills its range again when a number changes',
   expect(values('C1 D1 C2 E1 E2 E3 F1')).toEqual([3, 1, 3, 8, 8, 8, 24]);
 });
 
-test('a sum over several sheets follows a change on one of them, and a new name of one', async () => {
+test('a sum over several sheets follows changes, new names, inserted rows and a deleted sheet', async () => {
   const sum = (formula: string) => `<c><f>${formula}</f><v>6</v></c>`;
-  const total = [sum('SUM(一月:三月!A1)'), sum("SUM('一月:三月'!$A$1:A2)*1")];
+  const total = [sum('SUM(一月:三月!A1)'), sum("SUM('一月:三月'!$A$1:A2)*1"), null, sum('SUM(一月:三月!A1)-三月!A1')];
   const months = ['一月', '二月', '三月'].map((name, index) => ({ name, rows: [[index + 1]] }));
   await open('季度.xlsx', xlsxOf([{ name: '合计', rows: [total] }, ...months]));
   await page.getByText('二月', { exact: true }).click();
@@ -534,15 +535,48 @@ test('a sum over several sheets follows a change on one of them, and a new name 
   expect(cell('A1')).toMatchObject({ formula: 'SUM(一月:三月!A1)', value: 24 });
   expect(cell('B1')).toMatchObject({ formula: "SUM('一月:三月'!$A$1:A2)*1", value: 24 });
 
-  await page.getByText('一月', { exact: true }).click({ button: 'right' });
-  await page.getByText('重命名').click();
-  await page.keyboard.press('Control+a');
-  await page.keyboard.type('正月');
-  await page.keyboard.press('Enter');
-  await page.keyboard.press('Control+s');
-  await button('仍然保存').click();
-  await editor.state('已保存').waitFor();
-  expect((await cellsOnDisk('季度.xlsx'))('A1')).toMatchObject({ formula: "SUM('正月:三月'!A1)", value: 24 });
+  const rename = async (before: string, after: string) => {
+    await page.getByText(before, { exact: true }).click({ button: 'right' });
+    await page.getByText('重命名').click();
+    await page.keyboard.press('Control+a');
+    await page.keyboard.type(after);
+    await page.keyboard.press('Enter');
+  };
+  const savedFormulas = async () => {
+    await editor.state('未保存').waitFor();
+    await page.keyboard.press('Control+s');
+    await button('仍然保存').click();
+    await editor.state('已保存').waitFor();
+    return cellsOnDisk('季度.xlsx');
+  };
+  await rename('一月', '正月');
+  await rename('二月', '2 月');
+  await page.getByText('合计', { exact: true }).click();
+  await editor.select('A1');
+  await page.keyboard.press('Control+c');
+  await editor.select('C1');
+  await page.keyboard.press('Control+v');
+  // LibreOffice can't read the names in quotes.
+  const renamed = await savedFormulas();
+  expect(renamed('A1')).toMatchObject({ formula: 'SUM(正月:三月!A1)', value: 24 });
+  expect(renamed('C1')).toMatchObject({ formula: 'SUM(正月:三月!C1)' });
+
+  await page.getByText('2 月', { exact: true }).click();
+  await insertRow(30);
+  expect((await savedFormulas())('A1')).toMatchObject({ formula: 'SUM(正月:三月!A1)', value: 4 });
+  await page.getByText('合计', { exact: true }).click();
+  await insertRow(30);
+  expect((await savedFormulas())('A2')).toMatchObject({ formula: 'SUM(正月:三月!A1)', value: 4 });
+
+  await page.getByText('三月', { exact: true }).click({ button: 'right' });
+  await page.getByText('删除', { exact: true }).last().click();
+  await button('确定').click();
+  const shortened = await savedFormulas();
+  expect(shortened('A2')).toMatchObject({ formula: "SUM('正月:2 月'!A1)", value: 1 });
+  expect(shortened('D2')).toMatchObject({ formula: "SUM('正月:2 月'!A1)-#REF!", value: { error: '#REF!' } });
+  await editor.select('A1');
+  await page.keyboard.press('Control+z');
+  expect((await savedFormulas())('A2')).toMatchObject({ formula: 'SUM(正月:三月!A1)', value: 4 });
 });
 
 test('a number without a format has as many decimals as its column has room for', async () => {

@@ -22,9 +22,12 @@ function countOpenBrackets(formula: string): number {
   return Math.max(0, count('(') - count(')'));
 }
 
+/** A reference to the same cells of several sheets, which stays as it is when cells move on one of them. */
+const SHEET_RANGE = /^(?:'(?:[^']|'')*:(?:[^']|'')*'|[^'!:]*:[^'!:]*)!/;
+
 /**
  * When rows or columns are inserted, the grid joins a formula again from its tokens. It would lose doubled quotes in
- * texts, and take a space or line break before a reference for a part of it.
+ * texts, and take a space or line break before a text or reference for a part of it.
  */
 function repairTokens(lexer: LexerTreeBuilder): void {
   const split = lexer.sequenceNodesBuilder.bind(lexer);
@@ -32,14 +35,14 @@ function repairTokens(lexer: LexerTreeBuilder): void {
   const splitAgain: typeof split = (formula) =>
     split(formula)?.flatMap((node) => {
       if (typeof node === 'string') return node;
-      if (node.nodeType === sequenceNodeType.STRING) {
-        return { ...node, token: `"${node.token.slice(1, -1).replaceAll('"', '""')}"` };
-      }
-      if (node.nodeType !== sequenceNodeType.REFERENCE) return node;
-      const token = node.token.trim();
-      const [before = '', after = ''] = node.token.split(token);
+      const isText = node.nodeType === sequenceNodeType.STRING;
+      if (!isText && node.nodeType !== sequenceNodeType.REFERENCE) return node;
+      const trimmed = node.token.trim();
+      const [before = '', after = ''] = node.token.split(trimmed);
       const [startIndex, endIndex] = [node.startIndex + before.length, node.endIndex - after.length];
-      return [before, { ...node, token, startIndex, endIndex }, after].filter((part) => part !== '');
+      const token = isText ? `"${trimmed.slice(1, -1).replaceAll('"', '""')}"` : trimmed;
+      const part = SHEET_RANGE.test(token) ? token : { ...node, token, startIndex, endIndex };
+      return [before, part, after].filter((piece) => piece !== '');
     });
   lexer.sequenceNodesBuilder = splitAgain;
   // This one doubles the quotes itself.

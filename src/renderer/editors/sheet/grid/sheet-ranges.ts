@@ -1,20 +1,41 @@
-import { AstTreeBuilder, LexerTreeBuilder, SetRangeValuesMutation } from '@univerjs/preset-sheets-core';
+import {
+  AstTreeBuilder,
+  IActiveDirtyManagerService,
+  LexerTreeBuilder,
+  RemoveSheetCommand,
+  SetRangeValuesMutation,
+  SetWorksheetNameMutation,
+  SheetInterceptorService,
+  deserializeRangeWithSheet,
+  needsQuoting,
+  sequenceNodeType,
+} from '@univerjs/preset-sheets-core';
+import type { IUnitRange } from '@univerjs/presets';
 import { LITERAL } from '#shared/workbook/formulas/shift-formula';
-import type { GridCell } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
 
 type Parts = Pick<GridParts, 'api' | 'services' | 'workbook'>;
 
 const CELL = String.raw`\$?[A-Z]{1,3}\$?\d+`;
+const CELLS = String.raw`${CELL}(?::${CELL})?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+`;
 const NAME = String.raw`[\p{L}_][\p{L}\d_.]*`;
 /** `一月:三月!B2` or `'1 月:3 月'!B2:B9`. */
 const SHEET_RANGE = new RegExp(
-  String.raw`(?:'((?:[^':]|'')+:(?:[^':]|'')+)'|(?<![\p{L}\d_.$])(${NAME}:${NAME}))!(${CELL}(?::${CELL})?)|${LITERAL}`,
-  'gu',
+  String.raw`(?:'((?:[^':]|'')+:(?:[^':]|'')+)'|(?<![\p{L}\d_.$])(${NAME}:${NAME}))!(${CELLS})|${LITERAL}`,
+  'giu',
 );
 
 const quote = (name: string) => `'${name.replaceAll("'", "''")}'`;
+const PLAIN_NAME = new RegExp(`^${NAME}$`, 'u');
+const isPlain = (name: string) => PLAIN_NAME.test(name) && !needsQuoting(name.toUpperCase());
 const isSame = (name: string, other: string) => name.toLowerCase() === other.toLowerCase();
+
+/** LibreOffice can't read the names in quotes, so they get them only where they must. */
+const referenceTo = (names: string[], cells: string) =>
+  `${names.every(isPlain) ? names.join(':') : quote(names.join(':'))}!${cells}`;
+
+/** What can change the cells or sheets that such a reference means, but not its text. */
+const SHIFT = /^sheet\.mutation\.(?:(?:insert|remove|move)-(?:row|col|sheet)|set-worksheet-order)/;
 
 /** Replaces the references that name the same cells of several neighbouring sheets. */
 function replaceSheetRanges(formula: string, replace: (sheets: string[], cells: string) => string | undefined): string {
@@ -40,31 +61,113 @@ export function computeSheetRanges(parts: Parts): void {
       return Array.from(names.slice(first, last! + 1), (name) => `${quote(name)}!${cells}`).join();
     });
   lexer.treeBuilder = (formula, ...more) => build(formula.includes('!') ? withEachSheet(formula) : formula, ...more);
-  const { cacheService } = services.get(AstTreeBuilder);
-  for (const event of [api.Event.SheetCreated, api.Event.SheetDeleted, api.Event.SheetMoved]) {
-    api.addEvent(event, () => cacheService.clearCompiled());
-  }
+  const move = lexer.moveFormulaRefOffset.bind(lexer);
+  // A copied formula would get quotes.
+  lexer.moveFormulaRefOffset = (...args) => replaceSheetRanges(move(...args), referenceTo);
+  recomputeAfterShifts(parts);
   api.addEvent(api.Event.BeforeCommandExecute, ({ id, params }) => {
-    if (id !== 'sheet.mutation.set-worksheet-name') return;
+    if (id !== SetWorksheetNameMutation.id) return;
     const { subUnitId, name } = params as { subUnitId: string; name: string };
     const before = workbook.getSheetBySheetId(subUnitId)?.getSheetName();
-    if (before !== undefined) queueMicrotask(() => renameInSheetRanges(parts, before, name));
+    if (before === undefined) return;
+    queueMicrotask(() => {
+      const { redos } = changeEnds(parts, (end) => (isSame(end, before) ? name : end));
+      for (const change of redos) api.syncExecuteCommand(change.id, change.params, { onlyLocal: true });
+    });
+  });
+  // Without its first or last sheet, the reference ends at the next one.
+  services.get(SheetInterceptorService).interceptCommand({
+    getMutations({ id, params }) {
+      if (id !== RemoveSheetCommand.id) return { redos: [], undos: [] };
+      const { subUnitId } = params as { subUnitId: string };
+      const names = workbook.getSheets().map((sheet) => sheet.getSheetName());
+      const indexOf = (end: string) => names.findIndex((name) => isSame(name, end));
+      const removed = workbook.getSheetBySheetId(subUnitId)!.getSheetName();
+      const neighbour = (end: string, other: string) =>
+        isSame(end, removed) ? names[indexOf(end) + Math.sign(indexOf(other) - indexOf(end))]! : end;
+      const withoutSheet = (formula: string) =>
+        '=' +
+        lexer
+          .sequenceNodesBuilder(formula)!
+          .map((node) => {
+            if (typeof node === 'string') return node;
+            const isRemoved =
+              node.nodeType === sequenceNodeType.REFERENCE &&
+              isSame(deserializeRangeWithSheet(node.token).sheetName, removed);
+            return isRemoved ? '#REF!' : node.token;
+          })
+          .join('');
+      const { redos, undos } = changeEnds(parts, neighbour, withoutSheet);
+      const isKept = ({ params: change }: (typeof redos)[number]) => change.subUnitId !== subUnitId;
+      return { redos: redos.filter(isKept), undos: undos.filter(isKept) };
+    },
   });
 }
 
-function renameInSheetRanges({ api, workbook }: Parts, before: string, after: string): void {
-  for (const sheet of workbook.getWorkbook().getSheets()) {
-    const cellValue: Record<number, Record<number, GridCell>> = {};
-    sheet.getCellMatrix().forValue((row, column, cell) => {
-      if (!cell?.f?.includes(':')) return;
-      const f = replaceSheetRanges(cell.f, (ends, cells) => {
-        if (!ends.some((end) => isSame(end, before))) return undefined;
-        return `${quote(ends.map((end) => (isSame(end, before) ? after : end)).join(':'))}!${cells}`;
-      });
-      if (f !== cell.f) (cellValue[row] ??= {})[column] = { f };
+/** The grid expects that a reference moves with its cells and follows its sheet, and this one doesn't. */
+function recomputeAfterShifts({ services, workbook }: Parts): void {
+  const { cacheService } = services.get(AstTreeBuilder);
+  const conversions = services.get(IActiveDirtyManagerService);
+  const shifts = Array.from(conversions.getDirtyConversionMap().keys()).filter((id) => SHIFT.test(id));
+  for (const commandId of [SetWorksheetNameMutation.id, ...shifts]) {
+    const conversion = conversions.get(commandId);
+    conversions.register(commandId, {
+      commandId,
+      getDirtyData(command) {
+        const data = conversion?.getDirtyData(command);
+        const dirtyRanges: IUnitRange[] = [];
+        forEachFormula(workbook, (formula, sheetId, row, column) => {
+          let isFound = false;
+          replaceSheetRanges(formula, () => void (isFound = true));
+          const range = { startRow: row, endRow: row, startColumn: column, endColumn: column };
+          if (isFound) dirtyRanges.push({ unitId: workbook.getId(), sheetId, range });
+        });
+        // The compiled copies name each of the sheets.
+        if (dirtyRanges.length > 0) cacheService.clearCompiled();
+        return { ...data, dirtyRanges: dirtyRanges.concat(data?.dirtyRanges ?? []) };
+      },
     });
-    if (Object.keys(cellValue).length === 0) continue;
-    const params = { unitId: workbook.getId(), subUnitId: sheet.getSheetId(), cellValue };
-    api.syncExecuteCommand(SetRangeValuesMutation.id, params, { onlyLocal: true });
   }
+}
+
+function forEachFormula(
+  workbook: Parts['workbook'],
+  visit: (formula: string, sheetId: string, row: number, column: number) => void,
+): void {
+  for (const sheet of workbook.getWorkbook().getSheets()) {
+    sheet.getCellMatrix().forValue((row, column, cell) => {
+      if (cell?.f?.includes(':')) visit(cell.f, sheet.getSheetId(), row, column);
+    });
+  }
+}
+
+/** Returns the mutations that change the first and last sheets of such references, and those that undo it. */
+function changeEnds(
+  { workbook }: Parts,
+  change: (end: string, other: string) => string,
+  changeRest = (formula: string) => formula,
+) {
+  const mutationOf = (subUnitId: string, row: number, column: number, f: string) => ({
+    id: SetRangeValuesMutation.id,
+    params: {
+      unitId: workbook.getId(),
+      subUnitId,
+      cellValue: { [row]: { [column]: { f } } },
+      // Keeps the range of an array formula.
+      trigger: RemoveSheetCommand.id,
+    },
+  });
+  const redos: ReturnType<typeof mutationOf>[] = [];
+  const undos: typeof redos = [];
+  forEachFormula(workbook, (formula, sheetId, row, column) => {
+    const changed = replaceSheetRanges(formula, ([first = '', last = ''], cells) => {
+      const ends = [change(first, last), change(last, first)];
+      if (ends[0] === first && ends[1] === last) return undefined;
+      return referenceTo(Array.from(new Set(ends)), cells);
+    });
+    if (changed === formula) return;
+    redos.push(mutationOf(sheetId, row, column, changeRest(changed)));
+    undos.push(mutationOf(sheetId, row, column, formula));
+  });
+  return { redos, undos };
 }
