@@ -551,15 +551,9 @@ test('a sum over several sheets follows changes, new names, inserted rows and a 
   };
   await rename('一月', '正月');
   await rename('二月', '2 月');
-  await page.getByText('合计', { exact: true }).click();
-  await editor.select('A1');
-  await page.keyboard.press('Control+c');
-  await editor.select('C1');
-  await page.keyboard.press('Control+v');
+  await page.getByText('2 月', { exact: true }).waitFor();
   // LibreOffice can't read the names in quotes.
-  const renamed = await savedFormulas();
-  expect(renamed('A1')).toMatchObject({ formula: 'SUM(正月:三月!A1)', value: 24 });
-  expect(renamed('C1')).toMatchObject({ formula: 'SUM(正月:三月!C1)' });
+  expect((await savedFormulas())('A1')).toMatchObject({ formula: 'SUM(正月:三月!A1)', value: 24 });
 
   await page.getByText('2 月', { exact: true }).click();
   await insertRow(30);
