@@ -573,6 +573,31 @@ test('a sum over several sheets follows changes, new names, inserted rows and a 
   expect((await savedFormulas())('A2')).toMatchObject({ formula: 'SUM(正月:三月!A1)', value: 4 });
 });
 
+test('results stay with their formulas when changes are undone faster than they are computed', async () => {
+  const array = '<c><f t="array" ref="B1:B2">A1:A2*2</f><v>2</v></c>';
+  await open(
+    '撤销.xlsx',
+    xlsxOf([{ rows: [[1, array], [2, 4], [], ['<c><f>A1*10</f><v>10</v></c>', '<c><f>SUM(B1:B2)</f><v>6</v></c>']] }]),
+  );
+  await editor.type('A1', '3');
+  await insertRow(30);
+  await editor.type('A2', '4');
+  await insertRow(30);
+  await editor.type('A3', '5');
+  for (const key of ['z', 'y', 'z', 'y', 'z']) {
+    for (let step = 0; step < 5; step += 1) await page.keyboard.press(`Control+${key}`);
+  }
+  await editor.type('A1', '7');
+  await save();
+  const { worksheets } = loadWorkbook(openOfficeArchive(await onDisk('撤销.xlsx')));
+  const values = Array.from(worksheets[0]!.rows.values(), ({ cells }) => cells.map(({ value }) => value));
+  expect(values.filter((row) => row.some((value) => value !== undefined))).toEqual([
+    [7, 14],
+    [2, 4],
+    [70, 18],
+  ]);
+});
+
 test('a number without a format has as many decimals as its column has room for', async () => {
   await page.evaluate(() => {
     const drawn = new Set<string>();

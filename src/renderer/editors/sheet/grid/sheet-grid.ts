@@ -22,6 +22,7 @@ import { readRecords } from './read-records.ts';
 import { keepRemovedLines } from './removed-lines.ts';
 import { keepFormats } from './result-formats.ts';
 import { ShiftLog, type ShiftParams } from './shift-log.ts';
+import { dropStaleResults } from './stale-results.ts';
 import { readTypedNumbers, typedCellOf } from './typed-numbers.ts';
 
 const CHANGE = /^sheet\.mutation\.(?!set-worksheet-row-auto-height|empty)|^formula\.mutation\.\w+-defined-name/;
@@ -86,6 +87,7 @@ export class SheetGrid implements CellGrid {
     this.#followCopies();
     tellFilteredRows(this.#parts, () => hooks.onMoveRefused());
     keepRemovedLines(this.#parts);
+    dropStaleResults(this.#parts);
     keepOutsideResults(this.#parts);
     keepFormats(this.#parts);
     dropOldRanges(this.#parts);
