@@ -573,6 +573,31 @@ test('a sum over several sheets follows changes, new names, inserted rows and a 
   expect((await savedFormulas())('A2')).toMatchObject({ formula: 'SUM(正月:三月!A1)', value: 4 });
 });
 
+test('an array formula from a file fills its range, and no part of it can be changed', async () => {
+  const array = (ref: string, text: string, value: number, attributes = '') =>
+    `<c${attributes}><f t="array" ref="${ref}">${text}</f><v>${value}</v></c>`;
+  const growing = array('F1:F2', '_xlfn._xlws.FILTER(A1:A3,A1:A3&gt;1)', 2, ' cm="1"');
+  const total = '<c><f>SUM(B1:B3)</f><v>18</v></c>';
+  const rows = [
+    [1, array('B1:B3', 'SUM(A1:A3)', 6), array('C1:C2', 'A1:A3*2', 2), array('D1:D4', 'A1:A3', 1), total, growing],
+    [2, 6, 4, 2, null, 3],
+    [3, 6, 100, 3],
+    [null, null, null, '<c t="e"><v>#N/A</v></c>'],
+  ];
+  await open('固定数组.xlsx', xlsxOf([{ rows }]));
+  await editor.type('B2', '9');
+  await page.getByText('不能只修改其中一部分').waitFor();
+  await editor.type('A1', '5');
+  await save();
+  const cell = await cellsOnDisk('固定数组.xlsx');
+  const column = (name: string) => [1, 2, 3, 4].map((row) => cell(name + row)?.value);
+  expect(column('B')).toEqual([10, 10, 10, undefined]);
+  expect(column('C')).toEqual([10, 4, 100, undefined]);
+  expect(column('D')).toEqual([5, 2, 3, { error: '#N/A' }]);
+  expect(cell('E1')?.value).toBe(30);
+  expect(column('F')).toEqual([5, 2, 3, undefined]);
+});
+
 test('results stay with their formulas when changes are undone faster than they are computed', async () => {
   const array = '<c><f t="array" ref="B1:B2">A1:A2*2</f><v>2</v></c>';
   await open(

@@ -45,6 +45,8 @@ export interface GridCell {
   f?: string;
   /** The range that an array formula fills. */
   ref?: string;
+  /** Whether the range grows and shrinks with the formula's result. */
+  canGrow?: boolean;
   /** A key of the workbook's `styles`. */
   s?: string;
   /** Present if parts of the text have a format of their own. */

@@ -120,11 +120,14 @@ function convertSheet(
       };
     }
   }
-  for (const [tag] of xml.matchAll(/<f\s[^<>]*\bt=["']array["'][^<>]*>/g)) {
+  for (const [, cellTag, tag] of xml.matchAll(/(<c(?:\s[^<>]*)?>)\s*(<f\s[^<>]*\bt=["']array["'][^<>]*>)/g)) {
     const ref = attributeOf(tag, 'ref') ?? '';
     const range = matchCellRange(ref);
     const cell = range && sheet.cellData[range.top - 1]?.[range.left - 1];
-    if (cell) cell.ref = ref;
+    if (!cell) continue;
+    cell.ref = ref;
+    // The metadata says that it is a formula of the newer kind, which fills as many cells as it needs.
+    if (attributeOf(cellTag, 'cm')) cell.canGrow = true;
   }
   return sheet;
 }

@@ -2,13 +2,15 @@ import {
   ArrayValueObject,
   type BaseReferenceObject,
   type BaseValueObject,
+  ErrorType,
+  ErrorValueObject,
   FormulaDataModel,
-  type FunctionVariantType,
   IFormulaCurrentConfigService,
   IFormulaRuntimeService,
   IFunctionService,
+  NumberValueObject,
 } from '@univerjs/preset-sheets-core';
-import type { ICellData } from '@univerjs/presets';
+import type { ICellData, Injector, Nullable } from '@univerjs/presets';
 import { columnLabel, matchCellRange } from '#shared/workbook/address';
 import { type GridCell, type GridRange, type GridSheet, entriesOf } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
@@ -38,17 +40,15 @@ export function takeArrayResults(sheets: GridSheet[]): (parts: Pick<GridParts, '
     for (const [row, cells] of entriesOf(cellData)) {
       for (const key in cells) {
         const cell = cells[key]!;
-        const { ref } = cell;
-        const range = ref && matchCellRange(ref);
+        const range = cell.ref && matchCellRange(cell.ref);
         if (!range) continue;
-        Object.assign(cell, { custom: { arrayRange: ref } } satisfies ICellData);
+        Object.assign(cell, { custom: { arrayRange: cell.ref, canGrow: cell.canGrow } } satisfies ICellData);
         delete cell.ref;
+        delete cell.canGrow;
         const [startColumn, endRow, endColumn] = [Number(key), range.bottom - 1, range.right - 1];
         if (endRow === row && endColumn === startColumn) continue;
         ((ranges[id] ??= {})[row] ??= {})[startColumn] = { startRow: row, startColumn, endRow, endColumn };
-        const seen = new Set<unknown>();
         for (let y = row; y <= endRow; y += 1) {
-          for (let x = startColumn; x <= endColumn; x += 1) seen.add(cellData[y]?.[x]?.v);
           for (const [x, result] of entriesOf(cellData[y] ?? {})) {
             const isInside = x >= startColumn && x <= endColumn;
             if (!isInside || result.v === undefined || (result.f && result !== cell)) continue;
@@ -58,7 +58,6 @@ export function takeArrayResults(sheets: GridSheet[]): (parts: Pick<GridParts, '
             delete result.t;
           }
         }
-        if (seen.size === 1) Object.assign(cell, { custom: { arrayRange: ref, isRepeated: true } } satisfies ICellData);
       }
     }
   }
@@ -69,46 +68,80 @@ export function takeArrayResults(sheets: GridSheet[]): (parts: Pick<GridParts, '
   };
 }
 
+type Result = Parameters<IFormulaRuntimeService['setRuntimeData']>[0];
+
+interface SpaceCheck {
+  /** Whether other values are in the way of a result. */
+  _checkIfArrayFormulaRangeHasData(
+    unitId: string,
+    sheetId: string,
+    row: number,
+    column: number,
+    range: object,
+  ): boolean;
+}
+
 /**
- * An array formula from a file fills its whole range. The grid would show only the first coefficient of LINEST, and a
- * single result only once.
+ * The grid lets each result take as many cells as it needs. An array formula from a file has a fixed range, which its
+ * result must fill, and can't leave.
  */
-export function fillArrayRanges({ services }: Pick<GridParts, 'services'>): void {
+export function fitArrayResults(services: Injector): void {
   const runtime = services.get(IFormulaRuntimeService);
   const config = services.get(IFormulaCurrentConfigService);
-  const cellAt = (row: number, column: number) =>
-    config.getUnitData()[runtime.currentUnitId]?.[runtime.currentSubUnitId]?.cellData.getValue(row, column);
-  const customOfCell = () => cellAt(runtime.currentRow, runtime.currentColumn)?.custom;
+  const cellAt = (unitId: string, sheetId: string, row: number, column: number) =>
+    config.getUnitData()[unitId]?.[sheetId]?.cellData.getValue(row, column);
+  const currentCell = () =>
+    cellAt(runtime.currentUnitId, runtime.currentSubUnitId, runtime.currentRow, runtime.currentColumn);
+
+  // Otherwise the grid would compute only the first coefficient.
   Object.defineProperty(services.get(IFunctionService).getExecutor('LINEST')!, 'returnsLegacyArrayAsScalar', {
-    get: () => !/:/.test(String(customOfCell()?.arrayRange)),
+    get: () => !currentCell()?.custom?.arrayRange,
   });
 
   const setResult = runtime.setRuntimeData.bind(runtime);
   runtime.setRuntimeData = (result) => {
-    const custom = customOfCell();
-    const range = custom?.isRepeated ? matchCellRange(String(custom.arrayRange)) : undefined;
-    const value = range && singleValueOf(result);
-    if (!value) return setResult(result);
-    const { currentRow: row, currentColumn: column, currentUnitId: unitId, currentSubUnitId: sheetId } = runtime;
-    const [rowCount, columnCount] = [range.bottom - range.top + 1, range.right - range.left + 1];
-    const calculateValueList = Array.from({ length: rowCount }, () => Array<BaseValueObject>(columnCount).fill(value));
-    // Other cells may have moved into the range, and would block the formula.
-    const isBlocked = calculateValueList.some((line, y) =>
-      line.some((_, x) => {
-        const cell = x + y > 0 ? cellAt(row + y, column + x) : undefined;
-        return cell?.f || (cell?.v ?? '') !== '';
-      }),
-    );
-    if (isBlocked) return setResult(result);
-    return setResult(new ArrayValueObject({ calculateValueList, rowCount, columnCount, unitId, sheetId, row, column }));
+    const range = fixedRangeOf(currentCell(), runtime.currentRow, runtime.currentColumn);
+    setResult(range ? fitResult(result, range) : result);
   };
+  /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
+  const check = runtime as unknown as SpaceCheck;
+  const isBlocked = check._checkIfArrayFormulaRangeHasData.bind(runtime);
+  check._checkIfArrayFormulaRangeHasData = (unitId, sheetId, row, column, range) =>
+    !fixedRangeOf(cellAt(unitId, sheetId, row, column), row, column) && isBlocked(unitId, sheetId, row, column, range);
+  /* oxlint-enable no-underscore-dangle */
 }
 
-function singleValueOf(result: FunctionVariantType): BaseValueObject | undefined {
+/** Returns the cells that the formula fills, if it came from the file with a fixed range. */
+export function fixedRangeOf(cell: Nullable<ICellData>, row: number, column: number): GridRange | undefined {
+  const range = cell?.custom && !cell.custom.canGrow && matchCellRange(String(cell.custom.arrayRange ?? ''));
+  if (!range) return undefined;
+  const [endRow, endColumn] = [row + range.bottom - range.top, column + range.right - range.left];
+  return { startRow: row, startColumn: column, endRow, endColumn };
+}
+
+/** A single value, row or column is repeated. Cells beyond a larger result show "#N/A". */
+function fitResult(result: Result, { startRow, startColumn, endRow, endColumn }: GridRange): Result {
   const list = result.isReferenceObject() ? (result as BaseReferenceObject).toArrayValueObject() : result;
-  if (!list.isArray()) return list as BaseValueObject;
-  const values = list as ArrayValueObject;
-  return values.getRowCount() * values.getColumnCount() === 1 ? values.getFirstCell() : undefined;
+  const values = list.isArray() ? (list as ArrayValueObject) : undefined;
+  const [height, width] = [values?.getRowCount() ?? 1, values?.getColumnCount() ?? 1];
+  const valueAt = (row: number, column: number) => {
+    if ((height > 1 && row >= height) || (width > 1 && column >= width)) return ErrorValueObject.create(ErrorType.NA);
+    const value = values ? values.get(height > 1 ? row : 0, width > 1 ? column : 0) : (list as BaseValueObject);
+    return !value || value.isNull() ? NumberValueObject.create(0) : value;
+  };
+  const [rowCount, columnCount] = [endRow - startRow + 1, endColumn - startColumn + 1];
+  const calculateValueList = Array.from({ length: rowCount }, (_, row) =>
+    Array.from({ length: columnCount }, (__, column) => valueAt(row, column)),
+  );
+  return ArrayValueObject.create({
+    calculateValueList,
+    rowCount,
+    columnCount,
+    unitId: '',
+    sheetId: '',
+    row: 0,
+    column: 0,
+  });
 }
 
 /** The range of an array formula stays with its cell, also when the user enters another formula there. */

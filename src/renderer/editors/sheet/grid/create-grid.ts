@@ -5,10 +5,11 @@ import drawingTexts from '@univerjs/preset-sheets-drawing/locales/zh-CN';
 import { DateSystem, type IWorkbookData, LocaleType, createUniver, mergeLocales } from '@univerjs/presets';
 import { MAX_COLUMNS, MAX_ROWS } from '#shared/workbook/address';
 import { type GridSheet, type GridWorkbook, entriesOf } from '#shared/workbook/grid/records';
-import { takeArrayResults } from './array-results.ts';
+import { fitArrayResults, takeArrayResults } from './array-results.ts';
 import { followNames } from './defined-names.ts';
 import { repairFunctions } from './repair-functions.ts';
 import { computeSheetRanges } from './sheet-ranges.ts';
+import { keepArrayValues } from './whole-arrays.ts';
 import './number-display.ts';
 import '@univerjs/preset-sheets-core/lib/index.css';
 import '@univerjs/preset-sheets-drawing/lib/index.css';
@@ -32,7 +33,7 @@ const HIDDEN_MENU_ENTRIES = [
 export type GridParts = ReturnType<typeof createGrid>;
 
 /** The grid takes the records over and changes them in place. */
-export function createGrid(container: HTMLElement, records: GridWorkbook) {
+export function createGrid(container: HTMLElement, records: GridWorkbook, onArrayRefused: () => void) {
   const { univer, univerAPI: api } = createUniver({
     locale: LocaleType.ZH_CN,
     locales: { [LocaleType.ZH_CN]: mergeLocales(coreTexts, drawingTexts) },
@@ -47,6 +48,9 @@ export function createGrid(container: HTMLElement, records: GridWorkbook) {
       UniverSheetsDrawingPreset(),
     ],
   });
+  // oxlint-disable-next-line no-underscore-dangle -- This is how the library hands out its services.
+  const services = univer.__getInjector();
+  keepArrayValues({ api, services }, onArrayRefused);
   const names = records.names.map(({ name, formula, sheetId = WORKBOOK_SCOPE }, index) => {
     const id = `name-${index}`;
     return [id, { id, name, formulaOrRefString: formula, localSheetId: sheetId }] as const;
@@ -65,10 +69,9 @@ export function createGrid(container: HTMLElement, records: GridWorkbook) {
     resources: [{ name: 'SHEET_DEFINED_NAME_PLUGIN', data: JSON.stringify(Object.fromEntries(names)) }],
   } as Partial<IWorkbookData>);
   workbook.setActiveSheet(records.activeSheetId);
-  // oxlint-disable-next-line no-underscore-dangle -- This is how the library hands out its services.
-  const services = univer.__getInjector();
   addArrayResults({ services, workbook });
   repairFunctions(services);
+  fitArrayResults(services);
   followNames(services);
   computeSheetRanges({ api, services, workbook });
   return { univer, api, workbook, services };

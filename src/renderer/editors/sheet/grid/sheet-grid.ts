@@ -10,7 +10,7 @@ import { CommandType, ICommandService } from '@univerjs/presets';
 import { type CellRange, MAX_COLUMNS, MAX_ROWS, columnLabel } from '#shared/workbook/address';
 import { CELL_TYPE, type GridWorkbook } from '#shared/workbook/grid/records';
 import type { CellGrid, SheetCellTarget, SheetSelectionSnapshot } from '../cell-access.ts';
-import { dropOldRanges, fillArrayRanges } from './array-results.ts';
+import { dropOldRanges } from './array-results.ts';
 import { type GridParts, createGrid } from './create-grid.ts';
 import { showFilteredRows, tellFilteredRows } from './filtered-rows.ts';
 import { watchFocus } from './focus.ts';
@@ -24,6 +24,7 @@ import { keepFormats } from './result-formats.ts';
 import { ShiftLog, type ShiftParams } from './shift-log.ts';
 import { dropStaleResults } from './stale-results.ts';
 import { readTypedNumbers, typedCellOf } from './typed-numbers.ts';
+import { keepArraysWhole } from './whole-arrays.ts';
 
 const CHANGE = /^sheet\.mutation\.(?!set-worksheet-row-auto-height|empty)|^formula\.mutation\.\w+-defined-name/;
 const COPY_SHEET = 'sheet.command.copy-sheet';
@@ -40,6 +41,8 @@ export interface GridHooks {
   onPictureRefused(): void;
   /** Tells that cells can't move because a filter hides rows there. */
   onMoveRefused(): void;
+  /** Tells that only a part of an array formula's range would have changed. */
+  onArrayRefused(): void;
   onSaveKey(): void;
   /** Adds "评论" to the menu of the cells. */
   onComment?: () => void;
@@ -61,7 +64,7 @@ export class SheetGrid implements CellGrid {
 
   constructor(container: HTMLElement, records: GridWorkbook, hooks: GridHooks) {
     this.#container = container;
-    this.#parts = createGrid(container, records);
+    this.#parts = createGrid(container, records, () => hooks.onArrayRefused());
     const { api } = this.#parts;
     let isTyping = false;
     this.rendered = new Promise((resolve) => {
@@ -91,7 +94,7 @@ export class SheetGrid implements CellGrid {
     keepOutsideResults(this.#parts);
     keepFormats(this.#parts);
     dropOldRanges(this.#parts);
-    fillArrayRanges(this.#parts);
+    keepArraysWhole(this.#parts, () => hooks.onArrayRefused());
     limitSuggestionKeys(this.#parts);
     readTypedNumbers(this.#parts);
     lockPictures(this.#parts, () => hooks.onPictureRefused());

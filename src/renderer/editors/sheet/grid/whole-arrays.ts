@@ -1,0 +1,124 @@
+import {
+  FormulaDataModel,
+  type IMoveRangeCommandParams,
+  type IMoveRowsCommandParams,
+  MoveRangeCommand,
+  SheetInterceptorService,
+} from '@univerjs/preset-sheets-core';
+import { CanceledError, type ICellData, ICommandService } from '@univerjs/presets';
+import { type GridRange, entriesOf } from '#shared/workbook/grid/records';
+import { fixedRangeOf } from './array-results.ts';
+import type { GridParts } from './create-grid.ts';
+import { SHIFT, type ValueChange } from './outside-results.ts';
+
+type Parts = Pick<GridParts, 'api' | 'services'>;
+
+const LINES = /^sheet\.command\.(insert|remove)-(row|col)$/;
+const SHIFT_CELLS = /^sheet\.command\.(insert|delete)-range-move-(down|up|left|right)-confirm$/;
+const MOVE_LINES = /^sheet\.command\.move-(row|col)s$/;
+const MERGE = /^sheet\.command\.add-worksheet-merge/;
+const EVERYWHERE: GridRange = { startRow: 0, startColumn: 0, endRow: Infinity, endColumn: Infinity };
+
+/** Returns the ranges of the array formulas that came from the file and fill several cells. */
+function arraysIn({ api, services }: Parts, sheetId: string): GridRange[] {
+  const workbook = api.getActiveWorkbook()!;
+  const cells = workbook.getWorkbook().getSheetBySheetId(sheetId)?.getCellMatrix();
+  const ranges = services.get(FormulaDataModel).getArrayFormulaRange()[workbook.getId()]?.[sheetId] ?? {};
+  return Array.from(entriesOf(ranges)).flatMap(([row, columns]) =>
+    Array.from(entriesOf(columns)).flatMap(([column]) => fixedRangeOf(cells?.getValue(row, column), row, column) ?? []),
+  );
+}
+
+// A selection of whole rows or columns has no numbers for the other axis, and every comparison with those is false.
+const touches = (area: GridRange, array: GridRange) =>
+  !(
+    array.endRow < area.startRow ||
+    array.startRow > area.endRow ||
+    array.endColumn < area.startColumn ||
+    array.startColumn > area.endColumn
+  );
+const cuts = (area: GridRange, array: GridRange) =>
+  touches(area, array) &&
+  (array.startRow < area.startRow ||
+    array.endRow > area.endRow ||
+    array.startColumn < area.startColumn ||
+    array.endColumn > area.endColumn);
+
+const hasContent = (cell: ICellData | null) =>
+  !cell || [cell.v, cell.f, cell.si, cell.p].some((content) => content !== undefined);
+
+/**
+ * Leaves the values in an array formula's range alone, unless the whole range or its formula is replaced. Must be called
+ * before the workbook is created: the grid itself forgets the results in changed cells.
+ */
+export function keepArrayValues(parts: Parts, onRefused: () => void): void {
+  parts.services.get(ICommandService).beforeCommandExecuted(({ id, params }, options) => {
+    if (id !== 'sheet.mutation.set-range-values' || options?.onlyLocal) return;
+    const { subUnitId, trigger = '', cellValue } = params as ValueChange;
+    if (SHIFT.test(trigger)) return;
+    const changes = (cellValue ?? {}) as Record<number, Record<number, ICellData | null>>;
+    let isRefused = false;
+    for (const { startRow, startColumn, endRow, endColumn } of arraysIn(parts, subUnitId)) {
+      const changed: [row: number, column: number][] = [];
+      for (let row = startRow; row <= endRow; row += 1) {
+        for (const [column, cell] of entriesOf(changes[row] ?? {})) {
+          if (column >= startColumn && column <= endColumn && hasContent(cell)) changed.push([row, column]);
+        }
+      }
+      const isWhole = changed.length === (endRow - startRow + 1) * (endColumn - startColumn + 1);
+      const isFormula = changed.length === 1 && changes[startRow]?.[startColumn]?.f;
+      if (changed.length === 0 || isWhole || isFormula) continue;
+      isRefused = true;
+      for (const [row, column] of changed) delete changes[row]![column];
+    }
+    if (!isRefused) return;
+    onRefused();
+    if (Object.values(changes).every((cells) => Object.keys(cells).length === 0)) throw new CanceledError();
+  });
+}
+
+/** Refuses to move, insert, delete or merge cells where that would cut an array formula's range. */
+export function keepArraysWhole(parts: GridParts, onRefused: () => void): void {
+  const { api, services, workbook } = parts;
+  const isRefused = (sheetId: string, areas: GridRange[], harms = cuts) => {
+    const isHarmed = arraysIn(parts, sheetId).some((array) => areas.some((area) => harms(area, array)));
+    if (isHarmed) onRefused();
+    return isHarmed;
+  };
+  const rowsOf = ({ startRow, endRow }: GridRange) => ({ ...EVERYWHERE, startRow, endRow });
+  const columnsOf = ({ startColumn, endColumn }: GridRange) => ({ ...EVERYWHERE, startColumn, endColumn });
+
+  services.get(SheetInterceptorService).interceptBeforeCommand({
+    async performCheck({ id, params }) {
+      const active = workbook.getActiveSheet().getSheetId();
+      if (id === MoveRangeCommand.id) {
+        const { fromRange, toRange, fromSubUnitId, toSubUnitId } = params as IMoveRangeCommandParams;
+        return !isRefused(fromSubUnitId ?? active, [fromRange]) && !isRefused(toSubUnitId ?? active, [toRange]);
+      }
+      const [, kind, axis] = LINES.exec(id) ?? [];
+      if (!kind) return true;
+      const { range, subUnitId = active } = params as { range: GridRange; subUnitId?: string };
+      const lines = axis === 'row' ? rowsOf(range) : columnsOf(range);
+      const moved = axis === 'row' ? { ...lines, endRow: Infinity } : { ...lines, endColumn: Infinity };
+      return !isRefused(subUnitId, [kind === 'insert' ? moved : lines]);
+    },
+  });
+  api.addEvent(api.Event.BeforeCommandExecute, (event) => {
+    const [, kind, direction = ''] = SHIFT_CELLS.exec(event.id) ?? [];
+    const [, axis] = MOVE_LINES.exec(event.id) ?? [];
+    const isMerge = MERGE.test(event.id);
+    const sheet = workbook.getActiveSheet();
+    const selected = (kind || axis || isMerge) && sheet.getSelection()?.getActiveRangeList()[0]?.getRange();
+    if (!selected) return;
+    const areas: GridRange[] = [];
+    if (kind)
+      areas.push({ ...selected, ...(/up|down/.test(direction) ? { endRow: Infinity } : { endColumn: Infinity }) });
+    if (kind === 'delete' || isMerge) areas.push(selected);
+    if (axis) {
+      const { startRow, startColumn } = (event.params as IMoveRowsCommandParams).toRange;
+      if (axis === 'row') areas.push(rowsOf(selected), { ...EVERYWHERE, startRow });
+      else areas.push(columnsOf(selected), { ...EVERYWHERE, startColumn });
+    }
+    if (isRefused(sheet.getSheetId(), areas, isMerge ? touches : cuts)) event.cancel = true;
+  });
+}
