@@ -161,7 +161,7 @@ test('what the search keeps for the next start loses a deleted task', async () =
   expect(await keptTexts()).not.toContain('机密的合同');
 });
 
-test('a start removes what a killed run has kept of a deleted task, and safe mode keeps nothing', async () => {
+test('the next run removes what a killed one has kept of a deleted task, and safe mode keeps nothing', async () => {
   await startApp();
   for (const name of ['机密的报价', '留下的报价']) {
     await startTask(page, name);
@@ -176,9 +176,10 @@ test('a start removes what a killed run has kept of a deleted task, and safe mod
   sessions.delete(sessions.list().find(({ title }) => title === '机密的报价')!.session_id);
 
   await startApp();
-  await expect.poll(keptTexts).not.toContain('机密的报价');
-  expect(await keptTexts()).toContain('留下的报价');
+  await taskRow('留下的报价').waitFor();
   await computer.closeWindow(page);
+  expect(await keptTexts()).not.toContain('机密的报价');
+  expect(await keptTexts()).toContain('留下的报价');
   await startApp({}, ['--safe-mode']);
   expect(await keptTexts()).toBe('');
 });

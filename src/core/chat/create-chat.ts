@@ -57,7 +57,7 @@ export function createChat(deps: ChatDeps) {
 
   const feature = {
     handlers: withPhoneTurns(deps.phoneTurns, {
-      chat: { ...createChatHandlers({ ...turns, onListing: search.forgetUnlisted }), ...search.handlers },
+      chat: { ...createChatHandlers({ ...turns, onListing: search.noteListing }), ...search.handlers },
       aux: auxiliary.handlers,
       ...createAgentHandlers(turns),
     }),

@@ -1,11 +1,11 @@
 import { join } from 'node:path';
-import { type Log, type UserArea, removePath } from '#core/base';
+import type { Log, UserArea } from '#core/base';
 import type { FrameworkService } from '#core/frameworks';
 import type { TurnRegister } from '#core/turns';
 import { type AreaHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
 import type { ConversationListing } from '#shared/chat/chat';
 import { createChatSearchService } from './search-service.ts';
-import { type SearchTextStore, createSearchTextStore } from './text-store.ts';
+import { type SearchTextStore, createSearchTextStore, removeSearchTexts } from './text-store.ts';
 
 interface SearchDeps {
   log: Log;
@@ -27,6 +27,8 @@ export function createSearch(deps: SearchDeps) {
   const { log, frameworks, turns, rejectionStamp, broadcast } = deps;
   let userRoot = '';
   let texts: SearchTextStore | undefined;
+  /** From the last whole list of conversations. It lacks those that were deleted in a run that was then killed. */
+  let listedIds: ReadonlySet<string> | undefined;
   const trace = (event: string, fields: object) => log.info(`[chat-search] ${event} ${JSON.stringify(fields)}`);
   const service = createChatSearchService({
     userKey: () => userRoot,
@@ -64,10 +66,12 @@ export function createSearch(deps: SearchDeps) {
     warmMessageSearch: (request) => service.warm(request),
   };
   /** Nothing of a deleted conversation may be left once the application has quit. */
-  async function forgetDeleted(): Promise<void> {
+  async function closeTexts(): Promise<void> {
     if (!texts) return;
+    const [store, listed] = [texts, listedIds];
+    texts = listedIds = undefined;
     const deleted = frameworks.getDovrinFramework().tombstonedConversationIds();
-    if (deleted.size > 0) await texts.remove((id) => deleted.has(id));
+    await store.close((id) => deleted.has(id) || listed?.has(id) === false);
   }
   const userArea: UserArea = {
     async enter({ root }) {
@@ -75,23 +79,19 @@ export function createSearch(deps: SearchDeps) {
       const path = join(root, 'conversation-texts.db');
       if (!deps.isSafeMode) texts = createSearchTextStore(path, log);
       // Nothing would remove the texts of what the user deletes in safe mode.
-      else await Promise.allSettled(['', '-wal', '-shm'].map((suffix) => removePath(path + suffix)));
+      else await removeSearchTexts(path);
     },
     async leave() {
       userRoot = '';
       service.cancel();
-      await forgetDeleted();
-      await texts?.close();
-      texts = undefined;
+      await closeTexts();
     },
   };
-  /** Deletes the texts of conversations that are gone. The last run may have been killed before it could. */
-  async function forgetUnlisted(reading: Promise<ConversationListing>): Promise<void> {
+  async function noteListing(reading: Promise<ConversationListing>): Promise<void> {
     const store = texts;
     const { conversations, readEnvironments } = await reading;
-    if (!readEnvironments.includes('本地') || !readEnvironments.includes('云端')) return;
-    const ids = new Set(conversations.map(({ id }) => id));
-    await store?.remove((id) => !ids.has(id));
+    const isWhole = readEnvironments.includes('本地') && readEnvironments.includes('云端');
+    if (isWhole && texts === store) listedIds = new Set(conversations.map(({ id }) => id));
   }
-  return { handlers, userArea, forgetUnlisted, dispose: forgetDeleted };
+  return { handlers, userArea, noteListing, dispose: closeTexts };
 }

@@ -95,13 +95,12 @@ test('after a restart, only histories that have changed, were running or were de
   const path = join(await mkdtemp(join(tmpdir(), 'search-')), 'texts.db');
   const histories = Object.fromEntries(['a', 'b', 'running'].map((id) => [id, [message(id, 1)]]));
   /** Searches once, and returns how many histories were read. */
-  async function run(change: object = {}, isRemoved = (_id: string) => false): Promise<number> {
+  async function run(change: object = {}, isGone = (_id: string) => false): Promise<number> {
     const store = createSearchTextStore(path, { warn() {} });
     const { service, state, request } = setUp(histories, { storeOf: () => store });
     Object.assign(state, change);
     expect(await service.search(request)).toMatchObject({ total: 3 });
-    await store.remove(isRemoved);
-    await store.close();
+    await store.close(isGone);
     return state.reads;
   }
   expect([await run(), await run({}, (id) => id === 'b'), await run(), await run({ signal: 'risk' })]).toEqual([

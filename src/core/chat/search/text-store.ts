@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs';
-import { CacheDatabase, type CacheFormat, type Database, type Log, measureSync } from '#core/base';
+import { CacheDatabase, type CacheFormat, type Database, type Log, measureSync, removePath } from '#core/base';
 import type { SearchTextEntry } from './hits.ts';
+
+type NewTexts = Map<string, { stamp: string; entries: SearchTextEntry[] }>;
 
 /** The searchable texts of each conversation, with the stamp of the state in which they were read. */
 function openTexts(db: Database) {
@@ -17,8 +19,10 @@ function openTexts(db: Database) {
       const [entries] = find(id, stamp);
       return entries === undefined ? undefined : (JSON.parse(entries) as SearchTextEntry[]);
     },
-    put(id: string, stamp: string, entries: SearchTextEntry[]): void {
-      measureSync('sqlite.write', `search:${id}`, () => insert.run(id, stamp, JSON.stringify(entries)));
+    putAll(texts: NewTexts): void {
+      measureSync('sqlite.write', 'search:put', () =>
+        db.transaction(() => texts.forEach(({ stamp, entries }, id) => insert.run(id, stamp, JSON.stringify(entries)))),
+      );
     },
     remove(isRemoved: (id: string) => boolean): void {
       const removed = ids().filter(isRemoved);
@@ -50,17 +54,24 @@ const FORMAT: CacheFormat<Texts> = {
   holdsTexts: true,
 };
 
+/** How many are stored at once. One by one, storing them would take half as long as reading the histories. */
+const BATCH_SIZE = 50;
+
 export type SearchTextStore = ReturnType<typeof createSearchTextStore>;
+
+export const removeSearchTexts = (path: string) =>
+  Promise.allSettled(['', '-wal', '-shm'].map((suffix) => removePath(path + suffix)));
 
 /** Keeps one user's texts for the next start, whose first search then reads only what has changed. Never rejects. */
 export function createSearchTextStore(path: string, log: Pick<Log, 'warn'>) {
   const database = new CacheDatabase(path, FORMAT, log);
+  const unsaved: NewTexts = new Map();
   let hasFailed = false;
 
   async function attempt<T>(work: (table: Texts) => T): Promise<T | undefined> {
-    const texts = await database.open();
     // On a full disk, each of thousands of texts would fail again.
-    if (!texts || hasFailed) return undefined;
+    const texts = hasFailed ? undefined : await database.open();
+    if (!texts) return undefined;
     try {
       return work(texts);
     } catch (error) {
@@ -70,13 +81,25 @@ export function createSearchTextStore(path: string, log: Pick<Log, 'warn'>) {
     }
   }
 
+  async function save(): Promise<void> {
+    const texts = new Map(unsaved);
+    unsaved.clear();
+    if (texts.size > 0) await attempt((table) => table.putAll(texts));
+  }
+
   return {
     get: (id: string, stamp: string) => attempt((texts) => texts.get(id, stamp)),
-    put: (id: string, stamp: string, entries: SearchTextEntry[]) => attempt((texts) => texts.put(id, stamp, entries)),
-    async remove(isRemoved: (id: string) => boolean): Promise<void> {
-      // Each start calls this. It creates no file for a user who never searches.
-      if (existsSync(path)) await attempt((texts) => texts.remove(isRemoved));
+    async put(id: string, stamp: string, entries: SearchTextEntry[]): Promise<void> {
+      unsaved.set(id, { stamp, entries });
+      if (unsaved.size >= BATCH_SIZE) await save();
     },
-    close: () => database.close(),
+    /** Call at the end. Removes the texts of conversations that are gone, and saves the others. */
+    async close(isGone: (id: string) => boolean): Promise<void> {
+      await save();
+      // A user who never searches has no file.
+      if (existsSync(path)) await attempt((texts) => texts.remove(isGone));
+      await database.close();
+      if (hasFailed) await removeSearchTexts(path);
+    },
   };
 }
