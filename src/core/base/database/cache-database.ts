@@ -15,11 +15,11 @@ export interface CacheFormat<Tables> {
   /** How the log calls the database. */
   tag: string;
   name: string;
+  /** How long a call waits while another process writes. The core is blocked meanwhile. */
+  busyTimeoutMs: number;
   /** A copy of the user's texts must not outlive them, so such a database is deleted when it is damaged. */
   holdsTexts?: boolean;
 }
-
-const BUSY_TIMEOUT_MS = 3000;
 
 /**
  * A database of what could also be read elsewhere, only slower. It is opened on first use. One that is damaged or comes
@@ -63,11 +63,11 @@ export class CacheDatabase<Tables extends Pick<Database, 'isOpen' | 'close'>> {
   }
 
   async #openOrRecreate(): Promise<Tables | undefined> {
-    const { name } = this.#format;
+    const { name, busyTimeoutMs: timeout } = this.#format;
     try {
       // Imported lazily to keep the native library off the startup path.
       const { DatabaseSync } = await import('@photostructure/sqlite');
-      const connect = () => new Database(new DatabaseSync(this.#path, { timeout: BUSY_TIMEOUT_MS }));
+      const connect = () => new Database(new DatabaseSync(this.#path, { timeout }));
       await mkdir(dirname(this.#path), { recursive: true });
       const opened = await this.#openOnce(connect);
       if (opened) return opened;

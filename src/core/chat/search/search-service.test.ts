@@ -1,6 +1,7 @@
 import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { DatabaseSync } from '@photostructure/sqlite';
 import { expect, test, vi } from 'vitest';
 import type { ChatMessage } from '#shared/chat/chat';
 import type { ChatSearchProgress } from '#shared/chat/search';
@@ -109,6 +110,25 @@ test('after a restart, only histories that have changed, were running or were de
   await writeFile(path, 'damaged');
   expect([await run(), await run()]).toEqual([3, 1]);
   expect(await readdir(dirname(path))).toEqual(['texts.db']);
+  await rm(dirname(path), { recursive: true });
+});
+
+test('texts are stored without blocking the core: long ones in small groups, and none while another program writes', async () => {
+  const path = join(await mkdtemp(join(tmpdir(), 'search-')), 'texts.db');
+  const long = [{ id: 'm', role: 'user' as const, createdAt: 1, text: 'x'.repeat(1_000_000) }];
+  const open = () => createSearchTextStore(path, { warn() {} });
+  const [store, reader] = [open(), open()];
+  await store.put('a', 's', long);
+  expect(await reader.get('a', 's')).toEqual(long);
+  await reader.close(() => false);
+
+  const other = new DatabaseSync(path);
+  other.exec('BEGIN IMMEDIATE');
+  const startedAt = performance.now();
+  await store.put('b', 's', long);
+  await store.close(() => true);
+  expect(performance.now() - startedAt).toBeLessThan(1000);
+  other.close();
   await rm(dirname(path), { recursive: true });
 });
 

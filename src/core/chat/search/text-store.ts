@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs';
 import { CacheDatabase, type CacheFormat, type Database, type Log, measureSync, removePath } from '#core/base';
 import type { SearchTextEntry } from './hits.ts';
 
-type NewTexts = Map<string, { stamp: string; entries: SearchTextEntry[] }>;
+/** The entries are JSON. */
+type NewTexts = Map<string, { stamp: string; entries: string }>;
 
 /** The searchable texts of each conversation, with the stamp of the state in which they were read. */
 function openTexts(db: Database) {
@@ -21,7 +22,7 @@ function openTexts(db: Database) {
     },
     putAll(texts: NewTexts): void {
       measureSync('sqlite.write', 'search:put', () =>
-        db.transaction(() => texts.forEach(({ stamp, entries }, id) => insert.run(id, stamp, JSON.stringify(entries)))),
+        db.transaction(() => texts.forEach(({ stamp, entries }, id) => insert.run(id, stamp, entries))),
       );
     },
     remove(isRemoved: (id: string) => boolean): void {
@@ -51,11 +52,15 @@ const FORMAT: CacheFormat<Texts> = {
   tables: openTexts,
   tag: 'chat-search',
   name: '搜索索引',
+  busyTimeoutMs: 50,
   holdsTexts: true,
 };
 
-/** How many are stored at once. One by one, storing them would take half as long as reading the histories. */
-const BATCH_SIZE = 50;
+/**
+ * How much is stored at once. One by one, storing the texts would take half as long as reading the histories, and a
+ * large batch would block the core.
+ */
+const BATCH_CHARS = 500_000;
 
 export type SearchTextStore = ReturnType<typeof createSearchTextStore>;
 
@@ -66,6 +71,7 @@ export const removeSearchTexts = (path: string) =>
 export function createSearchTextStore(path: string, log: Pick<Log, 'warn'>) {
   const database = new CacheDatabase(path, FORMAT, log);
   const unsaved: NewTexts = new Map();
+  let unsavedChars = 0;
   let hasFailed = false;
 
   async function attempt<T>(work: (table: Texts) => T): Promise<T | undefined> {
@@ -84,14 +90,17 @@ export function createSearchTextStore(path: string, log: Pick<Log, 'warn'>) {
   async function save(): Promise<void> {
     const texts = new Map(unsaved);
     unsaved.clear();
+    unsavedChars = 0;
     if (texts.size > 0) await attempt((table) => table.putAll(texts));
   }
 
   return {
     get: (id: string, stamp: string) => attempt((texts) => texts.get(id, stamp)),
     async put(id: string, stamp: string, entries: SearchTextEntry[]): Promise<void> {
-      unsaved.set(id, { stamp, entries });
-      if (unsaved.size >= BATCH_SIZE) await save();
+      const json = JSON.stringify(entries);
+      unsaved.set(id, { stamp, entries: json });
+      unsavedChars += json.length;
+      if (unsavedChars >= BATCH_CHARS) await save();
     },
     /** Call at the end. Removes the texts of conversations that are gone, and saves the others. */
     async close(isGone: (id: string) => boolean): Promise<void> {

@@ -212,6 +212,7 @@ export const ARTIFACT_INDEX: CacheFormat<ArtifactIndexDb> = {
   version: 1,
   tables: (db) => new ArtifactIndexDb(db),
   tag: 'artifact-index',
+  busyTimeoutMs: 3000,
   name: '产物索引',
 };
 
