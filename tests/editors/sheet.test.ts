@@ -442,7 +442,7 @@ test('a formula that is typed again above an inserted row counts the present ran
 });
 
 test('a typed formula is an array formula only if other programs need that to compute it alike', async () => {
-  const array = '<c><f t="array" ref="B1:B2">A1:A2*2</f><v>2</v></c>';
+  const array = '<c><f t="array" ref="B1">SUM(A1:A2*2)</f><v>6</v></c>';
   await open(
     '数组.xlsx',
     xlsxOf([
@@ -596,6 +596,67 @@ test('an array formula from a file fills its range, and no part of it can be cha
   expect(column('D')).toEqual([5, 2, 3, { error: '#N/A' }]);
   expect(cell('E1')?.value).toBe(30);
   expect(column('F')).toEqual([5, 2, 3, undefined]);
+});
+
+test('no part of an array formula can be replaced, also after its references have moved', async () => {
+  const array = '<c><f t="array" ref="B1:B3">A1:A3*2</f><v>2</v></c>';
+  await open(
+    '剪切.xlsx',
+    xlsxOf([
+      {
+        rows: [
+          [1, array, '<c><f>SUM(B1:B3)</f><v>12</v></c>'],
+          [2, 4],
+          [3, 6],
+          [null, 7],
+        ],
+      },
+    ]),
+  );
+  const tell = page.getByText('不能只修改其中一部分');
+  const refused = async (change: () => Promise<void>) => {
+    await tell.waitFor({ state: 'detached' });
+    await change();
+    await tell.waitFor();
+  };
+  const press = async (address: string, key: string) => {
+    await editor.select(address);
+    await page.keyboard.press(`Control+${key}`);
+  };
+  await press('A1:A3', 'x');
+  await press('E1', 'v');
+  await editor.state('未保存').waitFor();
+  await refused(() => editor.type('B2', '9'));
+  await press('E9', 'z');
+  await refused(() => editor.type('B1', '=A1*2'));
+  await press('A1:A2', 'c');
+  await refused(() => press('B3', 'v'));
+  await editor.select('B3:B4');
+  await refused(() => page.keyboard.press('Delete'));
+  const tabId = await dockTabId(env, '剪切.xlsx');
+  const cellArguments = ['--tab', tabId, '--sheet', 'S1', '--a1', 'B2', '--value', '9'];
+  expect(await dockCli(env, 'editor', 'setCell', ...cellArguments)).toMatchObject({ ok: false });
+
+  // A part is copied as values.
+  await press('B2:B3', 'c');
+  await press('D1', 'v');
+  await editor.type('A1', '5');
+  await save();
+  const cell = await cellsOnDisk('剪切.xlsx');
+  expect(['B1', 'B2', 'B3', 'B4', 'C1', 'D1', 'D2'].map((address) => cell(address)?.value)).toEqual([
+    10, 4, 6, 7, 20, 4, 6,
+  ]);
+  expect(readArchiveText(openOfficeArchive(await onDisk('剪切.xlsx')), 'xl/worksheets/sheet0.xml')).toContain(
+    '<f t="array" ref="B1:B3">A1:A3*2</f>',
+  );
+
+  // The whole can.
+  await editor.select('B1:B3');
+  await page.keyboard.press('Delete');
+  await editor.type('B2', '9');
+  await save();
+  const emptied = await cellsOnDisk('剪切.xlsx');
+  expect(['B1', 'B2', 'B3', 'C1'].map((address) => emptied(address)?.value)).toEqual([undefined, 9, undefined, 9]);
 });
 
 test('results stay with their formulas when changes are undone faster than they are computed', async () => {

@@ -32,6 +32,8 @@ export interface CellGrid {
   displayText(target: SheetCellTarget): string;
   /** Whether the user is editing the cell. Their text would replace any other. */
   isBeingEdited(target: SheetCellTarget): boolean;
+  /** Whether the cell can't change alone because an array formula fills it and others. */
+  isInArray(target: SheetCellTarget): boolean;
   setValue(target: SheetCellTarget, text: string): void;
   /** Returns false if the sheet is hidden. */
   reveal(target: SheetCellTarget): boolean;
@@ -95,6 +97,7 @@ export function writeSheetCell(
     return refuse('VALUE_MISMATCH', `单元格当前值已变化（现为「${current.slice(0, MAX_QUOTED_TEXT)}」），请重新拾取`);
   }
   if (grid.isBeingEdited(target)) return refuse('VALUE_MISMATCH', '用户正在编辑这个单元格，请稍后重试');
+  if (grid.isInArray(target)) return refuse('UNSUPPORTED', '单元格属于一个数组公式，不能单独修改');
   grid.setValue(target, text);
   return { ok: true, dirty: true };
 }

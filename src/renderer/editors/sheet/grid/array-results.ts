@@ -14,7 +14,6 @@ import type { ICellData, Injector, Nullable } from '@univerjs/presets';
 import { columnLabel, matchCellRange } from '#shared/workbook/address';
 import { type GridCell, type GridRange, type GridSheet, entriesOf } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
-import { SHIFT, type ValueChange } from './outside-results.ts';
 
 const rangeAt = (row: number, column: number, moreRows: number, moreColumns: number) =>
   `${columnLabel(column + 1)}${row + 1}` +
@@ -141,22 +140,6 @@ function fitResult(result: Result, { startRow, startColumn, endRow, endColumn }:
     sheetId: '',
     row: 0,
     column: 0,
-  });
-}
-
-/** The range of an array formula stays with its cell, also when the user enters another formula there. */
-export function dropOldRanges({ api, workbook }: Pick<GridParts, 'api' | 'workbook'>): void {
-  api.addEvent(api.Event.BeforeCommandExecute, ({ id, params, options }) => {
-    if (id !== 'sheet.mutation.set-range-values' || options?.applyFormulaCalculationResult) return;
-    const { subUnitId, trigger = '', cellValue } = params as ValueChange;
-    if (SHIFT.test(trigger)) return;
-    const old = workbook.getWorkbook().getSheetBySheetId(subUnitId)?.getCellMatrix();
-    for (const [row, cells] of entriesOf(cellValue)) {
-      for (const [column, cell] of entriesOf(cells)) {
-        const { f, custom } = old?.getValue(row, column) ?? {};
-        if (cell?.f && !(custom && f === cell.f)) Object.assign(cell, { custom: null });
-      }
-    }
   });
 }
 

@@ -10,7 +10,7 @@ import { CommandType, ICommandService } from '@univerjs/presets';
 import { type CellRange, MAX_COLUMNS, MAX_ROWS, columnLabel } from '#shared/workbook/address';
 import { CELL_TYPE, type GridWorkbook } from '#shared/workbook/grid/records';
 import type { CellGrid, SheetCellTarget, SheetSelectionSnapshot } from '../cell-access.ts';
-import { dropOldRanges } from './array-results.ts';
+import { copyResults } from './copied-results.ts';
 import { type GridParts, createGrid } from './create-grid.ts';
 import { showFilteredRows, tellFilteredRows } from './filtered-rows.ts';
 import { watchFocus } from './focus.ts';
@@ -24,7 +24,7 @@ import { keepFormats } from './result-formats.ts';
 import { ShiftLog, type ShiftParams } from './shift-log.ts';
 import { dropStaleResults } from './stale-results.ts';
 import { readTypedNumbers, typedCellOf } from './typed-numbers.ts';
-import { keepArraysWhole } from './whole-arrays.ts';
+import { isInArray, keepArraysWhole } from './whole-arrays.ts';
 
 const CHANGE = /^sheet\.mutation\.(?!set-worksheet-row-auto-height|empty)|^formula\.mutation\.\w+-defined-name/;
 const COPY_SHEET = 'sheet.command.copy-sheet';
@@ -93,8 +93,8 @@ export class SheetGrid implements CellGrid {
     dropStaleResults(this.#parts);
     keepOutsideResults(this.#parts);
     keepFormats(this.#parts);
-    dropOldRanges(this.#parts);
     keepArraysWhole(this.#parts, () => hooks.onArrayRefused());
+    copyResults(this.#parts);
     limitSuggestionKeys(this.#parts);
     readTypedNumbers(this.#parts);
     lockPictures(this.#parts, () => hooks.onPictureRefused());
@@ -144,6 +144,10 @@ export class SheetGrid implements CellGrid {
     const place = services.get(IEditorBridgeService).getEditLocation();
     const isPlace = place?.sheetId === workbook.getSheets()[order]!.getSheetId();
     return workbook.isCellEditing() && isPlace && place.row === row && place.column === column;
+  }
+
+  isInArray({ order, row, column }: SheetCellTarget): boolean {
+    return isInArray(this.#parts, this.#parts.workbook.getSheets()[order]!.getSheetId(), row, column);
   }
 
   /** Reads the text as if it were typed, so it can be a number or a formula. */

@@ -2,7 +2,9 @@ import {
   FormulaDataModel,
   type IMoveRangeCommandParams,
   type IMoveRowsCommandParams,
+  ISheetClipboardService,
   MoveRangeCommand,
+  PREDEFINED_HOOK_NAME_PASTE,
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
 import { CanceledError, type ICellData, ICommandService } from '@univerjs/presets';
@@ -17,6 +19,10 @@ const LINES = /^sheet\.command\.(insert|remove)-(row|col)$/;
 const SHIFT_CELLS = /^sheet\.command\.(insert|delete)-range-move-(down|up|left|right)-confirm$/;
 const MOVE_LINES = /^sheet\.command\.move-(row|col)s$/;
 const MERGE = /^sheet\.command\.add-worksheet-merge/;
+const FORMAT_PASTES = new Set<string | undefined>([
+  PREDEFINED_HOOK_NAME_PASTE.SPECIAL_PASTE_FORMAT,
+  PREDEFINED_HOOK_NAME_PASTE.SPECIAL_PASTE_COL_WIDTH,
+]);
 const EVERYWHERE: GridRange = { startRow: 0, startColumn: 0, endRow: Infinity, endColumn: Infinity };
 
 /** Returns the ranges of the array formulas that came from the file and fill several cells. */
@@ -30,7 +36,7 @@ function arraysIn({ api, services }: Parts, sheetId: string): GridRange[] {
 }
 
 // A selection of whole rows or columns has no numbers for the other axis, and every comparison with those is false.
-const touches = (area: GridRange, array: GridRange) =>
+export const touches = (area: GridRange, array: GridRange) =>
   !(
     array.endRow < area.startRow ||
     array.startRow > area.endRow ||
@@ -44,36 +50,49 @@ const cuts = (area: GridRange, array: GridRange) =>
     array.startColumn < area.startColumn ||
     array.endColumn > area.endColumn);
 
-const hasContent = (cell: ICellData | null) =>
-  !cell || [cell.v, cell.f, cell.si, cell.p].some((content) => content !== undefined);
+export const cellAt = (row: number, column: number): GridRange => ({
+  startRow: row,
+  startColumn: column,
+  endRow: row,
+  endColumn: column,
+});
+
+export const isInArray = (parts: Parts, sheetId: string, row: number, column: number): boolean =>
+  arraysIn(parts, sheetId).some((array) => touches(cellAt(row, column), array));
+
+type Changes = Record<number, Record<number, ICellData | null>>;
+
+/** When references move, only the text of their formulas changes. What a user enters has a value, if only an empty one. */
+const isNewContent = (cell: ICellData | null | undefined) =>
+  cell === null || cell?.v !== undefined || cell?.p !== undefined;
 
 /**
- * Leaves the values in an array formula's range alone, unless the whole range or its formula is replaced. Must be called
- * before the workbook is created: the grid itself forgets the results in changed cells.
+ * Refuses to replace only a part of what an array formula fills. New content doesn't take over an old formula's range.
+ * Must be called before the workbook is created: the grid itself forgets the results in changed cells.
  */
 export function keepArrayValues(parts: Parts, onRefused: () => void): void {
   parts.services.get(ICommandService).beforeCommandExecuted(({ id, params }, options) => {
     if (id !== 'sheet.mutation.set-range-values' || options?.onlyLocal) return;
     const { subUnitId, trigger = '', cellValue } = params as ValueChange;
     if (SHIFT.test(trigger)) return;
-    const changes = (cellValue ?? {}) as Record<number, Record<number, ICellData | null>>;
-    let isRefused = false;
-    for (const { startRow, startColumn, endRow, endColumn } of arraysIn(parts, subUnitId)) {
-      const changed: [row: number, column: number][] = [];
+    const changes = (cellValue ?? {}) as Changes;
+    // The grid splits a large paste, which was checked as a whole.
+    const arrays = '__splitChunk__' in params! ? [] : arraysIn(parts, subUnitId);
+    for (const { startRow, startColumn, endRow, endColumn } of arrays) {
+      let [isKept, isReplaced] = [false, false];
       for (let row = startRow; row <= endRow; row += 1) {
-        for (const [column, cell] of entriesOf(changes[row] ?? {})) {
-          if (column >= startColumn && column <= endColumn && hasContent(cell)) changed.push([row, column]);
+        for (let column = startColumn; column <= endColumn; column += 1) {
+          if (isNewContent(changes[row]?.[column])) isReplaced = true;
+          else isKept = true;
         }
       }
-      const isWhole = changed.length === (endRow - startRow + 1) * (endColumn - startColumn + 1);
-      const isFormula = changed.length === 1 && changes[startRow]?.[startColumn]?.f;
-      if (changed.length === 0 || isWhole || isFormula) continue;
-      isRefused = true;
-      for (const [row, column] of changed) delete changes[row]![column];
+      if (!isKept || !isReplaced) continue;
+      onRefused();
+      throw new CanceledError();
     }
-    if (!isRefused) return;
-    onRefused();
-    if (Object.values(changes).every((cells) => Object.keys(cells).length === 0)) throw new CanceledError();
+    for (const [, cells] of entriesOf(changes)) {
+      for (const [, cell] of entriesOf(cells)) if (cell && isNewContent(cell)) cell.custom = null;
+    }
   });
 }
 
@@ -88,6 +107,15 @@ export function keepArraysWhole(parts: GridParts, onRefused: () => void): void {
   const rowsOf = ({ startRow, endRow }: GridRange) => ({ ...EVERYWHERE, startRow, endRow });
   const columnsOf = ({ startColumn, endColumn }: GridRange) => ({ ...EVERYWHERE, startColumn, endColumn });
 
+  // A paste can consist of several changes, and a refusal of one of them wouldn't always stop the others.
+  services.get(ISheetClipboardService).addClipboardHook({
+    id: 'whole-arrays',
+    onBeforePaste({ subUnitId, range: { rows, cols } }, options) {
+      if (FORMAT_PASTES.has(options?.pasteType)) return true;
+      const [startRow, endRow, startColumn, endColumn] = [rows[0]!, rows.at(-1)!, cols[0]!, cols.at(-1)!];
+      return !isRefused(subUnitId, [{ startRow, startColumn, endRow, endColumn }]);
+    },
+  });
   services.get(SheetInterceptorService).interceptBeforeCommand({
     async performCheck({ id, params }) {
       const active = workbook.getActiveSheet().getSheetId();
