@@ -659,6 +659,31 @@ test('no part of an array formula can be replaced, also after its references hav
   expect(['B1', 'B2', 'B3', 'C1'].map((address) => emptied(address)?.value)).toEqual([undefined, 9, undefined, 9]);
 });
 
+test('other programs get all results of a copied array formula, also after its deletion was undone', async () => {
+  await page.context().grantPermissions(['clipboard-read']);
+  const array = '<c><f t="array" ref="B1:B2">A1:A2*2</f><v>2</v></c>';
+  await open(
+    '复制.xlsx',
+    xlsxOf([
+      {
+        rows: [
+          [1, array],
+          [2, 4],
+        ],
+      },
+    ]),
+  );
+  await editor.canvas.click({ button: 'right', position: { x: 150, y: 10 } });
+  await page.getByText('删除选中列').click();
+  await editor.state('未保存').waitFor();
+  await page.keyboard.press('Control+z');
+  await editor.type('C1', '=A1:A2*3');
+  await save();
+  await editor.select('B1:C2');
+  await page.keyboard.press('Control+c');
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('2\t3\n4\t6');
+});
+
 test('results stay with their formulas when changes are undone faster than they are computed', async () => {
   const array = '<c><f t="array" ref="B1:B2">A1:A2*2</f><v>2</v></c>';
   await open(

@@ -5,11 +5,12 @@ import { cellAt, touches } from './whole-arrays.ts';
 
 /**
  * Where a formula fills several cells, the grid copies the formula alone, and the other cells as empty ones. Copies their
- * values instead if the formula isn't copied with them.
+ * texts, too, and their values if the formula isn't copied with them.
  */
 export function copyResults({ services, workbook }: GridParts): void {
   const model = services.get(FormulaDataModel);
   let sheetId = '';
+  /** What is filled by formulas that aren't copied. */
   let ranges: GridRange[] = [];
   services.get(ISheetClipboardService).addClipboardHook({
     id: 'copied-results',
@@ -24,9 +25,11 @@ export function copyResults({ services, workbook }: GridParts): void {
       const sheet = workbook.getWorkbook().getSheetBySheetId(sheetId)!;
       const cell = sheet.getCellRaw(row, column);
       const result = model.getArrayFormulaCellData()[workbook.getId()]?.[sheetId]?.[row]?.[column];
+      if (!result || (cell?.v ?? cell?.p)) return undefined;
       const isFilled = ranges.some((range) => touches(range, cellAt(row, column)));
-      if (!isFilled || !result || (cell?.v ?? cell?.p)) return undefined;
-      return { ...cell, v: result.v, t: result.t, displayV: String(sheet.getCell(row, column)?.v ?? '') };
+      // The text for other programs, which the grid leaves out for cells that it has no record of.
+      const displayV = String(sheet.getCell(row, column)?.v ?? '');
+      return { ...cell, ...(isFilled && { v: result.v, t: result.t }), displayV };
     },
   });
 }
