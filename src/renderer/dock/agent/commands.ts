@@ -69,7 +69,7 @@ export const COMMANDS: Record<DockCommandName, (context: CommandContext) => obje
     throw new DockRefusal(
       'NOT_FOUND',
       `无法写入单元格 ${sheet}!${a1}`,
-      '检查工作表名和地址，并确认表格已加载，且用户没有在编辑它',
+      '检查工作表名和地址，并确认表格已加载，用户没有在编辑它，且它不属于填充多个单元格的数组公式',
     );
   },
   'files.reload'({ tab, deps }) {
