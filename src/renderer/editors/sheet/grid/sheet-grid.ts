@@ -21,6 +21,7 @@ import { type Picture, insertPicture, lockPictures } from './pictures.ts';
 import { readRecords } from './read-records.ts';
 import { keepRemovedLines } from './removed-lines.ts';
 import { keepFormats } from './result-formats.ts';
+import { completeSelectedLines } from './selected-lines.ts';
 import { ShiftLog, type ShiftParams } from './shift-log.ts';
 import { dropStaleResults } from './stale-results.ts';
 import { readTypedNumbers, typedCellOf } from './typed-numbers.ts';
@@ -88,6 +89,7 @@ export class SheetGrid implements CellGrid {
     api.addEvent(api.Event.ActiveSheetChanged, ({ activeSheet }) => hooks.onSheetActivated(activeSheet.getSheetId()));
     this.#stopWatchingFocus = watchFocus(this.#parts, container, () => hooks.onSaveKey());
     this.#followCopies();
+    completeSelectedLines(this.#parts);
     tellFilteredRows(this.#parts, () => hooks.onMoveRefused());
     keepRemovedLines(this.#parts);
     dropStaleResults(this.#parts);
@@ -121,8 +123,7 @@ export class SheetGrid implements CellGrid {
     const sheet = this.#parts.workbook.getActiveSheet();
     const range = sheet.getSelection()?.getActiveRangeList()[0];
     if (!range) return undefined;
-    // Rows that were selected by typing "2:4" have no first column, and columns no first row.
-    const [row, column] = [range.getRow() || 0, range.getColumn() || 0];
+    const [row, column] = [range.getRow(), range.getColumn()];
     const cell = sheet.getRange(row, column);
     const formula = cell.getFormula();
     return {
