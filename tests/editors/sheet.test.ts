@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { openOfficeArchive, readArchiveText } from '#shared/files/office-archive';
-import { escapeAttribute } from '#shared/files/xml-text';
+import { escapeAttribute, escapeText } from '#shared/files/xml-text';
 import { decodeCellAddress } from '#shared/workbook/address';
 import { parseWorkbookCharts } from '#shared/workbook/drawings/workbook-charts';
 import { findCell } from '#shared/workbook/model';
@@ -682,6 +682,48 @@ test('other programs get all results of a copied array formula, also after its d
   await editor.select('B1:C2');
   await page.keyboard.press('Control+c');
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('2\t3\n4\t6');
+});
+
+test('formulas have the results that other programs give them', async () => {
+  const expected = {
+    'RANK(B1,(B1:B2,B3))': 3,
+    'SUM((B1:B2,B3))': 68,
+    'INDEX((B1:B3,C1:C3),3,1,2)': 8.5,
+    'SUM(A1:B3 B2:C4)': 56,
+    'B:B 3:3': 36,
+    // Not a list, for which the next cell would be in the way.
+    'LARGE(B1:B3,{1,2})': 36,
+    'SUM(IF(B3>1,B1:B3))': 68,
+    'IF(B3>1,D3)&"x"': 'x',
+    'VLOOKUP(A3,A1:D3,4,0)&"x"': 'x',
+    'VLOOKUP(B3,CHOOSE({1,2},B1:B3,A1:A3),2,0)': '本',
+    'COUNTIFS(B1:B3,">1",D1:D3,D3)+1': 1,
+    'TEXT(B3,"[DBNum2]G/通用格式元")': '叁拾陆元',
+    'LEN(C3)': 3,
+    'WORKDAY.INTL(B3+46000,5)': 46043,
+  };
+  const rows: (string | number | null)[][] = [
+    ['笔', 12, 2.5, null],
+    ['纸', 20, 1.25, null],
+    ['本', 35, '<c s="1"><v>8.5</v></c>', null],
+  ];
+  const formulas = Object.keys(expected);
+  for (const [index, formula] of formulas.entries()) {
+    (rows[index] ??= [null, null, null, null]).push(`<c><f>${escapeText(formula)}</f><v>-1</v></c>`, 'x');
+  }
+  const styles = '<cellXfs><xf/><xf numFmtId="2"/></cellXfs>';
+  await open('函数.xlsx', xlsxOf([{ rows }], { styles }));
+  await editor.type('B3', '36');
+  await editor.type('C3', '8.5');
+  await editor.type('A3', '本');
+  await editor.type('D3', '1');
+  await editor.select('D3');
+  await page.keyboard.press('Delete');
+  await save();
+  const cell = await cellsOnDisk('函数.xlsx');
+  expect(Object.fromEntries(formulas.map((formula, index) => [formula, cell(`E${index + 1}`)?.value]))).toEqual(
+    expected,
+  );
 });
 
 test('rows and columns that are typed in the name box are cleared, copied and moved', async () => {

@@ -114,9 +114,9 @@ describe('patching', () => {
     expect((await patch(shared, [0, 0, { v: 9 }]))[SHEET]).toContain('<c r="A2"><f>B2+$B$1</f><v>2</v></c>');
   });
 
-  test('a new result leaves the formula as stored, unless the grid could not compute it', async () => {
+  test('a new result leaves the formula as stored', async () => {
     const parts = await patch(shared, [0, 0, { f: '=B1+$B$1', v: 7 }], [1, 0, { f: '=B2+$B$1', v: '#NAME?' }]);
-    expect(parts[SHEET]).toMatch(/si="0">B1\+\$B\$1<\/f><v>7<\/v>.*si="0"\/><v>2<\/v>/);
+    expect(parts[SHEET]).toMatch(/si="0">B1\+\$B\$1<\/f><v>7<\/v>.*si="0"\/><v>#NAME\?<\/v>/);
   });
 
   test('replaces a stored 0 also in a file that asks to be calculated, as every saved one does', async () => {
@@ -269,6 +269,7 @@ test.each([
   ['(B1:B3-A1)*C:C', '(@B1:B3-A1)*@C:C'],
   ['SUM(A:A)+SUMPRODUCT(1/COUNTIF(A1:A9,A1:A9))', 'SUM(A:A)+SUMPRODUCT(1/COUNTIF(A1:A9,A1:A9))'],
   ['LOOKUP(1,0/(A:A=B1),C:C)&A1:INDEX(B:B,3)', 'LOOKUP(1,0/(A:A=B1),C:C)&A1:INDEX(B:B,3)'],
+  ['IF(A:A 3:3>B2:B2,A1:C2 C1:C9,1)', 'IF(A:A 3:3>B2:B2,A1:C2 C1:C9,1)'],
 ])('in the ordinary formula %s a range in place of one value means its own row', (stored, marked) => {
   expect(markOwnRows(stored)).toBe(marked);
   expect(toStoredFormula(marked)).toBe(stored);

@@ -62,9 +62,14 @@ function replaceRanges(
  * way to its range. `namedRanges` are by name, in lower case.
  */
 export function markOwnRows(formula: string, namedRanges?: ReadonlyMap<string, string>): string {
-  return replaceRanges(formula, namedRanges, ({ token, cells, calls }) =>
-    calls.every(isOneValue) ? `@${cells}` : token,
-  );
+  return replaceRanges(formula, namedRanges, ({ token, cells, calls, position }) => {
+    // `A:A 3:3` means the cell where the two cross.
+    const isCrossing =
+      /[\p{L}\d_)]\s+$/u.test(formula.slice(0, position)) ||
+      /^\s+[\p{L}\d_$'(]/u.test(formula.slice(position + token.length));
+    const isOneCell = /(?:^|!)([^!:]*\d):\1$/.test(cells);
+    return calls.every(isOneValue) && !isCrossing && !isOneCell ? `@${cells}` : token;
+  });
 }
 
 /** Functions, or their arguments, that take lists in ordinary formulas, too. */

@@ -6,7 +6,9 @@ import { DateSystem, type IWorkbookData, LocaleType, createUniver, mergeLocales 
 import { MAX_COLUMNS, MAX_ROWS } from '#shared/workbook/address';
 import { type GridSheet, type GridWorkbook, entriesOf } from '#shared/workbook/grid/records';
 import { fitArrayResults, takeArrayResults } from './array-results.ts';
+import { keepBlankResults } from './blank-results.ts';
 import { followNames } from './defined-names.ts';
+import { computeReferenceOperators } from './reference-operators.ts';
 import { repairFunctions } from './repair-functions.ts';
 import { computeSheetRanges } from './sheet-ranges.ts';
 import { keepArrayValues } from './whole-arrays.ts';
@@ -71,6 +73,8 @@ export function createGrid(container: HTMLElement, records: GridWorkbook, onArra
   workbook.setActiveSheet(records.activeSheetId);
   addArrayResults({ services, workbook });
   repairFunctions(services);
+  keepBlankResults(services);
+  computeReferenceOperators(services);
   fitArrayResults(services);
   followNames(services);
   computeSheetRanges({ api, services, workbook });

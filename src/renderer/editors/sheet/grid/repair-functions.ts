@@ -1,17 +1,20 @@
 import {
   type ArrayValueObject,
   type BaseFunction,
-  type BaseReferenceObject,
+  BaseReferenceObject,
   type BaseValueObject,
   IFormulaDependencyGenerator,
   IFunctionService,
   LexerTreeBuilder,
+  NumberValueObject,
+  StringValueObject,
   sequenceNodeType,
 } from '@univerjs/preset-sheets-core';
-import type { Injector } from '@univerjs/presets';
+import { DateSystem, type Injector } from '@univerjs/presets';
 import { LITERAL } from '#shared/workbook/formulas/shift-formula';
+import { safeNumberFormat } from '#shared/workbook/number-format';
 
-type Calculate = BaseFunction['calculate'];
+export type Calculate = BaseFunction['calculate'];
 
 const OUTSIDE_LITERALS = new RegExp(String.raw`${LITERAL}|([()])`, 'g');
 
@@ -56,15 +59,22 @@ function repairTokens(lexer: LexerTreeBuilder): void {
   };
 }
 
-/** The grid's functions are right but for these. */
+/** `names` are separated by spaces. */
+export function wrapFunctions(
+  functions: IFunctionService,
+  names: string,
+  change: (calculate: Calculate) => Calculate,
+): void {
+  for (const name of names.split(' ')) {
+    const executor = functions.getExecutor(name)!;
+    executor.calculate = change(executor.calculate.bind(executor));
+  }
+}
+
+/** The grid's functions are right but for these, and for blank cells. */
 export function repairFunctions(services: Injector): void {
   const functions = services.get(IFunctionService);
-  const wrap = (names: string, change: (calculate: Calculate) => Calculate) => {
-    for (const name of names.split(' ')) {
-      const executor = functions.getExecutor(name)!;
-      executor.calculate = change(executor.calculate.bind(executor));
-    }
-  };
+  const wrap = (names: string, change: (calculate: Calculate) => Calculate) => wrapFunctions(functions, names, change);
   const lexer = services.get(LexerTreeBuilder);
   lexer.checkIfAddBracket = countOpenBrackets;
   repairTokens(lexer);
@@ -74,7 +84,18 @@ export function repairFunctions(services: Injector): void {
   repairBlankComparison(functions.getExecutor('COMPARE') as unknown as Comparison);
   wrap('N', forEachItem);
   wrap('ABS EXP LN LOG10 MOD POWER ROUND ROUNDDOWN ROUNDUP SQRT', withTextsAsNumbers);
+  wrap('WORKDAY.INTL', withSingleCells);
+  wrap('TEXT', withChineseFormats);
+  wrap('FIND FINDB LEFT LEFTB LEN LENB MID MIDB REPLACE REPLACEB RIGHT RIGHTB SEARCH SEARCHB', withoutNumberFormats);
+  wrap('CHOOSE', withWholeRanges);
+  // Otherwise `SUM(IF(A1,B1:B9))` would only count the cell in its own row.
+  for (const name of TAKES_LISTS.split(' ')) {
+    functions.getExecutor(name)!.lazyIfReferenceArrayArgumentIndexes = Array.from({ length: 255 }, (_, index) => index);
+  }
 }
+
+const TAKES_LISTS =
+  'AVERAGE COUNT COUNTA HLOOKUP IF IFERROR IFNA INDEX LARGE LOOKUP MAX MIN PRODUCT SMALL STDEV SUM VLOOKUP XLOOKUP';
 
 interface FormulaNode {
   getToken(): string;
@@ -182,3 +203,48 @@ const withTextsAsNumbers =
         return isText ? list.getFirstCell() : value;
       }),
     );
+
+/** A single cell arrives as a list, which this function would take for the date 0. */
+const withSingleCells =
+  (calculate: Calculate): Calculate =>
+  (...values) =>
+    calculate(...values.map((value) => (isSingle(value) ? value.getFirstCell() : value)));
+
+export const isSingle = (value: BaseValueObject): value is ArrayValueObject =>
+  value.isArray() && (value as ArrayValueObject).getRowCount() * (value as ArrayValueObject).getColumnCount() === 1;
+
+/** `LEN(A1)` counts the digits of a number. The grid would count the characters that its cell shows. */
+const withoutNumberFormats = (calculate: Calculate): Calculate => {
+  const withoutFormat = (item: BaseValueObject) =>
+    item.isNumber() && item.getPattern() ? NumberValueObject.create(item.getValue() as number) : item;
+  return (...values) =>
+    calculate(
+      ...values.map((value) =>
+        value.isArray() ? ((value as ArrayValueObject).map(withoutFormat) as BaseValueObject) : withoutFormat(value),
+      ),
+    );
+};
+
+/** For `CHOOSE({1,2},B1:B9,A1:A9)`, the grid would return only the first row. */
+const withWholeRanges =
+  (calculate: Calculate): Calculate =>
+  (index, ...choices) => {
+    const isList = index!.isArray() && !isSingle(index!);
+    const valuesOf = (choice: unknown) =>
+      choice instanceof BaseReferenceObject ? choice.toArrayValueObject() : (choice as BaseValueObject);
+    return calculate(index!, ...(isList ? choices.map(valuesOf) : choices));
+  };
+
+/** The grid can't write an amount in Chinese numerals, as `TEXT(A1,"[DBNum2]G/通用格式")` does. */
+const withChineseFormats =
+  (calculate: Calculate): Calculate =>
+  (value, format) => {
+    const code = String((isSingle(format!) ? format.getFirstCell() : format!).getValue());
+    if (!/DBNum|G\/通用格式/i.test(code)) return calculate(value!, format!);
+    const write = (item: BaseValueObject) => {
+      const number = item.isBoolean() || item.getValue() === '' ? NaN : Number(item.getValue());
+      if (item.isError() || Number.isNaN(number)) return calculate(item, format!) as BaseValueObject;
+      return StringValueObject.create(safeNumberFormat(code, number, item.getDateSystem() === DateSystem.Date1904));
+    };
+    return value!.isArray() ? (value as ArrayValueObject).map(write) : write(value!);
+  };

@@ -1,0 +1,65 @@
+import {
+  type ArrayValueObject,
+  BaseReferenceObject,
+  type BaseValueObject,
+  IFormulaRuntimeService,
+  IFunctionService,
+  Interpreter,
+  NullValueObject,
+  NumberValueObject,
+} from '@univerjs/preset-sheets-core';
+import type { Injector } from '@univerjs/presets';
+import { type Calculate, isSingle, wrapFunctions } from './repair-functions.ts';
+
+function isBlank(value: unknown): boolean {
+  if (value instanceof BaseReferenceObject) {
+    const { startRow, startColumn, endRow, endColumn } = value.getRangePosition();
+    return startRow === endRow && startColumn === endColumn && value.isCellBlank(startRow, startColumn);
+  }
+  const single = value as BaseValueObject;
+  return single.isNull() || (isSingle(single) && (single as ArrayValueObject).getFirstCell().isNull());
+}
+
+interface BlankResults {
+  _blankResultAsZero(value: BaseValueObject): BaseValueObject;
+  _coerceSelectedValue(value: BaseValueObject): BaseValueObject;
+  _toLazyIfSelectedValue(value: BaseValueObject | undefined, node: unknown): BaseValueObject;
+}
+
+/**
+ * `VLOOKUP(A1,B:C,2,0)&""` is empty if it finds a blank cell, and so is `IF(A1,B1)&""`. The grid would take the cell for
+ * a 0 at once, and not only where it is the result of the whole formula.
+ */
+export function keepBlankResults(services: Injector): void {
+  const functions = services.get(IFunctionService);
+  /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
+  const partsOf = (name: string) => functions.getExecutor(name) as unknown as BlankResults;
+  for (const name of ['HLOOKUP', 'VLOOKUP', 'XLOOKUP']) partsOf(name)._blankResultAsZero = (value) => value;
+  partsOf('IF')._coerceSelectedValue = (value) => value;
+  const interpreter = services.get(Interpreter) as unknown as BlankResults;
+  const select = interpreter._toLazyIfSelectedValue.bind(interpreter);
+  interpreter._toLazyIfSelectedValue = (value, node) =>
+    value && isBlank(value) ? NullValueObject.create() : select(value, node);
+  /* oxlint-enable no-underscore-dangle */
+
+  const runtime = services.get(IFormulaRuntimeService);
+  const setResult = runtime.setRuntimeData.bind(runtime);
+  runtime.setRuntimeData = (result) => {
+    const isNothing = !result.isReferenceObject() && (result as BaseValueObject).isNull();
+    setResult(isNothing ? NumberValueObject.create(0) : result);
+  };
+
+  wrapFunctions(functions, 'AVERAGEIF COUNTIFS SUMIF', withBlankCriteria(1));
+  wrapFunctions(functions, 'AVERAGEIFS MAXIFS MINIFS SUMIFS', withBlankCriteria(2));
+}
+
+/** A blank cell as a criterion stands for 0. The grid would look for blank cells. `first` is the first one's position. */
+const withBlankCriteria =
+  (first: number) =>
+  (calculate: Calculate): Calculate =>
+  (...values) =>
+    calculate(
+      ...values.map((value, index) =>
+        index >= first && index % 2 === first % 2 && isBlank(value) ? NumberValueObject.create(0) : value,
+      ),
+    );

@@ -1,0 +1,133 @@
+import {
+  BaseFunction,
+  BaseReferenceObject,
+  ArrayValueObject,
+  type BaseValueObject,
+  ErrorType,
+  ErrorValueObject,
+  type FunctionVariantType,
+  IFunctionService,
+  LexerTreeBuilder,
+  NullValueObject,
+  NumberValueObject,
+} from '@univerjs/preset-sheets-core';
+import type { Injector } from '@univerjs/presets';
+import { LITERAL } from '#shared/workbook/formulas/shift-formula';
+
+const SHEET = String.raw`(?:'(?:[^']|'')*'!|[\p{L}\d_.]+!)?`;
+const CELL = String.raw`\$?[A-Z]{1,3}\$?\d+`;
+const CELLS = String.raw`(?:${CELL}:${CELL}|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+|[\p{L}_$][\p{L}\d_.$]*)`;
+/** A range or a name, and nothing that goes on, such as a call. */
+const OPERAND = String.raw`${SHEET}${CELLS}(?![\p{L}\d_.$(!:[])`;
+const CROSSING = new RegExp(String.raw`(?<![\p{L}\d_.$!:])(${OPERAND}(?:\s+${OPERAND})+)|${LITERAL}`, 'gu');
+const LIST = new RegExp(String.raw`(?<![\p{L}\d_.)]\s*)\(\s*(${OPERAND}(?:\s*,\s*${OPERAND})+)\s*\)|${LITERAL}`, 'gu');
+const OPERANDS = new RegExp(OPERAND, 'gu');
+
+const COMMON_CELLS = 'ZARN.COMMON';
+const ALL_CELLS = 'ZARN.ALL';
+
+/** `B1:C3 C2:D4` means the cells that both ranges have, and `(A1:A3,C1:C3)` all of them. Writes these as calls. */
+function writeOperatorsAsCalls(formula: string): string {
+  return formula
+    .replace(CROSSING, (token, ranges?: string) =>
+      ranges ? `${COMMON_CELLS}(${ranges.match(OPERANDS)!.join()})` : token,
+    )
+    .replace(LIST, (token, ranges?: string) => (ranges ? `${ALL_CELLS}(${ranges})` : token));
+}
+
+class CommonCells extends BaseFunction {
+  override minParams = 2;
+  override maxParams = 255;
+  override needsReferenceObject = true;
+
+  override calculate(...ranges: FunctionVariantType[]): FunctionVariantType {
+    const [first, ...others] = ranges as unknown as BaseReferenceObject[];
+    const error = ranges.find((range) => !range.isReferenceObject());
+    if (error) return error.isError() ? error : ErrorValueObject.create(ErrorType.VALUE);
+    const common = { ...first!.getRangePosition() };
+    for (const range of others) {
+      const { startRow, startColumn, endRow, endColumn } = range.getRangePosition();
+      common.startRow = Math.max(common.startRow, startRow);
+      common.startColumn = Math.max(common.startColumn, startColumn);
+      common.endRow = Math.min(common.endRow, endRow);
+      common.endColumn = Math.min(common.endColumn, endColumn);
+    }
+    const isEmpty = common.startRow > common.endRow || common.startColumn > common.endColumn;
+    const isApart = others.some((range) => range.getSheetId() !== first!.getSheetId());
+    return isEmpty || isApart ? ErrorValueObject.create(ErrorType.NULL) : this.createReferenceObject(first!, common);
+  }
+}
+
+class RangeList extends BaseReferenceObject {
+  constructor(readonly ranges: BaseReferenceObject[]) {
+    super('');
+  }
+
+  override getRangePosition() {
+    const positions = this.ranges.map((range) => range.getRangePosition());
+    return {
+      startRow: Math.min(...positions.map(({ startRow }) => startRow)),
+      startColumn: Math.min(...positions.map(({ startColumn }) => startColumn)),
+      endRow: Math.max(...positions.map(({ endRow }) => endRow)),
+      endColumn: Math.max(...positions.map(({ endColumn }) => endColumn)),
+    };
+  }
+
+  override getSheetId() {
+    return this.ranges[0]!.getSheetId();
+  }
+
+  override getUnitId() {
+    return this.ranges[0]!.getUnitId();
+  }
+
+  override iterator(visit: Parameters<BaseReferenceObject['iterator']>[0]) {
+    for (const range of this.ranges) range.iterator(visit);
+  }
+
+  /** All values below each other. */
+  override toArrayValueObject() {
+    const calculateValueList: BaseValueObject[][] = [];
+    this.iterator((value) => void calculateValueList.push([value ?? NullValueObject.create()]));
+    const rowCount = calculateValueList.length;
+    const place = { unitId: '', sheetId: '', row: -1, column: -1 };
+    return ArrayValueObject.create({ calculateValueList, rowCount, columnCount: 1, ...place });
+  }
+}
+
+class AllCells extends BaseFunction {
+  override minParams = 2;
+  override maxParams = 255;
+  override needsReferenceObject = true;
+
+  override calculate(...ranges: FunctionVariantType[]): FunctionVariantType {
+    const error = ranges.find((range) => !range.isReferenceObject());
+    if (error) return error.isError() ? error : ErrorValueObject.create(ErrorType.VALUE);
+    return new RangeList(ranges as unknown as BaseReferenceObject[]) as unknown as FunctionVariantType;
+  }
+}
+
+/** The grid knows no operators between ranges but ":". */
+export function computeReferenceOperators(services: Injector): void {
+  const functions = services.get(IFunctionService);
+  functions.registerExecutors(new CommonCells(COMMON_CELLS), new AllCells(ALL_CELLS));
+  const lexer = services.get(LexerTreeBuilder);
+  const build = lexer.treeBuilder.bind(lexer);
+  lexer.treeBuilder = (formula, ...more) => build(writeOperatorsAsCalls(formula), ...more);
+
+  const areas = functions.getExecutor('AREAS')!;
+  const countAreas = areas.calculate.bind(areas);
+  areas.calculate = (...values) => {
+    const list: unknown = values[0];
+    return list instanceof RangeList ? NumberValueObject.create(list.ranges.length) : countAreas(...values);
+  };
+  const index = functions.getExecutor('INDEX')!;
+  const find = index.calculate.bind(index);
+  index.calculate = (...values) => {
+    const [list, row, column, area] = values as [unknown, ...BaseValueObject[]];
+    if (!(list instanceof RangeList)) return find(...values);
+    const choice = area && ('getFirstCell' in area ? (area as ArrayValueObject).getFirstCell() : area);
+    const range = list.ranges[Number(choice?.getValue() ?? 1) - 1] as unknown as BaseValueObject | undefined;
+    return range ? find(range, row!, column!) : ErrorValueObject.create(ErrorType.REF);
+  };
+}
