@@ -726,6 +726,28 @@ test('formulas have the results that other programs give them', async () => {
   );
 });
 
+test('an error that the user causes is saved, and results that the grid cannot compute are kept', async () => {
+  const formula = (text: string, value: number) => `<c><f>${text}</f><v>${value}</v></c>`;
+  const growing = '<c cm="1"><f t="array" ref="C1:C2">_xlfn._xlws.FILTER(A1:A2,A1:A2&gt;0)</f><v>1</v></c>';
+  const rows = [
+    [1, formula('SUM(A1:A2)', 3), growing, formula('SUM(C1:C2)', 3), formula('TAX(A1)', 68), formula('E1+A1', 69)],
+    [2, formula('B1*2', 6), 2, null, formula('颜色*1', 9), formula('E2+A1', 10)],
+  ];
+  const head = '<definedNames><definedName name="颜色">GET.CELL(63,S1!$A$1)</definedName></definedNames>';
+  await open('错误.xlsx', xlsxOf([{ rows }], { head }));
+  await editor.type('A1', '5');
+  await editor.type('B1', '=SUMM(A1:A2)');
+  await editor.type('C2', '100');
+  await save();
+  const cell = await cellsOnDisk('错误.xlsx');
+  const values = (addresses: string) => addresses.split(' ').map((address) => cell(address)?.value);
+  expect(values('B1 B2 C1 C2 D1')).toEqual([{ error: '#NAME?' }, { error: '#NAME?' }, '#SPILL!', 100, '#SPILL!']);
+  expect(values('E1 F1 E2 F2')).toEqual([68, 73, 9, 14]);
+  const xml = readArchiveText(openOfficeArchive(await onDisk('错误.xlsx')), 'xl/worksheets/sheet0.xml')!;
+  // Otherwise other programs would overwrite the 100.
+  expect(xml).toMatch(/cm="1"[^>]*><f t="array" ref="C1">/);
+});
+
 test('rows and columns that are typed in the name box are cleared, copied and moved', async () => {
   await open('整行.xlsx', xlsxOf([{ rows: [1, 2, 3, 4].map((row) => [row, row * 10]) }]));
   await editor.select('2:3');

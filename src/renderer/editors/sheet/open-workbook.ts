@@ -51,7 +51,7 @@ export async function openWorkbook(
       ask: hooks.ask,
       async showFilteredRows(kept) {
         await grid.showFilteredRows(kept);
-        return grid.readRecords(saver.savedRecords);
+        return grid.readRecords();
       },
     },
   );

@@ -125,7 +125,7 @@ export function SheetEditorPane(props: DockPaneProps) {
       await grid.settle();
       let version: WorkbookVersion | undefined;
       const produce = async () => {
-        version = await saver.build(grid.readRecords(saver.savedRecords), grid.shifts).catch((error: unknown) => {
+        version = await saver.build(grid.readRecords(), grid.shifts).catch((error: unknown) => {
           throw codeOf(error) === SHEET_REFUSED ? new SaveRefusal(errorMessage(error)) : error;
         });
         return version?.bytes;

@@ -37,10 +37,6 @@ export class WorkbookSaver {
     this.#saved = loaded;
   }
 
-  get savedRecords(): GridWorkbook {
-    return this.#saved.records;
-  }
-
   /** Resolves to undefined if the user cancels. */
   async build(records: GridWorkbook, shifts: string): Promise<WorkbookVersion | undefined> {
     const saved = this.#saved;

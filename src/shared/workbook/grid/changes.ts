@@ -81,10 +81,7 @@ function compareContent(was: GridCell, now: GridCell): Pick<CellChange, 'content
   if (valueOf(was) === valueOf(now)) return undefined;
   if (!now.f) return { content: now };
   // A result that the file lacks is computed at every load, which is no change.
-  if (was.v === undefined) return undefined;
-  // The grid knows neither other files nor every function, and the stored result is better than its error.
-  const isBeyondGrid = now.v === '#NAME?' || now.v === '#SPILL!' || hasOutsideReference(now.f);
-  return isBeyondGrid ? undefined : { content: now, isResultOnly: true };
+  return was.v === undefined ? undefined : { content: now, isResultOnly: true };
 }
 
 /** Whether the formula refers to a table or another file. */

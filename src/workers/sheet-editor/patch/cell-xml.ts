@@ -16,8 +16,8 @@ export function withCellContent(xml: string, cell: GridCell, isResultOnly = fals
     formula = element('f', cell.ref ? { t: 'array', ref: cell.ref } : {}, escapeText(toStoredFormula(cell.f)));
   }
   const [t, value] = valueXml(cell);
-  // "cm" and "vm" point to metadata of the old formula and value.
-  const attributes = { t, vm: undefined, ...(isResultOnly ? {} : { cm: undefined }) };
+  // "vm" points to metadata of the old value, and "cm" to that of the formula, which says that its range can grow.
+  const attributes = { t, vm: undefined, ...(isResultOnly || cell.canGrow ? {} : { cm: undefined }) };
   return withContent(withAttributes(xml, attributes), formula + value);
 }
 

@@ -8,6 +8,7 @@ import { type GridSheet, type GridWorkbook, entriesOf } from '#shared/workbook/g
 import { fitArrayResults, takeArrayResults } from './array-results.ts';
 import { keepBlankResults } from './blank-results.ts';
 import { followNames } from './defined-names.ts';
+import { markOrdinaryFormulas, reduceOrdinaryResults } from './ordinary-formulas.ts';
 import { computeReferenceOperators } from './reference-operators.ts';
 import { repairFunctions } from './repair-functions.ts';
 import { computeSheetRanges } from './sheet-ranges.ts';
@@ -58,6 +59,7 @@ export function createGrid(container: HTMLElement, records: GridWorkbook, onArra
     return [id, { id, name, formulaOrRefString: formula, localSheetId: sheetId }] as const;
   });
   const addArrayResults = takeArrayResults(records.sheets);
+  markOrdinaryFormulas(records.sheets);
   const workbook = api.createWorkbook({
     id: crypto.randomUUID(),
     dateSystem: records.date1904 ? DateSystem.Date1904 : DateSystem.Date1900,
@@ -76,6 +78,7 @@ export function createGrid(container: HTMLElement, records: GridWorkbook, onArra
   keepBlankResults(services);
   computeReferenceOperators(services);
   fitArrayResults(services);
+  reduceOrdinaryResults(services);
   followNames(services);
   computeSheetRanges({ api, services, workbook });
   return { univer, api, workbook, services };

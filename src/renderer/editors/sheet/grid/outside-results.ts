@@ -18,11 +18,13 @@ export interface ValueChange {
   cellValue: GridSheet['cellData'];
 }
 
-const CALL = /"[^"]*"|'[^']*'|(?:_xlfn\.)?([\p{L}_][\p{L}\d_.]*)\(/giu;
+/** A name, and whether it is called. Names of sheets are left out. */
+const WORD = /"[^"]*"|'[^']*'|(?:_xlfn\.)?([\p{L}_][\p{L}\d_.]*)(?![\p{L}\d_.!])(\(?)/giu;
 
 /**
- * The grid can't compute formulas that refer to other files or to pivot tables, or that call a function it doesn't
- * know, such as a macro's. They keep the results that the file has.
+ * Some formulas from a file are beyond the grid: those that refer to other files or to pivot tables, or that call a
+ * function it doesn't know, such as a macro's. They keep the results that the file has, and totals count those. Any
+ * other new result is right, also an error.
  */
 export function keepOutsideResults({
   api,
@@ -31,13 +33,24 @@ export function keepOutsideResults({
 }: Pick<GridParts, 'api' | 'services' | 'workbook'>): void {
   const functions = services.get(IFunctionService);
   const names = services.get(IDefinedNamesService);
-  const isUnknown = (name: string) =>
-    // The grid has this function, but no pivot tables.
-    name === 'GETPIVOTDATA' || !(functions.hasExecutor(name) || names.getValueByName(workbook.getId(), name));
-  const hasUnknownCall = (formula: string) =>
+  const readDefinitions = () =>
+    new Map(workbook.getDefinedNames().map((name) => [name.getName().toUpperCase(), name.getFormulaOrRefString()]));
+  let definitions = readDefinitions();
+  names.update$.subscribe(() => (definitions = readDefinitions()));
+
+  const isBeyondGrid = (formula: string, within: string[] = []): boolean => {
+    if (hasOutsideReference(formula)) return true;
     // LAMBDA defines functions within the formula.
-    !/\bLAMBDA\(/i.test(formula) &&
-    Array.from(formula.matchAll(CALL)).some(([, name]) => name && isUnknown(name.toUpperCase()));
+    const hasOwnFunctions = /\bLAMBDA\(/i.test(formula);
+    return Array.from(formula.matchAll(WORD)).some(([, word, isCalled]) => {
+      const name = word?.toUpperCase();
+      if (!name || within.includes(name)) return false;
+      const definition = definitions.get(name);
+      if (definition !== undefined) return isBeyondGrid(definition, [...within, name]);
+      // The grid has this function, but no pivot tables.
+      return isCalled && !hasOwnFunctions && (name === 'GETPIVOTDATA' || !functions.hasExecutor(name));
+    });
+  };
 
   // When cells move, the grid adjusts the formulas and clears their results.
   api.addEvent(api.Event.BeforeCommandExecute, ({ id, params }) => {
@@ -46,7 +59,7 @@ export function keepOutsideResults({
     if (!SHIFT.test(trigger)) return;
     for (const [, cells] of entriesOf(cellValue)) {
       for (const [, cell] of entriesOf(cells)) {
-        if (!cell?.f || cell.v !== null || !(hasOutsideReference(cell.f) || hasUnknownCall(cell.f))) continue;
+        if (!cell?.f || cell.v !== null || !isBeyondGrid(cell.f)) continue;
         delete cell.v;
         delete cell.t;
       }
@@ -60,7 +73,7 @@ export function keepOutsideResults({
     const { currentUnitId, currentSubUnitId, currentRow, currentColumn } = runtime;
     const formula = config.getFormulaData()[currentUnitId]?.[currentSubUnitId]?.[currentRow]?.[currentColumn]?.f;
     // The new result is then used only if the cell has none.
-    if (formula && hasUnknownCall(formula)) runtime.markExternalReferenceUnavailable();
+    if (formula && isBeyondGrid(formula)) runtime.markExternalReferenceUnavailable();
     setResult(result);
   };
 }

@@ -1,4 +1,5 @@
 import { type ICellData, type IDocumentData, type IWorksheetData, defaultTheme } from '@univerjs/presets';
+import { columnLabel } from '#shared/workbook/address';
 import {
   CELL_TYPE,
   type GridCell,
@@ -20,7 +21,7 @@ function withoutTypingColor(style: GridStyle | null | undefined): GridStyle {
 }
 
 /** Copies what the grid holds now. Its own snapshot is a deep copy that takes ten times as long. */
-export function readRecords(parts: GridParts, saved?: GridWorkbook): GridWorkbook {
+export function readRecords(parts: GridParts): GridWorkbook {
   const { workbook } = parts;
   const data = workbook.getWorkbook().getSnapshot();
   const stored = Object.entries(workbook.getWorkbook().getStyles().toJSON() as GridWorkbook['styles']);
@@ -48,11 +49,14 @@ export function readRecords(parts: GridParts, saved?: GridWorkbook): GridWorkboo
         if (!cell) continue;
         // A cell that was filled from another one holds only the id of that formula.
         const f = cell.f || (cell.si && sheet.getRange(row, Number(key)).getFormula()) || undefined;
+        const canGrow = f && cell.custom?.canGrow ? true : undefined;
         const copy: GridCell = {
           v: cell.v ?? undefined,
           t: cell.t ?? undefined,
           f,
-          ref: f ? arrayRangeOf(cell, row, Number(key)) : undefined,
+          // The range of one that can grow is added below, unless another value is in its way.
+          ref: canGrow ? columnLabel(Number(key) + 1) + (row + 1) : f && arrayRangeOf(cell, row, Number(key)),
+          canGrow,
           s: styleKey(cell.s),
         };
         if (!cell.p?.body || f) {
@@ -66,7 +70,7 @@ export function readRecords(parts: GridParts, saved?: GridWorkbook): GridWorkboo
         if (String(text.v).includes('\n')) copies[key].s = styleKey({ ...style, tb: WRAP } as ICellData['s']);
       }
     }
-    addArrayResults(parts, config.id, cellData, saved?.sheets.find(({ id }) => id === config.id)?.cellData);
+    addArrayResults(parts, config.id, cellData);
     return {
       id: config.id,
       name: config.name,

@@ -210,9 +210,8 @@ export class SheetGrid implements CellGrid {
     await this.settle();
   }
 
-  /** `saved` is the last state that was written to the file. */
-  readRecords(saved?: GridWorkbook): GridWorkbook {
-    return readRecords(this.#parts, saved);
+  readRecords(): GridWorkbook {
+    return readRecords(this.#parts);
   }
 
   dispose(): void {
