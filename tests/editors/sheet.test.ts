@@ -538,7 +538,8 @@ test('a sum over several sheets follows changes, new names, inserted rows and a 
   const rename = async (before: string, after: string) => {
     await page.getByText(before, { exact: true }).click({ button: 'right' });
     await page.getByText('重命名').click();
-    await page.keyboard.press('Control+a');
+    // Until the name is selected, the keys go to a cell.
+    await page.waitForFunction((name) => getSelection()?.toString() === name, before);
     await page.keyboard.type(after);
     await page.keyboard.press('Enter');
   };
