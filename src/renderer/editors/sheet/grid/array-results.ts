@@ -143,15 +143,11 @@ function fitResult(result: Result, { startRow, startColumn, endRow, endColumn }:
   });
 }
 
-/**
- * Adds the results of formulas that fill several cells, which the grid keeps apart from its cells. `saved` are the cells
- * of the file: an ordinary formula there has a single result, even where the grid computes a list.
- */
+/** Adds the results of formulas that fill several cells, which the grid keeps apart from its cells. */
 export function addArrayResults(
   { services, workbook }: GridParts,
   sheetId: string,
   cells: GridSheet['cellData'],
-  saved: GridSheet['cellData'] = {},
 ): void {
   const model = services.get(FormulaDataModel);
   const results = model.getArrayFormulaCellData()[workbook.getId()]?.[sheetId] ?? {};
@@ -160,11 +156,6 @@ export function addArrayResults(
       const formula = cells[row]?.[column];
       // A blocked formula fills no cells, and its range would overlap others.
       if (!range || !formula?.f || formula.v === '#SPILL!') continue;
-      const { f, ref, v, t } = saved[row]?.[column] ?? {};
-      if (f === formula.f && !ref && v !== '#SPILL!') {
-        Object.assign(formula, { v, t });
-        continue;
-      }
       formula.ref = rangeAt(row, column, range.endRow - row, range.endColumn - column);
       for (let y = row; y <= range.endRow; y += 1) {
         for (let x = column; x <= range.endColumn; x += 1) {

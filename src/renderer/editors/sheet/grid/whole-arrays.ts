@@ -35,7 +35,6 @@ function arraysIn({ api, services }: Parts, sheetId: string): GridRange[] {
   );
 }
 
-// A selection of whole rows or columns has no numbers for the other axis, and every comparison with those is false.
 export const touches = (area: GridRange, array: GridRange) =>
   !(
     array.endRow < area.startRow ||
