@@ -749,15 +749,16 @@ test('an error that the user causes is saved, and results that the grid cannot c
   expect(xml).toMatch(/cm="1"[^>]*><f t="array" ref="C1">/);
 });
 
-test('rows and columns that are typed in the name box are cleared, copied and moved', async () => {
+test('rows and columns that are typed or named in the name box are cleared, copied and moved', async () => {
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   const take = async (lines: string, key: string, text: string) => {
     await editor.select(lines);
     await page.keyboard.press(`Control+${key}`);
     await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toMatch(text);
   };
-  await open('整行.xlsx', xlsxOf([{ rows: [1, 2, 3, 4].map((row) => [row, row * 10]) }]));
-  await editor.select('2:3');
+  const head = '<definedNames><definedName name="两行">S1!$2:$3</definedName></definedNames>';
+  await open('整行.xlsx', xlsxOf([{ rows: [1, 2, 3, 4].map((row) => [row, row * 10]) }], { head }));
+  await editor.select('两行');
   await page.keyboard.press('Delete');
   await take('4:4', 'c', '4\t40');
   await editor.select('6:6');
