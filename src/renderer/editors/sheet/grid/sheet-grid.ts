@@ -25,6 +25,7 @@ import { completeSelectedLines } from './selected-lines.ts';
 import { ShiftLog, type ShiftParams } from './shift-log.ts';
 import { dropStaleResults } from './stale-results.ts';
 import { readTypedNumbers, typedCellOf } from './typed-numbers.ts';
+import { showUndoneMoves } from './undone-moves.ts';
 import { isInArray, keepArraysWhole } from './whole-arrays.ts';
 
 const CHANGE = /^sheet\.mutation\.(?!set-worksheet-row-auto-height|empty)|^formula\.mutation\.\w+-defined-name/;
@@ -90,6 +91,7 @@ export class SheetGrid implements CellGrid {
     this.#stopWatchingFocus = watchFocus(this.#parts, container, () => hooks.onSaveKey());
     this.#followCopies();
     completeSelectedLines(this.#parts);
+    showUndoneMoves(this.#parts);
     tellFilteredRows(this.#parts, () => hooks.onMoveRefused());
     keepRemovedLines(this.#parts);
     dropStaleResults(this.#parts);
