@@ -792,6 +792,36 @@ test('after the undo of a cut to another sheet, a typed text goes to the selecte
   expect([first('A2'), second('A2'), second('C1')].map((cell) => cell?.value)).toEqual([2, 4, 5]);
 });
 
+test('after rows are deleted or brought back, the text of the selected cell is edited', async () => {
+  await open('改字.xlsx', xlsxOf([{ rows: [[1], [2], [3], [4], [5]] }]));
+  const deleteRows = async () => {
+    await editor.select('2:3');
+    await editor.canvas.click({ button: 'right', position: { x: 20, y: 50 } });
+    await page.getByText('删除选中行').click();
+    await editor.state('未保存').waitFor();
+  };
+  const column = async () => {
+    const cell = await cellsOnDisk('改字.xlsx');
+    return [1, 2, 3, 4, 5].map((row) => cell(`A${row}`)?.value);
+  };
+  await deleteRows();
+  await editor.select('A2');
+  await page.keyboard.press('Control+z');
+  await page.keyboard.type('9');
+  await page.keyboard.press('Enter');
+  await save();
+  expect(await column()).toEqual([1, 9, 3, 4, 5]);
+
+  await deleteRows();
+  await page.keyboard.press('F2');
+  await page.keyboard.type('0');
+  await page.keyboard.press('Enter');
+  await button('保存').click();
+  await button('仍然保存').click();
+  await editor.state('已保存').waitFor();
+  expect(await column()).toEqual([1, 40, 5, undefined, undefined]);
+});
+
 test('results stay with their formulas when changes are undone faster than they are computed', async () => {
   const array = '<c><f t="array" ref="B1:B2">A1:A2*2</f><v>2</v></c>';
   await open(

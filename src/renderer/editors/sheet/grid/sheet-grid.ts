@@ -15,6 +15,7 @@ import { type GridParts, createGrid } from './create-grid.ts';
 import { showFilteredRows, tellFilteredRows } from './filtered-rows.ts';
 import { watchFocus } from './focus.ts';
 import { limitSuggestionKeys } from './formula-suggestions.ts';
+import { followMovedText } from './moved-text.ts';
 import { keepOutsideResults } from './outside-results.ts';
 import { parseTypedNumber } from './parse-typed-number.ts';
 import { type Picture, insertPicture, lockPictures } from './pictures.ts';
@@ -92,6 +93,7 @@ export class SheetGrid implements CellGrid {
     this.#followCopies();
     completeSelectedLines(this.#parts);
     showUndoneMoves(this.#parts);
+    followMovedText(this.#parts.services);
     tellFilteredRows(this.#parts, () => hooks.onMoveRefused());
     keepRemovedLines(this.#parts);
     dropStaleResults(this.#parts);
