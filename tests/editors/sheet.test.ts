@@ -489,8 +489,15 @@ test('array formulas from a file stay right when a row is inserted', async () =>
   ]);
 });
 
-test('formulas with quotes in texts and line breaks stay right when a row is inserted', async () => {
-  const formulas = ['"a""b A1"&amp;\'明 细\'!A1', "SUM( '明 细'!A1 ,\n '明 细'!A2)", 'IF(\'明 细\'!A1, "a" )'];
+test('formulas stay whole when a row is inserted', async () => {
+  const formulas = [
+    '"a""b A1"&amp;\'明 细\'!A1',
+    "SUM( '明 细'!A1 ,\n '明 细'!A2)",
+    'IF(\'明 细\'!A1, "a" )',
+    "MAX('明 细'!A1*{0.1,0.2}-{0,1},0)",
+    `RANK('明 细'!A1,('明 细'!A1,'明 细'!A2))&amp;"a""b"`,
+    "SUM('明 细'!A1:B2 '明 细'!B1:B2)",
+  ];
   const row = formulas.map((text) => `<c><f>${text}</f><v>1</v></c>`);
   await open('文本.xlsx', xlsxOf([{ name: '明 细', rows: [[1], [2, 3]] }, { rows: [row] }]));
   await insertRow(30);
@@ -498,10 +505,13 @@ test('formulas with quotes in texts and line breaks stay right when a row is ins
   await button('仍然保存').click();
   await editor.state('已保存').waitFor();
   const cell = await cellsOnDisk('文本.xlsx', 1);
-  expect(['A1', 'B1', 'C1'].map((address) => cell(address)?.formula)).toEqual([
+  expect(['A1', 'B1', 'C1', 'D1', 'E1', 'F1'].map((address) => cell(address)?.formula)).toEqual([
     `"a""b A1"&'明 细'!A2`,
     "SUM( '明 细'!A2 ,\n '明 细'!A3)",
     'IF(\'明 细\'!A2, "a" )',
+    "MAX('明 细'!A2*{0.1,0.2}-{0,1},0)",
+    `RANK('明 细'!A2,('明 细'!A2,'明 细'!A3))&"a""b"`,
+    "SUM('明 细'!A2:B3 '明 细'!B2:B3)",
   ]);
 });
 
@@ -700,6 +710,8 @@ test('formulas have the results that other programs give them', async () => {
     'VLOOKUP(B3,CHOOSE({1,2},B1:B3,A1:A3),2,0)': '本',
     'COUNTIFS(B1:B3,">1",D1:D3,D3)+1': 1,
     'TEXT(B3,"[DBNum2]G/通用格式元")': '叁拾陆元',
+    'MAX(B3*{0.1,0.5}-{0,1},0)': 17,
+    'SUMPRODUCT((A1:A3="*")*B1:B3)+1': 1,
     'LEN(C3)': 3,
     'WORKDAY.INTL(B3+46000,5)': 46043,
   };
@@ -734,6 +746,7 @@ test('an error that the user causes is saved, and results that the grid cannot c
     [1, formula('SUM(A1:A2)', 3), growing, formula('SUM(C1:C2)', 3), formula('TAX(A1)', 68), formula('E1+A1', 69)],
     [2, formula('B1*2', 6), 2, null, formula('颜色*1', 9), formula('E2+A1', 10)],
   ];
+  for (const [index, row] of rows.entries()) row.push(formula(`SUMPRODUCT((B1:B2=${index})*A1:A2)`, 0));
   const head = '<definedNames><definedName name="颜色">GET.CELL(63,S1!$A$1)</definedName></definedNames>';
   await open('错误.xlsx', xlsxOf([{ rows }], { head }));
   await editor.type('A1', '5');
@@ -744,6 +757,7 @@ test('an error that the user causes is saved, and results that the grid cannot c
   const values = (addresses: string) => addresses.split(' ').map((address) => cell(address)?.value);
   expect(values('B1 B2 C1 C2 D1')).toEqual([{ error: '#NAME?' }, { error: '#NAME?' }, '#SPILL!', 100, '#SPILL!']);
   expect(values('E1 F1 E2 F2')).toEqual([68, 73, 9, 14]);
+  expect(values('G1 G2')).toEqual([{ error: '#NAME?' }, { error: '#NAME?' }]);
   const xml = readArchiveText(openOfficeArchive(await onDisk('错误.xlsx')), 'xl/worksheets/sheet0.xml')!;
   // Otherwise other programs would overwrite the 100.
   expect(xml).toMatch(/cm="1"[^>]*><f t="array" ref="C1">/);

@@ -3,6 +3,8 @@ import {
   type BaseFunction,
   BaseReferenceObject,
   type BaseValueObject,
+  BooleanValueObject,
+  type FunctionVariantType,
   IFormulaDependencyGenerator,
   IFunctionService,
   LexerTreeBuilder,
@@ -27,6 +29,70 @@ function countOpenBrackets(formula: string): number {
 
 /** A reference to the same cells of several sheets, which stays as it is when cells move on one of them. */
 const SHEET_RANGE = /^(?:'(?:[^']|'')*:(?:[^']|'')*'|[^'!:]*:[^'!:]*)!/;
+
+const OPERATOR = /^\s*[-+*/^&=<>]+\s*$/;
+/** Up to the next name, number, text or list. */
+const UNREADABLE = /^.[^\p{L}\d_$"'{[#.]*/su;
+const WORDS = /(?:'[^']*'|[^'\s])+|\s+/g;
+const SEVERAL_WORDS = /^(?:'[^']*'|[^'"[\]{}\s])+\s+[^"[\]{}\s]/;
+
+type Tokens = NonNullable<ReturnType<LexerTreeBuilder['sequenceNodesBuilder']>>;
+
+interface FormulaReader {
+  _currentLexerNode: { getChildren(): unknown[] };
+  /** Whether a "{" may follow what was read last. */
+  _formulaSpellCheck(): boolean;
+  _getSequenceArray(formula: string): { cur: number }[];
+  /** Makes a range of each two references with ":" between them. */
+  _mergeSequenceNodeReference(tokens: Tokens): Tokens;
+  getSequenceNode(characters: { cur: number }[]): Tokens;
+}
+
+/**
+ * The grid stops reading `A1*{1,2}` at the "{" and `(A1,C1)` at the comma, and takes "C3 B1" in `A1:C3 B1:B9` for a name.
+ * When such a formula was copied, or when rows were inserted, it would lose its end or keep old references.
+ */
+function readWholeFormulas(lexer: LexerTreeBuilder): void {
+  /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
+  const reader = lexer as unknown as FormulaReader;
+  const mayFollow = reader._formulaSpellCheck.bind(lexer);
+  reader._formulaSpellCheck = () => mayFollow() || OPERATOR.test(String(reader._currentLexerNode.getChildren().at(-1)));
+
+  const split = lexer.sequenceNodesBuilder.bind(lexer);
+  const readPart = (part: string, position: number): Tokens =>
+    (split(part) ?? [part]).map((token) =>
+      typeof token === 'string'
+        ? token
+        : { ...token, startIndex: token.startIndex + position, endIndex: token.endIndex + position },
+    );
+  const unread = new WeakMap<object, { rest: string; position: number }>();
+  const read = reader._getSequenceArray.bind(lexer);
+  reader._getSequenceArray = (formula) => {
+    const characters = read(formula);
+    const position = (characters.at(-1)?.cur ?? -1) + 1;
+    unread.set(characters, { rest: formula.replace(/^=/, '').slice(position), position });
+    return characters;
+  };
+  const join = reader.getSequenceNode.bind(lexer);
+  reader.getSequenceNode = (characters) => {
+    let tokens = join(characters);
+    const isSeveral = (token: Tokens[number]) => typeof token !== 'string' && SEVERAL_WORDS.test(token.token);
+    if (tokens.some(isSeveral)) {
+      const parts = tokens.flatMap((token) => {
+        if (typeof token === 'string' || !isSeveral(token)) return token;
+        const words = Array.from(token.token.matchAll(WORDS));
+        return words.flatMap(({ 0: word, index }) => (word.trim() ? readPart(word, token.startIndex + index) : word));
+      });
+      tokens = reader._mergeSequenceNodeReference(parts);
+    }
+    const { rest = '', position = 0 } = unread.get(characters) ?? {};
+    if (!rest.trim()) return tokens;
+    const [skipped] = UNREADABLE.exec(rest)!;
+    const others = rest.slice(skipped.length);
+    return [...tokens, skipped, ...(others ? readPart(others, position + skipped.length) : [])];
+  };
+  /* oxlint-enable no-underscore-dangle */
+}
 
 /**
  * When rows or columns are inserted, the grid joins a formula again from its tokens. It would lose doubled quotes in
@@ -77,11 +143,12 @@ export function repairFunctions(services: Injector): void {
   const wrap = (names: string, change: (calculate: Calculate) => Calculate) => wrapFunctions(functions, names, change);
   const lexer = services.get(LexerTreeBuilder);
   lexer.checkIfAddBracket = countOpenBrackets;
+  readWholeFormulas(lexer);
   repairTokens(lexer);
   ignoreMeasuredCells(services.get(IFormulaDependencyGenerator) as unknown as DependencySearch);
   wrap('SUMIF AVERAGEIF', withOwnSumRange);
   wrap('AGGREGATE', withOwnOptions);
-  repairBlankComparison(functions.getExecutor('COMPARE') as unknown as Comparison);
+  repairComparison(functions.getExecutor('COMPARE') as unknown as Comparison);
   wrap('N', forEachItem);
   wrap('ABS EXP LN LOG10 MOD POWER ROUND ROUNDDOWN ROUNDUP SQRT', withTextsAsNumbers);
   wrap('WORKDAY.INTL', withSingleCells);
@@ -128,8 +195,14 @@ interface Comparison {
   calculate: Calculate;
 }
 
+interface ComparedText {
+  getValue(): string;
+  _checkWildcard(other: string, operator: string): BaseValueObject;
+  _compareString(text: string, other: string, operator: string): boolean;
+}
+
 /** For a blank A1, the grid knows that `A1=""`, but not that `""=A1`. */
-function repairBlankComparison(comparison: Comparison): void {
+function repairComparison(comparison: Comparison): void {
   const setCompareType = comparison.setCompareType.bind(comparison);
   const calculate = comparison.calculate.bind(comparison);
   let isSymmetric = false;
@@ -139,8 +212,35 @@ function repairBlankComparison(comparison: Comparison): void {
   };
   comparison.calculate = (left, right) => {
     const isEmptyText = left!.isString() && (left as BaseValueObject).getValue() === '';
-    return isSymmetric && isEmptyText ? calculate(right!, left!) : calculate(left!, right!);
+    const values = isSymmetric && isEmptyText ? [right!, left!] : [left!, right!];
+    return compareExactly(values, () => calculate(...values));
   };
+}
+
+/**
+ * The grid compares as COUNTIF does. In `A1:A9="5*10"`, it would take the "*" for any text. It would also look up the
+ * equal cells in an index that has no errors, and `SUMPRODUCT((A1:A9="x")*B1:B9)` would be a number if A1 is an error.
+ */
+function compareExactly<T>(values: FunctionVariantType[], compare: () => T): T {
+  /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
+  const hasError = (list: ArrayValueObject) => list.getArrayValue().some((row) => row.some((item) => item?.isError()));
+  const withErrors = values.filter(
+    (value) => value.isArray() && hasError(value as ArrayValueObject),
+  ) as unknown as Partial<ArrayValueObject>[];
+  const texts = StringValueObject.prototype as unknown as ComparedText;
+  const matchPattern = texts._checkWildcard;
+  for (const list of withErrors) list.usesInvertedIndexCache = () => false;
+  texts._checkWildcard = function compareTexts(other, operator) {
+    const isTrue = this._compareString(this.getValue().toLowerCase(), other.toLowerCase(), operator);
+    return BooleanValueObject.create(isTrue);
+  };
+  try {
+    return compare();
+  } finally {
+    texts._checkWildcard = matchPattern;
+    for (const list of withErrors) delete list.usesInvertedIndexCache;
+  }
+  /* oxlint-enable no-underscore-dangle */
 }
 
 /**
