@@ -13,6 +13,7 @@ import {
 } from '#shared/workbook/grid/records';
 import { addArrayResults, arrayRangeOf } from './array-results.ts';
 import { type GridParts, WORKBOOK_SCOPE } from './create-grid.ts';
+import { isMistyped } from './mistyped-formulas.ts';
 
 /** The grid gives typed text the colour of its own interface, which the user didn't choose. */
 function withoutTypingColor(style: GridStyle | null | undefined): GridStyle {
@@ -49,6 +50,11 @@ export function readRecords(parts: GridParts): GridWorkbook {
         if (!cell) continue;
         // A cell that was filled from another one holds only the id of that formula.
         const f = cell.f || (cell.si && sheet.getRange(row, Number(key)).getFormula()) || undefined;
+        // Other programs would take a file with such a formula for damaged. Those of the file itself are marked.
+        if (f && !cell.custom && String(cell.v).startsWith('#') && isMistyped(parts, f)) {
+          copies[key] = { v: f, t: CELL_TYPE.text, s: styleKey(cell.s) };
+          continue;
+        }
         const canGrow = f && cell.custom?.canGrow ? true : undefined;
         const copy: GridCell = {
           v: cell.v ?? undefined,

@@ -1,0 +1,16 @@
+import { LexerTreeBuilder } from '@univerjs/preset-sheets-core';
+import { LITERAL } from '#shared/workbook/formulas/shift-formula';
+import type { GridParts } from './create-grid.ts';
+
+/** Chinese quotes, "5x" and the "#" of "A1#", which files don't have. */
+const FOREIGN = new RegExp(
+  String.raw`${LITERAL}|([^\p{L}\p{M}\d\s_.$:!,;%&=<>+*/^(){}@#?\\-]|#(?!\p{L})|(?<![\p{L}\d_.$])\d[\d.]*(?!E[+-]?\d)[\p{L}_])`,
+  'giu',
+);
+
+/** Whether no program could read the formula, such as "=SUM(A1:A2" or "=A1&“x”". */
+export function isMistyped({ services }: Pick<GridParts, 'services'>, formula: string): boolean {
+  // For most formulas that it can't read, the grid returns the code of an error.
+  const isUnreadable = typeof services.get(LexerTreeBuilder).treeBuilder(formula) === 'string';
+  return isUnreadable || Array.from(formula.matchAll(FOREIGN)).some(([, foreign]) => foreign);
+}
