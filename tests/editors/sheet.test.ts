@@ -708,7 +708,8 @@ test('formulas have the results that other programs give them', async () => {
     'IF(B3>1,D3)&"x"': 'x',
     'VLOOKUP(A3,A1:D3,4,0)&"x"': 'x',
     'VLOOKUP(B3,CHOOSE({1,2},B1:B3,A1:A3),2,0)': '本',
-    'COUNTIFS(B1:B3,">1",D1:D3,D3)+1': 1,
+    'COUNTIFS(B1:B3,">1",D1:D3,D3)': 1,
+    'SUMPRODUCT((D1:D3=D3)*B1:B3)': 68,
     'TEXT(B3,"[DBNum2]G/通用格式元")': '叁拾陆元',
     'MAX(B3*{0.1,0.5}-{0,1},0)': 17,
     'SUMPRODUCT((A1:A3="*")*B1:B3)+1': 1,
@@ -717,7 +718,7 @@ test('formulas have the results that other programs give them', async () => {
   };
   const rows: (string | number | null)[][] = [
     ['笔', 12, 2.5, null],
-    ['纸', 20, 1.25, null],
+    ['纸', 20, 1.25, 0],
     ['本', 35, '<c s="1"><v>8.5</v></c>', null],
   ];
   const formulas = Object.keys(expected);

@@ -218,18 +218,21 @@ function repairComparison(comparison: Comparison): void {
 }
 
 /**
- * The grid compares as COUNTIF does. In `A1:A9="5*10"`, it would take the "*" for any text. It would also look up the
- * equal cells in an index that has no errors, and `SUMPRODUCT((A1:A9="x")*B1:B9)` would be a number if A1 is an error.
+ * The grid compares as COUNTIF does. In `A1:A9="5*10"`, it would take the "*" for any text. It would also look up equal
+ * cells in an index that has no errors, so `SUMPRODUCT((A1:A9="x")*B1:B9)` would be a number if A1 is an error, and that
+ * finds blank cells for a blank one, but neither 0 nor "".
  */
 function compareExactly<T>(values: FunctionVariantType[], compare: () => T): T {
   /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
   const hasError = (list: ArrayValueObject) => list.getArrayValue().some((row) => row.some((item) => item?.isError()));
-  const withErrors = values.filter(
-    (value) => value.isArray() && hasError(value as ArrayValueObject),
+  const singles = (values as BaseValueObject[]).map((value) => (isSingle(value) ? value.getFirstCell() : value));
+  const findsBlanks = singles.some((value) => !value.isArray() && !value.getValue());
+  const unindexed = values.filter(
+    (value) => value.isArray() && (findsBlanks || hasError(value as ArrayValueObject)),
   ) as unknown as Partial<ArrayValueObject>[];
   const texts = StringValueObject.prototype as unknown as ComparedText;
   const matchPattern = texts._checkWildcard;
-  for (const list of withErrors) list.usesInvertedIndexCache = () => false;
+  for (const list of unindexed) list.usesInvertedIndexCache = () => false;
   texts._checkWildcard = function compareTexts(other, operator) {
     const isTrue = this._compareString(this.getValue().toLowerCase(), other.toLowerCase(), operator);
     return BooleanValueObject.create(isTrue);
@@ -238,7 +241,7 @@ function compareExactly<T>(values: FunctionVariantType[], compare: () => T): T {
     return compare();
   } finally {
     texts._checkWildcard = matchPattern;
-    for (const list of withErrors) delete list.usesInvertedIndexCache;
+    for (const list of unindexed) delete list.usesInvertedIndexCache;
   }
   /* oxlint-enable no-underscore-dangle */
 }
