@@ -805,6 +805,23 @@ test('rows and columns that are typed or named in the name box are cleared, copi
     .toEqual([1, undefined, undefined, 4, undefined, 10, undefined, 40]);
 });
 
+test('cells far below the others are reached by their name, and the file can then be reloaded', async () => {
+  const name = (text: string, range: string) => `<definedName name="${text}">S1!${range}</definedName>`;
+  const head = `<definedNames>${name('远处', '$A$5000')}${name('全列', '$A$1:$A$1048576')}</definedNames>`;
+  await open('远处.xlsx', xlsxOf([{ rows: [[1], [2]] }], { head }));
+  await editor.type('远处', '7');
+  await save();
+  expect((await cellsOnDisk('远处.xlsx'))('A5000')?.value).toBe(7);
+  await editor.select('全列');
+  await page.keyboard.press('Delete');
+  await save();
+  const cell = await cellsOnDisk('远处.xlsx');
+  expect(['A1', 'A2', 'A5000'].map((address) => cell(address)?.value)).toEqual([undefined, undefined, undefined]);
+  await open('远处.xlsx', xlsxOf([{ rows: [[1], [2]] }], { head }));
+  await editor.select('远处');
+  await files.rewrite('远处.xlsx', xlsxOf([{ name: '新表', rows: [[3]] }]), editor.pane.getByText('新表'));
+});
+
 test('after the undo of a cut to another sheet, a typed text goes to the selected cell', async () => {
   await open('剪切撤销.xlsx', xlsxOf([{ rows: [[1], [2]] }, { rows: [[3], [4]] }]));
   await editor.select('A2');

@@ -7,7 +7,7 @@ import {
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
 import { CommandType, ICommandService } from '@univerjs/presets';
-import { type CellRange, MAX_COLUMNS, MAX_ROWS, columnLabel } from '#shared/workbook/address';
+import { type CellRange, columnLabel } from '#shared/workbook/address';
 import { CELL_TYPE, type GridWorkbook } from '#shared/workbook/grid/records';
 import type { CellGrid, SheetCellTarget, SheetSelectionSnapshot } from '../cell-access.ts';
 import { copyResults } from './copied-results.ts';
@@ -15,6 +15,7 @@ import { type GridParts, createGrid } from './create-grid.ts';
 import { showFilteredRows, tellFilteredRows } from './filtered-rows.ts';
 import { watchFocus } from './focus.ts';
 import { limitSuggestionKeys } from './formula-suggestions.ts';
+import { growTo } from './grow.ts';
 import { followMovedText } from './moved-text.ts';
 import { keepOutsideResults } from './outside-results.ts';
 import { parseTypedNumber } from './parse-typed-number.ts';
@@ -258,18 +259,9 @@ export class SheetGrid implements CellGrid {
     });
   }
 
-  /** The grid holds only some rows and columns beyond the used ones, and grows to reach others. */
   #cell({ order, row, column }: SheetCellTarget) {
-    const { api, workbook } = this.#parts;
-    const sheet = workbook.getSheets()[order]!;
-    const grow = (axis: string, size: object) =>
-      api.syncExecuteCommand(
-        `sheet.mutation.set-worksheet-${axis}-count`,
-        { unitId: workbook.getId(), subUnitId: sheet.getSheetId(), ...size },
-        { onlyLocal: true },
-      );
-    if (row >= sheet.getMaxRows()) grow('row', { rowCount: Math.min(row + 1, MAX_ROWS) });
-    if (column >= sheet.getMaxColumns()) grow('column', { columnCount: Math.min(column + 1, MAX_COLUMNS) });
+    const sheet = this.#parts.workbook.getSheets()[order]!;
+    growTo(this.#parts, sheet.getSheetId(), { row, column });
     return sheet.getRange(row, column);
   }
 
