@@ -56,12 +56,24 @@ function prefixParameters(formula: string): string {
 }
 
 const OWN_ROW_MARK = new RegExp(String.raw`${LITERAL}|@`, 'g');
-const withoutMarks = (formula: string) => formula.replace(OWN_ROW_MARK, (token) => (token === '@' ? '' : token));
+const withoutMarks = (formula: string) =>
+  formula.replace(OWN_ROW_MARK, (token) => (token === '@' ? '' : token.replace(/^\[@(.*)\]$/s, ownRowOf)));
+
+/** Files don't have the short form `[@Price]`. */
+function ownRowOf(_: string, columns: string): string {
+  if (!columns) return '[#This Row]';
+  return `[[#This Row],${columns.startsWith('[') ? columns : `[${columns}]`}]`;
+}
+
+/** The grid takes `1月!A1`, but in a file, such a name needs quotes. */
+const BARE_SHEET = new RegExp(String.raw`${LITERAL}|(?<![\p{L}\d_.$:])(\d[\p{L}\d_.]*(?::[\p{L}\d_.]+)?)!`, 'gu');
+const withQuotedSheets = (formula: string) =>
+  formula.replace(BARE_SHEET, (token, name?: string) => (name ? `'${name}'!` : token));
 
 export const toGridFormula = (stored: string) =>
   `=${renameNewerFunctions(stored, (name) => name).replace(PARAMETER_PREFIX, (token) => (/^_xlpm/i.test(token) ? '' : token))}`;
 
 export const toStoredFormula = (formula: string) =>
-  renameNewerFunctions(prefixParameters(withoutMarks(formula.replace(/^=/, ''))), (name) =>
+  renameNewerFunctions(prefixParameters(withQuotedSheets(withoutMarks(formula.replace(/^=/, '')))), (name) =>
     name === 'FILTER' || name === 'SORT' ? `_xlfn._xlws.${name}` : `_xlfn.${name}`,
   );

@@ -502,3 +502,11 @@ test('only references are shifted, and only calls get a prefix', () => {
   expect(toGridFormula(names)).toBe('=LET(x,A1,f,LAMBDA(y,y+x!A1),f(x)&"x")+y1');
   expect(toStoredFormula(toGridFormula(names))).toBe(names);
 });
+
+test.each([
+  ['=1月!A1+SUM(1月:3月!B2)&"1月!"', `'1月'!A1+SUM('1月:3月'!B2)&"1月!"`],
+  ['=T[@Price]*T[@[Net price]]', 'T[[#This Row],[Price]]*T[[#This Row],[Net price]]'],
+  ['=SUM(T[@[a]:[b]],T[@],T[[#All],[a]])', 'SUM(T[[#This Row],[a]:[b]],T[#This Row],T[[#All],[a]])'],
+])('the typed formula %s is stored in the form that files have', (typed, stored) => {
+  expect(toStoredFormula(typed)).toBe(stored);
+});

@@ -1,7 +1,7 @@
 import { columnLabel, decodeCellAddress } from '../address.ts';
 
 /** Texts, quoted sheet names and table columns, whose content only looks like a formula. */
-export const LITERAL = String.raw`"[^"]*"|'[^']*'|\[[^\]]*\]`;
+export const LITERAL = String.raw`"[^"]*"|'[^']*'|\[(?:[^[\]]|\[[^\]]*\])*\]`;
 const REFERENCE = new RegExp(
   String.raw`${LITERAL}|(?<![\p{L}\d_.])(\$?[A-Z]{1,3}\$?\d+|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\p{L}\d_.(!\[])`,
   'gu',
