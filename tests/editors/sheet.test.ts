@@ -710,6 +710,7 @@ test('formulas have the results that other programs give them', async () => {
     'VLOOKUP(B3,CHOOSE({1,2},B1:B3,A1:A3),2,0)': '本',
     'COUNTIFS(B1:B3,">1",D1:D3,D3)': 1,
     'SUMPRODUCT((D1:D3=D3)*B1:B3)': 68,
+    'SUMPRODUCT((G1:G3=D3)*B1:B3)': 32,
     'TEXT(B3,"[DBNum2]G/通用格式元")': '叁拾陆元',
     'MAX(B3*{0.1,0.5}-{0,1},0)': 17,
     'SUMPRODUCT((A1:A3="*")*B1:B3)+1': 1,
@@ -723,7 +724,8 @@ test('formulas have the results that other programs give them', async () => {
   ];
   const formulas = Object.keys(expected);
   for (const [index, formula] of formulas.entries()) {
-    (rows[index] ??= [null, null, null, null]).push(`<c><f>${escapeText(formula)}</f><v>-1</v></c>`, 'x');
+    const emptyText = index === 1 ? '<c t="str"><f>""</f><v></v></c>' : index ? 'x' : null;
+    (rows[index] ??= [null, null, null, null]).push(`<c><f>${escapeText(formula)}</f><v>-1</v></c>`, 'x', emptyText);
   }
   const styles = '<cellXfs><xf/><xf numFmtId="2"/></cellXfs>';
   await open('函数.xlsx', xlsxOf([{ rows }], { styles }));
@@ -774,8 +776,13 @@ test('a formula that no program can read is saved as its text, and stays a formu
   expect(stored.map((each) => each?.value)).toEqual([...typed.slice(0, 5), { error: '#NAME?' }, { error: '#DIV/0!' }]);
   expect(stored.map((each) => Boolean(each?.formula))).toEqual([false, false, false, false, false, true, true]);
   await editor.type('B1', '=A1*2');
+  // Not mistyped, though their table and sheet are missing.
+  await editor.type('B2', '=SUM(表[[#All],[量]])');
+  await editor.type('B3', '=2月!A1');
   await save();
-  expect((await cellsOnDisk('笔误.xlsx'))('B1')?.value).toBe(2);
+  const mended = await cellsOnDisk('笔误.xlsx');
+  expect(mended('B1')?.value).toBe(2);
+  expect([mended('B2')?.formula, mended('B3')?.formula]).toEqual(['SUM(表[[#All],[量]])', "'2月'!A1"]);
 });
 
 test('rows and columns that are typed or named in the name box are cleared, copied and moved', async () => {

@@ -4,7 +4,6 @@ import {
   BaseReferenceObject,
   type BaseValueObject,
   BooleanValueObject,
-  type FunctionVariantType,
   IFormulaDependencyGenerator,
   IFunctionService,
   LexerTreeBuilder,
@@ -148,7 +147,7 @@ export function repairFunctions(services: Injector): void {
   ignoreMeasuredCells(services.get(IFormulaDependencyGenerator) as unknown as DependencySearch);
   wrap('SUMIF AVERAGEIF', withOwnSumRange);
   wrap('AGGREGATE', withOwnOptions);
-  repairComparison(functions.getExecutor('COMPARE') as unknown as Comparison);
+  repairComparison(functions.getExecutor('COMPARE') as unknown as { calculate: Calculate });
   wrap('N', forEachItem);
   wrap('ABS EXP LN LOG10 MOD POWER ROUND ROUNDDOWN ROUNDUP SQRT', withTextsAsNumbers);
   wrap('WORKDAY.INTL', withSingleCells);
@@ -190,61 +189,58 @@ function ignoreMeasuredCells(search: DependencySearch): void {
   /* oxlint-enable no-underscore-dangle */
 }
 
-interface Comparison {
-  setCompareType(operator: string): void;
-  calculate: Calculate;
-}
-
 interface ComparedText {
   getValue(): string;
-  _checkWildcard(other: string, operator: string): BaseValueObject;
+  compare(other: BaseValueObject, operator: string, isCaseSensitive?: boolean): BaseValueObject;
+  _checkWildcard(other: string, operator: string, isCaseSensitive?: boolean): BaseValueObject;
   _compareString(text: string, other: string, operator: string): boolean;
 }
 
-/** For a blank A1, the grid knows that `A1=""`, but not that `""=A1`. */
-function repairComparison(comparison: Comparison): void {
-  const setCompareType = comparison.setCompareType.bind(comparison);
-  const calculate = comparison.calculate.bind(comparison);
-  let isSymmetric = false;
-  comparison.setCompareType = (operator) => {
-    isSymmetric = operator === '=' || operator === '<>';
-    setCompareType(operator);
-  };
-  comparison.calculate = (left, right) => {
-    const isEmptyText = left!.isString() && (left as BaseValueObject).getValue() === '';
-    const values = isSymmetric && isEmptyText ? [right!, left!] : [left!, right!];
-    return compareExactly(values, () => calculate(...values));
-  };
-}
+/* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
+/** Whether an operator such as "=" compares, and not a function. */
+let isOperator = false;
+const texts = StringValueObject.prototype as unknown as ComparedText;
+const { compare: compareText, _checkWildcard: matchPattern } = texts;
+// Changed only once, since each change of a prototype makes the next comparisons slow.
+texts.compare = function compareWithBlank(other, operator, isCaseSensitive) {
+  if (!isOperator || !(other.isNull() || other.getValue() === '')) {
+    return compareText.call(this, other, operator, isCaseSensitive);
+  }
+  // An empty text is equal to a blank cell, and any other text is greater.
+  return BooleanValueObject.create(operator.includes(this.getValue() === '' ? '=' : '>'));
+};
+texts._checkWildcard = function compareLiterally(other, operator, isCaseSensitive) {
+  if (!isOperator) return matchPattern.call(this, other, operator, isCaseSensitive);
+  const isTrue = this._compareString(this.getValue().toLowerCase(), other.toLowerCase(), operator);
+  return BooleanValueObject.create(isTrue);
+};
 
 /**
  * The grid compares as COUNTIF does. In `A1:A9="5*10"`, it would take the "*" for any text. It would also look up equal
  * cells in an index that has no errors, so `SUMPRODUCT((A1:A9="x")*B1:B9)` would be a number if A1 is an error, and that
- * finds blank cells for a blank one, but neither 0 nor "".
+ * finds blank cells for a blank one, but neither 0 nor "". For a blank A1, it knows that `A1=""`, but not that `""=A1`.
  */
-function compareExactly<T>(values: FunctionVariantType[], compare: () => T): T {
-  /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
+function repairComparison(comparison: { calculate: Calculate }): void {
+  const calculate = comparison.calculate.bind(comparison);
   const hasError = (list: ArrayValueObject) => list.getArrayValue().some((row) => row.some((item) => item?.isError()));
-  const singles = (values as BaseValueObject[]).map((value) => (isSingle(value) ? value.getFirstCell() : value));
-  const findsBlanks = singles.some((value) => !value.isArray() && !value.getValue());
-  const unindexed = values.filter(
-    (value) => value.isArray() && (findsBlanks || hasError(value as ArrayValueObject)),
-  ) as unknown as Partial<ArrayValueObject>[];
-  const texts = StringValueObject.prototype as unknown as ComparedText;
-  const matchPattern = texts._checkWildcard;
-  for (const list of unindexed) list.usesInvertedIndexCache = () => false;
-  texts._checkWildcard = function compareTexts(other, operator) {
-    const isTrue = this._compareString(this.getValue().toLowerCase(), other.toLowerCase(), operator);
-    return BooleanValueObject.create(isTrue);
+  comparison.calculate = (...values) => {
+    const singles = (values as BaseValueObject[]).map((value) => (isSingle(value) ? value.getFirstCell() : value));
+    const findsBlanks = singles.some((value) => !value.isArray() && !value.getValue());
+    const indexed = (values as unknown as { _useInvertedIndexCache?: boolean }[]).filter(
+      (value, index) =>
+        value._useInvertedIndexCache && (findsBlanks || hasError(values[index] as unknown as ArrayValueObject)),
+    );
+    for (const list of indexed) list._useInvertedIndexCache = false;
+    isOperator = true;
+    try {
+      return calculate(...values);
+    } finally {
+      isOperator = false;
+      for (const list of indexed) list._useInvertedIndexCache = true;
+    }
   };
-  try {
-    return compare();
-  } finally {
-    texts._checkWildcard = matchPattern;
-    for (const list of unindexed) delete list.usesInvertedIndexCache;
-  }
-  /* oxlint-enable no-underscore-dangle */
 }
+/* oxlint-enable no-underscore-dangle */
 
 /**
  * `SUMIF(A1:A9,"x",B1)` adds up B1:B9. The grid enlarges the reference in place for that, but shares it with all
