@@ -714,6 +714,7 @@ test('formulas have the results that other programs give them', async () => {
     'TEXT(B3,"[DBNum2]G/通用格式元")': '叁拾陆元',
     'MAX(B3*{0.1,0.5}-{0,1},0)': 17,
     'SUMPRODUCT((A1:A3="*")*B1:B3)+1': 1,
+    'SUMPRODUCT((B1:B3="12")*B1:B3)+1': 1,
     'LEN(C3)': 3,
     'WORKDAY.INTL(B3+46000,5)': 46043,
   };

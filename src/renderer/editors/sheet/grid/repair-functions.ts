@@ -217,18 +217,22 @@ texts._checkWildcard = function compareLiterally(other, operator, isCaseSensitiv
 
 /**
  * The grid compares as COUNTIF does. In `A1:A9="5*10"`, it would take the "*" for any text. It would also look up equal
- * cells in an index that has no errors, so `SUMPRODUCT((A1:A9="x")*B1:B9)` would be a number if A1 is an error, and that
- * finds blank cells for a blank one, but neither 0 nor "". For a blank A1, it knows that `A1=""`, but not that `""=A1`.
+ * cells in an index that has no errors, so `SUMPRODUCT((A1:A9="x")*B1:B9)` would be a number if A1 is an error. There, a
+ * blank cell equals neither 0 nor "", and the text "1" equals the number. For a blank A1, the grid knows that `A1=""`,
+ * but not that `""=A1`.
  */
 function repairComparison(comparison: { calculate: Calculate }): void {
   const calculate = comparison.calculate.bind(comparison);
   const hasError = (list: ArrayValueObject) => list.getArrayValue().some((row) => row.some((item) => item?.isError()));
   comparison.calculate = (...values) => {
     const singles = (values as BaseValueObject[]).map((value) => (isSingle(value) ? value.getFirstCell() : value));
-    const findsBlanks = singles.some((value) => !value.isArray() && !value.getValue());
+    const isMisindexed = singles.some(
+      (value) =>
+        !value.isArray() && (!value.getValue() || (value.isString() && !Number.isNaN(Number(value.getValue())))),
+    );
     const indexed = (values as unknown as { _useInvertedIndexCache?: boolean }[]).filter(
       (value, index) =>
-        value._useInvertedIndexCache && (findsBlanks || hasError(values[index] as unknown as ArrayValueObject)),
+        value._useInvertedIndexCache && (isMisindexed || hasError(values[index] as unknown as ArrayValueObject)),
     );
     for (const list of indexed) list._useInvertedIndexCache = false;
     isOperator = true;
