@@ -768,13 +768,13 @@ test('an error that the user causes is saved, and results that the grid cannot c
 });
 
 test('a formula that no program can read is saved as its text, and stays a formula in the editor', async () => {
-  const typed = ['=A1*/2', '=SUM(A1:A2))', '=A1&“中”', '=SUM(A1#)', '=5x+A1', '=SUMM(A1,"（")', '=A1/0'];
+  const typed = ['=A1*/2', '=SUM(A1:A2))', '=A1&“中”', '=A1#2', '=5x+A1', '=SUMM(A1,"（")', '=SUM(A1#)'];
   await open('笔误.xlsx', xlsxOf([{ rows: [[1], [2]] }]));
   for (const [index, formula] of typed.entries()) await editor.type(`B${index + 1}`, formula);
   await save();
   const cell = await cellsOnDisk('笔误.xlsx');
   const stored = typed.map((_, index) => cell(`B${index + 1}`));
-  expect(stored.map((each) => each?.value)).toEqual([...typed.slice(0, 5), { error: '#NAME?' }, { error: '#DIV/0!' }]);
+  expect(stored.map((each) => each?.value)).toEqual([...typed.slice(0, 5), { error: '#NAME?' }, { error: '#VALUE!' }]);
   expect(stored.map((each) => Boolean(each?.formula))).toEqual([false, false, false, false, false, true, true]);
   await editor.type('B1', '=A1*2');
   // Not mistyped, though their table and sheet are missing.

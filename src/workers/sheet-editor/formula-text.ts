@@ -70,10 +70,16 @@ const BARE_SHEET = new RegExp(String.raw`${LITERAL}|(?<![\p{L}\d_.$:])(\d[\p{L}\
 const withQuotedSheets = (formula: string) =>
   formula.replace(BARE_SHEET, (token, name?: string) => (name ? `'${name}'!` : token));
 
+/** In a file, `A1#` (all that the formula in A1 fills) is a call. */
+const FILLED = new RegExp(String.raw`((?:'[^']*'!|[\p{L}\d_.]+!)?\$?[A-Z]{1,3}\$?\d+)#(?![\p{L}\d])|${LITERAL}`, 'gu');
+const withFilledRanges = (formula: string) =>
+  formula.replace(FILLED, (token, cell?: string) => (cell ? `_xlfn.ANCHORARRAY(${cell})` : token));
+
 export const toGridFormula = (stored: string) =>
   `=${renameNewerFunctions(stored, (name) => name).replace(PARAMETER_PREFIX, (token) => (/^_xlpm/i.test(token) ? '' : token))}`;
 
 export const toStoredFormula = (formula: string) =>
-  renameNewerFunctions(prefixParameters(withQuotedSheets(withoutMarks(formula.replace(/^=/, '')))), (name) =>
-    name === 'FILTER' || name === 'SORT' ? `_xlfn._xlws.${name}` : `_xlfn.${name}`,
+  renameNewerFunctions(
+    withFilledRanges(prefixParameters(withQuotedSheets(withoutMarks(formula.replace(/^=/, ''))))),
+    (name) => (name === 'FILTER' || name === 'SORT' ? `_xlfn._xlws.${name}` : `_xlfn.${name}`),
   );

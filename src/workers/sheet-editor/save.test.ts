@@ -505,6 +505,7 @@ test('only references are shifted, and only calls get a prefix', () => {
 
 test.each([
   ['=1月!A1+SUM(1月:3月!B2)&"1月!"', `'1月'!A1+SUM('1月:3月'!B2)&"1月!"`],
+  [`=SUM(A1#,'表 1'!$B$2#)&"A1#"`, `SUM(_xlfn.ANCHORARRAY(A1),_xlfn.ANCHORARRAY('表 1'!$B$2))&"A1#"`],
   ['=T[@Price]*T[@[Net price]]', 'T[[#This Row],[Price]]*T[[#This Row],[Net price]]'],
   ['=SUM(T[@[a]:[b]],T[@],T[[#All],[a]])', 'SUM(T[[#This Row],[a]:[b]],T[#This Row],T[[#All],[a]])'],
 ])('the typed formula %s is stored in the form that files have', (typed, stored) => {

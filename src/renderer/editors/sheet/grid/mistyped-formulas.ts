@@ -2,9 +2,9 @@ import { LexerTreeBuilder } from '@univerjs/preset-sheets-core';
 import { LITERAL } from '#shared/workbook/formulas/shift-formula';
 import type { GridParts } from './create-grid.ts';
 
-/** Chinese quotes, "5x" unless it names a sheet, and the "#" of "A1#", which files don't have. */
+/** Chinese quotes, "5x" unless it names a sheet, and "#" unless it belongs to an error or to "A1#". */
 const FOREIGN = new RegExp(
-  String.raw`${LITERAL}|([^\p{L}\p{M}\d\s_.$:!,;%&=<>+*/^(){}@#?\\-]|#(?!\p{L})|(?<![\p{L}\d_.$])\d[\d.]*(?!E[+-]?\d)[\p{L}_](?![\p{L}\d_.]*(?::[\p{L}\d_.]+)?!))`,
+  String.raw`${LITERAL}|([^\p{L}\p{M}\d\s_.$:!,;%&=<>+*/^(){}@#?\\-]|#\d|(?<![A-Z]\$?\d+)#(?!\p{L})|(?<![\p{L}\d_.$])\d[\d.]*(?!E[+-]?\d)[\p{L}_](?![\p{L}\d_.]*(?::[\p{L}\d_.]+)?!))`,
   'giu',
 );
 
