@@ -175,7 +175,7 @@ test("formulas that name a table or a whole column follow a change, and stay the
   });
   await open('公式.xlsx', source);
   // Adds up more cells than it names, and compares a blank one.
-  await editor.type('I1', '=SUMIF(A2:A3,"纸",G1)+IF(""=H1,1000,0)');
+  await editor.type('I1', '=SUMIF(A2:A3,"纸",G1)+IF(""=H1,1000,0)+SUM(T[数量])');
   await editor.type('G1', '100');
   await save();
   const cell = await cellsOnDisk('公式.xlsx');
@@ -188,11 +188,48 @@ test("formulas that name a table or a whole column follow a change, and stay the
     200,
     220,
     undefined,
-    1020,
+    1025,
   ]);
   const xml = readArchiveText(openOfficeArchive(await onDisk('公式.xlsx')), 'xl/worksheets/sheet0.xml')!;
   const formulas = (text: string) => text.match(/<f[ >].*?<\/f>/g)!.filter((found) => !found.includes('SUMIF'));
   expect(formulas(xml)).toEqual(formulas(rows.flat().join('')));
+});
+
+test('a typed formula fills as many cells as it needs, also after the file was opened again', async () => {
+  await open('筛选.xlsx', xlsxOf([{ rows: [[10], [20], [30]] }]));
+  await editor.type('D2', '5');
+  for (const [address, formula] of [
+    ['B1', '=FILTER(A1:A3,A1:A3>15)'],
+    ['C1', '=SUM(B1#)'],
+    ['D1', '=SEQUENCE(2)'],
+    ['E1', '=UNIQUE(F1:F2)'],
+  ] as const)
+    await editor.type(address, formula);
+  await save();
+  const values = async (addresses: string) => {
+    const cell = await cellsOnDisk('筛选.xlsx');
+    return addresses.split(' ').map((address) => cell(address)?.value);
+  };
+  expect(await values('B1 B2 C1 D1 D2')).toEqual([20, 30, 50, '#SPILL!', 5]);
+  await open('公式.xlsx');
+  await open('筛选.xlsx');
+  await editor.type('A1', '16');
+  await editor.type('F2', 'x');
+  await editor.select('D2');
+  await page.keyboard.press('Delete');
+  await save();
+  expect(await values('B1 B2 B3 C1 D1 D2 E2')).toEqual([16, 20, 30, 66, 1, 2, 'x']);
+  await insertRow(30);
+  await editor.type('A2', '1');
+  await button('保存').click();
+  await button('仍然保存').click();
+  await editor.state('已保存').waitFor();
+  expect(await values('B2 B3 B4 C2')).toEqual([20, 30, undefined, 50]);
+  await open('公式.xlsx');
+  await open('筛选.xlsx');
+  await editor.type('A2', '17');
+  await save();
+  expect(await values('B2 B3 B4 C2')).toEqual([17, 20, 30, 67]);
 });
 
 test("the agent's rewrite of a picked cell appears in place, and a stale reference is refused", async () => {
@@ -774,7 +811,7 @@ test('a formula that no program can read is saved as its text, and stays a formu
   await save();
   const cell = await cellsOnDisk('笔误.xlsx');
   const stored = typed.map((_, index) => cell(`B${index + 1}`));
-  expect(stored.map((each) => each?.value)).toEqual([...typed.slice(0, 5), { error: '#NAME?' }, { error: '#VALUE!' }]);
+  expect(stored.map((each) => each?.value)).toEqual([...typed.slice(0, 5), { error: '#NAME?' }, { error: '#REF!' }]);
   expect(stored.map((each) => Boolean(each?.formula))).toEqual([false, false, false, false, false, true, true]);
   await editor.type('B1', '=A1*2');
   // Not mistyped, though their table and sheet are missing.

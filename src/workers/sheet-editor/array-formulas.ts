@@ -13,5 +13,5 @@ export const namedRangesOf = (names: Iterable<{ name: string; formula: string }>
 /** Makes the cell's formula an array formula if other programs would compute it differently otherwise. */
 export function asStored(cell: GridCell, row: number, column: number, ranges: NamedRanges): GridCell {
   if (!cell.f || cell.ref || !needsArray(cell.f, ranges)) return cell;
-  return { ...cell, ref: columnLabel(column + 1) + (row + 1) };
+  return { ...cell, ref: columnLabel(column + 1) + (row + 1), canGrow: true };
 }

@@ -1,4 +1,6 @@
+import { readFilledRanges, writeFilledRanges } from '#shared/workbook/formulas/filled-ranges';
 import { LITERAL } from '#shared/workbook/formulas/shift-formula';
+import { writeOwnRow } from '#shared/workbook/grid/table-references';
 
 /** Functions that are newer than the file format. A file stores them with a prefix, which the user never sees. */
 const NEWER_FUNCTIONS = new Set(
@@ -57,29 +59,18 @@ function prefixParameters(formula: string): string {
 
 const OWN_ROW_MARK = new RegExp(String.raw`${LITERAL}|@`, 'g');
 const withoutMarks = (formula: string) =>
-  formula.replace(OWN_ROW_MARK, (token) => (token === '@' ? '' : token.replace(/^\[@(.*)\]$/s, ownRowOf)));
-
-/** Files don't have the short form `[@Price]`. */
-function ownRowOf(_: string, columns: string): string {
-  if (!columns) return '[#This Row]';
-  return `[[#This Row],${columns.startsWith('[') ? columns : `[${columns}]`}]`;
-}
+  formula.replace(OWN_ROW_MARK, (token) => (token === '@' ? '' : writeOwnRow(token)));
 
 /** The grid takes `1月!A1`, but in a file, such a name needs quotes. */
 const BARE_SHEET = new RegExp(String.raw`${LITERAL}|(?<![\p{L}\d_.$:])(\d[\p{L}\d_.]*(?::[\p{L}\d_.]+)?)!`, 'gu');
 const withQuotedSheets = (formula: string) =>
   formula.replace(BARE_SHEET, (token, name?: string) => (name ? `'${name}'!` : token));
 
-/** In a file, `A1#` (all that the formula in A1 fills) is a call. */
-const FILLED = new RegExp(String.raw`((?:'[^']*'!|[\p{L}\d_.]+!)?\$?[A-Z]{1,3}\$?\d+)#(?![\p{L}\d])|${LITERAL}`, 'gu');
-const withFilledRanges = (formula: string) =>
-  formula.replace(FILLED, (token, cell?: string) => (cell ? `_xlfn.ANCHORARRAY(${cell})` : token));
-
 export const toGridFormula = (stored: string) =>
-  `=${renameNewerFunctions(stored, (name) => name).replace(PARAMETER_PREFIX, (token) => (/^_xlpm/i.test(token) ? '' : token))}`;
+  `=${renameNewerFunctions(readFilledRanges(stored), (name) => name).replace(PARAMETER_PREFIX, (token) => (/^_xlpm/i.test(token) ? '' : token))}`;
 
 export const toStoredFormula = (formula: string) =>
   renameNewerFunctions(
-    withFilledRanges(prefixParameters(withQuotedSheets(withoutMarks(formula.replace(/^=/, ''))))),
+    writeFilledRanges(prefixParameters(withQuotedSheets(withoutMarks(formula.replace(/^=/, ''))))),
     (name) => (name === 'FILTER' || name === 'SORT' ? `_xlfn._xlws.${name}` : `_xlfn.${name}`),
   );

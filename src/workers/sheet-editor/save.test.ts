@@ -1,10 +1,11 @@
-import { strFromU8, unzipSync } from 'fflate';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { describe, expect, test } from 'vitest';
 import { escapeText } from '#shared/files/xml-text';
 import { matchCellRange } from '#shared/workbook/address';
 import { shiftFormula } from '#shared/workbook/formulas/shift-formula';
 import { findChanges } from '#shared/workbook/grid/changes';
 import type { GridCell, GridSheet, GridStyle, GridWorkbook } from '#shared/workbook/grid/records';
+import { toCellReferences } from '#shared/workbook/grid/table-references';
 import { chartOf, relationshipsOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
 import { followSheets, isChart } from './chart-references.ts';
 import { followCells } from './drawing-anchors.ts';
@@ -193,7 +194,7 @@ describe('patching', () => {
         {
           rows: [
             ['甲', '乙'],
-            [1, '=SUM(T[甲])+T[[#This Row],[甲]]+U[甲]'],
+            [1, '=SUM(T[甲])+T[[#This Row],[甲]]+U[甲]&"T[甲]"'],
           ],
         },
       ],
@@ -207,9 +208,35 @@ describe('patching', () => {
     );
     const parts = await patch(source, [0, 0, { v: 2026 }]);
     expect(parts['xl/tables/t.xml']).toContain('<tableColumn name="2026"/>');
-    expect(parts[SHEET]).toContain('SUM(T[2026])+T[[#This Row],[2026]]+U[甲]');
+    expect(parts[SHEET]).toContain('SUM(T[2026])+T[[#This Row],[2026]]+U[甲]&amp;"T[甲]"');
     await expect(patch(source, [0, 0, { v: '乙' }])).rejects.toThrow('列标题不能为空或重复');
   });
+});
+
+test('a typed formula that can fill more cells is marked in the metadata that the file has', async () => {
+  const types = '<metadataTypes count="1"><metadataType name="XLRICHVALUE"/></metadataTypes>';
+  const values = '<valueMetadata count="1"><bk><rc t="1" v="0"/></bk></valueMetadata>';
+  const source = xlsxOf([{ rows: [[1], ['<c vm="1"><v>2</v></c>']] }], {
+    parts: {
+      'xl/_rels/workbook.xml.rels': relationshipsOf([
+        ['worksheet', 'worksheets/sheet0.xml'],
+        ['sheetMetadata', 'metadata.xml'],
+      ]),
+      'xl/metadata.xml': `<metadata>${types}<futureMetadata name="XLRICHVALUE"/>${values}</metadata>`,
+    },
+  });
+  const formula: Edit = [0, 1, { f: '=UNIQUE(A1:A2)', v: 1 }];
+  const parts = await patch(source, formula, [0, 2, { f: '=A1', v: 1 }]);
+  expect(parts[SHEET]).toContain('<c r="B1" cm="1"><f t="array" ref="B1">_xlfn.UNIQUE(A1:A2)</f><v>1</v></c>');
+  expect(parts[SHEET]).toContain('<c r="C1"><f>A1</f><v>1</v></c>');
+  expect(parts[SHEET]).toContain('<c r="A2" vm="1">');
+  const metadata = parts['xl/metadata.xml']!;
+  expect(metadata).toMatch(
+    /<metadataTypes count="2">.*"XLRICHVALUE".*"XLDAPR".*<futureMetadata name="XLRICHVALUE"\/>.*<cellMetadata count="1"><bk><rc t="2" v="0"\/><\/bk><\/cellMetadata><valueMetadata/,
+  );
+  const saved = zipSync(Object.fromEntries(Object.entries(parts).map(([path, part]) => [path, strToU8(part)])));
+  const again = await patch(saved, [1, 1, { f: '=SORT(A1:A2)', v: 1 }]);
+  expect(again['xl/metadata.xml']).toBe(metadata);
 });
 
 test('the grid gets pictures that are cropped or turned, and is told of shapes and conditional formats', async () => {
@@ -501,6 +528,16 @@ test('only references are shifted, and only calls get a prefix', () => {
   const names = '_xlfn.LET(_xlpm.x,A1,_xlpm.f,_xlfn.LAMBDA(_xlpm.y,_xlpm.y+x!A1),_xlpm.f(_xlpm.x)&"x")+y1';
   expect(toGridFormula(names)).toBe('=LET(x,A1,f,LAMBDA(y,y+x!A1),f(x)&"x")+y1');
   expect(toStoredFormula(toGridFormula(names))).toBe(names);
+});
+
+test.each([
+  ['=SUM(订单[金额])+订单[@数量]+[@[数量]]', '=SUM($B$2:$B$3)+$A2+$A2'],
+  ['=ROWS(订单)&VLOOKUP(1,订单[#All],2)&"订单"', '=ROWS($A$2:$B$3)&VLOOKUP(1,$A$1:$B$3,2)&"订单"'],
+  ["=订单!A1+[1]S1!A1+'订单'!A1+订单(A1)+订单数+SUM(订单:订单)", undefined],
+])('the typed formula %s refers to the cells of the table', (typed, expected = typed) => {
+  const range = { top: 1, left: 1, bottom: 3, right: 2 };
+  const table = { name: '订单', sheetName: 'S1', range, columns: ['[数量]', '[金额]'], headerRows: 1, totalRows: 0 };
+  expect(toCellReferences(typed, [table], { sheetName: 'S1', row: 2, column: 2 })).toBe(expected);
 });
 
 test.each([

@@ -1,6 +1,6 @@
 import { errorMessage } from '#shared/lib/errors';
 import type { SheetChartModel, SheetImage } from '#shared/workbook/drawings/types';
-import type { GridWorkbook } from '#shared/workbook/grid/records';
+import type { LoadedWorkbook } from '#shared/workbook/grid/records';
 import { createChartLayer } from './chart-layer.tsx';
 import type { GridHooks, SheetGrid } from './grid/sheet-grid.ts';
 import { createJobRunner } from './run-job.ts';
@@ -30,7 +30,7 @@ export async function openWorkbook(
     run('import', bytes),
   ]);
   signal.throwIfAborted();
-  const records = JSON.parse(json) as GridWorkbook;
+  const records = JSON.parse(json) as LoadedWorkbook;
   const ids = new Map(records.sheets.map(({ id, name }) => [name, id]));
 
   const layers: ((sheetId: string) => void)[] = [];

@@ -1,6 +1,8 @@
 // A workbook as the sheet editor's grid holds it. The short names and the codes are the grid's own, and rows and
 // columns count from 0.
 
+import type { Table } from './table-references.ts';
+
 export interface GridColor {
   rgb?: string | null;
 }
@@ -104,6 +106,10 @@ export interface GridWorkbook {
   names: DefinedName[];
   date1904: boolean;
   activeSheetId: string;
+}
+
+export interface LoadedWorkbook extends GridWorkbook {
+  tables: Table[];
 }
 
 export const CELL_TYPE = { text: 1, number: 2, boolean: 3, forcedText: 4 } as const;

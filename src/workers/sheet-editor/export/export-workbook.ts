@@ -16,6 +16,7 @@ import { type NamedRanges, asStored, namedRangesOf } from '../array-formulas.ts'
 import { absoluteCorners } from '../chart-references.ts';
 import { type SheetFilter, exportFilters } from '../filters.ts';
 import { toStoredFormula } from '../formula-text.ts';
+import { markOfGrowingFormulas } from '../growing-formulas.ts';
 import { withOrderedFonts } from '../patch/style-table.ts';
 import { refuseLongText, storedValue, toArgb } from '../stored-values.ts';
 import { WorkbookPackage } from '../workbook-package.ts';
@@ -53,10 +54,11 @@ export async function exportSheetGridToXlsx(
     return converted.get(id)!;
   };
   const ranges = namedRangesOf(grid.names);
+  const growing = new Map<string, Set<string>>();
   for (const sheet of grid.sheets) {
     const worksheet = addWorksheet(workbook, sheet, styleOf);
     setMerge(worksheet, sheet);
-    setStyleAndValue(worksheet, sheet, styleOf, ranges);
+    growing.set(worksheet.name, setStyleAndValue(worksheet, sheet, styleOf, ranges));
   }
   const file = new WorkbookPackage(new Uint8Array(await workbook.xlsx.writeBuffer()));
   // The library writes a font's properties in an order of its own, which strict readers reject.
@@ -65,11 +67,15 @@ export async function exportSheetGridToXlsx(
   }
   for (const [name, { target }] of file.sheetTargets()) {
     const filter = filters.get(name)?.xml;
-    if (!filter) continue;
-    const xml = file.read(target)!;
+    const marked = growing.get(name);
+    if (!filter && !marked?.size) continue;
+    const cm = marked?.size ? markOfGrowingFormulas(file) : 0;
+    const xml = file
+      .read(target)!
+      .replace(/<c r="([A-Z]+\d+)"/g, (tag, address: string) => (marked?.has(address) ? `${tag} cm="${cm}"` : tag));
     file.write(
       target,
-      xml.replace('</sheetData>', (end) => end + filter),
+      xml.replace('</sheetData>', (end) => end + (filter ?? '')),
     );
   }
   addDefinedNames(file, grid, filters);
@@ -120,15 +126,26 @@ function setMerge(worksheet: ExcelJS.Worksheet, { mergeData }: GridSheet): void 
   }
 }
 
-function setStyleAndValue(worksheet: ExcelJS.Worksheet, sheet: GridSheet, styleOf: StyleOf, ranges: NamedRanges): void {
+/** Returns the addresses of the formulas that fill as many cells as they need. */
+function setStyleAndValue(
+  worksheet: ExcelJS.Worksheet,
+  sheet: GridSheet,
+  styleOf: StyleOf,
+  ranges: NamedRanges,
+): Set<string> {
+  const growing = new Set<string>();
   for (const [row, cells] of entriesOf(sheet.cellData)) {
     for (const [column, cell] of entriesOf(cells)) {
       refuseLongText(cell, row, column);
       const target = worksheet.getCell(row + 1, column + 1);
       target.style = cell.s ? styleOf(cell.s) : styleOf(sheet.columnData[column]?.s, sheet.rowData[row]?.s);
-      if (target.master === target) target.value = valueConvert(asStored(cell, row, column, ranges));
+      if (target.master !== target) continue;
+      const stored = asStored(cell, row, column, ranges);
+      target.value = valueConvert(stored);
+      if (stored.canGrow && target.formula) growing.add(target.address);
     }
   }
+  return growing;
 }
 
 function valueConvert(cell: GridCell): ExcelJS.CellValue {

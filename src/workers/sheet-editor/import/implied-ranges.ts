@@ -84,13 +84,19 @@ const NUMBERED = new RegExp(
   'giu',
 );
 
+/** Functions that can return a longer list when their input changes, also if it has a single value now. */
+const GROWING =
+  /(?<![\p{L}\d_.])(?:CHOOSE(?:COLS|ROWS)|DROP|EXPAND|FILTER|[HV]STACK|MAKEARRAY|RANDARRAY|SEQUENCE|SORT(?:BY)?|TAKE|TEXTSPLIT|TO(?:COL|ROW)|TRANSPOSE|UNIQUE|WRAP(?:COLS|ROWS))\(|#(?![\p{L}\d])/iu;
+
 /**
  * The grid computes `SUM((A1:A9>0)*B1:B9)` for the whole ranges. From a file, other programs do so only if it is an
  * array formula.
  */
 export function needsArray(typed: string, namedRanges?: ReadonlyMap<string, string>): boolean {
   const formula = typed.replace(RANGE_IN_BRACKETS, '$1').replace(NUMBERED, '-A1:A9');
-  if (formula.replace(/"[^"]*"|'[^']*'/g, '').includes('@')) return false;
+  const code = formula.replace(/"[^"]*"|'[^']*'/g, '');
+  if (code.includes('@')) return false;
+  if (GROWING.test(code)) return true;
   let isNeeded = false;
   replaceRanges(formula, namedRanges, ({ token, calls, position }) => {
     const [before, after] = [formula.slice(0, position).trimEnd(), formula.slice(position + token.length).trimStart()];

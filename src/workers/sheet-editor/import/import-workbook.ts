@@ -8,12 +8,13 @@ import {
   type DefinedName,
   type GridCell,
   type GridSheet,
-  type GridWorkbook,
+  type LoadedWorkbook,
   PIXELS_PER_CHARACTER,
   PIXELS_PER_POINT,
   SHEET_STATES,
   entriesOf,
 } from '#shared/workbook/grid/records';
+import { type Table, toCellReferences } from '#shared/workbook/grid/table-references';
 import type { CellValue, Worksheet } from '#shared/workbook/model';
 import { loadWorkbook } from '#shared/workbook/package/load-workbook';
 import { parseThemePalette } from '#shared/workbook/theme';
@@ -22,14 +23,14 @@ import { toGridFormula } from '../formula-text.ts';
 import { WorkbookPackage } from '../workbook-package.ts';
 import { GridStyles } from './grid-styles.ts';
 import { completeSumRanges, isFixedRange, markOwnRows } from './implied-ranges.ts';
-import { type Tables, readTables, toCellReferences } from './table-references.ts';
+import { readTables } from './read-tables.ts';
 
 const DEFAULT_ROW_POINTS = 15;
 const DEFAULT_COLUMN_CHARACTERS = 9;
 
 export async function importXlsxToGridSheets(
   bytes: Uint8Array,
-): Promise<{ workbook: GridWorkbook; images: Map<string, SheetImage[]>; omitted: string[] }> {
+): Promise<{ workbook: LoadedWorkbook; images: Map<string, SheetImage[]>; omitted: string[] }> {
   await verifyOoxmlArchive(bytes, SPREADSHEET_ARCHIVE_LIMITS);
   const file = new WorkbookPackage(bytes);
   const source = loadWorkbook(file.original);
@@ -59,6 +60,7 @@ export async function importXlsxToGridSheets(
         const sheetId = scope && sheets.find((sheet) => sheet.name === scope)?.id;
         return scope && !sheetId ? [] : [{ name, formula, sheetId }];
       }),
+      tables,
       date1904: source.date1904,
       activeSheetId: shown.id,
     },
@@ -71,7 +73,7 @@ function convertSheet(
   source: Worksheet,
   xml: string,
   styles: GridStyles,
-  tables: Tables,
+  tables: Table[],
   namedRanges: ReadonlyMap<string, string>,
 ): GridSheet {
   const head = xml.slice(0, xml.indexOf('<sheetData'));
@@ -156,7 +158,7 @@ interface NamedFormula {
 }
 
 /** Print areas and the like are stored as built-in names, which no formula needs. */
-function readDefinedNames(file: WorkbookPackage, tables: Tables): NamedFormula[] {
+function readDefinedNames(file: WorkbookPackage, tables: Table[]): NamedFormula[] {
   const tabs = [...file.sheetTargets().keys()];
   return [...findElements(file.read(file.workbookPart) ?? '', 'definedName')].flatMap(({ xml }) => {
     const [name, index] = [attributeOf(xml, 'name'), attributeOf(xml, 'localSheetId')];

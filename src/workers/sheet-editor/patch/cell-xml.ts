@@ -1,4 +1,4 @@
-import { element, escapeText, findElement, withAttributes, withContent } from '#shared/files/xml-text';
+import { attributeOf, element, escapeText, findElement, withAttributes, withContent } from '#shared/files/xml-text';
 import type { GridCell, GridStyle } from '#shared/workbook/grid/records';
 import { toStoredFormula } from '../formula-text.ts';
 import { storedValue } from '../stored-values.ts';
@@ -8,8 +8,13 @@ import { runProperties } from './style-table.ts';
 const textElement = (text: string) =>
   element('t', { 'xml:space': 'preserve' }, escapeText(text.replace(/_(?=x[\da-f]{4}_)/gi, '_x005F_')));
 
-/** Replaces what a cell element holds, and keeps its address and style. */
-export function withCellContent(xml: string, cell: GridCell, isResultOnly = false): string {
+/** Replaces what a cell element holds, and keeps its address and style. `growingMark` returns the "cm" attribute. */
+export function withCellContent(
+  xml: string,
+  cell: GridCell,
+  isResultOnly: boolean | undefined,
+  growingMark: () => number,
+): string {
   let formula = '';
   if (isResultOnly) formula = findElement(xml, 'f')?.xml ?? '';
   if (cell.f && !formula) {
@@ -17,7 +22,8 @@ export function withCellContent(xml: string, cell: GridCell, isResultOnly = fals
   }
   const [t, value] = valueXml(cell);
   // "vm" points to metadata of the old value, and "cm" to that of the formula, which says that its range can grow.
-  const attributes = { t, vm: undefined, ...(isResultOnly || cell.canGrow ? {} : { cm: undefined }) };
+  const cm = isResultOnly || cell.canGrow ? attributeOf(xml, 'cm') : undefined;
+  const attributes = { t, vm: undefined, cm: cell.canGrow && !isResultOnly ? (cm ?? growingMark()) : cm };
   return withContent(withAttributes(xml, attributes), formula + value);
 }
 

@@ -33,6 +33,7 @@ interface RowChange {
 
 interface Patching {
   styles(): StyleTable;
+  growingMark(): number;
   /** The `col` elements. */
   columns: string[];
   overwritten: Map<string, SharedFormula>;
@@ -43,8 +44,7 @@ interface Patching {
 export function patchSheet(
   source: string,
   changes: SheetChanges,
-  styles: () => StyleTable,
-  ranges: NamedRanges,
+  shared: Pick<Patching, 'styles' | 'growingMark' | 'ranges'>,
 ): string {
   const xml = withAddresses(source);
   const start = xml.indexOf('<sheetData');
@@ -53,7 +53,7 @@ export function patchSheet(
   const end = xml.indexOf('>', closing < 0 ? start : closing) + 1;
   const [head, data, tail] = [xml.slice(0, start), xml.slice(start, end), xml.slice(end)];
   const columns = [...findElements(head, 'col')].map((column) => column.xml);
-  const patching: Patching = { styles, columns, overwritten: new Map(), ranges };
+  const patching: Patching = { ...shared, columns, overwritten: new Map() };
 
   const byRow = new Map<number, RowChange>();
   const changeOf = (row: number) => byRow.get(row + 1) ?? byRow.set(row + 1, { cells: [] }).get(row + 1)!;
@@ -133,7 +133,9 @@ function patchCell(old: string, { row, column, content, isResultOnly, style }: C
     patching.overwritten.set(attributeOf(formula, 'si')!, { text, row: row + 1, column: column + 1 });
   }
   if (content) refuseLongText(content, row, column);
-  const cell = content ? withCellContent(old, asStored(content, row, column, patching.ranges), isResultOnly) : old;
+  const cell = content
+    ? withCellContent(old, asStored(content, row, column, patching.ranges), isResultOnly, patching.growingMark)
+    : old;
   if (!style) return cell;
   return withAttributes(cell, {
     s: patching.styles().derive(Number(attributeOf(cell, 's') ?? 0), style.before, style.after),

@@ -3,6 +3,7 @@ import { attributeOf, contentOf, decodeXmlText, findElement, findElements } from
 import type { SheetChanges, WorkbookChanges } from '#shared/workbook/grid/changes';
 import { namedRangesOf } from '../array-formulas.ts';
 import { dropChartCaches, isChart } from '../chart-references.ts';
+import { markOfGrowingFormulas } from '../growing-formulas.ts';
 import { RELATIONSHIPS, WorkbookPackage } from '../workbook-package.ts';
 import { patchSheet } from './patch-sheet.ts';
 import { StyleTable } from './style-table.ts';
@@ -22,6 +23,8 @@ export async function patchWorkbook(source: Uint8Array, changes: WorkbookChanges
   const styles = () =>
     (table.styles ??= new StyleTable(findElement(file.read(stylesPath) ?? EMPTY_STYLES, 'styleSheet')!.xml));
 
+  let mark: number | undefined;
+  const growingMark = () => (mark ??= markOfGrowingFormulas(file));
   const names = [...findElements(file.read(file.workbookPart)!, 'definedName')];
   const ranges = namedRangesOf(
     names.map(({ xml }) => ({ name: attributeOf(xml, 'name') ?? '', formula: decodeXmlText(contentOf(xml)) })),
@@ -33,7 +36,7 @@ export async function patchWorkbook(source: Uint8Array, changes: WorkbookChanges
     const xml = path && file.read(path);
     if (!xml) throw new Error(`The workbook has no sheet named ${name}`);
     renames.push(...updateTables(file, path, sheetChanges));
-    file.write(path, patchSheet(xml, sheetChanges, styles, ranges));
+    file.write(path, patchSheet(xml, sheetChanges, { styles, ranges, growingMark }));
   }
   if (renames.length > 0) updateFormulas(file, renames);
   if (table.styles) {

@@ -12,6 +12,7 @@ import { matchCellRange } from '#shared/workbook/address';
 import type { SheetChanges } from '#shared/workbook/grid/changes';
 import { SHEET_REFUSED } from '#shared/workbook/grid/protocol';
 import { CELL_TYPE, type GridRange } from '#shared/workbook/grid/records';
+import { TABLE_ITEM, TABLE_REFERENCE, bracketed } from '#shared/workbook/grid/table-references';
 import type { WorkbookPackage } from '../workbook-package.ts';
 
 export interface ColumnRename {
@@ -61,16 +62,12 @@ export function updateTables(file: WorkbookPackage, sheetPath: string, changes: 
 
 const FORMULA =
   /(<(f|definedName|calculatedColumnFormula|totalsRowFormula|formula[12]?)(?:\s[^<>]*)?(?<!\/)>)([^<]*\[[^<]*)/g;
-/** One entry of a table reference, such as "[Amount]" or "[#Totals]". */
-export const TABLE_ITEM = String.raw`\[(?:'.|[^[\]'])*\]`;
-/** Matches the table's name and the rest, as in `Orders[[#This Row],[Amount]]`. */
-export const TABLE_REFERENCE = String.raw`([\p{L}\d_.\\]+)(\[(?:'.|[^[\]']|${TABLE_ITEM})*\])`;
-export const bracketed = (name: string) => `[${name.replace(/['#[\]]/g, "'$&").replaceAll('_x000a_', '\n')}]`;
 
 /** Makes the formulas of a part use the new column names. */
 export function followColumnRenames(xml: string, renames: ColumnRename[]): string {
   const follow = (formula: string) =>
-    formula.replace(new RegExp(TABLE_REFERENCE, 'gu'), (_, table: string, columns: string) => {
+    formula.replace(new RegExp(`"[^"]*"|${TABLE_REFERENCE}`, 'gu'), (token, table?: string, columns = '') => {
+      if (!table) return token;
       const rename = (column: string) => {
         const found = renames.find((entry) => entry.table === table && bracketed(entry.from) === column);
         return found ? bracketed(found.to) : column;

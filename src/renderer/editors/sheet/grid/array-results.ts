@@ -41,6 +41,8 @@ export function takeArrayResults(sheets: GridSheet[]): (parts: Pick<GridParts, '
         const cell = cells[key]!;
         const range = cell.ref && matchCellRange(cell.ref);
         if (!range) continue;
+        // Computed at once, the grid knows which cells are in the formula's way. Some programs write "#VALUE!".
+        if (cell.canGrow && /^#(?:SPILL|VALUE)!$/.test(String(cell.v))) delete cell.v;
         Object.assign(cell, { custom: { arrayRange: cell.ref, canGrow: cell.canGrow } } satisfies ICellData);
         delete cell.ref;
         delete cell.canGrow;
@@ -156,6 +158,8 @@ export function addArrayResults(
       const formula = cells[row]?.[column];
       // A blocked formula fills no cells, and its range would overlap others.
       if (!range || !formula?.f || formula.v === '#SPILL!') continue;
+      // Formulas from the file have their range already.
+      if (!formula.ref) formula.canGrow = true;
       formula.ref = rangeAt(row, column, range.endRow - row, range.endColumn - column);
       for (let y = row; y <= range.endRow; y += 1) {
         for (let x = column; x <= range.endColumn; x += 1) {

@@ -12,6 +12,7 @@ import {
   NumberValueObject,
 } from '@univerjs/preset-sheets-core';
 import type { Injector } from '@univerjs/presets';
+import { writeFilledRanges } from '#shared/workbook/formulas/filled-ranges';
 import { LITERAL } from '#shared/workbook/formulas/shift-formula';
 
 const SHEET = String.raw`(?:'(?:[^']|'')*'!|[\p{L}\d_.]+!)?`;
@@ -26,9 +27,32 @@ const OPERANDS = new RegExp(OPERAND, 'gu');
 const COMMON_CELLS = 'ZARN.COMMON';
 const ALL_CELLS = 'ZARN.ALL';
 
+/** `A1#`. The grid's own function by this name returns A1 alone. */
+class FilledCells extends BaseFunction {
+  override minParams = 1;
+  override maxParams = 1;
+  override needsReferenceObject = true;
+
+  override calculate(anchor: FunctionVariantType): FunctionVariantType {
+    if (anchor.isError()) return anchor;
+    const cell = anchor as unknown as BaseReferenceObject;
+    if (!anchor.isReferenceObject() || !cell.isCell()) return ErrorValueObject.create(ErrorType.REF);
+    const { startRow, startColumn } = cell.getRangePosition();
+    const value = cell.getCellByPosition();
+    const isBlocked = value.isError() && String(value.getValue()) === String(ErrorType.SPILL);
+    const { f, si } = cell.getCurrentActiveSheetData()?.cellData.getValue(startRow, startColumn) ?? {};
+    if (isBlocked || !(f || si)) return ErrorValueObject.create(ErrorType.REF);
+    // A formula that this calculation has already computed can fill other cells than before.
+    const isNew = cell.getCurrentRuntimeSheetData()?.getValue(startRow, startColumn);
+    const ranges = isNew ? cell.getCurrentRuntimeActiveArrayFormulaRange() : cell.getCurrentActiveArrayFormulaRange();
+    const range = ranges?.[startRow]?.[startColumn];
+    return range ? this.createReferenceObject(cell, range) : anchor;
+  }
+}
+
 /** `B1:C3 C2:D4` means the cells that both ranges have, and `(A1:A3,C1:C3)` all of them. Writes these as calls. */
 function writeOperatorsAsCalls(formula: string): string {
-  return formula
+  return writeFilledRanges(formula)
     .replace(CROSSING, (token, ranges?: string) =>
       ranges ? `${COMMON_CELLS}(${ranges.match(OPERANDS)!.join()})` : token,
     )
@@ -110,7 +134,7 @@ class AllCells extends BaseFunction {
 /** The grid knows no operators between ranges but ":". */
 export function computeReferenceOperators(services: Injector): void {
   const functions = services.get(IFunctionService);
-  functions.registerExecutors(new CommonCells(COMMON_CELLS), new AllCells(ALL_CELLS));
+  functions.registerExecutors(new CommonCells(COMMON_CELLS), new AllCells(ALL_CELLS), new FilledCells('ANCHORARRAY'));
   const lexer = services.get(LexerTreeBuilder);
   const build = lexer.treeBuilder.bind(lexer);
   lexer.treeBuilder = (formula, ...more) => build(writeOperatorsAsCalls(formula), ...more);

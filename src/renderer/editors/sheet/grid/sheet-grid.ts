@@ -8,7 +8,7 @@ import {
 } from '@univerjs/preset-sheets-core';
 import { CommandType, ICommandService } from '@univerjs/presets';
 import { type CellRange, columnLabel } from '#shared/workbook/address';
-import { CELL_TYPE, type GridWorkbook } from '#shared/workbook/grid/records';
+import { CELL_TYPE, type GridWorkbook, type LoadedWorkbook } from '#shared/workbook/grid/records';
 import type { CellGrid, SheetCellTarget, SheetSelectionSnapshot } from '../cell-access.ts';
 import { copyResults } from './copied-results.ts';
 import { type GridParts, createGrid } from './create-grid.ts';
@@ -27,6 +27,7 @@ import { completeSelectedLines } from './selected-lines.ts';
 import { ShiftLog, type ShiftParams } from './shift-log.ts';
 import { dropStaleResults } from './stale-results.ts';
 import { readTypedNumbers, typedCellOf } from './typed-numbers.ts';
+import { readTypedTables } from './typed-tables.ts';
 import { showUndoneMoves } from './undone-moves.ts';
 import { isInArray, keepArraysWhole } from './whole-arrays.ts';
 
@@ -66,7 +67,7 @@ export class SheetGrid implements CellGrid {
   /** Whether a cell has changed since the last calculation started. */
   #isOutdated = false;
 
-  constructor(container: HTMLElement, records: GridWorkbook, hooks: GridHooks) {
+  constructor(container: HTMLElement, records: LoadedWorkbook, hooks: GridHooks) {
     this.#container = container;
     this.#parts = createGrid(container, records, () => hooks.onArrayRefused());
     const { api } = this.#parts;
@@ -104,6 +105,7 @@ export class SheetGrid implements CellGrid {
     copyResults(this.#parts);
     limitSuggestionKeys(this.#parts);
     readTypedNumbers(this.#parts);
+    readTypedTables(this.#parts, records.tables);
     lockPictures(this.#parts, () => hooks.onPictureRefused());
     if (hooks.onComment) this.#addCommentEntry(hooks.onComment);
   }
