@@ -752,6 +752,14 @@ test('formulas have the results that other programs give them', async () => {
     'MAX(B3*{0.1,0.5}-{0,1},0)': 17,
     'SUMPRODUCT((A1:A3="*")*B1:B3)+1': 1,
     'SUMPRODUCT((B1:B3="12")*B1:B3)+1': 1,
+    // Several that compare the same cells, since the grid keeps an index of them after the first one.
+    'SUMPRODUCT((H1:H3=B1)*B1:B3)': 20,
+    'SUMPRODUCT((B1=H1:H3)*B1:B3)': 20,
+    'SUMPRODUCT((H1:H3<>B1)*B1:B3)': 48,
+    'SUMPRODUCT((H:H>B1)*B:B)': 12,
+    'SUMPRODUCT((H1:H3=0.3)*B1:B3)': 36,
+    'SUMPRODUCT((D3=G1:G3)*B1:B3)': 32,
+    'SUMIF(H1:H3,B1,B1:B3)': 32,
     'LEN(C3)': 3,
     'WORKDAY.INTL(B3+46000,5)': 46043,
   };
@@ -760,10 +768,16 @@ test('formulas have the results that other programs give them', async () => {
     ['纸', 20, 1.25, 0],
     ['本', 35, '<c s="1"><v>8.5</v></c>', null],
   ];
+  const textAndNumbers = ['12', 12, 0.1 + 0.2];
   const formulas = Object.keys(expected);
   for (const [index, formula] of formulas.entries()) {
     const emptyText = index === 1 ? '<c t="str"><f>""</f><v></v></c>' : index ? 'x' : null;
-    (rows[index] ??= [null, null, null, null]).push(`<c><f>${escapeText(formula)}</f><v>-1</v></c>`, 'x', emptyText);
+    (rows[index] ??= [null, null, null, null]).push(
+      `<c><f>${escapeText(formula)}</f><v>-1</v></c>`,
+      'x',
+      emptyText,
+      textAndNumbers[index] ?? null,
+    );
   }
   const styles = '<cellXfs><xf/><xf numFmtId="2"/></cellXfs>';
   await open('函数.xlsx', xlsxOf([{ rows }], { styles }));

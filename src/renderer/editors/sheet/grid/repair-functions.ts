@@ -3,7 +3,6 @@ import {
   type BaseFunction,
   BaseReferenceObject,
   type BaseValueObject,
-  BooleanValueObject,
   IFormulaDependencyGenerator,
   IFunctionService,
   LexerTreeBuilder,
@@ -14,6 +13,7 @@ import {
 import { DateSystem, type Injector } from '@univerjs/presets';
 import { LITERAL } from '#shared/workbook/formulas/shift-formula';
 import { safeNumberFormat } from '#shared/workbook/number-format';
+import { repairComparison } from './comparison.ts';
 
 export type Calculate = BaseFunction['calculate'];
 
@@ -147,7 +147,7 @@ export function repairFunctions(services: Injector): void {
   ignoreMeasuredCells(services.get(IFormulaDependencyGenerator) as unknown as DependencySearch);
   wrap('SUMIF AVERAGEIF', withOwnSumRange);
   wrap('AGGREGATE', withOwnOptions);
-  repairComparison(functions.getExecutor('COMPARE') as unknown as { calculate: Calculate });
+  repairComparison(functions);
   wrap('N', forEachItem);
   wrap('ABS EXP LN LOG10 MOD POWER ROUND ROUNDDOWN ROUNDUP SQRT', withTextsAsNumbers);
   wrap('WORKDAY.INTL', withSingleCells);
@@ -188,63 +188,6 @@ function ignoreMeasuredCells(search: DependencySearch): void {
   };
   /* oxlint-enable no-underscore-dangle */
 }
-
-interface ComparedText {
-  getValue(): string;
-  compare(other: BaseValueObject, operator: string, isCaseSensitive?: boolean): BaseValueObject;
-  _checkWildcard(other: string, operator: string, isCaseSensitive?: boolean): BaseValueObject;
-  _compareString(text: string, other: string, operator: string): boolean;
-}
-
-/* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
-/** Whether an operator such as "=" compares, and not a function. */
-let isOperator = false;
-const texts = StringValueObject.prototype as unknown as ComparedText;
-const { compare: compareText, _checkWildcard: matchPattern } = texts;
-// Changed only once, since each change of a prototype makes the next comparisons slow.
-texts.compare = function compareWithBlank(other, operator, isCaseSensitive) {
-  if (!isOperator || !(other.isNull() || other.getValue() === '')) {
-    return compareText.call(this, other, operator, isCaseSensitive);
-  }
-  // An empty text is equal to a blank cell, and any other text is greater.
-  return BooleanValueObject.create(operator.includes(this.getValue() === '' ? '=' : '>'));
-};
-texts._checkWildcard = function compareLiterally(other, operator, isCaseSensitive) {
-  if (!isOperator) return matchPattern.call(this, other, operator, isCaseSensitive);
-  const isTrue = this._compareString(this.getValue().toLowerCase(), other.toLowerCase(), operator);
-  return BooleanValueObject.create(isTrue);
-};
-
-/**
- * The grid compares as COUNTIF does. In `A1:A9="5*10"`, it would take the "*" for any text. It would also look up equal
- * cells in an index that has no errors, so `SUMPRODUCT((A1:A9="x")*B1:B9)` would be a number if A1 is an error. There, a
- * blank cell equals neither 0 nor "", and the text "1" equals the number. For a blank A1, the grid knows that `A1=""`,
- * but not that `""=A1`.
- */
-function repairComparison(comparison: { calculate: Calculate }): void {
-  const calculate = comparison.calculate.bind(comparison);
-  const hasError = (list: ArrayValueObject) => list.getArrayValue().some((row) => row.some((item) => item?.isError()));
-  comparison.calculate = (...values) => {
-    const singles = (values as BaseValueObject[]).map((value) => (isSingle(value) ? value.getFirstCell() : value));
-    const isMisindexed = singles.some(
-      (value) =>
-        !value.isArray() && (!value.getValue() || (value.isString() && !Number.isNaN(Number(value.getValue())))),
-    );
-    const indexed = (values as unknown as { _useInvertedIndexCache?: boolean }[]).filter(
-      (value, index) =>
-        value._useInvertedIndexCache && (isMisindexed || hasError(values[index] as unknown as ArrayValueObject)),
-    );
-    for (const list of indexed) list._useInvertedIndexCache = false;
-    isOperator = true;
-    try {
-      return calculate(...values);
-    } finally {
-      isOperator = false;
-      for (const list of indexed) list._useInvertedIndexCache = true;
-    }
-  };
-}
-/* oxlint-enable no-underscore-dangle */
 
 /**
  * `SUMIF(A1:A9,"x",B1)` adds up B1:B9. The grid enlarges the reference in place for that, but shares it with all

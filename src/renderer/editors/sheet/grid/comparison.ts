@@ -1,0 +1,84 @@
+import {
+  ArrayValueObject,
+  type BaseValueObject,
+  BooleanValueObject,
+  type IFunctionService,
+  NullValueObject,
+  NumberValueObject,
+  StringValueObject,
+} from '@univerjs/preset-sheets-core';
+
+interface ComparedText {
+  getValue(): string;
+  compare(other: BaseValueObject, operator: string, isCaseSensitive?: boolean): BaseValueObject;
+  _checkWildcard(other: string, operator: string, isCaseSensitive?: boolean): BaseValueObject;
+  _compareString(text: string, other: string, operator: string): boolean;
+}
+
+/**
+ * Whether an operator such as "=" compares, and not a function. The grid compares as COUNTIF does, for which "*" stands
+ * for any text and the text "1" equals the number. The functions keep these rules.
+ */
+let isOperator = false;
+
+// The prototypes are changed only once, since each change makes the next comparisons slow.
+const lists = ArrayValueObject.prototype;
+const usesIndex = lists.usesInvertedIndexCache;
+/**
+ * The index of a column's cells, which the first comparison builds for the next ones, has texts such as "1" as numbers,
+ * no errors, and no rounding: 0.1+0.2 wouldn't equal 0.3.
+ */
+lists.usesInvertedIndexCache = function usesIndexInFunctions() {
+  return !isOperator && usesIndex.call(this);
+};
+
+const numbers = NumberValueObject.prototype;
+const compareNumber = numbers.compare;
+/** The grid rounds both numbers first, which takes long and only matters if they are nearly equal. */
+numbers.compare = function compareUnrounded(other, operator) {
+  if (!isOperator || !other.isNumber()) return compareNumber.call(this, other, operator);
+  const [value, otherValue] = [this.getValue(), other.getValue() as number];
+  const isApart = Math.abs(value - otherValue) > 1e-7 * Math.max(1, Math.abs(value), Math.abs(otherValue));
+  if (!isApart) return compareNumber.call(this, other, operator);
+  return BooleanValueObject.create(operator.includes(value > otherValue ? '>' : '<'));
+};
+
+const blanks = NullValueObject.prototype;
+const compareBlank = blanks.compare;
+/** In `A1=B1:B9`, a blank A1 equals 0, "" and FALSE. The grid would compare 0 with all cells. */
+blanks.compare = function compareWithEach(other, operator) {
+  if (!isOperator || !other.isArray()) return compareBlank.call(this, other, operator);
+  return (other as ArrayValueObject).map((item) => this.compare(item, operator)) as BaseValueObject;
+};
+
+/* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
+const texts = StringValueObject.prototype as unknown as ComparedText;
+const { compare: compareText, _checkWildcard: matchPattern } = texts;
+/** For a blank A1, the grid knows that `A1=""`, but not that `""=A1`. */
+texts.compare = function compareWithBlank(other, operator, isCaseSensitive) {
+  if (!isOperator || !(other.isNull() || other.getValue() === '')) {
+    return compareText.call(this, other, operator, isCaseSensitive);
+  }
+  // An empty text is equal to a blank cell, and any other text is greater.
+  return BooleanValueObject.create(operator.includes(this.getValue() === '' ? '=' : '>'));
+};
+texts._checkWildcard = function compareLiterally(other, operator, isCaseSensitive) {
+  if (!isOperator) return matchPattern.call(this, other, operator, isCaseSensitive);
+  const isTrue = this._compareString(this.getValue().toLowerCase(), other.toLowerCase(), operator);
+  return BooleanValueObject.create(isTrue);
+};
+/* oxlint-enable no-underscore-dangle */
+
+/** Lets the operators "=", "<>", "<", "<=", ">" and ">=" compare as they do in other programs. */
+export function repairComparison(functions: IFunctionService): void {
+  const comparison = functions.getExecutor('COMPARE')!;
+  const calculate = comparison.calculate.bind(comparison);
+  comparison.calculate = (...values) => {
+    isOperator = true;
+    try {
+      return calculate(...values);
+    } finally {
+      isOperator = false;
+    }
+  };
+}
