@@ -203,6 +203,8 @@ test('a typed formula fills as many cells as it needs, also after the file was o
     ['C1', '=SUM(B1#)'],
     ['D1', '=SEQUENCE(2)'],
     ['E1', '=UNIQUE(F1:F2)'],
+    ['G1', '=A1:A4'],
+    ['H1', '=COUNT(G1#)'],
   ] as const)
     await editor.type(address, formula);
   await save();
@@ -211,6 +213,8 @@ test('a typed formula fills as many cells as it needs, also after the file was o
     return addresses.split(' ').map((address) => cell(address)?.value);
   };
   expect(await values('B1 B2 C1 D1 D2')).toEqual([20, 30, 50, '#SPILL!', 5]);
+  // A4 is blank.
+  expect(await values('G3 G4 H1')).toEqual([30, 0, 4]);
   await open('公式.xlsx');
   await open('筛选.xlsx');
   await editor.type('A1', '16');

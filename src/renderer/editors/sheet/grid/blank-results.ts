@@ -45,12 +45,27 @@ export function keepBlankResults(services: Injector): void {
   const runtime = services.get(IFormulaRuntimeService);
   const setResult = runtime.setRuntimeData.bind(runtime);
   runtime.setRuntimeData = (result) => {
-    const isNothing = !result.isReferenceObject() && (result as BaseValueObject).isNull();
-    setResult(isNothing ? NumberValueObject.create(0) : result);
+    if (result.isReferenceObject() || result.isArray()) setResult(withZeros(result as List));
+    else setResult((result as BaseValueObject).isNull() ? NumberValueObject.create(0) : result);
   };
 
   wrapFunctions(functions, 'AVERAGEIF COUNTIFS SUMIF', withBlankCriteria(1));
   wrapFunctions(functions, 'AVERAGEIFS MAXIFS MINIFS SUMIFS', withBlankCriteria(2));
+}
+
+type List = ArrayValueObject | BaseReferenceObject;
+
+/**
+ * Where a formula fills several cells, the grid shows a 0 for each blank one in its result, but `COUNT` and `AVERAGE`
+ * would pass over it, and it would be missing in the file.
+ */
+function withZeros(list: List): List {
+  const iterator: List['iterator'] = (visit) =>
+    list.iterator((value, row, column) =>
+      visit(!value || value.isNull() ? NumberValueObject.create(0) : value, row, column),
+    );
+  // The list itself can be an operand of other formulas, which tell blank cells from zeros.
+  return Object.create(list, { iterator: { value: iterator } }) as List;
 }
 
 /** A blank cell as a criterion stands for 0. The grid would look for blank cells. `first` is the first one's position. */
