@@ -236,6 +236,36 @@ test('a typed formula fills as many cells as it needs, also after the file was o
   expect(await values('B2 B3 B4 C2')).toEqual([17, 20, 30, 67]);
 });
 
+test('a typed table name finds its cells after a deletion was undone, and after columns were inserted', async () => {
+  const columns = ['品名', '金额'].map((name, id) => `<tableColumn id="${id + 1}" name="${name}"/>`).join('');
+  const rows = [
+    ['笔', 20],
+    ['纸', 60],
+    ['合计', 80],
+  ];
+  const source = xlsxOf([{ rows }], {
+    parts: {
+      'xl/worksheets/_rels/sheet0.xml.rels': relationshipsOf([['table', '../tables/t.xml']]),
+      'xl/tables/t.xml': `<table displayName="T" ref="A1:B3" headerRowCount="0" totalsRowCount="1">${columns}</table>`,
+    },
+  });
+  await open('合计行.xlsx', source);
+  await editor.canvas.click({ button: 'right', position: { x: 20, y: 70 } });
+  await page.getByText('删除选中行').click();
+  await editor.type('E1', '=SUM(T[金额])');
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+z');
+  await editor.type('E2', '=SUM(T[金额])');
+  await editor.canvas.click({ button: 'right', position: { x: 150, y: 10 } });
+  await page.getByText('在左侧插入').click({ position: { x: 5, y: 5 } });
+  await editor.type('F3', '=SUM(T[金额])');
+  await button('保存').click();
+  await button('仍然保存').click();
+  await editor.state('已保存').waitFor();
+  const cell = await cellsOnDisk('合计行.xlsx');
+  expect(['C3', 'F2', 'F3'].map((address) => cell(address)?.value)).toEqual([80, 80, 80]);
+});
+
 test("the agent's rewrite of a picked cell appears in place, and a stale reference is refused", async () => {
   await open('评论.xlsx', SALES);
   const tabId = await dockTabId(env, '评论.xlsx');

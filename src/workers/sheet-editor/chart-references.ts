@@ -1,7 +1,7 @@
 import { contentOf, decodeXmlText, editAll, editChildren, escapeText, findElement } from '#shared/files/xml-text';
 import { type CellRange, columnLabel, matchCellRange } from '#shared/workbook/address';
 import type { KeptSheets } from '#shared/workbook/grid/protocol';
-import { shiftRange } from './shift-range.ts';
+import { shiftRange } from '#shared/workbook/grid/shift-range';
 
 const REFERENCES = ['num', 'str', 'multiLvlStr'].flatMap((kind) => [`c:${kind}Ref`, `${kind}Ref`]);
 const CACHES = REFERENCES.map((name) => name.replace('Ref', 'Cache'));

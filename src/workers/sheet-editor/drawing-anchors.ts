@@ -1,5 +1,5 @@
 import { attributeOf, editAll } from '#shared/files/xml-text';
-import { shiftRange } from './shift-range.ts';
+import { shiftRange } from '#shared/workbook/grid/shift-range';
 
 const ANCHORS = ['oneCellAnchor', 'twoCellAnchor'].flatMap((name) => [`xdr:${name}`, name]);
 const ROWS = /(?<=<(?:\w+:)?row>)\d+/g;

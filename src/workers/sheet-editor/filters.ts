@@ -1,7 +1,7 @@
 import { attributeOf, childrenOf, contentOf, element, findElement, withAttributes } from '#shared/files/xml-text';
 import { type CellRange, columnLabel, matchCellRange } from '#shared/workbook/address';
 import type { KeptSheets, SheetCopy } from '#shared/workbook/grid/protocol';
-import { shiftRange } from './shift-range.ts';
+import { shiftRange } from '#shared/workbook/grid/shift-range';
 import type { WorkbookPackage } from './workbook-package.ts';
 
 export interface SheetFilter {

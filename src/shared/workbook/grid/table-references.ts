@@ -25,9 +25,9 @@ const NAME = String.raw`[\p{L}\d_.\\]`;
 export const TABLE_REFERENCE = `(${NAME}+)${ITEMS}`;
 export const bracketed = (name: string) => `[${name.replace(/['#[\]]/g, "'$&").replaceAll('_x000a_', '\n')}]`;
 
-/** Without brackets, a name is that of a table only if it isn't a part of something else, such as `T:T` or `T(A1)`. */
+/** Without brackets, a name is that of a table only if it isn't a part of something else, such as `T$1` or `T(A1)`. */
 const REFERENCE = new RegExp(
-  String.raw`"[^"]*"|'[^']*'|(${NAME}*)(?:${ITEMS}|(?<![$:!]${NAME}*)(?!:))(?!${NAME}|[!('[])`,
+  String.raw`"[^"]*"|'[^']*'|(?<!${NAME}|!)(${NAME}*)(?!${NAME})(?:${ITEMS}|(?<=${NAME})(?<![$:]\1)(?![$:]))(?!${NAME}|[!('[])`,
   'gu',
 );
 const ITEM = new RegExp(TABLE_ITEM, 'gu');

@@ -105,7 +105,7 @@ export class SheetGrid implements CellGrid {
     copyResults(this.#parts);
     limitSuggestionKeys(this.#parts);
     readTypedNumbers(this.#parts);
-    readTypedTables(this.#parts, records.tables);
+    readTypedTables(this.#parts, records.tables, this.#shifts);
     lockPictures(this.#parts, () => hooks.onPictureRefused());
     if (hooks.onComment) this.#addCommentEntry(hooks.onComment);
   }

@@ -1,45 +1,50 @@
-import { RefRangeService } from '@univerjs/preset-sheets-core';
-import type { IRange, Nullable } from '@univerjs/presets';
 import { type GridSheet, entriesOf } from '#shared/workbook/grid/records';
+import { shiftRange } from '#shared/workbook/grid/shift-range';
 import { type Table, bracketed, toCellReferences } from '#shared/workbook/grid/table-references';
 import type { GridParts } from './create-grid.ts';
 import type { ValueChange } from './outside-results.ts';
+import { type ShiftLog, historyOf } from './shift-log.ts';
 
 /** Makes a typed `=SUM(Orders[Amount])` refer to cells, as the formulas of the file do. */
-export function readTypedTables({ api, services, workbook }: GridParts, loaded: Table[]): void {
-  const places = loaded.map((table) => {
-    const sheetId = workbook.getSheetByName(table.sheetName)!.getSheetId();
-    const { top, left, bottom, right } = table.range;
-    const range = { startRow: top - 1, startColumn: left - 1, endRow: bottom - 1, endColumn: right - 1 };
-    const place = { table, sheetId, range: range as Nullable<IRange> };
-    services.get(RefRangeService).watchRange(workbook.getId(), sheetId, range, (_, moved) => (place.range = moved));
-    return place;
-  });
-  const readTables = () =>
-    places.flatMap(({ table, sheetId, range }): Table[] => {
-      const sheet = workbook.getSheetBySheetId(sheetId);
-      if (!sheet || !range) return [];
-      const { startRow, startColumn, endRow, endColumn } = range;
-      const headers = sheet.getRange(startRow, startColumn, 1, endColumn - startColumn + 1).getDisplayValues()[0]!;
-      return [
-        {
-          ...table,
-          sheetName: sheet.getSheetName(),
-          range: { top: startRow + 1, left: startColumn + 1, bottom: endRow + 1, right: endColumn + 1 },
-          columns: table.headerRows ? headers.map(bracketed) : table.columns,
-        },
-      ];
-    });
+export function readTypedTables({ api, workbook }: GridParts, loaded: Table[], log: ShiftLog): void {
+  const sheetIds = loaded.map((table) => workbook.getSheetByName(table.sheetName)!.getSheetId());
+
+  /** Returns the table as it is now, or undefined if it was deleted. */
+  function follow(table: Table, sheetId: string): Table | undefined {
+    const sheet = workbook.getSheetBySheetId(sheetId);
+    const { shifts } = historyOf(sheetId, log.state.split(','));
+    const placeOf = (part: Partial<Table['range']>) => shiftRange({ ...table.range, ...part }, shifts);
+    const range = placeOf({});
+    if (!sheet || !range) return undefined;
+    const headerRows = placeOf({ bottom: table.range.top }) ? table.headerRows : 0;
+    const totalRows = placeOf({ top: table.range.bottom }) ? table.totalRows : 0;
+    const width = range.right - range.left + 1;
+    let columns = Array<string>(width).fill('');
+    if (headerRows) {
+      columns = sheet
+        .getRange(range.top - 1, range.left - 1, 1, width)
+        .getDisplayValues()[0]!
+        .map(bracketed);
+    } else {
+      for (const [index, name] of table.columns.entries()) {
+        const column = table.range.left + index;
+        const place = placeOf({ left: column, right: column });
+        if (place) columns[place.left - range.left] = name;
+      }
+    }
+    return { ...table, sheetName: sheet.getSheetName(), range, columns, headerRows, totalRows };
+  }
 
   api.addEvent(api.Event.BeforeCommandExecute, ({ id, params }) => {
-    if (places.length === 0 || id !== 'sheet.mutation.set-range-values') return;
+    if (loaded.length === 0 || id !== 'sheet.mutation.set-range-values') return;
     const { subUnitId, cellValue } = params as ValueChange;
     let tables: Table[] | undefined;
     for (const [row, cells] of entriesOf((cellValue ?? {}) as GridSheet['cellData'])) {
       for (const [column, cell] of entriesOf(cells)) {
         if (!cell?.f) continue;
         const sheetName = workbook.getSheetBySheetId(subUnitId)!.getSheetName();
-        cell.f = toCellReferences(cell.f, (tables ??= readTables()), { sheetName, row: row + 1, column: column + 1 });
+        tables ??= loaded.flatMap((table, index) => follow(table, sheetIds[index]!) ?? []);
+        cell.f = toCellReferences(cell.f, tables, { sheetName, row: row + 1, column: column + 1 });
       }
     }
   });

@@ -1,4 +1,4 @@
-import type { CellRange } from '#shared/workbook/address';
+import type { CellRange } from '../address.ts';
 
 type Span = [first: number, last: number];
 
