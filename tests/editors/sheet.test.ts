@@ -760,10 +760,11 @@ test('other programs get all results of a copied array formula, also after its d
   await editor.state('未保存').waitFor();
   await page.keyboard.press('Control+z');
   await editor.type('C1', '=A1:A2*3');
+  await editor.type('D1', '=A1:A2>1');
   await save();
-  await editor.select('B1:C2');
+  await editor.select('B1:D2');
   await page.keyboard.press('Control+c');
-  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('2\t3\n4\t6');
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('2\t3\tFALSE\n4\t6\tTRUE');
 });
 
 test('formulas have the results that other programs give them', async () => {

@@ -1,4 +1,5 @@
 import { FormulaDataModel, ISheetClipboardService } from '@univerjs/preset-sheets-core';
+import { extractPureTextFromCell } from '@univerjs/presets';
 import { type GridRange, entriesOf } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
 import { cellAt, touches } from './whole-arrays.ts';
@@ -28,7 +29,7 @@ export function copyResults({ services, workbook }: GridParts): void {
       if (!result || (cell?.v ?? cell?.p)) return undefined;
       const isFilled = ranges.some((range) => touches(range, cellAt(row, column)));
       // The text for other programs, which the grid leaves out for cells that it has no record of.
-      const displayV = String(sheet.getCell(row, column)?.v ?? '');
+      const displayV = extractPureTextFromCell(sheet.getCell(row, column));
       return { ...cell, ...(isFilled && { v: result.v, t: result.t }), displayV };
     },
   });
