@@ -863,13 +863,15 @@ test('a formula that no program can read is saved as its text, and stays a formu
   expect(stored.map((each) => each?.value)).toEqual([...typed.slice(0, 5), { error: '#NAME?' }, { error: '#REF!' }]);
   expect(stored.map((each) => Boolean(each?.formula))).toEqual([false, false, false, false, false, true, true]);
   await editor.type('B1', '=A1*2');
-  // Not mistyped, though their table and sheet are missing.
-  await editor.type('B2', '=SUM(表[[#All],[量]])');
+  // The table is missing.
+  await editor.type('B2', '=IFERROR(SUM(表[[#All],[量]]),0)');
+  // Not mistyped, though the sheet is missing.
   await editor.type('B3', '=2月!A1');
   await save();
   const mended = await cellsOnDisk('笔误.xlsx');
   expect(mended('B1')?.value).toBe(2);
-  expect([mended('B2')?.formula, mended('B3')?.formula]).toEqual(['SUM(表[[#All],[量]])', "'2月'!A1"]);
+  expect(mended('B2')).toMatchObject({ value: '=IFERROR(SUM(表[[#All],[量]]),0)', formula: undefined });
+  expect(mended('B3')?.formula).toBe("'2月'!A1");
 });
 
 test('rows and columns that are typed or named in the name box are cleared, copied and moved', async () => {

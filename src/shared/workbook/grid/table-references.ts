@@ -32,6 +32,10 @@ const REFERENCE = new RegExp(
 );
 const ITEM = new RegExp(TABLE_ITEM, 'gu');
 
+/** Whether it names a table or column that wasn't found. `[1]S1!A1` refers to another file. */
+export const hasTableReference = (formula: string): boolean =>
+  formula.includes('[') && Array.from(formula.matchAll(REFERENCE)).some(([, , items]) => items);
+
 /** Writes the short form `[@Amount]` out, as files do. */
 export const writeOwnRow = (items: string): string =>
   items.replace(/^\[@(.*)\]$/s, (_, columns: string) => {

@@ -11,6 +11,7 @@ import {
   WRAP,
   entriesOf,
 } from '#shared/workbook/grid/records';
+import { hasTableReference } from '#shared/workbook/grid/table-references';
 import { addArrayResults, arrayRangeOf } from './array-results.ts';
 import { type GridParts, WORKBOOK_SCOPE } from './create-grid.ts';
 import { isMistyped } from './mistyped-formulas.ts';
@@ -51,7 +52,8 @@ export function readRecords(parts: GridParts): GridWorkbook {
         // A cell that was filled from another one holds only the id of that formula.
         const f = cell.f || (cell.si && sheet.getRange(row, Number(key)).getFormula()) || undefined;
         // Other programs would take a file with such a formula for damaged. Those of the file itself are marked.
-        if (f && !cell.custom && String(cell.v).startsWith('#') && isMistyped(parts, f)) {
+        const isError = String(cell.v).startsWith('#');
+        if (f && !cell.custom && (hasTableReference(f) || (isError && isMistyped(parts, f)))) {
           copies[key] = { v: f, t: CELL_TYPE.text, s: styleKey(cell.s) };
           continue;
         }
