@@ -195,6 +195,45 @@ test("formulas that name a table or a whole column follow a change, and stay the
   expect(formulas(xml)).toEqual(formulas(rows.flat().join('')));
 });
 
+test('a row that is inserted above a total and filled in is counted', async () => {
+  const total = (text: string, value: number) => `<c><f>${text}</f><v>${value}</v></c>`;
+  const sums = [total('SUM(B2:B3)', 3), total('SUBTOTAL(109,$C$2:$C$3)', 30)];
+  const rows = [['名称', '量', '额'], ['甲', 1, 10], ['乙', 2, 20], ['合计', ...sums], [total('B4*2', 6)]];
+  await open('合计.xlsx', xlsxOf([{ rows }]));
+  await editor.select('A4');
+  await insertRow(90);
+  await editor.type('A4', '丙');
+  await editor.type('B4', '3');
+  await editor.type('C4', '=B4*10');
+  await editor.type('C2', '11');
+  await button('保存').click();
+  await button('仍然保存').click();
+  const saved = async () => {
+    await save();
+    const cell = await cellsOnDisk('合计.xlsx');
+    return ['B5', 'C5', 'A6'].map((address) => [cell(address)?.formula, cell(address)?.value]);
+  };
+  expect(await saved()).toEqual([
+    ['SUM(B2:B4)', 6],
+    ['SUBTOTAL(109,$C$2:$C$4)', 61],
+    ['B5*2', 12],
+  ]);
+  await editor.select('A1');
+  for (const key of ['z', 'z', 'z']) await page.keyboard.press(`Control+${key}`);
+  expect(await saved()).toEqual([
+    ['SUM(B2:B3)', 3],
+    ['SUBTOTAL(109,$C$2:$C$3)', 30],
+    ['B5*2', 6],
+  ]);
+  await editor.select('A1');
+  await page.keyboard.press('Control+y');
+  expect(await saved()).toEqual([
+    ['SUM(B2:B4)', 6],
+    ['SUBTOTAL(109,$C$2:$C$3)', 30],
+    ['B5*2', 12],
+  ]);
+});
+
 test('a typed formula fills as many cells as it needs, also after the file was opened again', async () => {
   await open('筛选.xlsx', xlsxOf([{ rows: [[10], [20], [30]] }]));
   await editor.type('D2', '5');
@@ -1066,11 +1105,11 @@ test('a chart fills its place between two cells', async () => {
 
 test('inserting a row asks what may be lost, and the export keeps formulas and charts', async () => {
   await open('结构.xlsx', SALES);
-  await insertRow(70);
+  await insertRow(90);
   await page.keyboard.press('Control+z');
   await save();
 
-  await insertRow(70);
+  await insertRow(90);
   await page.keyboard.press('Control+s');
   const question = page.getByRole('dialog', { name: '保存会丢失部分内容' });
   await question.getByText('会丢失：批注').waitFor();
