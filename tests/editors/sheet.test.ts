@@ -834,6 +834,8 @@ test('formulas have the results that other programs give them', async () => {
     'SUMPRODUCT((H1:H3=0.3)*B1:B3)': 36,
     'SUMPRODUCT((D3=G1:G3)*B1:B3)': 32,
     'SUMIF(H1:H3,B1,B1:B3)': 32,
+    'COUNTIF(H1:H3,B3/120)': 1,
+    '_xlfn.XMATCH(B3/3,H1:H3)': 2,
     'LEN(C3)': 3,
     'WORKDAY.INTL(B3+46000,5)': 46043,
   };

@@ -2,11 +2,28 @@ import {
   ArrayValueObject,
   type BaseValueObject,
   BooleanValueObject,
-  type IFunctionService,
+  IFormulaRuntimeService,
+  IFunctionService,
   NullValueObject,
   NumberValueObject,
   StringValueObject,
+  stripErrorMargin,
 } from '@univerjs/preset-sheets-core';
+import type { Injector } from '@univerjs/presets';
+
+/** Where each value is in the columns that were compared. */
+interface ValueIndex {
+  set(workbook: string, sheet: string, column: number, value: unknown, ...place: unknown[]): void;
+  getCellPositions(workbook: string, sheet: string, column: number, value: unknown, rows: unknown): unknown;
+}
+
+interface Calculations {
+  createCalculation(): { invertedIndex: ValueIndex } | undefined;
+}
+
+interface ExactLookup {
+  _exactMatches(list: ArrayValueObject, searched: BaseValueObject): ArrayValueObject;
+}
 
 interface ComparedText {
   getValue(): string;
@@ -25,8 +42,8 @@ let isOperator = false;
 const lists = ArrayValueObject.prototype;
 const usesIndex = lists.usesInvertedIndexCache;
 /**
- * The index of a column's cells, which the first comparison builds for the next ones, has texts such as "1" as numbers,
- * no errors, and no rounding: 0.1+0.2 wouldn't equal 0.3.
+ * The index of a column's cells, which the first comparison builds for the next ones, has no errors, and texts such as
+ * "1" as numbers.
  */
 lists.usesInvertedIndexCache = function usesIndexInFunctions() {
   return !isOperator && usesIndex.call(this);
@@ -67,10 +84,40 @@ texts._checkWildcard = function compareLiterally(other, operator, isCaseSensitiv
   const isTrue = this._compareString(this.getValue().toLowerCase(), other.toLowerCase(), operator);
   return BooleanValueObject.create(isTrue);
 };
+
+/** Without this, the second COUNTIF for 0.3 wouldn't count 0.1+0.2, as the first one does. */
+function roundIndexedNumbers(services: Injector): void {
+  const runtime = services.get(IFormulaRuntimeService) as unknown as { _cacheService: Calculations };
+  const calculations = runtime._cacheService;
+  const create = calculations.createCalculation.bind(calculations);
+  const round = (value: unknown) => (typeof value === 'number' ? stripErrorMargin(value) : value);
+  calculations.createCalculation = () => {
+    const calculation = create();
+    if (!calculation) return;
+    const index = calculation.invertedIndex;
+    const [add, find] = [index.set.bind(index), index.getCellPositions.bind(index)];
+    index.set = (workbook, sheet, column, value, ...place) => add(workbook, sheet, column, round(value), ...place);
+    index.getCellPositions = (workbook, sheet, column, value, rows) =>
+      find(workbook, sheet, column, round(value), rows);
+    return calculation;
+  };
+}
+
+/** Without this, XMATCH would find the number 1 for the text "1" as soon as the column has an index. */
+function matchOnlySameType(lookup: ExactLookup): void {
+  const findEqual = lookup._exactMatches.bind(lookup);
+  lookup._exactMatches = (list, searched) =>
+    findEqual(list, searched).mapValue((isEqual, row, column) =>
+      list.get(row, column)?.isString() === searched.isString() ? isEqual : BooleanValueObject.create(false),
+    );
+}
 /* oxlint-enable no-underscore-dangle */
 
-/** Lets the operators "=", "<>", "<", "<=", ">" and ">=" compare as they do in other programs. */
-export function repairComparison(functions: IFunctionService): void {
+/** Lets "=", "<>", "<", "<=", ">" and ">=" compare as they do in other programs, and functions find all equal cells. */
+export function repairComparison(services: Injector): void {
+  roundIndexedNumbers(services);
+  const functions = services.get(IFunctionService);
+  matchOnlySameType(functions.getExecutor('XMATCH') as unknown as ExactLookup);
   const comparison = functions.getExecutor('COMPARE')!;
   const calculate = comparison.calculate.bind(comparison);
   comparison.calculate = (...values) => {

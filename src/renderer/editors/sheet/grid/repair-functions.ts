@@ -147,7 +147,7 @@ export function repairFunctions(services: Injector): void {
   ignoreMeasuredCells(services.get(IFormulaDependencyGenerator) as unknown as DependencySearch);
   wrap('SUMIF AVERAGEIF', withOwnSumRange);
   wrap('AGGREGATE', withOwnOptions);
-  repairComparison(functions);
+  repairComparison(services);
   wrap('N', forEachItem);
   wrap('ABS EXP LN LOG10 MOD POWER ROUND ROUNDDOWN ROUNDUP SQRT', withTextsAsNumbers);
   wrap('WORKDAY.INTL', withSingleCells);
