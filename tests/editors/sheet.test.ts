@@ -1107,11 +1107,11 @@ test('a chart fills its place between two cells', async () => {
 
 test('inserting a row asks what may be lost, and the export keeps formulas and charts', async () => {
   await open('结构.xlsx', SALES);
-  await insertRow(90);
+  await insertRow(70);
   await page.keyboard.press('Control+z');
   await save();
 
-  await insertRow(90);
+  await insertRow(70);
   await page.keyboard.press('Control+s');
   const question = page.getByRole('dialog', { name: '保存会丢失部分内容' });
   await question.getByText('会丢失：批注').waitFor();
