@@ -197,12 +197,19 @@ test("formulas that name a table or a whole column follow a change, and stay the
 
 test('a row that is inserted above a total and filled in is counted', async () => {
   const total = (text: string, value: number) => `<c><f>${text}</f><v>${value}</v></c>`;
-  const sums = [total('SUM(B2:B3)', 3), total('SUBTOTAL(109,$C$2:$C$3)', 30)];
-  const rows = [['名称', '量', '额'], ['甲', 1, 10], ['乙', 2, 20], ['合计', ...sums], [total('B4*2', 6)]];
+  const sums = [total('SUM(B2:B3)', 3), total('SUBTOTAL(109,$C$2:$C$3)', 30), total('SUM(D2:D3)', 300)];
+  const rows = [
+    ['名称', '量', '额', '税'],
+    ['甲', 1, 10, 100],
+    ['乙', 2, 20, 200],
+    ['合计', ...sums],
+    [total('B4*2', 6), total('AVERAGE(B2:B3)', 1.5)],
+  ];
   await open('合计.xlsx', xlsxOf([{ rows }]));
   await editor.select('A4');
   await insertRow(90);
   await editor.type('A4', '丙');
+  await editor.type('D4', '6%');
   await editor.type('B4', '3');
   await editor.type('C4', '=B4*10');
   await editor.type('C2', '11');
@@ -211,26 +218,32 @@ test('a row that is inserted above a total and filled in is counted', async () =
   const saved = async () => {
     await save();
     const cell = await cellsOnDisk('合计.xlsx');
-    return ['B5', 'C5', 'A6'].map((address) => [cell(address)?.formula, cell(address)?.value]);
+    return ['B5', 'C5', 'D5', 'A6', 'B6'].map((address) => [cell(address)?.formula, cell(address)?.value]);
   };
   expect(await saved()).toEqual([
     ['SUM(B2:B4)', 6],
     ['SUBTOTAL(109,$C$2:$C$4)', 61],
+    ['SUM(D2:D3)', 300],
     ['B5*2', 12],
+    ['AVERAGE(B2:B4)', 2],
   ]);
   await editor.select('A1');
   for (const key of ['z', 'z', 'z']) await page.keyboard.press(`Control+${key}`);
   expect(await saved()).toEqual([
     ['SUM(B2:B3)', 3],
     ['SUBTOTAL(109,$C$2:$C$3)', 30],
+    ['SUM(D2:D3)', 300],
     ['B5*2', 6],
+    ['AVERAGE(B2:B3)', 1.5],
   ]);
   await editor.select('A1');
   await page.keyboard.press('Control+y');
   expect(await saved()).toEqual([
     ['SUM(B2:B4)', 6],
     ['SUBTOTAL(109,$C$2:$C$3)', 30],
+    ['SUM(D2:D3)', 300],
     ['B5*2', 12],
+    ['AVERAGE(B2:B4)', 2],
   ]);
 });
 

@@ -1,12 +1,34 @@
 import { expect, test } from 'vitest';
-import { growRanges } from './grow-ranges.ts';
+import { growTotals, isListItem } from './grow-ranges.ts';
 
 // The number was typed into C5.
 test.each([
-  ['=SUM(C2:C4)', '=SUM(C2:C5)'],
-  ['=SUBTOTAL(109,$C$2:$C$4)+SUM(B2:B4)&"C2:C4"', '=SUBTOTAL(109,$C$2:$C$5)+SUM(B2:B4)&"C2:C4"'],
-  ['=SUM(C2:C4)/C5', undefined],
-  ["=SUM(C2:C3)+SUM(B2:C4)+SUM(明细!C2:C4,'C'!C2:C4)", undefined],
-])('the total %s becomes %s', (formula, grown) => {
-  expect(growRanges(formula, 4, 2)).toBe(grown);
+  [
+    ['=SUM(C2:C4)', '=AVERAGE(C2:C4)', '=C6*2'],
+    ['=SUM(C2:C5)', '=AVERAGE(C2:C5)'],
+  ],
+  [['=sum(c2:c4)+SUBTOTAL(109,$C$2:$C$4)&"C2:C4"'], ['=sum(c2:c5)+SUBTOTAL(109,$C$2:$C$5)&"C2:C4"']],
+  // Another total is next, or the list ends elsewhere.
+  [['=SUM(C9:C12)', '=SUM(C2:C4)'], []],
+  [["=SUM(C2:C3)+SUM(明细!C2:C4,'C'!C2:C4)"], []],
+  // It is counted elsewhere.
+  [['=SUM(C2:C4)/C5'], []],
+  [['=SUM(C2:C4,C5:C5)'], []],
+  [['=SUM(C2:C4)', '=C6-C5'], []],
+  // The other column would have to grow too.
+  [['=SUM(C2:C4)/SUM(B2:B4)'], []],
+  [['=SUMIF(B2:B4,"x",C2:C4)'], []],
+  [['=SUM(C2:C4*单价)'], []],
+  [['=SORT(C2:C4)'], []],
+])('the totals %j become %j', (formulas, grown) => {
+  expect(Array.from(growTotals(formulas, 5, 3).values())).toEqual(grown);
+});
+
+test.each([
+  ['=A5*B5', '30', true],
+  ['=C4+B5', '=C3+B4', true],
+  ['=SUM(C2:C4)', '30', false],
+  ['=C6*10%', '30', false],
+])('%s below %s is a part of the list: %s', (formula, above, expected) => {
+  expect(isListItem(formula, above, 3)).toBe(expected);
 });

@@ -1,19 +1,48 @@
-import { columnLabel } from '../address.ts';
-import { LITERAL } from './shift-formula.ts';
+import { type CellRange, matchCellRange } from '../address.ts';
+import { LITERAL, shiftFormula } from './shift-formula.ts';
 
-/** A range within one column, or a cell, of the formula's own sheet. */
+/** A cell or range of the formula's own sheet. */
 const REFERENCE = new RegExp(
-  String.raw`${LITERAL}|(?<![\p{L}\d_.$!:])\$?([A-Z]{1,3})\$?(\d+)(?::\$?\1\$?(\d+))?(?![\p{L}\d_.(:!])`,
-  'gu',
+  String.raw`${LITERAL}|(?<![\p{L}\d_.$!:])(\$?[A-Z]{1,3}\$?\d+(?::\$?[A-Z]{1,3}\$?\d+)?)(?![\p{L}\d_.(:!])`,
+  'giu',
 );
+/** Others may need a range of the same size as another one, or fill as many cells. */
+const TOTAL =
+  /(?<![\p{L}\d_.])(?:AGGREGATE|AVERAGE|COUNTA?|COUNTIF|MAX|MEDIAN|MIN|PRODUCT|SUBTOTAL|SUM|SUMIF)\([^()]*$/iu;
 
-/** Makes the ranges that end above the cell include it. Returns undefined if there are none, or if the cell has another role. */
-export function growRanges(formula: string, row: number, column: number): string | undefined {
-  let isOperand = false;
-  const grown = formula.replace(REFERENCE, (token, label?: string, first?: string, last?: string) => {
-    if (label !== columnLabel(column + 1)) return token;
-    if (!last && Number(first) === row + 1) isOperand = true;
-    return Number(last) === row ? token.replace(/\d+$/, String(row + 1)) : token;
+const rangesIn = (formula: string): CellRange[] =>
+  Array.from(formula.matchAll(REFERENCE)).flatMap(([, reference]) => matchCellRange(reference ?? '') ?? []);
+
+/**
+ * Whether a formula can be a part of the list above it. One that reads the list or its total, such as `=SUM(B2:B4)` in
+ * B5, can't, unless the list consists of such formulas.
+ */
+export function isListItem(formula: string, above: string, column: number): boolean {
+  const readsList = rangesIn(formula).some(({ left, right }) => left <= column && right >= column);
+  return !readsList || formula === shiftFormula(above, 1, 0);
+}
+
+/**
+ * Makes the totals of a list include the cell directly below it. Takes all formulas further down in the column, and
+ * returns those that change, by their index. There are none if one of them uses the cell for something else.
+ */
+export function growTotals(formulas: string[], row: number, column: number): Map<number, string> {
+  const isOperand = ({ top, left, right }: CellRange) => top === row && left <= column && right >= column;
+  const grown = formulas.map((formula) => growRanges(formula, row, column));
+  if (!grown[0] || formulas.some((formula) => rangesIn(formula).some(isOperand))) return new Map();
+  return new Map(grown.flatMap((formula, index) => (formula ? [[index, formula]] : [])));
+}
+
+/** Returns undefined if nothing changes, or if the formula also has references that would have to change with it. */
+function growRanges(formula: string, row: number, column: number): string | undefined {
+  let isWhole = true;
+  const grown = formula.replace(REFERENCE, (token, reference: string | undefined, start: number) => {
+    const range = matchCellRange(reference ?? '');
+    if (range?.bottom !== row - 1) return token;
+    const isList = token.includes(':') && range.left === column && range.right === column;
+    const isArgument = TOTAL.test(formula.slice(0, start)) && /^\s*[,)]/.test(formula.slice(start + token.length));
+    if (!isList || !isArgument) isWhole = false;
+    return token.replace(/\d+$/, String(row));
   });
-  return isOperand || grown === formula ? undefined : grown;
+  return isWhole && grown !== formula ? grown : undefined;
 }

@@ -1,45 +1,95 @@
-import { SetRangeValuesCommand, SetRangeValuesMutation, SheetInterceptorService } from '@univerjs/preset-sheets-core';
-import type { ICellData, Nullable } from '@univerjs/presets';
-import { growRanges } from '#shared/workbook/formulas/grow-ranges';
-import { CELL_TYPE, type GridRange } from '#shared/workbook/grid/records';
+import {
+  AFTER_CELL_EDIT,
+  SetRangeValuesCommand,
+  SetRangeValuesMutation,
+  SheetInterceptorService,
+} from '@univerjs/preset-sheets-core';
+import { type ICellData, type Nullable, getNumfmtParseValueFilter } from '@univerjs/presets';
+import { growTotals, isListItem } from '#shared/workbook/formulas/grow-ranges';
+import { CELL_TYPE } from '#shared/workbook/grid/records';
+import { isDateFormat } from '#shared/workbook/number-format';
 import type { GridParts } from './create-grid.ts';
 
 const isBlank = (cell: Nullable<ICellData>) => !cell?.f && !cell?.si && !cell?.p && (cell?.v ?? '') === '';
+const kindOf = (format: string) => (isDateFormat(format) ? 'date' : format.includes('%') ? 'share' : 'amount');
+
+interface Entry {
+  sheetId: string;
+  row: number;
+  column: number;
+}
 
 /**
  * A number that is typed into a blank cell between a list and its total is counted, as in other spreadsheet programs.
  * That is how people add to a list: they insert a row above the total.
  */
-export function growTotals({ api, services, workbook }: GridParts): void {
-  const sheetOf = (id: string) => workbook.getWorkbook().getSheetBySheetId(id);
-  /** The cell that is being filled. */
-  let filled: GridRange | undefined;
-  api.addEvent(api.Event.BeforeCommandExecute, ({ id, params }) => {
-    if (id !== SetRangeValuesCommand.id) return;
-    const { subUnitId, range } = params as { subUnitId: string; range?: GridRange };
-    const isCell = range && range.startRow === range.endRow && range.startColumn === range.endColumn;
-    filled = isCell && isBlank(sheetOf(subUnitId)?.getCellRaw(range.startRow, range.startColumn)) ? range : undefined;
+export function countTypedNumbers({ services, workbook }: GridParts): void {
+  const interceptors = services.get(SheetInterceptorService);
+  /** The blank cell that the user is filling. */
+  let entry: Entry | undefined;
+
+  interceptors.writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
+    priority: 2,
+    handler(cell, { subUnitId, row, col }, next) {
+      const sheet = workbook.getSheetBySheetId(subUnitId)!;
+      const text = cell?.p?.body?.dataStream.trim() ?? String(cell?.v ?? '');
+      const written = next(cell);
+      const style = typeof written?.s === 'object' ? written.s : undefined;
+      const kind = kindOf(
+        getNumfmtParseValueFilter(text)?.z ?? style?.n?.pattern ?? sheet.getRange(row, col).getNumberFormat(),
+      );
+      // A date or a tax rate is no part of a list of amounts.
+      const isListed =
+        row > 0 && (kind === 'amount' || kind === kindOf(sheet.getRange(row - 1, col).getNumberFormat()));
+      const isAdded = isListed && isBlank(sheet.getSheet().getCellRaw(row, col));
+      entry = isAdded ? { sheetId: subUnitId, row, column: col } : undefined;
+      return written;
+    },
   });
-  services.get(SheetInterceptorService).interceptCommand({
+
+  /** Returns the totals that change, by their rows. */
+  function findTotals({ sheetId, row, column }: Entry): [row: number, formula: string][] {
+    const sheet = workbook.getSheetBySheetId(sheetId)!;
+    const cells = sheet.getSheet();
+    const formulaAt = (at: number) => sheet.getRange(at, column).getFormula();
+    const typed = cells.getCellRaw(row, column);
+    if (typed?.f ? !isListItem(typed.f, formulaAt(row - 1), column + 1) : typed?.t !== CELL_TYPE.number) return [];
+    const grow = (rows: number[]) => growTotals(rows.map(formulaAt), row + 1, column + 1);
+    let next = row + 1;
+    while (next < cells.getRowCount() && isBlank(cells.getCellRaw(next, column))) next += 1;
+    if (grow([next]).size === 0) return [];
+    const rows = [next];
+    for (let below = next + 1; below < cells.getRowCount(); below += 1) {
+      const cell = cells.getCellRaw(below, column);
+      if (cell?.f || cell?.si) rows.push(below);
+    }
+    return Array.from(grow(rows), ([index, formula]) => [rows[index]!, formula]);
+  }
+
+  interceptors.interceptCommand({
     getMutations({ id, params }) {
       const nothing = { redos: [], undos: [] };
-      if (id !== SetRangeValuesCommand.id || !filled) return nothing;
-      const { subUnitId } = params as { subUnitId: string };
-      const { startRow: row, startColumn: column } = filled;
-      const sheet = sheetOf(subUnitId)!;
-      const typed = sheet.getCellRaw(row, column);
-      if (!typed?.f && typed?.t !== CELL_TYPE.number) return nothing;
-      let below = row + 1;
-      while (below < sheet.getRowCount() && isBlank(sheet.getCellRaw(below, column))) below += 1;
-      const { f = null, si = null } = sheet.getCellRaw(below, column) ?? {};
-      const formula = (f ?? si) && workbook.getSheetBySheetId(subUnitId)!.getRange(below, column).getFormula();
-      const grown = formula && growRanges(formula, row, column);
-      if (!grown) return nothing;
-      const change = (cell: ICellData) => ({
+      if (id !== SetRangeValuesCommand.id || !entry) return nothing;
+      const { sheetId, column } = entry;
+      // Ctrl+Enter fills several.
+      const isOneCell = Object.values((params as { cellValue: object }).cellValue).flatMap(Object.keys).length === 1;
+      const totals = isOneCell ? findTotals(entry) : [];
+      entry = undefined;
+      if (totals.length === 0) return nothing;
+      const change = (contents: [row: number, cell: ICellData][]) => ({
         id: SetRangeValuesMutation.id,
-        params: { unitId: workbook.getId(), subUnitId, cellValue: { [below]: { [column]: cell } } },
+        params: {
+          unitId: workbook.getId(),
+          subUnitId: sheetId,
+          cellValue: Object.fromEntries(contents.map(([row, cell]) => [row, { [column]: cell }])),
+        },
       });
-      return { redos: [change({ f: grown, si: null })], undos: [change({ f, si })] };
+      const cells = workbook.getSheetBySheetId(sheetId)!.getSheet();
+      const old = totals.map(([row]): [number, ICellData] => {
+        const { f = null, si = null } = cells.getCellRaw(row, column)!;
+        return [row, { f, si }];
+      });
+      return { redos: [change(totals.map(([row, f]) => [row, { f, si: null }]))], undos: [change(old)] };
     },
   });
 }

@@ -16,7 +16,7 @@ import { showFilteredRows, tellFilteredRows } from './filtered-rows.ts';
 import { watchFocus } from './focus.ts';
 import { limitSuggestionKeys } from './formula-suggestions.ts';
 import { growTo } from './grow.ts';
-import { growTotals } from './growing-totals.ts';
+import { countTypedNumbers } from './growing-totals.ts';
 import { followMovedText } from './moved-text.ts';
 import { keepOutsideResults } from './outside-results.ts';
 import { parseTypedNumber } from './parse-typed-number.ts';
@@ -99,7 +99,7 @@ export class SheetGrid implements CellGrid {
     followMovedText(this.#parts.services);
     tellFilteredRows(this.#parts, () => hooks.onMoveRefused());
     keepRemovedLines(this.#parts);
-    growTotals(this.#parts);
+    countTypedNumbers(this.#parts);
     dropStaleResults(this.#parts);
     keepOutsideResults(this.#parts);
     keepFormats(this.#parts);
