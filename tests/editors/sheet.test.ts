@@ -213,12 +213,14 @@ test('a row that is inserted above a total and filled in is counted', async () =
   await editor.type('B4', '3');
   await editor.type('C4', '=B4*10');
   await editor.type('C2', '11');
+  // Nothing is below it.
+  await editor.type('F2', '7');
   await button('保存').click();
   await button('仍然保存').click();
   const saved = async () => {
     await save();
     const cell = await cellsOnDisk('合计.xlsx');
-    return ['B5', 'C5', 'D5', 'A6', 'B6'].map((address) => [cell(address)?.formula, cell(address)?.value]);
+    return ['B5', 'C5', 'D5', 'A6', 'B6', 'F2'].map((address) => [cell(address)?.formula, cell(address)?.value]);
   };
   expect(await saved()).toEqual([
     ['SUM(B2:B4)', 6],
@@ -226,15 +228,17 @@ test('a row that is inserted above a total and filled in is counted', async () =
     ['SUM(D2:D3)', 300],
     ['B5*2', 12],
     ['AVERAGE(B2:B4)', 2],
+    [undefined, 7],
   ]);
   await editor.select('A1');
-  for (const key of ['z', 'z', 'z']) await page.keyboard.press(`Control+${key}`);
+  for (const key of ['z', 'z', 'z', 'z']) await page.keyboard.press(`Control+${key}`);
   expect(await saved()).toEqual([
     ['SUM(B2:B3)', 3],
     ['SUBTOTAL(109,$C$2:$C$3)', 30],
     ['SUM(D2:D3)', 300],
     ['B5*2', 6],
     ['AVERAGE(B2:B3)', 1.5],
+    [undefined, undefined],
   ]);
   await editor.select('A1');
   await page.keyboard.press('Control+y');
@@ -244,6 +248,7 @@ test('a row that is inserted above a total and filled in is counted', async () =
     ['SUM(D2:D3)', 300],
     ['B5*2', 12],
     ['AVERAGE(B2:B4)', 2],
+    [undefined, undefined],
   ]);
 });
 

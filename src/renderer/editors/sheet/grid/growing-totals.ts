@@ -57,7 +57,7 @@ export function countTypedNumbers({ services, workbook }: GridParts): void {
     const grow = (rows: number[]) => growTotals(rows.map(formulaAt), row + 1, column + 1);
     let next = row + 1;
     while (next < cells.getRowCount() && isBlank(cells.getCellRaw(next, column))) next += 1;
-    if (grow([next]).size === 0) return [];
+    if (next === cells.getRowCount() || grow([next]).size === 0) return [];
     const rows = [next];
     for (let below = next + 1; below < cells.getRowCount(); below += 1) {
       const cell = cells.getCellRaw(below, column);
