@@ -29,6 +29,8 @@ test.each([
   ['=C4+B5', '=C3+B4', true],
   ['=SUM(C2:C4)', '30', false],
   ['=C6*10%', '30', false],
+  ['=E1', '30', false],
 ])('%s below %s is a part of the list: %s', (formula, above, expected) => {
-  expect(isListItem(formula, above, 3)).toBe(expected);
+  const formulas: Record<string, string> = { '5 3': formula, '4 3': above, '1 5': '=E2*10%', '2 5': '=E1+C6' };
+  expect(isListItem(5, 3, (row, column) => formulas[`${row} ${column}`] ?? '')).toBe(expected);
 });

@@ -1,5 +1,6 @@
 import {
   AFTER_CELL_EDIT,
+  FormulaDataModel,
   SetRangeValuesCommand,
   SetRangeValuesMutation,
   SheetInterceptorService,
@@ -25,6 +26,7 @@ interface Entry {
  */
 export function countTypedNumbers({ services, workbook }: GridParts): void {
   const interceptors = services.get(SheetInterceptorService);
+  const formulas = services.get(FormulaDataModel);
   /** The blank cell that the user is filling. */
   let entry: Entry | undefined;
 
@@ -49,15 +51,20 @@ export function countTypedNumbers({ services, workbook }: GridParts): void {
 
   /** Returns the totals that change, by their rows. */
   function findTotals({ sheetId, row, column }: Entry): [row: number, formula: string][] {
-    const sheet = workbook.getSheetBySheetId(sheetId)!;
-    const cells = sheet.getSheet();
-    const formulaAt = (at: number) => sheet.getRange(at, column).getFormula();
+    const cells = workbook.getSheetBySheetId(sheetId)!.getSheet();
+    const formulaAt = (at: number, line: number) =>
+      formulas.getFormulaStringByCell(at - 1, line - 1, sheetId, workbook.getId()) ?? '';
     const typed = cells.getCellRaw(row, column);
-    if (typed?.f ? !isListItem(typed.f, formulaAt(row - 1), column + 1) : typed?.t !== CELL_TYPE.number) return [];
-    const grow = (rows: number[]) => growTotals(rows.map(formulaAt), row + 1, column + 1);
+    if (typed?.f ? !isListItem(row + 1, column + 1, formulaAt) : typed?.t !== CELL_TYPE.number) return [];
+    const grow = (rows: number[]) =>
+      growTotals(
+        rows.map((below) => formulaAt(below + 1, column + 1)),
+        row + 1,
+        column + 1,
+      );
     let next = row + 1;
     while (next < cells.getRowCount() && isBlank(cells.getCellRaw(next, column))) next += 1;
-    if (next === cells.getRowCount() || grow([next]).size === 0) return [];
+    if (grow([next]).size === 0) return [];
     const rows = [next];
     for (let below = next + 1; below < cells.getRowCount(); below += 1) {
       const cell = cells.getCellRaw(below, column);
