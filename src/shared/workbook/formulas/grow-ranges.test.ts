@@ -25,12 +25,11 @@ test.each([
 });
 
 test.each([
-  ['=A5*B5', '30', true],
+  ['=A5*B5+明细!C9', '', true],
+  ['=A5*$E$1', '=A4*$E$1', true],
   ['=C4+B5', '=C3+B4', true],
-  ['=SUM(C2:C4)', '30', false],
-  ['=C6*10%', '30', false],
-  ['=E1', '30', false],
-])('%s below %s is a part of the list: %s', (formula, above, expected) => {
-  const formulas: Record<string, string> = { '5 3': formula, '4 3': above, '1 5': '=E2*10%', '2 5': '=E1+C6' };
-  expect(isListItem(5, 3, (row, column) => formulas[`${row} ${column}`] ?? '')).toBe(expected);
+  ['=SUM(C2:C4)', '=SUM(C2:C3)', false],
+  ['=E1', '', false],
+])('%s in C5 is a part of the list with %s above: %s', (formula, above, expected) => {
+  expect(isListItem(formula, above, 5, 3)).toBe(expected);
 });

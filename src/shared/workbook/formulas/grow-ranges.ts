@@ -13,26 +13,14 @@ const TOTAL =
 const rangesIn = (formula: string): CellRange[] =>
   Array.from(formula.matchAll(REFERENCE)).flatMap(([, reference]) => matchCellRange(reference ?? '') ?? []);
 
-/** Returns the formula of another cell, or an empty text. Rows and columns count from 1. */
-type FormulaAt = (row: number, column: number) => string;
-
 /**
- * Whether the formula of a cell can be a part of the list above it. One that reads the list or its total, such as
- * `=SUM(B2:B4)` in B5, can't, unless the list consists of such formulas.
+ * Whether a formula can be a part of the list above it: it is like the one above, or reads only its own row. Any other
+ * could be computed from the list's total. Rows and columns count from 1.
  */
-export function isListItem(row: number, column: number, formulaAt: FormulaAt): boolean {
-  const formula = formulaAt(row, column);
-  return !readsColumn(formula, column, formulaAt) || formula === shiftFormula(formulaAt(row - 1, column), 1, 0);
-}
-
-/** Also finds out whether a cell that the formula names reads the column. */
-function readsColumn(formula: string, column: number, formulaAt: FormulaAt, seen = new Set<string>()): boolean {
-  if (seen.has(formula)) return false;
-  seen.add(formula);
-  return rangesIn(formula).some(({ top, left, bottom, right }) => {
-    if (left <= column && right >= column) return true;
-    return top === bottom && left === right && readsColumn(formulaAt(top, left), column, formulaAt, seen);
-  });
+export function isListItem(formula: string, above: string, row: number, column: number): boolean {
+  const isInRow = ({ top, left, bottom, right }: CellRange) =>
+    top === row && bottom === row && (left > column || right < column);
+  return rangesIn(formula).every(isInRow) || formula === shiftFormula(above, 1, 0);
 }
 
 /**

@@ -18,6 +18,7 @@ interface Entry {
   sheetId: string;
   row: number;
   column: number;
+  format?: string;
 }
 
 /**
@@ -31,37 +32,29 @@ export function countTypedNumbers({ services, workbook }: GridParts): void {
   let entry: Entry | undefined;
 
   interceptors.writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
-    priority: 2,
     handler(cell, { subUnitId, row, col }, next) {
-      const sheet = workbook.getSheetBySheetId(subUnitId)!;
-      const text = cell?.p?.body?.dataStream.trim() ?? String(cell?.v ?? '');
-      const written = next(cell);
-      const style = typeof written?.s === 'object' ? written.s : undefined;
-      const kind = kindOf(
-        getNumfmtParseValueFilter(text)?.z ?? style?.n?.pattern ?? sheet.getRange(row, col).getNumberFormat(),
-      );
-      // A date or a tax rate is no part of a list of amounts.
-      const isListed =
-        row > 0 && (kind === 'amount' || kind === kindOf(sheet.getRange(row - 1, col).getNumberFormat()));
-      const isAdded = isListed && isBlank(sheet.getSheet().getCellRaw(row, col));
-      entry = isAdded ? { sheetId: subUnitId, row, column: col } : undefined;
-      return written;
+      const isAdded = row > 0 && isBlank(workbook.getSheetBySheetId(subUnitId)!.getSheet().getCellRaw(row, col));
+      // The cell gets the format of a typed "10%" only later.
+      const format = getNumfmtParseValueFilter(String(cell?.v ?? ''))?.z;
+      entry = isAdded ? { sheetId: subUnitId, row, column: col, format } : undefined;
+      return next(cell);
     },
   });
 
   /** Returns the totals that change, by their rows. */
-  function findTotals({ sheetId, row, column }: Entry): [row: number, formula: string][] {
-    const cells = workbook.getSheetBySheetId(sheetId)!.getSheet();
-    const formulaAt = (at: number, line: number) =>
-      formulas.getFormulaStringByCell(at - 1, line - 1, sheetId, workbook.getId()) ?? '';
+  function findTotals({ sheetId, row, column, format }: Entry): [row: number, formula: string][] {
+    const sheet = workbook.getSheetBySheetId(sheetId)!;
+    const cells = sheet.getSheet();
+    const formulaAt = (at: number) => formulas.getFormulaStringByCell(at, column, sheetId, workbook.getId()) ?? '';
+    const formatAt = (at: number) => sheet.getRange(at, column).getNumberFormat();
+    const kind = kindOf(format ?? formatAt(row));
     const typed = cells.getCellRaw(row, column);
-    if (typed?.f ? !isListItem(row + 1, column + 1, formulaAt) : typed?.t !== CELL_TYPE.number) return [];
-    const grow = (rows: number[]) =>
-      growTotals(
-        rows.map((below) => formulaAt(below + 1, column + 1)),
-        row + 1,
-        column + 1,
-      );
+    const isItem = typed?.f
+      ? isListItem(typed.f, formulaAt(row - 1), row + 1, column + 1)
+      : typed?.t === CELL_TYPE.number;
+    // A date or a tax rate is no part of a list of amounts.
+    if (!isItem || (kind !== 'amount' && kind !== kindOf(formatAt(row - 1)))) return [];
+    const grow = (rows: number[]) => growTotals(rows.map(formulaAt), row + 1, column + 1);
     let next = row + 1;
     while (next < cells.getRowCount() && isBlank(cells.getCellRaw(next, column))) next += 1;
     if (grow([next]).size === 0) return [];
