@@ -854,6 +854,10 @@ test('formulas have the results that other programs give them', async () => {
     'SUMIF(H1:H3,B1,B1:B3)': 32,
     'COUNTIF(H1:H3,B3/120)': 1,
     '_xlfn.XMATCH(B3/3,H1:H3)': 2,
+    // D1 is blank, and D2 is 0.
+    '_xlfn.XMATCH(B3-36,D1:D3)': 2,
+    'VLOOKUP(B3-36,D1:D3,1,0)&"x"': '0x',
+    'ROWS(_xlfn.UNIQUE("11010119900101123"&B1:B3))': 3,
     'LEN(C3)': 3,
     'WORKDAY.INTL(B3+46000,5)': 46043,
   };

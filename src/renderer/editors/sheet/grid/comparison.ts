@@ -21,8 +21,18 @@ interface Calculations {
   createCalculation(): { invertedIndex: ValueIndex } | undefined;
 }
 
-interface ExactLookup {
-  _exactMatches(list: ArrayValueObject, searched: BaseValueObject): ArrayValueObject;
+interface ExactLookups {
+  HLOOKUP: TableLookup;
+  VLOOKUP: TableLookup & {
+    /** Finds the first 0 that isn't a blank cell. */
+    _equalSearchBlankLookupValue(keys: ArrayValueObject, results: ArrayValueObject): BaseValueObject;
+  };
+  XMATCH: { _exactMatches(list: ArrayValueObject, searched: BaseValueObject): ArrayValueObject };
+  UNIQUE: { _getRepeatRowsByObjects(items: { r: number; valueObject: BaseValueObject }[]): number[][] };
+}
+
+interface TableLookup {
+  equalSearch(searched: BaseValueObject, keys: ArrayValueObject, results: ArrayValueObject): BaseValueObject;
 }
 
 interface ComparedText {
@@ -103,12 +113,32 @@ function roundIndexedNumbers(services: Injector): void {
   };
 }
 
-/** Without this, XMATCH would find the number 1 for the text "1" as soon as the column has an index. */
-function matchOnlySameType(lookup: ExactLookup): void {
-  const findEqual = lookup._exactMatches.bind(lookup);
-  lookup._exactMatches = (list, searched) =>
-    findEqual(list, searched).mapValue((isEqual, row, column) =>
-      list.get(row, column)?.isString() === searched.isString() ? isEqual : BooleanValueObject.create(false),
+/** Without this, lookups would find a blank cell for 0, and XMATCH and UNIQUE would take the text "1" for a number. */
+function findOnlySameValues(functions: IFunctionService): void {
+  const partsOf = <T extends keyof ExactLookups>(name: T) => functions.getExecutor(name) as unknown as ExactLookups[T];
+  const [match, vertical, unique] = [partsOf('XMATCH'), partsOf('VLOOKUP'), partsOf('UNIQUE')];
+  const findEqual = match._exactMatches.bind(match);
+  match._exactMatches = (list, searched) =>
+    findEqual(list, searched).mapValue((isEqual, row, column) => {
+      const found = list.get(row, column);
+      const isSameType = found?.isString() === searched.isString() && found.isNull() === searched.isNull();
+      return isSameType ? isEqual : BooleanValueObject.create(false);
+    });
+  for (const table of [partsOf('HLOOKUP'), vertical]) {
+    const search = table.equalSearch.bind(table);
+    table.equalSearch = (searched, keys, results) =>
+      searched.getValue() === 0
+        ? vertical._equalSearchBlankLookupValue(keys, results)
+        : search(searched, keys, results);
+  }
+  const findRepeated = unique._getRepeatRowsByObjects.bind(unique);
+  // As numbers, long texts such as those of identity cards would be equal if only their last digits differ.
+  unique._getRepeatRowsByObjects = (items) =>
+    findRepeated(
+      items.map(({ r, valueObject }) => ({
+        r,
+        valueObject: valueObject.isString() ? StringValueObject.create(`"${valueObject.getValue()}`) : valueObject,
+      })),
     );
 }
 /* oxlint-enable no-underscore-dangle */
@@ -117,7 +147,7 @@ function matchOnlySameType(lookup: ExactLookup): void {
 export function repairComparison(services: Injector): void {
   roundIndexedNumbers(services);
   const functions = services.get(IFunctionService);
-  matchOnlySameType(functions.getExecutor('XMATCH') as unknown as ExactLookup);
+  findOnlySameValues(functions);
   const comparison = functions.getExecutor('COMPARE')!;
   const calculate = comparison.calculate.bind(comparison);
   comparison.calculate = (...values) => {
