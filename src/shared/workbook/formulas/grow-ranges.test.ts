@@ -21,7 +21,15 @@ test.each([
   [['=SUM(C2:C4*单价)'], []],
   [['=SORT(C2:C4)'], []],
 ])('the totals %j become %j', (formulas, grown) => {
-  expect(Array.from(growTotals(formulas, 5, 3).values())).toEqual(grown);
+  expect(Array.from(growTotals(formulas, '=A4*B4', 5, 3).values())).toEqual(grown);
+});
+
+test.each([
+  ['=SUM(C2:C4)/2', '=SUM(C2:C3)', []],
+  ['=SUBTOTAL(9,C2:C4)', '=SUBTOTAL(9,C2:C3)', ['=SUBTOTAL(9,C2:C5)']],
+  ['=SUM(C2:C4)/2', '=C3*1.05', ['=SUM(C2:C5)/2']],
+])('the total %s with %s above the typed number becomes %j', (total, above, grown) => {
+  expect(Array.from(growTotals([total], above, 5, 3).values())).toEqual(grown);
 });
 
 test.each([

@@ -9,6 +9,7 @@ const REFERENCE = new RegExp(
 /** Others may need a range of the same size as another one, or fill as many cells. */
 const TOTAL =
   /(?<![\p{L}\d_.])(?:AGGREGATE|AVERAGE|COUNTA?|COUNTIF|MAX|MEDIAN|MIN|PRODUCT|SUBTOTAL|SUM|SUMIF)\([^()]*$/iu;
+const SKIPS_SUBTOTALS = /^=(?:AGGREGATE|SUBTOTAL)\(/i;
 
 const rangesIn = (formula: string): CellRange[] =>
   Array.from(formula.matchAll(REFERENCE)).flatMap(([, reference]) => matchCellRange(reference ?? '') ?? []);
@@ -24,10 +25,14 @@ export function isListItem(formula: string, above: string, row: number, column: 
 }
 
 /**
- * Makes the totals of a list include the cell directly below it. Takes all formulas further down in the column, and
- * returns those that change, by their index. There are none if one of them uses the cell for something else.
+ * Makes the totals of a list include the cell directly below it. Takes all formulas further down in the column and the
+ * one in the cell above, and returns those that change, by their index. There are none if one of them uses the cell for
+ * something else.
  */
-export function growTotals(formulas: string[], row: number, column: number): Map<number, string> {
+export function growTotals(formulas: string[], above: string, row: number, column: number): Map<number, string> {
+  // Where groups have subtotals, SUM(C2:C9)/2 is the grand total. It would count half of a number that has no subtotal.
+  const isBelowSubtotal = growRanges(above, row - 1, column) !== undefined;
+  if (isBelowSubtotal && !SKIPS_SUBTOTALS.test(formulas[0] ?? '')) return new Map();
   const isOperand = ({ top, left, right }: CellRange) => top === row && left <= column && right >= column;
   const grown = formulas.map((formula) => growRanges(formula, row, column));
   if (!grown[0] || formulas.some((formula) => rangesIn(formula).some(isOperand))) return new Map();

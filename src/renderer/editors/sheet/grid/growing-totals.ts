@@ -49,12 +49,13 @@ export function countTypedNumbers({ services, workbook }: GridParts): void {
     const formatAt = (at: number) => sheet.getRange(at, column).getNumberFormat();
     const kind = kindOf(format ?? formatAt(row));
     const typed = cells.getCellRaw(row, column);
+    const above = formulaAt(row - 1);
     const isItem = typed?.f
-      ? isListItem(typed.f, formulaAt(row - 1), row + 1, column + 1)
+      ? isListItem(typed.f, above, row + 1, column + 1)
       : typed?.t === CELL_TYPE.number;
     // A date or a tax rate is no part of a list of amounts.
     if (!isItem || (kind !== 'amount' && kind !== kindOf(formatAt(row - 1)))) return [];
-    const grow = (rows: number[]) => growTotals(rows.map(formulaAt), row + 1, column + 1);
+    const grow = (rows: number[]) => growTotals(rows.map(formulaAt), above, row + 1, column + 1);
     let next = row + 1;
     while (next < cells.getRowCount() && isBlank(cells.getCellRaw(next, column))) next += 1;
     if (grow([next]).size === 0) return [];
