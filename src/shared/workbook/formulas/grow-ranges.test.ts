@@ -38,6 +38,15 @@ test.each([
   ['=C4+B5', '=C3+B4', true],
   ['=SUM(C2:C4)', '=SUM(C2:C3)', false],
   ['=E1', '', false],
+  // D5 is computed from the total.
+  ['=B5*D5', '=B4*D4', false],
 ])('%s in C5 is a part of the list with %s above: %s', (formula, above, expected) => {
-  expect(isListItem(formula, above, 5, 3)).toBe(expected);
+  const formulas: Record<string, string> = {
+    '5 3': formula,
+    '4 3': above,
+    '5 1': '=A4',
+    '5 4': '=F1',
+    '1 6': '=C6+D5',
+  };
+  expect(isListItem(5, 3, (row, column) => formulas[`${row} ${column}`] ?? '')).toBe(expected);
 });

@@ -14,14 +14,31 @@ const SKIPS_SUBTOTALS = /^=(?:AGGREGATE|SUBTOTAL)\(/i;
 const rangesIn = (formula: string): CellRange[] =>
   Array.from(formula.matchAll(REFERENCE)).flatMap(([, reference]) => matchCellRange(reference ?? '') ?? []);
 
+/** Returns the formula of another cell, or an empty text. Rows and columns count from 1. */
+type FormulaAt = (row: number, column: number) => string;
+
 /**
- * Whether a formula can be a part of the list above it: it is like the one above, or reads only its own row. Any other
- * could be computed from the list's total. Rows and columns count from 1.
+ * Whether the formula of a cell can be a part of the list above it: it is like the one above, or reads only its own row.
+ * Any other could be computed from the list's total.
  */
-export function isListItem(formula: string, above: string, row: number, column: number): boolean {
-  const isInRow = ({ top, left, bottom, right }: CellRange) =>
-    top === row && bottom === row && (left > column || right < column);
-  return rangesIn(formula).every(isInRow) || formula === shiftFormula(above, 1, 0);
+export function isListItem(row: number, column: number, formulaAt: FormulaAt): boolean {
+  const formula = formulaAt(row, column);
+  const isInRow = ({ top, bottom }: CellRange) => top === row && bottom === row;
+  const isAlike = rangesIn(formula).every(isInRow) || formula === shiftFormula(formulaAt(row - 1, column), 1, 0);
+  return isAlike && !readsTotal(row, column, formulaAt);
+}
+
+/** Whether a cell reads itself or what is below it, also through other cells. */
+function readsTotal(row: number, column: number, formulaAt: FormulaAt): boolean {
+  // The loop also visits what is added while it runs.
+  const formulas = new Set([formulaAt(row, column)]);
+  for (const formula of formulas) {
+    for (const { top, left, bottom, right } of rangesIn(formula)) {
+      if (bottom >= row && left <= column && right >= column) return true;
+      if (top === bottom && left === right) formulas.add(formulaAt(top, left));
+    }
+  }
+  return false;
 }
 
 /**

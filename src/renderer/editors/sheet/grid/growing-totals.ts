@@ -45,17 +45,16 @@ export function countTypedNumbers({ services, workbook }: GridParts): void {
   function findTotals({ sheetId, row, column, format }: Entry): [row: number, formula: string][] {
     const sheet = workbook.getSheetBySheetId(sheetId)!;
     const cells = sheet.getSheet();
-    const formulaAt = (at: number) => formulas.getFormulaStringByCell(at, column, sheetId, workbook.getId()) ?? '';
+    const formulaOf = (at: number, line: number) =>
+      formulas.getFormulaStringByCell(at - 1, line - 1, sheetId, workbook.getId()) ?? '';
+    const formulaAt = (at: number) => formulaOf(at + 1, column + 1);
     const formatAt = (at: number) => sheet.getRange(at, column).getNumberFormat();
     const kind = kindOf(format ?? formatAt(row));
     const typed = cells.getCellRaw(row, column);
-    const above = formulaAt(row - 1);
-    const isItem = typed?.f
-      ? isListItem(typed.f, above, row + 1, column + 1)
-      : typed?.t === CELL_TYPE.number;
+    const isItem = typed?.f ? isListItem(row + 1, column + 1, formulaOf) : typed?.t === CELL_TYPE.number;
     // A date or a tax rate is no part of a list of amounts.
     if (!isItem || (kind !== 'amount' && kind !== kindOf(formatAt(row - 1)))) return [];
-    const grow = (rows: number[]) => growTotals(rows.map(formulaAt), above, row + 1, column + 1);
+    const grow = (rows: number[]) => growTotals(rows.map(formulaAt), formulaAt(row - 1), row + 1, column + 1);
     let next = row + 1;
     while (next < cells.getRowCount() && isBlank(cells.getCellRaw(next, column))) next += 1;
     if (grow([next]).size === 0) return [];
