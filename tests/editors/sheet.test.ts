@@ -195,6 +195,43 @@ test("formulas that name a table or a whole column follow a change, and stay the
   expect(formulas(xml)).toEqual(formulas(rows.flat().join('')));
 });
 
+test('rows that are inserted at the edges of a table belong to it', async () => {
+  const formula = (text: string, value: number) => `<c><f>${text}</f><v>${value}</v></c>`;
+  const rows = [
+    ['品名', '额'],
+    ['笔', 10],
+    ['纸', 20],
+    ['合计', formula('SUBTOTAL(109,T[额])', 30)],
+  ];
+  const summary = [[formula('SUM(T[额])', 30), formula('VLOOKUP("墨",T[],2,0)', 0), formula('SUM(S1!B2:B2)', 10)]];
+  const table =
+    '<table displayName="T" ref="A1:B4" totalsRowCount="1"><tableColumn name="品名"/><tableColumn name="额"/></table>';
+  const parts = {
+    'xl/worksheets/_rels/sheet0.xml.rels': relationshipsOf([['table', '../tables/t.xml']]),
+    'xl/tables/t.xml': table,
+  };
+  await open('表格.xlsx', xlsxOf([{ rows }, { rows: summary }], { parts }));
+  await editor.select('A4');
+  await insertRow(90);
+  await editor.type('A4', '墨');
+  await editor.type('B4', '5');
+  await editor.select('A2');
+  await insertRow(50);
+  await editor.type('B2', '1');
+  await button('保存').click();
+  await button('仍然保存').click();
+  await editor.state('已保存').waitFor();
+  const total = (await cellsOnDisk('表格.xlsx'))('B6');
+  const cell = await cellsOnDisk('表格.xlsx', 1);
+  const results = [total, cell('A1'), cell('B1'), cell('C1')].map((each) => [each?.formula, each?.value]);
+  expect(results).toEqual([
+    ['SUBTOTAL(109,$B$2:$B$5)', 36],
+    ["SUM('S1'!$B$2:$B$5)", 36],
+    [`VLOOKUP("墨",'S1'!$A$2:$B$5,2,0)`, 5],
+    ["SUM('S1'!B3)", 10],
+  ]);
+});
+
 test('a row that is inserted above a total and filled in is counted', async () => {
   const total = (text: string, value: number) => `<c><f>${text}</f><v>${value}</v></c>`;
   const sums = [total('SUM(B2:B3)', 3), total('SUBTOTAL(109,$C$2:$C$3)', 30), total('SUM(D2:D3)', 300)];

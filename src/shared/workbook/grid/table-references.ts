@@ -1,4 +1,4 @@
-import { type CellRange, columnLabel } from '../address.ts';
+import { type CellRange, columnLabel, decodeCellAddress } from '../address.ts';
 
 /** A named table of a sheet, such as `Orders`. */
 export interface Table {
@@ -55,6 +55,44 @@ export function toCellReferences(formula: string, tables: readonly Table[], plac
     const cells = table && cellsOf(table, writeOwnRow(items || '[]').match(ITEM)!, place?.row);
     if (!cells) return token;
     return table.sheetName === place?.sheetName ? cells : `${quoted(table.sheetName)}!${cells}`;
+  });
+}
+
+const CELLS = /"[^"]*"|('(?:[^']|'')*'!|[\p{L}\d_.]+!)?(\$[A-Z]{1,3}\$)(\d+):(\$[A-Z]{1,3}\$)(\d+)/gu;
+
+/**
+ * Makes the references to a table's data include rows that were inserted between its header and its totals. Only those
+ * at the edges of the data need that. Takes a formula whose references have already moved down, and the tables of the
+ * sheet as they were before.
+ */
+export function growReferences(
+  formula: string,
+  ownSheet: string,
+  tables: readonly Table[],
+  row: number,
+  count: number,
+): string {
+  return formula.replace(CELLS, (token, prefix = '', left = '', top = '', right = '', bottom = '') => {
+    if (!left) return token;
+    const sheetName = prefix
+      ? prefix
+          .slice(0, -1)
+          .replace(/^'(.*)'$/s, '$1')
+          .replaceAll("''", "'")
+      : ownSheet;
+    const covers = ({ range }: Table) => {
+      const [first, last] = [left, right].map((column) => decodeCellAddress(`${column.replaceAll('$', '')}1`).column);
+      return first! >= range.left && last! <= range.right;
+    };
+    for (const table of tables) {
+      if (table.sheetName !== sheetName || !covers(table)) continue;
+      const [first, last] = [table.range.top + table.headerRows, table.range.bottom - table.totalRows];
+      const isAtTop = table.headerRows > 0 && row === first && Number(top) === first + count;
+      const isAtEnd = table.totalRows > 0 && row === last + 1 && Number(top) <= first && Number(bottom) === last;
+      if (isAtTop && Number(bottom) === last + count) return `${prefix}${left}${first}:${right}${bottom}`;
+      if (isAtEnd) return `${prefix}${left}${top}:${right}${last + count}`;
+    }
+    return token;
   });
 }
 

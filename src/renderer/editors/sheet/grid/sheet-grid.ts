@@ -28,7 +28,7 @@ import { completeSelectedLines } from './selected-lines.ts';
 import { ShiftLog, type ShiftParams } from './shift-log.ts';
 import { dropStaleResults } from './stale-results.ts';
 import { readTypedNumbers, typedCellOf } from './typed-numbers.ts';
-import { readTypedTables } from './typed-tables.ts';
+import { followTables } from './typed-tables.ts';
 import { showUndoneMoves } from './undone-moves.ts';
 import { isInArray, keepArraysWhole } from './whole-arrays.ts';
 
@@ -107,7 +107,7 @@ export class SheetGrid implements CellGrid {
     copyResults(this.#parts);
     limitSuggestionKeys(this.#parts);
     readTypedNumbers(this.#parts);
-    readTypedTables(this.#parts, records.tables, this.#shifts);
+    followTables(this.#parts, records.tables, this.#shifts);
     lockPictures(this.#parts, () => hooks.onPictureRefused());
     if (hooks.onComment) this.#addCommentEntry(hooks.onComment);
   }

@@ -1,12 +1,26 @@
-import { type GridSheet, entriesOf } from '#shared/workbook/grid/records';
+import { InsertRowCommand, UpdateFormulaController } from '@univerjs/preset-sheets-core';
+import { type GridRange, type GridSheet, entriesOf } from '#shared/workbook/grid/records';
 import { shiftRange } from '#shared/workbook/grid/shift-range';
-import { type Table, bracketed, toCellReferences } from '#shared/workbook/grid/table-references';
+import { type Table, bracketed, growReferences, toCellReferences } from '#shared/workbook/grid/table-references';
 import type { GridParts } from './create-grid.ts';
 import type { ValueChange } from './outside-results.ts';
 import { type ShiftLog, historyOf } from './shift-log.ts';
 
-/** Makes a typed `=SUM(Orders[Amount])` refer to cells, as the formulas of the file do. */
-export function readTypedTables({ api, workbook }: GridParts, loaded: Table[], log: ShiftLog): void {
+interface FormulaUpdater {
+  _getUpdateFormula(command: { id: string; params?: object }): unknown;
+  /** Returns the formula as it reads after the command, or null if it stays the same. */
+  _getMovedFormula(
+    item: { f: string; x?: number; y?: number } | null,
+    row: number,
+    column: number,
+    context: { sheetId: string },
+    ...more: unknown[]
+  ): string | null;
+}
+
+/** The grid knows no tables, and this one follows the tables of the file. */
+export function followTables({ api, services, workbook }: GridParts, loaded: Table[], log: ShiftLog): void {
+  if (loaded.length === 0) return;
   const sheetIds = loaded.map((table) => workbook.getSheetByName(table.sheetName)!.getSheetId());
 
   /** Returns the table as it is now, or undefined if it was deleted. */
@@ -35,17 +49,47 @@ export function readTypedTables({ api, workbook }: GridParts, loaded: Table[], l
     return { ...table, sheetName: sheet.getSheetName(), range, columns, headerRows, totalRows };
   }
 
+  const readTables = () => loaded.flatMap((table, index) => follow(table, sheetIds[index]!) ?? []);
+
+  // A typed `=SUM(Orders[Amount])` refers to cells, as the formulas of the file do.
   api.addEvent(api.Event.BeforeCommandExecute, ({ id, params }) => {
-    if (loaded.length === 0 || id !== 'sheet.mutation.set-range-values') return;
+    if (id !== 'sheet.mutation.set-range-values') return;
     const { subUnitId, cellValue } = params as ValueChange;
     let tables: Table[] | undefined;
     for (const [row, cells] of entriesOf((cellValue ?? {}) as GridSheet['cellData'])) {
       for (const [column, cell] of entriesOf(cells)) {
         if (!cell?.f) continue;
         const sheetName = workbook.getSheetBySheetId(subUnitId)!.getSheetName();
-        tables ??= loaded.flatMap((table, index) => follow(table, sheetIds[index]!) ?? []);
-        cell.f = toCellReferences(cell.f, tables, { sheetName, row: row + 1, column: column + 1 });
+        cell.f = toCellReferences(cell.f, (tables ??= readTables()), { sheetName, row: row + 1, column: column + 1 });
       }
     }
   });
+  /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
+  const updater = services.get(UpdateFormulaController) as unknown as FormulaUpdater;
+  const [update, move] = [updater._getUpdateFormula.bind(updater), updater._getMovedFormula.bind(updater)];
+  let grow: ((formula: string, sheetName: string) => string) | undefined;
+  updater._getUpdateFormula = (command) => {
+    const { id, params } = command;
+    if (id === InsertRowCommand.id) {
+      const { range, subUnitId } = params as { range: GridRange; subUnitId: string };
+      const sheetName = workbook.getSheetBySheetId(subUnitId)!.getSheetName();
+      const tables = readTables().filter((table) => table.sheetName === sheetName);
+      const [row, count] = [range.startRow + 1, range.endRow - range.startRow + 1];
+      if (tables.length > 0) grow = (formula, ownSheet) => growReferences(formula, ownSheet, tables, row, count);
+    }
+    try {
+      return update(command);
+    } finally {
+      grow = undefined;
+    }
+  };
+  updater._getMovedFormula = (item, row, column, context, ...more) => {
+    const moved = move(item, row, column, context, ...more);
+    // Cells that were filled from another one have its formula.
+    if (!grow || !item || (item.x ?? 0) !== 0 || (item.y ?? 0) !== 0) return moved;
+    const formula = moved ?? item.f;
+    const grown = grow(formula, workbook.getSheetBySheetId(context.sheetId)!.getSheetName());
+    return grown === formula ? moved : grown;
+  };
+  /* oxlint-enable no-underscore-dangle */
 }
