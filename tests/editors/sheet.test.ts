@@ -203,14 +203,25 @@ test('rows that are inserted at the edges of a table belong to it', async () => 
     ['纸', 20],
     ['合计', formula('SUBTOTAL(109,T[额])', 30)],
   ];
-  const summary = [[formula('SUM(T[额])', 30), formula('VLOOKUP("墨",T[],2,0)', 0), formula('SUM(S1!B2:B2)', 10)]];
+  const summary = [
+    [formula('SUM(T[额])', 30), formula('VLOOKUP("墨",T[],2,0)', 0), formula('SUM(S1!B2:B2)', 10)],
+    [formula('SUM(金额)', 30), formula('SUMIFS(T[额],S1!F2:F3,"")', 30)],
+  ];
   const table =
     '<table displayName="T" ref="A1:B4" totalsRowCount="1"><tableColumn name="品名"/><tableColumn name="额"/></table>';
   const parts = {
     'xl/worksheets/_rels/sheet0.xml.rels': relationshipsOf([['table', '../tables/t.xml']]),
     'xl/tables/t.xml': table,
   };
-  await open('表格.xlsx', xlsxOf([{ rows }, { rows: summary }], { parts }));
+  const head = '<definedNames><definedName name="金额">T[额]</definedName></definedNames>';
+  await open('表格.xlsx', xlsxOf([{ rows }, { rows: summary }], { parts, head }));
+  await editor.type('D2', '=SUM(B$2:B2)/SUM(T[额])');
+  await editor.select('D2');
+  // Fills the cell below.
+  await editor.canvas.hover({ position: { x: 335, y: 60 } });
+  await page.mouse.down();
+  await editor.canvas.hover({ position: { x: 300, y: 80 } });
+  await page.mouse.up();
   await editor.select('A4');
   await insertRow(90);
   await editor.type('A4', '墨');
@@ -221,14 +232,17 @@ test('rows that are inserted at the edges of a table belong to it', async () => 
   await button('保存').click();
   await button('仍然保存').click();
   await editor.state('已保存').waitFor();
-  const total = (await cellsOnDisk('表格.xlsx'))('B6');
+  const data = await cellsOnDisk('表格.xlsx');
   const cell = await cellsOnDisk('表格.xlsx', 1);
-  const results = [total, cell('A1'), cell('B1'), cell('C1')].map((each) => [each?.formula, each?.value]);
-  expect(results).toEqual([
+  const found = [data('B6'), data('D4'), ...['A1', 'B1', 'C1', 'A2', 'B2'].map(cell)];
+  expect(found.map((each) => [each?.formula, each?.value])).toEqual([
     ['SUBTOTAL(109,$B$2:$B$5)', 36],
+    ['SUM(B$3:B4)/SUM($B$2:$B$5)', 30 / 36],
     ["SUM('S1'!$B$2:$B$5)", 36],
     [`VLOOKUP("墨",'S1'!$A$2:$B$5,2,0)`, 5],
     ["SUM('S1'!B3)", 10],
+    ['SUM(金额)', 36],
+    [`SUMIFS('S1'!$B$2:$B$5,'S1'!F2:F5,"")`, 36],
   ]);
 });
 

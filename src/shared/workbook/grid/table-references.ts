@@ -58,7 +58,9 @@ export function toCellReferences(formula: string, tables: readonly Table[], plac
   });
 }
 
-const CELLS = /"[^"]*"|('(?:[^']|'')*'!|[\p{L}\d_.]+!)?(\$[A-Z]{1,3}\$)(\d+):(\$[A-Z]{1,3}\$)(\d+)/gu;
+/** Leaves out references to other files and to several sheets, such as `[1]S1!A1:A2` and `S1:S3!A1:A2`. */
+const CELLS =
+  /"[^"]*"|(?<![\p{L}\d_.$!:\]])('(?:[^']|'')*'!|[\p{L}\d_.]+!)?(\$?[A-Z]{1,3})(\$?)(\d+):(\$?[A-Z]{1,3})(\$?)(\d+)/gu;
 
 /**
  * Makes the references to a table's data include rows that were inserted between its header and its totals. Only those
@@ -72,29 +74,46 @@ export function growReferences(
   row: number,
   count: number,
 ): string {
-  return formula.replace(CELLS, (token, prefix = '', left = '', top = '', right = '', bottom = '') => {
-    if (!left) return token;
-    const sheetName = prefix
-      ? prefix
-          .slice(0, -1)
-          .replace(/^'(.*)'$/s, '$1')
-          .replaceAll("''", "'")
-      : ownSheet;
-    const covers = ({ range }: Table) => {
-      const [first, last] = [left, right].map((column) => decodeCellAddress(`${column.replaceAll('$', '')}1`).column);
-      return first! >= range.left && last! <= range.right;
-    };
-    for (const table of tables) {
-      if (table.sheetName !== sheetName || !covers(table)) continue;
-      const [first, last] = [table.range.top + table.headerRows, table.range.bottom - table.totalRows];
-      const isAtTop = table.headerRows > 0 && row === first && Number(top) === first + count;
-      const isAtEnd = table.totalRows > 0 && row === last + 1 && Number(top) <= first && Number(bottom) === last;
-      if (isAtTop && Number(bottom) === last + count) return `${prefix}${left}${first}:${right}${bottom}`;
-      if (isAtEnd) return `${prefix}${left}${top}:${right}${last + count}`;
-    }
-    return token;
-  });
+  let result = formula;
+  for (const { sheetName, range, headerRows, totalRows } of tables) {
+    const [first, last] = [range.top + headerRows, range.bottom - totalRows];
+    const isAtTop = headerRows > 0 && row === first;
+    if (!isAtTop && !(totalRows > 0 && row === last + 1)) continue;
+    const moved = isAtTop ? count : 0;
+    const grow = (text: string, ofSameRows: boolean) =>
+      text.replace(
+        CELLS,
+        (token, prefix = '', left = '', lock = '', top = '', right = '', endLock = '', bottom = '') => {
+          // `C$2:C5` is a running total.
+          if (!left || lock !== endLock || sheetOf(prefix, ownSheet) !== sheetName) return token;
+          const hasSameRows = Number(top) === first + moved;
+          if (Number(bottom) !== last + moved || !(hasSameRows || (!isAtTop && Number(top) < first))) return token;
+          const isOfTable =
+            lock &&
+            [left, right].every((each) => each.startsWith('$')) &&
+            columnOf(left) >= range.left &&
+            columnOf(right) <= range.right;
+          if (!isOfTable && !(ofSameRows && hasSameRows)) return token;
+          const [start, end] = isAtTop ? [first, bottom] : [top, last + count];
+          return `${prefix}${left}${lock}${start}:${right}${lock}${end}`;
+        },
+      );
+    const grown = grow(result, false);
+    // SUMIFS needs ranges of the same size, and one of them may be next to the table.
+    if (grown !== result) result = grow(grown, true);
+  }
+  return result;
 }
+
+const columnOf = (label: string) => decodeCellAddress(`${label.replace('$', '')}1`).column;
+
+const sheetOf = (prefix: string, ownSheet: string) =>
+  prefix
+    ? prefix
+        .slice(0, -1)
+        .replace(/^'(.*)'$/s, '$1')
+        .replaceAll("''", "'")
+    : ownSheet;
 
 const isIn = ({ sheetName, range }: Table, place: Place | undefined) =>
   sheetName === place?.sheetName &&

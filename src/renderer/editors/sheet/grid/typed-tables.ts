@@ -1,4 +1,12 @@
-import { InsertRowCommand, UpdateFormulaController } from '@univerjs/preset-sheets-core';
+import {
+  IDefinedNamesService,
+  InsertRowCommand,
+  LexerTreeBuilder,
+  SetDefinedNameMutation,
+  SheetInterceptorService,
+  UpdateFormulaController,
+} from '@univerjs/preset-sheets-core';
+import type { IMutationInfo } from '@univerjs/presets';
 import { type GridRange, type GridSheet, entriesOf } from '#shared/workbook/grid/records';
 import { shiftRange } from '#shared/workbook/grid/shift-range';
 import { type Table, bracketed, growReferences, toCellReferences } from '#shared/workbook/grid/table-references';
@@ -7,7 +15,6 @@ import type { ValueChange } from './outside-results.ts';
 import { type ShiftLog, historyOf } from './shift-log.ts';
 
 interface FormulaUpdater {
-  _getUpdateFormula(command: { id: string; params?: object }): unknown;
   /** Returns the formula as it reads after the command, or null if it stays the same. */
   _getMovedFormula(
     item: { f: string; x?: number; y?: number } | null,
@@ -64,30 +71,55 @@ export function followTables({ api, services, workbook }: GridParts, loaded: Tab
       }
     }
   });
-  /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
-  const updater = services.get(UpdateFormulaController) as unknown as FormulaUpdater;
-  const [update, move] = [updater._getUpdateFormula.bind(updater), updater._getMovedFormula.bind(updater)];
+
+  /** While the changes that an insertion of rows brings with it are collected. */
   let grow: ((formula: string, sheetName: string) => string) | undefined;
-  updater._getUpdateFormula = (command) => {
-    const { id, params } = command;
-    if (id === InsertRowCommand.id) {
-      const { range, subUnitId } = params as { range: GridRange; subUnitId: string };
-      const sheetName = workbook.getSheetBySheetId(subUnitId)!.getSheetName();
-      const tables = readTables().filter((table) => table.sheetName === sheetName);
-      const [row, count] = [range.startRow + 1, range.endRow - range.startRow + 1];
-      if (tables.length > 0) grow = (formula, ownSheet) => growReferences(formula, ownSheet, tables, row, count);
-    }
+  const interceptors = services.get(SheetInterceptorService);
+  const collect = interceptors.onCommandExecute.bind(interceptors);
+  interceptors.onCommandExecute = (command) => {
+    if (command.id !== InsertRowCommand.id) return collect(command);
+    const { range, subUnitId } = command.params as { range: GridRange; subUnitId: string };
+    const sheetName = workbook.getSheetBySheetId(subUnitId)!.getSheetName();
+    const tables = readTables().filter((table) => table.sheetName === sheetName);
+    if (tables.length === 0) return collect(command);
+    const [row, count] = [range.startRow + 1, range.endRow - range.startRow + 1];
+    grow = (formula, ownSheet) => growReferences(formula, ownSheet, tables, row, count);
     try {
-      return update(command);
+      const { redos, undos, ...more } = collect(command);
+      const names = growNames(redos, grow);
+      return { ...more, redos: [...redos, ...names.redos], undos: [...undos, ...names.undos] };
     } finally {
       grow = undefined;
     }
   };
+
+  /** `changes` has the names whose cells move. */
+  function growNames(changes: IMutationInfo[], growFormula: NonNullable<typeof grow>) {
+    const unitId = workbook.getId();
+    const redos: IMutationInfo[] = [];
+    const undos: IMutationInfo[] = [];
+    const { id } = SetDefinedNameMutation;
+    for (const name of Object.values(services.get(IDefinedNamesService).getDefinedNameMap(unitId) ?? {})) {
+      const change = changes.find((each) => each.id === id && (each.params as typeof name).id === name.id);
+      const { formulaOrRefString: moved } = (change?.params ?? name) as typeof name;
+      const formulaOrRefString = growFormula(moved, '');
+      if (formulaOrRefString === moved) continue;
+      redos.push({ id, params: { unitId, ...name, formulaOrRefString } });
+      undos.push({ id, params: { unitId, ...name } });
+    }
+    return { redos, undos };
+  }
+
+  const lexer = services.get(LexerTreeBuilder);
+  /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
+  const updater = services.get(UpdateFormulaController) as unknown as FormulaUpdater;
+  const move = updater._getMovedFormula.bind(updater);
   updater._getMovedFormula = (item, row, column, context, ...more) => {
     const moved = move(item, row, column, context, ...more);
-    // Cells that were filled from another one have its formula.
-    if (!grow || !item || (item.x ?? 0) !== 0 || (item.y ?? 0) !== 0) return moved;
-    const formula = moved ?? item.f;
+    if (!grow || !item) return moved;
+    // A cell that was filled from another one has the formula of that one, and its distance from it.
+    const { f, x = 0, y = 0 } = item;
+    const formula = moved ?? (x === 0 && y === 0 ? f : lexer.moveFormulaRefOffset(f, x, y));
     const grown = grow(formula, workbook.getSheetBySheetId(context.sheetId)!.getSheetName());
     return grown === formula ? moved : grown;
   };
