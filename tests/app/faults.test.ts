@@ -50,8 +50,11 @@ test('a missing agent is reported, and the repair starts it once it is back', as
   await page.getByRole('navigation', { name: '页面' }).getByRole('link', { name: '技能' }).click();
   await page.getByRole('button', { name: '已安装', exact: true }).click();
   await page.getByText('技能列表读取失败，请重试').waitFor();
+  const repair = banner.getByRole('button', { name: '一键修复' });
+  await repair.click({ trial: true });
   await rename(`${program}.gone`, program);
-  await banner.getByRole('button', { name: '一键修复' }).click();
+  // Sent at once, since the regular check also starts an agent that is back, and then the button is gone.
+  await repair.dispatchEvent('click');
   await banner.waitFor({ state: 'hidden' });
   await page.getByTestId('skill-card').first().waitFor();
 });
