@@ -205,7 +205,7 @@ test('rows that are inserted at the edges of a table belong to it', async () => 
   ];
   const summary = [
     [formula('SUM(T[额])', 30), formula('VLOOKUP("墨",T[],2,0)', 0), formula('SUM(S1!B2:B2)', 10)],
-    [formula('SUM(金额)', 30), formula('SUMIFS(T[额],S1!F2:F3,"")', 30)],
+    [formula('SUM(金额)', 30), formula('SUMIFS(金额,S1!F2:F3,"")', 30)],
   ];
   const table =
     '<table displayName="T" ref="A1:B4" totalsRowCount="1"><tableColumn name="品名"/><tableColumn name="额"/></table>';
@@ -242,7 +242,7 @@ test('rows that are inserted at the edges of a table belong to it', async () => 
     [`VLOOKUP("墨",'S1'!$A$2:$B$5,2,0)`, 5],
     ["SUM('S1'!B3)", 10],
     ['SUM(金额)', 36],
-    [`SUMIFS('S1'!$B$2:$B$5,'S1'!F2:F5,"")`, 36],
+    [`SUMIFS(金额,'S1'!F2:F5,"")`, 36],
   ]);
 });
 

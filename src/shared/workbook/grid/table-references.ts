@@ -1,4 +1,4 @@
-import { type CellRange, columnLabel, decodeCellAddress } from '../address.ts';
+import { type CellRange, columnLabel } from '../address.ts';
 
 /** A named table of a sheet, such as `Orders`. */
 export interface Table {
@@ -59,11 +59,13 @@ export function toCellReferences(formula: string, tables: readonly Table[], plac
 }
 
 /** Leaves out references to other files and to several sheets, such as `[1]S1!A1:A2` and `S1:S3!A1:A2`. */
-const CELLS =
+const ROWS =
   /"[^"]*"|(?<![\p{L}\d_.$!:\]])('(?:[^']|'')*'!|[\p{L}\d_.]+!)?(\$?[A-Z]{1,3})(\$?)(\d+):(\$?[A-Z]{1,3})(\$?)(\d+)/gu;
+/** The total of a table with a single row, which the grid writes as one cell. */
+const SINGLE_ROW_TOTAL = /(?<=SUBTOTAL\(\d+,)(\$[A-Z]{1,3}\$\d+)(?=\))/gi;
 
 /**
- * Makes the references to a table's data include rows that were inserted between its header and its totals. Only those
+ * Makes ranges that cover a table's data include rows that were inserted between its header and its totals. Only those
  * at the edges of the data need that. Takes a formula whose references have already moved down, and the tables of the
  * sheet as they were before.
  */
@@ -80,32 +82,24 @@ export function growReferences(
     const isAtTop = headerRows > 0 && row === first;
     if (!isAtTop && !(totalRows > 0 && row === last + 1)) continue;
     const moved = isAtTop ? count : 0;
-    const grow = (text: string, ofSameRows: boolean) =>
-      text.replace(
-        CELLS,
-        (token, prefix = '', left = '', lock = '', top = '', right = '', endLock = '', bottom = '') => {
-          // `C$2:C5` is a running total.
-          if (!left || lock !== endLock || sheetOf(prefix, ownSheet) !== sheetName) return token;
-          const hasSameRows = Number(top) === first + moved;
-          if (Number(bottom) !== last + moved || !(hasSameRows || (!isAtTop && Number(top) < first))) return token;
-          const isOfTable =
-            lock &&
-            [left, right].every((each) => each.startsWith('$')) &&
-            columnOf(left) >= range.left &&
-            columnOf(right) <= range.right;
-          if (!isOfTable && !(ofSameRows && hasSameRows)) return token;
-          const [start, end] = isAtTop ? [first, bottom] : [top, last + count];
-          return `${prefix}${left}${lock}${start}:${right}${lock}${end}`;
-        },
-      );
-    const grown = grow(result, false);
-    // SUMIFS needs ranges of the same size, and one of them may be next to the table.
-    if (grown !== result) result = grow(grown, true);
+    const before = result;
+    const text = first === last ? before.replace(SINGLE_ROW_TOTAL, '$1:$1') : before;
+    // The ranges may lie beside the table, since SUMIFS needs ranges of the same size.
+    result = text.replace(
+      ROWS,
+      (token, prefix = '', left = '', lock = '', top = '', right = '', endLock = '', bottom = '') => {
+        // `C$2:C5` is a running total.
+        if (!left || lock !== endLock || sheetOf(prefix, ownSheet) !== sheetName) return token;
+        const isWhole = Number(top) === first + moved || (!isAtTop && Number(top) < first);
+        if (!isWhole || Number(bottom) !== last + moved) return token;
+        const [start, end] = isAtTop ? [first, bottom] : [top, last + count];
+        return `${prefix}${left}${lock}${start}:${right}${lock}${end}`;
+      },
+    );
+    if (result === text) result = before;
   }
   return result;
 }
-
-const columnOf = (label: string) => decodeCellAddress(`${label.replace('$', '')}1`).column;
 
 const sheetOf = (prefix: string, ownSheet: string) =>
   prefix
