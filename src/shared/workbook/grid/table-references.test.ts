@@ -14,10 +14,16 @@ test.each([
   expect(growReferences(formula, '三月', [table], 6, 1)).toBe(grown);
 });
 
-test('the total of a table with one row grows, and a reference to its only cell stays', () => {
-  const range = { top: 1, left: 1, bottom: 3, right: 1 };
-  const table = { name: 'T', sheetName: 'S1', range, columns: ['[额]'], headerRows: 1, totalRows: 1 };
-  const grow = (formula: string) => growReferences(formula, 'S1', [table], 3, 2);
-  expect(grow('SUBTOTAL(109,$A$2)')).toBe('SUBTOTAL(109,$A$2:$A$4)');
-  expect(grow('$A$2*2')).toBe('$A$2*2');
+test.each([
+  ['SUBTOTAL(109,$A$2)', 'SUBTOTAL(109,$A$4)', 'SUBTOTAL(109,$A$2:$A$4)'],
+  ['SUM(S1!$A$2)*0.1', 'SUM(S1!$A$4)*0.1', 'SUM(S1!$A$2:$A$4)*0.1'],
+  ['SUMPRODUCT($A$2*$B$2)', 'SUMPRODUCT($A$4*$B$4)', 'SUMPRODUCT($A$2:$A$4*$B$2:$B$4)'],
+  ['SUMIF($A$2,S2!$A$2,$B$2)', 'SUMIF($A$4,S2!$A$2,$B$4)', 'SUMIF($A$2:$A$4,S2!$A$2,$B$2:$B$4)'],
+  ['$A$2*2+MAX($A$2,0)', '$A$4*2+MAX($A$4,0)'],
+  ['SUM(A2:B2)+PRODUCT($A2:$B2)', 'SUM(A4:B4)+PRODUCT($A4:$B4)'],
+])('in a table with one row, %s grows only where it means a column', (formula, moved, grown?: string) => {
+  const range = { top: 1, left: 1, bottom: 3, right: 2 };
+  const table = { name: 'T', sheetName: 'S1', range, columns: ['[数]', '[额]'], headerRows: 1, totalRows: 1 };
+  const results = [growReferences(formula, 'S1', [table], 3, 2), growReferences(moved, 'S1', [table], 2, 2)];
+  expect(results).toEqual(grown ? [grown, grown] : [formula, moved]);
 });

@@ -61,8 +61,13 @@ export function toCellReferences(formula: string, tables: readonly Table[], plac
 /** Leaves out references to other files and to several sheets, such as `[1]S1!A1:A2` and `S1:S3!A1:A2`. */
 const ROWS =
   /"[^"]*"|(?<![\p{L}\d_.$!:\]])('(?:[^']|'')*'!|[\p{L}\d_.]+!)?(\$?[A-Z]{1,3})(\$?)(\d+):(\$?[A-Z]{1,3})(\$?)(\d+)/gu;
-/** The total of a table with a single row, which the grid writes as one cell. */
-const SINGLE_ROW_TOTAL = /(?<=SUBTOTAL\(\d+,)(\$[A-Z]{1,3}\$\d+)(?=\))/gi;
+const CELL = String.raw`('(?:[^']|'')*'!|[\p{L}\d_.]+!)?(\$[A-Z]{1,3}\$)(\d+)`;
+const CELLS = new RegExp(`(?<=[(,*])${CELL}(?=[,*)])`, 'gu');
+/** In a table with a single row, `Orders[Amount]` is one cell. In these calls, it can only mean the whole column. */
+const COLUMN_CALLS = new RegExp(
+  String.raw`\b(?:(?:SUM|COUNTA?|AVERAGE|MAX|MIN|SUBTOTAL)\((?:\d+,)?${CELL}|(?:SUMPRODUCT|(?:SUM|COUNT|AVERAGE)IFS?)\(${CELL}(?:[,*](?:"[^"]*"|[^"()])*)?)\)`,
+  'giu',
+);
 
 /**
  * Makes ranges that cover a table's data include rows that were inserted between its header and its totals. Only those
@@ -82,21 +87,26 @@ export function growReferences(
     const isAtTop = headerRows > 0 && row === first;
     if (!isAtTop && !(totalRows > 0 && row === last + 1)) continue;
     const moved = isAtTop ? count : 0;
-    const before = result;
-    const text = first === last ? before.replace(SINGLE_ROW_TOTAL, '$1:$1') : before;
+    if (first === last) {
+      const growCell = (token: string, prefix = '', column = '', line = '') =>
+        Number(line) === first + moved && sheetOf(prefix, ownSheet) === sheetName
+          ? `${prefix}${column}${first}:${column}${last + count}`
+          : token;
+      result = result.replace(COLUMN_CALLS, (call) => call.replace(CELLS, growCell));
+    }
     // The ranges may lie beside the table, since SUMIFS needs ranges of the same size.
-    result = text.replace(
+    result = result.replace(
       ROWS,
       (token, prefix = '', left = '', lock = '', top = '', right = '', endLock = '', bottom = '') => {
-        // `C$2:C5` is a running total.
-        if (!left || lock !== endLock || sheetOf(prefix, ownSheet) !== sheetName) return token;
+        // `C$2:C5` is a running total, and `C2:E2` belongs to a formula in that row.
+        if (!left || lock !== endLock || (!lock && top === bottom)) return token;
+        if (sheetOf(prefix, ownSheet) !== sheetName) return token;
         const isWhole = Number(top) === first + moved || (!isAtTop && Number(top) < first);
         if (!isWhole || Number(bottom) !== last + moved) return token;
         const [start, end] = isAtTop ? [first, bottom] : [top, last + count];
         return `${prefix}${left}${lock}${start}:${right}${lock}${end}`;
       },
     );
-    if (result === text) result = before;
   }
   return result;
 }
