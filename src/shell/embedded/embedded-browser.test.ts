@@ -271,7 +271,8 @@ test.runIf(process.platform === 'linux')('a browser that is stuck is ended when 
   const page = await visit('/text', 'stuck');
   await page.event('finish');
   const children = await readFile(`/proc/self/task/${process.pid}/children`, 'utf8');
-  for (const pid of children.trim().split(' ')) process.kill(Number(pid), 'SIGSTOP');
+  // Process 0 would mean the test run itself.
+  for (const pid of children.match(/\d+/g)!) process.kill(Number(pid), 'SIGSTOP');
   page.close();
   const next = await visit('/text', 'stuck');
   await next.event('finish');
