@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { growTotals, isListItem } from './grow-ranges.ts';
 
-// The number was typed into C5.
+// The number was typed into C5, and the first total is in C8.
+const place = { row: 5, column: 3, next: 8 };
+
 test.each([
   [
     ['=SUM(C2:C4)', '=AVERAGE(C2:C4)', '=C6*2'],
@@ -15,13 +17,17 @@ test.each([
   [['=SUM(C2:C4)/C5'], []],
   [['=SUM(C2:C4,C5:C5)'], []],
   [['=SUM(C2:C4)', '=C6-C5'], []],
+  // The year's total counts the months that are still blank, and that of its first half doesn't.
+  [['=SUM(C2:C4)', '=SUM(C2:C7)'], []],
+  // The tax belongs to the total.
+  [['=SUM(C2:C4)*6%', '=SUM(C2:C8)'], ['=SUM(C2:C5)*6%']],
   // The other column would have to grow too.
   [['=SUM(C2:C4)/SUM(B2:B4)'], []],
   [['=SUMIF(B2:B4,"x",C2:C4)'], []],
   [['=SUM(C2:C4*单价)'], []],
   [['=SORT(C2:C4)'], []],
 ])('the totals %j become %j', (formulas, grown) => {
-  expect(Array.from(growTotals(formulas, '=A4*B4', 5, 3).values())).toEqual(grown);
+  expect(Array.from(growTotals(formulas, '=A4*B4', place).values())).toEqual(grown);
 });
 
 test.each([
@@ -29,7 +35,7 @@ test.each([
   ['=SUBTOTAL(9,C2:C4)', '=SUBTOTAL(9,C2:C3)', ['=SUBTOTAL(9,C2:C5)']],
   ['=SUM(C2:C4)/2', '=C3*1.05', ['=SUM(C2:C5)/2']],
 ])('the total %s with %s above the typed number becomes %j', (total, above, grown) => {
-  expect(Array.from(growTotals([total], above, 5, 3).values())).toEqual(grown);
+  expect(Array.from(growTotals([total], above, place).values())).toEqual(grown);
 });
 
 test.each([

@@ -41,18 +41,27 @@ function readsTotal(row: number, column: number, formulaAt: FormulaAt): boolean 
   return false;
 }
 
+interface Place {
+  row: number;
+  column: number;
+  /** The row of the first formula below it. */
+  next: number;
+}
+
 /**
  * Makes the totals of a list include the cell directly below it. Takes all formulas further down in the column and the
  * one in the cell above, and returns those that change, by their index. There are none if one of them uses the cell for
  * something else.
  */
-export function growTotals(formulas: string[], above: string, row: number, column: number): Map<number, string> {
+export function growTotals(formulas: string[], above: string, { row, column, next }: Place): Map<number, string> {
   // Where groups have subtotals, SUM(C2:C9)/2 is the grand total. It would count half of a number that has no subtotal.
   const isBelowSubtotal = growRanges(above, row - 1, column) !== undefined;
   if (isBelowSubtotal && !SKIPS_SUBTOTALS.test(formulas[0] ?? '')) return new Map();
-  const isOperand = ({ top, left, right }: CellRange) => top === row && left <= column && right >= column;
+  // If the year's total already counts the blank months, that of its first half ends above them on purpose.
+  const isCounted = ({ top, left, bottom, right }: CellRange) =>
+    left <= column && right >= column && (top === row || (top < row && bottom >= row && bottom < next));
   const grown = formulas.map((formula) => growRanges(formula, row, column));
-  if (!grown[0] || formulas.some((formula) => rangesIn(formula).some(isOperand))) return new Map();
+  if (!grown[0] || formulas.some((formula) => rangesIn(formula).some(isCounted))) return new Map();
   return new Map(grown.flatMap((formula, index) => (formula ? [[index, formula]] : [])));
 }
 

@@ -54,9 +54,10 @@ export function countTypedNumbers({ services, workbook }: GridParts): void {
     const isItem = typed?.f ? isListItem(row + 1, column + 1, formulaOf) : typed?.t === CELL_TYPE.number;
     // A date or a tax rate is no part of a list of amounts.
     if (!isItem || (kind !== 'amount' && kind !== kindOf(formatAt(row - 1)))) return [];
-    const grow = (rows: number[]) => growTotals(rows.map(formulaAt), formulaAt(row - 1), row + 1, column + 1);
     let next = row + 1;
     while (next < cells.getRowCount() && isBlank(cells.getCellRaw(next, column))) next += 1;
+    const place = { row: row + 1, column: column + 1, next: next + 1 };
+    const grow = (rows: number[]) => growTotals(rows.map(formulaAt), formulaAt(row - 1), place);
     if (grow([next]).size === 0) return [];
     const rows = [next];
     for (let below = next + 1; below < cells.getRowCount(); below += 1) {
