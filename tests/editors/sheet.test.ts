@@ -246,6 +246,29 @@ test('rows that are inserted at the edges of a table belong to it', async () => 
   ]);
 });
 
+test('the totals of a ledger count inserted rows that have either an income or an expense', async () => {
+  const total = (text: string, value: number) => `<c><f>${text}</f><v>${value}</v></c>`;
+  const rows = [
+    ['摘要', '收入', '支出'],
+    ['工资', 10, null],
+    ['房租', null, 4],
+    ['合计', total('SUM(B2:B3)', 10), total('SUM(C2:C3)', 4)],
+  ];
+  await open('账本.xlsx', xlsxOf([{ rows }]));
+  await insertRow(90);
+  await insertRow(90);
+  await editor.type('C4', '3');
+  await editor.type('B5', '20');
+  await button('保存').click();
+  await button('仍然保存').click();
+  await editor.state('已保存').waitFor();
+  const cell = await cellsOnDisk('账本.xlsx');
+  expect(['B6', 'C6'].map((address) => [cell(address)?.formula, cell(address)?.value])).toEqual([
+    ['SUM(B2:B5)', 30],
+    ['SUM(C2:C4)', 7],
+  ]);
+});
+
 test('a row that is inserted above a total and filled in is counted', async () => {
   const total = (text: string, value: number) => `<c><f>${text}</f><v>${value}</v></c>`;
   const sums = [total('SUM(B2:B3)', 3), total('SUBTOTAL(109,$C$2:$C$3)', 30), total('SUM(D2:D3)', 300)];

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { growTotals, isListItem } from './grow-ranges.ts';
 
 // The number was typed into C5, and the first total is in C8.
-const place = { row: 5, column: 3, next: 8 };
+const place = { row: 5, column: 3, last: 4, next: 8 };
 
 test.each([
   [
@@ -36,6 +36,16 @@ test.each([
   ['=SUM(C2:C4)/2', '=C3*1.05', ['=SUM(C2:C5)/2']],
 ])('the total %s with %s above the typed number becomes %j', (total, above, grown) => {
   expect(Array.from(growTotals([total], above, place).values())).toEqual(grown);
+});
+
+test.each([
+  [
+    ['=SUM(C1:C2)', '=MAX(C1:C3)'],
+    ['=SUM(C1:C5)', '=MAX(C1:C5)'],
+  ],
+  [['=SUM(C1:C2)', '=C8-C4'], []],
+])('with blank cells in C3 and C4, the totals %j become %j', (formulas, grown) => {
+  expect(Array.from(growTotals(formulas, '', { ...place, last: 2 }).values())).toEqual(grown);
 });
 
 test.each([

@@ -44,33 +44,34 @@ function readsTotal(row: number, column: number, formulaAt: FormulaAt): boolean 
 interface Place {
   row: number;
   column: number;
-  /** The row of the first formula below it. */
+  /** The row of the last cell of the list, and that of the first formula below it. */
+  last: number;
   next: number;
 }
 
 /**
- * Makes the totals of a list include the cell directly below it. Takes all formulas further down in the column and the
- * one in the cell above, and returns those that change, by their index. There are none if one of them uses the cell for
+ * Makes the totals of a list include a new cell below it. Takes all formulas further down in the column and the one in
+ * the list's last cell, and returns those that change, by their index. There are none if one of them uses the cell for
  * something else.
  */
-export function growTotals(formulas: string[], above: string, { row, column, next }: Place): Map<number, string> {
+export function growTotals(formulas: string[], above: string, { row, column, last, next }: Place): Map<number, string> {
   // Where groups have subtotals, SUM(C2:C9)/2 is the grand total. It would count half of a number that has no subtotal.
-  const isBelowSubtotal = growRanges(above, row - 1, column) !== undefined;
+  const isBelowSubtotal = growRanges(above, last, column) !== undefined;
   if (isBelowSubtotal && !SKIPS_SUBTOTALS.test(formulas[0] ?? '')) return new Map();
   // If the year's total already counts the blank months, that of its first half ends above them on purpose.
   const isCounted = ({ top, left, bottom, right }: CellRange) =>
-    left <= column && right >= column && (top === row || (top < row && bottom >= row && bottom < next));
-  const grown = formulas.map((formula) => growRanges(formula, row, column));
+    left <= column && right >= column && top <= row && (top > last || (bottom >= row && bottom < next));
+  const grown = formulas.map((formula) => growRanges(formula, row, column, last));
   if (!grown[0] || formulas.some((formula) => rangesIn(formula).some(isCounted))) return new Map();
   return new Map(grown.flatMap((formula, index) => (formula ? [[index, formula]] : [])));
 }
 
 /** Returns undefined if nothing changes, or if the formula also has references that would have to change with it. */
-function growRanges(formula: string, row: number, column: number): string | undefined {
+function growRanges(formula: string, row: number, column: number, last = row - 1): string | undefined {
   let isWhole = true;
   const grown = formula.replace(REFERENCE, (token, reference: string | undefined, start: number) => {
     const range = matchCellRange(reference ?? '');
-    if (range?.bottom !== row - 1) return token;
+    if (!range || range.bottom < last || range.bottom >= row) return token;
     const isList = token.includes(':') && range.left === column && range.right === column;
     const isArgument = TOTAL.test(formula.slice(0, start)) && /^\s*[,)]/.test(formula.slice(start + token.length));
     if (!isList || !isArgument) isWhole = false;

@@ -48,16 +48,24 @@ export function countTypedNumbers({ services, workbook }: GridParts): void {
     const formulaOf = (at: number, line: number) =>
       formulas.getFormulaStringByCell(at - 1, line - 1, sheetId, workbook.getId()) ?? '';
     const formulaAt = (at: number) => formulaOf(at + 1, column + 1);
+    /** In a ledger, a row has either an income or an expense. One with a total belongs to no list. */
+    const isEntry = (at: number) => {
+      const line = Object.values(cells.getCellMatrix().getRow(at) ?? {});
+      return line.some((cell) => typeof cell?.v === 'number') && !line.some((cell) => cell?.f?.includes(':'));
+    };
     const formatAt = (at: number) => sheet.getRange(at, column).getNumberFormat();
     const kind = kindOf(format ?? formatAt(row));
     const typed = cells.getCellRaw(row, column);
     const isItem = typed?.f ? isListItem(row + 1, column + 1, formulaOf) : typed?.t === CELL_TYPE.number;
-    // A date or a tax rate is no part of a list of amounts.
-    if (!isItem || (kind !== 'amount' && kind !== kindOf(formatAt(row - 1)))) return [];
     let next = row + 1;
     while (next < cells.getRowCount() && isBlank(cells.getCellRaw(next, column))) next += 1;
-    const place = { row: row + 1, column: column + 1, next: next + 1 };
-    const grow = (rows: number[]) => growTotals(rows.map(formulaAt), formulaAt(row - 1), place);
+    if (!isItem || !formulaAt(next)) return [];
+    let last = row - 1;
+    while (last > 0 && isBlank(cells.getCellRaw(last, column)) && isEntry(last)) last -= 1;
+    // A date or a tax rate is no part of a list of amounts.
+    if (kind !== 'amount' && kind !== kindOf(formatAt(last))) return [];
+    const place = { row: row + 1, column: column + 1, last: last + 1, next: next + 1 };
+    const grow = (rows: number[]) => growTotals(rows.map(formulaAt), formulaAt(last), place);
     if (grow([next]).size === 0) return [];
     const rows = [next];
     for (let below = next + 1; below < cells.getRowCount(); below += 1) {
