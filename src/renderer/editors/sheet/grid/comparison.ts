@@ -2,6 +2,8 @@ import {
   ArrayValueObject,
   type BaseValueObject,
   BooleanValueObject,
+  ErrorType,
+  ErrorValueObject,
   IFormulaRuntimeService,
   IFunctionService,
   NullValueObject,
@@ -23,9 +25,13 @@ interface Calculations {
 
 interface ExactLookups {
   HLOOKUP: TableLookup;
-  VLOOKUP: TableLookup & {
-    /** Finds the first 0 that isn't a blank cell. */
-    _equalSearchBlankLookupValue(keys: ArrayValueObject, results: ArrayValueObject): BaseValueObject;
+  VLOOKUP: TableLookup;
+  XLOOKUP: {
+    _findExactPosition(
+      searched: BaseValueObject,
+      list: ArrayValueObject,
+      isFirst: boolean,
+    ): { row: number; column: number } | undefined;
   };
   XMATCH: { _exactMatches(list: ArrayValueObject, searched: BaseValueObject): ArrayValueObject };
   UNIQUE: { _getRepeatRowsByObjects(items: { r: number; valueObject: BaseValueObject }[]): number[][] };
@@ -63,7 +69,7 @@ const numbers = NumberValueObject.prototype;
 const compareNumber = numbers.compare;
 /** The grid rounds both numbers first, which takes long and only matters if they are nearly equal. */
 numbers.compare = function compareUnrounded(other, operator) {
-  if (!isOperator || !other.isNumber()) return compareNumber.call(this, other, operator);
+  if (!other.isNumber()) return compareNumber.call(this, other, operator);
   const [value, otherValue] = [this.getValue(), other.getValue() as number];
   const isApart = Math.abs(value - otherValue) > 1e-7 * Math.max(1, Math.abs(value), Math.abs(otherValue));
   if (!isApart) return compareNumber.call(this, other, operator);
@@ -113,10 +119,13 @@ function roundIndexedNumbers(services: Injector): void {
   };
 }
 
-/** Without this, lookups would find a blank cell for 0, and XMATCH and UNIQUE would take the text "1" for a number. */
+/**
+ * Without this, lookups would find a blank cell for 0 and for "", and XMATCH and UNIQUE would take the text "1" for a
+ * number.
+ */
 function findOnlySameValues(functions: IFunctionService): void {
   const partsOf = <T extends keyof ExactLookups>(name: T) => functions.getExecutor(name) as unknown as ExactLookups[T];
-  const [match, vertical, unique] = [partsOf('XMATCH'), partsOf('VLOOKUP'), partsOf('UNIQUE')];
+  const [lookup, match, unique] = [partsOf('XLOOKUP'), partsOf('XMATCH'), partsOf('UNIQUE')];
   const findEqual = match._exactMatches.bind(match);
   match._exactMatches = (list, searched) =>
     findEqual(list, searched).mapValue((isEqual, row, column) => {
@@ -124,12 +133,15 @@ function findOnlySameValues(functions: IFunctionService): void {
       const isSameType = found?.isString() === searched.isString() && found.isNull() === searched.isNull();
       return isSameType ? isEqual : BooleanValueObject.create(false);
     });
-  for (const table of [partsOf('HLOOKUP'), vertical]) {
+  for (const table of [partsOf('HLOOKUP'), partsOf('VLOOKUP')]) {
     const search = table.equalSearch.bind(table);
-    table.equalSearch = (searched, keys, results) =>
-      searched.getValue() === 0
-        ? vertical._equalSearchBlankLookupValue(keys, results)
-        : search(searched, keys, results);
+    table.equalSearch = (searched, keys, results) => {
+      // Only patterns need the slow comparison with all keys.
+      if (/[*?~]/.test(String(searched.getValue()))) return search(searched, keys, results);
+      const place = lookup._findExactPosition(searched.isNull() ? NumberValueObject.create(0) : searched, keys, true);
+      if (!place) return ErrorValueObject.create(ErrorType.NA);
+      return results.get(place.row, place.column) ?? NullValueObject.create();
+    };
   }
   const findRepeated = unique._getRepeatRowsByObjects.bind(unique);
   // As numbers, long texts such as those of identity cards would be equal if only their last digits differ.
