@@ -16,7 +16,6 @@ import { showFilteredRows, tellFilteredRows } from './filtered-rows.ts';
 import { watchFocus } from './focus.ts';
 import { limitSuggestionKeys } from './formula-suggestions.ts';
 import { growTo } from './grow.ts';
-import { countTypedNumbers } from './growing-totals.ts';
 import { followMovedText } from './moved-text.ts';
 import { keepOutsideResults } from './outside-results.ts';
 import { parseTypedNumber } from './parse-typed-number.ts';
@@ -99,7 +98,6 @@ export class SheetGrid implements CellGrid {
     followMovedText(this.#parts.services);
     tellFilteredRows(this.#parts, () => hooks.onMoveRefused());
     keepRemovedLines(this.#parts);
-    countTypedNumbers(this.#parts);
     dropStaleResults(this.#parts);
     keepOutsideResults(this.#parts);
     keepFormats(this.#parts);
