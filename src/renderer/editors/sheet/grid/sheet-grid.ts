@@ -34,7 +34,8 @@ import { isInArray, keepArraysWhole } from './whole-arrays.ts';
 const CHANGE = /^sheet\.mutation\.(?!set-worksheet-row-auto-height|empty)|^formula\.mutation\.\w+-defined-name/;
 const COPY_SHEET = 'sheet.command.copy-sheet';
 const COMMENT_ENTRY = 'zarn-sheet-comment-menu-item';
-const CALCULATION_TIMEOUT_MS = 10_000;
+/** After it, a save stores the old results. Thousands of lookups in a long list take more than 10 seconds. */
+const CALCULATION_TIMEOUT_MS = 60_000;
 /** As a number, these would lose their leading zeros or last digits. */
 const DIGITS_AS_TEXT = /^(?:0\d+|\d{16,})$/;
 
