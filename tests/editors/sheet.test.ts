@@ -266,8 +266,11 @@ test('a typed formula fills as many cells as it needs, also after the file was o
   expect(await values('B1 B2 C1 D1 D2')).toEqual([20, 30, 50, '#SPILL!', 5]);
   // A4 is blank.
   expect(await values('G3 G4 H1')).toEqual([30, 0, 4]);
-  await open('公式.xlsx');
-  await open('筛选.xlsx');
+  const reopen = async () => {
+    await open('其他.xlsx', xlsxOf([{ rows: [[1]] }]));
+    await open('筛选.xlsx');
+  };
+  await reopen();
   await editor.type('A1', '16');
   await editor.type('F2', 'x');
   await editor.select('D2');
@@ -280,8 +283,7 @@ test('a typed formula fills as many cells as it needs, also after the file was o
   await button('仍然保存').click();
   await editor.state('已保存').waitFor();
   expect(await values('B2 B3 B4 C2')).toEqual([20, 30, undefined, 50]);
-  await open('公式.xlsx');
-  await open('筛选.xlsx');
+  await reopen();
   await editor.type('A2', '17');
   await save();
   expect(await values('B2 B3 B4 C2')).toEqual([17, 20, 30, 67]);
