@@ -19,11 +19,13 @@ test.each([
   ['SUM(S1!$A$2)*0.1', 'SUM(S1!$A$4)*0.1', 'SUM(S1!$A$2:$A$4)*0.1'],
   ['SUMPRODUCT($A$2*$B$2)', 'SUMPRODUCT($A$4*$B$4)', 'SUMPRODUCT($A$2:$A$4*$B$2:$B$4)'],
   ['SUMIF($A$2,S2!$A$2,$B$2)', 'SUMIF($A$4,S2!$A$2,$B$4)', 'SUMIF($A$2:$A$4,S2!$A$2,$B$2:$B$4)'],
+  // D2 lies beside the table.
+  ['SUMIF($A$2,$D$2)', 'SUMIF($A$4,$D$4)', 'SUMIF($A$2:$A$4,$D$2)', 'SUMIF($A$2:$A$4,$D$4)'],
   ['$A$2*2+MAX($A$2,0)', '$A$4*2+MAX($A$4,0)'],
   ['SUM(A2:B2)+PRODUCT($A2:$B2)', 'SUM(A4:B4)+PRODUCT($A4:$B4)'],
-])('in a table with one row, %s grows only where it means a column', (formula, moved, grown?: string) => {
+])('in a table with one row, %s grows only where it means a column', (formula, moved, ...grown) => {
   const range = { top: 1, left: 1, bottom: 3, right: 2 };
   const table = { name: 'T', sheetName: 'S1', range, columns: ['[数]', '[额]'], headerRows: 1, totalRows: 1 };
   const results = [growReferences(formula, 'S1', [table], 3, 2), growReferences(moved, 'S1', [table], 2, 2)];
-  expect(results).toEqual(grown ? [grown, grown] : [formula, moved]);
+  expect(results).toEqual(grown.length > 0 ? [grown[0], grown.at(-1)] : [formula, moved]);
 });

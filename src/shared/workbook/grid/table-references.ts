@@ -82,14 +82,16 @@ export function growReferences(
   count: number,
 ): string {
   let result = formula;
-  for (const { sheetName, range, headerRows, totalRows } of tables) {
+  for (const { sheetName, range, columns, headerRows, totalRows } of tables) {
     const [first, last] = [range.top + headerRows, range.bottom - totalRows];
     const isAtTop = headerRows > 0 && row === first;
     if (!isAtTop && !(totalRows > 0 && row === last + 1)) continue;
     const moved = isAtTop ? count : 0;
     if (first === last) {
+      // A cell beside the table may hold what SUMIF looks for.
+      const labels = columns.map((_, index) => `$${columnLabel(range.left + index)}$`);
       const growCell = (token: string, prefix = '', column = '', line = '') =>
-        Number(line) === first + moved && sheetOf(prefix, ownSheet) === sheetName
+        Number(line) === first + moved && labels.includes(column) && sheetOf(prefix, ownSheet) === sheetName
           ? `${prefix}${column}${first}:${column}${last + count}`
           : token;
       result = result.replace(COLUMN_CALLS, (call) => call.replace(CELLS, growCell));
