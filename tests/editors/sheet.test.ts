@@ -198,17 +198,17 @@ test("formulas that name a table or a whole column follow a change, and stay the
 test('rows that are inserted at the edges of a table belong to it', async () => {
   const formula = (text: string, value: number) => `<c><f>${text}</f><v>${value}</v></c>`;
   const rows = [
-    ['品名', '额'],
-    ['笔', 10],
-    ['纸', 20],
+    ['品名', '额', '累计'],
+    ['笔', 10, 10],
+    ['纸', 20, formula('SUM(B2:B3)', 30)],
     ['合计', formula('SUBTOTAL(109,T[额])', 30)],
   ];
   const summary = [
     [formula('SUM(T[额])', 30), formula('VLOOKUP("墨",T[],2,0)', 0), formula('SUM(S1!B2:B2)', 10)],
     [formula('SUM(金额)', 30), formula('SUMIFS(金额,S1!F2:F3,"")', 30)],
   ];
-  const table =
-    '<table displayName="T" ref="A1:B4" totalsRowCount="1"><tableColumn name="品名"/><tableColumn name="额"/></table>';
+  const columns = ['品名', '额', '累计'].map((name) => `<tableColumn name="${name}"/>`).join('');
+  const table = `<table displayName="T" ref="A1:C4" totalsRowCount="1">${columns}</table>`;
   const parts = {
     'xl/worksheets/_rels/sheet0.xml.rels': relationshipsOf([['table', '../tables/t.xml']]),
     'xl/tables/t.xml': table,
@@ -234,12 +234,13 @@ test('rows that are inserted at the edges of a table belong to it', async () => 
   await editor.state('已保存').waitFor();
   const data = await cellsOnDisk('表格.xlsx');
   const cell = await cellsOnDisk('表格.xlsx', 1);
-  const found = [data('B6'), data('D4'), ...['A1', 'B1', 'C1', 'A2', 'B2'].map(cell)];
+  const found = [data('B6'), data('C4'), data('D4'), ...['A1', 'B1', 'C1', 'A2', 'B2'].map(cell)];
   expect(found.map((each) => [each?.formula, each?.value])).toEqual([
     ['SUBTOTAL(109,$B$2:$B$5)', 36],
+    ['SUM(B3:B4)', 30],
     ['SUM(B$3:B4)/SUM($B$2:$B$5)', 30 / 36],
     ["SUM('S1'!$B$2:$B$5)", 36],
-    [`VLOOKUP("墨",'S1'!$A$2:$B$5,2,0)`, 5],
+    [`VLOOKUP("墨",'S1'!$A$2:$C$5,2,0)`, 5],
     ["SUM('S1'!B3)", 10],
     ['SUM(金额)', 36],
     [`SUMIFS(金额,'S1'!F2:F5,"")`, 36],

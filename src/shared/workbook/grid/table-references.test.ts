@@ -11,7 +11,7 @@ test.each([
 ])('%s grows only where it covers the rows of the table', (formula, grown) => {
   const range = { top: 1, left: 1, bottom: 6, right: 2 };
   const table = { name: 'T', sheetName: '三月', range, columns: ['[品名]', '[额]'], headerRows: 1, totalRows: 1 };
-  expect(growReferences(formula, '三月', [table], 6, 1)).toBe(grown);
+  expect(growReferences(formula, { sheetName: '三月', row: 9, column: 1 }, [table], 6, 1)).toBe(grown);
 });
 
 test.each([
@@ -26,6 +26,21 @@ test.each([
 ])('in a table with one row, %s grows only where it means a column', (formula, moved, ...grown) => {
   const range = { top: 1, left: 1, bottom: 3, right: 2 };
   const table = { name: 'T', sheetName: 'S1', range, columns: ['[数]', '[额]'], headerRows: 1, totalRows: 1 };
-  const results = [growReferences(formula, 'S1', [table], 3, 2), growReferences(moved, 'S1', [table], 2, 2)];
+  const place = { sheetName: 'S1', row: 9, column: 1 };
+  const results = [growReferences(formula, place, [table], 3, 2), growReferences(moved, place, [table], 2, 2)];
   expect(results).toEqual(grown.length > 0 ? [grown[0], grown.at(-1)] : [formula, moved]);
+});
+
+test.each([
+  // A running total.
+  ['SUM(B2:B4)', 3, 'SUM(B2:B4)'],
+  ['SUM(B2:B4)/SUM($B$2:$B$4)', 3, 'SUM(B2:B4)/SUM($B$2:$B$5)'],
+  ['B4/SUM(B2:B4)', 3, 'B4/SUM(B2:B5)'],
+  // Beside the table.
+  ['SUM(B2:B4)', 5, 'SUM(B2:B5)'],
+])('%s in column %i of the last row becomes %s', (formula, column, grown) => {
+  const range = { top: 1, left: 1, bottom: 5, right: 3 };
+  const columns = ['[月]', '[额]', '[累计]'];
+  const table = { name: 'T', sheetName: 'S1', range, columns, headerRows: 1, totalRows: 1 };
+  expect(growReferences(formula, { sheetName: 'S1', row: 4, column }, [table], 5, 1)).toBe(grown);
 });

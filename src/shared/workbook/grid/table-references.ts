@@ -76,13 +76,14 @@ const COLUMN_CALLS = new RegExp(
  */
 export function growReferences(
   formula: string,
-  ownSheet: string,
+  place: Place,
   tables: readonly Table[],
   row: number,
   count: number,
 ): string {
   let result = formula;
-  for (const { sheetName, range, columns, headerRows, totalRows } of tables) {
+  for (const table of tables) {
+    const { sheetName, range, columns, headerRows, totalRows } = table;
     const [first, last] = [range.top + headerRows, range.bottom - totalRows];
     const isAtTop = headerRows > 0 && row === first;
     if (!isAtTop && !(totalRows > 0 && row === last + 1)) continue;
@@ -91,18 +92,20 @@ export function growReferences(
       // A cell beside the table may hold what SUMIF looks for.
       const labels = columns.map((_, index) => `$${columnLabel(range.left + index)}$`);
       const growCell = (token: string, prefix = '', column = '', line = '') =>
-        Number(line) === first + moved && labels.includes(column) && sheetOf(prefix, ownSheet) === sheetName
+        Number(line) === first + moved && labels.includes(column) && sheetOf(prefix, place.sheetName) === sheetName
           ? `${prefix}${column}${first}:${column}${last + count}`
           : token;
       result = result.replace(COLUMN_CALLS, (call) => call.replace(CELLS, growCell));
     }
+    // A running total in the last row. A formula that needs the whole column there also names a cell of its own row.
+    const isRunning = place.row === last && isIn(table, place) && !/[A-Z]\$?\d/.test(formula.replace(ROWS, ''));
     // The ranges may lie beside the table, since SUMIFS needs ranges of the same size.
     result = result.replace(
       ROWS,
       (token, prefix = '', left = '', lock = '', top = '', right = '', endLock = '', bottom = '') => {
         // `C$2:C5` is a running total, and `C2:E2` belongs to a formula in that row.
-        if (!left || lock !== endLock || (!lock && top === bottom)) return token;
-        if (sheetOf(prefix, ownSheet) !== sheetName) return token;
+        if (!left || lock !== endLock || (!lock && (isRunning || top === bottom))) return token;
+        if (sheetOf(prefix, place.sheetName) !== sheetName) return token;
         const isWhole = Number(top) === first + moved || (!isAtTop && Number(top) < first);
         if (!isWhole || Number(bottom) !== last + moved) return token;
         const [start, end] = isAtTop ? [first, bottom] : [top, last + count];

@@ -73,7 +73,7 @@ export function followTables({ api, services, workbook }: GridParts, loaded: Tab
   });
 
   /** While the changes that an insertion of rows brings with it are collected. */
-  let grow: ((formula: string, sheetName: string) => string) | undefined;
+  let grow: ((formula: string, sheetName: string, row?: number, column?: number) => string) | undefined;
   const interceptors = services.get(SheetInterceptorService);
   const collect = interceptors.onCommandExecute.bind(interceptors);
   interceptors.onCommandExecute = (command) => {
@@ -83,7 +83,8 @@ export function followTables({ api, services, workbook }: GridParts, loaded: Tab
     const tables = readTables().filter((table) => table.sheetName === sheetName);
     if (tables.length === 0) return collect(command);
     const [row, count] = [range.startRow + 1, range.endRow - range.startRow + 1];
-    grow = (formula, ownSheet) => growReferences(formula, ownSheet, tables, row, count);
+    grow = (formula, ownSheet, y = -1, x = -1) =>
+      growReferences(formula, { sheetName: ownSheet, row: y + 1, column: x + 1 }, tables, row, count);
     try {
       const { redos, undos, ...more } = collect(command);
       const names = growNames(redos, grow);
@@ -120,7 +121,7 @@ export function followTables({ api, services, workbook }: GridParts, loaded: Tab
     // A cell that was filled from another one has the formula of that one, and its distance from it.
     const { f, x = 0, y = 0 } = item;
     const formula = moved ?? (x === 0 && y === 0 ? f : lexer.moveFormulaRefOffset(f, x, y));
-    const grown = grow(formula, workbook.getSheetBySheetId(context.sheetId)!.getSheetName());
+    const grown = grow(formula, workbook.getSheetBySheetId(context.sheetId)!.getSheetName(), row, column);
     return grown === formula ? moved : grown;
   };
   /* oxlint-enable no-underscore-dangle */
