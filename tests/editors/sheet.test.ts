@@ -855,6 +855,7 @@ test('formulas have the results that other programs give them', async () => {
     '_xlfn.XMATCH(B3-36,D1:D3)': 2,
     'VLOOKUP(B3-36,D1:D3,1,0)&"x"': '0x',
     'IFERROR(VLOOKUP(D3&"",D1:D3,1,0),"无")': '无',
+    'IFERROR(VLOOKUP(B3+1,B1:B3,1,),"无")&IFERROR(HLOOKUP(B3+1,B3:C3,1,),"无")': '无无',
     'ROWS(_xlfn.UNIQUE("11010119900101123"&B1:B3))': 3,
     'LEN(C3)': 3,
     'WORKDAY.INTL(B3+46000,5)': 46043,

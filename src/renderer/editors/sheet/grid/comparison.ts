@@ -39,6 +39,8 @@ interface ExactLookups {
 
 interface TableLookup {
   equalSearch(searched: BaseValueObject, keys: ArrayValueObject, results: ArrayValueObject): BaseValueObject;
+  /** Returns 0 for an exact search. */
+  getZeroOrOneByOneDefault(isApproximate: BaseValueObject | undefined): number | undefined;
 }
 
 interface ComparedText {
@@ -142,6 +144,9 @@ function findOnlySameValues(functions: IFunctionService): void {
       if (!place) return ErrorValueObject.create(ErrorType.NA);
       return results.get(place.row, place.column) ?? NullValueObject.create();
     };
+    const readChoice = table.getZeroOrOneByOneDefault.bind(table);
+    // The empty last argument of `VLOOKUP(A1,B:C,2,)` stands for FALSE. The grid would take it for TRUE.
+    table.getZeroOrOneByOneDefault = (isApproximate) => (isApproximate?.isNull() ? 0 : readChoice(isApproximate));
   }
   const findRepeated = unique._getRepeatRowsByObjects.bind(unique);
   // As numbers, long texts such as those of identity cards would be equal if only their last digits differ.
