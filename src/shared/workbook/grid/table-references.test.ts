@@ -32,15 +32,18 @@ test.each([
 });
 
 test.each([
-  // A running total.
+  // A running total, also with an opening balance.
   ['SUM(B2:B4)', 3, 'SUM(B2:B4)'],
+  ['$H$1+SUM(B2:B4)', 3, '$H$1+SUM(B2:B4)'],
   ['SUM(B2:B4)/SUM($B$2:$B$4)', 3, 'SUM(B2:B4)/SUM($B$2:$B$5)'],
-  ['B4/SUM(B2:B4)', 3, 'B4/SUM(B2:B5)'],
+  ['B4/SUM(B$2:B$4)', 3, 'B4/SUM(B$2:B$5)'],
   // Beside the table.
   ['SUM(B2:B4)', 5, 'SUM(B2:B5)'],
 ])('%s in column %i of the last row becomes %s', (formula, column, grown) => {
   const range = { top: 1, left: 1, bottom: 5, right: 3 };
   const columns = ['[月]', '[额]', '[累计]'];
   const table = { name: 'T', sheetName: 'S1', range, columns, headerRows: 1, totalRows: 1 };
-  expect(growReferences(formula, { sheetName: 'S1', row: 4, column }, [table], 5, 1)).toBe(grown);
+  // Another table with as many rows lies beside it.
+  const other = { ...table, name: 'U', range: { ...range, left: 7, right: 9 } };
+  expect(growReferences(formula, { sheetName: 'S1', row: 4, column }, [table, other], 5, 1)).toBe(grown);
 });

@@ -82,8 +82,7 @@ export function growReferences(
   count: number,
 ): string {
   let result = formula;
-  for (const table of tables) {
-    const { sheetName, range, columns, headerRows, totalRows } = table;
+  for (const { sheetName, range, columns, headerRows, totalRows } of tables) {
     const [first, last] = [range.top + headerRows, range.bottom - totalRows];
     const isAtTop = headerRows > 0 && row === first;
     if (!isAtTop && !(totalRows > 0 && row === last + 1)) continue;
@@ -97,14 +96,14 @@ export function growReferences(
           : token;
       result = result.replace(COLUMN_CALLS, (call) => call.replace(CELLS, growCell));
     }
-    // A running total in the last row. A formula that needs the whole column there also names a cell of its own row.
-    const isRunning = place.row === last && isIn(table, place) && !/[A-Z]\$?\d/.test(formula.replace(ROWS, ''));
+    // In a table's rows, a range without "$" is a running total or a moving average.
+    const isInData = place.row <= last && tables.some((each) => isIn(each, place));
     // The ranges may lie beside the table, since SUMIFS needs ranges of the same size.
     result = result.replace(
       ROWS,
       (token, prefix = '', left = '', lock = '', top = '', right = '', endLock = '', bottom = '') => {
         // `C$2:C5` is a running total, and `C2:E2` belongs to a formula in that row.
-        if (!left || lock !== endLock || (!lock && (isRunning || top === bottom))) return token;
+        if (!left || lock !== endLock || (!lock && (isInData || top === bottom))) return token;
         if (sheetOf(prefix, place.sheetName) !== sheetName) return token;
         const isWhole = Number(top) === first + moved || (!isAtTop && Number(top) < first);
         if (!isWhole || Number(bottom) !== last + moved) return token;
