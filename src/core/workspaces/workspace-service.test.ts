@@ -132,7 +132,8 @@ test('reuses the folder of a scheduled task and gives each cloud conversation it
   expect(first).toMatchObject({ name: '定时任务-2024-01-02-03-04-05', kind: 'cron', origin: 'app-created' });
   expect(second).toEqual(first);
   await rm(first!.hostPath, { recursive: true });
-  await workspaces.ensureCronWorkspace(createdAt);
+  // The agent recorded the task a second later.
+  expect(await workspaces.ensureCronWorkspace(createdAt + 1000, first!.id)).toEqual(first);
   expect(await exists(first!.hostPath)).toBe(true);
 
   const keys = ['a', 'b', ' a '];

@@ -209,14 +209,18 @@ export class WorkspaceService implements UserArea {
     });
   }
 
-  /** Finds or creates a scheduled task's workspace and locks its folder while the application runs. */
-  ensureCronWorkspace(createdAt: number): Promise<Workspace> {
+  /**
+   * Finds or creates a scheduled task's workspace and locks its folder while the application runs. Pass the task's own
+   * workspace to have its folder again if that is gone: the agent may give the task a later time of creation.
+   */
+  ensureCronWorkspace(createdAt: number, ownId?: string): Promise<Workspace> {
     const records = this.#records;
     return this.#changes.run(async () => {
       const name = formatCronWorkspaceName(createdAt);
       const folder = this.#folders.path.join(await records.defaultRoot.ensure(), name);
       const known = await records.registry.read();
       const workspace =
+        known.find((item) => item.id === ownId && item.kind === 'cron') ??
         known.find((item) => sameWorkspaceName(item.name, name)) ??
         known.find((item) => this.#folders.same(item.hostPath, folder)) ??
         (await this.#create(records, name, { kind: 'cron' }));

@@ -13,7 +13,7 @@ import type { TaskApprovals } from './task-approvals.ts';
 
 /** Manages the working folders of scheduled tasks. */
 export interface CronWorkspaces {
-  ensureCronWorkspace(createdAt: number): Promise<Workspace>;
+  ensureCronWorkspace(createdAt: number, ownId?: string): Promise<Workspace>;
   /** Removes the folder of a task that couldn't be created, if it is empty. */
   releaseCronWorkspace(workspaceId: string): Promise<void>;
   /** Returns undefined for a folder that belongs to a single task, and for one that is gone. */
@@ -63,7 +63,7 @@ export class JobFolders {
     const isLost = isBound && !isUsable && (await this.#workspaces.resolveProjectDir(known).catch(() => undefined));
     const folder = isUsable
       ? undefined
-      : ((await this.#projectOf(row)) ?? (await this.create(secondsToMs(row.created_at) ?? Date.now())));
+      : ((await this.#projectOf(row)) ?? (await this.create(secondsToMs(row.created_at) ?? Date.now(), known)));
     if (folder && isLost) {
       // The task's own folder is created again in its place. A project may come back with its drive.
       const mayReturn = folder.workspace_id !== known;
@@ -75,9 +75,9 @@ export class JobFolders {
     return folder;
   }
 
-  async create(createdAt: number): Promise<JobFolder | undefined> {
+  async create(createdAt: number, ownId?: string): Promise<JobFolder | undefined> {
     try {
-      const { id, hostPath } = await this.#workspaces.ensureCronWorkspace(createdAt);
+      const { id, hostPath } = await this.#workspaces.ensureCronWorkspace(createdAt, ownId);
       return { workspace_id: id, project_dir: hostPath };
     } catch (error) {
       this.#deps.log.warn(`[cron] 定时任务的文件夹不可用: ${formatError(error)}`);
