@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { growReferences } from './table-references.ts';
+import { growLists, growReferences } from './table-references.ts';
 
 test.each([
   ['SUM(三月!$B$2:$B$5)', 'SUM(三月!$B$2:$B$6)'],
@@ -37,8 +37,9 @@ test.each([
   ['$H$1+SUM(B2:B4)', 3, '$H$1+SUM(B2:B4)'],
   ['SUM(B2:B4)/SUM($B$2:$B$4)', 3, 'SUM(B2:B4)/SUM($B$2:$B$5)'],
   ['B4/SUM(B$2:B$4)', 3, 'B4/SUM(B$2:B$5)'],
-  // Beside the table.
+  // Beside the table, and in the other table.
   ['SUM(B2:B4)', 5, 'SUM(B2:B5)'],
+  ['SUM(B2:B4)', 8, 'SUM(B2:B5)'],
 ])('%s in column %i of the last row becomes %s', (formula, column, grown) => {
   const range = { top: 1, left: 1, bottom: 5, right: 3 };
   const columns = ['[月]', '[额]', '[累计]'];
@@ -46,4 +47,19 @@ test.each([
   // Another table with as many rows lies beside it.
   const other = { ...table, name: 'U', range: { ...range, left: 7, right: 9 } };
   expect(growReferences(formula, { sheetName: 'S1', row: 4, column }, [table, other], 5, 1)).toBe(grown);
+});
+
+test.each([
+  // Totals and shares of a list in B2:D5, before row 6 or column E.
+  ['SUM(B2:B5)', [6, 2], 'SUM(B2:B7)', 'SUM(B2:B5)'],
+  ['AVERAGE($B2:$D2)', [2, 6], 'AVERAGE($B2:$D2)', 'AVERAGE($B2:$F2)'],
+  ['D5/SUM(S1!B1:$D5)+SUM(S2!B2:D5)', [9, 1], 'D5/SUM(S1!B1:$D7)+SUM(S2!B2:D5)', 'D5/SUM(S1!B1:$D5)+SUM(S2!B2:D5)'],
+  // Running totals, and the last two entries.
+  ['SUM(B2:B5)', [5, 4], 'SUM(B2:B5)', 'SUM(B2:B5)'],
+  ['SUM(B2:D2)', [3, 4], 'SUM(B2:D2)', 'SUM(B2:D2)'],
+  ['SUM(D4:D5)', [9, 9], 'SUM(D4:D5)', 'SUM(D4:D5)'],
+])('%s in %j grows with the rows or columns that are inserted before the totals', (formula, at, below, beside) => {
+  const place = { sheetName: 'S1', row: at[0]!, column: at[1]! };
+  const list = { sheetName: 'S1', range: { top: 2, left: 2, bottom: 5, right: 4 } };
+  expect([true, false].map((isRow) => growLists(formula, place, [list], isRow, 2))).toEqual([below, beside]);
 });

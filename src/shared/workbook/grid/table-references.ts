@@ -1,10 +1,13 @@
-import { type CellRange, columnLabel } from '../address.ts';
+import { type CellRange, columnLabel, matchCellRange } from '../address.ts';
 
-/** A named table of a sheet, such as `Orders`. */
-export interface Table {
-  name: string;
+export interface List {
   sheetName: string;
   range: CellRange;
+}
+
+/** A named table of a sheet, such as `Orders`. */
+export interface Table extends List {
+  name: string;
   /** With brackets, as formulas name them. */
   columns: string[];
   headerRows: number;
@@ -59,8 +62,8 @@ export function toCellReferences(formula: string, tables: readonly Table[], plac
 }
 
 /** Leaves out references to other files and to several sheets, such as `[1]S1!A1:A2` and `S1:S3!A1:A2`. */
-const ROWS =
-  /"[^"]*"|(?<![\p{L}\d_.$!:\]])('(?:[^']|'')*'!|[\p{L}\d_.]+!)?(\$?[A-Z]{1,3})(\$?)(\d+):(\$?[A-Z]{1,3})(\$?)(\d+)/gu;
+const RANGE =
+  /"[^"]*"|(?<![\p{L}\d_.$!:\]])('(?:[^']|'')*'!|[\p{L}\d_.]+!)?(\$?[A-Z]{1,3})(\$?\d+):(\$?[A-Z]{1,3})(\$?\d+)/gu;
 const CELL = String.raw`('(?:[^']|'')*'!|[\p{L}\d_.]+!)?(\$[A-Z]{1,3}\$)(\d+)`;
 const CELLS = new RegExp(`(?<=[(,*])${CELL}(?=[,*)])`, 'gu');
 /** In a table with a single row, `Orders[Amount]` is one cell. In these calls, it can only mean the whole column. */
@@ -96,24 +99,59 @@ export function growReferences(
           : token;
       result = result.replace(COLUMN_CALLS, (call) => call.replace(CELLS, growCell));
     }
-    // In a table's rows, a range without "$" is a running total or a moving average.
-    const isInData = place.row <= last && tables.some((each) => isIn(each, place));
-    // The ranges may lie beside the table, since SUMIFS needs ranges of the same size.
-    result = result.replace(
-      ROWS,
-      (token, prefix = '', left = '', lock = '', top = '', right = '', endLock = '', bottom = '') => {
-        // `C$2:C5` is a running total, and `C2:E2` belongs to a formula in that row.
-        if (!left || lock !== endLock || (!lock && (isInData || top === bottom))) return token;
-        if (sheetOf(prefix, place.sheetName) !== sheetName) return token;
-        const isWhole = Number(top) === first + moved || (!isAtTop && Number(top) < first);
-        if (!isWhole || Number(bottom) !== last + moved) return token;
-        const [start, end] = isAtTop ? [first, bottom] : [top, last + count];
-        return `${prefix}${left}${lock}${start}:${right}${lock}${end}`;
-      },
-    );
+    result = growRanges(result, place, tables, { sheetName, isRow: true, first, last, isAtStart: isAtTop, count });
   }
   return result;
 }
+
+/**
+ * Makes ranges that cover a list include rows or columns that were inserted between it and its totals. The lists are
+ * without their totals, and as they were before.
+ */
+export function growLists(formula: string, place: Place, lists: readonly List[], isRow: boolean, count: number) {
+  return lists.reduce((result, { sheetName, range }) => {
+    const [first, last] = spanOf(range, isRow);
+    return growRanges(result, place, lists, { sheetName, isRow, first, last, isAtStart: false, count });
+  }, formula);
+}
+
+/** Rows or columns that were inserted at an edge of a list. */
+interface Growth {
+  sheetName: string;
+  isRow: boolean;
+  /** Those of the list as it was before. */
+  first: number;
+  last: number;
+  isAtStart: boolean;
+  count: number;
+}
+
+/** The ranges may lie beside the list, since SUMIFS needs ranges of the same size. */
+function growRanges(formula: string, place: Place, lists: readonly List[], growth: Growth): string {
+  const { sheetName, isRow, first, last, isAtStart, count } = growth;
+  const moved = isAtStart ? count : 0;
+  const own = (isRow ? place.row : place.column) <= last ? lists.find((each) => isIn(each, place)) : undefined;
+  return formula.replace(RANGE, (token: string, prefix = '', left = '', top = '', right = '', bottom = '') => {
+    const range = left && matchCellRange(token.slice(prefix.length));
+    if (!range || sheetOf(prefix, place.sheetName) !== sheetName) return token;
+    const [start, end] = spanOf(range, isRow);
+    const isWhole = isAtStart ? start === first + moved : start <= first;
+    if (!isWhole || end !== last + moved) return token;
+    const [lock, endLock] = (isRow ? [top, bottom] : [left, right]).map((edge) => (edge.startsWith('$') ? '$' : ''));
+    // `C$2:C5` is a running total, and `C2:E2` belongs to a formula in that row. In a list's rows, a range of the same
+    // list without "$" is a running total or a moving average.
+    const cell = { sheetName, row: range.top, column: range.left, [isRow ? 'row' : 'column']: last };
+    const isOwn = own && isIn(own, cell);
+    if (lock !== endLock || (!lock && (isOwn || start === end))) return token;
+    const [from, to] = [isAtStart ? first : start, last + count].map(
+      (line) => `${lock}${isRow ? line : columnLabel(line)}`,
+    );
+    return prefix + (isRow ? `${left}${from}:${right}${to}` : `${from}${top}:${to}${bottom}`);
+  });
+}
+
+export const spanOf = ({ top, left, bottom, right }: CellRange, isRow: boolean): [first: number, last: number] =>
+  isRow ? [top, bottom] : [left, right];
 
 const sheetOf = (prefix: string, ownSheet: string) =>
   prefix
@@ -123,7 +161,7 @@ const sheetOf = (prefix: string, ownSheet: string) =>
         .replaceAll("''", "'")
     : ownSheet;
 
-const isIn = ({ sheetName, range }: Table, place: Place | undefined) =>
+const isIn = ({ sheetName, range }: List, place: Place | undefined) =>
   sheetName === place?.sheetName &&
   place.row >= range.top &&
   place.row <= range.bottom &&

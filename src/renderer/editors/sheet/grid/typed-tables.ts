@@ -1,5 +1,6 @@
 import {
   IDefinedNamesService,
+  InsertColCommand,
   InsertRowCommand,
   LexerTreeBuilder,
   SetDefinedNameMutation,
@@ -9,9 +10,16 @@ import {
 import type { IMutationInfo } from '@univerjs/presets';
 import { type GridRange, type GridSheet, entriesOf } from '#shared/workbook/grid/records';
 import { shiftRange } from '#shared/workbook/grid/shift-range';
-import { type Table, bracketed, growReferences, toCellReferences } from '#shared/workbook/grid/table-references';
+import {
+  type Table,
+  bracketed,
+  growLists,
+  growReferences,
+  toCellReferences,
+} from '#shared/workbook/grid/table-references';
 import type { GridParts } from './create-grid.ts';
 import type { ValueChange } from './outside-results.ts';
+import { findLists } from './plain-lists.ts';
 import { type ShiftLog, historyOf } from './shift-log.ts';
 
 interface FormulaUpdater {
@@ -26,8 +34,8 @@ interface FormulaUpdater {
 }
 
 /** The grid knows no tables, and this one follows the tables of the file. */
-export function followTables({ api, services, workbook }: GridParts, loaded: Table[], log: ShiftLog): void {
-  if (loaded.length === 0) return;
+export function followTables(parts: GridParts, loaded: Table[], log: ShiftLog): void {
+  const { api, services, workbook } = parts;
   const sheetIds = loaded.map((table) => workbook.getSheetByName(table.sheetName)!.getSheetId());
 
   /** Returns the table as it is now, or undefined if it was deleted. */
@@ -72,19 +80,24 @@ export function followTables({ api, services, workbook }: GridParts, loaded: Tab
     }
   });
 
-  /** While the changes that an insertion of rows brings with it are collected. */
+  /** While the changes that an insertion brings with it are collected. */
   let grow: ((formula: string, sheetName: string, row?: number, column?: number) => string) | undefined;
   const interceptors = services.get(SheetInterceptorService);
   const collect = interceptors.onCommandExecute.bind(interceptors);
   interceptors.onCommandExecute = (command) => {
-    if (command.id !== InsertRowCommand.id) return collect(command);
+    const isRow = command.id === InsertRowCommand.id;
+    if (!isRow && command.id !== InsertColCommand.id) return collect(command);
     const { range, subUnitId } = command.params as { range: GridRange; subUnitId: string };
     const sheetName = workbook.getSheetBySheetId(subUnitId)!.getSheetName();
-    const tables = readTables().filter((table) => table.sheetName === sheetName);
-    if (tables.length === 0) return collect(command);
-    const [row, count] = [range.startRow + 1, range.endRow - range.startRow + 1];
-    grow = (formula, ownSheet, y = -1, x = -1) =>
-      growReferences(formula, { sheetName: ownSheet, row: y + 1, column: x + 1 }, tables, row, count);
+    const tables = isRow ? readTables().filter((table) => table.sheetName === sheetName) : [];
+    const [start, end] = isRow ? [range.startRow, range.endRow] : [range.startColumn, range.endColumn];
+    const count = end - start + 1;
+    const lists = findLists(parts, subUnitId, isRow, start + 1);
+    if (tables.length === 0 && lists.length === 0) return collect(command);
+    grow = (formula, ownSheet, y = -1, x = -1) => {
+      const place = { sheetName: ownSheet, row: y + 1, column: x + 1 };
+      return growLists(growReferences(formula, place, tables, start + 1, count), place, lists, isRow, count);
+    };
     try {
       const { redos, undos, ...more } = collect(command);
       const names = growNames(redos, grow);
