@@ -49,11 +49,22 @@ test.each([
   expect(growReferences(formula, { sheetName: 'S1', row: 4, column }, [table, other], 5, 1)).toBe(grown);
 });
 
+test('a row before the first one of a table is counted also if a total goes on below the table', () => {
+  const range = { top: 1, left: 1, bottom: 4, right: 2 };
+  const table = { name: 'T', sheetName: 'S1', range, columns: ['[品名]', '[额]'], headerRows: 1, totalRows: 0 };
+  const place = { sheetName: 'S1', row: 6, column: 2 };
+  const grown = growReferences('SUM(B3:B6)+SUM(B3:B4)+SUM(B4:B6)', place, [table], 2, 1);
+  expect(grown).toBe('SUM(B2:B6)+SUM(B3:B4)+SUM(B4:B6)');
+});
+
 test.each([
   // Totals and shares of a list in B2:D5, before row 6 or column E.
   ['SUM(B2:B5)', [6, 2], 'SUM(B2:B7)', 'SUM(B2:B5)'],
   ['AVERAGE($B2:$D2)', [2, 6], 'AVERAGE($B2:$D2)', 'AVERAGE($B2:$F2)'],
   ['D5/SUM(S1!B1:$D5)+SUM(S2!B2:D5)', [9, 1], 'D5/SUM(S1!B1:$D7)+SUM(S2!B2:D5)', 'D5/SUM(S1!B1:$D5)+SUM(S2!B2:D5)'],
+  // Products and joined texts of a row need only the columns that they name.
+  ['PRODUCT(B2:D2)&CONCAT($B2:$D2)', [2, 6], 'PRODUCT(B2:D2)&CONCAT($B2:$D2)', 'PRODUCT(B2:D2)&CONCAT($B2:$D2)'],
+  ['SUMPRODUCT(B2:D2,S1!B9:D9)', [2, 6], 'SUMPRODUCT(B2:D2,S1!B9:D9)', 'SUMPRODUCT(B2:F2,S1!B9:F9)'],
   // Running totals, and the last two entries.
   ['SUM(B2:B5)', [5, 4], 'SUM(B2:B5)', 'SUM(B2:B5)'],
   ['SUM(B2:D2)', [3, 4], 'SUM(B2:D2)', 'SUM(B2:D2)'],

@@ -126,24 +126,30 @@ interface Growth {
   count: number;
 }
 
+/** Matches up to an argument of a call that multiplies or joins what is in a row, such as quantity and price. */
+const ROW_CALL = /\b(?:PRODUCT|CONCAT|TEXTJOIN)\([^()]*$/i;
+
 /** The ranges may lie beside the list, since SUMIFS needs ranges of the same size. */
 function growRanges(formula: string, place: Place, lists: readonly List[], growth: Growth): string {
   const { sheetName, isRow, first, last, isAtStart, count } = growth;
   const moved = isAtStart ? count : 0;
   const own = (isRow ? place.row : place.column) <= last ? lists.find((each) => isIn(each, place)) : undefined;
-  return formula.replace(RANGE, (token: string, prefix = '', left = '', top = '', right = '', bottom = '') => {
+  return formula.replace(RANGE, (token: string, prefix = '', left = '', top = '', right = '', bottom = '', at = 0) => {
     const range = left && matchCellRange(token.slice(prefix.length));
     if (!range || sheetOf(prefix, place.sheetName) !== sheetName) return token;
     const [start, end] = spanOf(range, isRow);
-    const isWhole = isAtStart ? start === first + moved : start <= first;
-    if (!isWhole || end !== last + moved) return token;
+    // A total may go on below a table, because rows were inserted there.
+    const isWhole = isAtStart ? start === first + moved && end >= last + moved : start <= first && end === last;
+    if (!isWhole) return token;
     const [lock, endLock] = (isRow ? [top, bottom] : [left, right]).map((edge) => (edge.startsWith('$') ? '$' : ''));
     // `C$2:C5` is a running total, and `C2:E2` belongs to a formula in that row. In a list's rows, a range of the same
     // list without "$" is a running total or a moving average.
     const cell = { sheetName, row: range.top, column: range.left, [isRow ? 'row' : 'column']: last };
     const isOwn = own && isIn(own, cell);
     if (lock !== endLock || (!lock && (isOwn || start === end))) return token;
-    const [from, to] = [isAtStart ? first : start, last + count].map(
+    // A column that is inserted between the price and the amount isn't another factor.
+    if (!isRow && ROW_CALL.test(formula.slice(0, at))) return token;
+    const [from, to] = (isAtStart ? [first, end] : [start, last + count]).map(
       (line) => `${lock}${isRow ? line : columnLabel(line)}`,
     );
     return prefix + (isRow ? `${left}${from}:${right}${to}` : `${from}${top}:${to}${bottom}`);
