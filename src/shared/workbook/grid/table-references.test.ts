@@ -74,3 +74,14 @@ test.each([
   const list = { sheetName: 'S1', range: { top: 2, left: 2, bottom: 5, right: 4 } };
   expect([true, false].map((isRow) => growLists(formula, place, [list], isRow, 2))).toEqual([below, beside]);
 });
+
+test('a column is inserted into thousands of payslips in a moment', () => {
+  const rows = Array.from({ length: 3000 }, (_, index) => 3 * index + 2);
+  const lists = rows.map((row) => ({ sheetName: 'S1', range: { top: row, left: 2, bottom: row, right: 3 } }));
+  const start = performance.now();
+  const grown = rows.map((row) =>
+    growLists(`SUM(B${row}:C${row})`, { sheetName: 'S1', row, column: 4 }, lists, false, 1),
+  );
+  expect(performance.now() - start).toBeLessThan(1000);
+  expect(grown.at(-1)).toBe('SUM(B8999:D8999)');
+});

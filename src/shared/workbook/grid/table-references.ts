@@ -106,13 +106,15 @@ export function growReferences(
 
 /**
  * Makes ranges that cover a list include rows or columns that were inserted between it and its totals. The lists are
- * without their totals, and as they were before.
+ * without their totals, as they were before, and end at the same row or column.
  */
 export function growLists(formula: string, place: Place, lists: readonly List[], isRow: boolean, count: number) {
-  return lists.reduce((result, { sheetName, range }) => {
-    const [first, last] = spanOf(range, isRow);
-    return growRanges(result, place, lists, { sheetName, isRow, first, last, isAtStart: false, count });
-  }, formula);
+  if (lists.length === 0) return formula;
+  const startOf = ({ range }: List) => (isRow ? range.top : range.left);
+  // A sheet of payslips has a list for each person, too many to go through the formula for each.
+  const { sheetName, range } = lists.reduce((shortest, list) => (startOf(list) > startOf(shortest) ? list : shortest));
+  const [first, last] = spanOf(range, isRow);
+  return growRanges(formula, place, lists, { sheetName, isRow, first, last, isAtStart: false, count });
 }
 
 /** Rows or columns that were inserted at an edge of a list. */
