@@ -69,6 +69,10 @@ test.each([
   ['SUM(B2:B5)', [5, 4], 'SUM(B2:B5)', 'SUM(B2:B5)'],
   ['SUM(B2:D2)', [3, 4], 'SUM(B2:D2)', 'SUM(B2:D2)'],
   ['SUM(D4:D5)', [9, 9], 'SUM(D4:D5)', 'SUM(D4:D5)'],
+  // Other lists beside it and below it.
+  ['AVERAGE(G2:G5)', [5, 8], 'AVERAGE(G2:G5)', 'AVERAGE(G2:G5)'],
+  ['SUM(B9:D9)', [9, 8], 'SUM(B9:D9)', 'SUM(B9:D9)'],
+  ['SUMIF(G2:G5,1,B2:B5)', [9, 9], 'SUMIF(G2:G7,1,B2:B7)', 'SUMIF(G2:G5,1,B2:B5)'],
 ])('%s in %j grows with the rows or columns that are inserted before the totals', (formula, at, below, beside) => {
   const place = { sheetName: 'S1', row: at[0]!, column: at[1]! };
   const list = { sheetName: 'S1', range: { top: 2, left: 2, bottom: 5, right: 4 } };

@@ -109,13 +109,25 @@ export function growReferences(
  * without their totals, as they were before, and end at the same row or column.
  */
 export function growLists(formula: string, place: Place, lists: readonly List[], isRow: boolean, count: number) {
-  if (lists.length === 0) return formula;
+  // Another list beside these may have a subtotal or moving average that ends at the same row.
+  if (!refersTo(lists, formula, place)) return formula;
   const startOf = ({ range }: List) => (isRow ? range.top : range.left);
   // A sheet of payslips has a list for each person, too many to go through the formula for each.
   const { sheetName, range } = lists.reduce((shortest, list) => (startOf(list) > startOf(shortest) ? list : shortest));
   const [first, last] = spanOf(range, isRow);
   return growRanges(formula, place, lists, { sheetName, isRow, first, last, isAtStart: false, count });
 }
+
+const refersTo = (lists: readonly List[], formula: string, place: Place): boolean =>
+  Array.from(formula.matchAll(RANGE)).some(([token, prefix = '', left]) => {
+    const found = left && matchCellRange(token.slice(prefix.length));
+    if (!found) return false;
+    const sheet = sheetOf(prefix, place.sheetName);
+    return lists.some(({ sheetName, range }) => {
+      const isBeside = found.right < range.left || found.left > range.right;
+      return sheetName === sheet && !isBeside && found.top <= range.bottom && found.bottom >= range.top;
+    });
+  });
 
 /** Rows or columns that were inserted at an edge of a list. */
 interface Growth {
