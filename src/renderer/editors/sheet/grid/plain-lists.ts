@@ -1,6 +1,7 @@
 import { FormulaDataModel } from '@univerjs/preset-sheets-core';
 import { matchCellRange } from '#shared/workbook/address';
-import { type List, spanOf } from '#shared/workbook/grid/table-references';
+import { spanOf } from '#shared/workbook/grid/growing-ranges';
+import type { List } from '#shared/workbook/grid/table-references';
 import type { GridParts } from './create-grid.ts';
 
 const RANGE = /(?<![\p{L}\d_.$!:])\$?[A-Z]{1,3}\$?\d+:\$?[A-Z]{1,3}\$?\d+/gu;

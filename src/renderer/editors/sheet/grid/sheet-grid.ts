@@ -16,6 +16,7 @@ import { showFilteredRows, tellFilteredRows } from './filtered-rows.ts';
 import { watchFocus } from './focus.ts';
 import { limitSuggestionKeys } from './formula-suggestions.ts';
 import { growTo } from './grow.ts';
+import { countInsertedLines } from './inserted-lines.ts';
 import { followMovedText } from './moved-text.ts';
 import { keepOutsideResults } from './outside-results.ts';
 import { parseTypedNumber } from './parse-typed-number.ts';
@@ -106,7 +107,7 @@ export class SheetGrid implements CellGrid {
     copyResults(this.#parts);
     limitSuggestionKeys(this.#parts);
     readTypedNumbers(this.#parts);
-    followTables(this.#parts, records.tables, this.#shifts);
+    countInsertedLines(this.#parts, followTables(this.#parts, records.tables, this.#shifts));
     lockPictures(this.#parts, () => hooks.onPictureRefused());
     if (hooks.onComment) this.#addCommentEntry(hooks.onComment);
   }

@@ -1,41 +1,12 @@
-import {
-  IDefinedNamesService,
-  InsertColCommand,
-  InsertRowCommand,
-  LexerTreeBuilder,
-  SetDefinedNameMutation,
-  SheetInterceptorService,
-  UpdateFormulaController,
-} from '@univerjs/preset-sheets-core';
-import type { IMutationInfo } from '@univerjs/presets';
-import { type GridRange, type GridSheet, entriesOf } from '#shared/workbook/grid/records';
+import { type GridSheet, entriesOf } from '#shared/workbook/grid/records';
 import { shiftRange } from '#shared/workbook/grid/shift-range';
-import {
-  type Table,
-  bracketed,
-  growLists,
-  growReferences,
-  toCellReferences,
-} from '#shared/workbook/grid/table-references';
+import { type Table, bracketed, toCellReferences } from '#shared/workbook/grid/table-references';
 import type { GridParts } from './create-grid.ts';
 import type { ValueChange } from './outside-results.ts';
-import { findLists } from './plain-lists.ts';
 import { type ShiftLog, historyOf } from './shift-log.ts';
 
-interface FormulaUpdater {
-  /** Returns the formula as it reads after the command, or null if it stays the same. */
-  _getMovedFormula(
-    item: { f: string; x?: number; y?: number } | null,
-    row: number,
-    column: number,
-    context: { sheetId: string },
-    ...more: unknown[]
-  ): string | null;
-}
-
-/** The grid knows no tables, and this one follows the tables of the file. */
-export function followTables(parts: GridParts, loaded: Table[], log: ShiftLog): void {
-  const { api, services, workbook } = parts;
+/** The grid knows no tables, and this one follows the tables of the file. Returns what reads them as they are now. */
+export function followTables({ api, workbook }: GridParts, loaded: Table[], log: ShiftLog): () => Table[] {
   const sheetIds = loaded.map((table) => workbook.getSheetByName(table.sheetName)!.getSheetId());
 
   /** Returns the table as it is now, or undefined if it was deleted. */
@@ -79,63 +50,5 @@ export function followTables(parts: GridParts, loaded: Table[], log: ShiftLog): 
       }
     }
   });
-
-  /** While the changes that an insertion brings with it are collected. */
-  let grow: ((formula: string, sheetName: string, row?: number, column?: number) => string) | undefined;
-  const interceptors = services.get(SheetInterceptorService);
-  const collect = interceptors.onCommandExecute.bind(interceptors);
-  interceptors.onCommandExecute = (command) => {
-    const isRow = command.id === InsertRowCommand.id;
-    if (!isRow && command.id !== InsertColCommand.id) return collect(command);
-    const { range, subUnitId } = command.params as { range: GridRange; subUnitId: string };
-    const sheetName = workbook.getSheetBySheetId(subUnitId)!.getSheetName();
-    const tables = isRow ? readTables().filter((table) => table.sheetName === sheetName) : [];
-    const [start, end] = isRow ? [range.startRow, range.endRow] : [range.startColumn, range.endColumn];
-    const count = end - start + 1;
-    const lists = findLists(parts, subUnitId, isRow, start + 1);
-    if (tables.length === 0 && lists.length === 0) return collect(command);
-    grow = (formula, ownSheet, y = -1, x = -1) => {
-      const place = { sheetName: ownSheet, row: y + 1, column: x + 1 };
-      return growLists(growReferences(formula, place, tables, start + 1, count), place, lists, isRow, count);
-    };
-    try {
-      const { redos, undos, ...more } = collect(command);
-      const names = growNames(redos, grow);
-      return { ...more, redos: [...redos, ...names.redos], undos: [...undos, ...names.undos] };
-    } finally {
-      grow = undefined;
-    }
-  };
-
-  /** `changes` has the names whose cells move. */
-  function growNames(changes: IMutationInfo[], growFormula: NonNullable<typeof grow>) {
-    const unitId = workbook.getId();
-    const redos: IMutationInfo[] = [];
-    const undos: IMutationInfo[] = [];
-    const { id } = SetDefinedNameMutation;
-    for (const name of Object.values(services.get(IDefinedNamesService).getDefinedNameMap(unitId) ?? {})) {
-      const change = changes.find((each) => each.id === id && (each.params as typeof name).id === name.id);
-      const { formulaOrRefString: moved } = (change?.params ?? name) as typeof name;
-      const formulaOrRefString = growFormula(moved, '');
-      if (formulaOrRefString === moved) continue;
-      redos.push({ id, params: { unitId, ...name, formulaOrRefString } });
-      undos.push({ id, params: { unitId, ...name } });
-    }
-    return { redos, undos };
-  }
-
-  const lexer = services.get(LexerTreeBuilder);
-  /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
-  const updater = services.get(UpdateFormulaController) as unknown as FormulaUpdater;
-  const move = updater._getMovedFormula.bind(updater);
-  updater._getMovedFormula = (item, row, column, context, ...more) => {
-    const moved = move(item, row, column, context, ...more);
-    if (!grow || !item) return moved;
-    // A cell that was filled from another one has the formula of that one, and its distance from it.
-    const { f, x = 0, y = 0 } = item;
-    const formula = moved ?? (x === 0 && y === 0 ? f : lexer.moveFormulaRefOffset(f, x, y));
-    const grown = grow(formula, workbook.getSheetBySheetId(context.sheetId)!.getSheetName(), row, column);
-    return grown === formula ? moved : grown;
-  };
-  /* oxlint-enable no-underscore-dangle */
+  return readTables;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { growLists, growReferences } from './table-references.ts';
+import { growLists, growTables } from './growing-ranges.ts';
 
 test.each([
   ['SUM(三月!$B$2:$B$5)', 'SUM(三月!$B$2:$B$6)'],
@@ -11,7 +11,7 @@ test.each([
 ])('%s grows only where it covers the rows of the table', (formula, grown) => {
   const range = { top: 1, left: 1, bottom: 6, right: 2 };
   const table = { name: 'T', sheetName: '三月', range, columns: ['[品名]', '[额]'], headerRows: 1, totalRows: 1 };
-  expect(growReferences(formula, { sheetName: '三月', row: 9, column: 1 }, [table], 6, 1)).toBe(grown);
+  expect(growTables(formula, { sheetName: '三月', row: 9, column: 1 }, [table], 6, 1)).toBe(grown);
 });
 
 test.each([
@@ -27,7 +27,7 @@ test.each([
   const range = { top: 1, left: 1, bottom: 3, right: 2 };
   const table = { name: 'T', sheetName: 'S1', range, columns: ['[数]', '[额]'], headerRows: 1, totalRows: 1 };
   const place = { sheetName: 'S1', row: 9, column: 1 };
-  const results = [growReferences(formula, place, [table], 3, 2), growReferences(moved, place, [table], 2, 2)];
+  const results = [growTables(formula, place, [table], 3, 2), growTables(moved, place, [table], 2, 2)];
   expect(results).toEqual(grown.length > 0 ? [grown[0], grown.at(-1)] : [formula, moved]);
 });
 
@@ -46,14 +46,14 @@ test.each([
   const table = { name: 'T', sheetName: 'S1', range, columns, headerRows: 1, totalRows: 1 };
   // Another table with as many rows lies beside it.
   const other = { ...table, name: 'U', range: { ...range, left: 7, right: 9 } };
-  expect(growReferences(formula, { sheetName: 'S1', row: 4, column }, [table, other], 5, 1)).toBe(grown);
+  expect(growTables(formula, { sheetName: 'S1', row: 4, column }, [table, other], 5, 1)).toBe(grown);
 });
 
 test('a row before the first one of a table is counted also if a total goes on below the table', () => {
   const range = { top: 1, left: 1, bottom: 4, right: 2 };
   const table = { name: 'T', sheetName: 'S1', range, columns: ['[品名]', '[额]'], headerRows: 1, totalRows: 0 };
   const place = { sheetName: 'S1', row: 6, column: 2 };
-  const grown = growReferences('SUM(B3:B6)+SUM(B3:B4)+SUM(B4:B6)', place, [table], 2, 1);
+  const grown = growTables('SUM(B3:B6)+SUM(B3:B4)+SUM(B4:B6)', place, [table], 2, 1);
   expect(grown).toBe('SUM(B2:B6)+SUM(B3:B4)+SUM(B4:B6)');
 });
 
