@@ -69,6 +69,9 @@ test.each([
   ['SUM(B2:B5)', [5, 4], 'SUM(B2:B5)', 'SUM(B2:B5)'],
   ['SUM(B2:D2)', [3, 4], 'SUM(B2:D2)', 'SUM(B2:D2)'],
   ['SUM(D4:D5)', [9, 9], 'SUM(D4:D5)', 'SUM(D4:D5)'],
+  // Totals that stand among the entries.
+  ['MAX(B2:B5)', [2, 4], 'MAX(B2:B7)', 'MAX(B2:B5)'],
+  ['AVERAGE(B2:D2)', [5, 2], 'AVERAGE(B2:D2)', 'AVERAGE(B2:F2)'],
   // Other lists beside it and below it.
   ['AVERAGE(G2:G5)', [5, 8], 'AVERAGE(G2:G5)', 'AVERAGE(G2:G5)'],
   ['SUM(B9:D9)', [9, 8], 'SUM(B9:D9)', 'SUM(B9:D9)'],

@@ -87,7 +87,7 @@ const ROW_CALL = /\b(?:PRODUCT|CONCAT|TEXTJOIN)\([^()]*$/i;
 function growRanges(formula: string, place: Place, lists: readonly List[], growth: Growth): string {
   const { sheetName, isRow, first, last, isAtStart, count } = growth;
   const moved = isAtStart ? count : 0;
-  const own = (isRow ? place.row : place.column) <= last ? lists.find((each) => isIn(each, place)) : undefined;
+  const own = (isRow ? place.row : place.column) === last ? lists.find((each) => isIn(each, place)) : undefined;
   return formula.replace(RANGE, (token: string, prefix = '', left = '', top = '', right = '', bottom = '', at = 0) => {
     const range = left && matchCellRange(token.slice(prefix.length));
     if (!range || sheetOf(prefix, place.sheetName) !== sheetName) return token;
@@ -96,8 +96,8 @@ function growRanges(formula: string, place: Place, lists: readonly List[], growt
     const isWhole = isAtStart ? start === first + moved && end >= last + moved : start <= first && end === last;
     if (!isWhole) return token;
     const [lock, endLock] = (isRow ? [top, bottom] : [left, right]).map((edge) => (edge.startsWith('$') ? '$' : ''));
-    // `C$2:C5` is a running total, and `C2:E2` belongs to a formula in that row. In a list's rows, a range of the same
-    // list without "$" is a running total or a moving average.
+    // `C$2:C5` is a running total, and `C2:E2` belongs to a formula in that row. In a list's last row, a range of the
+    // same list without "$" is a running total or a moving average.
     const cell = { sheetName, row: range.top, column: range.left, [isRow ? 'row' : 'column']: last };
     const isOwn = own && isIn(own, cell);
     if (lock !== endLock || (!lock && (isOwn || start === end))) return token;
