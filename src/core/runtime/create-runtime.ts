@@ -315,7 +315,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
       service
         .restartGatewayIf(() => agentConfig.hasPelvoChanged())
         .catch((error: unknown) => log.warn(`同步 dovrin pelvo 渠道失败: ${errorMessage(error)}`)),
-    userAreas: [tokens, channel, settings, catalogs, permissionLimits, service, expertRepo],
+    userAreas: [tokens, channel, settings, catalogs, permissionLimits, agentConfig, service, expertRepo],
     // Without a window, nothing else asks for the models, but the phone may start a task.
     onSignIn: () => void remoteModels.refreshRemoteModels(),
     handlers: {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { parse } from 'yaml';
 import { templateStamp } from '#shared/agent/agent-files';
+import { AGENT_ENV_FILE } from '#shared/agent/agent-files';
 import { AgentConfig } from './agent-config.ts';
 
 const TEMPLATE = '# settings of the agent\nlanguage: zh\n';
@@ -52,6 +53,14 @@ test('a new user gets the template with the auto-approve profile', async () => {
   const text = await read('config.yaml');
   expect(text.startsWith(TEMPLATE)).toBe(true);
   expect(parse(text).permissions).toMatchObject({ enabled: true, permission_mode: 'normal' });
+});
+
+test('a sign-out waits until the fetched model is written', async () => {
+  await config.prepare();
+  endpoint.modelName = 'fetched';
+  void config.syncModelEndpoint();
+  await config.leave();
+  expect(await read(AGENT_ENV_FILE)).toContain('fetched');
 });
 
 test('the phone channel counts as changed until its new settings are written', async () => {

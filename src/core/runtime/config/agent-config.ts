@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Log, formatError, readTextFile, writeFileAtomic } from '#core/base';
+import { type Log, type UserArea, formatError, readTextFile, writeFileAtomic } from '#core/base';
 import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, CONFIG_TEMPLATE_FILE } from '#shared/agent/agent-files';
 import type { PermissionProfile } from '#shared/chat/permission';
 import { SerialQueue } from '#shared/lib/async';
@@ -23,7 +23,7 @@ export interface AgentConfigDeps {
 }
 
 /** Keeps the agent's config files in sync with the user's settings. */
-export class AgentConfig {
+export class AgentConfig implements UserArea {
   readonly #deps: AgentConfigDeps;
   readonly #edits = new SerialQueue();
   /** The last profile written, and the user's config file it was written to. */
@@ -33,6 +33,13 @@ export class AgentConfig {
 
   constructor(deps: AgentConfigDeps) {
     this.#deps = deps;
+  }
+
+  async enter(): Promise<void> {}
+
+  /** Waits for edits in progress, such as the one after the models were fetched: the user's folder may be deleted next. */
+  async leave(): Promise<void> {
+    await this.#edits.run(async () => {});
   }
 
   async prepare(): Promise<void> {
