@@ -3,8 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { parse } from 'yaml';
-import { templateStamp } from '#shared/agent/agent-files';
-import { AGENT_ENV_FILE } from '#shared/agent/agent-files';
+import { AGENT_ENV_FILE, templateStamp } from '#shared/agent/agent-files';
 import { AgentConfig } from './agent-config.ts';
 
 const TEMPLATE = '# settings of the agent\nlanguage: zh\n';
