@@ -280,6 +280,26 @@ test('rows and columns that are inserted between a list and its totals are count
   expect(['B5', 'D2'].map((address) => before(address)?.formula)).toEqual(['SUM(B2:B4)', 'SUM(B2:C2)']);
 });
 
+test('a row that is inserted between the last subtotal and the grand total is counted, but not by moving averages', async () => {
+  const formula = (text: string, value: number) => `<c><f>${text}</f><v>${value}</v></c>`;
+  const rows = [
+    ['科目', '预算', '预测'],
+    ['设备', 10, 2],
+    ['软件', 20, 4],
+    ['小计', formula('SUBTOTAL(9,B2:B3)', 30), formula('AVERAGE(C2:C3)', 3)],
+    ['总计', formula('SUBTOTAL(9,B2:B4)', 30), formula('AVERAGE(C3:C4)', 3.5)],
+  ];
+  await open('预算.xlsx', xlsxOf([{ rows }]));
+  await insertRow(110);
+  await editor.type('B5', '5');
+  await editor.type('C5', '9');
+  await button('保存').click();
+  await button('仍然保存').click();
+  await editor.state('已保存').waitFor();
+  const cell = await cellsOnDisk('预算.xlsx');
+  expect(['B4', 'B6', 'C6'].map((address) => cell(address)?.value)).toEqual([30, 35, 3.5]);
+});
+
 test('a typed formula fills as many cells as it needs, also after the file was opened again', async () => {
   await open('筛选.xlsx', xlsxOf([{ rows: [[10], [20], [30]] }]));
   await editor.type('D2', '5');

@@ -42,8 +42,8 @@ export function findLists({ services, workbook }: GridParts, sheetId: string, is
   const sides = isRow ? cells.getColumnCount() : cells.getRowCount();
   for (let side = 1; side <= sides; side += 1) {
     const first = totalAt(end, side);
-    // Below a subtotal begins another list, and a moving average continues.
-    if (!first || totalAt(end - 1, side)) continue;
+    // A moving average starts further down than the one above it. A grand total also covers what the subtotal counts.
+    if (!first || first > (totalAt(end - 1, side) ?? first)) continue;
     const list = lists.at(-1);
     if (list && side <= list.to) {
       list.first = Math.max(list.first, first);
