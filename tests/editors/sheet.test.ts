@@ -62,6 +62,13 @@ async function save(): Promise<void> {
   await editor.state('已保存').waitFor();
 }
 
+/** Saves changed rows, columns or sheets, and accepts that the file loses something. */
+async function saveAnyway(): Promise<void> {
+  await button('保存').click();
+  await button('仍然保存').click();
+  await editor.state('已保存').waitFor();
+}
+
 async function cellsOnDisk(name: string, sheet = 0) {
   const { worksheets } = loadWorkbook(openOfficeArchive(await onDisk(name)));
   return (address: string) => {
@@ -229,9 +236,7 @@ test('rows that are inserted at the edges of a table belong to it', async () => 
   await editor.select('A2');
   await insertRow(50);
   await editor.type('B2', '1');
-  await button('保存').click();
-  await button('仍然保存').click();
-  await editor.state('已保存').waitFor();
+  await saveAnyway();
   const data = await cellsOnDisk('表格.xlsx');
   const cell = await cellsOnDisk('表格.xlsx', 1);
   const found = [data('B6'), data('C4'), data('D4'), ...['A1', 'B1', 'C1', 'A2', 'B2'].map(cell)];
@@ -265,9 +270,7 @@ test('rows and columns that are inserted between a list and its totals are count
   await page.getByText('在左侧插入').click({ position: { x: 5, y: 5 } });
   await editor.type('D2', '40');
   const saveAll = async () => {
-    await button('保存').click();
-    await button('仍然保存').click();
-    await editor.state('已保存').waitFor();
+    await saveAnyway();
     return [await cellsOnDisk('成绩.xlsx'), await cellsOnDisk('成绩.xlsx', 1)] as const;
   };
   const [cell, other] = await saveAll();
@@ -293,9 +296,7 @@ test('a row that is inserted between the last subtotal and the grand total is co
   await insertRow(110);
   await editor.type('B5', '5');
   await editor.type('C5', '9');
-  await button('保存').click();
-  await button('仍然保存').click();
-  await editor.state('已保存').waitFor();
+  await saveAnyway();
   const cell = await cellsOnDisk('预算.xlsx');
   expect(['B4', 'B6', 'C6'].map((address) => cell(address)?.value)).toEqual([30, 35, 3.5]);
 });
@@ -333,9 +334,7 @@ test('a typed formula fills as many cells as it needs, also after the file was o
   expect(await values('B1 B2 B3 C1 D1 D2 E2')).toEqual([16, 20, 30, 66, 1, 2, 'x']);
   await insertRow(30);
   await editor.type('A2', '1');
-  await button('保存').click();
-  await button('仍然保存').click();
-  await editor.state('已保存').waitFor();
+  await saveAnyway();
   expect(await values('B2 B3 B4 C2')).toEqual([20, 30, undefined, 50]);
   await reopen();
   await editor.type('A2', '17');
@@ -366,9 +365,7 @@ test('a typed table name finds its cells after a deletion was undone, and after 
   await editor.canvas.click({ button: 'right', position: { x: 150, y: 10 } });
   await page.getByText('在左侧插入').click({ position: { x: 5, y: 5 } });
   await editor.type('F3', '=SUM(T[金额])');
-  await button('保存').click();
-  await button('仍然保存').click();
-  await editor.state('已保存').waitFor();
+  await saveAnyway();
   const cell = await cellsOnDisk('合计行.xlsx');
   expect(['C3', 'F2', 'F3'].map((address) => cell(address)?.value)).toEqual([80, 80, 80]);
 });
@@ -510,9 +507,7 @@ test('a total of filtered rows stays right when one of them is changed, and when
 
   await insertRow(50);
   await editor.type('B4', '7');
-  await button('保存').click();
-  await button('仍然保存').click();
-  await editor.state('已保存').waitFor();
+  await saveAnyway();
   expect((await cellsOnDisk('筛选.xlsx'))('B5')?.value).toBe(7);
   const xml = readArchiveText(openOfficeArchive(await onDisk('筛选.xlsx')), 'xl/worksheets/sheet1.xml')!;
   expect(xml).toContain(`<autoFilter ref="A1:B4">${criteria}</autoFilter>`);
@@ -546,9 +541,7 @@ test('deleting or clearing across filtered rows leaves the hidden ones alone, an
   expect((await cellsOnDisk('隐藏行.xlsx'))('B7')?.value).toBe(21);
 
   await deleteRows('3:5', 70);
-  await button('保存').click();
-  await button('仍然保存').click();
-  await editor.state('已保存').waitFor();
+  await saveAnyway();
   expect(await hidden()).toEqual(['3', '4', '8']);
   expect((await cellsOnDisk('隐藏行.xlsx'))('B5')).toMatchObject({ formula: 'SUM(B2:B4)', value: 21 });
 });
@@ -612,9 +605,7 @@ test('a formula that is typed again above an inserted row counts the present ran
   await insertRow(50);
   await editor.type('A2', '4');
   await editor.type('B2', '=SUM(总额)');
-  await button('保存').click();
-  await button('仍然保存').click();
-  await editor.state('已保存').waitFor();
+  await saveAnyway();
   const cell = await cellsOnDisk('名称.xlsx');
   expect(['B2', 'B3'].map((address) => cell(address)?.value)).toEqual([7, 7]);
 });
@@ -654,9 +645,7 @@ test('array formulas from a file stay right when a row is inserted', async () =>
   await open('插入.xlsx', xlsxOf([{ rows }]));
   await insertRow(30);
   await editor.type('A2', '5');
-  await button('保存').click();
-  await button('仍然保存').click();
-  await editor.state('已保存').waitFor();
+  await saveAnyway();
   const cell = await cellsOnDisk('插入.xlsx');
   expect(['B2', 'B3', 'C2', 'C3'].map((address) => cell(address)?.value)).toEqual([10, 4, 14, 21]);
   const xml = readArchiveText(openOfficeArchive(await onDisk('插入.xlsx')), 'xl/worksheets/sheet1.xml')!;
@@ -679,9 +668,7 @@ test('formulas stay whole when a row is inserted', async () => {
   const row = formulas.map((text) => `<c><f>${text}</f><v>1</v></c>`);
   await open('文本.xlsx', xlsxOf([{ name: '明 细', rows: [[1], [2, 3]] }, { rows: [row] }]));
   await insertRow(30);
-  await button('保存').click();
-  await button('仍然保存').click();
-  await editor.state('已保存').waitFor();
+  await saveAnyway();
   const cell = await cellsOnDisk('文本.xlsx', 1);
   expect(['A1', 'B1', 'C1', 'D1', 'E1', 'F1'].map((address) => cell(address)?.formula)).toEqual([
     `"a""b A1"&'明 细'!A2`,
@@ -1073,9 +1060,7 @@ test('after rows are deleted or brought back, the text of the selected cell is e
   await page.keyboard.press('F2');
   await page.keyboard.type('0');
   await page.keyboard.press('Enter');
-  await button('保存').click();
-  await button('仍然保存').click();
-  await editor.state('已保存').waitFor();
+  await saveAnyway();
   expect(await column()).toEqual([1, 40, 5, undefined, undefined]);
 });
 
@@ -1138,9 +1123,7 @@ test('a total counts the rows that show again because their filter could not be 
   const head = '<definedNames><definedName name="总量">S1!$B$4</definedName></definedNames>';
   await open('按颜色.xlsx', xlsxOf([filtered, { rows: [['<c><f>总量</f><v>2</v></c>']] }], { head }));
   await insertRow(50);
-  await button('保存').click();
-  await button('仍然保存').click();
-  await editor.state('已保存').waitFor();
+  await saveAnyway();
   const exported = await cellsOnDisk('按颜色.xlsx');
   expect(['B5', 'C5'].map((address) => exported(address)?.value)).toEqual([3, 30]);
   expect((await cellsOnDisk('按颜色.xlsx', 1))('A1')?.value).toBe(3);
@@ -1195,9 +1178,7 @@ test('inserting a row asks what may be lost, and the export keeps formulas and c
   await editor.state('未保存').waitFor();
   expect(await onDisk('结构.xlsx')).toEqual(SALES);
 
-  await button('保存').click();
-  await button('仍然保存').click();
-  await editor.state('已保存').waitFor();
+  await saveAnyway();
   await editor.type('B3', '5');
   await save();
   const cell = await cellsOnDisk('结构.xlsx');
