@@ -58,7 +58,15 @@ test('an unresponsive billing service delays a turn by only a few seconds', asyn
   await expect.poll(() => page.getByTestId('chat-answer').count()).toBe(2);
   expect(Date.now() - started).toBeLessThan(10_000);
   await headline(page).filter({ hasText: '已完成' }).waitFor();
-  control.delays = {};
+
+  // The next turn doesn't wait for the service, which then replies that the points are used up.
+  control.delays[BILLING_PATHS.taskStatus] = 2000;
+  const { points } = control;
+  control.points = 0;
+  await ask(page, '慢慢说 点数用完');
+  await page.getByText('点数余额不足，购买会员后即可继续使用').waitFor();
+  await page.getByRole('button', { name: '停止' }).waitFor({ state: 'detached' });
+  Object.assign(control, { delays: {}, points });
 });
 
 test('a turn interrupted by quitting or killing the app is reported exactly once', async () => {

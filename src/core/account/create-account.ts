@@ -10,7 +10,7 @@ import type { AccessZone } from '#shared/account/account';
 import { type BridgeHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
 import { AuthService } from './auth-service.ts';
-import { BillingService } from './billing/billing-service.ts';
+import { type BillingDeps, BillingService } from './billing/billing-service.ts';
 import { createBillingHandlers } from './billing/handlers.ts';
 import { refreshAccessTokenViaGateway } from './credential-client.ts';
 import { CredentialLocker } from './credential-locker.ts';
@@ -31,6 +31,7 @@ export interface AccountDeps {
   accessZone(): AccessZone;
   showSignIn: ShowSignIn;
   broadcast: Broadcast;
+  refuseTurn: BillingDeps['refuseTurn'];
 }
 
 export interface Account extends Feature {
@@ -85,7 +86,7 @@ export function createAccount(deps: AccountDeps): Account {
   });
   log.guard(() => [...auth.collectSecretValuesForLogGuard(), locker.get() ?? '']);
 
-  const billing = new BillingService({ log, locker, services, routes, appVersion: deps.appVersion });
+  const billing = new BillingService({ ...deps, locker, services });
   billing.onChanged((snapshot) => broadcast(IPC.billing.changed, snapshot));
   billing.onRoundCost((cost) => {
     broadcast(IPC.billing.roundCost, cost);

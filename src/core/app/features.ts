@@ -1,5 +1,12 @@
 import { type SecureStore, createAccount, createAuthHandlers, createSafety } from '#core/account';
-import { type Feature, getDeviceInfo, type Logger, MultiUserMigration, type ServiceAddresses } from '#core/base';
+import {
+  type Feature,
+  type Logger,
+  MultiUserMigration,
+  type ServiceAddresses,
+  formatError,
+  getDeviceInfo,
+} from '#core/base';
 import { createChat } from '#core/chat';
 import { type Connectors, connectorOfSkill, createConnectors } from '#core/connectors';
 import { type Desktop, createDesktopFeature } from '#core/desktop';
@@ -50,7 +57,21 @@ export async function createFeatures(deps: FeaturesDeps) {
   const hasActiveRun = () => turns.all().length > 0;
   const common = { appVersion, appDir, resourcesDir, dataDir, platform, log, broadcast, services, routes: network };
 
-  const account = createAccount({ ...common, store, accessZone, showSignIn: desktop.showSignIn });
+  const showRefusal = (conversationId: string, runId: string, error: string, errorCode?: string) =>
+    broadcast(IPC.chat.stream, { type: 'error', conversationId, runId, error, errorCode });
+
+  const account = createAccount({
+    ...common,
+    store,
+    accessZone,
+    showSignIn: desktop.showSignIn,
+    refuseTurn({ conversationId, interactionId }, refusal) {
+      if (!turns.get(interactionId)) return;
+      // The window keeps the first reason for which a turn ends.
+      showRefusal(conversationId, interactionId, refusal.message, refusal.code);
+      chat.stopTurn(conversationId, refusal).catch((error) => log.warn(`停止任务失败: ${formatError(error)}`));
+    },
+  });
   /** The dependencies of a feature that calls cloud services. */
   const cloud = { ...common, account: account.locker, addresses };
   const upload = (path: string) => uploadFileToQuarn(path, { ...cloud, uploadBase: runtime.uploadBase });
@@ -62,9 +83,8 @@ export async function createFeatures(deps: FeaturesDeps) {
     upload,
     emitLiveness: (conversationId, runId) =>
       broadcast(IPC.chat.stream, { type: 'status', conversationId, runId, text: '' }),
-    emitRiskEvent: ({ conversationId, runId, remind }) =>
-      broadcast(IPC.chat.stream, { type: 'error', conversationId, runId, error: remind, errorCode: RISK_REJECTED }),
-    abortRun: (conversationId) => frameworks.service.chatForConversation(conversationId).abort(conversationId),
+    emitRiskEvent: ({ conversationId, runId, remind }) => showRefusal(conversationId, runId, remind, RISK_REJECTED),
+    abortRun: (conversationId, reason): Promise<void> => chat.stopTurn(conversationId, reason),
     redactPersistedCloud: ({ conversationId, remind }): void =>
       frameworks.service.redactPersistedCloud(conversationId, remind),
     rereadConversation: (conversationId) => broadcast(IPC.chat.topicSync, { convId: conversationId, conversationId }),

@@ -7,7 +7,7 @@ import type { RoundCostPush } from '#shared/account/billing';
 import { createAgentHandlers } from './agent/handlers.ts';
 import { createAuxiliary } from './auxiliary/create-auxiliary.ts';
 import { type EventSinkDeps, createEventSink } from './event-sink.ts';
-import { createChatHandlers, createTurnsArea } from './handlers.ts';
+import { createChatHandlers, createTurnsArea, stopTurn } from './handlers.ts';
 import { MissedEvents, type MissedEventsDeps } from './missed-events.ts';
 import { type PhoneTurns, withPhoneTurns } from './phone-turns.ts';
 import { createSearch } from './search/create-search.ts';
@@ -68,6 +68,7 @@ export function createChat(deps: ChatDeps) {
     ...feature,
     onEvent: createEventSink(turns),
     conversationsUsingTools,
+    stopTurn: (conversationId: string, reason: Error) => stopTurn(turns, conversationId, reason),
     /** Call when another device has answered or read a conversation. */
     noteUnread(conversationId: string, unread: boolean): void {
       missed.noteMark(conversationId, { mark: unread ? 'unread' : 'read' });

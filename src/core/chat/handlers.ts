@@ -18,8 +18,20 @@ export function createTurnsArea({ sends }: Pick<ChatHandlersDeps, 'sends'>): Use
   return { enter: async () => {}, leave: async () => sends.cancelAll() };
 }
 
+/** Stops a conversation's turn. A send that is still pending fails with the reason. */
+export async function stopTurn(
+  { frameworks, sends }: Pick<ChatHandlersDeps, 'frameworks' | 'sends'>,
+  conversationId: string,
+  reason?: Error,
+): Promise<void> {
+  const hasPendingSend = sends.has(conversationId);
+  const toAbort = sends.cancel(conversationId, reason);
+  if (!hasPendingSend) toAbort.push(frameworks.conversationFramework(conversationId).framework);
+  for (const framework of toAbort) await framework.chat.abort(conversationId);
+}
+
 export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'chat'>, SearchOperation> {
-  const { frameworks, sends, turns, missed, workspaces, onListing } = deps;
+  const { frameworks, turns, missed, workspaces, onListing } = deps;
   const chatOf = (conversationId: string) => frameworks.chatForConversation(conversationId);
   const localChat = () => frameworks.getDovrinFramework().chat;
 
@@ -32,12 +44,7 @@ export function createChatHandlers(deps: ChatHandlersDeps): Omit<AreaHandlers<'c
   return {
     send: createSend(deps),
     listOpenTurns: () => turns.list(),
-    async abort(conversationId) {
-      const hasPendingSend = sends.has(conversationId);
-      const toAbort = sends.cancel(conversationId);
-      if (!hasPendingSend) toAbort.push(frameworks.conversationFramework(conversationId).framework);
-      for (const framework of toAbort) await framework.chat.abort(conversationId);
-    },
+    abort: (conversationId) => stopTurn(deps, conversationId),
     async listConversations(localIds) {
       const reading = frameworks.readConversationListing({ localIds });
       if (localIds) return reading;

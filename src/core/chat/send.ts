@@ -121,7 +121,9 @@ export function createSend(deps: SendDeps) {
         details: { messageLength: text.length, model: options.model, workspaceId: options.workspaceId },
       });
       return await dispatch(send, turn, conversationId, text, options);
-    } catch (error) {
+    } catch (thrown) {
+      const { aborted, reason } = send.control.signal;
+      const error: unknown = aborted ? reason : thrown;
       turn.end('error');
       moderation.endRun(runId);
       // Push the end too: a window that has reloaded since the request won't receive the rejection.

@@ -7,8 +7,9 @@ import { type AgentFramework, type FrameworkService, PendingChatSends } from '#c
 import { TurnRegister } from '#core/turns';
 import { type WorkspaceService, WorkspaceRunLocks } from '#core/workspaces';
 import type { ChatSendOptions, OpenTurn } from '#shared/chat/chat';
+import { ZarnError } from '#shared/lib/errors';
 import { createEventSink } from './event-sink.ts';
-import { createChatHandlers } from './handlers.ts';
+import { createChatHandlers, stopTurn } from './handlers.ts';
 import { MissedEvents } from './missed-events.ts';
 import type { TurnBilling, TurnModeration } from './turn-checks.ts';
 
@@ -75,7 +76,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     artifacts: { noteLiveFileBlock() {}, noteTurnEnd() {}, invalidate() {} },
     windowCount: () => 1,
   };
-  const chat = createChatHandlers({
+  const deps = {
     ...turns,
     frameworks: {
       conversationFramework: () => ({ framework, mode: 'local' }),
@@ -93,9 +94,11 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     noteSent: () => {},
     onListing: async () => {},
     waitForAgentRestart,
-  });
+  } satisfies Parameters<typeof createChatHandlers>[0];
+  const chat = createChatHandlers(deps);
   const sink = createEventSink(turns);
-  return { steps, shown, held, framework, chat, sink };
+  const refuse = (reason: Error) => stopTurn(deps, 'c', reason);
+  return { steps, shown, held, framework, chat, sink, refuse };
 }
 
 test('creates a task with a workspace on this computer, even if the cloud has just been opened', async () => {
@@ -191,6 +194,19 @@ test('abort reaches the agent while the send is in flight', async () => {
   await expect(sending).rejects.toThrow('任务已取消');
   expect(steps).toContain('agent stopped');
   expect(steps).toContain('bill FAILED');
+});
+
+test('a send that is refused while the agent restarts fails with the reason', async () => {
+  let reach = () => {};
+  const reached = new Promise<void>((resolve) => (reach = resolve));
+  const { chat, refuse } = setUp(withoutModeration, () => {
+    reach();
+    return new Promise(() => {});
+  });
+  const sending = chat.send('c', '你好', options);
+  await reached;
+  await refuse(new ZarnError('点数不足', 'INSUFFICIENT_BALANCE'));
+  await expect(sending).rejects.toMatchObject({ message: '点数不足', code: 'INSUFFICIENT_BALANCE' });
 });
 
 test('abort takes effect at once while the agent restarts', async () => {

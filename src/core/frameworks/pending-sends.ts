@@ -16,7 +16,7 @@ export interface PendingChatSend {
 }
 
 interface OpenSend extends PendingChatSend {
-  cancel(): void;
+  cancel(reason: Error): void;
   done: Promise<void>;
 }
 
@@ -39,7 +39,7 @@ export class PendingChatSends {
       dispatched: false,
       ready: Promise.all([...sends].map((earlier) => earlier.done)).then(() => undefined),
       done,
-      cancel: () => abort.abort(new FrameworkError('任务已取消', 'CANCELLED')),
+      cancel: (reason) => abort.abort(reason),
       check: () => abort.signal.throwIfAborted(),
       finish: () => {
         sends.delete(send);
@@ -60,9 +60,9 @@ export class PendingChatSends {
   }
 
   /** Cancels every open send and returns the frameworks that were already called. */
-  cancel(conversationId: string): AgentFramework[] {
+  cancel(conversationId: string, reason: Error = new FrameworkError('任务已取消', 'CANCELLED')): AgentFramework[] {
     const sends = [...(this.#open.get(conversationId) ?? [])];
-    for (const send of sends) send.cancel();
+    for (const send of sends) send.cancel(reason);
     return [...new Set(sends.filter((send) => send.dispatched).map((send) => send.framework))];
   }
 }

@@ -85,6 +85,25 @@ test('a turn does not wait long for a credential that the cloud is slow to issue
   await expect.poll(openInFile).toEqual(['i1']);
 });
 
+test('a refusal that arrives after the wait for a slow service stops the turn', async () => {
+  const { control } = fixture.cloud;
+  control.delays[BILLING_PATHS.taskStatus] = new Promise(() => {});
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const hanging = billing.startInteraction('c', '总结', { interactionId: 'i1' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  await hanging;
+  vi.useRealTimers();
+
+  control.points = 0;
+  control.delays[BILLING_PATHS.taskStatus] = 900;
+  await billing.startInteraction('c', '总结', { interactionId: 'i2' });
+  expect(account.refused).toEqual([]);
+  await expect.poll(() => account.refused).toEqual(['i2 INSUFFICIENT_BALANCE']);
+  await billing.endInteraction('c', 'FAILED', 'i2');
+  expect(reported()).not.toContain('FAILED i2');
+});
+
 test('retries a report when the service is overloaded', async () => {
   fixture.cloud.control.failNext[BILLING_PATHS.taskStatus] = 500;
   await billing.startInteraction('c', '总结');

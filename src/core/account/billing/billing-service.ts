@@ -6,7 +6,7 @@ import { throwTimeout, withTimeout } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
 import { buildEndpointDevice } from './endpoint-device.ts';
 import { type BillingInteraction, OpenInteractions } from './open-interactions.ts';
-import { PointsAccount } from './points-account.ts';
+import { PointsAccount, type PointsAccountDeps } from './points-account.ts';
 import { type Handler, emit, subscribe } from './subscribers.ts';
 import { type BalanceData, type ConversationStatus, type TaskStatusReply, updateTaskStatus } from './task-status.ts';
 import { billingTraceId } from './trace-id.ts';
@@ -28,6 +28,11 @@ class InsufficientBalanceError extends ZarnError {
   }
 }
 
+export interface BillingDeps extends PointsAccountDeps {
+  /** Ends a turn whose refusal arrives after it has begun. */
+  refuseTurn(turn: { conversationId: string; interactionId: string }, refusal: ZarnError): void;
+}
+
 export type StartOptions = Partial<Pick<BillingInteraction, 'interactionId' | 'kind' | 'requestFrom' | 'traceId'>>;
 
 interface BilledUser {
@@ -38,10 +43,16 @@ interface BilledUser {
 
 /** Reports each billed turn to the cloud. An unreachable service never blocks a turn. */
 export class BillingService extends PointsAccount implements UserArea {
+  readonly #refuseTurn: BillingDeps['refuseTurn'];
   readonly #costHandlers = new Set<Handler<RoundCostPush>>();
   readonly #pendingEndReports = new Set<Promise<void>>();
   readonly #patience = new Patience();
   #user: BilledUser | undefined;
+
+  constructor({ refuseTurn, ...deps }: BillingDeps) {
+    super(deps);
+    this.#refuseTurn = refuseTurn;
+  }
 
   async enter(scope: UserScope): Promise<void> {
     const interactions = new OpenInteractions(scope.root, this.deps.log, () => void this.recoverInflight());
@@ -72,7 +83,6 @@ export class BillingService extends PointsAccount implements UserArea {
     query: string,
     options: StartOptions = {},
   ): Promise<{ interactionId: string }> {
-    const { log } = this.deps;
     const user = this.#user;
     const interactionId = options.interactionId?.trim() || randomUUID();
     const { kind = 'chat', requestFrom = 'pelvoDevu' } = options;
@@ -89,28 +99,42 @@ export class BillingService extends PointsAccount implements UserArea {
     const context = { conversationId, requestId: interactionId };
     audit('started', { details: { kind, queryLength: query.length } });
 
-    const report = withTimeout(
+    const start = withTimeout(
       this.#report(user, interaction, 'NEW', query),
       START_REPORT_TIMEOUT_MS,
       throwTimeout('计费接口请求超时'),
-    );
-    const reply = await this.#patience.wait(report).catch((error: unknown) => {
-      log.warn(`[billing] NEW 上报失败（fail-open 放行对话）: ${formatError(error)}`, context);
+    ).then((reply) => this.#requireBalance(reply, interaction));
+    try {
+      await this.#patience.wait(start);
+      audit('success', { details: { kind } });
+    } catch (error) {
+      if (error instanceof InsufficientBalanceError) throw error;
+      this.deps.log.warn(`[billing] NEW 上报失败（fail-open 放行对话）: ${formatError(error)}`, context);
       audit('failed', { errorCode: 'REPORT_FAILED' });
-    });
-    if (reply?.balance === false || reply?.data?.hasBalance === false) {
-      const { availableBalance = '-', totalFrozenAmount = '-' } = reply.data ?? {};
-      const turn = `sessionid=${conversationId} interactionid=${interactionId}`;
-      const balance = `available=${availableBalance} frozen=${totalFrozenAmount}`;
-      log.warn(`[billing] 余额不足，拦截本轮对话: ${turn} ${balance}`, context);
-      audit('denied', { errorCode: INSUFFICIENT_BALANCE_CODE });
-      // The renderer may still show a stale balance.
-      void this.refresh();
-      throw new InsufficientBalanceError(reply.data);
+      start.catch((late: unknown) => {
+        if (!(late instanceof InsufficientBalanceError) || user?.scope.signal.aborted) return;
+        user?.interactions.remove(interaction);
+        this.#refuseTurn(interaction, late);
+      });
     }
     if (user) this.#register(user, interaction);
-    if (reply) audit('success', { details: { kind } });
     return { interactionId };
+  }
+
+  #requireBalance({ balance, data }: TaskStatusReply, interaction: BillingInteraction): void {
+    if (balance !== false && data?.hasBalance !== false) return;
+    const { conversationId, interactionId } = interaction;
+    const { availableBalance = '-', totalFrozenAmount = '-' } = data ?? {};
+    const turn = `sessionid=${conversationId} interactionid=${interactionId}`;
+    const available = `available=${availableBalance} frozen=${totalFrozenAmount}`;
+    this.deps.log.warn(`[billing] 余额不足，拦截本轮对话: ${turn} ${available}`, {
+      conversationId,
+      requestId: interactionId,
+    });
+    this.#auditOf('billing.start', interaction)('denied', { errorCode: INSUFFICIENT_BALANCE_CODE });
+    // The renderer may still show a stale balance.
+    void this.refresh();
+    throw new InsufficientBalanceError(data);
   }
 
   /** Never throws. */

@@ -6,6 +6,7 @@ import type { UserScope } from '#core/base';
 import { holdFile } from '#core/base/testing';
 import type { ChatMessage } from '#shared/chat/chat';
 import { DEFAULT_RISK_REMIND } from '#shared/chat/risk';
+import { delay, throwTimeout, withTimeout } from '#shared/lib/async';
 import type { TextToCheck } from './request-bodies.ts';
 import { RiskControlService, type RiskEvent } from './risk-control.ts';
 import type { RiskVerdict } from './run-moderation.ts';
@@ -104,6 +105,23 @@ test('aborts a rejected answer immediately and keeps it redacted for that user o
   await risk.leave();
   await risk.enter(user('one'));
   expect(risk.withholdRejected('c', stored)).toEqual(withheld);
+});
+
+test('a rejection counts however slow the service was before', async () => {
+  vi.useFakeTimers();
+  moderate = () => withTimeout(new Promise(() => {}), 3000, throwTimeout('风控接口请求超时'));
+  const hanging = ask('一');
+  await vi.advanceTimersByTimeAsync(3000);
+  await hanging;
+
+  moderate = () => delay(700).then(() => ({ securityResult: 'REJECT', lastingRemind: '换个话题' }));
+  const asked = ask('二', 'r2');
+  await vi.advanceTimersByTimeAsync(500);
+  await asked;
+  begin('r2');
+  await vi.advanceTimersByTimeAsync(200);
+  expect([events, stopped]).toEqual([[{ ...turn('r2'), remind: '换个话题' }], ['c']]);
+  expect(risk.isRejected('r2')).toBe(true);
 });
 
 test('holds the end of an answer until the last verdict and emits keep-alives', async () => {

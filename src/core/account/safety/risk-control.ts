@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type Log, type UserArea, type UserScope, formatError, maskSecret } from '#core/base';
+import { type Log, Patience, type UserArea, type UserScope, formatError, maskSecret } from '#core/base';
 import type { Turn } from '#core/turns';
 import type { ChatMessage } from '#shared/chat/chat';
 import { DEFAULT_RISK_REMIND, RISK_REJECTED } from '#shared/chat/risk';
@@ -68,8 +68,8 @@ export interface RiskControlDeps {
   emitLiveness(conversationId: string, runId?: string): void;
   /** Reports a rejected answer, which must be hidden entirely. */
   emitRiskEvent(event: RiskEvent): void;
-  /** Stops the conversation's running turn. */
-  abortRun(conversationId: string): Promise<void>;
+  /** Stops the conversation's turn. One that is still being sent fails with the reason. */
+  abortRun(conversationId: string, reason: Error): Promise<void>;
   /** Replaces a cloud answer that was already stored with the reminder. */
   redactPersistedCloud(turn: { conversationId: string; remind: string }): void;
   /** Makes the window read a conversation's answers again, which it may have shown before they were withheld. */
@@ -91,6 +91,9 @@ export class RiskControlService implements UserArea {
   /** Local turns whose final report must wait for the last verdict, by run id. */
   readonly #reports = new Map<string, RiskRun>();
   readonly #sequence = new Map<string, number>();
+  readonly #questionPatience = new Patience();
+  /** The verdicts on questions whose turn hasn't begun yet, by run id. */
+  readonly #questions = new Map<string, Promise<RiskVerdict>>();
 
   constructor(deps: RiskControlDeps) {
     this.#deps = deps;
@@ -104,7 +107,7 @@ export class RiskControlService implements UserArea {
   async leave(): Promise<void> {
     const rejections = this.#rejections;
     this.#rejections = undefined;
-    for (const table of [this.#runs, this.#reports, this.#sequence]) table.clear();
+    for (const table of [this.#runs, this.#reports, this.#sequence, this.#questions]) table.clear();
     await Promise.all([rejections?.turns.close(), rejections?.files.close()]);
   }
 
@@ -134,7 +137,9 @@ export class RiskControlService implements UserArea {
     let verdict: RiskVerdict;
     try {
       const text = { questionText, textStatus: 'complete' as const, sessionId, seqNo };
-      verdict = await client.moderateText(text, call);
+      const checking = client.moderateText(text, call);
+      this.#questions.set(interactionId, checking);
+      verdict = await this.#questionPatience.wait(checking);
     } catch (error) {
       const reason = `${masked} reason=${formatError(error)}`;
       return log.warn(line('result=ACCEPT via=failopen', reason), riskLogContext(call));
@@ -182,6 +187,13 @@ export class RiskControlService implements UserArea {
     };
     this.#runs.set(turn.id, run);
     if (mode === 'local') this.#reports.set(turn.id, run);
+    this.#questions.get(turn.id)?.then(
+      ({ remind, lastingRemind, ...late }) => {
+        if (late.securityResult === 'REJECT') run.moderation.reject({ ...late, remind: remind ?? lastingRemind });
+      },
+      () => undefined,
+    );
+    this.#questions.delete(turn.id);
   }
 
   observeStreamText(runId: string, text: string): void {
@@ -225,6 +237,7 @@ export class RiskControlService implements UserArea {
   endRun(runId: string): void {
     this.#runs.delete(runId);
     this.#reports.delete(runId);
+    this.#questions.delete(runId);
   }
 
   /** Resolves once the answer that the final report refers to has been moderated. */
@@ -362,7 +375,7 @@ export class RiskControlService implements UserArea {
 
     // Abort before notifying the renderer, so that the abort can't hit the user's next question.
     const isCurrent = !hasEnded && this.#latestRun(conversationId) === run;
-    const stopped = isCurrent ? abortRun(conversationId) : undefined;
+    const stopped = isCurrent ? abortRun(conversationId, new RiskRejectError(remind)) : undefined;
     emitRiskEvent({ conversationId, runId, remind });
     if (!stopped && !hasEnded) {
       log.info(`[risk-control] REJECT 迟到且已进入新一轮，跳过中断（避免误杀当前轮） seq=${seqNo}`, context);

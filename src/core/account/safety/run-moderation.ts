@@ -84,7 +84,8 @@ export class RunModeration {
       for (const request of this.#takeBatch()) {
         if (!request.text.trim()) continue;
         const verdict = await this.#moderate(request);
-        if (verdict.securityResult === 'REJECT') return this.#reject(verdict);
+        if (verdict.securityResult === 'REJECT') this.reject(verdict);
+        if (this.#isRejected) return;
       }
     }
     this.#isProcessing = false;
@@ -111,7 +112,8 @@ export class RunModeration {
     }
   }
 
-  #reject(verdict: RiskVerdict): void {
+  reject(verdict: RiskVerdict): void {
+    if (this.#isRejected) return;
     this.#isRejected = true;
     this.#queue = [];
     this.#deps.onReject(verdict);

@@ -3,7 +3,6 @@ import {
   type Log,
   type LogContext,
   type NetworkRoutes,
-  Patience,
   formatError,
   httpRequest,
   maskSecret,
@@ -58,7 +57,6 @@ export class SafetyClient {
   readonly #deps: SafetyClientDeps;
   /** The calls since the last verdict, by skill id. */
   readonly #failures = new Map<string, number>();
-  readonly #textPatience = new Patience();
 
   constructor(deps: SafetyClientDeps) {
     this.#deps = deps;
@@ -67,7 +65,7 @@ export class SafetyClient {
   async moderateText(text: TextToCheck, call: SafetyCall): Promise<RiskVerdict> {
     const startedAt = Date.now();
     const buildBody = (auth: MarketAuth) => buildModerateBody(text, auth);
-    const data = await this.#textPatience.wait(this.#post(TEXT_MODERATION_SKILL_ID, call, buildBody, unwrapData));
+    const data = await this.#post(TEXT_MODERATION_SKILL_ID, call, buildBody, unwrapData);
     const [field, checked] =
       text.answerText === undefined ? ['questionText', text.questionText] : ['answerText', text.answerText];
     const labels = Array.isArray(data.labels) && data.labels.length > 0 ? data.labels.join(',') : '-';

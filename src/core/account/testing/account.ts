@@ -77,6 +77,7 @@ function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowS
   const platform = createPlatform({ dataDir });
   const log = createLogger(join(dataDir, 'logs'));
   const store = new SecureStore(platform, dataDir);
+  const refused: string[] = [];
   const pushes: { channel: PushChannel; payload: unknown }[] = [];
   const account = createAccount({
     dataDir,
@@ -89,6 +90,7 @@ function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowS
     accessZone: () => 'prod',
     showSignIn,
     broadcast: (channel, payload) => pushes.push({ channel, payload }),
+    refuseTurn: ({ interactionId }, { code }) => refused.push(`${interactionId} ${code}`),
   });
   /** Stand-in for the user switch that records the active user. */
   const users = {
@@ -106,7 +108,7 @@ function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowS
     await account.dispose();
     log.dispose();
   };
-  return { ...account, dispose, handlers, store, users, log, pushes };
+  return { ...account, dispose, handlers, store, users, log, pushes, refused };
 }
 
 /** Advances `Date` for this process, including the in-process cloud. Timers are not affected. */

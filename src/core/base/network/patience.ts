@@ -5,8 +5,8 @@ import { errorCode } from '#shared/lib/errors';
 const BRIEF_MS = 500;
 
 /**
- * Limits the wait for replies that the caller can do without. After a timeout, later calls wait only briefly, until the
- * service has replied to one of them.
+ * Limits the user's wait for replies that a turn can do without. After a timeout, later calls wait only briefly, until
+ * the service has replied to one of them. A refusal may still come after the wait, so the caller must act on it then.
  */
 export class Patience {
   #isSilent = false;
@@ -16,7 +16,7 @@ export class Patience {
     const reply = this.#isSilent ? withTimeout(call, BRIEF_MS, throwTimeout('服务刚才没有响应，不再久等')) : call;
     call.then(
       () => (this.#isSilent = false),
-      (error: unknown) => (this.#isSilent ||= errorCode(error) === 'TIMEOUT'),
+      (error: unknown) => (this.#isSilent = errorCode(error) === 'TIMEOUT'),
     );
     return reply;
   }
