@@ -50,10 +50,11 @@ export interface DriveDownloadInput {
   name?: string;
   size?: number | null;
   /**
-   * 'open': the copy that the user works on, which keeps their changes until they are saved back. 'attach': a copy of it
-   * for one message. Otherwise the drive's version is downloaded.
+   * 'open': the copy that the user works on, which keeps their changes until they are saved back. 'restore': the same,
+   * after giving up these changes for the drive's version. 'attach': a copy of it for one message. Otherwise the drive's
+   * version is downloaded.
    */
-  use?: 'open' | 'attach';
+  use?: 'open' | 'restore' | 'attach';
   transferId?: string;
   /** Relative to the download folder. */
   subdir?: string;
@@ -93,8 +94,13 @@ export interface DriveFailure {
 }
 
 export type DriveResult<T = object> = ({ ok: true } & T) | DriveFailure;
-/** `changedInDrive`: the opened copy has changes that the drive lacks, and the drive has others. */
-export type DriveDownloadResult = DriveResult<{ path: string; changedInDrive?: boolean }>;
+export type DriveDownloadResult = DriveResult<{
+  path: string;
+  /** The opened copy has changes that the drive lacks, and the drive has others. */
+  changedInDrive?: boolean;
+  /** The drive can't be reached, so it may have a newer version than the copy. */
+  isUnchecked?: true;
+}>;
 export type DriveUploadResult = DriveResult<{ fileId: string; name: string }>;
 export type DriveFolderResult = DriveResult<{ id?: string; name?: string; reused?: true }>;
 

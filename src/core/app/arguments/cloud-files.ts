@@ -9,7 +9,7 @@ export const cloudFiles = defineArguments('cloudFiles', () => ({
       id: text,
       name: optionalText,
       size: z.nullish(z.number()),
-      use: z.optional(z.enum(['open', 'attach'])),
+      use: z.optional(z.enum(['open', 'restore', 'attach'])),
       transferId: optionalText,
       subdir: optionalText,
       destPath: optionalText,

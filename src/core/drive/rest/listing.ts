@@ -6,7 +6,7 @@ import {
   DRIVE_UPLOAD_FOLDER_NAME,
 } from '#shared/drive/files';
 import { DRIVE_SPACE_PATH } from '#shared/drive/protocol';
-import { DRIVE_NETWORK_ERROR } from '#shared/drive/texts';
+import { DRIVE_FOLDER_MISSING_ERROR, DRIVE_NETWORK_ERROR } from '#shared/drive/texts';
 import { ZarnError } from '#shared/lib/errors';
 import { sortCloudEntries } from './names.ts';
 import {
@@ -68,12 +68,15 @@ export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUr
       return { ok: true, folderId, entries, nextCursor: page.nextCursor };
     },
 
-    /** Returns undefined if the drive doesn't tell. Throws if something else answers, which could serve no file either. */
+    /**
+     * Returns undefined if the drive can't be reached, and a file without a version if it is gone. Throws if something
+     * else answers, which could serve no file either.
+     */
     async file(id: string): Promise<DriveFile | undefined> {
       const reply = await read('list', (base) => buildDriveFileUrl(base, id));
       if ('body' in reply) return parseDriveFile(reply.body);
       if (reply.error === DRIVE_PARSE_ERROR) throw new ZarnError(reply.error, 'NOT_THE_DRIVE');
-      return undefined;
+      return reply.error === DRIVE_FOLDER_MISSING_ERROR ? { size: null, modifiedAt: null } : undefined;
     },
 
     /** Returns the id of the folder's entry with this name, or null if there is none. */

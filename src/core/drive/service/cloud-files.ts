@@ -108,7 +108,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       const stored = await provider.file(id).catch(() => undefined);
       // If the size differs, somebody else has stored another version meanwhile, which isn't in this copy.
       const version = stored && (stored.size ?? file.size) === file.size ? stored : undefined;
-      copies.rebase({ id, path: filePath, version, file });
+      await copies.rebase({ id, path: filePath, version, file });
     }
     return result;
   }

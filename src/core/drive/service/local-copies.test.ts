@@ -23,7 +23,7 @@ async function setUp() {
 test('every file of a large folder is found again, also after a restart', async () => {
   const { dir, write, copies } = await setUp();
   const added = await Promise.all(Array.from({ length: 600 }, (_, number) => write(`${number}.txt`)));
-  for (const copy of added) copies.addDownload(copy, copy.path);
+  await Promise.all(added.map((copy) => copies.addDownload(copy, copy.path)));
   const expected = added.map(({ id, path }) => ({ id, path, version, isChanged: false }));
   const find = (held: LocalCopies) => Promise.all(added.map(({ id, path }) => held.downloaded(id, path)));
   expect(await find(copies)).toEqual(expected);
@@ -34,9 +34,10 @@ test('a copy that was opened long ago is deleted, unless it has changes, was ope
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 8 * 24 * 3600 * 1000 });
   const { dir, write, copies } = await setUp();
   const names = ['old', 'changed', 'again', 'unsent'];
-  for (const name of names) copies.addOpened(await write(`${name}/a.txt`));
+  for (const name of names) await copies.addOpened(await write(`${name}/a.txt`));
+  await writeFile(join(dir, 'old/a.txt.bak'), 'what an editor has kept');
   const download = await write('download/a.txt');
-  copies.addDownload(download, download.path);
+  await copies.addDownload(download, download.path);
   await writeFile(join(dir, 'changed/a.txt'), 'changed');
   vi.useRealTimers();
   copies.touch(join(dir, 'again/a.txt'));

@@ -3,6 +3,7 @@ import { rm, rmdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { StateFile } from '#core/base';
 import { type Fields, itemsOf, textOf } from '#shared/lib/fields';
+import { hasContent, markContent } from '../content-mark.ts';
 import type { DriveVersion } from '../rest/replies.ts';
 
 /** Enough for several large folders: a folder that doesn't fit would be downloaded again as a whole. */
@@ -22,7 +23,7 @@ export interface LocalCopy {
   path: string;
   /** The version of the cloud file that it was made from. */
   version: DriveVersion;
-  /** Whether it has changes that the cloud lacks. */
+  /** Whether its content differs from that version's. */
   isChanged: boolean;
 }
 
@@ -54,9 +55,13 @@ export class LocalCopies {
 
   /** Returns the copy in which the user has changed the file, or else the latest. Rejects if the records can't be read. */
   async opened(id: string): Promise<LocalCopy | undefined> {
-    const records = (await this.#file.read()).filter((each) => each.id === id && each.openedAt);
-    const copies = (await Promise.all(records.map(describe))).filter((copy) => copy !== undefined);
+    const copies = await this.#openedCopies(id);
     return copies.find(({ isChanged }) => isChanged) ?? copies[0];
+  }
+
+  async #openedCopies(id: string): Promise<LocalCopy[]> {
+    const records = (await this.#file.read()).filter((each) => each.id === id && each.openedAt);
+    return (await Promise.all(records.map(describe))).filter((copy) => copy !== undefined);
   }
 
   async at(path: string): Promise<LocalCopy | undefined> {
@@ -65,12 +70,12 @@ export class LocalCopies {
   }
 
   /** `wanted` is the path that the file would have if its name had been free. */
-  addDownload(copy: NewCopy, wanted: string): void {
-    this.#put({ ...recordOf(copy), wanted });
+  async addDownload(copy: NewCopy, wanted: string): Promise<void> {
+    this.#put({ ...(await recordOf(copy)), wanted });
   }
 
-  addOpened(copy: NewCopy): void {
-    this.#put({ ...recordOf(copy), openedAt: Date.now() });
+  async addOpened(copy: NewCopy): Promise<void> {
+    this.#put({ ...(await recordOf(copy)), openedAt: Date.now() });
   }
 
   /** Keeps an opened copy from being swept. */
@@ -79,8 +84,15 @@ export class LocalCopies {
   }
 
   /** The copy was uploaded, perhaps as another file. */
-  rebase(copy: NewCopy): void {
-    this.#update(copy.path, recordOf(copy));
+  async rebase(copy: NewCopy): Promise<void> {
+    this.#update(copy.path, await recordOf(copy));
+  }
+
+  /** Forgets the file's opened copies with their changes. They are swept like those without any. */
+  async giveUpOpened(id: string): Promise<void> {
+    for (const copy of await this.#openedCopies(id)) {
+      await this.rebase({ id: '', path: copy.path, version: undefined, file: await stat(copy.path) });
+    }
   }
 
   /** Deletes opened copies that weren't used for a week, unless they have changes or `isUnsent` finds their folder's name. */
@@ -122,19 +134,21 @@ export async function sweepOpenedCopies(userRoot: string, isUnsent: (name: strin
   await copies.close();
 }
 
-function recordOf({ id, path, version, file }: NewCopy): Fields {
-  return { id, path, size: file.size, mtimeMs: file.mtimeMs, modifiedAt: version?.modifiedAt };
+async function recordOf({ id, path, version, file }: NewCopy): Promise<Fields> {
+  return { id, path, modifiedAt: version?.modifiedAt, ...(await markContent(path, file)) };
 }
 
 /** Returns undefined if the file is gone. */
-async function describe({ id, path, size, mtimeMs, modifiedAt }: Fields): Promise<LocalCopy | undefined> {
+async function describe(record: Fields): Promise<LocalCopy | undefined> {
+  const { id, path } = record;
   const file = typeof path === 'string' ? await stat(path).catch(() => undefined) : undefined;
   if (!file) return undefined;
+  const mark = { size: Number(record.size), mtimeMs: Number(record.mtimeMs), digest: textOf(record.digest) };
   return {
     id: String(id),
     path: String(path),
-    version: { size: Number(size), modifiedAt: textOf(modifiedAt) ?? null },
-    isChanged: file.size !== size || file.mtimeMs !== mtimeMs,
+    version: { size: mark.size, modifiedAt: textOf(record.modifiedAt) ?? null },
+    isChanged: !(await hasContent(String(path), file, mark)),
   };
 }
 
@@ -145,7 +159,7 @@ async function sweepCopy(record: Fields, isUnsent: (name: string) => Promise<boo
   if (!copy) return true;
   const folder = dirname(copy.path);
   if (copy.isChanged || (await isUnsent(basename(folder)))) return false;
-  await rm(copy.path, { force: true });
+  for (const path of [copy.path, `${copy.path}.bak`]) await rm(path, { force: true });
   // Another program may have put a file beside it.
   await rmdir(folder).catch(() => undefined);
   return true;

@@ -1,0 +1,42 @@
+import { type Stats, createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+
+const BLOCK_BYTES = 1024 * 1024;
+
+type Bytes = Uint8Array<ArrayBuffer>;
+type FileState = Pick<Stats, 'size' | 'mtimeMs'>;
+
+/** Tells later whether a file still has the same content. Its time doesn't: programs also save what they haven't changed. */
+export interface ContentMark extends FileState {
+  /** Undefined if the file was changed before it could be read. */
+  digest?: string;
+}
+
+/** `file` is the file's state while it had the content that counts. */
+export async function markContent(path: string, { size, mtimeMs }: FileState): Promise<ContentMark> {
+  const digest = await digestOf(path);
+  const now = await stat(path).catch(() => undefined);
+  return { size, mtimeMs, digest: now?.size === size && now.mtimeMs === mtimeMs ? digest : undefined };
+}
+
+export async function hasContent(path: string, now: FileState, mark: ContentMark): Promise<boolean> {
+  if (now.size !== mark.size || now.mtimeMs === mark.mtimeMs) return now.size === mark.size;
+  return mark.digest !== undefined && (await digestOf(path)) === mark.digest;
+}
+
+/** Returns undefined if the file can't be read. */
+async function digestOf(path: string): Promise<string | undefined> {
+  const blocks: AsyncIterable<Bytes> = createReadStream(path, { highWaterMark: BLOCK_BYTES });
+  const digests: Buffer[] = [];
+  try {
+    for await (const block of blocks) digests.push(await sha256(block));
+    return (await sha256(Buffer.concat(digests))).toString('hex');
+  } catch {
+    return undefined;
+  }
+}
+
+/** Runs in the thread pool, unlike a `Hash`. */
+async function sha256(data: Bytes): Promise<Buffer> {
+  return Buffer.from(await crypto.subtle.digest('SHA-256', data));
+}
