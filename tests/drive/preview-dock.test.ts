@@ -112,6 +112,16 @@ test('what was saved here is shown again, and replaces nothing that was saved el
   await conflict.getByRole('button', { name: '覆盖' }).click();
   await page.getByTestId('home-page').waitFor();
   expect(await titleOf('方案 (1).pptx')).toContain('初稿上午改定稿二');
+
+  await openMyFiles();
+  await open('方案 (1).pptx');
+  await editor.append(editor.element('初稿上午改定稿二'), '误改');
+  await editor.save();
+  await saveElsewhere('方案 (1).pptx', deck('最终版本'));
+  await button('刷新').click();
+  await button('放弃修改并重新加载').click();
+  await editor.element('最终版本').waitFor();
+  await page.getByText('云空间里还没有').waitFor({ state: 'detached' });
 });
 
 test('changes of a file whose folder was deleted elsewhere are saved outside it', async () => {
@@ -152,13 +162,11 @@ test('who leaves the page is told that a file is saved outside its folder', asyn
   await page.getByText('「条款.pptx」存到了「全部文件」').waitFor();
 });
 
-test('an open tab shows what was saved elsewhere once its file is clicked again', async () => {
+test('a refresh also shows what was saved elsewhere in the file that is open', async () => {
   await open('说明.md');
   await page.getByRole('heading', { name: '使用说明' }).waitFor();
   await saveElsewhere('说明.md', '# 新的说明');
   await button('刷新').click();
-  await page.getByRole('row', { name: '说明.md' }).getByText('14 B').waitFor();
-  await open('说明.md');
   await page.getByRole('heading', { name: '新的说明' }).waitFor();
 });
 

@@ -20,6 +20,7 @@ import {
   type PreviewState,
   type PreviewTarget,
   previewTabId,
+  renewPreview,
   showInFolder,
   uploadPreviewed,
   usePreviews,
@@ -109,6 +110,11 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
             修改已保存在这台电脑上，云空间里还没有。
             {active.changedInDrive && '云空间里的版本另有别处的修改，这里看不到。'}
           </span>
+          {active.changedInDrive && (
+            <Button small onClick={() => void renewPreview(active.entry, 'restore')}>
+              放弃修改并重新加载
+            </Button>
+          )}
           <Button small onClick={() => void uploadPreviewed(active)}>
             保存回云空间
           </Button>

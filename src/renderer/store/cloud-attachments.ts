@@ -1,12 +1,14 @@
 import type { NamedPath } from '#shared/bridge/files';
 import { explainFailure } from '#shared/drive/errors';
 import type { DriveDownloadInput, DriveDownloadResult } from '#shared/drive/files';
+import { DRIVE_COPY_UNCHECKED } from '#shared/drive/texts';
 import { withTimeout } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { cloudAttachmentPath, cloudFileIdOf, isCloudAttachmentPath } from '../chat-model/cloud-attachment-path.ts';
 import type { StoreContext } from './context.ts';
 
 const CLOUD_ATTACHMENT_WAIT_TIMEOUT_MS = 10 * 60_000;
+const NOTICE_MS = 6000;
 /** Files that are already on this computer take less. */
 const NOTICE_DELAY_MS = 300;
 
@@ -30,7 +32,7 @@ export interface CloudAttachmentsSlice {
   resolveCloudAttachmentsWhenReady(files: NamedPath[]): Promise<Resolved>;
 }
 
-export function createCloudAttachmentsSlice({ zarn, get, user }: StoreContext): CloudAttachmentsSlice {
+export function createCloudAttachmentsSlice({ zarn, get, user, showToast }: StoreContext): CloudAttachmentsSlice {
   const registry = user.own(() => new Map<string, CloudAttachment>());
   const watchers = new Set<{ path: string; notify(): void }>();
   let isSubscribed = false;
@@ -78,6 +80,7 @@ export function createCloudAttachmentsSlice({ zarn, get, user }: StoreContext): 
     if (!isCloudAttachmentPath(path)) return { name, path };
     await registry().get(path)?.settled;
     const result = await download(path, { name, use: 'attach' });
+    if (result.ok && result.isUnchecked) showToast(`「${name}」：${DRIVE_COPY_UNCHECKED}`, NOTICE_MS);
     if (result.ok) return { name, path: result.path };
     if (result.changedInDrive) return `「${name}」未发送：${result.error}`;
     return `「${name}」下载失败（${explainFailure(result.error)}），请重新添加到任务后再发送`;

@@ -27,4 +27,5 @@ export function isDriveAuthFailure(error: string): boolean {
 
 export const DRIVE_SPACE_FULL = '云空间已满，请清理或扩容后重试';
 export const DRIVE_NETWORK_ERROR = '无法连接云空间，请检查网络后重试';
+export const DRIVE_COPY_UNCHECKED = '无法连接云空间，使用的是这台电脑上的副本，可能不是最新版本';
 export const DRIVE_FOLDER_MISSING_ERROR = '这个文件夹已不存在，可能已被删除或移动';

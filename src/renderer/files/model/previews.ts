@@ -1,5 +1,6 @@
 import { create } from 'zustand';
 import { explainFailure } from '#shared/drive/errors';
+import { DRIVE_COPY_UNCHECKED } from '#shared/drive/texts';
 import { previewKind } from '#shared/files/preview-kinds';
 import { fileExtension, normalizePreviewUrl } from '#shared/files/preview-paths';
 import { reportFilePreviewAction } from '../../analytics/index.ts';
@@ -12,7 +13,7 @@ import { showToast } from '../../store/index.ts';
 import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { cancelPreviewDownload, downloadCloudFileWithProgress, warnToast } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
-import { browsing } from './page.ts';
+import { browsing, useBrowsing } from './page.ts';
 import { saveBackToCloud, uploadToCloud } from './uploads.ts';
 
 export interface PreviewTarget {
@@ -37,6 +38,9 @@ export interface PreviewState {
   /** The question what to do with a file that somebody else has changed in the cloud. */
   conflict?: { name: string; answer(choice: ConflictChoice | undefined): void };
 }
+
+/** For what the user would otherwise overlook. */
+const LONG_TOAST_MS = 6000;
 
 type ConflictChoice = 'overwrite' | 'save-as';
 
@@ -111,15 +115,16 @@ export function closePreviewTab(id: string): void {
 }
 
 /** Returns undefined after telling the user why there is no copy, or if they have cancelled it or left the page. */
-async function ensureCloudPreviewCopy({ id, name, size }: FilesPageEntry) {
+async function ensureCloudPreviewCopy({ id, name, size }: FilesPageEntry, use: 'open' | 'restore' = 'open') {
   if (preparing.has(id)) return void showToast('正在准备本地副本，请稍后再试');
   const request = {};
   preparing.set(id, request);
   const file = { taskId: '', rowId: id, fileId: id, name, total: size };
-  const result = await downloadCloudFileWithProgress({ ...file, use: 'open' });
+  const result = await downloadCloudFileWithProgress({ ...file, use });
   if (preparing.get(id) !== request) return undefined;
   preparing.delete(id);
   if (!result.ok) return void warnToast(`无法预览「${name}」：${explainFailure(result.error)}`, result.error);
+  if (result.isUnchecked) showToast(DRIVE_COPY_UNCHECKED, LONG_TOAST_MS);
   return result;
 }
 
@@ -140,6 +145,22 @@ export async function previewEntry(entry: FilesPageEntry): Promise<void> {
   if (!copy || previewTabId(entry.id) in useUnsavedTabs.getState()) return;
   openPreviewTab(entry, copy.path, { cloudParentId, changedInDrive: copy.changedInDrive });
 }
+
+/** Brings a tab up to date with the cloud. With 'restore', the user gives up what they have changed here. */
+export async function renewPreview(entry: FilesPageEntry, use?: 'open' | 'restore'): Promise<void> {
+  const copy = await ensureCloudPreviewCopy(entry, use);
+  if (!copy || previewTabId(entry.id) in useUnsavedTabs.getState()) return;
+  set({ previewTabs: tabsWith(entry.id, { entry, localPath: copy.path, changedInDrive: copy.changedInDrive }) });
+}
+
+useBrowsing.subscribe(({ result }, before) => {
+  if (result === before.result) return;
+  for (const { entry: shown, cloudParentId } of get().previewTabs) {
+    const entry = cloudParentId && result?.entries.find(({ id }) => id === shown.id);
+    const isRenewed = entry && entry.modifiedAt !== shown.modifiedAt && !preparing.has(shown.id);
+    if (isRenewed && !(previewTabId(shown.id) in useUnsavedTabs.getState())) void renewPreview(entry);
+  }
+});
 
 export function showInFolder(entry: FilesPageEntry, localPath = entry.localPath): void {
   if (!localPath?.trim()) return showToast('找不到该文件的本地路径');
