@@ -31,6 +31,17 @@ const PAGES: Record<string, string> = {
   '/paper': "location.href = '/pdf'; setTimeout(() => post('still here'), 1000)",
   '/confirm': "post(confirm('删除？') ? '删除了' : '留下了')",
   '/name': "document.write('<input value=甲 autofocus>'); onkeydown = () => document.querySelector('input').select()",
+  '/dialogs': `document.write('<h1>登录</h1>');
+    const ask = async (open) => open();
+    onclick = () => {
+      onclick = (event) => post(String(event.clientX));
+      Promise.allSettled([
+        ask(() => navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })),
+        ask(() => navigator.credentials.get({ digital: { requests: [{ protocol: 'openid4vp', data: {} }] } })),
+        ask(() => navigator.mediaDevices.getDisplayMedia()),
+        ask(() => document.body.requestPointerLock()),
+      ]).then((results) => post(results.map(({ status }) => status).join()));
+    };`,
   '/hang': "post('stuck'); for (;;);",
   '/alerts': "post('stuck'); for (;;) alert('又一个');",
   '/write': `localStorage.setItem('draft', '草稿'); document.cookie = 'who=me';
@@ -116,6 +127,11 @@ async function visit(path: string, name = 'test') {
     command({ type: 'drawn' });
   }
   const command = (each: EmbeddedCommand) => void socket.emit('message', JSON.stringify(each));
+  function click(x: number): void {
+    const at = { x, y: 30, button: 'left', buttons: 1, clickCount: 1, modifiers: 0, deltaX: 0, deltaY: 0 } as const;
+    command({ type: 'mouse', action: 'mousePressed', ...at });
+    command({ type: 'mouse', action: 'mouseReleased', ...at });
+  }
   const event = <T extends EmbeddedEvent['type']>(type: T) =>
     vi.waitUntil(() => events.find((each) => each.type === type) as EmbeddedEvent & { type: T }, { timeout: 45_000 });
 
@@ -126,6 +142,7 @@ async function visit(path: string, name = 'test') {
     event,
     events,
     command,
+    click,
     frames,
     copied: () => events.flatMap((each) => (each.type === 'copied' ? [each.text] : [])),
     message: async () => (await event('message')).text,
@@ -148,18 +165,7 @@ test('blocks external navigation, popups and downloads', async () => {
 
   const opener = await visit('/window');
   await opener.event('finish');
-  const click = {
-    x: 20,
-    y: 30,
-    button: 'left',
-    buttons: 1,
-    clickCount: 1,
-    modifiers: 0,
-    deltaX: 0,
-    deltaY: 0,
-  } as const;
-  opener.command({ type: 'mouse', action: 'mousePressed', ...click });
-  opener.command({ type: 'mouse', action: 'mouseReleased', ...click });
+  opener.click(20);
   expect(await opener.message()).toBe('still here');
   expect(await (await visit('/download')).message()).toBe('still here');
   const paper = await visit('/paper');
@@ -191,6 +197,16 @@ test('a confirm dialog waits for the response', async () => {
   expect(await page.event('dialog')).toMatchObject({ kind: 'confirm', message: '删除？' });
   page.command({ type: 'answerDialog', isAccepted: true });
   expect(await page.message()).toBe('删除了');
+  page.close();
+});
+
+test('a page that asks for a passkey, the screen or the pointer is refused, and goes on taking clicks', async () => {
+  const page = await visit('/dialogs');
+  await page.event('finish');
+  page.click(20);
+  expect(await page.message()).toBe('rejected,rejected,rejected,rejected');
+  page.click(120);
+  await vi.waitFor(() => expect(page.events).toContainEqual({ type: 'message', channel: 'test', text: '120' }));
   page.close();
 });
 

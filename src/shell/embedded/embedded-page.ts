@@ -12,7 +12,14 @@ import { type PageFrame, PageFrames, boxOf } from './frames.ts';
 import type { GuestPage } from './guest-page.ts';
 import { PageNavigation } from './navigation.ts';
 import { REPORTED_COPIES } from './page-copies.ts';
-import { HELPER_REPORT, HELPER_WORLD, type HelperReport, INTERRUPTIBLE_DIALOGS, PAGE_HELPER } from './page-helper.ts';
+import {
+  HELPER_REPORT,
+  HELPER_WORLD,
+  type HelperReport,
+  INTERRUPTIBLE_DIALOGS,
+  NO_HIDDEN_DIALOGS,
+  PAGE_HELPER,
+} from './page-helper.ts';
 import { PageInput, isInput } from './page-input.ts';
 import type { EmbeddedPartition } from './partition.ts';
 import { redirectPopups } from './popups.ts';
@@ -155,7 +162,7 @@ export class EmbeddedPage {
       session.send('Runtime.addBinding', { name: HELPER_REPORT, executionContextName: HELPER_WORLD }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: PAGE_HELPER, worldName: HELPER_WORLD }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: INTERRUPTIBLE_DIALOGS + REPORTED_PICKERS + REPORTED_COPIES,
+        source: INTERRUPTIBLE_DIALOGS + NO_HIDDEN_DIALOGS + REPORTED_PICKERS + REPORTED_COPIES,
       }),
     ]);
   }

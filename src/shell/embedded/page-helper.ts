@@ -82,3 +82,16 @@ export const PAGE_HELPER = `{
 export const INTERRUPTIBLE_DIALOGS = `for (const name of ['alert', 'confirm', 'prompt']) {
   window[name] = new Proxy(window[name], { apply: (...call) => Reflect.apply(...call) });
 }`;
+
+/**
+ * Runs in the page's own world. The browser would wait in dialogs that nobody sees, and the page would take no more
+ * clicks. Without passkeys, sites offer the password. While a page locks the pointer, all clicks hit the same place.
+ */
+export const NO_HIDDEN_DIALOGS = `
+for (const name of ['PublicKeyCredential', 'DigitalCredential', 'IdentityCredential']) delete globalThis[name];
+delete Navigator.prototype.credentials;
+if (globalThis.MediaDevices) delete MediaDevices.prototype.getDisplayMedia;
+Element.prototype.requestPointerLock = async () => {
+  document.dispatchEvent(new Event('pointerlockerror'));
+  throw new DOMException('The pointer cannot be locked', 'NotSupportedError');
+};`;
