@@ -5,13 +5,6 @@ const EXCEL_1904_EPOCH_OFFSET_DAYS = 24_107;
 
 const epochOffset = (date1904: boolean) => (date1904 ? EXCEL_1904_EPOCH_OFFSET_DAYS : EXCEL_EPOCH_OFFSET_DAYS);
 
-/** Converts the date's local day and time. */
-export function toSerial(date: Date, date1904: boolean): number {
-  const [year, month, day] = [date.getFullYear(), date.getMonth(), date.getDate()];
-  const sinceMidnight = date.getTime() - new Date(year, month, day).getTime();
-  return utcToSerial(Date.UTC(year, month, day) + sinceMidnight, date1904);
-}
-
 /** Takes a UTC time in milliseconds. */
 export function utcToSerial(time: number, date1904: boolean): number {
   return time / MS_PER_DAY + epochOffset(date1904);
