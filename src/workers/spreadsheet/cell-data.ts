@@ -4,10 +4,10 @@ import type { PreviewCell } from '#shared/workbook/preview-model';
 import { resolveColor } from './colors.ts';
 import type { ParseContext } from './context.ts';
 
-type DisplayedValue = number | string | boolean | null | undefined;
+type DisplayedValue = number | string | boolean | undefined;
 
 export function buildCellData(context: ParseContext, cell: WorkbookCell): PreviewCell {
-  const value = displayedValue(context, cell);
+  const value = displayedValue(cell);
   const data: PreviewCell = {
     row: cell.row,
     column: cell.column,
@@ -27,11 +27,9 @@ function cellStyleId({ registry, palette }: ParseContext, cell: WorkbookCell, va
   return color ? registry.overlay(styleId, { color }) : styleId;
 }
 
-function displayedValue({ evaluator }: ParseContext, cell: WorkbookCell): DisplayedValue {
-  if (typeof cell.value === 'object') return cell.value.error;
-  if (cell.value !== undefined || !cell.formula) return cell.value;
-  const result = evaluator?.evaluateCell(cell, cell.formula);
-  return result === undefined ? (cell.fallback ?? `=${cell.formula}`) : result;
+function displayedValue({ value, fallback, formula }: WorkbookCell): DisplayedValue {
+  if (typeof value === 'object') return value.error;
+  return value ?? fallback ?? (formula && `=${formula}`);
 }
 
 export function formatCellValue(value: DisplayedValue, format: string | undefined, date1904: boolean): string {

@@ -21,7 +21,7 @@ export function applyConditionalFormats(context: ParseContext, sheet: Worksheet,
     const cells = readRanges(ref)
       .flatMap((range) => cellsInside(rows, range))
       .map((cell) => {
-        const value = Number(cellValue(findCell(sheet, cell.row, cell.column), context));
+        const value = Number(cellValue(findCell(sheet, cell.row, cell.column)));
         return { cell, value: Number.isFinite(value) ? value : undefined };
       });
     return rules.map((rule) => ({ rule, cells }));

@@ -25,7 +25,7 @@ export function resolveConditionalFormula(formula: string, sheet: Worksheet): Cr
   const text = textOf(formula);
   if (NUMBER.test(text)) return Number(text);
   const address = matchCellAddress(text);
-  if (address) return cellValue(findCell(sheet, address.row, address.column), {});
+  if (address) return cellValue(findCell(sheet, address.row, address.column));
   return TEXT.exec(text)?.[1]?.replaceAll('""', '"');
 }
 

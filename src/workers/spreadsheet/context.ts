@@ -1,9 +1,10 @@
-import type { CellSource } from '#shared/workbook/drawings/series';
+import type { Workbook } from '#shared/workbook/model';
 import type { ThemePalette } from '#shared/workbook/theme';
 import type { StyleRegistry } from './style-registry.ts';
 
 /** What all sheets of one workbook share. */
-export interface ParseContext extends CellSource {
+export interface ParseContext {
+  workbook: Workbook;
   palette: ThemePalette;
   registry: StyleRegistry;
 }

@@ -1,5 +1,4 @@
 import { type OfficeArchive, isRelationship, readArchiveText, readRelationships } from '../../files/office-archive.ts';
-import type { FormulaEvaluator } from '../formulas/evaluator.ts';
 import type { Workbook } from '../model.ts';
 import { parseSheetOutline, resolveWorkbookSheets, splitSheet } from '../package/outline.ts';
 import type { ThemePalette } from '../theme.ts';
@@ -7,7 +6,6 @@ import { parseDrawingAnchors } from './anchors.ts';
 import { parseChart } from './chart.ts';
 import { parseComments } from './comments.ts';
 import { findOmittedChartParts } from './omitted-chart-parts.ts';
-import type { CellSource } from './series.ts';
 import { packShapes } from './shapes.ts';
 import type { DrawingAnchor, SheetArtifacts } from './types.ts';
 
@@ -16,7 +14,7 @@ type Wanted = 'all' | 'charts' | 'pictures';
 
 interface Reading {
   archive: OfficeArchive;
-  source: CellSource | undefined;
+  workbook: Workbook | undefined;
   palette: ThemePalette;
   wanted: Wanted;
   themeXml: string | undefined;
@@ -42,13 +40,12 @@ export function mediaType(path: string): string {
 export function parseWorkbookArtifacts(
   archive: OfficeArchive,
   workbook: Workbook | undefined,
-  evaluator: FormulaEvaluator | undefined,
   palette: ThemePalette,
   wanted: Wanted = 'all',
 ): Map<string, SheetArtifacts> {
   const reading = {
     archive,
-    source: workbook && { workbook, evaluator },
+    workbook,
     palette,
     wanted,
     themeXml: workbook?.themeXml,
@@ -97,7 +94,7 @@ function controlMark(properties: string): string | undefined {
 }
 
 function parseDrawing(reading: Reading, path: string, marks: ReadonlyMap<string, string>, into: SheetArtifacts): void {
-  const { archive, source, palette, wanted } = reading;
+  const { archive, workbook, palette, wanted } = reading;
   const drawingXml = readArchiveText(archive, path);
   if (!drawingXml) return;
   const relationships = readRelationships(archive, path);
@@ -118,7 +115,7 @@ function parseDrawing(reading: Reading, path: string, marks: ReadonlyMap<string,
     readPart(into, '部分图表', wanted === 'pictures' ? undefined : target(chart, 'chart'), (part) => {
       const xml = readArchiveText(archive, part);
       if (!xml) return;
-      into.charts.push({ id: `${path}:chart:${index}`, anchor, ...parseChart(xml, palette, source) });
+      into.charts.push({ id: `${path}:chart:${index}`, anchor, ...parseChart(xml, palette, workbook) });
       for (const part of findOmittedChartParts(xml)) addOmitted(into, part);
     });
     readPart(into, '部分图片', wanted === 'charts' ? undefined : target(picture, 'image'), (part) => {

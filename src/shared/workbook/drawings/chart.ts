@@ -1,15 +1,10 @@
 import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from '../../files/xml-stream.ts';
+import type { Workbook } from '../model.ts';
 import { isDateFormat, safeNumberFormat } from '../number-format.ts';
 import { DrawingColorReader, type ThemePalette, chartAccentColors } from '../theme.ts';
 import { groupedNames } from './grouped-names.ts';
 import { SeriesLabelReader, labelFlag } from './series-labels.ts';
-import {
-  type CellSource,
-  MAX_CHART_POINTS,
-  type SeriesReferences,
-  hydrateChartSeries,
-  withoutHiddenPoints,
-} from './series.ts';
+import { MAX_CHART_POINTS, type SeriesReferences, hydrateChartSeries, withoutHiddenPoints } from './series.ts';
 import type { ChartDataLabels, ChartPlot, ChartSeries, SheetChartModel } from './types.ts';
 
 type Chart = Omit<SheetChartModel, 'id' | 'anchor'>;
@@ -61,7 +56,7 @@ const DEFAULT_TITLE = '图表标题';
 /** Parts of a series that have texts and colours of their own. */
 const DECORATIONS = ['dLbls', 'dPt', 'trendline', 'errBars', 'effectLst', 'extLst'];
 
-export function parseChart(xml: string, palette: ThemePalette, source?: CellSource): Chart {
+export function parseChart(xml: string, palette: ThemePalette, workbook?: Workbook): Chart {
   const chart: Chart = { type: 'line', legendPosition: 'right', colors: chartAccentColors(palette), series: [] };
   const parsed: ParsedSeries[] = [];
   let plot: ParsedPlot | undefined;
@@ -169,9 +164,9 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
   showDates(chart, parsed, isDate1904);
   chart.series = parsed.map(({ series, references }) => {
     try {
-      if (!source) return series;
-      const complete = hydrateChartSeries(series, references, source, chart.type === 'scatter');
-      return showsHiddenCells ? complete : withoutHiddenPoints(complete, references, source);
+      if (!workbook) return series;
+      const complete = hydrateChartSeries(series, references, workbook, chart.type === 'scatter');
+      return showsHiddenCells ? complete : withoutHiddenPoints(complete, references, workbook);
     } catch (error) {
       console.warn('[spreadsheet-preview] 图表数据补算失败，跳过该系列', error);
       return series;

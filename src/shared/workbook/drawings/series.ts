@@ -1,6 +1,5 @@
 import { type CellAddress, decodeCellAddress } from '../address.ts';
 import { serialToUtcDate } from '../dates.ts';
-import type { FormulaEvaluator } from '../formulas/evaluator.ts';
 import { type Workbook, type WorkbookCell, type Worksheet, findCell, findWorksheet } from '../model.ts';
 import { isDateFormat } from '../number-format.ts';
 import { groupedNames } from './grouped-names.ts';
@@ -11,11 +10,6 @@ const MAX_GROUP_LEVELS = 8;
 
 export type SeriesReferences = Partial<Record<'name' | 'categories' | 'values', string>>;
 
-export interface CellSource {
-  workbook: Workbook;
-  evaluator?: FormulaEvaluator;
-}
-
 type PointValue = number | string | undefined;
 
 const RANGE_REFERENCE = /^(?:'((?:[^']|'')+)'|([^'!]+))!(\$?[a-z]+\$?\d+)(?::(\$?[a-z]+\$?\d+))?$/i;
@@ -24,16 +18,16 @@ const RANGE_REFERENCE = /^(?:'((?:[^']|'')+)'|([^'!]+))!(\$?[a-z]+\$?\d+)(?::(\$
 export function hydrateChartSeries(
   series: ChartSeries,
   references: SeriesReferences,
-  source: CellSource,
+  workbook: Workbook,
   isScatter = false,
 ): ChartSeries {
   const read = (reference: string | undefined, valueOf: typeof chartCellValue = cellValue) =>
-    readRange(findRange(reference, source), source, valueOf);
+    readRange(findRange(reference, workbook), workbook, valueOf);
   const toNumber = (value: PointValue) =>
     String(value).trim() && Number.isFinite(Number(value)) ? Number(value) : undefined;
   // Some programs cache dates as plain numbers. A scatter chart needs them as such.
   const mayBeDates = !isScatter && series.categories.every((text) => !text || Number.isFinite(Number(text)));
-  const cells = mayBeDates ? readCategories(findRange(references.categories, source), source) : [];
+  const cells = mayBeDates ? readCategories(findRange(references.categories, workbook), workbook) : [];
   const keepsCache = series.categories.length > 0 && typeof cells[0] !== 'string';
   return {
     ...series,
@@ -42,7 +36,7 @@ export function hydrateChartSeries(
       ? series.categories
       : (isScatter ? read(references.categories) : cells).map((value) => value?.toString()),
     values: series.values.length ? series.values : read(references.values).map(toNumber),
-    format: series.format ?? rangeFormat(references.values, source),
+    format: series.format ?? rangeFormat(references.values, workbook),
   };
 }
 
@@ -50,9 +44,9 @@ export function hydrateChartSeries(
 export function withoutHiddenPoints(
   series: ChartSeries,
   references: SeriesReferences,
-  source: CellSource,
+  workbook: Workbook,
 ): ChartSeries {
-  const range = findRange(references.values, source);
+  const range = findRange(references.values, workbook);
   if (!range) return series;
   const { sheet, first, last } = range;
   const isColumn = first.column === last.column;
@@ -79,7 +73,7 @@ interface SheetRange {
   last: CellAddress;
 }
 
-function findRange(reference: string | undefined, { workbook }: CellSource): SheetRange | undefined {
+function findRange(reference: string | undefined, workbook: Workbook): SheetRange | undefined {
   const match = RANGE_REFERENCE.exec(reference?.trim() ?? '');
   const sheet = match && findWorksheet(workbook, match[1]?.replaceAll("''", "'") ?? match[2]!);
   if (!sheet) return undefined;
@@ -87,25 +81,25 @@ function findRange(reference: string | undefined, { workbook }: CellSource): She
 }
 
 /** Scripts and our own editor leave the numbers and their format to the cells. */
-function rangeFormat(reference: string | undefined, source: CellSource): string | undefined {
-  const range = findRange(reference, source);
+function rangeFormat(reference: string | undefined, workbook: Workbook): string | undefined {
+  const range = findRange(reference, workbook);
   return range && findCell(range.sheet, range.first.row, range.first.column)?.numberFormat;
 }
 
 /** Grouped categories fill several columns or rows, the last of which has their own names. */
-function readCategories(range: SheetRange | undefined, source: CellSource): PointValue[] {
+function readCategories(range: SheetRange | undefined, workbook: Workbook): PointValue[] {
   if (!range) return [];
   const { first, last } = range;
   const line = last.row - first.row >= last.column - first.column ? 'column' : 'row';
   const levels: PointValue[][] = [];
   for (let at = Math.max(first[line], last[line] - MAX_GROUP_LEVELS); at <= last[line]; at++) {
     const names = { ...range, first: { ...first, [line]: at }, last: { ...last, [line]: at } };
-    levels.push(readRange(names, source, chartCellValue));
+    levels.push(readRange(names, workbook, chartCellValue));
   }
   return levels.length > 1 ? groupedNames(levels.map((names) => names.map((name) => name?.toString()))) : levels[0]!;
 }
 
-function readRange(range: SheetRange | undefined, source: CellSource, valueOf: typeof chartCellValue): PointValue[] {
+function readRange(range: SheetRange | undefined, workbook: Workbook, valueOf: typeof chartCellValue): PointValue[] {
   if (!range) return [];
   const { sheet, first, last } = range;
   const bottom = Math.min(last.row, sheet.rowCount);
@@ -113,23 +107,21 @@ function readRange(range: SheetRange | undefined, source: CellSource, valueOf: t
   const values: PointValue[] = [];
   for (let row = first.row; row <= bottom && values.length < MAX_CHART_POINTS; row++) {
     for (let column = first.column; column <= right; column++) {
-      values.push(valueOf(findCell(sheet, row, column), source));
+      values.push(valueOf(findCell(sheet, row, column), workbook));
     }
   }
   return values.slice(0, values.findLastIndex((value) => value !== undefined) + 1);
 }
 
 /** Returns the cell's number or text. A date is a number. */
-export function cellValue(cell: WorkbookCell | undefined, { evaluator }: Omit<CellSource, 'workbook'>): PointValue {
-  if (!cell) return undefined;
-  const value = cell.value ?? evaluator?.evaluateCell(cell, cell.formula);
-  if (typeof value === 'string') return cell.value === undefined && value.startsWith('#') ? undefined : value;
-  return typeof value === 'number' ? value : undefined;
+export function cellValue(cell: WorkbookCell | undefined): PointValue {
+  const value = cell?.value;
+  return typeof value === 'string' || typeof value === 'number' ? value : undefined;
 }
 
 /** Returns dates as text. */
-function chartCellValue(cell: WorkbookCell | undefined, source: CellSource): PointValue {
-  const value = cellValue(cell, source);
+function chartCellValue(cell: WorkbookCell | undefined, { date1904 }: Workbook): PointValue {
+  const value = cellValue(cell);
   if (typeof value !== 'number' || !isDateFormat(cell?.numberFormat)) return value;
-  return serialToUtcDate(value, source.workbook.date1904).toLocaleDateString(undefined, { timeZone: 'UTC' });
+  return serialToUtcDate(value, date1904).toLocaleDateString(undefined, { timeZone: 'UTC' });
 }

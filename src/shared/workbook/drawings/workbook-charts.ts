@@ -1,5 +1,5 @@
 import { openOfficeArchive } from '../../files/office-archive.ts';
-import { loadFormulaEvaluator } from '../formulas/load-evaluator.ts';
+import { computeMissingResults } from '../calculation/missing-results.ts';
 import { loadWorkbook } from '../package/load-workbook.ts';
 import { parseThemePalette } from '../theme.ts';
 import { parseWorkbookArtifacts } from './artifacts.ts';
@@ -10,7 +10,7 @@ export async function parseWorkbookCharts(buffer: ArrayBuffer): Promise<Map<stri
   const archive = openOfficeArchive(new Uint8Array(buffer));
   if (!archive.names.some((name) => /^xl\/charts\/.+\.xml$/i.test(name))) return new Map();
   const workbook = loadWorkbook(archive);
-  const evaluator = await loadFormulaEvaluator(workbook, '[spreadsheet-charts] 公式求值不可用，图表只取缓存值');
-  const sheets = parseWorkbookArtifacts(archive, workbook, evaluator, parseThemePalette(workbook), 'charts');
+  await computeMissingResults(workbook, '[spreadsheet-charts] 公式求值不可用，图表只取缓存值');
+  const sheets = parseWorkbookArtifacts(archive, workbook, parseThemePalette(workbook), 'charts');
   return new Map([...sheets].filter(([, { charts }]) => charts.length).map(([name, { charts }]) => [name, charts]));
 }
