@@ -18,6 +18,7 @@ import { CredentialRenewalService } from './credential-renewal.ts';
 import type { ShowSignIn } from './login.ts';
 import { setTerminalModel } from './market/terminal-info.ts';
 import type { SecureStore } from './secure-store.ts';
+import { serviceOrigins } from './services.ts';
 
 export interface AccountDeps {
   appVersion: string;
@@ -68,6 +69,7 @@ export function createAccount(deps: AccountDeps): Account {
     log,
     routes,
     services,
+    serviceOrigins: serviceOrigins(deps.services),
     auth,
     onReloginRequiredChange(isRequired) {
       if (isRequired) log.warn('businessCredential 重建被服务端拒绝（登录态 AT 已失效）——广播引导重新登录');

@@ -1,13 +1,14 @@
 import { join } from 'node:path';
 import { type Log, type NetworkRoutes, formatError, getDeviceInfo, maskIdentifier, maskSecret } from '#core/base';
 import { ACCESS_TOKEN_REFUSED_STATUS } from '#shared/account/protocol';
+import { ZarnError } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import type { AuthService } from './auth-service.ts';
 import { BusinessCredentialError, createBusinessCredential } from './credential-client.ts';
 import { consumeLegacyFile } from './legacy-file.ts';
 import { SecretRecord } from './secret-record.ts';
 import type { SecureStore } from './secure-store.ts';
-import type { AccountServices } from './services.ts';
+import { type AccountServices, originOf } from './services.ts';
 import { sessionUid } from './session.ts';
 
 const LEGACY_FILE = 'credential-locker.json';
@@ -32,6 +33,7 @@ export interface CredentialLockerDeps {
   routes: NetworkRoutes;
   auth: Pick<AuthService, 'ensureFreshAccessToken' | 'ensureAuthenticated' | 'isAccessTokenFinal'>;
   services(): AccountServices;
+  serviceOrigins: ReadonlySet<string>;
   /** Called when the cloud starts or stops rejecting the user's sign-in. */
   onReloginRequiredChange(isRequired: boolean): void;
 }
@@ -63,8 +65,19 @@ export class CredentialLocker {
     if (this.#entry && this.#entry.uid !== (session && sessionUid(session))) await this.#wipe();
   }
 
-  /** Returns a valid credential, creating one if needed, or null if that fails. */
-  async ensure(): Promise<string | null> {
+  /**
+   * Returns a valid credential to send to `url`, creating one if needed, or null if that fails. Throws if the address
+   * isn't one of the account's services: some are read from settings, and the credential would give away the account.
+   */
+  async ensure(url: string): Promise<string | null> {
+    const origin = originOf(url);
+    if (!this.#deps.serviceOrigins.has(origin)) {
+      throw new ZarnError(`登录凭据只发给账号自己的服务，没有连接 ${origin}`, 'FOREIGN_SERVICE');
+    }
+    return this.#ensure();
+  }
+
+  async #ensure(): Promise<string | null> {
     if (this.#entry && isExpired(this.#entry)) {
       this.#deps.log.info(`businessCredential 已过期（validTime=${this.#entry.validTimeSec}），作废重建…`);
       void this.#wipe();
@@ -75,7 +88,7 @@ export class CredentialLocker {
   /** Replaces a credential that expires soon. Keeps the current one if renewal fails. */
   async renewIfNeeded(thresholdMs = RENEW_THRESHOLD_MS): Promise<string | null> {
     const remaining = this.getRemainingMs();
-    if (!this.#entry || (remaining !== undefined && remaining <= 0)) return this.ensure();
+    if (!this.#entry || (remaining !== undefined && remaining <= 0)) return this.#ensure();
     if (remaining !== undefined && remaining >= thresholdMs) return this.get();
     const renewed = await this.#create((error) =>
       this.#deps.log.warn(`businessCredential 主动续期失败（旧票保留，下次触发重试）: ${formatError(error)}`),

@@ -22,7 +22,7 @@ test.each<Dialect>(['usual', 'alternate'])(
     const session = await first.handlers.startLogin();
     expect(session.user).toMatchObject({ uid: UID, displayName: '林晓' });
     expect(first.users.active).toBe(UID);
-    expect(await first.locker.ensure()).toBeTruthy();
+    expect(await first.credential()).toBeTruthy();
 
     const secrets = [...first.auth.collectSecretValuesForLogGuard(), first.locker.get()!];
     expect(secrets).toHaveLength(7);
@@ -66,14 +66,14 @@ test.each([
 
 test('preserves every digit of a uid and keeps no state from the previous account', async () => {
   const pages = browserUser(['other-account', 'sign-in'], ['sign-in'], ['other-account', 'sign-in'], ['sign-in']);
-  const { handlers, users, locker } = fixture.open(pages);
+  const { handlers, users, locker, credential } = fixture.open(pages);
   await handlers.startLogin();
   expect(users.active).toBe(OTHER_UID);
-  const credential = await locker.ensure();
+  const first = await credential();
   await handlers.startLogin();
   expect(users.active).toBe(UID);
   expect(locker.get()).toBeNull();
-  expect(await locker.ensure()).not.toBe(credential);
+  expect(await credential()).not.toBe(first);
   expect(locker.getUid()).toBe(UID);
 });
 
@@ -191,7 +191,7 @@ test.each([
 test('migrates the files of an earlier version once', async () => {
   const first = fixture.open(browserUser(['sign-in'], ['sign-in']));
   await first.handlers.startLogin();
-  await first.locker.ensure();
+  await first.credential();
   const files = { 'auth-session': 'auth-session.dat', 'business-credential': 'credential-locker.json' };
   const platform = createPlatform({ dataDir: fixture.dataDir });
   for (const [service, file] of Object.entries(files)) {

@@ -36,7 +36,7 @@ test('uses rotated refresh tokens, also after a restart', async () => {
 });
 
 test('refreshes through the gateway first and falls back to the account service', async () => {
-  await account.locker.ensure();
+  await account.credential();
   const first = await account.auth.ensureFreshAccessToken();
   advanceClock(HOUR_MS);
   const viaGateway = await account.auth.ensureFreshAccessToken();

@@ -61,9 +61,9 @@ async function upload(localPath: string, deps: QuarnUploadDeps, options: UrlExpi
   const { sha256Hex, size } = await hashFile(localPath, MAX_UPLOAD_BYTES).catch((error: NodeJS.ErrnoException) => {
     throw error.code ? new Error('无法读取该文件', { cause: error }) : error;
   });
-  const authorize = () => resolveMarketAuth(deps.account).then(buildMarketHeaders);
-  let headers = await authorize();
   const base = deps.uploadBase().replace(/\/+$/, '');
+  const authorize = () => resolveMarketAuth(deps.account, base).then(buildMarketHeaders);
+  let headers = await authorize();
 
   const callService = async (step: string, body: object) => {
     const url = `${base}/${step}`;

@@ -218,10 +218,11 @@ export class FeedbackService implements AreaHandlers<'feedback'> {
 
   async #call(path: string, body: object = {}): Promise<Fields> {
     const { account, baseUrl, appVersion } = this.#deps;
-    return callWithMarketAuth(account, (auth) => {
+    const url = baseUrl() + path;
+    return callWithMarketAuth(account, url, (auth) => {
       const headers = { ...buildMarketHeaders(auth), 'x-quov-trace-id': randomUUID().replaceAll('-', '') };
       const device = { brand: 'QUENDRA', deviceId: auth.deviceId, deviceType: 'pc', prdVer: appVersion };
-      return postFeedback(baseUrl() + path, headers, { endpoint: { device }, ...body }, this.#route);
+      return postFeedback(url, headers, { endpoint: { device }, ...body }, this.#route);
     });
   }
 }

@@ -63,7 +63,7 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
     logger: log,
     routes,
     appVersion: deps.appVersion,
-    credentialProvider: () => account.ensure(),
+    credentialProvider: (url) => account.ensure(url),
     deviceInfoProvider: () => getDeviceInfo(() => platform.machineId()),
     onHandshakeRejected: () => void account.invalidate().catch(() => undefined),
     platformAgentId: () => deps.addresses().platformAgentId,

@@ -154,7 +154,7 @@ export async function openPhoneSession(
     log,
     mobileStore,
     // Each reconnect would otherwise present the revoked sign-in again.
-    credentialProvider: async () => (account.isReloginRequired() ? null : account.ensure()),
+    credentialProvider: async (url) => (account.isReloginRequired() ? null : account.ensure(url)),
     onHandshakeRejected: () => void account.invalidate().catch(() => undefined),
     deviceInfoProvider: deviceInfo,
     agentProvider: (url) => routes.resolveAppProxyAgent(url),

@@ -168,7 +168,7 @@ export class AppUpdateService {
     }
     const url = updatePages();
     try {
-      const address = await callWithMarketAuth(account, (auth) =>
+      const address = await callWithMarketAuth(account, url, (auth) =>
         routes.requestWithProxyFallback(url, (agent) =>
           queryUpdateFeedLocatorUrl({ url, auth, version, agent, log: (line) => log.info(line) }),
         ),

@@ -170,6 +170,6 @@ export class PointsAccount {
 
   protected request<T>(url: string, run: (auth: MarketAuth, agent?: Agent) => Promise<T>): Promise<T> {
     const { locker, routes } = this.deps;
-    return callWithMarketAuth(locker, (auth) => routes.requestWithProxyFallback(url, (agent) => run(auth, agent)));
+    return callWithMarketAuth(locker, url, (auth) => routes.requestWithProxyFallback(url, (agent) => run(auth, agent)));
   }
 }

@@ -15,6 +15,7 @@ function withdrawnAccount({ isRenewed = true, nextUid = 'u1' } = {}) {
   };
 }
 
+const URL = 'https://market.test/query';
 const refused = new HttpStatusError('拒绝', 401);
 const service = () =>
   vi.fn(async ({ credential }: { credential: string }) => {
@@ -23,7 +24,7 @@ const service = () =>
   });
 
 test('a call is repeated with a new credential if the cloud has withdrawn the old one', async () => {
-  expect(await callWithMarketAuth(withdrawnAccount(), service())).toBe('ok');
+  expect(await callWithMarketAuth(withdrawnAccount(), URL, service())).toBe('ok');
 });
 
 test.each([
@@ -31,6 +32,6 @@ test.each([
   ['another user has signed in', { nextUid: 'u2' }],
 ])('a refused call is not repeated if %s', async (_case, account) => {
   const call = service();
-  await expect(callWithMarketAuth(withdrawnAccount(account), call)).rejects.toBe(refused);
+  await expect(callWithMarketAuth(withdrawnAccount(account), URL, call)).rejects.toBe(refused);
   expect(call).toHaveBeenCalledOnce();
 });

@@ -14,9 +14,9 @@ export interface MarketAuth {
 
 export type MarketAccount = Pick<CredentialLocker, 'ensure' | 'invalidate' | 'getUid' | 'getDeviceId'>;
 
-/** Throws if no user is signed in or no credential can be obtained. */
-export async function resolveMarketAuth(locker: MarketAccount): Promise<MarketAuth> {
-  const credential = await locker.ensure();
+/** Returns what to send to `url`. Throws if no user is signed in or no credential can be obtained for that service. */
+export async function resolveMarketAuth(locker: MarketAccount, url: string): Promise<MarketAuth> {
+  const credential = await locker.ensure(url);
   if (!credential) {
     throw new ZarnError('未登录或 businessCredential 不可用，无法访问云端能力接口', ACCOUNT_UNAVAILABLE);
   }
@@ -26,17 +26,21 @@ export async function resolveMarketAuth(locker: MarketAccount): Promise<MarketAu
 }
 
 /**
- * Calls once more if the cloud has withdrawn the credential, which can happen before it expires. `call` must throw an
- * error with the response's `status`.
+ * Calls the service at `url`, and once more if the cloud has withdrawn the credential, which can happen before it
+ * expires. `call` must throw an error with the response's `status`.
  */
-export async function callWithMarketAuth<T>(locker: MarketAccount, call: (auth: MarketAuth) => Promise<T>): Promise<T> {
-  const auth = await resolveMarketAuth(locker);
+export async function callWithMarketAuth<T>(
+  locker: MarketAccount,
+  url: string,
+  call: (auth: MarketAuth) => Promise<T>,
+): Promise<T> {
+  const auth = await resolveMarketAuth(locker, url);
   try {
     return await call(auth);
   } catch (error) {
     if (fieldsOf(error).status !== 401 || locker.getUid() !== auth.uid) throw error;
     await locker.invalidate();
-    const renewed = await resolveMarketAuth(locker).catch(() => auth);
+    const renewed = await resolveMarketAuth(locker, url).catch(() => auth);
     // A new credential is kept although it was refused, and another user's must not be used.
     if (renewed.credential === auth.credential || renewed.uid !== auth.uid) throw error;
     return call(renewed);

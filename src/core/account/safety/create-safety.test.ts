@@ -10,9 +10,9 @@ import { createSafety } from './create-safety.ts';
 const fixture = setUpCloud();
 
 test('checks agent actions on behalf of the signed-in user', async () => {
-  const { handlers, locker, log } = fixture.open(browserUser(['sign-in'], ['sign-in']));
+  const { handlers, locker, credential, log } = fixture.open(browserUser(['sign-in'], ['sign-in']));
   await handlers.startLogin();
-  await locker.ensure();
+  await credential();
   const { behaviorSecurity, riskControl } = createSafety({
     account: locker,
     turns: new TurnRegister(),

@@ -159,7 +159,7 @@ export class SafetyClient {
     const { account, routes, appVersion, url } = this.#deps;
     const { requestId, sessionId, interactionId } = call;
     const send = (signal: AbortSignal) =>
-      callWithMarketAuth(account, async (auth) => {
+      callWithMarketAuth(account, url(), async (auth) => {
         const body = JSON.stringify(await buildBody(auth));
         const headers = {
           ...buildMarketHeaders(auth),

@@ -108,7 +108,8 @@ function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowS
     await account.dispose();
     log.dispose();
   };
-  return { ...account, dispose, handlers, store, users, log, pushes, refused };
+  const credential = () => account.locker.ensure(services.zones.prod.modelApi);
+  return { ...account, credential, dispose, handlers, store, users, log, pushes, refused };
 }
 
 /** Advances `Date` for this process, including the in-process cloud. Timers are not affected. */

@@ -18,7 +18,7 @@ const MAX_RECONNECT_MS = 30_000;
 
 export interface CloudAccess {
   log: Log;
-  credentialProvider(): Promise<string | null>;
+  credentialProvider(url: string): Promise<string | null>;
   deviceInfoProvider(): Promise<DeviceInfo>;
   /** The agent of the application's proxy setting. Undefined means a direct connection. */
   agentProvider(url: string): Promise<Agent | undefined>;
@@ -76,7 +76,7 @@ export class CloudLink {
   async start(): Promise<void> {
     if (this.state !== 'down') {
       const generation = this.#generation;
-      const credential = await this.#deps.credentialProvider();
+      const credential = await this.#deps.credentialProvider(this.#deps.target().url).catch(() => null);
       if (generation !== this.#generation) return;
       if (this.#fingerprint(credential) === this.#activeFingerprint) {
         return this.#deps.log.info('[cloud-relay] 连接配置未变且 ws/link 存活，复用现有连接（不重发 init）');
@@ -188,7 +188,8 @@ export class CloudLink {
 
   async #open(isStale: () => boolean): Promise<void> {
     const { log, target, credentialProvider, deviceInfoProvider, agentProvider, fallbackAgentProvider } = this.#deps;
-    const credential = await credentialProvider();
+    const { url: configured, uid } = target();
+    const credential = await credentialProvider(configured);
     if (isStale()) return;
     if (!credential) {
       log.info('[cloud-relay] businessCredential 未就绪，暂缓云端连接（将退避重试；详见 [credential] 日志）');
@@ -199,7 +200,6 @@ export class CloudLink {
     this.deviceInfo = device;
     this.#activeFingerprint = this.#fingerprint(credential);
 
-    const { url: configured, uid } = target();
     const url = configured.replace(/^http/i, 'ws');
     const { protocol, hostname } = new URL(url);
     const isSecure = protocol === 'wss:';

@@ -57,7 +57,7 @@ export class ReportSockets {
     const { log, locker, routes } = this.#deps;
     user.signal.throwIfAborted();
     const url = this.#resolveUrl();
-    const auth = await resolveMarketAuth(locker);
+    const auth = await resolveMarketAuth(locker, url);
     const { deviceId, deviceName } = await this.#deps.deviceInfo();
     // While accounts are being switched, the locker already holds the next user's credential.
     if (auth.uid !== user.uid) throw new Error('账号已切换');

@@ -6,24 +6,24 @@ import type { ModelProxyConfig } from './settings.ts';
 
 /** The business credential of the signed-in account. */
 export interface AccountCredential {
-  ensure(): Promise<string | null>;
+  ensure(url: string): Promise<string | null>;
   /** Discards a rejected credential so that `ensure` creates a new one. */
   invalidate(): Promise<void>;
 }
 
-/**
- * Returns auth headers for the configured service. The account credential is only sent to gateways and local services.
- */
+/** Returns the auth headers for the configured service: the account's credential for a gateway, or else the user's key. */
 export async function accessHeaders(
   config: ModelProxyConfig,
   gateways: ModelGateways,
   account: AccountCredential,
 ): Promise<Headers> {
-  if (config.apiKey && !gateways.isGateway(config.apiBase)) return { authorization: `Bearer ${config.apiKey}` };
-  if (!gateways.usesLoginCredential(config.apiBase)) {
-    throw new CallError(401, '当前 API Base 是公网服务，必须填写 API Key');
+  const { apiBase, apiKey } = config;
+  if (!gateways.isGateway(apiBase)) {
+    if (apiKey) return { authorization: `Bearer ${apiKey}` };
+    if (gateways.needsApiKey(apiBase)) throw new CallError(401, '当前 API Base 是公网服务，必须填写 API Key');
+    return {};
   }
-  const businessCredential = await account.ensure();
+  const businessCredential = await account.ensure(apiBase);
   // Not 401: the agent doesn't repeat such a call, and the user would be told to check an API key.
   if (!businessCredential) throw new CallError(503, ACCOUNT_UNAVAILABLE_TEXT);
   return { businessCredential };

@@ -11,22 +11,22 @@ const gateways = new ModelGateways(
 );
 
 test.each([
-  ['https://prod.example/other', true],
-  ['http://localhost:8080/v1', true],
-  ['http://127.1:8080/v1', true],
-  ['http://[::1]/v1', true],
-  ['http://10.1.2.3/v1', true],
-  ['http://172.31.0.1/v1', true],
-  ['http://192.168.0.9/v1', true],
-  ['http://prod.example/model/v1', false],
-  ['https://prod.example.attacker.example/v1', false],
-  ['https://prod.example@attacker.example/v1', false],
-  ['http://203.0.113.7/v1', false],
-  ['http://172.32.0.1/v1', false],
-  ['http://169.254.169.254/', false],
-  ['http://[2001:db8::1]/v1', false],
-  ['not an address', false],
-  ['', false],
-])('uses the account credential for "%s": %s', (apiBase, expected) => {
-  expect(gateways.usesLoginCredential(apiBase)).toBe(expected);
+  ['https://prod.example/other', false],
+  ['http://localhost:8080/v1', false],
+  ['http://127.1:8080/v1', false],
+  ['http://[::1]/v1', false],
+  ['http://10.1.2.3/v1', false],
+  ['http://172.31.0.1/v1', false],
+  ['http://192.168.0.9/v1', false],
+  ['http://prod.example/model/v1', true],
+  ['https://prod.example.attacker.example/v1', true],
+  ['https://prod.example@attacker.example/v1', true],
+  ['http://203.0.113.7/v1', true],
+  ['http://172.32.0.1/v1', true],
+  ['http://169.254.169.254/', true],
+  ['http://[2001:db8::1]/v1', true],
+  ['not an address', true],
+  ['', true],
+])('needs an API key for "%s": %s', (apiBase, expected) => {
+  expect(gateways.needsApiKey(apiBase)).toBe(expected);
 });

@@ -42,8 +42,8 @@ export class ModelGateways {
     return Object.values(this.#bases).some((base) => new URL(base).origin === origin);
   }
 
-  /** Whether the service uses the account credential and therefore needs no API key. */
-  usesLoginCredential(apiBase: string): boolean {
-    return this.isGateway(apiBase) || (URL.canParse(apiBase) && isPrivateHost(new URL(apiBase).hostname));
+  /** A gateway takes the account's credential, and a service on this computer or its network may need no key at all. */
+  needsApiKey(apiBase: string): boolean {
+    return !this.isGateway(apiBase) && !(URL.canParse(apiBase) && isPrivateHost(new URL(apiBase).hostname));
   }
 }

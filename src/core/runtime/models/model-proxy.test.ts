@@ -232,7 +232,7 @@ test('responds with 503 while there is no credential, which the agent may repeat
   expect(received).toEqual([]);
 });
 
-test('sends only the API key to a custom service, and nothing to a public one without a key', async () => {
+test('sends a custom service only its API key, and calls a public one only with a key', async () => {
   proxy.dispose();
   await startProxy('https://gateway.example/v1');
   config.apiKey = 'sk-1';
@@ -240,6 +240,11 @@ test('sends only the API key to a custom service, and nothing to a public one wi
   await (await callModel('m')).text();
   expect(received[0]!.headers).toMatchObject({ authorization: 'Bearer sk-1' });
   expect(received[0]!.headers).not.toHaveProperty('businesscredential');
+
+  config.apiKey = '';
+  replies.push((response) => void response.end());
+  await (await callModel('m')).text();
+  for (const name of ['authorization', 'businesscredential']) expect(received[1]!.headers).not.toHaveProperty(name);
 
   Object.assign(config, { apiKey: '', apiBase: 'http://203.0.113.7/v1' });
   const refused = await callModel('m');

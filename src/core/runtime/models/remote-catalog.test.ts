@@ -54,7 +54,7 @@ test('a query that the cloud refuses because it has withdrawn the credential is 
     getDeviceId: async () => 'd1',
   };
   replies = [(response) => void response.writeHead(401).end(), good];
-  expect(await callWithMarketAuth(account, query)).toEqual([{ name: 'One', value: 'one' }]);
+  expect(await callWithMarketAuth(account, 'https://market.test', query)).toEqual([{ name: 'One', value: 'one' }]);
 });
 
 test('replaces the catalogue only if it has not changed during the query', async () => {

@@ -54,7 +54,7 @@ export class RemoteModels {
     const { account, routes, market, log } = this.#deps;
     const { modelQuery: url, platformAgentId: agentId } = market();
     const onBody = (body: unknown) => log.info(`[model-catalog] 远端模型目录接口返回体: ${JSON.stringify(body)}`);
-    return callWithMarketAuth(account, async (auth) => {
+    return callWithMarketAuth(account, url, async (auth) => {
       const models = await routes.requestWithProxyFallback(url, (agent) =>
         queryRemoteModelCatalog({ url, agentId, auth, agent, onBody }),
       );

@@ -177,7 +177,7 @@ export class ModelProxySettings implements UserArea {
     if (!isApiBase(apiBase)) throw new Error('API Base 格式不正确（支持 http/https，且不含空格引号）');
     if (!modelName) throw new Error('请填写模型名');
     if (apiKey.length > MAX_API_KEY_LENGTH) throw new Error('API Key 过长（最多 1024 字符）');
-    if (!apiKey && !this.#deps.gateways.usesLoginCredential(apiBase)) {
+    if (!apiKey && this.#deps.gateways.needsApiKey(apiBase)) {
       throw new Error('当前 API Base 是公网服务，必须填写 API Key');
     }
     return {

@@ -35,11 +35,11 @@ export async function requestCloud(
       throwBadGateway,
     );
 
-  const auth = await authorize(account);
+  const auth = await authorize(account, url);
   const upstream = await send(auth);
   if (upstream.statusCode !== 401 || !Buffer.isBuffer(body)) return upstream;
   await account.invalidate();
-  const renewed = await authorize(account);
+  const renewed = await authorize(account, url);
   // A recently issued credential isn't replaced, and retrying with it would fail again.
   if (renewed.credential === auth.credential) return upstream;
   upstream.destroy();
@@ -62,8 +62,8 @@ export async function relayResponse(upstream: IncomingMessage, response: ServerR
   await pipeline(upstream, response);
 }
 
-async function authorize(account: MarketAccount): Promise<MarketAuth> {
-  return resolveMarketAuth(account).catch((error: unknown) => {
+async function authorize(account: MarketAccount, url: URL): Promise<MarketAuth> {
+  return resolveMarketAuth(account, url.href).catch((error: unknown) => {
     throw new CallError(401, errorMessage(error), { cause: error });
   });
 }

@@ -117,7 +117,7 @@ export class PluginWsProxy {
       rejectUpgrade(socket, 503, 'plugin ws proxy upstream url invalid');
       return undefined;
     }
-    const auth = await this.#authorize();
+    const auth = await this.#authorize(url);
     if (!auth) {
       log.warn(`${TAG} 拒绝请求：businessCredential 未就绪`);
       rejectUpgrade(socket, 401, 'business credential not ready, please login first');
@@ -139,7 +139,7 @@ export class PluginWsProxy {
         if (!(error instanceof HandshakeError) || error.status !== 401) throw error;
         log.warn(`${TAG} 上游 401：作废 businessCredential 并重建后重试一次`);
         await account.invalidate();
-        const renewed = await this.#authorize();
+        const renewed = await this.#authorize(url);
         if (!renewed || renewed.credential === auth.credential) throw error;
         return open(renewed, ' retry=1');
       });
@@ -153,8 +153,8 @@ export class PluginWsProxy {
     }
   }
 
-  async #authorize(): Promise<MarketAuth | undefined> {
-    return resolveMarketAuth(this.#deps.account).catch(() => undefined);
+  async #authorize(url: string): Promise<MarketAuth | undefined> {
+    return resolveMarketAuth(this.#deps.account, url).catch(() => undefined);
   }
 
   /**

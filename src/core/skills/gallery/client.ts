@@ -42,7 +42,7 @@ export class GalleryClient {
     const base = addresses().market;
     if (!base) throw new ZarnError(`${label}未配置`, 'MARKET_NOT_CONFIGURED');
     const url = new URL(API_PREFIX + path, base).href;
-    return callWithMarketAuth(account, (auth) =>
+    return callWithMarketAuth(account, url, (auth) =>
       routes.requestWithProxyFallback(base, (agent) =>
         postJsonOnce(url, body, auth, agent, label).catch(async (error: unknown) => {
           if (error instanceof HttpStatusError) throw error;

@@ -100,7 +100,7 @@ function createServices({ log, routes, account, services, addresses, accessZone,
     async fetchBoundDevices() {
       const url = addresses().deviceStatus;
       if (!url) throw new DeviceStatusError('invalid', '当前接入区域没有设备状态服务');
-      return callWithMarketAuth(account, (auth) =>
+      return callWithMarketAuth(account, url, (auth) =>
         routes.requestWithProxyFallback(url, (agent) => queryMobileDevices(url, auth, agent)),
       );
     },

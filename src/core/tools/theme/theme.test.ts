@@ -108,7 +108,8 @@ test('the devices are queried again if the cloud has withdrawn the credential', 
     getUid: () => 'u',
     getDeviceId: async () => 'd',
   };
-  const devices = callWithMarketAuth(account, (auth) => queryMobileDevices(`http://127.0.0.1:${portOf(server)}`, auth));
+  const url = `http://127.0.0.1:${portOf(server)}`;
+  const devices = callWithMarketAuth(account, url, (auth) => queryMobileDevices(url, auth));
   expect(await devices).toMatchObject([{ odid: 'a' }]);
 });
 

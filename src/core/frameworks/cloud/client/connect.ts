@@ -22,7 +22,7 @@ const NONE = '(无)';
 
 export interface ConnectDeps {
   logger?: Pick<Log, 'info' | 'warn'>;
-  credentialProvider?(): Promise<string | null | undefined>;
+  credentialProvider?(url: string): Promise<string | null | undefined>;
   deviceInfoProvider?(): Promise<{ deviceId: string }>;
   /** The credential was refused. The owner drops it, so that the next connection gets a new one. */
   onHandshakeRejected?(): void;
@@ -121,8 +121,8 @@ async function attemptConnect(deps: ConnectDeps, request: ConnectRequest, route:
   }
 }
 
-async function buildHeaders(deps: ConnectDeps, { uid, traceId }: ConnectRequest): Promise<Record<string, string>> {
-  const credential = await deps.credentialProvider?.();
+async function buildHeaders(deps: ConnectDeps, { url, uid, traceId }: ConnectRequest): Promise<Record<string, string>> {
+  const credential = await deps.credentialProvider?.(url);
   if (deps.credentialProvider && !credential) {
     throw new CloudConnectionError('登录态或业务凭据未就绪，请先登录', ACCOUNT_UNAVAILABLE);
   }
