@@ -86,6 +86,7 @@ test('folders are made, browsed and searched, also with a quote in the name', as
 test('dropped files and folders are uploaded, through a cut connection', async () => {
   control.drive.nextRangeFaults = ['cut', 'lost-reply'];
   await drop({ '资料/a.txt': 'A', '资料/内层/空.txt': '', '资料/.env': '密钥', '纪要.md': '新的' }, '资料', '纪要.md');
+  await page.getByRole('dialog', { name: '云空间里已有同名文件' }).getByRole('button', { name: '另存为' }).click();
   await card('另存为「纪要 (1).md」').waitFor();
   await shown('已跳过 1 个以「.」开头的隐藏文件或文件夹');
   // One for the file, and one for all folders.
@@ -95,6 +96,25 @@ test('dropped files and folders are uploaded, through a cut connection', async (
     .map(({ fileName }) => fileName);
   expect([names, await cloudText('资料/内层/空.txt')]).toEqual([['a.txt', '内层'], '']);
   expect([await cloudText('资料/a.txt'), await cloudText('纪要 (1).md')]).toEqual(['A', '新的']);
+});
+
+test('a folder that is dropped again replaces its files in the cloud, after one question for all of them', async () => {
+  await drop({ '销售/汇总.csv': '100', '销售/明细/一月.csv': '1', '销售/明细/二月.csv': '2' }, '销售');
+  await expect.poll(() => storedDrive().find('销售/明细/二月.csv')).toBeDefined();
+  await drop({ '销售/汇总.csv': '250', '销售/明细/二月.csv': '3', '销售/三月.csv': '4' }, '销售');
+  const question = page.getByRole('dialog', { name: '云空间里已有同名文件' });
+  await audit('files that the cloud already has');
+  await question.getByRole('button', { name: '覆盖' }).click();
+  await shown('已合并到云空间里的同名文件夹「销售」');
+  const paths = ['销售/汇总.csv', '销售/明细/二月.csv', '销售/三月.csv'];
+  expect(await Promise.all(paths.map(cloudText))).toEqual(['250', '3', '4']);
+  const names = storedDrive().children(storedDrive().find('销售')!.id);
+  expect(names.map(({ fileName }) => fileName).toSorted()).toEqual(['三月.csv', '明细', '汇总.csv']);
+
+  await drop({ '模板.txt': '改过的', '新增.txt': '新' });
+  await question.getByRole('button', { name: '取消' }).click();
+  await card('文件已取消上传').waitFor();
+  expect([await cloudText('模板.txt'), storedDrive().find('新增.txt')]).toEqual(['空白', undefined]);
 });
 
 test('a folder that is too large to list is refused', async () => {
@@ -131,6 +151,28 @@ test('a cut download leaves no file, and unsafe names stay inside the download f
   await card('已下载完成').waitFor();
   expect(Object.keys(await downloads())).toEqual(['file/_nul.txt']);
   expect(control.drive.leakedCredentials).toEqual([]);
+});
+
+test('a second download leaves the first one to the user who has changed it, and says so', async () => {
+  await chooseForRow('纪要.md', '下载');
+  await card('已下载完成').waitFor();
+  await writeFile((await downloads())['纪要.md']!, '我的批注');
+  await chooseForRow('纪要.md', '下载');
+  await card('已存在同名文件，「纪要.md」另存为「纪要 (1).md」').waitFor();
+  expect(await readFile((await downloads())['纪要.md']!, 'utf8')).toBe('我的批注');
+});
+
+test('a folder in one that somebody has deleted cannot be made, and the user hears why', async () => {
+  const folder = storedDrive().addFolder('已撤项目');
+  await button('刷新').click();
+  await button('已撤项目').click();
+  await shown('这个文件夹是空的');
+  storedDrive().remove(folder);
+  await button('新建文件夹').click();
+  await page.getByRole('textbox', { name: '文件夹名' }).fill('合同');
+  await button('创建').click();
+  await shown('新建文件夹失败：这个文件夹已不存在');
+  await page.keyboard.press('Escape');
 });
 
 test('files of equal name and size keep their own previews, and an edit is saved back', async () => {

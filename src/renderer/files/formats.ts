@@ -28,3 +28,7 @@ export function formatRemaining(ms: number): string {
   const seconds = Math.max(0, Math.floor(ms / 1000));
   return `${Math.floor(seconds / 60)}:${twoDigits(seconds % 60)}`;
 }
+
+/** Whether a file was stored as "name (1)" because its own name was taken. */
+export const isNumbered = (storedName: string, name: string) =>
+  storedName.startsWith(`${/^(.+?)(?:\.[^.]*)?$/.exec(name)?.[1]} (`) && storedName !== name;

@@ -8,7 +8,6 @@ import { showToast } from '../store/index.ts';
 import { useUnsavedTabs } from '../store/unsaved-tabs.ts';
 import { Button } from '../ui/button.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
-import { MessageModal } from '../ui/message-modal.tsx';
 import { CloudChanges } from './cloud-changes.ts';
 import { downloadEntries } from './model/downloads.ts';
 import {
@@ -17,7 +16,6 @@ import {
   closeDock,
   closePreviewTab,
   cloudTabId,
-  type PreviewState,
   type PreviewTarget,
   previewTabId,
   renewPreview,
@@ -37,7 +35,7 @@ const endQuestion = () => usePreviews.setState({ closing: undefined });
 const bringIntoView = (tab: HTMLElement | null) => tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 
 export function FilePreviewDock({ width, onWidthChange }: { width: number; onWidthChange(width: number): void }) {
-  const { previewTabs, activePreviewId, dockFullscreen, closing, conflict } = usePreviews();
+  const { previewTabs, activePreviewId, dockFullscreen, closing } = usePreviews();
   const active = previewTabs.find(({ entry }) => entry.id === activePreviewId);
   /** Whether its changes are saved, but only here. */
   const isBehind = useUnsavedTabs(
@@ -140,30 +138,7 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
           }}
         />
       )}
-      {conflict && <ConflictDialog {...conflict} />}
     </section>
-  );
-}
-
-function ConflictDialog({ name, answer }: NonNullable<PreviewState['conflict']>) {
-  return (
-    <MessageModal
-      title="云空间里的文件已被修改"
-      onClose={() => answer(undefined)}
-      buttons={
-        <>
-          <Button onClick={() => answer(undefined)}>取消</Button>
-          <Button kind="danger" onClick={() => answer('overwrite')}>
-            覆盖
-          </Button>
-          <Button kind="primary" autoFocus onClick={() => answer('save-as')}>
-            另存为
-          </Button>
-        </>
-      }
-    >
-      {`「${name}」打开之后，云空间里的版本又有了别处的修改。「覆盖」会丢掉那些修改，「另存为」会把你的版本存成另一个文件。`}
-    </MessageModal>
   );
 }
 

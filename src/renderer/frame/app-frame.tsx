@@ -4,6 +4,7 @@ import { useUsageTracking } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { WindowCopyMenu } from '../copy-menu/context-copy-menu.tsx';
 import { CloudDriveAuthHost } from '../files/auth-host.tsx';
+import { OverwriteQuestion } from '../files/overwrite-question.tsx';
 import { MembershipModal } from '../membership/membership-modal.tsx';
 import { Sidebar } from '../sidebar/sidebar.tsx';
 import { useAppStore } from '../store/index.ts';
@@ -51,6 +52,7 @@ export function AppFrame() {
       <ToastHost />
       <ChatSendNotice />
       <CloudDriveAuthHost />
+      <OverwriteQuestion />
       <MembershipModal />
       <SuperLinkHost />
       {isSettingsOpen && <SettingsPage onClose={() => setSettingsOpen(false)} />}

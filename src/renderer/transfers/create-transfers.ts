@@ -84,13 +84,15 @@ export function createTransfers(cloudFiles: ZarnApi['cloudFiles'], log: (line: s
       path,
       parentId,
       overwrite,
+      refusesSameName,
       ...tracked
-    }: Tracked & Pick<DriveUploadInput, 'path' | 'parentId' | 'overwrite'>) {
+    }: Tracked & Pick<DriveUploadInput, 'path' | 'parentId' | 'overwrite' | 'refusesSameName'>) {
       const inflightKey = `${path}|${parentId?.trim() || 'default'}`;
       return run(
         inFlightCloudUploads,
         { ...tracked, total: tracked.total || undefined, kind: 'upload', inflightKey },
-        (transferId) => cloudFiles.upload({ path, name: tracked.name, parentId, overwrite, transferId }),
+        (transferId) =>
+          cloudFiles.upload({ path, name: tracked.name, parentId, overwrite, refusesSameName, transferId }),
       );
     },
 

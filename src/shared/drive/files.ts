@@ -72,6 +72,8 @@ export interface DriveUploadInput {
    * now. 'unchanged': the same, but only if the drive still has the version that the copy was made from.
    */
   overwrite?: boolean | 'changed' | 'unchanged';
+  /** Fails with `sameName` instead of storing the file under another name. */
+  refusesSameName?: boolean;
 }
 
 export interface DriveFolderInput {

@@ -22,6 +22,7 @@ export const cloudFiles = defineArguments('cloudFiles', () => ({
       parentId: optionalText,
       transferId: optionalText,
       overwrite: z.optional(z.union([z.boolean(), z.enum(['changed', 'unchanged'])])),
+      refusesSameName: optionalFlag,
     }),
   ],
   hasLocalChanges: [text],

@@ -95,9 +95,17 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     const file = await stat(filePath).catch(() => undefined);
     const total = file?.size ?? null;
     emit(0, total);
-    const overwrite = Boolean(input.overwrite);
+    const { overwrite = false, refusesSameName } = input;
     const checkBeforeRetry = () => checkVersion(file?.size);
-    const request = { dirName: DRIVE_UPLOAD_FOLDER_NAME, filePath, ...place, overwrite, signal, checkBeforeRetry };
+    const request = {
+      dirName: DRIVE_UPLOAD_FOLDER_NAME,
+      filePath,
+      ...place,
+      overwrite: Boolean(overwrite),
+      refusesSameName,
+      signal,
+      checkBeforeRetry,
+    };
     const result = await write('上传', (access) =>
       uploader.upload(access, { ...request, onProgress: (bytes) => emit(bytes, total) }),
     );

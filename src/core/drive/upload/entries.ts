@@ -1,5 +1,6 @@
 import { CLOUD_FILES_ROOT_ID, DRIVE_LIST_PAGE_SIZE, type DriveFolderInput } from '#shared/drive/files';
 import { DRIVE_FOLDER_MIME_TYPE } from '#shared/drive/protocol';
+import { DRIVE_FOLDER_MISSING_ERROR } from '#shared/drive/texts';
 import { textOf, textsOf } from '#shared/lib/fields';
 import { appendNameSuffix, splitFileName } from '../file-names.ts';
 import { nextAvailableCloudName } from '../rest/names.ts';
@@ -50,9 +51,11 @@ export async function chooseFreeName(
 ): Promise<string> {
   const siblings = await listSiblingNames(session, folderId, name);
   if (!siblings) session.warn(`查询同名列表失败，本次${kind}按原名「${name}」创建`);
-  const free = nextAvailableCloudName(name, siblings ?? []);
+  return nextAvailableCloudName(name, siblings ?? []);
+}
+
+export function logFreeName(session: WriteSession, free: string, name: string, kind: '文件' | '文件夹'): void {
   if (free !== name) session.info(`目标目录已有同名条目，本次${kind}另存为「${free}」（原名「${name}」）`);
-  return free;
 }
 
 function findChild(session: WriteSession, folderId: string, name: string) {
@@ -75,10 +78,14 @@ export async function createFolder(
   { parentId, name, reuseIfExists, renameIfExists }: DriveFolderInput & { parentId: string },
 ): Promise<WriteResult<{ id?: string; name?: string; reused?: true }>> {
   const finalName = renameIfExists && !reuseIfExists ? await chooseFreeName(session, parentId, name, '文件夹') : name;
+  logFreeName(session, finalName, name, '文件夹');
   const response = await postFolder(session, parentId, finalName);
   if (isOk(response)) return { ok: true, id: parseDriveFolderId(response.body), name: finalName };
   const existing = await findClash(session, response, parentId, name);
-  if (!existing) return session.describeStatus(response, '创建云空间文件夹', false);
+  if (!existing) {
+    const refusal = session.describeStatus(response, '创建云空间文件夹', false);
+    return response.status === 404 ? { ...refusal, error: DRIVE_FOLDER_MISSING_ERROR } : refusal;
+  }
   if (!existing.isFolder || !reuseIfExists) {
     return { ok: false, error: existing.isFolder ? '已存在同名文件夹' : '已存在同名文件', sameName: true };
   }

@@ -6,7 +6,15 @@ import { errorMessage } from '#shared/lib/errors';
 import { textOf } from '#shared/lib/fields';
 import { DRIVE_PARSE_ERROR, bodyFields, parseDriveFileName, parseDriveUploadUrl } from '../rest/replies.ts';
 import { type DriveNetwork, type DriveResponse, isOk } from '../rest/request.ts';
-import { chooseFreeName, createFolder, ensureDir, moveEntry, removeEntry, renameEntry } from './entries.ts';
+import {
+  chooseFreeName,
+  createFolder,
+  ensureDir,
+  logFreeName,
+  moveEntry,
+  removeEntry,
+  renameEntry,
+} from './entries.ts';
 import {
   type DriveAccess,
   failure,
@@ -19,6 +27,7 @@ import {
 const RANGE_BYTES = 32 * 1024 * 1024;
 const RANGE_TIMEOUT_MS = 120_000;
 const UPLOAD_CANCELED = '上传已取消';
+const IS_TAKEN = { ok: false, error: '云空间里已有同名文件', sameName: true } as const;
 
 interface Upload {
   /** The folder under the root that is used without `parentId`. */
@@ -27,6 +36,7 @@ interface Upload {
   filePath: string;
   fileName: string;
   overwrite?: boolean;
+  refusesSameName?: boolean;
   signal: AbortSignal;
   /** Returns why an interrupted upload must not go on. */
   checkBeforeRetry?(): Promise<WriteFailure | undefined>;
@@ -77,6 +87,8 @@ async function uploadFile(session: WriteSession, upload: Upload, onOpened: (url:
   for (;;) {
     const fileName = await chooseFreeName(session, folder.id, upload.fileName, '文件');
     if (fileName === clash?.fileName) return clash.result;
+    if (upload.refusesSameName && fileName !== upload.fileName) return IS_TAKEN;
+    logFreeName(session, fileName, upload.fileName, '文件');
     const result = await sendFile(session, upload, file, folder.id, fileName, onOpened);
     if (result.ok || !result.sameName) return result;
     // Another upload has taken the name meanwhile.

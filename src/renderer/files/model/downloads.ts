@@ -1,4 +1,5 @@
 import { explainFailure } from '#shared/drive/errors';
+import { fileNameFromPath } from '#shared/files/preview-paths';
 import { zarn } from '../../bridge/zarn.ts';
 import { showToast } from '../../store/index.ts';
 import {
@@ -9,6 +10,7 @@ import {
   warnToast,
 } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
+import { isNumbered } from '../formats.ts';
 
 const DOWNLOAD_MAX_DEPTH = 20;
 const DOWNLOAD_MAX_FILES = 2000;
@@ -57,6 +59,7 @@ export async function downloadEntries(entries: FilesPageEntry[]): Promise<void> 
     );
   }
   const paths: string[] = [];
+  let label: string | undefined;
   let error = '';
   let aggregateBase = 0;
   for (const [index, item] of items.entries()) {
@@ -74,20 +77,30 @@ export async function downloadEntries(entries: FilesPageEntry[]): Promise<void> 
       aggregateOf,
       aggregateBase,
     });
-    if (result.ok) paths.push(result.path);
-    else error = result.error;
+    if (result.ok) {
+      const storedName = fileNameFromPath(result.path);
+      // The file in its place has the user's changes, or is another cloud file.
+      if (isNumbered(storedName, item.name))
+        label ??= `已下载完成：已存在同名文件，「${item.name}」另存为「${storedName}」`;
+      paths.push(result.path);
+    } else error = result.error;
     aggregateBase += total ?? 0;
     if (aggregateOf) cards.advanceAggregate(aggregateOf, aggregateBase);
   }
   if (forgetCancelledTransferTask(taskId)) return;
-  report(walk, paths, error);
+  report(walk, paths, label, error);
 }
 
-function report({ taskId, items, skipped, failed }: Walk, paths: string[], error: string): void {
+function report(
+  { taskId, items, skipped, failed }: Walk,
+  paths: string[],
+  label: string | undefined,
+  error: string,
+): void {
   // The download folder lies in the user's data folder, where they would not look.
   const [shallowest] = paths.toSorted((a, b) => a.split(/[\\/]/).length - b.split(/[\\/]/).length);
   if (shallowest) zarn.files.showInFolder(shallowest).catch(() => undefined);
-  if (shallowest && !error && !skipped && !failed) return cards.succeed(taskId, { detail: shallowest });
+  if (shallowest && !error && !skipped && !failed) return cards.succeed(taskId, { label, detail: shallowest });
   cards.drop(taskId);
   const count = `（已下载 ${paths.length}/${items.length}）`;
   if (error) warnToast(`${shallowest ? `部分文件下载失败${count}` : '下载失败'}：${explainFailure(error)}`, error);

@@ -13,6 +13,7 @@ import { showToast } from '../../store/index.ts';
 import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { cancelPreviewDownload, downloadCloudFileWithProgress, warnToast } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
+import { askToOverwrite } from '../overwrite-question.tsx';
 import { browsing, useBrowsing } from './page.ts';
 import { saveBackToCloud, uploadToCloud } from './uploads.ts';
 
@@ -35,14 +36,10 @@ export interface PreviewState {
   dockFullscreen: boolean;
   /** The question about the changes of tabs that are about to close, or whose files are taken from the cloud. */
   closing?: { tabIds: string[]; proceed(): void; otherwise?: string };
-  /** The question what to do with a file that somebody else has changed in the cloud. */
-  conflict?: { name: string; answer(choice: ConflictChoice | undefined): void };
 }
 
 /** For what the user would otherwise overlook. */
 const LONG_TOAST_MS = 6000;
-
-type ConflictChoice = 'overwrite' | 'save-as';
 
 const CLOSED = { previewTabs: [], activePreviewId: '', dockFullscreen: false, closing: undefined };
 
@@ -79,7 +76,6 @@ export const closeDock = () => set(CLOSED);
 /** For when the page is left. */
 export function resetPreviews(): void {
   for (const id of preparing.keys()) cancelPreview(id);
-  get().conflict?.answer(undefined);
   set(CLOSED);
 }
 
@@ -193,8 +189,10 @@ async function saveBack({ entry, localPath }: PreviewTarget, parentId: string): 
   let stored = await saveBackToCloud({ ...file, overwrite: 'unchanged' });
   if (stored === 'changed') {
     set({ previewTabs: tabsWith(id, { changedInDrive: true }) });
-    const choice = await new Promise<ConflictChoice | undefined>((answer) => set({ conflict: { name, answer } }));
-    set({ conflict: undefined });
+    const choice = await askToOverwrite(
+      '云空间里的文件已被修改',
+      `「${name}」打开之后，云空间里的版本又有了别处的修改。「覆盖」会丢掉那些修改，「另存为」会把你的版本存成另一个文件。`,
+    );
     stored = choice && (await saveBackToCloud({ ...file, overwrite: choice === 'overwrite' ? 'changed' : false }));
   }
   if (!stored || stored === 'changed') return false;

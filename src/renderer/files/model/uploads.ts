@@ -5,6 +5,7 @@ import { zarn } from '../../bridge/zarn.ts';
 import { showToast, userSwitch } from '../../store/index.ts';
 import { settleUnsavedFiles } from '../../store/unsaved-tabs.ts';
 import {
+  cancelTransferTask,
   cards,
   failureOf,
   forgetCancelledTransferTask,
@@ -13,6 +14,8 @@ import {
   warnToast,
 } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
+import { isNumbered } from '../formats.ts';
+import { askToOverwrite } from '../overwrite-question.tsx';
 import { ROOT_CRUMB } from './browsing.ts';
 import { browsing, ensureCloudSpace, finishTransfer, handleSpaceFull, usePage } from './page.ts';
 
@@ -34,16 +37,42 @@ type UploadOutcome = 'uploaded' | 'failed' | 'stopped';
 /** The drive may have stored a file under another name, and not only because the name was taken. */
 function successLabel(name: string, storedName: string): string | undefined {
   if (!storedName || storedName === name) return undefined;
-  const isTaken = storedName.startsWith(`${/^(.+?)(?:\.[^.]*)?$/.exec(name)?.[1]} (`);
-  return isTaken
+  return isNumbered(storedName, name)
     ? `已成功上传：云空间里已存在同名文件，另存为「${storedName}」`
     : `已成功上传，在云空间里的名称是「${storedName}」`;
+}
+
+/**
+ * What happens if the cloud already has a file of the same name. A single file gets another name. Of several, such as
+ * those of a folder, the old ones would pass for the new ones, so the user is asked once for all.
+ */
+class SameNames {
+  #overwrite: boolean | undefined;
+
+  constructor(isSingle: boolean) {
+    this.#overwrite = isSingle ? false : undefined;
+  }
+
+  /** Returns undefined if the user cancels. */
+  async upload(item: UploadItem & { taskId: string }) {
+    if (this.#overwrite !== undefined) return uploadCloudFileWithProgress({ ...item, overwrite: this.#overwrite });
+    const result = await uploadCloudFileWithProgress({ ...item, refusesSameName: true });
+    if (result.ok || !result.sameName) return result;
+    const choice = await askToOverwrite(
+      '云空间里已有同名文件',
+      `云空间里已有「${item.name}」。「覆盖」会用这次上传的文件替换它，「另存为」会把这次上传的存成另一个文件。其他同名文件也会这样处理。`,
+    );
+    if (!choice) return undefined;
+    this.#overwrite = choice === 'overwrite';
+    return uploadCloudFileWithProgress({ ...item, overwrite: this.#overwrite });
+  }
 }
 
 /** Uploads the files one by one under one card. */
 async function uploadAll(
   items: UploadItem[],
   titleOf: (progress: string | undefined, error: string) => string,
+  sameNames = new SameNames(items.length === 1),
   onBegin?: (taskId: string) => void,
 ): Promise<UploadOutcome> {
   const [first] = items;
@@ -60,11 +89,12 @@ async function uploadAll(
   for (const [index, item] of items.entries()) {
     if (isTransferTaskCancelled(taskId) || failure?.spaceFull) break;
     if (item.rowId) usePage.setState({ uploadingId: item.rowId });
-    const result = await uploadCloudFileWithProgress({ ...item, taskId });
-    if (result.ok) {
+    const result = await sameNames.upload({ ...item, taskId });
+    if (result?.ok) {
       landed += 1;
       storedName = result.name;
-    } else failure = result;
+    } else if (result) failure = result;
+    else cancelTransferTask(taskId);
     cards.setDone(taskId, index + 1);
   }
   finishTransfer();
@@ -88,11 +118,13 @@ const retryTitle = (progress: string | undefined) =>
 function uploadFilesToCloudFolder(
   parentId: string,
   files: NamedPath[],
+  sameNames?: SameNames,
   onBegin?: (taskId: string) => void,
 ): Promise<UploadOutcome> {
   return uploadAll(
     files.map((file) => ({ ...file, parentId })),
     retryTitle,
+    sameNames,
     onBegin,
   );
 }
@@ -212,7 +244,8 @@ export async function uploadDroppedTargets(dropped: File[]): Promise<void> {
   /** Returns false once the whole drop has to stop. */
   async function upload(parentId: string, { files, folders }: Targets, depth: number): Promise<boolean> {
     if (signal.aborted) return false;
-    const outcome = await uploadFilesToCloudFolder(parentId, files, depth > 0 ? replaceFolderCard : undefined);
+    const onBegin = depth > 0 ? replaceFolderCard : undefined;
+    const outcome = await uploadFilesToCloudFolder(parentId, files, sameNames, onBegin);
     if (outcome === 'stopped') return false;
     hasFailedFiles ||= outcome === 'failed';
     for (const { name, path } of folders) {
@@ -239,6 +272,7 @@ export async function uploadDroppedTargets(dropped: File[]): Promise<void> {
 
   const targets = await collectDroppedTargets(dropped);
   if (targets.files.length + targets.folders.length === 0) return warnToast('只能上传这台电脑上的文件');
+  const sameNames = new SameNames(targets.files.length === 1 && targets.folders.length === 0);
   const isComplete = await upload(target, targets, 0);
   if (signal.aborted || targets.folders.length === 0) return;
   finishTransfer();

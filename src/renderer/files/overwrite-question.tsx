@@ -1,0 +1,55 @@
+import { create } from 'zustand';
+import { SerialQueue } from '#shared/lib/async';
+import { userSwitch } from '../store/index.ts';
+import { Button } from '../ui/button.tsx';
+import { MessageModal } from '../ui/message-modal.tsx';
+
+type OverwriteChoice = 'overwrite' | 'save-as';
+
+interface Question {
+  title: string;
+  text: string;
+  answer(choice?: OverwriteChoice): void;
+}
+
+const useQuestion = create<{ question?: Question }>(() => ({}));
+const questions = new SerialQueue();
+userSwitch.register({ reset: () => useQuestion.getState().question?.answer() });
+
+/** Asks on any page what to do with a file in the cloud that is in the way. Resolves to undefined if the user cancels. */
+export function askToOverwrite(title: string, text: string): Promise<OverwriteChoice | undefined> {
+  const { signal } = userSwitch.user;
+  return questions.run(async () => {
+    if (signal.aborted) return undefined;
+    const choice = await new Promise<OverwriteChoice | undefined>((answer) =>
+      useQuestion.setState({ question: { title, text, answer } }),
+    );
+    useQuestion.setState({ question: undefined });
+    return choice;
+  });
+}
+
+export function OverwriteQuestion() {
+  const question = useQuestion((state) => state.question);
+  if (!question) return null;
+  const { title, text, answer } = question;
+  return (
+    <MessageModal
+      title={title}
+      onClose={answer}
+      buttons={
+        <>
+          <Button onClick={() => answer()}>取消</Button>
+          <Button kind="danger" onClick={() => answer('overwrite')}>
+            覆盖
+          </Button>
+          <Button kind="primary" autoFocus onClick={() => answer('save-as')}>
+            另存为
+          </Button>
+        </>
+      }
+    >
+      {text}
+    </MessageModal>
+  );
+}
