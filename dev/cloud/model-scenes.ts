@@ -65,6 +65,11 @@ const QUESTIONS = [
 ];
 
 const SCENES: Scene[] = [
+  {
+    trigger: '原样回答',
+    shows: '答案就是冒号后面的文字',
+    play: ({ question }) => ({ text: question.replace(/^.*?原样回答[：:]?/s, '') }),
+  },
   CONNECTOR_SCENE,
   DRIVE_SCENE,
   BROWSER_SCENE,

@@ -97,15 +97,27 @@ test('Markdown shows relative images and follows relative links', async () => {
   await page.getByRole('tab', { name: '工作空间文件', selected: true }).waitFor();
 });
 
-test('Markdown shows images from the web', async () => {
-  const pictures = ['https://pictures.example/a.svg', 'http://pictures.example/b.svg'];
-  await page.route('**/pictures.example/*', (route) => route.fulfill({ contentType: 'image/svg+xml', body: SVG }));
-  await files.open('网页图片.md', pictures.map((url) => `![](${url})`).join('\n\n'));
+test('Markdown shows a picture from the web as a link, except where the agent may use the network', async () => {
+  const requests: string[] = [];
+  await page.route('**/pictures.example/*', (route) => {
+    requests.push(route.request().url());
+    return route.fulfill({ contentType: 'image/svg+xml', body: SVG });
+  });
+  const allow = async (profile: string) => {
+    await page.getByTestId('composer-permission').click();
+    await page.getByRole('menuitem', { name: profile }).click();
+  };
+  await files.open('网页图片.md', '![甲](https://pictures.example/a.svg)\n\n![乙](http:pictures.example/b.svg)');
+  for (const name of ['甲', '乙']) await files.preview.getByRole('link', { name }).waitFor();
+  expect(requests).toEqual([]);
+
+  await allow('自动批准');
   const widths = () =>
     files.preview
       .locator('img')
       .evaluateAll((images) => images.map((image) => (image as HTMLImageElement).naturalWidth));
   await expect.poll(widths).toEqual([1200, 1200]);
+  await allow('默认权限');
 });
 
 test('an image zooms with the wheel and pans by dragging', async () => {

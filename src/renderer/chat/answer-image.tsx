@@ -4,7 +4,6 @@ import { resolveFileRevealPath } from '../artifacts/artifact-paths.ts';
 import { isRunActive } from '../chat-model/run.ts';
 import { dockLinkTarget, isWebAddress } from '../markdown/links.ts';
 import type { MarkdownComponents } from '../markdown/markdown-components.ts';
-import { MarkdownLinkAnchor } from '../markdown/markdown-link-anchor.tsx';
 import { useAppStore } from '../store/index.ts';
 import { lazyComponent } from '../ui/lazy-component.ts';
 
@@ -19,20 +18,11 @@ function AnswerImage(props: ComponentProps<typeof MarkdownImage> & { conversatio
   return <MarkdownImage {...props} attempt={Number(isRunning)} />;
 }
 
-/**
- * Shows the pictures of the task's folder that an answer refers to. One from the web is only a link if the agent has to
- * ask before it uses the network: the address could carry the user's data to its host.
- */
-export function answerComponents(
-  conversationId: string,
-  hostPath: string | undefined,
-  mayUseNetwork: boolean,
-): MarkdownComponents {
+/** Shows the pictures of the task's folder that an answer refers to. */
+export function answerComponents(conversationId: string, hostPath: string | undefined): MarkdownComponents {
   return {
     image({ src, alt, title }): ReactNode {
-      if (isWebAddress(src)) {
-        return mayUseNetwork ? undefined : <MarkdownLinkAnchor href={src}>{alt || '图片'}</MarkdownLinkAnchor>;
-      }
+      if (isWebAddress(src)) return undefined;
       const target = dockLinkTarget(src);
       const path = target && resolveFileRevealPath(target, hostPath);
       if (!path) return undefined;

@@ -1,11 +1,11 @@
 import { type ReactNode, useMemo } from 'react';
 import type { ChatMessage } from '#shared/chat/chat';
 import { envOfConversation } from '#shared/chat/conversation-ids';
-import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { resolveFileRevealPath } from '../artifacts/artifact-paths.ts';
 import { showInDock } from '../dock/index.ts';
 import { ChatLinkOpenContext } from '../markdown/chat-link-context.ts';
 import { MarkdownComponentsContext } from '../markdown/markdown-components.ts';
+import { mayRequestWeb, WebAccessContext } from '../markdown/web-access.ts';
 import { useBillingSnapshot } from '../membership/use-billing-snapshot.ts';
 import { useAppStore } from '../store/index.ts';
 import { answerComponents } from './answer-image.tsx';
@@ -28,11 +28,7 @@ export function ChatProviders({ conversationId, messages, onOpenArtifacts, child
       envOfConversation(state.conversations.find(({ id }) => id === conversationId) ?? { id: conversationId }) ===
       '云端',
   );
-  const mayUseNetwork = useAppStore((state) => {
-    const { permissionProfile = DEFAULT_SESSION_PERMISSION } =
-      state.conversations.find(({ id }) => id === conversationId) ?? {};
-    return permissionProfile !== DEFAULT_SESSION_PERMISSION;
-  });
+  const hasWebAccess = useAppStore((state) => mayRequestWeb(state.conversations, conversationId));
   const target = useWorkspaceToolsTarget(conversationId);
   const hostPath = target.phase === 'ready' ? target.hostPath : undefined;
   const team = useTeam(conversationId, messages);
@@ -50,15 +46,17 @@ export function ChatProviders({ conversationId, messages, onOpenArtifacts, child
     [conversationId, isCloud, hostPath, onOpenArtifacts],
   );
   const components = useMemo(
-    () => (isCloud ? {} : answerComponents(conversationId, hostPath, mayUseNetwork)),
-    [conversationId, isCloud, hostPath, mayUseNetwork],
+    () => (isCloud ? {} : answerComponents(conversationId, hostPath)),
+    [conversationId, isCloud, hostPath],
   );
   return (
     <ChatScopeContext value={scope}>
       <TeamContext value={team}>
         <BalanceContext value={updatedAt > 0 ? points : undefined}>
           <ChatLinkOpenContext value={scope.onOpenFilePreview}>
-            <MarkdownComponentsContext value={components}>{children}</MarkdownComponentsContext>
+            <WebAccessContext value={hasWebAccess}>
+              <MarkdownComponentsContext value={components}>{children}</MarkdownComponentsContext>
+            </WebAccessContext>
           </ChatLinkOpenContext>
         </BalanceContext>
       </TeamContext>

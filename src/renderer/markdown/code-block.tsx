@@ -1,3 +1,4 @@
+import { use } from 'react';
 import { CopyButton } from '../ui/copy-button.tsx';
 import { lazyComponent } from '../ui/lazy-component.ts';
 import { CodeFrame } from './code-frame.tsx';
@@ -5,6 +6,7 @@ import { detectDiagramKind, fenceLanguage, isTexDocument } from './code-language
 import { CodeViewer } from './code-viewer.tsx';
 import { linkFromText } from './links.ts';
 import { MarkdownLinkAnchor } from './markdown-link-anchor.tsx';
+import { mayNameAddress, WebAccessContext } from './web-access.ts';
 import styles from './code-block.module.css';
 
 const DiagramCodeViewer = lazyComponent(
@@ -23,7 +25,10 @@ interface CodeBlockProps {
 export function CodeBlock({ code, fenceInfo, isGrowing }: CodeBlockProps) {
   const language = fenceLanguage(fenceInfo);
   const kind = detectDiagramKind(language);
-  if (kind && !isGrowing && !(kind === 'math' && isTexDocument(code))) {
+  const mayRequestWeb = use(WebAccessContext);
+  const isCode =
+    (kind === 'math' && isTexDocument(code)) || (kind === 'plantuml' && !mayRequestWeb && mayNameAddress(code));
+  if (kind && !isGrowing && !isCode) {
     return <DiagramCodeViewer code={code} language={language} />;
   }
   const link = linkFromText(code);

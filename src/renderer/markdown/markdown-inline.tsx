@@ -5,6 +5,7 @@ import { MarkdownLinkAnchor } from './markdown-link-anchor.tsx';
 import { buildNodes, type MarkdownNode } from './markdown-nodes.ts';
 import { MathText } from './math-text.tsx';
 import { type LinkDefinition, parseInline } from './syntax.ts';
+import { WebAccessContext } from './web-access.ts';
 
 /** The link reference definitions of the enclosing text. */
 export const DefinitionsContext = createContext<Record<string, LinkDefinition>>({});
@@ -56,9 +57,13 @@ const InlineText = memo(function InlineText({ source }: { source: string }) {
 });
 
 /** Sends no referrer, because hosts with hotlink protection would reject the application's origin. */
-function Picture({ src, alt, title }: { src: string; alt: string; title?: string }) {
+export function Picture({ src, alt, title }: { src: string; alt: string; title?: string }) {
   const [hasFailed, setFailed] = useState(false);
   const { image } = use(MarkdownComponentsContext);
+  const mayRequestWeb = use(WebAccessContext);
+  if (/^\s*https?:/i.test(src) && !mayRequestWeb) {
+    return <MarkdownLinkAnchor href={src}>{alt || '图片'}</MarkdownLinkAnchor>;
+  }
   const custom = image?.({ src, alt, title });
   if (custom !== undefined) return custom;
   return !hasFailed && (isWebAddress(src) || src.startsWith('data:')) ? (

@@ -3,6 +3,7 @@ import type { ReferenceItem } from '#shared/chat/chat';
 import { upsertReferences } from '../../chat-model/run-events.ts';
 import type { ChatRun } from '../../chat-model/run.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
+import { Picture } from '../../markdown/markdown-inline.tsx';
 import { MarkdownLinkAnchor } from '../../markdown/markdown-link-anchor.tsx';
 import { useChatScope } from './chat-scope.ts';
 import { distinctFiles, fileBlockKey } from './distinct-files.ts';
@@ -23,7 +24,9 @@ export function AttachmentBlocks({ turn, run }: AttachmentBlocksProps) {
   return (
     <>
       {images.map((url, index) => (
-        <img key={index} className={styles.image} src={url} alt="" referrerPolicy="no-referrer" />
+        <div key={index} className={styles.image}>
+          <Picture src={url} alt="" />
+        </div>
       ))}
       {files.length > 0 && (
         <>

@@ -3,7 +3,8 @@ import { zarn } from '../../bridge/zarn.ts';
 import { useDockStore } from '../../dock/index.ts';
 import { type MarkdownComponents, MarkdownComponentsContext } from '../../markdown/markdown-components.ts';
 import { MemoMarkdown } from '../../markdown/memo-markdown.tsx';
-import { showToast } from '../../store/index.ts';
+import { mayRequestWeb, WebAccessContext } from '../../markdown/web-access.ts';
+import { showToast, useAppStore } from '../../store/index.ts';
 import { openInBrowser } from '../../store/open-in-browser.ts';
 import { isSafeExternalHref } from '../links.ts';
 import { folderOf } from '../open-outside.ts';
@@ -14,6 +15,7 @@ import styles from './markdown-preview.module.css';
 
 /** A Markdown file, whose images and links may refer to the files around it. */
 export function MarkdownPreview({ text, path, workspaceId, conversationId, openPath }: LinkSource & { text: string }) {
+  const hasWebAccess = useAppStore((state) => mayRequestWeb(state.conversations, conversationId));
   const components = useMemo(
     () => markdownComponents({ path, workspaceId, conversationId, openPath }),
     [path, workspaceId, conversationId, openPath],
@@ -21,9 +23,11 @@ export function MarkdownPreview({ text, path, workspaceId, conversationId, openP
   return (
     <div className={viewer.scroller} tabIndex={0}>
       <article className={styles.page}>
-        <MarkdownComponentsContext value={components}>
-          <MemoMarkdown text={readableMarkdown(text)} isGrowing={false} />
-        </MarkdownComponentsContext>
+        <WebAccessContext value={hasWebAccess}>
+          <MarkdownComponentsContext value={components}>
+            <MemoMarkdown text={readableMarkdown(text)} isGrowing={false} />
+          </MarkdownComponentsContext>
+        </WebAccessContext>
       </article>
     </div>
   );

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { mayNameAddress, mayRequestWeb } from './web-access.ts';
+
+test.each([
+  '用户 -> 助手: 完成!include 之前先问',
+  "!theme plain\n!pragma layout smetana\n' 100% (估算)\nA -> B: 50%",
+  'A -> B: <b>加急</b>!',
+])('the diagram %j names no address', (source) => {
+  expect(mayNameAddress(source)).toBe(false);
+});
+
+test.each([
+  '!include https://a.example/x',
+  '!theme x from https://a.example',
+  'A -> B: <img:https://a.example/x.png>',
+  '  !$a = "http:" + "/" + "/a.example"\nA -> B: <img:$a>',
+  "/' '/ !define X(a, b) a##b",
+  '\u0000!import x',
+  'note: <img:http%chr(58)//a.example>',
+  'A: <img:http&#58;//a.example>',
+  'A: <img:http<U+003A>//a.example>',
+  'A: <latex>\\newcommand{\\x}[2]{\\includegraphics{#1/#2}}\\x{http:/}{a.example}</latex>',
+])('the diagram %j may name an address', (source) => {
+  expect(mayNameAddress(source)).toBe(true);
+});
+
+test.each([
+  [{}, false],
+  [{ permissionProfile: 'default' }, false],
+  [{ permissionProfile: 'auto_approve' }, true],
+  [{ group: '云端' }, true],
+] as const)('what is drawn in a task with %j may request other hosts: %s', (fields, expected) => {
+  expect(mayRequestWeb([{ id: 'a', ...fields }], 'a')).toBe(expected);
+  expect(mayRequestWeb([{ id: 'a', ...fields }], undefined)).toBe(false);
+});

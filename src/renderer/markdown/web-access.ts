@@ -1,0 +1,31 @@
+import { createContext } from 'react';
+import type { Conversation } from '#shared/chat/chat';
+import { envOfConversation } from '#shared/chat/conversation-ids';
+import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
+
+/**
+ * Whether what is drawn may request other hosts without a click. An address can carry what the agent has read to any
+ * host, so nothing may that doesn't say otherwise.
+ */
+export const WebAccessContext = createContext(false);
+
+/** What the agent writes may do what the agent may do without asking. */
+export function mayRequestWeb(
+  conversations: readonly Pick<Conversation, 'id' | 'group' | 'permissionProfile'>[],
+  conversationId: string | undefined,
+): boolean {
+  if (!conversationId) return false;
+  const conversation = conversations.find(({ id }) => id === conversationId) ?? { id: conversationId };
+  const { permissionProfile = DEFAULT_SESSION_PERMISSION } = conversation;
+  return envOfConversation(conversation) === '云端' || permissionProfile !== DEFAULT_SESSION_PERMISSION;
+}
+
+/** Instructions to the preprocessor can put an address together. These name no file. */
+const INSTRUCTION = /(?:^|'\/)[^\p{L}\p{N}\p{P}\p{S}]*!(?!(?:theme|pragma)[ \t]+[\w \t-]+$)/mu;
+/** An address, or what can stand for one: characters by number, calls of functions, and formulas, which have macros. */
+const ADDRESS = /:\/\/|&#|<U\+|%\w+\s*\(|(?:<|@start)(?:latex|math)/i;
+
+/** Whether a PlantUML diagram could name an address, which the server that draws it would request. */
+export function mayNameAddress(plantUml: string): boolean {
+  return INSTRUCTION.test(plantUml) || ADDRESS.test(plantUml);
+}
