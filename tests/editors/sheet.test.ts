@@ -252,14 +252,13 @@ test('rows that are inserted at the edges of a table belong to it', async () => 
   ]);
 });
 
-test('rows and columns that are inserted between a list and its totals are counted', async () => {
+test('a total counts the rows and columns that are inserted directly before it, and a sum beside the list does not', async () => {
   const formula = (text: string) => `<c><f>${text}</f><v>0</v></c>`;
   const entry = (name: string, row: number) => [name, 10, 20, formula(`SUM(B${row}:C${row})`)];
   const totals = ['B', 'C', 'D'].map((column) => formula(`SUM(${column}2:${column}4)`));
-  const rows = [['姓名', '语文', '数学', '总分'], entry('李', 2), entry('王', 3), entry('张', 4), ['合计', ...totals]];
-  const summary = [[formula('SUMIF(S1!A2:A4,"赵",S1!B2:B4)'), formula('AVERAGE(分数)')]];
-  const head = '<definedNames><definedName name="分数">\'S1\'!$B$2:$C$4</definedName></definedNames>';
-  await open('成绩.xlsx', xlsxOf([{ rows }, { rows: summary }], { head }));
+  const first = [...entry('李', 2), null, formula('SUM(B2:B4)')];
+  const rows = [['姓名', '语文', '数学', '总分'], first, entry('王', 3), entry('张', 4), ['合计', ...totals]];
+  await open('成绩.xlsx', xlsxOf([{ rows }]));
   await insertRow(110);
   await editor.type('A5', '赵');
   await editor.type('B5', '30');
@@ -269,17 +268,14 @@ test('rows and columns that are inserted between a list and its totals are count
   await editor.canvas.click({ button: 'right', position: { x: 300, y: 10 } });
   await page.getByText('在左侧插入').click({ position: { x: 5, y: 5 } });
   await editor.type('D2', '40');
-  const saveAll = async () => {
-    await saveAnyway();
-    return [await cellsOnDisk('成绩.xlsx'), await cellsOnDisk('成绩.xlsx', 1)] as const;
-  };
-  const [cell, other] = await saveAll();
-  const results = [cell('B6'), cell('E2'), cell('E6'), other('A1'), other('B1')].map((each) => each?.value);
-  expect(results).toEqual([60, 70, 130, 30, 20]);
+  await saveAnyway();
+  const cell = await cellsOnDisk('成绩.xlsx');
+  expect(['B6', 'E2', 'E6', 'G2'].map((address) => cell(address)?.value)).toEqual([60, 70, 130, 30]);
   await editor.select('A1');
   for (let step = 0; step < 7; step += 1) await page.keyboard.press('Control+z');
   await editor.state('未保存').waitFor();
-  const [before] = await saveAll();
+  await saveAnyway();
+  const before = await cellsOnDisk('成绩.xlsx');
   expect(['B5', 'D2'].map((address) => before(address)?.formula)).toEqual(['SUM(B2:B4)', 'SUM(B2:C2)']);
 });
 

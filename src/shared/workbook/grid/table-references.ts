@@ -1,13 +1,10 @@
 import { type CellRange, columnLabel } from '../address.ts';
 
-export interface List {
+/** A named table of a sheet, such as `Orders`. */
+export interface Table {
+  name: string;
   sheetName: string;
   range: CellRange;
-}
-
-/** A named table of a sheet, such as `Orders`. */
-export interface Table extends List {
-  name: string;
   /** With brackets, as formulas name them. */
   columns: string[];
   headerRows: number;
@@ -47,8 +44,8 @@ export const writeOwnRow = (items: string): string =>
   });
 
 /**
- * Turns `Orders[Amount]` into `$C$2:$C$9`. The grid knows no tables, but computes such a reference and adjusts it when
- * rows or columns move.
+ * Turns `Orders[Amount]` into `$C$2:$C$9`, which the grid computes and adjusts when rows or columns move. It isn't told
+ * about the tables, since an export drops them.
  */
 export function toCellReferences(formula: string, tables: readonly Table[], place?: Place): string {
   if (tables.length === 0) return formula;
@@ -61,7 +58,7 @@ export function toCellReferences(formula: string, tables: readonly Table[], plac
   });
 }
 
-export const isIn = ({ sheetName, range }: List, place: Place | undefined) =>
+export const isIn = ({ sheetName, range }: Table, place: Place | undefined) =>
   sheetName === place?.sheetName &&
   place.row >= range.top &&
   place.row <= range.bottom &&

@@ -9,7 +9,7 @@ import { repairEngine } from '#shared/workbook/calculation/repair-engine';
 import { type GridSheet, type GridWorkbook, entriesOf } from '#shared/workbook/grid/records';
 import { takeArrayResults } from './array-results.ts';
 import { followNames } from './defined-names.ts';
-import { computeSheetRanges } from './sheet-ranges.ts';
+import { followSheetRanges } from './sheet-ranges.ts';
 import { keepArrayValues } from './whole-arrays.ts';
 import './number-display.ts';
 import '@univerjs/preset-sheets-core/lib/index.css';
@@ -74,7 +74,7 @@ export function createGrid(container: HTMLElement, records: GridWorkbook, onArra
   addArrayResults({ services, workbook });
   repairEngine(services);
   followNames(services);
-  computeSheetRanges({ api, services, workbook });
+  followSheetRanges({ api, services, workbook });
   return { univer, api, workbook, services };
 }
 

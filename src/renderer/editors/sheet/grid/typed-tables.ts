@@ -5,7 +5,7 @@ import type { GridParts } from './create-grid.ts';
 import type { ValueChange } from './outside-results.ts';
 import { type ShiftLog, historyOf } from './shift-log.ts';
 
-/** The grid knows no tables, and this one follows the tables of the file. Returns what reads them as they are now. */
+/** The grid isn't told about the tables of the file, so this follows them. Returns what reads them as they are now. */
 export function followTables({ api, workbook }: GridParts, loaded: Table[], log: ShiftLog): () => Table[] {
   const sheetIds = loaded.map((table) => workbook.getSheetByName(table.sheetName)!.getSheetId());
 
