@@ -34,7 +34,8 @@ async function search(keyword: string): Promise<void> {
 
 async function deleteSelection(count: number): Promise<void> {
   await bar().getByRole('button', { name: '删除' }).click();
-  await dialog().getByText(`确定删除选中的 ${count} 个任务吗？删除后对话记录将无法恢复。`).waitFor();
+  const consequences = '删除后对话记录将无法恢复。任务保存在这台电脑上的文件不会被删除。';
+  await dialog().getByText(`确定删除选中的 ${count} 个任务吗？${consequences}`).waitFor();
   await dialog().getByRole('button', { name: '删除' }).click();
   await dialog().waitFor({ state: 'detached' });
 }

@@ -4,6 +4,7 @@ import type { ChatRun } from '../../chat-model/run.ts';
 import { isWaitingForAnswer } from '../task-mark.ts';
 
 export const WAITING_TASK_NOTICE = '待确认的任务暂不支持删除';
+export const FILES_STAY_NOTICE = '任务保存在这台电脑上的文件不会被删除。';
 
 export function isSelectable(task: Conversation, run: ChatRun | undefined): boolean {
   return !isCloudMainTopicConversation(task) && !isWaitingForAnswer(run);
