@@ -34,6 +34,7 @@ const USER_FILES: Record<string, unknown> = {
   'cron-session-workspaces.json': { [KEPT]: 'ws' },
   'cron-transcripts.json': keptRecord({ runs: [{ runId: 'r', userPrompt: '写日报', startedAt: 1 }] }),
   'default-workspace-root.json': `/${KEPT}`,
+  'discarded-conversations.json': [KEPT],
   'drive-copies.json': [{ id: KEPT }],
   'expert-catalog.json': [{ id: KEPT }],
   'identity.json': { uid: KEPT, createdAt: 1, lastLoginAt: 1 },

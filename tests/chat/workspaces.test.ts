@@ -2,7 +2,9 @@ import { access, mkdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
+import { DELETE_TOPICS_EVENT } from '#shared/mirror/protocol';
+import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
+import { computer, control, fakeProgram, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask, headline, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
@@ -98,7 +100,9 @@ test('a folder of the application that was missing for a while is not deleted wi
   await dialog.waitFor({ state: 'detached' });
 });
 
-test('a workspace whose folder is missing is removed with its tasks', async () => {
+test('a workspace whose folder is missing is removed with its tasks, which stay away and also leave the cloud', async () => {
+  const { faults } = control.reports;
+  faults[DELETE_TOPICS_EVENT] = 'close';
   await openTaskWithoutFolder();
   await missing().getByRole('button', { name: '从列表移除' }).click();
   const dialog = page.getByRole('dialog', { name: '移除工作空间' });
@@ -107,7 +111,11 @@ test('a workspace whose folder is missing is removed with its tasks', async () =
   // An open dialog hides the page's elements from searches by role.
   await dialog.waitFor({ state: 'detached' });
   await group().waitFor({ state: 'detached' });
-  await page.reload();
+  await restartApp();
   await page.getByText('还没有任务').waitFor();
   expect(await page.evaluate(() => zarn.chat.listConversations())).toMatchObject({ conversations: [] });
+  delete faults[DELETE_TOPICS_EVENT];
+  await restartApp();
+  const topics = () => computer.development.cloud.topics.list(ACCOUNTS[0].uid);
+  await expect.poll(() => new Set(topics().map(({ status }) => status))).toEqual(new Set(['deleted']));
 });

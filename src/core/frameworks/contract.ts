@@ -162,4 +162,6 @@ export interface LocalFramework extends AgentFramework {
   forgetWorkspace(workspaceId: string): Promise<void>;
   /** The conversations deleted since sign-in, including those whose deletion is still running. */
   tombstonedConversationIds(): ReadonlySet<string>;
+  /** Deletes what couldn't be deleted with its workspace or task. Call it when the cloud may be back. */
+  finishDeletions(): Promise<void>;
 }

@@ -91,10 +91,11 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
       safety: deps.safety,
       accountModels: () => runtime.accountModels(),
     }),
-    createLocalFramework: (sink, user) =>
+    createLocalFramework: (sink, user, deleteConversations) =>
       new RezuveVovizFramework({
         sink,
         log,
+        deleteConversations,
         getAgent: () => runtime.getAgent(user),
         startAgent: () => service.ensureRunning(),
         turns: deps.turns,

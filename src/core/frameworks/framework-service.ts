@@ -30,7 +30,11 @@ export interface FrameworkServiceDeps {
   registry: FrameworkRegistry;
   log: Log;
   /** Called for each user, because conversations are stored in the user's own folder. */
-  createLocalFramework(sink: FrameworkEventSink, user: UserScope): LocalFramework;
+  createLocalFramework(
+    sink: FrameworkEventSink,
+    user: UserScope,
+    deleteConversations: Topics['deleteConversations'],
+  ): LocalFramework;
   openCloudSide: OpenCloudSide;
   reports: ReportClient;
   runtime: {
@@ -89,7 +93,7 @@ export class FrameworkService implements UserArea {
       signal,
       log,
       emit: (event) => void (signal.aborted || onEvent(event)),
-      local: this.#deps.createLocalFramework(sink, user),
+      local: this.#deps.createLocalFramework(sink, user, (ids) => topics.deleteConversations(ids)),
       cloud,
       tombstones,
       marks,

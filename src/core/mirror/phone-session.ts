@@ -179,6 +179,7 @@ export async function openPhoneSession(
       reports.reportMissedEnds();
       catchUp.begin([updates.applyMissedAnswers(), updates.applyMissedChanges()]);
       void topics.pushUnsentReads();
+      void agent.finishDeletions();
       // The first read of the topics may have failed while the network was down.
       void (isFirst ? frameworks.prefetchCloudTopics() : topics.catchUpWithCloud());
     },

@@ -50,6 +50,7 @@ beforeEach(async () => {
     }),
     sessionsDir: '/nowhere',
     scheduling: { ...WITHOUT_GATEWAY, recordsDir },
+    deleteConversations: async () => {},
     fileChecks: WITHOUT_FILE_CHECKS,
   });
 });

@@ -26,7 +26,7 @@ import { StdioTransport, type AgentAttachment, type FrameObserver } from './link
 import { AgentSocketTransport } from './link/websocket-transport.ts';
 import { AgentMemory } from './memory.ts';
 import { LocalReports, type ReportEnvironment } from './reports/local-reports.ts';
-import { LocalSessions } from './sessions/sessions.ts';
+import { type DiscardedConversations, LocalSessions, openDiscardedConversations } from './sessions/sessions.ts';
 import { WorkspaceDiffs } from './sessions/workspace-diffs.ts';
 import { AgentSkills } from './skills.ts';
 import { type FileChecks, FileModerator } from './turns/file-moderator.ts';
@@ -53,6 +53,8 @@ export interface RezuveVovizFrameworkDeps extends ReportEnvironment {
   /** The folder where this user's agent stores its sessions. */
   sessionsDir: string;
   scheduling: SchedulingEnvironment;
+  /** Deletes conversations here and in the cloud. */
+  deleteConversations(conversationIds: string[]): Promise<unknown>;
   fileChecks: FileChecks;
   /** Defaults to the agent's standard streams. */
   transport?: 'stdio' | 'ws';
@@ -78,6 +80,7 @@ export class RezuveVovizFramework implements LocalFramework {
   readonly #sessions: LocalSessions;
   readonly #scheduling: Scheduling;
   readonly #bindings: CronSessionBindingStore;
+  readonly #discarded: DiscardedConversations;
 
   constructor(deps: RezuveVovizFrameworkDeps) {
     const { sink, log } = deps;
@@ -92,6 +95,7 @@ export class RezuveVovizFramework implements LocalFramework {
         sink.onHealthChange(this.#health('running'));
         sink.onEvent({ type: 'conversation-changed', markUnread: false });
         scheduling.start();
+        void sessions.finishDeletions();
       },
       onDisconnect: () => {
         turns.handleDisconnect();
@@ -144,13 +148,14 @@ export class RezuveVovizFramework implements LocalFramework {
       resolveProjectDir: (id) => sessions.resolveProjectDir(id),
       isDeleted: (id) => sessions.isDeleted(id),
     });
-    const bindings = openCronSessionBindings(deps.scheduling.recordsDir, log, () =>
-      sink.onEvent({ type: 'conversation-changed', markUnread: false }),
-    );
+    const rereadList = () => sink.onEvent({ type: 'conversation-changed', markUnread: false });
+    const bindings = openCronSessionBindings(deps.scheduling.recordsDir, log, rereadList);
+    const discarded = openDiscardedConversations(deps.scheduling.recordsDir, log, rereadList);
     const sessions = new LocalSessions({
+      ...deps,
       client,
-      sessionsDir: deps.sessionsDir,
       bindings,
+      discarded,
       workspaces: deps.scheduling.workspaces,
       endTurns(conversationId) {
         files.forget(conversationId);
@@ -189,6 +194,7 @@ export class RezuveVovizFramework implements LocalFramework {
     this.permissions = permissions;
     this.#scheduling = scheduling;
     this.#bindings = bindings;
+    this.#discarded = discarded;
     this.cron = scheduling.facet;
     this.skills = new AgentSkills(request, deps.builtinSkillSlugs);
     this.experts = new AgentExperts(request, (id, type) => sessions.noteExpert(id, type));
@@ -223,7 +229,7 @@ export class RezuveVovizFramework implements LocalFramework {
     await this.#turns.endAll();
     this.#client.disconnect();
     await schedulingStopped;
-    await this.#bindings.close();
+    await Promise.all([this.#bindings.close(), this.#discarded.close()]);
   }
 
   async health(): Promise<FrameworkHealth> {
@@ -253,6 +259,10 @@ export class RezuveVovizFramework implements LocalFramework {
 
   tombstonedConversationIds(): ReadonlySet<string> {
     return this.#sessions.deletedIds();
+  }
+
+  finishDeletions(): Promise<void> {
+    return this.#sessions.finishDeletions();
   }
 
   applyRemoteInvokeRsp(conversationId: string, answer: RemoteAnswer, localDeviceId: string): Promise<boolean> {

@@ -19,7 +19,7 @@ export interface CronRemovalDeps {
   bindings: CronSessionBindingStore;
   transcripts: CronSessionTranscriptStore;
   enrichment: CronRunEnrichmentStore;
-  sessions: Pick<LocalSessions, 'rows' | 'cronIdOf' | 'hide' | 'discard'>;
+  sessions: Pick<LocalSessions, 'rows' | 'cronIdOf' | 'discard' | 'finishDeletions'>;
   /** Never rejects. */
   patchJobs(jobIds: ReadonlySet<string>, patch: CronJobPatch): Promise<void>;
   log: Pick<Log, 'info'>;
@@ -60,9 +60,9 @@ export async function forgetDeletedCronConversations(
   const others = rows
     .filter(({ session_id, cron_id = '' }) => jobIds.has(cron_id.trim()) && !conversationIds.includes(session_id))
     .map((row) => row.session_id);
-  deps.sessions.hide(others);
+  deps.sessions.discard(others);
   forgetSessions(deps, new Set(others));
-  await deps.sessions.discard(others);
+  void deps.sessions.finishDeletions();
 }
 
 /** Hides the workspace's conversations and unlinks its jobs, without contacting the agent or the gateway. */
@@ -76,7 +76,7 @@ export async function detachWorkspaceForRemoval(deps: CronRemovalDeps, id: strin
     if (own === workspaceId && sidebarSessionId) sessionIds.add(sidebarSessionId);
     if (own === workspaceId || sessionIds.has(sidebarSessionId ?? '')) jobIds.add(jobId);
   }
-  deps.sessions.hide([...sessionIds]);
+  deps.sessions.discard([...sessionIds]);
   deps.bindings.note(
     editRecords((workspaces) => {
       for (const [sessionId] of bound) workspaces.delete(sessionId);
@@ -91,7 +91,7 @@ export async function detachWorkspaceForRemoval(deps: CronRemovalDeps, id: strin
   return { workspaceId, sessionIds: [...sessionIds], jobIds: [...jobIds] };
 }
 
-/** Deletes the detached conversations and all others of their jobs. Every wait has a timeout. */
+/** Deletes the detached conversations and all others of their jobs. Nothing waits long for the agent or the cloud. */
 export async function cleanupWorkspaceRemoval(deps: CronRemovalDeps, handoff: WorkspaceRemovalHandoff): Promise<void> {
   const { workspaceId, sessionIds } = handoff;
   const startedAt = Date.now();
@@ -101,7 +101,7 @@ export async function cleanupWorkspaceRemoval(deps: CronRemovalDeps, handoff: Wo
     const found = await within(LOOKUP_TIMEOUT_MS, cronJobIdsForConversation(deps, sessionId));
     for (const jobId of found ?? []) jobIds.add(jobId);
   }
-  await deps.sessions.discard(sessionIds);
+  void deps.sessions.finishDeletions();
   if (sessionIds.length > 0) await within(FORGET_TIMEOUT_MS, forgetDeletedCronConversations(deps, sessionIds, jobIds));
   if (jobIds.size > 0) await within(UPDATE_TIMEOUT_MS, deps.patchJobs(jobIds, { workspace_id: '', project_dir: '' }));
   const counts = `sessions=${sessionIds.length} jobs=${jobIds.size} elapsedMs=${Date.now() - startedAt}`;

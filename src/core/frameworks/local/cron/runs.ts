@@ -43,7 +43,7 @@ export interface ScheduledRunsDeps extends Omit<BlockedRunsDeps, 'sessions'> {
   enrichment: CronRunEnrichmentStore;
   sessions: Pick<
     LocalSessions,
-    'rows' | 'isDeleted' | 'discard' | 'isPhoneTopic' | 'correctCronSessionTitle' | 'titleOf'
+    'rows' | 'isDeleted' | 'discard' | 'finishDeletions' | 'isPhoneTopic' | 'correctCronSessionTitle' | 'titleOf'
   >;
   files: Pick<FileModerator, 'check'>;
   reports: Pick<LocalReports, 'reportGatewayCronToCloud'>;
@@ -180,7 +180,10 @@ export class ScheduledRuns {
     if (shown && isEnd) await this.#showEnd(push, shown, run);
     else if (shown) await this.#showProgress(push, shown, isNews);
     // The agent saves the session when the run ends, which would bring the conversation back.
-    else if (conversationId && isEnd) void sessions.discard([conversationId]);
+    else if (conversationId && isEnd) {
+      sessions.discard([conversationId]);
+      void sessions.finishDeletions();
+    }
     onChange();
   }
 

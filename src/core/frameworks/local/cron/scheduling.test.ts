@@ -31,6 +31,7 @@ let workspaces: string[];
 let sessions: AgentSessionRow[];
 let bindings: ReturnType<typeof openCronSessionBindings>;
 let deleted: string[];
+let discarded: string[];
 /** What the agent has recorded, newest first. */
 let records: Fields[];
 
@@ -57,7 +58,8 @@ const rpc = {
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'scheduling-'));
-  [jobs, events, permissions, workspaces, sessions, deleted, records] = [new Map(), [], [], [], [], [], []];
+  [jobs, events, permissions, workspaces, sessions] = [new Map(), [], [], [], []];
+  [deleted, discarded, records] = [[], [], []];
   const silent = () => undefined;
   bindings = openCronSessionBindings(folder, { warn: silent });
   turns = new TurnRegister();
@@ -87,12 +89,12 @@ beforeEach(async () => {
     sendTurn: () => Promise.reject(new Error('The gateway runs the jobs')),
     dropQuestion: silent,
     sessions: {
-      rows: async () => sessions.filter(({ session_id }) => !deleted.includes(session_id)),
+      rows: async () => sessions.filter(({ session_id }) => ![...deleted, ...discarded].includes(session_id)),
       cronIdOf: async (id: string) => sessions.find(({ session_id }) => session_id === id)?.cron_id,
       isDeleted: (id: string) => deleted.includes(id),
       delete: async (id: string) => void deleted.push(id),
-      discard: async (ids: string[]) => void deleted.push(...ids),
-      hide: () => undefined,
+      discard: (ids: string[]) => void discarded.push(...ids),
+      finishDeletions: async () => void deleted.push(...discarded.splice(0)),
       create: async () => ({ id: 'created' }),
       isPhoneTopic: async () => false,
       list: async (_: unknown, isShown: (row: AgentSessionRow) => boolean) =>

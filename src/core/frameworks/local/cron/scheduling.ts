@@ -272,7 +272,9 @@ export class Scheduling {
   }
 
   async deleteConversation(conversationId: string): Promise<void> {
-    const jobIds = await cronJobIdsForConversation(this.#records, conversationId);
+    // What belongs to a discarded conversation has been dealt with. Its task may have a new one by now.
+    const isDiscarded = this.#deps.sessions.isDeleted(conversationId);
+    const jobIds = isDiscarded ? new Set<string>() : await cronJobIdsForConversation(this.#records, conversationId);
     await this.#deps.sessions.delete(conversationId);
     if (jobIds.size === 0) return forgetSessions(this.#records, new Set([conversationId]));
     await forgetDeletedCronConversations(this.#records, [conversationId], jobIds);

@@ -5,14 +5,23 @@ import { openCronSessionBindings } from '#core/cron';
 import { startAgentFixture, type AgentFixture } from '../testing/agent-fixture.ts';
 import { fetchAllSessionListRows } from './sessions-list.ts';
 import { mapSessionRow, rowFromMetadata, type AgentSessionRow } from './sessions-rows.ts';
-import { LocalSessions, type LocalSessionsDeps } from './sessions.ts';
+import {
+  type DiscardedConversations,
+  LocalSessions,
+  type LocalSessionsDeps,
+  openDiscardedConversations,
+} from './sessions.ts';
 
 let agent: AgentFixture;
 let sessions: LocalSessions;
 let ended: string[];
+let discarded: DiscardedConversations;
 
 function openSessions(changes: Partial<LocalSessionsDeps> = {}): LocalSessions {
+  discarded = openDiscardedConversations(agent.workspace, { warn: () => {} });
   return new LocalSessions({
+    discarded,
+    deleteConversations: async () => {},
     client: agent.client,
     sessionsDir: agent.sessionsDir,
     bindings: openCronSessionBindings(agent.workspace, { warn: () => {} }),
@@ -105,6 +114,24 @@ describe('conversations', () => {
     await expect(refusing.delete(id)).rejects.toThrow('忙');
     await expect(refusing.rename(id, '新名')).rejects.toThrow('忙');
     expect((await refusing.list()).find((row) => row.id === id)?.title).toBe('留下');
+  });
+
+  it('that are discarded stay hidden until they could be deleted, also after a restart', async () => {
+    const { id } = await sessions.create({ title: '旧项目', devuMode: 'devu' });
+    const isListed = async () => (await sessions.list()).some((row) => row.id === id);
+    sessions = openSessions({ deleteConversations: () => Promise.reject(new Error('offline')) });
+    sessions.discard([id]);
+    await sessions.finishDeletions();
+    expect(await isListed()).toBe(false);
+    await discarded.close();
+
+    sessions = openSessions({ deleteConversations: (ids) => Promise.all(ids.map((each) => sessions.delete(each))) });
+    expect(await isListed()).toBe(false);
+    await sessions.finishDeletions();
+    await discarded.close();
+    expect(await discarded.read()).toEqual([]);
+    sessions = openSessions();
+    expect(await isListed()).toBe(false);
   });
 
   it('resolve to their last working folder', async () => {

@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { type Log, StateFile } from '#core/base';
 import type { CronSessionBindingStore } from '#core/cron';
 import type { Conversation, DevuMode } from '#shared/chat/chat';
 import { isLikelyPhoneNativeConvId, isPelvoSessionId } from '#shared/chat/conversation-ids';
 import { preferConversationTitle } from '#shared/chat/message-order';
 import { sanitizeDisplayTitle } from '#shared/chat/titles';
-import { withTimeout } from '#shared/lib/async';
-import { textOf } from '#shared/lib/fields';
+import { SerialQueue } from '#shared/lib/async';
+import { textOf, textsOf } from '#shared/lib/fields';
 import type { ExpertType } from '#shared/skills/experts';
 import type { CancelTest, ListOptions, NewConversation } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
@@ -16,20 +18,34 @@ import { listAllSessionRows, readSessionRowFromDisk, readSessionRowsFromDisk } f
 import { isInternalDovrinSessionId, mapSessionRow, type AgentSessionRow } from './sessions-rows.ts';
 
 const CREATE_TIMEOUT_MS = 60_000;
-const DISCARD_TIMEOUT_MS = 3_000;
-const DISCARD_BATCH_TIMEOUT_MS = 3_500;
-/** Limits the load on the agent, which may be running other turns. */
-const DISCARD_CONCURRENCY = 3;
 const DEFAULT_TITLE = '新对话';
 /** Titles that the desktop or the agent gives a session when it has no better one. */
 const PLACEHOLDER_TITLE =
   /^(?:新对话|新会话|新任务|未命名|定时任务|untitled|new (?:chat|session)|cron(?:[_-][\w-]+)?)?$/i;
+
+/** The ids of conversations that are gone for the user, while the agent or the cloud still has them. */
+export type DiscardedConversations = StateFile<readonly string[]>;
+
+export function openDiscardedConversations(
+  folder: string,
+  log: Pick<Log, 'warn'>,
+  onRecovered?: () => void,
+): DiscardedConversations {
+  const format = {
+    initial: (): readonly string[] => [],
+    parse: (json: unknown) => (Array.isArray(json) ? textsOf(json) : undefined),
+  };
+  return new StateFile(join(folder, 'discarded-conversations.json'), format, { log, onRecovered });
+}
 
 export interface LocalSessionsDeps {
   client: Pick<RezuveVovizClient, 'request' | 'isConnected'>;
   /** The folder where this user's agent stores its sessions. */
   sessionsDir: string;
   bindings: CronSessionBindingStore;
+  discarded: DiscardedConversations;
+  /** Deletes conversations here and in the cloud. */
+  deleteConversations(conversationIds: string[]): Promise<unknown>;
   workspaces: { resolveProjectDir(workspaceId: string): Promise<string | undefined> };
   /** Stops a conversation's turns. Never rejects. If a turn saves its session later, the session is deleted again. */
   endTurns(conversationId: string): Promise<void>;
@@ -46,8 +62,9 @@ export class LocalSessions {
   /** Types of the experts loaded by this process, and what the agent had saved then. */
   readonly #loadedExperts = new Map<string, { type?: ExpertType; saved?: string }>();
   readonly #cronTitleFixAttempts = new Set<string>();
-  /** Conversations that are deleted or being deleted. */
+  /** Conversations that were deleted since sign-in, or are being deleted. */
   readonly #deletedConversationIds = new Set<string>();
+  readonly #deletions = new SerialQueue();
 
   constructor(deps: LocalSessionsDeps) {
     this.#deps = deps;
@@ -78,19 +95,20 @@ export class LocalSessions {
 
   /** Returns the agent's sessions, excluding those being deleted. */
   async rows(isCancelled?: CancelTest): Promise<AgentSessionRow[]> {
-    const { client, sessionsDir } = this.#deps;
+    const { client, sessionsDir, discarded } = this.#deps;
+    await discarded.open();
     const rows = client.isConnected()
       ? await listAllSessionRows(client, isCancelled)
       : await readSessionRowsFromDisk(sessionsDir);
-    return rows.filter((row) => !this.#deletedConversationIds.has(row.session_id));
+    return rows.filter((row) => !this.isDeleted(row.session_id));
   }
 
   deletedIds(): ReadonlySet<string> {
-    return this.#deletedConversationIds;
+    return new Set([...this.#deletedConversationIds, ...this.#deps.discarded.state]);
   }
 
   isDeleted(conversationId: string): boolean {
-    return this.#deletedConversationIds.has(conversationId);
+    return this.#deletedConversationIds.has(conversationId) || this.#deps.discarded.state.includes(conversationId);
   }
 
   async create(
@@ -159,34 +177,32 @@ export class LocalSessions {
       throw error;
     }
     this.#titles.delete(conversationId);
+    this.#deps.discarded.note((ids) =>
+      ids.includes(conversationId) ? ids.filter((id) => id !== conversationId) : ids,
+    );
   }
 
-  /** Marks conversations as deleted without telling the agent. */
-  hide(conversationIds: readonly string[]): void {
-    for (const id of conversationIds) {
-      this.#deletedConversationIds.add(id);
-      this.#titles.delete(id);
-    }
+  /** Hides conversations that go with something else, such as their workspace, until `finishDeletions` deletes them. */
+  discard(conversationIds: readonly string[]): void {
+    this.#deps.discarded.note((ids) => [...new Set([...ids, ...conversationIds])]);
   }
 
-  /** Deletes the conversations of a removed workspace or task. They are hidden at once, even if the agent fails. */
-  async discard(conversationIds: readonly string[]): Promise<void> {
-    this.hide(conversationIds);
-    const { client, endTurns } = this.#deps;
-    for (let start = 0; start < conversationIds.length; start += DISCARD_CONCURRENCY) {
-      const batch = conversationIds.slice(start, start + DISCARD_CONCURRENCY).map(async (id) => {
-        void endTurns(id);
-        await client.request('session.delete', { session_id: id }, DISCARD_TIMEOUT_MS);
-      });
-      await withTimeout(Promise.allSettled(batch), DISCARD_BATCH_TIMEOUT_MS, () => undefined);
-    }
+  /** Call it after `discard`, and when the agent or the cloud may be back. Never rejects. */
+  async finishDeletions(): Promise<void> {
+    const { discarded, deleteConversations } = this.#deps;
+    const finish = async () => {
+      const ids = [...(await discarded.open())];
+      if (ids.length > 0) await deleteConversations(ids);
+    };
+    // What fails is left to the next call.
+    await this.#deletions.run(finish).catch(() => undefined);
   }
 
   /** Returns the conversation's workspace folder, falling back to the working folder of its last turn. */
   async resolveProjectDir(conversationId: string): Promise<string | undefined> {
     const { bindings, workspaces } = this.#deps;
     const id = conversationId.trim();
-    if (!id || this.#deletedConversationIds.has(id)) return undefined;
+    if (!id || this.isDeleted(id)) return undefined;
     const workspaceId = (await bindings.open()).get(id);
     const bound = workspaceId && (await workspaces.resolveProjectDir(workspaceId).catch(() => undefined));
     if (bound?.trim()) return bound.trim();
@@ -231,7 +247,7 @@ export class LocalSessions {
 
   async #readRow(conversationId: string): Promise<AgentSessionRow | undefined> {
     const id = conversationId.trim();
-    return this.#deletedConversationIds.has(id) ? undefined : this.#readStoredRow(id);
+    return this.isDeleted(id) ? undefined : this.#readStoredRow(id);
   }
 
   async #readStoredRow(id: string): Promise<AgentSessionRow | undefined> {

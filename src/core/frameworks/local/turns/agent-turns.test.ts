@@ -38,6 +38,7 @@ beforeAll(async () => {
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir: agent.sessionsDir,
     scheduling: WITHOUT_GATEWAY,
+    deleteConversations: async () => {},
     fileChecks: WITHOUT_FILE_CHECKS,
   });
 });

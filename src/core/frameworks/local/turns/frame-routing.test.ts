@@ -58,6 +58,7 @@ beforeEach(async () => {
     sessionsDir,
     reportSink: () => reportSink as ConversationReportSink,
     scheduling: WITHOUT_GATEWAY,
+    deleteConversations: async () => {},
     fileChecks: { ...WITHOUT_FILE_CHECKS, safety: { ...WITHOUT_FILE_CHECKS.safety, checkFile: async () => 'reject' } },
   });
 });
