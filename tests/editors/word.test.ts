@@ -287,7 +287,7 @@ test('a file that changed on disk gives a conflict, which the user settles', asy
   expect(textOf(await onDisk('冲突.docx'))).toBe('别人的');
   await paneButton('覆盖保存').click();
   await saveState('已保存');
-  expect([textOf(await onDisk('冲突.docx')), textOf(await onDisk('冲突.docx.bak'))]).toEqual(['我的1', '别人的']);
+  expect([textOf(await onDisk('冲突.docx')), textOf(await onDisk('冲突 (1).docx.bak'))]).toEqual(['我的1', '别人的']);
 
   await append('我的1', '2');
   await files.write('冲突.docx', theirs);

@@ -1,4 +1,5 @@
-import { readFile, realpath, stat } from 'node:fs/promises';
+import { constants, copyFile, readFile, realpath, stat } from 'node:fs/promises';
+import { join, parse } from 'node:path';
 import { requireDrive, writeFileAtomic } from '#core/base';
 import { resolveWorkspaceFilePath } from '#core/workspaces';
 import type { EditorFileReadResult, EditorFileWriteRequest, EditorFileWriteResult } from '#shared/files/files';
@@ -45,7 +46,8 @@ export async function writeWorkspaceEditorFile(
     if (current && !current.isFile()) return { ok: false, error: INVALID_PATH };
     // A refused save must leave the earlier backup too.
     await confirm();
-    const backupPath = backup && current ? await keepBackup(path, current.mode) : undefined;
+    const keep = expectedMtimeMs === undefined ? keepForeignVersion : keepBackup;
+    const backupPath = backup && current ? await keep(path, current.mode) : undefined;
     await writeFileAtomic(path, Buffer.from(base64, 'base64'), {
       mode: current?.mode,
       temporarySuffix: `.zarn-edit-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}.tmp`,
@@ -85,6 +87,23 @@ async function keepBackup(path: string, mode: number): Promise<string | undefine
     return backupPath;
   } catch {
     return undefined;
+  }
+}
+
+/**
+ * For a version that the editor hasn't read. It may be the only copy of somebody's work, so no later backup replaces it,
+ * and the save fails if it can't be kept.
+ */
+async function keepForeignVersion(path: string): Promise<string> {
+  const { dir, name, ext } = parse(path);
+  for (let number = 1; ; number += 1) {
+    const backupPath = join(dir, `${name} (${number})${ext}.bak`);
+    try {
+      await copyFile(path, backupPath, constants.COPYFILE_EXCL);
+      return backupPath;
+    } catch (error) {
+      if (errorCode(error) !== 'EEXIST') throw error;
+    }
   }
 }
 

@@ -115,6 +115,14 @@ test('an editor can only overwrite the version that it read', async () => {
     ...failure('外部修改'),
   });
   expect([await readFile(file, 'utf8'), await readFile(`${file}.bak`, 'utf8')]).toEqual(['two', 'one']);
+
+  // What somebody else has saved outlives the later saves of who has overwritten it.
+  await put('a.docx', 'theirs');
+  const overwritten = await save('three', { backup: true });
+  const kept = join(home, 'work/a (1).docx.bak');
+  expect(overwritten).toMatchObject({ ok: true, backupPath: kept });
+  await save('four', { expectedMtimeMs: overwritten.ok && overwritten.mtimeMs, backup: true });
+  expect([await readFile(kept, 'utf8'), await readFile(`${file}.bak`, 'utf8')]).toEqual(['theirs', 'three']);
   await rm(file);
   expect(await save('four', { expectedMtimeMs: 1 })).toMatchObject({ conflict: true, ...failure('已不存在') });
   expect(await save('four', { backup: true })).toEqual({ ok: true, mtimeMs: expect.any(Number) });
@@ -170,7 +178,8 @@ test('never writes through a symlink that points outside the roots', async () =>
   for (const path of ['link.txt', 'up/outside.txt', 'up/new.txt', '../outside.txt']) {
     expect(await writeWorkspaceEditorFile(scope, path, { base64: 'eA==' })).toEqual(failure('路径越界或无效'));
   }
-  await writeWorkspaceEditorFile(scope, 'a.txt', { base64: 'eA==', backup: true });
+  const { mtimeMs } = await stat(join(home, 'work/a.txt'));
+  await writeWorkspaceEditorFile(scope, 'a.txt', { base64: 'eA==', backup: true, expectedMtimeMs: mtimeMs });
   expect(await readFile(outside, 'utf8')).toBe('mine');
 });
 

@@ -49,7 +49,10 @@ export interface EditorFileWriteRequest {
   base64: string;
   /** The write fails with a conflict if the file has a different modification time. */
   expectedMtimeMs?: number;
-  /** Copies the current content to a backup file in the same folder. */
+  /**
+   * Copies the current content to a file in the same folder. Each save replaces the backup of the one before, but never
+   * one that was made without `expectedMtimeMs`.
+   */
   backup?: boolean;
 }
 
