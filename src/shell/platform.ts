@@ -102,6 +102,8 @@ export interface Platform {
   openPath(path: string): Promise<void>;
   /** Opens the file manager at the file's folder. */
   showInFolder(path: string): Promise<void>;
+  /** Makes programs open a file with the care that they take with downloads. Absent where none of them looks. */
+  markFromWeb?(path: string): Promise<void>;
   /** Moves a file to the system's trash. */
   trash(path: string): Promise<void>;
   openExternal(url: string): Promise<void>;

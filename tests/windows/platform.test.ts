@@ -199,6 +199,16 @@ test('writes text to the clipboard, and reads files from it', async () => {
   expect(files).toBe('file:///C:/a%20b.txt\nfile:///C:/%E6%96%87.md');
 });
 
+test("a download gets the mark that Office's protection looks for", async () => {
+  const mark = await windows.evaluate(async (platform) => {
+    const { readFileSync, writeFileSync } = process.getBuiltinModule('fs');
+    writeFileSync('C:\\报价.xlsm', '');
+    await platform.markFromWeb!('C:\\报价.xlsm');
+    return readFileSync('C:\\报价.xlsm:Zone.Identifier', 'utf8');
+  });
+  expect(mark).toBe('[ZoneTransfer]\r\nZoneId=3\r\n');
+});
+
 test('lists the drives, and keeps the computer awake until told otherwise', async () => {
   const drives = await windows.evaluate(async (platform) => {
     const active = new AbortController();

@@ -9,7 +9,7 @@ import type { UserDrive } from './user-drive.ts';
 
 export interface DriveDeps {
   dataDir: string;
-  platform: Pick<Platform, 'pipePath' | 'protect' | 'unprotect'>;
+  platform: Pick<Platform, 'pipePath' | 'protect' | 'unprotect' | 'markFromWeb'>;
   log: Log;
   routes: NetworkRoutes;
   broadcast: Broadcast;

@@ -45,6 +45,7 @@ async function setUp() {
   expect(await auth.waitForAuthorized(10_000)).toBe(true);
   const service = createCloudFilesService({
     deviceAuth: auth,
+    platform: {},
     folders: foldersIn(dir),
     copies,
     baseUrlProvider: async () => new URL(cloud().drivePage).origin,
@@ -264,6 +265,7 @@ test('an upload may take longer than an access token is valid', async () => {
   const { dir, stored } = await setUp();
   const tickets = await openTicketIssuer(cloud().dir);
   const service = createCloudFilesService({
+    platform: {},
     folders: foldersIn(dir),
     copies: new LocalCopies(dir),
     getAccessToken: async () => tickets.issue({ kind: 'access', sub: ACCOUNTS[0].sub, scope: '' }, 3),
@@ -336,6 +338,7 @@ test('nothing counts as done if a gateway answers in place of the drive', async 
   await once(gateway.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => void gateway.close());
   const service = createCloudFilesService({
+    platform: {},
     folders: foldersIn(dir),
     copies: new LocalCopies(dir),
     getAccessToken: async () => 'token',

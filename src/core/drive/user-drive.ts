@@ -53,6 +53,7 @@ export function openUserDrive(deps: DriveDeps, { root, signal }: UserScope) {
   const copies = new LocalCopies(root);
   const service = createCloudFilesService({
     ...network,
+    platform: deps.platform,
     signal,
     getAccessToken,
     deviceAuth: auth,

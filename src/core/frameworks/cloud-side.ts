@@ -2,6 +2,7 @@ import type { RiskControlService } from '#core/account';
 import { debugSetting, type Log, type NetworkRoutes, type UserScope } from '#core/base';
 import { type DownloadCloudFile, createCloudFileDownloader } from '#core/drive';
 import type { FrameworkEvent } from '#shared/chat/events';
+import type { Platform } from '#shell';
 import { checkedDownload, cloudFileFault } from './cloud-files/checked-download.ts';
 import { cloudFileDestDir } from './cloud-files/local-copies.ts';
 import type { CloudChatClient } from './cloud/client/client.ts';
@@ -31,6 +32,7 @@ export type OpenCloudSide = (user: UserScope, hooks: CloudSideHooks) => Promise<
 
 export interface CloudSideDeps {
   log: Log;
+  platform: Pick<Platform, 'markFromWeb'>;
   routes: NetworkRoutes;
   client: CloudChatClient;
   safety: Pick<RiskControlService, 'checkFile' | 'isRejectedFilePath' | 'recordFileReject' | 'listRejectEntries'>;
@@ -38,8 +40,16 @@ export interface CloudSideDeps {
   accountModels(): AvailableModels | undefined;
 }
 
-export function cloudSideOpener({ log, routes, client, safety, accountModels }: CloudSideDeps): OpenCloudSide {
+export function cloudSideOpener({
+  log,
+  platform,
+  routes,
+  client,
+  safety,
+  accountModels,
+}: CloudSideDeps): OpenCloudSide {
   const downloader = createCloudFileDownloader({
+    platform,
     agentProvider: (url) => routes.resolveAppProxyAgent(url),
     fallbackAgentProvider: (url) => routes.resolveFallbackAgent(url),
     logger: log,

@@ -86,6 +86,7 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
     onEvent: deps.onEvent,
     openCloudSide: cloudSideOpener({
       log,
+      platform,
       routes,
       client: cloudChatClient,
       safety: deps.safety,

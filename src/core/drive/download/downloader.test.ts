@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
+import { appendFile, mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { type RequestListener, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -21,6 +21,7 @@ async function setUp(listener: RequestListener, options: Partial<CloudFileDownlo
   const logger = { info: (line: string) => void logged.push(line), warn: (line: string) => void logged.push(line) };
   const direct = async () => undefined;
   const download = createCloudFileDownloader({
+    platform: {},
     agentProvider: direct,
     fallbackAgentProvider: direct,
     logger,
@@ -37,6 +38,17 @@ test('simultaneous downloads of one name each get a file of their own', async ()
   expect(names).toEqual(['a (1).txt', 'a (2).txt', 'a.txt']);
   const contents = await Promise.all(names.map((name) => readFile(join(request.destDir, name), 'utf8')));
   expect(contents.toSorted()).toEqual(['0', '1', '2']);
+});
+
+test('the file is marked as a download before it gets its name, if the disk can store the mark', async () => {
+  const respond: RequestListener = (_request, response) => response.end('a');
+  const marking = await setUp(respond, { platform: { markFromWeb: (path) => appendFile(path, ' (marked)') } });
+  const failing = await setUp(respond, { platform: { markFromWeb: () => Promise.reject(new Error('FAT')) } });
+  const contents = [marking, failing].map(async ({ download, request }) => {
+    const result = await download(request);
+    return result.ok && readFile(result.path, 'utf8');
+  });
+  expect(await Promise.all(contents)).toEqual(['a (marked)', 'a']);
 });
 
 test('removes the part files of a killed run', async () => {

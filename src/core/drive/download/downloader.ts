@@ -5,6 +5,7 @@ import { HttpStatusError, type Log } from '#core/base';
 import { delay } from '#shared/lib/async';
 import { errorMessage, failureText } from '#shared/lib/errors';
 import { stripUrlSecrets } from '#shared/lib/secret-text';
+import type { Platform } from '#shell';
 import { moveToFreeName } from './free-name.ts';
 import { hop, isOverLimitError, overLimitError } from './hop.ts';
 import { PartFiles } from './part-files.ts';
@@ -20,6 +21,7 @@ export const DOWNLOAD_CANCELED = '下载已取消';
 type AgentProvider = (url: string) => Promise<Agent | undefined>;
 
 export interface CloudFileDownloaderOptions {
+  platform: Pick<Platform, 'markFromWeb'>;
   /** Returns the proxy agent for a URL, or undefined for a direct connection. */
   agentProvider: AgentProvider;
   fallbackAgentProvider?: AgentProvider;
@@ -51,7 +53,7 @@ export const isLinkExpired = (status: number | undefined) => status === 403 || s
 
 /** Returns a function that streams a URL into a folder. It never throws and never overwrites a file. */
 export function createCloudFileDownloader(options: CloudFileDownloaderOptions): DownloadCloudFile {
-  const { agentProvider, fallbackAgentProvider, logger } = options;
+  const { platform, agentProvider, fallbackAgentProvider, logger } = options;
   const { maxBytes = CLOUD_FILE_MAX_BYTES, timeoutMs = CLOUD_FILE_TIMEOUT_MS } = options;
   const { inactivityMs = CLOUD_FILE_INACTIVITY_MS } = options;
   const partFiles = new PartFiles();
@@ -84,6 +86,8 @@ export function createCloudFileDownloader(options: CloudFileDownloaderOptions): 
       try {
         const next: URL | undefined = await hop({ url, partPath, headers, agent, signal, onProgress, ...limits });
         if (!next) {
+          // The mark belongs to the file, not to its name. Some disks can't store it.
+          await platform.markFromWeb?.(partPath).catch(() => undefined);
           const path = await moveToFreeName(partPath, destDir, fileName);
           info(`下载完成 ${url.href} → ${path}`);
           return path;

@@ -11,7 +11,7 @@ import {
   type DriveUploadResult,
 } from '#shared/drive/files';
 import { textOf } from '#shared/lib/fields';
-import { createCloudFileDownloader } from '../download/downloader.ts';
+import { type CloudFileDownloaderOptions, createCloudFileDownloader } from '../download/downloader.ts';
 import { cleanFileName } from '../file-names.ts';
 import { createDriveCloudFilesProvider } from '../rest/listing.ts';
 import type { DriveNetwork } from '../rest/request.ts';
@@ -33,6 +33,7 @@ const MAX_DOWNLOAD_BYTES = 64 * 1024 ** 3;
 interface CloudFilesServiceOptions extends DriveNetwork, DriveTokenSources, ProgressOptions {
   /** Returns the URL without a slash at its end. Must not reject. */
   baseUrlProvider(): Promise<string>;
+  platform: CloudFileDownloaderOptions['platform'];
   folders: DriveFolders;
   copies: LocalCopies;
   /** Cancels all transfers. */

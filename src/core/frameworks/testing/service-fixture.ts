@@ -84,6 +84,7 @@ export async function setUpService() {
       ({ id: 'rezuvevoviz', chat: local, ready, connect: silent, disconnect: silent }) as unknown as LocalFramework,
     openCloudSide: cloudSideOpener({
       log,
+      platform: {},
       routes: directRoutes,
       client: new CloudChatClient(),
       safety: {

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { win32 } from 'node:path';
 import { BUILD_FLAVOR } from '#shared/lib/build-flavor';
@@ -91,6 +91,8 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     shareForeground,
     openPath,
     showInFolder,
+    // Zone 3 is the internet. Office opens such a file in Protected View.
+    markFromWeb: (path) => writeFile(`${path}:Zone.Identifier`, '[ZoneTransfer]\r\nZoneId=3\r\n'),
     trash: (path) => callInThread('recycle', path),
     openExternal: async (url) => openWithDesktop(webAddress(url)),
     selectDirectory: async (startPath, windowPid) =>
