@@ -59,6 +59,7 @@ test('a task is created in the dialog, and switched off and on', async () => {
   await pick('小时', '08');
   await pick('分钟', '30');
   for (const day of ['周六', '周日']) await button(day).click();
+  await editor().getByText('助手有完全访问权限，不会询问你').waitFor();
   await audit('editor');
   await editor().getByRole('combobox', { name: '小时' }).click();
   await page.getByRole('listbox').waitFor();
@@ -139,7 +140,8 @@ test('the agent creates a monthly task, which stays monthly when it is renamed',
   await page.getByTestId('composer-input').filter({ hasText: '创建定时任务：' }).waitFor();
   await ask(page, '每月整理发票');
   const approval = page.getByTestId('approval-card');
-  for (const shown of ['整理发票', '每月1日 09:00']) await approval.getByText(shown).first().waitFor();
+  for (const shown of ['整理发票', '每月1日 09:00', '助手有完全访问权限，不会询问你'])
+    await approval.getByText(shown).first().waitFor();
   await approve(page, '会话内记住');
   await completed();
   await expect.poll(() => taskNamed('整理发票')).toMatchObject({ source: 'chat', enabled: true });

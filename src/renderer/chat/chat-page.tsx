@@ -28,6 +28,7 @@ export function ChatPage() {
 
 function ChatView({ conversationId }: { conversationId: string }) {
   const title = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId)?.title);
+  const isScheduled = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId)?.isScheduled);
   const isGone = useAppStore((state) => shouldLeaveChatAfterMissingConversation(state, conversationId));
   const openConversation = useAppStore((state) => state.openConversation);
   const clearActiveConversation = useAppStore((state) => state.clearActiveConversation);
@@ -75,6 +76,11 @@ function ChatView({ conversationId }: { conversationId: string }) {
             <Messages conversationId={conversationId} turns={turns} isOpening={isOpening} />
             <footer className={styles.foot}>
               <DockedApproval conversationId={conversationId} turns={turns} />
+              {isScheduled && (
+                <p className={styles.note}>
+                  定时执行时没有人在场，助手运行命令、联网和修改文件都不会询问你；下面的权限只用于你的提问。
+                </p>
+              )}
               <ChatInput conversationId={conversationId} />
             </footer>
           </div>

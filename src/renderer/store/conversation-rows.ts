@@ -21,6 +21,7 @@ const KEPT_FIELDS = [
   'lastExpertId',
   'wasTeam',
   'expertHandoff',
+  'isScheduled',
 ] as const;
 
 export function isRecentlyActive({ updatedAt }: Conversation, now = Date.now()): boolean {

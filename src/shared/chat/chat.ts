@@ -171,6 +171,8 @@ export interface Conversation {
   expertHandoff?: ExpertHandoff;
   permissionProfile?: PermissionProfile;
   model?: string;
+  /** Begun by a scheduled task, whose runs have permissions of their own. */
+  isScheduled?: true;
   unread?: boolean;
   failed?: boolean;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { approvalDetails, parseArguments } from './approval-details.tsx';
+import { approvalDetails, letsTaskRun, parseArguments } from './approval-details.tsx';
 
 test.each([
   ['{"command":"ls","cwd":"/x"}', { command: 'ls', cwd: '/x' }],
@@ -37,4 +37,14 @@ test.each([
   ['delete_all', { tool_name: 'list_files' }, 'delete_all', ['tool_name: list_files']],
 ])('%s with %j shows all that the user approves', (tool, args, target, texts) => {
   expect(approvalDetails(JSON.stringify(args), tool)).toEqual({ target, texts });
+});
+
+test.each([
+  ['cron_create_job', {}, true],
+  ['gateway__cron_toggle_job', { enabled: true }, true],
+  ['cron_toggle_job', { enabled: false }, false],
+  ['cron', { action: 'remove' }, false],
+  ['write_file', {}, false],
+])('%s with %j lets a scheduled task run: %s', (tool, args, expected) => {
+  expect(letsTaskRun(JSON.stringify(args), tool)).toBe(expected);
 });

@@ -3,9 +3,16 @@ import { readCron } from '#shared/cron/read-cron';
 import { parseJson } from '#shared/lib/json';
 import { visibleText } from '#shared/lib/visible-text';
 import { readCronOpItem, resolveCronOp } from '../../analytics/cron-ops.ts';
-import { getToolPresentation, isClassCertain, namedInput, readableInput } from '../../chat-model/tool-presentation.ts';
-import { describeReading } from '../../scheduled/describe-schedule.ts';
+import {
+  classifyTool,
+  getToolPresentation,
+  isClassCertain,
+  namedInput,
+  readableInput,
+} from '../../chat-model/tool-presentation.ts';
+import { describeReading, UNATTENDED_NOTE } from '../../scheduled/describe-schedule.ts';
 import { FoldedText } from '../../ui/folded-text.tsx';
+import { useChatScope } from '../turn/chat-scope.ts';
 import styles from './hitl-card.module.css';
 
 /** How much is shown of each argument if there are several. */
@@ -19,6 +26,7 @@ interface ApprovalDetailsProps {
 
 /** Shows exactly what the agent wants to do, e.g. the target file and the content to write. */
 export function ApprovalDetails({ toolName, commandText }: ApprovalDetailsProps) {
+  const { isCloud } = useChatScope();
   const { target, texts } = approvalDetails(commandText, toolName);
   return (
     <div className={styles.details} data-testid="approval-command">
@@ -28,6 +36,7 @@ export function ApprovalDetails({ toolName, commandText }: ApprovalDetailsProps)
         </p>
       )}
       {texts.length > 0 && <CallTexts texts={texts.map(visibleText)} />}
+      {!isCloud && letsTaskRun(commandText, toolName) && <p className={styles.note}>{UNATTENDED_NOTE}</p>}
     </div>
   );
 }
@@ -93,6 +102,12 @@ function scheduleInWords(toolName: string, args: unknown): string {
   // The call doesn't tell whether the agent's tool creates a one-time task for a fixed date.
   const words = expr && describeReading(readCron(expr)).replace(/^每年/, '');
   return words ? `（${words}）` : '';
+}
+
+/** Whether a scheduled task may run as the call leaves it. Nobody is asked again when it does. */
+export function letsTaskRun(commandText: string, toolName = ''): boolean {
+  const op = resolveCronOp(toolName, parseArguments(commandText));
+  return classifyTool(toolName).label === '定时任务' && op !== 'disable' && op !== 'delete';
 }
 
 /**

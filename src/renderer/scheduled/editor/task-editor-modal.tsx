@@ -19,7 +19,7 @@ import { Button } from '../../ui/button.tsx';
 import { MessageModal } from '../../ui/message-modal.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import { TextArea, TextField } from '../../ui/text-field.tsx';
-import { scheduleNotes, scheduleText } from '../describe-schedule.ts';
+import { scheduleNotes, scheduleText, UNATTENDED_NOTE } from '../describe-schedule.ts';
 import { taskCreator } from './create-task.ts';
 import { SuggestionChips, useNameSuggestions } from './name-suggestions.tsx';
 import { isOnceSchedulePastError, scheduleProblem, writableSchedule } from './schedule-checks.ts';
@@ -204,6 +204,7 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
             </p>
           )}
         </div>
+        {flavour === 'local' && <p className={styles.note}>{UNATTENDED_NOTE}</p>}
       </div>
     </MessageModal>
   );

@@ -62,6 +62,7 @@ export function mapSessionRow(row: AgentSessionRow): Conversation {
     ...((isTeam || row.was_expert_type === 'team') && { wasTeam: true }),
     ...(row.last_expert_id && { lastExpertId: row.last_expert_id }),
     ...(row.team_name && { teamName: row.team_name }),
+    ...(row.cron_id?.trim() && { isScheduled: true }),
   };
 }
 
