@@ -16,7 +16,6 @@ export function createUpdates(deps: UpdatesDeps) {
     onChanged: (state) => deps.broadcast(IPC.app.updateChanged, state),
   });
   service.start();
-  let hadAuthenticatedSession = false;
 
   return {
     handlers: {
@@ -28,11 +27,7 @@ export function createUpdates(deps: UpdatesDeps) {
         dismissUpdate: () => service.dismiss(),
       },
     },
-    onSignIn() {
-      // The first sign-in comes soon after startup, which schedules its own check.
-      if (hadAuthenticatedSession) service.checkOnLogin();
-      hadAuthenticatedSession = true;
-    },
+    onSignIn: () => service.checkOnLogin(),
     dispose: () => service.dispose(),
   } satisfies Feature;
 }

@@ -6,8 +6,10 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { directRoutes } from '#core/base';
+import { type ZoneAddresses, directRoutes } from '#core/base';
+import type { Broadcast } from '#shared/bridge/contract';
 import type { UpdateState } from '#shared/desktop/updates';
+import { createUpdates } from './create-updates.ts';
 import { downloadInstallerFile } from './installer-download.ts';
 import { type AppUpdateDeps, AppUpdateService } from './update-service.ts';
 
@@ -55,7 +57,11 @@ afterEach(async () => {
 });
 
 function createService(deps: Partial<AppUpdateDeps> = {}) {
-  return new AppUpdateService({
+  return new AppUpdateService({ ...depsOfService(), ...deps });
+}
+
+function depsOfService() {
+  return {
     appVersion: '1.0.0',
     dataDir: dir,
     installDir: '/installed',
@@ -75,9 +81,8 @@ function createService(deps: Partial<AppUpdateDeps> = {}) {
     },
     accessZone: () => 'green',
     updatePages: () => `${base}/pages`,
-    onChanged: (state) => changes.push(state),
-    ...deps,
-  });
+    onChanged: (state) => void changes.push(state),
+  } satisfies AppUpdateDeps;
 }
 
 test('shows the update notice once, and again on a manual check or sign-in', async () => {
@@ -90,6 +95,21 @@ test('shows the update notice once, and again on a manual check or sign-in', asy
   expect(await updates.check(false)).toMatchObject({ notice: 'none', badge: true });
   updates.checkOnLogin();
   expect(await updates.check(false)).toMatchObject({ notice: 'available' });
+});
+
+test.each([
+  ['late', 30_000, 2],
+  ['while the check after startup is still to come', 1000, 0],
+])('a first sign-in %s', (_, at, expected) => {
+  vi.useFakeTimers();
+  const checks: unknown[] = [];
+  const broadcast = (_channel: string, { status }: UpdateState) => void (status === 'checking' && checks.push(status));
+  const addresses = () => ({ updatePages: `${base}/pages` }) as ZoneAddresses;
+  const updates = createUpdates({ ...depsOfService(), addresses, broadcast: broadcast as Broadcast });
+  onTestFinished(updates.dispose);
+  vi.advanceTimersByTime(at);
+  updates.onSignIn();
+  expect(checks).toHaveLength(expected);
 });
 
 test('launches only a verified installer, and only once for concurrent calls', async () => {

@@ -64,7 +64,11 @@ export class AppUpdateService {
   start(initialDelayMs = UPDATE_CHECK_INITIAL_DELAY_MS, intervalMs = UPDATE_CHECK_INTERVAL_MS): void {
     this.dispose();
     void removeOldDownloads(this.#folder);
-    this.#firstCheck = setTimeout(() => void this.#requestCheck({ isFirst: true }), initialDelayMs);
+    const check = () => {
+      this.#firstCheck = undefined;
+      void this.#requestCheck({ isFirst: true });
+    };
+    this.#firstCheck = setTimeout(check, initialDelayMs);
     this.#laterChecks = setInterval(() => void this.check(false), intervalMs);
     const [seconds, hours] = [Math.round(initialDelayMs / 1000), Math.round(intervalMs / 3600_000)];
     this.#deps.log.info(`[update] 已安排检查：${seconds}s 后首次，之后每 ${hours} 小时`);
@@ -76,8 +80,10 @@ export class AppUpdateService {
     clearInterval(this.#installerWatch);
   }
 
+  /** Without an account no release can be found, so a check before the sign-in has said nothing. */
   checkOnLogin(): void {
-    clearTimeout(this.#firstCheck);
+    // Most sign-ins come right after startup, whose own check is still to come.
+    if (this.#firstCheck) return;
     this.#deps.log.info('[update] 登录后检查更新');
     void this.#requestCheck({ isFirst: true });
   }
