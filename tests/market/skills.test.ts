@@ -195,6 +195,37 @@ test('a skill may have any name', async () => {
   await ownCard('__proto__').filter({ hasText: '本地添加' }).waitFor();
 });
 
+test("the market never takes the user's own skill for its own, even if it has the same name", async () => {
+  await writeFile(pathOf('contract-review.zip'), buildPack({ 'SKILL.md': skillFile('contract-review') }));
+  await page.evaluate(`zarn.skills.installLocal(${JSON.stringify(pathOf('contract-review.zip'))})`);
+  await openMarket();
+  await marketCard('合同审阅').getByRole('button', { name: '安装 合同审阅' }).click();
+  await marketCard('合同审阅').getByRole('button', { name: '试一试 合同审阅' }).waitFor();
+
+  for (const [skill, instructions] of [
+    ['contract-review', '照着做'],
+    ['合同审阅', '依次检查主体'],
+  ] as const) {
+    await button('新建任务').click();
+    const input = page.getByRole('textbox', { name: '任务描述' });
+    await input.press('/');
+    await page.getByRole('option', { name: skill }).click();
+    await expect.poll(() => input.textContent()).toContain(skill);
+    await input.pressSequentially('开始');
+    await input.press('Enter');
+    await page.getByTestId('chat-answer').filter({ hasText: instructions }).waitFor();
+  }
+
+  await openMarket();
+  await marketCard('合同审阅').getByRole('button', { name: '合同审阅', exact: true }).click();
+  await button('卸载').click();
+  await button('确认卸载').click();
+  await marketCard('合同审阅').getByRole('button', { name: '安装 合同审阅' }).waitFor();
+  await page.reload();
+  await button('已安装').click();
+  await ownCard('contract-review-2').filter({ hasText: '本地添加' }).waitFor();
+});
+
 test("another account's consent doesn't count", async () => {
   await page.evaluate('zarn.auth.logout()');
   await signIn(page, 'other');

@@ -6,7 +6,7 @@ import { resolveDovrinSkillsDir } from '#core/skills';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { buildPack } from '../../dev/cloud/gallery/packs.ts';
 import { computer, control, page, setUpJourney, startApp } from '../support/journey.ts';
-import { approve, startTask } from '../support/person.ts';
+import { startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 
@@ -48,7 +48,7 @@ test.each([
   expect(existsSync(skillPath('folder-tidy'))).toBe(false);
 });
 
-test("a new pack replaces the installed one once no chat runs, and the user's own skill stays", async () => {
+test("a new pack replaces the installed one, even if a card was forgotten, and the user's own skill stays", async () => {
   control.gallery.fault = 'invalid-json-once';
   control.gallery.packFaults['meeting-minutes'] = 'redirects';
   await install('meeting-minutes');
@@ -62,13 +62,18 @@ test("a new pack replaces the installed one once no chat runs, and the user's ow
   await startTask(page, '写文件：纪要.md');
   await page.getByTestId('approval-card').waitFor();
   Object.assign(control.gallery.versions, { 'meeting-minutes': 2, 'commit-message': 2 });
-  const checked = page.evaluate(() => zarn.skills.checkUpdatesNow());
-  await expect.poll(() => computer.log(), { timeout: 20_000 }).toContain('待更新 1（meeting-minutes）');
-  expect(await computer.log()).not.toContain('下载更新');
-  await approve(page);
-  expect(await checked).toMatchObject({ checking: false, updated: [{ slug: 'meeting-minutes' }], failed: [] });
+  const checked = await page.evaluate(() => zarn.skills.checkUpdatesNow());
+  expect(checked).toMatchObject({ checking: false, updated: [{ slug: 'meeting-minutes' }], failed: [] });
   expect(textOf('meeting-minutes')).toContain('第 2 版');
   expect(textOf('commit-message')).toBe(own);
+
+  const adapted = textOf('meeting-minutes').replace('会议', '例会');
+  writeFileSync(skillPath('meeting-minutes/SKILL.md'), adapted);
+  control.gallery.versions['meeting-minutes'] = 3;
+  await page.evaluate(() => zarn.skills.checkUpdatesNow());
+  expect(textOf('meeting-minutes')).toBe(adapted);
+  await page.evaluate(() => (location.hash = '#/skills/installed'));
+  await page.getByTestId('skill-card').filter({ hasText: '已修改，不自动更新' }).waitFor();
   expect(await computer.log()).not.toContain('secret-grant');
 });
 

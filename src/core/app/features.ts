@@ -218,7 +218,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     onUninstalled: (slug) => connectors.noteSkillUninstalled(slug),
     connectorOfSkill,
     listAgentSkills: async () => frameworks.service.getDovrinFramework().skills.list(),
-    hasActiveRun,
+    isWorking: () => turns.all().some(({ state }) => state !== 'waiting'),
   });
   const connectors: Connectors = createConnectors({
     ...cloud,

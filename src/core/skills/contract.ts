@@ -27,6 +27,7 @@ export interface SkillsDeps extends Required<InstallDeps> {
   runtime: Pick<Runtime, 'provided' | 'service' | 'expertRepo'>;
   /** Safe mode runs no automatic updates and installs no dependencies. */
   isSafeMode: boolean;
-  hasActiveRun(): boolean;
+  /** Whether a task is at work. One that only waits for the user is not. */
+  isWorking(): boolean;
   broadcast: Broadcast;
 }

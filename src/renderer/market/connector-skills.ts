@@ -4,9 +4,9 @@ import type { SkillRecord } from '#shared/skills/skills';
 import { zarn } from '../bridge/zarn.ts';
 import { type ConnectorDirectoryState, isConnectorConnected } from '../store/connectors/directory-store.ts';
 import { useConnectorDirectoryStore, userSwitch } from '../store/index.ts';
-import { CONNECTOR_TITLES_KEY, noteConnectorTitle } from './market-snapshot.ts';
+import { SKILL_TITLES_KEY, noteSkillTitles } from './market-snapshot.ts';
 
-userSwitch.register({ storageKeys: [CONNECTOR_TITLES_KEY] });
+userSwitch.register({ storageKeys: [SKILL_TITLES_KEY] });
 
 /** Loads the connectors if they are needed, and follows their changes. */
 export function useConnectorStates(isNeeded: boolean): void {
@@ -26,7 +26,7 @@ export function useListedSkills(skills: SkillRecord[]): SkillRecord[] {
   return useMemo(() => {
     const titles = connectedTitles({ definitions, directory, states });
     const listed = skills.filter(({ connectorId }) => connectorId === undefined || titles.has(connectorId));
-    for (const { name, connectorId } of listed) if (connectorId) noteConnectorTitle(name, titles.get(connectorId)!);
+    noteSkillTitles(listed, titles);
     return listed;
   }, [skills, definitions, directory, states]);
 }

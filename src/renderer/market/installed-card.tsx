@@ -20,6 +20,8 @@ interface InstalledCardProps {
   busy: boolean;
   error?: string;
   dependencies?: SkillDepsState['status'];
+  /** There is a new version, which would replace what the user has changed. */
+  isAdapted?: boolean;
   /** Defined in batch mode. */
   isSelected?: boolean;
   onSelect(): void;
@@ -29,7 +31,8 @@ interface InstalledCardProps {
 }
 
 export function InstalledCard(props: InstalledCardProps) {
-  const { skill, display, busy, error, dependencies, isSelected, onSelect, onToggle, onRemove, onOpen } = props;
+  const { skill, display, busy, error, dependencies, isAdapted, isSelected, onSelect, onToggle, onRemove, onOpen } =
+    props;
   const { name } = display;
   const verb = skill.enabled ? '关闭' : '开启';
   const isBuiltin = skill.source === 'builtin';
@@ -38,6 +41,7 @@ export function InstalledCard(props: InstalledCardProps) {
     skill.connectorId ? '来自连接器' : SOURCE_LABELS[skill.source],
     skill.version,
     progress || unreadyText(skill),
+    isAdapted && '已修改，不自动更新',
   ]
     .filter(Boolean)
     .join(' · ');

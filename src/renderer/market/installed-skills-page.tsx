@@ -4,6 +4,7 @@ import { useNavigate } from 'react-router-dom';
 import type { MarketSkill } from '#shared/skills/market';
 import type { SkillRecord } from '#shared/skills/skills';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
+import { useBridgeValue } from '../bridge/use-bridge-value.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
@@ -27,6 +28,7 @@ export function InstalledSkillsPage() {
   const { installedSkills, setInstalled, isLoaded, hasFailed, busyIds, actionErrors } = installed;
   const displayOf = useSkillDisplay();
   const dependenciesOf = useDependencyStatus();
+  const updates = useBridgeValue(zarn.skills.getUpdateState, zarn.skills.onUpdateStateChanged);
   /** Defined in batch mode. */
   const [selectedIds, setSelectedIds] = useState<string[]>();
   const [message, showMessage] = useState('');
@@ -113,6 +115,7 @@ export function InstalledSkillsPage() {
             busy={busyIds.has(skill.id)}
             error={actionErrors.get(skill.id)}
             dependencies={dependenciesOf(skill)}
+            isAdapted={updates?.adapted.includes(skill.id)}
             isSelected={selectedIds?.includes(skill.id)}
             onSelect={() => toggleSelection(skill.id)}
             onToggle={() => void toggleSkill(skill)}
@@ -141,10 +144,7 @@ export function InstalledSkillsPage() {
   );
 }
 
-/**
- * Presents a skill with the market's title and examples, or its connector's title. The user's own skill keeps its own,
- * whatever its name.
- */
+/** Presents a market skill as the market does. The user's own skill keeps its own title, whatever its name. */
 function useSkillDisplay(): (skill: SkillRecord) => MarketSkill {
   const page = useSkillMarketStore((state) => state.page);
   const index = useMemo(() => buildMarketItemIndex(page), [page]);
@@ -152,9 +152,8 @@ function useSkillDisplay(): (skill: SkillRecord) => MarketSkill {
     const { loaded, refresh } = useSkillMarketStore.getState();
     if (!loaded) void refresh();
   }, []);
-  return ({ id, name, slug = name, description, icon, source, connectorId }) => {
-    const listed = source === 'local' ? undefined : (index.get(skillKey(slug)) ?? index.get(skillKey(name)));
-    const title = source === 'local' && !connectorId ? name : skillDisplayOf(name);
-    return listed ?? { id, slug, name: title, description, icon, category: '' };
+  return ({ id, name, description, icon, source }) => {
+    const listed = source === 'local' ? undefined : index.get(skillKey(id));
+    return listed ?? { id, slug: id, name: skillDisplayOf(name), description, icon, category: '' };
   };
 }

@@ -22,10 +22,10 @@ export function LocalInstallMenu({ onInstalled, showMessage }: LocalInstallMenuP
       const path = await zarn.skills.pickLocal(kind);
       if (!path) return;
       setBusy(true);
-      const { slug, name } = await zarn.skills.installLocal(path);
+      const skills = await zarn.skills.installLocal(path);
       await onInstalled();
-      showToast(`「${name}」已安装`);
-      reportFailedDependencies(slug, name);
+      showToast(`${skills.map(({ name }) => `「${name}」`).join('')}已安装`);
+      for (const { slug, name } of skills) reportFailedDependencies(slug, name);
     } catch (error) {
       showMessage(friendlyIpcErrorMessage(error, '安装失败，请稍后重试'));
     } finally {

@@ -42,9 +42,9 @@ export function canInstallItem({ packUrl, supportInstall }: MarketSkill): boolea
   return Boolean(packUrl) && supportInstall !== false;
 }
 
-export function findInstalled(installed: readonly SkillRecord[], item: MarketSkill): SkillRecord | undefined {
-  const keys = [item.slug, item.id, item.name].map(skillKey).filter(Boolean);
-  return installed.find(({ id, name, slug }) => [id, name, slug].some((key) => keys.includes(skillKey(key))));
+/** The user's own skills never count, whatever they are called. */
+export function findInstalled(installed: readonly SkillRecord[], { slug }: MarketSkill): SkillRecord | undefined {
+  return installed.find(({ id, source }) => source !== 'local' && skillKey(id) === skillKey(slug));
 }
 
 export function matchesInstalled(installed: readonly SkillRecord[], item: MarketSkill): boolean {
@@ -54,9 +54,9 @@ export function matchesInstalled(installed: readonly SkillRecord[], item: Market
 /** Stands in for the agent's record until the agent lists the skill. */
 export function upsertOptimisticInstalled(installed: SkillRecord[], item: MarketSkill): SkillRecord[] {
   if (matchesInstalled(installed, item)) return installed;
-  const { slug, name, description, icon, author } = item;
+  const { slug, description, icon, author } = item;
   const flags = { enabled: true, ready: true, modelVisible: true, userInvocable: true, commandVisible: true };
-  return [...installed, { id: slug, slug, name, description, source: 'market', ...flags, icon, author }];
+  return [...installed, { id: slug, name: slug, description, source: 'market', ...flags, icon, author }];
 }
 
 export function firstExampleName({ examples = [] }: Pick<MarketSkill, 'examples'>): string | undefined {

@@ -1,11 +1,15 @@
 import { fieldsOf, textOf } from '#shared/lib/fields';
 import type { MarketPage, MarketSkill } from '#shared/skills/market';
+import type { SkillRecord } from '#shared/skills/skills';
 import { storableColumns } from '../store/gallery-columns.ts';
 import { readStored, writeStored } from '../store/page-storage.ts';
 
 const MARKET_SNAPSHOT_KEY = 'zarn.market-snapshot';
-/** The titles of connectors by the names of their skills. Stored, because the questions of earlier tasks name skills too. */
-export const CONNECTOR_TITLES_KEY = 'zarn.connector-skill-titles';
+/**
+ * The titles of installed skills by name, if they differ from what the market would say: those of connectors' skills and
+ * of the user's own. Stored, because the questions of earlier tasks name skills too.
+ */
+export const SKILL_TITLES_KEY = 'zarn.connector-skill-titles';
 
 /** The agent knows the built-in skills by their slugs, and the market doesn't list them. */
 const BUILTIN_TITLES = new Map([
@@ -47,19 +51,27 @@ function listedSkill(name: string): MarketSkill | undefined {
   return snapshotIndex.get(skillKey(name));
 }
 
-const connectorTitles = () => fieldsOf(readStored(localStorage, CONNECTOR_TITLES_KEY));
+const notedTitles = () => fieldsOf(readStored(localStorage, SKILL_TITLES_KEY));
+const listedTitle = (name: string) => listedSkill(name)?.name.trim() || BUILTIN_TITLES.get(name) || name;
 
-export function noteConnectorTitle(skillName: string, title: string): void {
-  const titles = connectorTitles();
-  if (titles[skillName] !== title) writeStored(localStorage, CONNECTOR_TITLES_KEY, { ...titles, [skillName]: title });
+/** Remembers what each installed skill is called. `connectorTitles` are by connector id. */
+export function noteSkillTitles(skills: SkillRecord[], connectorTitles: ReadonlyMap<string, string>): void {
+  const noted = notedTitles();
+  const titles = { ...noted };
+  for (const { id, name, source, connectorId = '' } of skills) {
+    const title = source === 'local' ? (connectorTitles.get(connectorId) ?? name) : listedTitle(id);
+    if (title === listedTitle(name)) delete titles[name];
+    else titles[name] = title;
+  }
+  if (JSON.stringify(titles) !== JSON.stringify(noted)) writeStored(localStorage, SKILL_TITLES_KEY, titles);
 }
 
 /** The title that the market or its connector gives a skill, whose own name is often just a slug. */
 export function skillDisplayOf(name: string): string {
-  return textOf(connectorTitles()[name]) || listedSkill(name)?.name.trim() || BUILTIN_TITLES.get(name) || name;
+  return textOf(notedTitles()[name]) || listedTitle(name);
 }
 
-/** The market's icon for a skill, which often has none of its own. */
-export function skillIconOf(name: string): string | undefined {
-  return listedSkill(name)?.icon;
+/** A market skill often has an icon only in the market. */
+export function skillIconOf({ id, icon, source }: SkillRecord): string | undefined {
+  return icon ?? (source === 'local' ? undefined : listedSkill(id)?.icon);
 }

@@ -7,18 +7,16 @@ import { CardError } from '../ui/page/catalog.tsx';
 
 export const DEPENDENCIES_FAILED = '依赖安装失败，可能无法使用';
 
-const folderOf = ({ slug, name }: SkillRecord) => slug ?? name;
-
 /** Returns why the skill may not work, if there is a reason. */
 export function unreadyText({ ready, missing }: SkillRecord): string | undefined {
-  if (ready) return undefined;
-  return missing ? `缺少 ${missing.join('、')}` : '暂不可用';
+  if (missing) return `缺少 ${missing.join('、')}`;
+  return ready ? undefined : '暂不可用';
 }
 
 /** Returns a function that tells how far the installation of a skill's packages is. */
 export function useDependencyStatus(): (skill: SkillRecord | undefined) => SkillDepsState['status'] | undefined {
   const states = useBridgeValue(zarn.skills.getDependencyStates, zarn.skills.onDependencyStatesChanged);
-  return (skill) => skill && states?.[folderOf(skill)]?.status;
+  return (skill) => skill && states?.[skill.id]?.status;
 }
 
 /** Tells the user if the packages of a skill that they have just installed can't be installed, wherever they are then. */
@@ -43,7 +41,7 @@ export function DependencyFailure({ skill, title }: { skill: SkillRecord; title:
       <Button
         small
         aria-label={`重试安装 ${title} 的依赖`}
-        onClick={() => void zarn.skills.retryDependencies(folderOf(skill))}
+        onClick={() => void zarn.skills.retryDependencies(skill.id)}
       >
         重试
       </Button>

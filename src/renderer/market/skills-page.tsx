@@ -55,7 +55,7 @@ export function SkillsPage() {
 
   function trySkill(item: MarketSkill, example = firstExampleName(item)): void {
     const record = recordOf(item);
-    if (record) openSkillConversation(navigate, record.id, example);
+    if (record) openSkillConversation(navigate, record.name, example);
     else showToast('你还未安装该技能，请先完成安装', 3000);
   }
 

@@ -23,7 +23,8 @@ export function SkillUpdatesRow() {
       ? `${t('local.skillUpdates.last')} ${formatTime(new Date(state.lastCheckedAt))}`
       : t('local.skillUpdates.never'),
     state?.updated.length && `${t('local.skillUpdates.updated')} ${state.updated.length}`,
-    state?.failed.length && `${t('local.skillUpdates.failed')} ${state.failed.length}`,
+    state?.postponed && `${state.postponed} ${t('local.skillUpdates.postponed')}`,
+    ...(state?.failed.map(({ name, error }) => `${t('local.skillUpdates.failed')} ${name}：${error}`) ?? []),
   ];
   return (
     <SettingRow label={t('local.skillUpdates')} hint={hint.filter(Boolean).join(' · ')} error={error}>

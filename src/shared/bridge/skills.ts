@@ -12,13 +12,15 @@ import { operation, push } from './define.ts';
 export const skills = {
   /** Returns an empty list while the agent is unreachable. */
   list: operation<() => Promise<SkillRecord[]>>(),
-  getDetail: operation<(skillId: string) => Promise<SkillDetail>>(),
+  /** The agent finds the skill by its name or slug. */
+  getDetail: operation<(name: string) => Promise<SkillDetail>>(),
   install: operation<(slug: string) => Promise<SkillRecord>>(),
   /** `targets` are the frameworks that now have the skill. */
   installMarketSkill: operation<(input: MarketSkillInstallInput) => Promise<{ targets: string[] }>>(),
   /** Asks the user for a skill's folder or ZIP file. Returns null if they cancel. */
   pickLocal: operation<(kind: 'folder' | 'zip') => Promise<string | null>>(),
-  installLocal: operation<(path: string) => Promise<LocalSkillInstallResult>>(),
+  /** Installs every skill that the folder or the ZIP file holds. */
+  installLocal: operation<(path: string) => Promise<LocalSkillInstallResult[]>>(),
   /** Throws for a built-in skill. */
   uninstall: operation<(skillId: string) => Promise<void>>(),
   setEnabled: operation<(skillId: string, enabled: boolean) => Promise<void>>(),

@@ -1,9 +1,10 @@
 /** A skill that is installed in the agent. */
 export interface SkillRecord {
-  /** The name that the agent uses for the skill. */
+  /** The name of its folder. For a market skill, that is its slug. */
   id: string;
+  /** The agent knows the skill by this name, which its author has chosen. */
   name: string;
-  /** The name in the market, if different. */
+  /** The `id`, if it differs from the name. */
   slug?: string;
   description: string;
   source: 'builtin' | 'market' | 'local';
@@ -58,8 +59,12 @@ export interface SkillUpdateState {
   enabled: boolean;
   checking: boolean;
   lastCheckedAt?: string;
-  /** The skills replaced since the application started. */
+  /** The skills that the last check has replaced. */
   updated: { slug: string; name: string; at: string; reason: string }[];
-  /** The latest failure of each skill. */
+  /** The latest failure of each skill that still waits for its update. */
   failed: { slug: string; name: string; error: string; at: string }[];
+  /** The slugs of skills that aren't updated because the user has changed them. */
+  adapted: string[];
+  /** How many updates wait for the end of a task. */
+  postponed: number;
 }

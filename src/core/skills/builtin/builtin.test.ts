@@ -18,6 +18,17 @@ test('copies what is new, changed or deleted, and nothing else', async () => {
   expect(await ensureBuiltinSkills(folder)).toEqual(['a', 'c']);
 });
 
+test('a market copy that the user has changed is not taken back, and so not overwritten', async () => {
+  const folder = createUserFolder();
+  const dir = writeFiles(join(folder.skillsDir, 'a'), { 'SKILL.md': 'market' });
+  await writeSkillOrigin(dir, { source: 'market', packMd5: MD5 });
+  writeFiles(dir, { 'SKILL.md': 'adapted' });
+  folder.ship({ slug: 'a', packMd5: MD5 });
+  await ensureBuiltinSkills(folder);
+  await ensureBuiltinSkills(folder);
+  expect(folder.read('a/SKILL.md')).toBe('adapted');
+});
+
 test('a market copy is never overwritten or retired, and is taken back once its pack is shipped', async () => {
   const folder = createUserFolder();
   folder.ship({ slug: 'a' }, { slug: 'b' });
@@ -52,6 +63,31 @@ test('a retired skill stays until its successor is there, and the rest of the re
     ...own,
     installed_plugins: [{ name: '..' }, { name: 'new', marketplace: 'builtin', version: '1', commit: '' }],
   });
+});
+
+test("the user's own skill is never taken for the built-in one whose folder it has", async () => {
+  const folder = createUserFolder();
+  const { skillsDir, dir, read, slugs } = folder;
+  const own = () => writeFiles(skillsDir, { 'a/SKILL.md': '我的' });
+  const set = (enabled: boolean) =>
+    setPluginEnabled(
+      { id: 'p', enabled, skills: ['a'] },
+      { ...folder, dataDir: dir, ownership: new Map([['p', ['a']]]) },
+    );
+  folder.ship({ slug: 'a' }, { slug: 'b' });
+  await ensureBuiltinSkills(folder);
+  await set(false);
+  own();
+  await set(false);
+  expect(read('a/SKILL.md')).toBe('我的');
+  await set(true);
+  expect([read('a/SKILL.md'), read('a-2/SKILL.md')]).toEqual([skillText('a', '1'), '我的']);
+
+  rmSync(join(skillsDir, 'a'), { recursive: true });
+  own();
+  folder.ship({ slug: 'b' });
+  await ensureBuiltinSkills(folder);
+  expect(slugs()).toEqual(['a', 'a-2', 'b']);
 });
 
 test('a registry that does not parse is left alone', async () => {

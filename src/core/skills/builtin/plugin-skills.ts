@@ -2,14 +2,7 @@ import { join } from 'node:path';
 import { StateFile } from '#core/base';
 import { errorMessage } from '#shared/lib/errors';
 import { fieldsOf, isFields, textOf } from '#shared/lib/fields';
-import {
-  type SkillLog,
-  exists,
-  isValidSkillSlug,
-  looksLikeSkillDir,
-  resolveDovrinSkillsDir,
-  skillDir,
-} from '../folders.ts';
+import { type SkillLog, isValidSkillSlug, looksLikeSkillDir, resolveDovrinSkillsDir, skillDir } from '../folders.ts';
 import { removeSkillDir } from '../install/swap.ts';
 import { readSkillOrigin } from '../packs/origin.ts';
 import { loadSkillsManifest, skillSourceDir } from './manifest.ts';
@@ -76,12 +69,14 @@ async function removeDockPluginSkills(userRoot: string, slugs: string[], log: Sk
         continue;
       }
       const dir = join(skillsDir, slug);
-      if ((await readSkillOrigin(dir))?.source === 'market') {
+      const origin = await readSkillOrigin(dir);
+      if (origin?.source === 'market') {
         log.warn(`[skills] ${slug} 已被市场包接管，跳过插件摘除`);
         continue;
       }
       try {
-        if (await exists(dir)) {
+        // A skill without a marker is the user's own.
+        if (origin) {
           await removeSkillDir(skillsDir, slug, log);
           removed.push(slug);
           log.info(`[skills] 已摘除插件搭载 skill: ${slug}`);
@@ -109,14 +104,15 @@ async function restoreDockPluginSkill(slug: string, scope: BuiltinScope): Promis
   if (!(await looksLikeSkillDir(skillSourceDir(resourcesDir, slug))))
     return refuse(`预置包缺 ${slug} 源目录，无法恢复`);
   const dir = skillDir(userRoot, slug);
-  if ((await readSkillOrigin(dir))?.source === 'market') {
+  const origin = await readSkillOrigin(dir);
+  if (origin?.source === 'market') {
     log.info(`[skills] ${slug} 已由市场包接管，跳过插件恢复`);
     return false;
   }
   const { version } = skill;
   try {
     await withStamp(userRoot, async (stamp) => {
-      if (stamp.get(slug)?.version === version && (await exists(dir))) return;
+      if (stamp.get(slug)?.version === version && origin) return;
       await copySkillDir(skill, scope);
       stamp.set(slug, { version, hash: await skillHash(dir, version) });
       await updateSkillsState(resolveDovrinSkillsDir(userRoot), [skill], log);

@@ -1,16 +1,9 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorMessage } from '#shared/lib/errors';
-import {
-  type SkillLog,
-  exists,
-  isValidSkillSlug,
-  looksLikeSkillDir,
-  resolveDovrinSkillsDir,
-  skillDir,
-} from '../folders.ts';
+import { type SkillLog, isValidSkillSlug, looksLikeSkillDir, resolveDovrinSkillsDir, skillDir } from '../folders.ts';
 import { installSkillFromDir, removeSkillDir } from '../install/swap.ts';
-import { readSkillOrigin, writeSkillOrigin } from '../packs/origin.ts';
+import { isAdapted, readSkillOrigin, writeSkillOrigin } from '../packs/origin.ts';
 import { type BuiltinSkill, cmpVersion, loadSkillsManifest, manifestFile, skillSourceDir } from './manifest.ts';
 import {
   isMarketPlugin,
@@ -72,15 +65,14 @@ async function syncSkill(skill: BuiltinSkill, stamp: SkillsSyncStamp, options: S
   }
   const target = skillDir(userRoot, slug);
   try {
-    const [hash, origin, isPresent] = await Promise.all([
-      skillHash(source, version),
-      readSkillOrigin(target),
-      exists(target),
-    ]);
+    // A skill without a marker is the user's own. It moves aside for the copy.
+    const [hash, origin] = await Promise.all([skillHash(source, version), readSkillOrigin(target)]);
     if (origin?.source === 'market') {
-      if (packMd5 && packMd5 === origin.packMd5) await takeBack(skill, target, stamp, log);
+      const isShipped = packMd5 !== undefined && packMd5 === origin.packMd5;
+      if (isShipped && !(await isAdapted(target, origin))) await takeBack(skill, target, stamp, log);
       return false;
     }
+    const isPresent = origin !== null;
     const previous = stamp.get(slug);
     if (isPresent && previous?.hash === hash && cmpVersion(previous.version, version) >= 0) return false;
     await copySkillDir(skill, options);
@@ -131,7 +123,7 @@ async function removeRetiredBuiltinSkills(stamp: SkillsSyncStamp, current: Set<s
       stamp.delete(slug);
       continue;
     }
-    if (await exists(dir)) {
+    if (origin) {
       const successor = successors.get(slug);
       if (successor && !(await looksLikeSkillDir(join(skillsDir, successor)))) {
         log.warn(`[skills] 替换包尚未落盘，暂留下架预置 skill: ${slug} → ${successor}`);

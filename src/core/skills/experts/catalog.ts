@@ -1,6 +1,6 @@
 import { HttpStatusError } from '#core/base';
 import { errorMessage } from '#shared/lib/errors';
-import { type Fields, fieldsOf, idOf, itemsOf, textOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, idOf, textOf } from '#shared/lib/fields';
 import type { ExpertType } from '#shared/skills/experts';
 import {
   ALL_COLUMN_NAME,
@@ -18,7 +18,7 @@ import {
   inOrder,
   mapSlice,
   readZhList,
-  restOfColumn,
+  readColumn,
 } from '../gallery/pages.ts';
 
 const LABEL = '专家目录接口';
@@ -45,7 +45,7 @@ export interface ExpertCatalogEntry {
 export interface CatalogOptions {
   /** Called for each page that failed. */
   onWarn(text: string): void;
-  /** Also reads the items that follow the first ones of each column. */
+  /** Also reads the columns beyond the first items, which the page lists. */
   wholeColumns?: boolean;
 }
 
@@ -58,7 +58,7 @@ export async function queryExpertCatalog(
     PAGES.map(async ({ pageType, type }) => {
       const reply = await gallery.postGalleryJson(PAGE_QUERY_PATH, buildExpertPageRequest(gallery, pageType), LABEL);
       const entries = mapExpertCatalogPage(reply, type);
-      return wholeColumns ? [...entries, ...(await queryRest(gallery, firstPage(reply), pageType, type))] : entries;
+      return wholeColumns ? [...entries, ...(await queryColumns(gallery, firstPage(reply), pageType, type))] : entries;
     }),
   );
   const failures = results.flatMap((result, index) =>
@@ -71,11 +71,11 @@ export async function queryExpertCatalog(
   return dedupeExpertEntries(results.flatMap((result) => (result.status === 'fulfilled' ? result.value : [])));
 }
 
-async function queryRest(gallery: Gallery, page: Fields, pageType: string, type: ExpertType) {
+async function queryColumns(gallery: Gallery, page: Fields, pageType: string, type: ExpertType) {
   const entries: ExpertCatalogEntry[] = [];
   for (const column of inOrder(page.columns)) {
     const ids = { pageId: idOf(page.pageId) ?? '', columnId: idOf(column.columnId) ?? '' };
-    const items = await restOfColumn(itemsOf(column.contents).length, async (slice) => {
+    const items = await readColumn(async (slice) => {
       const request = buildExpertColumnRequest(gallery, pageType, { ...ids, ...slice });
       return mapSlice(await gallery.postGalleryJson(COLUMN_QUERY_PATH, request, LABEL), slice.limit, (item) => item);
     });

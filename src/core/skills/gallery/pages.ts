@@ -45,14 +45,16 @@ export function pagination({ start, limit }: MarketColumnQuery): { start: number
   return { start: Math.max(0, Math.floor(start)), limit: Math.min(MAX_SLICE, Math.max(1, Math.floor(limit))) };
 }
 
-/** Reads a column from `start` on. The number of requests is limited, because a gallery may never report the end. */
-export async function restOfColumn<Item>(
-  start: number,
+/**
+ * Reads a column from its beginning: it needn't have the order in which the page lists its first items. The number of
+ * requests is limited, because a gallery may never report the end.
+ */
+export async function readColumn<Item>(
   query: (slice: { start: number; limit: number }) => Promise<GallerySlice<Item>>,
 ): Promise<Item[]> {
   const items: Item[] = [];
   for (let request = 0; request < MAX_SLICES; request += 1) {
-    const { contents, hasMore } = await query({ start: start + items.length, limit: MAX_SLICE });
+    const { contents, hasMore } = await query({ start: items.length, limit: MAX_SLICE });
     items.push(...contents);
     if (!hasMore || contents.length === 0) break;
   }

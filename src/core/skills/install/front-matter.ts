@@ -1,37 +1,69 @@
 import { parseDocument } from 'yaml';
 import { type Fields, idOf, isFields } from '#shared/lib/fields';
 
+/** Where a skill that was renamed, such as "report-2", keeps the name that its author gave it. */
+const GIVEN_NAME = 'original-name';
+const BLOCK = /^\s*---\r?\n(.*?)\r?\n---[^\n]*\n?/s;
+/** It begins the file, and both of its marks have a line of their own. */
+const STRICT_BLOCK = /^---\r?\n.*?\r?\n---\r?\n/s;
+
 export interface SkillFrontmatter {
   name: string;
+  /** The name without the number that was added to it. */
+  givenName: string;
   description: string;
 }
 
-/** Returns null unless the front matter has both fields. */
+/** Returns null unless the front matter has a name and a description. */
 export function parseSkillFrontmatter(content: string): SkillFrontmatter | null {
-  const { name, description } = readFrontmatter(content);
-  return name && description ? { name, description } : null;
+  const { name, givenName = name, description } = readFrontmatter(content);
+  return name && givenName && description ? { name, givenName, description } : null;
 }
 
 export function readFrontmatter(content: string): Partial<SkillFrontmatter> {
-  const block = /^\s*---\r?\n(.*?)\r?\n---/s.exec(content)?.[1] ?? '';
+  const block = BLOCK.exec(content)?.[1] ?? '';
   const fields = parseYaml(block);
   const read = (key: string) => (fields ? idOf(fields[key]) : readLine(block, key));
-  return { name: read('name'), description: read('description') };
+  const name = read('name');
+  const givenName = read(GIVEN_NAME);
+  const isNumbered = givenName && name?.startsWith(givenName) && /^-\d+$/.test(name.slice(givenName.length));
+  return { name, givenName: isNumbered ? givenName : name, description: read('description') };
 }
 
+/**
+ * Returns the text with a front matter that any reader understands, and with this name. Hand-written front matter is
+ * often not valid YAML, and then the agent wouldn't know the skill's name, nor what it is for.
+ */
+export function withReadableFrontmatter(content: string, name: string): string {
+  const written = readFrontmatter(content);
+  const [whole = '', block = ''] = BLOCK.exec(content) ?? [];
+  if (name === written.name && STRICT_BLOCK.test(content) && parseYaml(block)) return content;
+
+  const quoted = block.replace(
+    /^(name|description):.*/gm,
+    (_, key: 'name' | 'description') => `${key}: ${JSON.stringify(written[key])}`,
+  );
+  const document = parseDocument([block, quoted].find(parseYaml) ?? '');
+  if (!document.has('description')) document.set('description', written.description);
+  document.set('name', name);
+  if (name !== written.name) document.set(GIVEN_NAME, written.givenName);
+  return `---\n${document.toString({ lineWidth: 0 })}---\n${content.slice(whole.length)}`;
+}
+
+/** Returns undefined for what isn't valid, and for a name or description such as "[a]", which YAML takes for a list. */
 function parseYaml(block: string): Fields | undefined {
   try {
     // The failsafe schema keeps "007" and "true" as text.
     const document = parseDocument(block, { schema: 'failsafe' });
     const value: unknown = document.errors.length === 0 && document.toJS();
-    return isFields(value) ? value : undefined;
+    const isList = (field: unknown) => Array.isArray(field) || isFields(field);
+    return isFields(value) && !isList(value.name) && !isList(value.description) ? value : undefined;
   } catch {
     return undefined;
   }
 }
 
-/** Hand-written front matter is often not valid YAML, for example because a description contains ": ". */
 function readLine(block: string, key: string): string | undefined {
   const line = new RegExp(`^${key}:\\s*(.*)`, 'm').exec(block)?.[1];
-  return line?.trim().replace(/^['"]|['"]$/g, '');
+  return line?.trim().replace(/^(['"])(.*)\1$/, '$2');
 }

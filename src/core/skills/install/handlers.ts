@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto';
 import { type Log, type UserScope, auditOperation, formatError } from '#core/base';
 import type { BridgeHandlers } from '#shared/bridge/contract';
-import { ZarnError, errorCode, failureText } from '#shared/lib/errors';
+import { ZarnError, errorCode } from '#shared/lib/errors';
 import type { MarketSkillInstallInput, SkillRecord } from '#shared/skills/skills';
 import type { Platform } from '#shell';
 import { builtinSkillSlugs } from '../builtin/manifest.ts';
-import { resolveDovrinSkillsDir } from '../folders.ts';
+import { causeText, resolveDovrinSkillsDir } from '../folders.ts';
 import {
   type FolderInspection,
   type UninstallOptions,
@@ -47,11 +47,11 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
     if (decision === 'unavailable') log.warn(`[skills] 安装风控不可用，按放行处理：${slug}`);
   }
 
-  async function takeUp(slug: string): Promise<void> {
+  async function takeUp(...slugs: string[]): Promise<void> {
     await listAgentSkills().catch((error: unknown) =>
       log.warn(`[skills] 市场安装后刷新技能列表失败: ${formatError(error)}`),
     );
-    deps.onInstalled(slug);
+    for (const slug of slugs) deps.onInstalled(slug);
     deps.onChanged?.();
   }
 
@@ -60,8 +60,7 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
     return work.catch((error: unknown) => {
       if (error instanceof ZarnError || !(error instanceof Error)) throw error;
       log.warn(`[skills] ${action}失败: ${formatError(error)}`);
-      const known = failureText(error) === error.message ? '请稍后重试' : failureText(error);
-      throw new ZarnError(`${action}失败，${known}`, errorCode(error) ?? 'SKILL_FAILED', { cause: error });
+      throw new ZarnError(`${action}失败，${causeText(error)}`, errorCode(error) ?? 'SKILL_FAILED', { cause: error });
     });
   }
 
@@ -83,6 +82,10 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
         const beforeInstall = (stagedPath: string) => authorizeInstall(input, stagedPath, root);
         const hooks = { beforeInstall, whileUnused, signal };
         const result = await readable('安装技能', installMarketSkill(root, input, log, downloader, hooks));
+        const { renameNamesakes } = await import('./settle-name.ts');
+        await renameNamesakes(root, slug.trim(), deps.connectorOfSkill).catch((error: unknown) =>
+          log.warn(`[skills] ${slug} 的同名技能改名失败: ${formatError(error)}`),
+        );
         await takeUp(slug.trim());
         return result;
       });
@@ -94,10 +97,11 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
     installLocal: (path) =>
       auditOperation(log, { event: 'skill.install-local' }, async () => {
         const { root, signal } = user();
-        const { installLocalSkill } = await import('./local-install.ts');
-        const result = await readable('安装技能', installLocalSkill(root, path, log, { whileUnused, signal }));
-        await takeUp(result.slug);
-        return result;
+        const { installLocalSkills } = await import('./local-install.ts');
+        const options = { whileUnused, signal, connectorOfSkill: deps.connectorOfSkill };
+        const installed = await readable('安装技能', installLocalSkills(root, path, log, options));
+        await takeUp(...installed.map(({ slug }) => slug));
+        return installed;
       }),
 
     uninstall: (id) =>

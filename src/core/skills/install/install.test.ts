@@ -2,6 +2,7 @@ import { cpSync, existsSync, readFileSync, readdirSync } from 'node:fs';
 import { rename, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { parse } from 'yaml';
 import { type PackFiles, buildPack, signPack } from '../../../../dev/cloud/gallery/packs.ts';
 import { isValidSkillSlug } from '../folders.ts';
 import { readSkillOrigin, writeSkillOrigin } from '../packs/origin.ts';
@@ -9,14 +10,20 @@ import { verifyPackSignature } from '../packs/signature.ts';
 import { createWorkDir, sweepWorkDirs } from '../packs/unpack.ts';
 import { createUserFolder, skillText, writeFiles } from '../testing/user-folder.ts';
 import { parseSkillFrontmatter } from './front-matter.ts';
-import { addFolderDetails, uninstallSkill } from './installed.ts';
-import { installLocalSkill, toSkillSlug } from './local-install.ts';
+import { addFolderDetails, readSkillStatus, setSkillEnabled, uninstallSkill } from './installed.ts';
+import { installLocalSkills, toSkillSlug } from './local-install.ts';
 import { type InstallHooks, installMarketSkill } from './market-install.ts';
+import { renameNamesakes } from './settle-name.ts';
 import { type WhileUnused, installSkillFromDir, sweepStaleSkillDirs } from './swap.ts';
 
 function withOldVersion() {
   const folder = createUserFolder();
-  writeFiles(folder.skillsDir, { 'a.b/SKILL.md': 'old', 'a.b/node_modules/x.js': '' });
+  const marker = JSON.stringify({ source: 'market' });
+  writeFiles(folder.skillsDir, {
+    'a.b/SKILL.md': 'old',
+    'a.b/.zarn-origin.json': marker,
+    'a.b/node_modules/x.js': '',
+  });
   return { ...folder, source: writeFiles(join(folder.dir, 'new'), { 'SKILL.md': 'new' }) };
 }
 
@@ -26,7 +33,7 @@ describe('the swap', () => {
     // What a kill leaves behind is the folder as it is between two renames.
     const snapshots: string[] = [];
     await installSkillFromDir(userRoot, 'a.b', source, log, {
-      complete: (folder) => writeSkillOrigin(folder, { source: 'market' }),
+      complete: (folder) => writeSkillOrigin(folder, { source: 'builtin' }),
       async rename(from, to) {
         snapshots.push(join(dir, `killed-${snapshots.length}`));
         cpSync(skillsDir, snapshots.at(-1)!, { recursive: true });
@@ -40,7 +47,7 @@ describe('the swap', () => {
     expect(versions).toEqual(['old', 'old', 'new', 'new']);
     expect(snapshots.every((snapshot) => existsSync(join(snapshot, 'a.b/node_modules/x.js')))).toBe(true);
     const origins = await Promise.all(snapshots.map((snapshot) => readSkillOrigin(join(snapshot, 'a.b'))));
-    expect(origins.map((origin) => origin?.source)).toEqual([undefined, undefined, 'market', 'market']);
+    expect(origins.map((origin) => origin?.source)).toEqual(['market', 'market', 'builtin', 'builtin']);
   });
 
   test.each([[[0]], [[1]], [[1, 2]]])('keeps the old version when the renames %j fail', async (failing) => {
@@ -135,6 +142,17 @@ describe('a market install', () => {
     await expect.poll(() => readdirSync(join(folder.userRoot, 'tmp'))).toEqual([]);
   });
 
+  test("keeps the user's own skill in a folder with its slug, under a name of its own", async () => {
+    const folder = createUserFolder();
+    const own = skillText('minutes', '我司');
+    writeFiles(folder.skillsDir, { 'A.b/SKILL.md': own });
+    await install(folder, { 'SKILL.md': skillText('minutes') });
+    await renameNamesakes(folder.userRoot, 'a.b', () => undefined);
+    expect(readdirSync(folder.skillsDir)).toEqual(['a.b', 'a.b-2']);
+    expect(folder.read('a.b/SKILL.md')).toBe(skillText('minutes'));
+    expect(folder.read('a.b-2/SKILL.md')).toMatch(/^---\nname: minutes-2\n[^]*\n我司$/);
+  });
+
   test.each<[string, PackFiles, PackFiles?]>([
     ['签名校验失败', { 'top/SKILL.md': 'changed' }, good],
     ['未找到 SKILL.md', { 'a/b/c/d/SKILL.md': '', '.hidden/SKILL.md': '' }],
@@ -155,21 +173,95 @@ describe('a market install', () => {
 });
 
 describe('a local install', () => {
-  test('of the installed folder itself keeps the skill and drops its marker', async () => {
-    const { userRoot, skillsDir, log, read } = createUserFolder();
-    const dir = writeFiles(join(skillsDir, 'mine'), { 'SKILL.md': skillText('我的') });
-    await writeSkillOrigin(dir, { source: 'market' });
-    expect(await installLocalSkill(userRoot, dir, log)).toMatchObject({ slug: 'mine', name: '我的' });
-    expect(read('mine/SKILL.md')).toBe(skillText('我的'));
-    expect(await readSkillOrigin(dir)).toBeNull();
+  /** Returns a function that packs a skill into a ZIP file and installs it. */
+  function setUp() {
+    const folder = createUserFolder();
+    const { dir, userRoot, log } = folder;
+    const install = (path: string) => installLocalSkills(userRoot, path, log, { connectorOfSkill: () => undefined });
+    const add = (file: string, files: PackFiles | string) => {
+      writeFiles(dir, { [file]: buildPack(typeof files === 'string' ? { 'SKILL.md': files } : files) });
+      return install(join(dir, file));
+    };
+    return { ...folder, install, add };
+  }
+
+  test('never replaces a skill of another name, and updates one of the same name', async () => {
+    const { add, read, slugs } = setUp();
+    await add('Excel报销审核.zip', skillText('报销审核'));
+    expect(await add('Excel合同归档.zip', skillText('合同归档'))).toMatchObject([{ slug: 'Excel-2' }]);
+    await add('报销审核 (1).zip', skillText('报销审核', '新版'));
+    expect(slugs()).toEqual(['Excel', 'Excel-2']);
+    expect([read('Excel/SKILL.md'), read('Excel-2/SKILL.md')]).toEqual([
+      skillText('报销审核', '新版'),
+      skillText('合同归档'),
+    ]);
   });
 
-  test('begins with the front matter, and leaves the file of a Windows editor as it was', async () => {
-    const { dir, userRoot, log, read } = createUserFolder();
+  test("beside a market skill of the same name gets a name of its own, by which it's updated", async () => {
+    const { skillsDir, userRoot, add, read, slugs } = setUp();
+    const market = writeFiles(join(skillsDir, 'minutes'), { 'SKILL.md': skillText('minutes') });
+    await writeSkillOrigin(market, { source: 'market' });
+    expect(await add('minutes.zip', skillText('minutes', '我司'))).toMatchObject([{ name: 'minutes-2' }]);
+    await setSkillEnabled(userRoot, 'minutes-2', false);
+    await add('我司纪要.zip', skillText('minutes', '我司，新版'));
+    await add('other.zip', skillText('minutes-2'));
+    expect(slugs()).toEqual(['minutes', 'minutes-2', 'other']);
+    expect(read('minutes/SKILL.md')).toBe(skillText('minutes'));
+    expect(read('minutes-2/SKILL.md')).toMatch(/^---\nname: minutes-2\n[^]*\n我司，新版$/);
+    expect(await readSkillStatus(userRoot, 'minutes')).toMatchObject({ isEnabled: true });
+    expect(await readSkillStatus(userRoot, 'minutes-2')).toMatchObject({ isEnabled: false });
+  });
+
+  test('of the installed folder itself keeps the skill', async () => {
+    const { skillsDir, install, read, slugs } = setUp();
+    const dir = writeFiles(join(skillsDir, 'mine'), { 'SKILL.md': skillText('我的') });
+    expect(await install(dir)).toMatchObject([{ slug: 'mine', name: '我的' }]);
+    expect(slugs()).toEqual(['mine']);
+    expect(read('mine/SKILL.md')).toBe(skillText('我的'));
+  });
+
+  test('installs every skill of a pack, or none if one is not valid', async () => {
+    const { skillsDir, add } = setUp();
+    const pack = { '技能包/leave/SKILL.md': skillText('请假'), '技能包/travel/SKILL.md': skillText('差旅') };
+    await expect(add('技能包.zip', { ...pack, '技能包/buy/SKILL.md': '# 采购' })).rejects.toThrow(
+      'buy：SKILL.md 校验失败',
+    );
+    expect(existsSync(skillsDir)).toBe(false);
+    const installed = await add('技能包.zip', pack);
+    expect(installed.map(({ slug, name }) => `${slug} ${name}`).sort()).toEqual(['leave 请假', 'travel 差旅']);
+  });
+
+  test('leaves the file of a Windows editor as it was', async () => {
+    const { dir, install, read } = setUp();
     const source = writeFiles(join(dir, 'report'), { 'SKILL.md': `\uFEFF${skillText('日报')}` });
-    await installLocalSkill(userRoot, source, log);
+    await install(source);
     expect(read('report/SKILL.md')).toBe(skillText('日报'));
     expect(readFileSync(join(source, 'SKILL.md'), 'utf8')).toBe(`\uFEFF${skillText('日报')}`);
+  });
+
+  test.each([
+    ['a colon', 'name: 周报\r\nversion: 1\r\ndescription: 写周报用: 按项目汇总', '写周报用: 按项目汇总'],
+    ['a bracket', 'name: 周报\ndescription: [内部] 写周报', '[内部] 写周报'],
+    ['a list', 'name: 周报\ndescription: [写周报]', '[写周报]'],
+    ['more than one fault', 'name: 周报\nicon: "a" b\ndescription: 用: 时', '用: 时'],
+    ['a quoted word', 'name: 周报\nversion: 1\ndescription: "周报" 助手', '"周报" 助手'],
+  ])('makes a description with %s readable for the agent', async (_, block, description) => {
+    const { add, read } = setUp();
+    await add('report.zip', `---\n${block}\n---\n正文`);
+    const [, written, body] = /^---\n(.*?)\n---\n(.*)$/s.exec(read('report/SKILL.md'))!;
+    expect(parse(written!)).toMatchObject({ name: '周报', description });
+    expect(body).toBe('正文');
+  });
+
+  test('reads a file in the encoding of older Windows editors', async () => {
+    const { add, read } = setUp();
+    const gbk = Buffer.concat([
+      Buffer.from('---\nname: '),
+      Buffer.from('c8d5b1a8', 'hex'),
+      Buffer.from('\ndescription: x\n---\n'),
+    ]);
+    await add('report.zip', { 'SKILL.md': gbk });
+    expect(read('report/SKILL.md')).toBe('---\nname: 日报\ndescription: x\n---\n');
   });
 
   test.each([
@@ -179,9 +271,9 @@ describe('a local install', () => {
     ['plain', 'SKILL.md 校验失败'],
     ['broken.zip', '安装包已损坏'],
   ])('of %s fails', async (name, message) => {
-    const { dir, userRoot, log } = createUserFolder();
+    const { dir, install } = setUp();
     writeFiles(dir, { 'a.txt': '', 'empty/a': '', 'plain/SKILL.md': '# text', 'broken.zip': 'x' });
-    await expect(installLocalSkill(userRoot, join(dir, name), log)).rejects.toThrow(message);
+    await expect(install(join(dir, name))).rejects.toThrow(message);
   });
 
   test.each([
@@ -193,8 +285,8 @@ describe('a local install', () => {
   ])('derives a slug from %s', (name, slug) => expect(toSkillSlug(name)).toMatch(slug));
 
   test.each([
-    ['name: 007\r\ndescription: >\r\n  two\r\n  lines', { name: '007', description: 'two lines' }],
-    ['name: "a"\ndescription: use: when', { name: 'a', description: 'use: when' }],
+    ['name: 007\r\ndescription: >\r\n  two\r\n  lines', { name: '007', givenName: '007', description: 'two lines' }],
+    ['name: "a"\ndescription: use: when', { name: 'a', givenName: 'a', description: 'use: when' }],
     ['name:\ndescription: b', null],
   ])('reads the front matter %j', (block, expected) => {
     expect(parseSkillFrontmatter(`\uFEFF\n---\n${block}\n---\n`)).toEqual(expected);
@@ -212,6 +304,7 @@ test('a listed skill gets its owner and folder name even if the agent gives only
     'drive/SKILL.md': skillText('drive'),
   });
   await writeSkillOrigin(join(skillsDir, 'web'), { source: 'market' });
+  await writeSkillOrigin(join(skillsDir, 'drive'), { source: 'builtin' });
   const flags = { enabled: true, ready: true, modelVisible: true, userInvocable: true, commandVisible: true };
   const skills = ['网页', 'mine', 'elsewhere', 'gh'].map((name) => ({
     ...flags,
@@ -227,32 +320,35 @@ test('a listed skill gets its owner and folder name even if the agent gives only
   const drive = { ...skills[0]!, id: 'drive', name: 'drive', source: 'builtin' as const };
   const listed = [...skills, { ...drive, slug: 'fake' }, drive];
   expect(await addFolderDetails(userRoot, listed, new Set(['drive']), inspection)).toEqual([
-    { ...skills[0], slug: 'web', source: 'market', ready: false, missing: ['pandas'] },
+    // A skill that lacks a package can still be used.
+    { ...skills[0], id: 'web', slug: 'web', source: 'market', ready: true, missing: ['pandas'] },
     skills[1],
     skills[2],
     { ...skills[3], connectorId: 'github' },
-    { ...drive, slug: 'fake', source: 'local' },
+    { ...drive, id: 'fake', slug: 'fake', source: 'local' },
     drive,
   ]);
 });
 
-test('an uninstall finds the folder by name, spares built-in skills and leaves nothing to restore', async () => {
+test('an uninstall deletes this skill and none of the same name, spares built-in ones and leaves nothing to restore', async () => {
   const { userRoot, skillsDir, log, slugs } = createUserFolder();
   writeFiles(skillsDir, {
-    'mine/SKILL.md': skillText('../core'),
+    'mine/SKILL.md': skillText('周报'),
+    'also-mine/SKILL.md': skillText('周报'),
     [`.mine.old-${Date.now()}/SKILL.md`]: '',
     'core/SKILL.md': skillText('核心'),
   });
+  await writeSkillOrigin(join(skillsDir, 'core'), { source: 'market' });
   const changed: string[] = [];
   const whileUnused: WhileUnused = (slug, change) => {
     changed.push(slug);
     return change();
   };
   const uninstall = (id: string) => uninstallSkill(userRoot, id, new Set(['core']), log, { whileUnused });
-  await expect(uninstall('核心')).rejects.toThrow('内置技能不可卸载');
+  await expect(uninstall('core')).rejects.toThrow('内置技能不可卸载');
   await expect(uninstall('..')).rejects.toThrow('技能不存在');
-  await uninstall('../core');
+  await uninstall('mine');
   await sweepStaleSkillDirs(skillsDir, log);
-  expect(slugs()).toEqual(['core']);
+  expect(slugs()).toEqual(['also-mine', 'core']);
   expect(changed).toEqual(['mine']);
 });

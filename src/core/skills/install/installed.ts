@@ -50,6 +50,18 @@ export async function scanInstalledSkills(userRoot: string): Promise<InstalledSk
   return skills.flat();
 }
 
+interface NamedSkill extends InstalledSkill {
+  /** The agent knows the skill by this name, which anyone may have written. */
+  name: string;
+  /** The name by which the user knows it: the agent's may have a number. */
+  givenName: string;
+}
+
+export async function scanNamedSkills(userRoot: string): Promise<NamedSkill[]> {
+  const skills = await scanInstalledSkills(userRoot);
+  return Promise.all(skills.map(async (skill) => ({ ...skill, ...(await readNames(userRoot, skill.slug)) })));
+}
+
 export interface SkillStatus {
   dir: string;
   isEnabled: boolean;
@@ -61,9 +73,9 @@ export interface SkillStatus {
 export async function readSkillStatus(userRoot: string, slug: string): Promise<SkillStatus | undefined> {
   const dir = skillDir(userRoot, slug);
   if (!(await looksLikeSkillDir(dir))) return undefined;
-  const id = await readName(userRoot, slug);
+  const { name } = await readNames(userRoot, slug);
   const { disabled } = await openSwitches(userRoot).read();
-  return { dir, isEnabled: !disabled.includes(id), isSigned: (await readSkillOrigin(dir))?.signed === true };
+  return { dir, isEnabled: !disabled.includes(name), isSigned: (await readSkillOrigin(dir))?.signed === true };
 }
 
 export interface UninstallOptions {
@@ -79,21 +91,33 @@ export async function uninstallSkill(
   log: SkillLog,
   { whileUnused, onUninstalled }: UninstallOptions = {},
 ): Promise<void> {
-  const skills = await findSkills(userRoot, id);
-  const skill = skills.find(({ slug, origin }) => !builtinSlugs.has(slug) && origin?.source !== 'builtin');
-  if (!skill) throw new ZarnError('内置技能不可卸载', 'SKILL_BUILTIN');
+  const skills = await scanNamedSkills(userRoot);
+  const skill = findSkill(skills, id);
+  const { slug, name } = skill;
+  if (isBuiltin(skill, builtinSlugs)) throw new ZarnError('内置技能不可卸载', 'SKILL_BUILTIN');
   const skillsDir = resolveDovrinSkillsDir(userRoot);
-  await removeSkillDir(skillsDir, skill.slug, log, whileUnused);
-  await onUninstalled?.(skill.slug);
-  if (skills.length > 1) return removeSkillsState(skillsDir, [skill.slug], log);
-  await removeSkillsState(skillsDir, [skill.slug, id], log);
+  await removeSkillDir(skillsDir, slug, log, whileUnused);
+  await onUninstalled?.(slug);
+  const isNameUsed = skills.some((other) => other !== skill && [other.slug, other.name].includes(name));
+  await removeSkillsState(skillsDir, isNameUsed ? [slug] : [slug, name], log);
   // A later install of the same skill starts switched on.
-  await writeSwitch(userRoot, id, true);
+  if (!isNameUsed) await writeSwitch(userRoot, name, true);
 }
 
 export async function setSkillEnabled(userRoot: string, id: string, enabled: boolean): Promise<void> {
-  await findSkills(userRoot, id);
-  await writeSwitch(userRoot, id, enabled);
+  const { name } = findSkill(await scanNamedSkills(userRoot), id);
+  await writeSwitch(userRoot, name, enabled);
+}
+
+/** Runs a change of an installed skill after which it may have another name. Its switch stays as it is. */
+export async function keepSwitch(userRoot: string, slug: string, change: () => Promise<void>): Promise<void> {
+  const before = await readNames(userRoot, slug);
+  await change();
+  const after = await readNames(userRoot, slug);
+  if (after.name === before.name) return;
+  await openSwitches(userRoot).change(({ disabled }) => ({
+    disabled: disabled.map((name) => (name === before.name ? after.name : name)),
+  }));
 }
 
 export interface FolderInspection {
@@ -104,8 +128,8 @@ export interface FolderInspection {
 }
 
 /**
- * Adds what the agent doesn't know or may leave out: who owns a skill's folder, and the folder's name if it differs from
- * the skill's own.
+ * Identifies each of the agent's skills by its folder, since any two may have the same name, and adds what the agent
+ * doesn't know or may leave out.
  */
 export async function addFolderDetails(
   userRoot: string,
@@ -113,62 +137,68 @@ export async function addFolderDetails(
   builtinSlugs: ReadonlySet<string>,
   { connectorOfSkill, pythonPackages }: FolderInspection,
 ): Promise<SkillRecord[]> {
-  const folders = await findFolders(userRoot, skills);
+  const folders = findFolders(skills, await scanNamedSkills(userRoot));
   const installedPackages = await pythonPackages();
   const details = skills.map(async (skill): Promise<SkillRecord> => {
-    const folder = folders.get(skill.slug ?? skill.id);
+    const folder = folders.get(skill);
     if (!folder) return skill;
-    // Any skill may call itself like a built-in one, but not its folder.
-    const isNamesake = builtinSlugs.has(skill.name) && !builtinSlugs.has(folder.slug);
-    const source = skill.source === 'local' || isNamesake ? (folder.origin?.source ?? 'local') : skill.source;
-    const dir = skillDir(userRoot, folder.slug);
+    const { slug, origin } = folder;
+    const offered = skill.source === 'market' ? 'market' : 'local';
+    const source = isBuiltin(folder, builtinSlugs) ? 'builtin' : (origin?.source ?? offered);
+    const dir = skillDir(userRoot, slug);
     const connectorId = source === 'local' ? connectorOfSkill(dir) : undefined;
-    const packages = builtinSlugs.has(folder.slug) ? [] : await missingPythonPackages(dir, installedPackages);
+    const packages = builtinSlugs.has(slug) ? [] : await missingPythonPackages(dir, installedPackages);
     return {
       ...skill,
-      ...(folder.slug !== skill.name && { slug: folder.slug }),
+      id: slug,
+      ...(slug !== skill.name && { slug }),
       source,
       ...(connectorId && { connectorId }),
-      ...(packages.length > 0 && { ready: false, missing: [...(skill.missing ?? []), ...packages] }),
+      // The agent may still use the skill, and the user may have the packages elsewhere.
+      ...(packages.length > 0 && { missing: [...(skill.missing ?? []), ...packages] }),
     };
   });
   return Promise.all(details);
 }
 
-/**
- * Returns the installed skills by folder name. The agent may list a skill without that name, and then all are also found
- * by their own.
- */
-async function findFolders(userRoot: string, skills: SkillRecord[]): Promise<Map<string, InstalledSkill>> {
-  const installed = await scanInstalledSkills(userRoot);
-  const folders = new Map(installed.map((skill) => [skill.slug, skill]));
-  if (skills.every(({ id, slug = id }) => folders.has(slug))) return folders;
-  for (const skill of installed) {
-    const name = await readName(userRoot, skill.slug);
-    if (!folders.has(name)) folders.set(name, skill);
+/** The agent may list a skill without its slug. Then it gets a folder with its name that no other skill has. */
+function findFolders(skills: SkillRecord[], installed: NamedSkill[]): Map<SkillRecord, NamedSkill> {
+  const found = new Map<SkillRecord, NamedSkill>();
+  const free = new Set(installed);
+  function match(isSame: (skill: SkillRecord, folder: NamedSkill) => boolean): void {
+    for (const skill of skills) {
+      const folder = found.has(skill) ? undefined : [...free].find((each) => isSame(skill, each));
+      if (folder && free.delete(folder)) found.set(skill, folder);
+    }
   }
-  return folders;
-}
-
-async function readName(userRoot: string, slug: string): Promise<string> {
-  const { readFrontmatter } = await import('./front-matter.ts');
-  const content = await readFile(join(skillDir(userRoot, slug), SKILL_FILE), 'utf8').catch(() => '');
-  return readFrontmatter(content).name ?? slug;
-}
-
-/** An id is the name in "SKILL.md", which anyone may have written, so it is never joined to a path. */
-async function findSkills(userRoot: string, id: string): Promise<InstalledSkill[]> {
-  const installed = await scanInstalledSkills(userRoot);
-  const named: InstalledSkill[] = [];
-  for (const skill of installed) if ((await readName(userRoot, skill.slug)) === id) named.push(skill);
-  const found = named.length > 0 ? named : installed.filter(({ slug }) => slug === id);
-  if (found.length === 0) throw new ZarnError(`技能不存在: ${id}`, 'SKILL_NOT_FOUND');
+  match((skill, folder) => skill.slug === folder.slug);
+  match((skill, folder) => skill.name === folder.name);
+  match((skill, folder) => skill.name === folder.slug);
   return found;
 }
 
-async function writeSwitch(userRoot: string, id: string, enabled: boolean): Promise<void> {
+/** The market may have taken a built-in skill over. One without a marker is the user's own, whatever its folder. */
+function isBuiltin({ slug, origin }: InstalledSkill, builtinSlugs: ReadonlySet<string>): boolean {
+  return origin?.source === 'builtin' || (origin !== null && builtinSlugs.has(slug));
+}
+
+async function readNames(userRoot: string, slug: string): Promise<Pick<NamedSkill, 'name' | 'givenName'>> {
+  const { readFrontmatter } = await import('./front-matter.ts');
+  const content = await readFile(join(skillDir(userRoot, slug), SKILL_FILE), 'utf8').catch(() => '');
+  const { name = slug, givenName = name } = readFrontmatter(content);
+  return { name, givenName };
+}
+
+/** The id comes from the window, so it is never joined to a path. */
+function findSkill(skills: NamedSkill[], id: string): NamedSkill {
+  const skill = skills.find(({ slug }) => slug === id);
+  if (!skill) throw new ZarnError(`技能不存在: ${id}`, 'SKILL_NOT_FOUND');
+  return skill;
+}
+
+async function writeSwitch(userRoot: string, name: string, enabled: boolean): Promise<void> {
   await openSwitches(userRoot).change(({ disabled }) => {
-    const others = disabled.filter((name) => name !== id);
-    return { disabled: enabled ? others : [...others, id] };
+    const others = disabled.filter((other) => other !== name);
+    return { disabled: enabled ? others : [...others, name] };
   });
 }

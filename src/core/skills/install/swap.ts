@@ -4,8 +4,17 @@ import { join } from 'node:path';
 import { retryBusy, removePath } from '#core/base';
 import { SerialQueue } from '#shared/lib/async';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
-import { type SkillLog, assertValidSkillSlug, exists, resolveDovrinSkillsDir, rmInBackground } from '../folders.ts';
-import { SKILL_ORIGIN_FILE } from '../packs/origin.ts';
+import {
+  SKILL_ORIGIN_FILE,
+  type SkillLog,
+  assertValidSkillSlug,
+  exists,
+  freeSlug,
+  looksLikeSkillDir,
+  resolveDovrinSkillsDir,
+  rmInBackground,
+} from '../folders.ts';
+import { readSkillOrigin } from '../packs/origin.ts';
 
 // A ".SLUG.old-" folder is always a complete version that may be put back. Whatever is incomplete or is being deleted
 // has a ".SLUG.stage-" name.
@@ -30,6 +39,11 @@ export interface SwapOptions {
   /** Changes the new version before it takes its place, so that a kill can't leave it without its origin marker. */
   complete?(folder: string): Promise<void>;
   rename?(from: string, to: string): Promise<void>;
+  /**
+   * Replaces a skill without an origin marker, which is the user's own or a connector's. Without this, such a skill is
+   * kept in another folder: the new one has only the same slug.
+   */
+  replacesOwn?: boolean;
   whileUnused?: WhileUnused;
   /** The user's signal. Once they have left, their folder may be deleted, and a late install would bring it back. */
   signal?: AbortSignal;
@@ -53,6 +67,7 @@ export async function installSkillFromDir(
   const replace = async () => {
     options.signal?.throwIfAborted();
     await mkdir(skillsDir, { recursive: true });
+    if (!options.replacesOwn) await moveOwnAside(skillsDir, slug, log, move);
     await assertNoNamesake(skillsDir, slug);
     let isReused = false;
     if (mode === 'copy') {
@@ -183,12 +198,24 @@ async function leftovers(skillsDir: string) {
     .sort((a, b) => b.createdAt - a.createdAt);
 }
 
-/** On Windows such a slug would replace another skill. */
+/** Windows doesn't tell upper and lower case apart. */
+async function findFolder(skillsDir: string, slug: string): Promise<string | undefined> {
+  const names = await readdir(skillsDir);
+  return names.find((name) => name === slug) ?? names.find((name) => name.toLowerCase() === slug.toLowerCase());
+}
+
+async function moveOwnAside(skillsDir: string, slug: string, log: SkillLog, move: Swap['move']): Promise<void> {
+  const name = await findFolder(skillsDir, slug);
+  const own = join(skillsDir, name ?? slug);
+  if (!(await looksLikeSkillDir(own)) || (await readSkillOrigin(own))) return;
+  const free = await freeSlug(skillsDir, slug);
+  await move(own, join(skillsDir, free));
+  log.info(`[skill-market] ${name} 是用户自己的技能，已移至 ${free}`);
+}
+
 async function assertNoNamesake(skillsDir: string, slug: string): Promise<void> {
-  const namesake = (await readdir(skillsDir)).find(
-    (name) => name !== slug && name.toLowerCase() === slug.toLowerCase(),
-  );
-  if (namesake)
+  const namesake = await findFolder(skillsDir, slug);
+  if (namesake && namesake !== slug)
     throw new ZarnError(`已有仅大小写不同的技能 ${namesake}，请先卸载它或改名后再安装`, 'SKILL_INVALID_SLUG');
 }
 

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { readZip } from '#core/base';
 import { errorCode } from '#shared/lib/errors';
 import { shouldIgnoreZipEntry } from '#shared/skills/gallery';
-import { SKILL_ORIGIN_FILE } from './origin.ts';
+import { SKILL_ORIGIN_FILE } from '../folders.ts';
 
 /** These appear or disappear after a skill is installed, so they aren't part of its content. */
 const NOT_CONTENT = [SKILL_ORIGIN_FILE, '__pycache__', 'node_modules', '.npmrc'];
@@ -21,7 +21,7 @@ export function md5File(path: string): Promise<string> {
 /** A digest of the names and contents of a folder's files. */
 export async function hashDirectory(dir: string): Promise<string> {
   const hash = createHash('sha256');
-  for (const path of (await contentFiles(dir, '')).sort()) {
+  for (const path of (await contentFiles(dir)).sort()) {
     hash.update(`${path}\0${await digestOf('sha256', createReadStream(join(dir, path)))}\0`);
   }
   return hash.digest('hex');
@@ -36,7 +36,8 @@ export async function computeZipContentHash(zip: string | Buffer): Promise<strin
   return digests.length > 0 ? sha256(digests.sort().join('\n')) : '';
 }
 
-async function contentFiles(root: string, prefix: string): Promise<string[]> {
+/** Returns their paths relative to `root`. A folder that doesn't exist has none. */
+export async function contentFiles(root: string, prefix = ''): Promise<string[]> {
   const entries = await readdir(join(root, prefix), { withFileTypes: true }).catch((error: unknown) => {
     if (errorCode(error) === 'ENOENT') return [];
     throw error;

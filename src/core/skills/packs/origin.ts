@@ -1,9 +1,12 @@
-import { access } from 'node:fs/promises';
+import { access, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { StateFile, stripUrlQuery } from '#core/base';
 import { isFields, textOf } from '#shared/lib/fields';
+import { SKILL_ORIGIN_FILE } from '../folders.ts';
+import { contentFiles, hashDirectory } from './digests.ts';
 
-export const SKILL_ORIGIN_FILE = '.zarn-origin.json';
+/** File systems round their times. */
+const TIME_PRECISION_MS = 2000;
 
 /** Who owns an installed skill's folder. The user's own skills and those of connectors have no marker. */
 export interface SkillOrigin {
@@ -13,6 +16,8 @@ export interface SkillOrigin {
   packMd5?: string;
   /** Present if the pack's signature was verified. */
   signed?: true;
+  /** The digest of the folder as it was installed. */
+  content?: string;
   updatedAt?: string;
 }
 
@@ -24,12 +29,14 @@ const FORMAT = {
     if (source !== 'market' && source !== 'builtin') return null;
     const sourceUrl = stripUrlQuery(textOf(marker.sourceUrl) ?? '');
     const packMd5 = md5Of(marker.packMd5);
+    const content = textOf(marker.content);
     const updatedAt = textOf(marker.updatedAt);
     return {
       source,
       ...(sourceUrl && { sourceUrl }),
       ...(packMd5 && { packMd5 }),
       ...(marker.signed === true && { signed: true }),
+      ...(content && { content }),
       ...(updatedAt && { updatedAt }),
     };
   },
@@ -42,17 +49,30 @@ export function readSkillOrigin(skillDir: string): Promise<SkillOrigin | null> {
   return openMarker(skillDir).read();
 }
 
-/** Throws if the folder is missing. */
+/** Marks a folder whose files have just been installed. Throws if it is missing. */
 export async function writeSkillOrigin(skillDir: string, origin: SkillOrigin): Promise<void> {
-  const { source, sourceUrl, packMd5, signed, updatedAt = new Date().toISOString() } = origin;
   await access(skillDir);
+  await changeSkillOrigin(skillDir, { ...origin, content: await hashDirectory(skillDir) });
+}
+
+/** Corrects what the marker says about the skill's owner. */
+export async function changeSkillOrigin(skillDir: string, origin: SkillOrigin): Promise<void> {
+  const { source, sourceUrl, packMd5, signed, content, updatedAt = new Date().toISOString() } = origin;
   await openMarker(skillDir).change(() => ({
     source,
     ...(sourceUrl && { sourceUrl: stripUrlQuery(sourceUrl) }),
     ...(packMd5 && { packMd5: packMd5.toLowerCase() }),
     signed,
+    content,
     updatedAt,
   }));
+}
+
+/** Whether the user has changed the skill since it was installed. Earlier versions recorded only the time. */
+export async function isAdapted(skillDir: string, { content, updatedAt = '' }: SkillOrigin): Promise<boolean> {
+  if (content) return content !== (await hashDirectory(skillDir));
+  const files = await Promise.all((await contentFiles(skillDir)).map((path) => stat(join(skillDir, path))));
+  return files.some(({ mtimeMs }) => mtimeMs > Date.parse(updatedAt) + TIME_PRECISION_MS);
 }
 
 export function md5Of(value: unknown): string | undefined {

@@ -29,21 +29,23 @@ export async function extractPack(zipFile: string, workDir: string): Promise<str
 
 /** Returns the unpacked skill's root folder. */
 export async function extractSkillZip(zipFile: string, workDir: string): Promise<string> {
-  const root = await findSkillRoot(await extractPack(zipFile, workDir));
+  const [root] = await findSkillRoots(await extractPack(zipFile, workDir));
   if (!root) throw new ZarnError('技能安装包内容非法：未找到 SKILL.md', 'SKILL_INVALID_PACK');
   return root;
 }
 
-/** Returns the shallowest folder with a "SKILL.md". */
-export async function findSkillRoot(dir: string, maxDepth = 3): Promise<string | null> {
+/** Returns the folders with a "SKILL.md" on the shallowest level that has any. */
+export async function findSkillRoots(dir: string, maxDepth = 3): Promise<string[]> {
   let level = [dir];
   for (let depth = 0; depth <= maxDepth; depth += 1) {
+    const roots: string[] = [];
     const next: string[] = [];
     for (const folder of level) {
-      if (await looksLikeSkillDir(folder)) return folder;
-      for (const name of await visibleFolders(folder)) next.push(join(folder, name));
+      if (await looksLikeSkillDir(folder)) roots.push(folder);
+      else for (const name of await visibleFolders(folder)) next.push(join(folder, name));
     }
+    if (roots.length > 0) return roots;
     level = next;
   }
-  return null;
+  return [];
 }

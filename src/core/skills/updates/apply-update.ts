@@ -1,10 +1,11 @@
 import { join } from 'node:path';
 import { type UserScope, formatError } from '#core/base';
 import { type SkillLog, rmInBackground, skillDir } from '../folders.ts';
+import { keepSwitch } from '../install/installed.ts';
 import { type Downloader, signatureMismatch } from '../install/market-install.ts';
 import { type WhileUnused, installSkillFromDir } from '../install/swap.ts';
 import { hashDirectory, md5File } from '../packs/digests.ts';
-import { readSkillOrigin, writeSkillOrigin } from '../packs/origin.ts';
+import { isAdapted, readSkillOrigin, writeSkillOrigin } from '../packs/origin.ts';
 import { checkPack } from '../packs/signature.ts';
 import { createWorkDir, extractSkillZip } from '../packs/unpack.ts';
 import type { SkillUpdateItem } from './catalog.ts';
@@ -37,8 +38,9 @@ export async function applyUpdate(
     const isSame = (await hashDirectory(dir)) === (await hashDirectory(skillRoot));
     // Minutes may have passed since the plan was made.
     signal.throwIfAborted();
-    if (!(await readSkillOrigin(dir))) {
-      log.info(`[skill-update] ${slug} 已被卸载或换成本地技能，跳过更新`);
+    const installed = await readSkillOrigin(dir);
+    if (!installed || (await isAdapted(dir, installed))) {
+      log.info(`[skill-update] ${slug} 已被卸载、修改或换成本地技能，跳过更新`);
       return 'unchanged';
     }
     if (isSame) {
@@ -50,7 +52,9 @@ export async function applyUpdate(
       writeSkillOrigin(folder, origin).catch((error: unknown) =>
         log.warn(`[skill-update] ${slug} 写来源边车失败（内容已更新）: ${formatError(error)}`),
       );
-    await installSkillFromDir(root, slug, skillRoot, log, { complete, whileUnused, signal });
+    await keepSwitch(root, slug, () =>
+      installSkillFromDir(root, slug, skillRoot, log, { complete, whileUnused, signal }),
+    );
     log.info(`[skill-update] ${slug} 已更新（${reason}）`);
     return 'updated';
   } finally {

@@ -4,20 +4,23 @@ import type { MarketSkillInstallInput } from '#shared/skills/skills';
 import type { SkillLog } from '../folders.ts';
 import type { Gallery } from '../gallery/client.ts';
 import { queryMarketColumn, queryMarketPage } from '../gallery/market.ts';
-import { restOfColumn } from '../gallery/pages.ts';
+import { readColumn } from '../gallery/pages.ts';
 import type { InstalledSkill } from '../install/installed.ts';
+import type { SkillOrigin } from '../packs/origin.ts';
 
 export type SkillCatalogEntry = MarketSkillInstallInput;
 
 export interface SkillUpdateItem extends SkillCatalogEntry {
   sourceUrl: string;
   reason: 'url-changed';
+  /** What the installed version's marker says. */
+  origin: SkillOrigin;
 }
 
 export interface SkillUpdatePlan {
   updates: SkillUpdateItem[];
   /** Skills without a recorded address. They take the market's current one, without a download. */
-  baselines: { slug: string; sourceUrl: string }[];
+  baselines: { slug: string; origin: SkillOrigin }[];
   skipped: { slug: string; reason: string }[];
 }
 
@@ -30,10 +33,8 @@ export async function fetchCatalog(gallery: Gallery): Promise<Map<string, SkillC
   };
   const { pageId, columns } = await queryMarketPage(gallery);
   for (const { columnId, contents } of columns) {
-    const rest = await restOfColumn(contents.length, (slice) =>
-      queryMarketColumn(gallery, { pageId, columnId, ...slice }),
-    );
-    [...contents, ...rest].forEach(add);
+    const column = await readColumn((slice) => queryMarketColumn(gallery, { pageId, columnId, ...slice }));
+    [...contents, ...column].forEach(add);
   }
   return catalog;
 }
@@ -41,11 +42,10 @@ export async function fetchCatalog(gallery: Gallery): Promise<Map<string, SkillC
 export interface PlanOptions {
   catalog: ReadonlyMap<string, SkillCatalogEntry>;
   locals: InstalledSkill[];
-  builtinSlugs: ReadonlySet<string>;
   log: SkillLog;
 }
 
-export function planSkillUpdates({ catalog, locals, builtinSlugs, log }: PlanOptions): SkillUpdatePlan {
+export function planSkillUpdates({ catalog, locals, log }: PlanOptions): SkillUpdatePlan {
   const { updates, baselines, skipped }: SkillUpdatePlan = { updates: [], baselines: [], skipped: [] };
   for (const { slug, origin } of locals) {
     const entry = catalog.get(slug);
@@ -54,15 +54,15 @@ export function planSkillUpdates({ catalog, locals, builtinSlugs, log }: PlanOpt
       skipped.push({ slug, reason: '市场目录无此条目' });
     } else if (!isHttpsUrl(entry.packUrl)) {
       skipped.push({ slug, reason: '条目无可用安装地址' });
-    } else if (!origin && !builtinSlugs.has(slug)) {
+    } else if (!origin) {
       // The user's own skill, or a connector's. Anyone could publish a pack under the same slug.
       skipped.push({ slug, reason: '非市场安装的技能' });
-    } else if (!origin?.sourceUrl) {
+    } else if (!origin.sourceUrl) {
       log.info(`[skill-update] ${slug} 无 URL 基线，记当前市场地址为基线: ${sourceUrl}`);
-      baselines.push({ slug, sourceUrl });
+      baselines.push({ slug, origin: { ...origin, sourceUrl } });
     } else if (origin.sourceUrl !== sourceUrl) {
       log.info(`[skill-update] ${slug} 安装地址变更: ${origin.sourceUrl} → ${sourceUrl}`);
-      updates.push({ ...entry, sourceUrl, reason: 'url-changed' });
+      updates.push({ ...entry, sourceUrl, reason: 'url-changed', origin });
     }
   }
   const slugs = updates.map(({ slug }) => slug).join(',') || '无';

@@ -2,10 +2,14 @@ import { rmSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { ZarnError } from '#shared/lib/errors';
+import { PAGE_QUERY_PATH } from '#shared/skills/gallery';
 import { buildPack, signPack } from '../../../../dev/cloud/gallery/packs.ts';
-import { readSkillOrigin, writeSkillOrigin } from '../packs/origin.ts';
-import { createUserFolder, writeFiles } from '../testing/user-folder.ts';
-import type { SkillCatalogEntry } from './catalog.ts';
+import type { Gallery } from '../gallery/client.ts';
+import { readSkillStatus, setSkillEnabled } from '../install/installed.ts';
+import { changeSkillOrigin, readSkillOrigin, writeSkillOrigin } from '../packs/origin.ts';
+import { createUserFolder, skillText, writeFiles } from '../testing/user-folder.ts';
+import { type SkillCatalogEntry, fetchCatalog } from './catalog.ts';
 import { SkillUpdateService } from './update-service.ts';
 
 async function setUp() {
@@ -20,7 +24,7 @@ async function setUp() {
     fetchCatalog: vi.fn(async () => catalog),
     // The pack's text is the first segment of its address.
     downloader: vi.fn((url: string, file: string) => writeFile(file, buildPack({ 'SKILL.md': url.split('/')[3]! }))),
-    hasActiveRun: vi.fn(() => false),
+    isWorking: vi.fn(() => false),
     setSkillAutoUpdate: async () => {},
     refreshSkills: vi.fn(async () => {}),
     onChanged: () => {},
@@ -47,9 +51,9 @@ test('only a new address with new content replaces a skill', async () => {
 });
 
 test("a built-in skill gets a baseline first, and the user's own skill never does", async () => {
-  const { publish, ship, skillsDir, read } = await setUp();
-  ship({ slug: 'core' });
+  const { publish, skillsDir, read } = await setUp();
   writeFiles(skillsDir, { 'core/SKILL.md': 'shipped', 'mine/SKILL.md': 'own' });
+  await writeSkillOrigin(join(skillsDir, 'core'), { source: 'builtin' });
   await publish('one', {}, 'core');
   await publish('one', {}, 'mine');
   expect(read('core/SKILL.md')).toBe('shipped');
@@ -58,14 +62,66 @@ test("a built-in skill gets a baseline first, and the user's own skill never doe
   expect([read('core/SKILL.md'), read('mine/SKILL.md')]).toEqual(['two', 'own']);
 });
 
-test('a skill that is uninstalled while the update waits for a chat does not come back', async () => {
-  const { publish, hasActiveRun, dir, slugs } = await setUp();
-  hasActiveRun.mockImplementationOnce(() => {
+test('a skill that is uninstalled during the download of its update does not come back', async () => {
+  const { publish, downloader, dir, slugs } = await setUp();
+  downloader.mockImplementationOnce(async (_url, file) => {
+    await writeFile(file, buildPack({ 'SKILL.md': 'two' }));
     rmSync(dir, { recursive: true });
-    return true;
   });
   await publish('two');
   expect(slugs()).toEqual([]);
+});
+
+test('an update waits for the end of a task, and says so', async () => {
+  const { service, publish, isWorking, read } = await setUp();
+  onTestFinished(() => service.stop());
+  isWorking.mockReturnValue(true);
+  await publish('two');
+  expect(service.getState()).toMatchObject({ checking: false, postponed: 1, updated: [] });
+  expect(read('a/SKILL.md')).toBe('one');
+  isWorking.mockReturnValue(false);
+  await expect.poll(() => service.getState()).toMatchObject({ postponed: 0, updated: [{ slug: 'a' }] });
+  expect(read('a/SKILL.md')).toBe('two');
+});
+
+test('a skill that the user has changed is left alone, even if an earlier version has installed it', async () => {
+  const { service, publish, dir, read, downloader } = await setUp();
+  const installed = await readSkillOrigin(dir);
+  writeFiles(dir, { 'SKILL.md': 'one, adapted' });
+  await publish('two');
+  expect(service.getState()).toMatchObject({ adapted: ['a'], postponed: 0, failed: [] });
+  // Earlier versions recorded no digest.
+  await changeSkillOrigin(dir, {
+    ...installed!,
+    content: undefined,
+    updatedAt: new Date(Date.now() - 60_000).toISOString(),
+  });
+  await publish('two');
+  expect(read('a/SKILL.md')).toBe('one, adapted');
+  expect(downloader).not.toHaveBeenCalled();
+  writeFiles(dir, { 'SKILL.md': 'one' });
+  await writeSkillOrigin(dir, installed!);
+  await publish('two');
+  expect(service.getState()).toMatchObject({ adapted: [], updated: [{ slug: 'a' }] });
+});
+
+test('a skill that is switched off stays so if its new version has another name', async () => {
+  const { userRoot, publish, downloader } = await setUp();
+  await setSkillEnabled(userRoot, 'a', false);
+  downloader.mockImplementationOnce((_url, file) => writeFile(file, buildPack({ 'SKILL.md': skillText('b') })));
+  await publish('two');
+  expect(await readSkillStatus(userRoot, 'a')).toMatchObject({ isEnabled: false });
+});
+
+test('the catalog has the skills that only a column lists, in whatever order', async () => {
+  const item = (slug: string) => ({ contentId: slug, contentExtendParam: { packUrl: 'https://h/p' } });
+  const byDownloads = ['popular', 'a', 'b'].map(item);
+  const postGalleryJson = async (path: string, { paginationReq }: { paginationReq?: { start: number } }) =>
+    path === PAGE_QUERY_PATH
+      ? { contents: [{ pages: [{ pageId: 'p', columns: [{ columnId: 'c', contents: [item('a')] }] }] }] }
+      : { contents: byDownloads.slice(paginationReq!.start), hasMore: false };
+  const gallery = { postGalleryJson, terminalInfo: () => ({}) } as unknown as Gallery;
+  expect([...(await fetchCatalog(gallery)).keys()].sort()).toEqual(['a', 'b', 'popular']);
 });
 
 test("a user's skills stay as they are once they have left, even if a new pack has arrived", async () => {
@@ -80,7 +136,7 @@ test("a user's skills stay as they are once they have left, even if a new pack h
 
 test('a failed update no longer counts as failed once a later check has made it', async () => {
   const { service, publish, downloader } = await setUp();
-  downloader.mockRejectedValueOnce(new Error('offline'));
+  downloader.mockRejectedValueOnce(new ZarnError('offline', 'OFFLINE'));
   await publish('two');
   expect(service.getState().failed).toMatchObject([{ slug: 'a', error: expect.stringContaining('offline') }]);
   await publish('two');

@@ -1,20 +1,18 @@
 import { type UserScope, formatError } from '#core/base';
-import { delay, singleFlight } from '#shared/lib/async';
+import { singleFlight } from '#shared/lib/async';
 import type { SkillUpdateState } from '#shared/skills/skills';
-import { builtinSkillSlugs } from '../builtin/manifest.ts';
-import { type SkillLog, skillDir } from '../folders.ts';
+import { type SkillLog, causeText, skillDir } from '../folders.ts';
 import { scanInstalledSkills } from '../install/installed.ts';
 import type { Downloader } from '../install/market-install.ts';
 import type { WhileUnused } from '../install/swap.ts';
-import { writeSkillOrigin } from '../packs/origin.ts';
+import { changeSkillOrigin, isAdapted } from '../packs/origin.ts';
 import { applyUpdate } from './apply-update.ts';
 import { type SkillCatalogEntry, type SkillUpdateItem, planSkillUpdates } from './catalog.ts';
 
 const HOUR_MS = 3_600_000;
 const SKILL_UPDATE_INITIAL_DELAY_MS = 60_000;
 const SKILL_UPDATE_INTERVAL_MS = 6 * HOUR_MS;
-const RUN_IDLE_WAIT_MAX_MS = 10 * 60_000;
-const RUN_IDLE_POLL_MS = 500;
+const IDLE_POLL_MS = 1000;
 const FAIL_PAUSE_THRESHOLD = 3;
 const FAIL_PAUSE_MS = 24 * HOUR_MS;
 
@@ -24,11 +22,11 @@ export interface SkillUpdateDeps {
   setSkillAutoUpdate(enabled: boolean): Promise<void>;
   /** Throws if nobody is signed in. */
   user(): UserScope;
-  resourcesDir: string;
   fetchCatalog(): Promise<ReadonlyMap<string, SkillCatalogEntry>>;
   downloader: Downloader;
   whileUnused?: WhileUnused;
-  hasActiveRun(): boolean;
+  /** Whether a task is at work. One that only waits for the user is not. */
+  isWorking(): boolean;
   /** Makes the agent read the skills folder again. */
   refreshSkills(): Promise<unknown>;
   onChanged(state: SkillUpdateState): void;
@@ -42,10 +40,12 @@ export class SkillUpdateService {
   readonly #failures = new Map<string, { fails: number; pausedUntil: number }>();
   #state: SkillUpdateState;
   #timers: NodeJS.Timeout[] = [];
+  /** Checks again once no task is at work. */
+  #idleTimer: NodeJS.Timeout | undefined;
 
   constructor(deps: SkillUpdateDeps) {
     this.#deps = deps;
-    this.#state = { enabled: deps.enabled, checking: false, updated: [], failed: [] };
+    this.#state = { enabled: deps.enabled, checking: false, updated: [], failed: [], adapted: [], postponed: 0 };
   }
 
   getState(): SkillUpdateState {
@@ -76,12 +76,13 @@ export class SkillUpdateService {
   /** A check in progress runs to its end. */
   stop(): void {
     for (const timer of this.#timers.splice(0)) clearTimeout(timer);
+    this.#postpone(0);
   }
 
   /** Forgets the results, so that the next user doesn't see which skills this one has. */
   forgetUser(): void {
     this.#failures.clear();
-    this.#setState({ updated: [], failed: [], lastCheckedAt: undefined });
+    this.#setState({ updated: [], failed: [], adapted: [], lastCheckedAt: undefined });
   }
 
   /** Concurrent calls share one check. Never rejects. */
@@ -97,24 +98,31 @@ export class SkillUpdateService {
   });
 
   async #runRound(user: UserScope): Promise<void> {
-    const { resourcesDir, log } = this.#deps;
+    const { log } = this.#deps;
     const catalog = await this.#deps.fetchCatalog();
-    const builtinSlugs = await builtinSkillSlugs(resourcesDir);
     const locals = await scanInstalledSkills(user.root);
     if (locals.length === 0) return log.info('[skill-update] 本机无可参与更新的 skill，本轮结束');
 
-    const { updates, baselines } = planSkillUpdates({ catalog, locals, builtinSlugs, log });
-    for (const { slug, sourceUrl } of baselines) {
+    const { updates, baselines } = planSkillUpdates({ catalog, locals, log });
+    for (const { slug, origin } of baselines) {
       user.signal.throwIfAborted();
-      const { source = 'builtin', packMd5, signed } = locals.find((local) => local.slug === slug)?.origin ?? {};
-      await writeSkillOrigin(skillDir(user.root, slug), { source, sourceUrl, packMd5, signed });
+      await changeSkillOrigin(skillDir(user.root, slug), origin);
     }
-    const due = updates.filter(({ slug }) => (this.#failures.get(slug)?.pausedUntil ?? 0) <= Date.now());
-    if (due.length > 0) {
-      if (await this.#waitForIdleRun(user.signal)) await this.#applyAll(user, due);
-      else log.info('[skill-update] 对话持续繁忙，本轮更新顺延到下个周期');
+    const adapted: string[] = [];
+    for (const { slug, origin } of updates) {
+      if (await isAdapted(skillDir(user.root, slug), origin)) adapted.push(slug);
     }
+    if (adapted.length > 0) log.info(`[skill-update] 用户已修改，不自动更新: ${adapted.join(',')}`);
+    const wanted = updates.filter(({ slug }) => !adapted.includes(slug));
+    const failed = this.#state.failed.filter((failure) => wanted.some(({ slug }) => slug === failure.slug));
+    this.#setState({ adapted, failed, updated: [] });
+
+    const due = wanted.filter(({ slug }) => (this.#failures.get(slug)?.pausedUntil ?? 0) <= Date.now());
+    const isBusy = due.length > 0 && this.#deps.isWorking();
+    if (isBusy) log.info('[skill-update] 有任务正在进行，更新等任务结束后安装');
+    else await this.#applyAll(user, due);
     user.signal.throwIfAborted();
+    this.#postpone(isBusy ? due.length : 0);
     this.#setState({ lastCheckedAt: new Date().toISOString() });
   }
 
@@ -135,7 +143,7 @@ export class SkillUpdateService {
         this.#deps.onSkillUpdated({ slug, name, reason });
       } catch (error) {
         signal.throwIfAborted();
-        this.#markFailed(item, formatError(error));
+        this.#markFailed(item, error);
       }
     }
     if (!isReplaced) return;
@@ -149,21 +157,24 @@ export class SkillUpdateService {
     this.#setState({ failed: this.#state.failed.filter((failure) => failure.slug !== slug) });
   }
 
-  #markFailed({ slug, name }: SkillUpdateItem, error: string): void {
+  #markFailed({ slug, name }: SkillUpdateItem, error: unknown): void {
     const fails = (this.#failures.get(slug)?.fails ?? 0) + 1;
     this.#failures.set(slug, { fails, pausedUntil: fails >= FAIL_PAUSE_THRESHOLD ? Date.now() + FAIL_PAUSE_MS : 0 });
-    this.#deps.log.warn(`[skill-update] 更新失败 ${slug}: ${error}`);
+    this.#deps.log.warn(`[skill-update] 更新失败 ${slug}: ${formatError(error)}`);
     const others = this.#state.failed.filter((failure) => failure.slug !== slug);
-    this.#setState({ failed: [...others, { slug, name, error, at: new Date().toISOString() }] });
+    this.#setState({ failed: [...others, { slug, name, error: causeText(error), at: new Date().toISOString() }] });
   }
 
-  async #waitForIdleRun(signal: AbortSignal): Promise<boolean> {
-    const deadline = Date.now() + RUN_IDLE_WAIT_MAX_MS;
-    while (this.#deps.hasActiveRun()) {
-      if (Date.now() > deadline) return false;
-      await delay(RUN_IDLE_POLL_MS, signal);
-    }
-    return true;
+  /** A pack's address may expire during a long task, so the market is asked again afterwards. */
+  #postpone(count: number): void {
+    clearInterval(this.#idleTimer);
+    const checkOnceIdle = () => {
+      if (this.#deps.isWorking()) return;
+      this.#postpone(0);
+      void this.checkNow();
+    };
+    if (count > 0) this.#idleTimer = setInterval(checkOnceIdle, IDLE_POLL_MS);
+    if (count !== this.#state.postponed) this.#setState({ postponed: count });
   }
 
   #setState(change: Partial<SkillUpdateState>): void {

@@ -45,9 +45,7 @@ function SkillMenu({ mentions }: { mentions: Mentions }) {
       emptyText={error || (loading ? '正在加载技能…' : nothingFound)}
       rows={entries.map((skill) => ({
         key: skill.id,
-        icon: (
-          <SkillCardIcon name={skillDisplayOf(skill.name)} icon={skill.icon ?? skillIconOf(skill.name)} size={24} />
-        ),
+        icon: <SkillCardIcon name={skillDisplayOf(skill.name)} icon={skillIconOf(skill)} size={24} />,
         name: skillDisplayOf(skill.name),
         detail: skill.description,
         title: skill.description,

@@ -95,7 +95,7 @@ async function installMarked(context: ServiceContext, spec: Spec, userRoot: stri
   try {
     await cp(await realpath(source), copy, { recursive: true, verbatimSymlinks: true });
     await writeFile(join(copy, OWNER_MARKER_FILE), JSON.stringify({ id: spec.id, version: BUILT_IN_VERSION }));
-    await installSkillFromDir(userRoot, name, copy, context.log, { signal: context.signal });
+    await installSkillFromDir(userRoot, name, copy, context.log, { signal: context.signal, replacesOwn: true });
   } finally {
     await removePath(copy);
   }
