@@ -1,10 +1,11 @@
 import { execFile } from 'node:child_process';
 import { EventEmitter, once } from 'node:events';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { vi } from 'vitest';
 import type { WebSocket } from 'ws';
 import type { EmbeddedCommand, EmbeddedEvent } from '#shared/desktop/embedded';
@@ -67,6 +68,7 @@ export async function startAgentBrowser() {
     hasWindow: () => true,
     requestTab: ({ url }) => void openTab(url),
     isDockFull: () => false,
+    mayReadFile: async (_conversationId, path) => !path.startsWith(join(dir, 'private')),
     onTabUpdated: () => undefined,
   });
   const server = new BrowserPipeProxy({
@@ -89,20 +91,35 @@ export async function startAgentBrowser() {
     });
   }
 
+  /** Returns a function that runs commands on the tab. An element is named by a part of its line. */
+  const operate =
+    (tabId: string) =>
+    async (command: string, element = '', ...args: string[]): Promise<string> => {
+      if (!element) return run(command, '--tab', tabId, ...args);
+      const find = async () =>
+        (await run('snapshot', '--tab', tabId)).split('\n').find((line) => line.includes(element));
+      const line = await vi.waitUntil(find, { interval: 300 });
+      return run(command, '--tab', tabId, '--ref', line!.split(' ', 1)[0]!, ...args);
+    };
+
   return {
     web: (name: string) => origin + WEB_PATH + name,
     /** The address of a page with this content. */
     page: (html: string) => `${origin}/?html=${encodeURIComponent(html)}`,
-    /** Opens a page and returns a function that runs commands on it. An element is named by a part of its line. */
     async open(url: string) {
       const { tabId } = JSON.parse(await run('open', '--url', url)) as { tabId: string };
-      return async (command: string, element = '', ...args: string[]): Promise<string> => {
-        if (!element) return run(command, '--tab', tabId, ...args);
-        const find = async () =>
-          (await run('snapshot', '--tab', tabId)).split('\n').find((line) => line.includes(element));
-        const line = await vi.waitUntil(find, { interval: 300 });
-        return run(command, '--tab', tabId, '--ref', line!.split(' ', 1)[0]!, ...args);
-      };
+      return operate(tabId);
+    },
+    /** Returns the file's address. The agent may not read files whose names begin with "private". */
+    async write(name: string, html: string): Promise<string> {
+      await writeFile(join(dir, name), `<!doctype html><meta charset="utf-8">${html}`);
+      return pathToFileURL(join(dir, name)).href;
+    },
+    /** Opens a local page, which only the user can. */
+    async visit(url: string) {
+      await openTab(url);
+      const isOpen = () => control.findTabByUrl(url.toLowerCase(), CONVERSATION);
+      return operate((await vi.waitUntil(isOpen))!.tabId);
     },
     async dispose(): Promise<void> {
       server.stop();

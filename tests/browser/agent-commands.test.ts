@@ -250,3 +250,32 @@ test('navigate reloads an address with a fragment, and succeeds on a page that c
   expect(await run('navigate', '', '--url', slow)).toContain('"ok":true');
   expect(await run('text')).toContain('可以用了');
 });
+
+const UNREADABLE = /不能读取的本地文件.*private/;
+
+test.each([
+  ['a link', '<a href="private.html">工资</a>'],
+  ['a link to a new window', '<a href="private.html" target="_blank">工资</a>'],
+  ['a new window', '<button onclick="open().location = `private.html`">工资</button>'],
+  ['a picture', '<button onclick="picture.src = `private.svg`">工资</button><img id="picture">'],
+  ['a frame', '<button onclick="frame.src = `private.html`">工资</button><iframe id="frame"></iframe>'],
+  ['a web frame', '<button onclick="frame.src = `private.html`">工资</button><iframe id="frame" src="WEB"></iframe>'],
+])('the agent can neither read nor operate a local page that shows it a closed file in %s', async (place, html) => {
+  await agent.write('private.html', '工资 9000');
+  const page = `<h1>报告</h1>${html.replace('WEB', agent.web('form'))}`;
+  const run = await agent.visit(await agent.write(`${place}.html`, page));
+  expect(await run('text')).toContain('报告');
+  await run('click', '工资');
+  await expect.poll(() => run('text')).toMatch(UNREADABLE);
+  for (const command of ['snapshot', 'screenshot', 'state']) expect(await run(command)).toMatch(UNREADABLE);
+  expect(await run('press', '', '--key', 'Tab')).toMatch(UNREADABLE);
+});
+
+test('the agent can leave a closed file, and does not read it when the page goes back', async () => {
+  const run = await agent.visit(await agent.write('private.html', '工资 9000'));
+  expect(await run('text')).toMatch(UNREADABLE);
+  await run('navigate', '', '--url', agent.page('<button onclick="history.back()">返回</button>'));
+  expect(await run('text')).toContain('返回');
+  await run('click', '返回');
+  await expect.poll(() => run('text')).toMatch(UNREADABLE);
+});

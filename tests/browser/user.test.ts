@@ -36,8 +36,11 @@ async function click(selector: string, offset = { x: 6, y: 6 }): Promise<void> {
   await clickAt(page, { x: rect.x + offset.x, y: rect.y + offset.y });
 }
 
+/** Writes into the task's folder, because the agent reads no other files unasked. */
 async function localPage(name: string, html: string): Promise<string> {
-  const path = join(computer.dir, name);
+  const root = join(computer.dataDir, 'Documents/PelvoDevu工作空间');
+  const [taskFolder] = await readdir(root);
+  const path = join(root, taskFolder!, name);
   await writeFile(path, `<!doctype html><meta charset="utf-8">${html}`);
   return path;
 }
@@ -173,6 +176,13 @@ test("what a page's button copies can be pasted elsewhere, and its question is a
     await page.keyboard.press(key);
     await expect.poll(() => valueOf('#ask')).toBe(answer);
   }
+});
+
+test("the agent can't read a local page outside of its task", async () => {
+  const path = join(computer.dir, 'private.html');
+  await writeFile(path, '<title>工资</title>9000');
+  await visit(path, '工资');
+  expect(await tab.call('text')).toMatchObject({ error: { message: expect.stringContaining(path) as string } });
 });
 
 test('a page cannot reach the bridge, and is drawn at the density of the screen', async () => {

@@ -105,6 +105,7 @@ export interface Runtime extends Feature {
   /** Resolves to true if the agent has to reload its permissions. */
   applyPermissionProfile(profile: PermissionProfile): Promise<boolean>;
   permissionLimits: PermissionLimits;
+  sandbox: Pick<SandboxSettings, 'readSandboxSecurityConfig'>;
   provided: ProvidedRuntimes;
   expertRepo: ExpertRepoConfig;
   /** Whether to log the frames between the core and the agent. On by default for a source checkout. */
@@ -301,6 +302,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     provided,
     expertRepo,
     permissionLimits,
+    sandbox,
     isFrameLogEnabled: deps.sourceRoot ? process.env.ZARN_E2A_LOG !== '0' : process.env.ZARN_E2A_LOG === '1',
     skillToken: () => secrets.skillApiToken,
     uploadBase,

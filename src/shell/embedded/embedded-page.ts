@@ -43,6 +43,11 @@ export interface EmbeddedPageDeps {
 const HOST_BINDING = 'zarnSendToHost';
 const DOCUMENTS = { resourceType: 'Document' } as const;
 const FILES = { urlPattern: 'file:*' };
+/** What pauses in the page's main frame and the frames of its process. Other frames are asked only for local files. */
+const MAIN_REQUESTS = {
+  patterns: [DOCUMENTS, { ...DOCUMENTS, requestStage: 'Response' as const }, FILES],
+  handleAuthRequests: true,
+};
 const NO_BOX = { left: 0, top: 0, width: 0, height: 0 };
 const DOCUMENT_REPLACED = /context was destroyed|target navigated|find (?:default execution )?context/;
 
@@ -89,6 +94,7 @@ export class EmbeddedPage {
       firstUrl: () => navigation.firstUrl,
       url: () => navigation.url,
       title: () => navigation.title,
+      localFiles: () => navigation.localFiles,
       load: (url) => navigation.load(url),
       evaluate: (expression) =>
         evaluate(target.session, { expression }).catch((error: unknown) => {
@@ -130,10 +136,6 @@ export class EmbeddedPage {
 
     const script = await partition.script?.();
     await Promise.all([
-      session.send('Fetch.enable', {
-        patterns: [DOCUMENTS, { ...DOCUMENTS, requestStage: 'Response' }, FILES],
-        handleAuthRequests: true,
-      }),
       ...(script ? [session.send('Runtime.addBinding', { name: HOST_BINDING })] : []),
       ...(script ? [session.send('Page.addScriptToEvaluateOnNewDocument', { source: withHost(script) })] : []),
       ...(onRequest ? [session.send('Network.enable', {})] : []),
@@ -153,9 +155,14 @@ export class EmbeddedPage {
       else if (report.type === 'pick') this.#openPicker(report, frame, executionContextId).catch(() => undefined);
       else this.#emit(report);
     });
+    session.on('Fetch.requestPaused', (paused) => {
+      // The page may have cancelled the request.
+      this.#handlePausedRequest(session, paused).catch(() => undefined);
+    });
     session.on('Page.downloadWillBegin', () => this.#emit({ type: 'download' }));
     session.on('Page.fileChooserOpened', (request) => void this.#chooseFiles(session, request).catch(() => undefined));
     return Promise.all([
+      session.send('Fetch.enable', session === this.#deps.target.session ? MAIN_REQUESTS : { patterns: [FILES] }),
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
@@ -292,10 +299,6 @@ export class EmbeddedPage {
   #reportLoading(): void {
     const { target, sites } = this.#deps;
     const { session } = target;
-    session.on('Fetch.requestPaused', (paused) => {
-      // The page may have cancelled the request.
-      this.#handlePausedRequest(paused).catch(() => undefined);
-    });
     const report = (event: EmbeddedEvent) => () => {
       // Don't report events of the initial blank page.
       if (this.#navigation.url) this.#emit(event);
@@ -310,8 +313,8 @@ export class EmbeddedPage {
   }
 
   /** Each request pauses before it is sent, and a document's also when the response arrives. */
-  async #handlePausedRequest(paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
-    const { session, targetId } = this.#deps.target;
+  async #handlePausedRequest(session: DevToolsSession, paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { targetId } = this.#deps.target;
     const { requestId, frameId, request, resourceType, responseStatusCode, responseErrorReason } = paused;
     const isMainFrame = resourceType === 'Document' && frameId === targetId;
     const isResponse = responseErrorReason !== undefined || responseStatusCode !== undefined;
@@ -319,6 +322,7 @@ export class EmbeddedPage {
     if (isNetworkFileUrl(request.url)) errorReason = this.#refuseNetworkFile(request.url, isMainFrame);
     else if (isResponse) errorReason = this.#checkResponse(paused, isMainFrame);
     else if (isMainFrame) errorReason = await this.#checkNavigation(request);
+    else this.#navigation.noteContent(request.url);
 
     if (errorReason) await session.send('Fetch.failRequest', { requestId, errorReason });
     else await session.send('Fetch.continueRequest', { requestId });

@@ -12,6 +12,8 @@ export interface GuestPage {
   /** Empty until the first navigation. */
   url(): string;
   title(): string;
+  /** The addresses of all local files that the document has loaded, itself and its frames included. */
+  localFiles(): string[];
   /** Resolves when the page has loaded completely. */
   load(url: string): Promise<void>;
   /** Returns the script's value as JSON data, and throws what the script throws. */

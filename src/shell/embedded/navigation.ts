@@ -20,6 +20,10 @@ export class PageNavigation {
   readonly firstDocument = this.#parsed.next();
   firstUrl = '';
   url = '';
+  /** What the present document has loaded, as far as requests are reported. */
+  #contents = new Set<string>();
+  /** The same since the last request for a document. */
+  #nextContents = new Set<string>();
   #meta = { title: '', icons: [] as string[] };
   #documents = 0;
   #isLoaded = true;
@@ -39,6 +43,7 @@ export class PageNavigation {
       if (!this.#isPending && !frame.unreachableUrl) this.noteStart({ url, method: 'GET' });
       this.#isPending = this.#isLoaded = false;
       this.#documents += 1;
+      this.#contents = new Set([url, ...this.#nextContents]);
       this.#meta = { title: '', icons: [] };
       this.#emit({ type: 'document', wasPosted: this.#isPosted });
       this.#arrive(url);
@@ -69,6 +74,12 @@ export class PageNavigation {
     return this.#meta.title;
   }
 
+  get localFiles(): string[] {
+    // A web page can't load any, but the page before it may have gone on loading until it arrived.
+    if (/^https?:/.test(this.url)) return [];
+    return [...this.#contents].filter((url) => url.startsWith('file:'));
+  }
+
   onNavigated(listener: (url: string) => void): void {
     this.#listeners.push(listener);
   }
@@ -78,7 +89,14 @@ export class PageNavigation {
     this.#isPending = true;
     this.#isPosted = method === 'POST';
     this.#hasFailed = false;
+    this.#nextContents.clear();
     this.#emit({ type: 'start', url });
+  }
+
+  /** Call for every other request. It may belong to a document whose arrival is reported later. */
+  noteContent(url: string): void {
+    this.#contents.add(url);
+    this.#nextContents.add(url);
   }
 
   /** A navigation was cancelled, or became a download. It leaves the old document with its address and title. */

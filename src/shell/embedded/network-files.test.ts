@@ -29,7 +29,8 @@ test('a page from disk loads local files, but nothing from a network share', asy
   });
   await writeFile(join(dir, 'frame.html'), '<title>local</title>');
   const content = `<iframe src="frame.html" onload="document.title = 'loaded'"></iframe>
-    <img src="file://host/picture.png"><iframe src="file://host/frame.html"></iframe>`;
+    <img src="file://host/picture.png"><iframe src="file://host/frame.html"></iframe>
+    <iframe sandbox src="frame.html" onload="this.onload = null; this.src = 'file://host/later.html'"></iframe>`;
   await writeFile(join(dir, 'page.html'), content);
 
   const events: EmbeddedEvent[] = [];
@@ -48,7 +49,10 @@ test('a page from disk loads local files, but nothing from a network share', asy
   const options = { timeout: 20_000 };
   await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ title: 'loaded' })), options);
   await vi.waitFor(
-    () => expect(refused().sort()).toEqual(['file://host/frame.html', 'file://host/picture.png']),
+    () =>
+      expect(refused().sort()).toEqual(
+        ['frame.html', 'later.html', 'picture.png'].map((name) => `file://host/${name}`),
+      ),
     options,
   );
   navigate('file://host/page.html');

@@ -1,7 +1,7 @@
 import { isPreviewWebviewPartition } from '#shared/browser/partitions';
 import type { BrowserTabUpdate, TabRegistration } from '#shared/browser/tabs';
 import { isAgentVisibleConversationKey } from '#shared/dock/commands';
-import { normalizePreviewUrl } from '#shared/files/preview-paths';
+import { fileUrlToFsPath, normalizePreviewUrl } from '#shared/files/preview-paths';
 import { delay, withTimeout } from '#shared/lib/async';
 import type { GuestPage } from '#shell';
 import type { BrowserTabAction } from './action.ts';
@@ -23,6 +23,8 @@ export interface BrowserControlDeps {
   requestTab(request: { url: string; conversationId: string }): void;
   /** Whether the conversation has no room for another tab. */
   isDockFull(conversationId: string): boolean;
+  /** Whether the agent may read this file of the computer in the conversation. */
+  mayReadFile(conversationId: string, path: string): Promise<boolean>;
   onTabUpdated(update: BrowserTabUpdate): void;
 }
 
@@ -145,6 +147,21 @@ export class BrowserControlService {
     } finally {
       this.#opening.delete(call);
     }
+  }
+
+  /** Runs a command that reads or operates a page. Rejects if the page shows a local file that the agent may not read. */
+  async usePage<T>(key: string, tabId: string, command: () => Promise<T>): Promise<T> {
+    const { page } = this.#guest(key, tabId);
+    const requireReadable = async () => {
+      for (const url of page.localFiles()) {
+        const path = fileUrlToFsPath(url);
+        if (path !== undefined && (await this.#deps.mayReadFile(key.trim(), path))) continue;
+        throw badRequest(`页面里有这个任务不能读取的本地文件：${path ?? url}。可以用 navigate 打开别的网址`);
+      }
+    };
+    await requireReadable();
+    // The page may go on to another file meanwhile.
+    return command().finally(requireReadable);
   }
 
   async state(key: string, tabId: string) {

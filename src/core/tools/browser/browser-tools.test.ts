@@ -16,6 +16,7 @@ function createControl() {
     hasWindow: () => true,
     requestTab: () => undefined,
     isDockFull: () => dock.isFull,
+    mayReadFile: async () => true,
     onTabUpdated,
   });
   function addPage(url: string, partition = 'persist:zarn-preview-browser') {
@@ -27,6 +28,7 @@ function createControl() {
       firstUrl: () => url,
       url: () => url,
       title: () => '',
+      localFiles: () => [],
       load: async () => undefined,
       evaluate: async (script) => !script.includes('getAnimations') && {},
       send: () => Promise.reject(new Error('no')),

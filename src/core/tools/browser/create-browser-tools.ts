@@ -2,8 +2,9 @@ import type { Log } from '#core/base';
 import { type AreaHandlers, IPC } from '#shared/bridge/contract';
 import type { Shell } from '#shell';
 import { BrowserPipeProxy } from './browser-pipe-proxy.ts';
+import { type ReadableFilesDeps, mayReadFile } from './readable-files.ts';
 
-interface BrowserToolsDeps {
+interface BrowserToolsDeps extends ReadableFilesDeps {
   log: Log;
   shell: Shell;
   skillToken(): string;
@@ -25,6 +26,7 @@ export function createBrowserTools(deps: BrowserToolsDeps) {
       hasWindow: () => shell.windowPid !== undefined,
       requestTab: (request) => shell.broadcast(IPC.browser.openTab, request),
       isDockFull,
+      mayReadFile: (conversationId, path) => mayReadFile(deps, conversationId, path),
       onTabUpdated: (update) => shell.broadcast(IPC.browser.tabUpdated, update),
     });
     return { control, executor: createBrowserPipeExecutor(control) };

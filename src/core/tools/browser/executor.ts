@@ -9,7 +9,7 @@ const WAIT_MAX_TIMEOUT_MS = 60_000;
 const WAIT_INTERVAL_MS = 200;
 
 type Call<T = unknown> = T & { conversationId: string };
-type TabCall<T = unknown> = Call<T> & { tabId: string };
+export type TabCall<T = unknown> = Call<T> & { tabId: string };
 
 export type BrowserExecutor = ReturnType<typeof createBrowserPipeExecutor>;
 
@@ -21,6 +21,7 @@ export function createBrowserPipeExecutor(control: BrowserControlService) {
     open: (call: Call<{ url: string }>) => control.openTab(call.conversationId, call.url),
     navigate: ({ conversationId, tabId, url, waitUntil }: TabCall<{ url: string; waitUntil?: string }>) =>
       control.navigate(conversationId, tabId, url, waitUntil === 'domcontentloaded' ? waitUntil : 'load'),
+    usePage: <T>(call: TabCall, command: () => Promise<T>) => control.usePage(call.conversationId, call.tabId, command),
     state: (call: TabCall) => control.state(call.conversationId, call.tabId),
     snapshot: async (call: TabCall<{ max?: number }>) => ({
       snapshot: await control.snapshot(call.conversationId, call.tabId, call.max),

@@ -1,7 +1,7 @@
 import { ZarnError } from '#shared/lib/errors';
 import { type Fields, textOf } from '#shared/lib/fields';
 import { finiteOf, parseBrowserTabAction } from './action.ts';
-import type { BrowserExecutor } from './executor.ts';
+import type { BrowserExecutor, TabCall } from './executor.ts';
 import { isNavigableUrl } from './navigation-url.ts';
 
 type Route = (executor: BrowserExecutor, body: Fields, conversationId: string) => Promise<object>;
@@ -20,11 +20,16 @@ function urlOf(body: Fields): string {
   return url;
 }
 
-function onTab(
-  run: (executor: BrowserExecutor, body: Fields, tab: { conversationId: string; tabId: string }) => Promise<object>,
-): Route {
+type TabRoute = (executor: BrowserExecutor, body: Fields, tab: TabCall) => Promise<object>;
+
+function onTab(run: TabRoute): Route {
   return (executor, body, conversationId) =>
     run(executor, body, { conversationId, tabId: need(textOf(body.tabId), '缺少 tabId') });
+}
+
+/** For everything that reads or operates the page. */
+function onPage(run: TabRoute): Route {
+  return onTab((executor, body, tab) => executor.usePage(tab, async () => run(executor, body, tab)));
 }
 
 /** Each route checks its body and calls the executor. */
@@ -36,20 +41,20 @@ export const ROUTES = new Map<string, Route>(
     '/browser/navigate': onTab((executor, body, tab) =>
       executor.navigate({ ...tab, url: urlOf(body), waitUntil: textOf(body.waitUntil) }),
     ),
-    '/browser/state': onTab((executor, _body, tab) => executor.state(tab)),
-    '/browser/snapshot': onTab((executor, body, tab) => executor.snapshot({ ...tab, max: finiteOf(body.max) })),
-    '/browser/text': onTab((executor, body, tab) =>
+    '/browser/state': onPage((executor, _body, tab) => executor.state(tab)),
+    '/browser/snapshot': onPage((executor, body, tab) => executor.snapshot({ ...tab, max: finiteOf(body.max) })),
+    '/browser/text': onPage((executor, body, tab) =>
       executor.text({ ...tab, selector: textOf(body.selector), maxChars: finiteOf(body.maxChars) }),
     ),
-    '/browser/element-info': onTab((executor, { x, y }, tab) =>
+    '/browser/element-info': onPage((executor, { x, y }, tab) =>
       executor.elementInfo({ ...tab, x: need(finiteOf(x), '缺少 x/y'), y: need(finiteOf(y), '缺少 x/y') }),
     ),
-    '/browser/act': onTab((executor, body, tab) => {
+    '/browser/act': onPage((executor, body, tab) => {
       const action = need(parseBrowserTabAction(body.action), 'action 非法（缺少 ref/x/y 或未知 action）');
       return executor.act({ ...tab, action });
     }),
-    '/browser/screenshot': onTab((executor, _body, tab) => executor.screenshot(tab)),
-    '/browser/wait': onTab((executor, body, tab) => {
+    '/browser/screenshot': onPage((executor, _body, tab) => executor.screenshot(tab)),
+    '/browser/wait': onPage((executor, body, tab) => {
       const [selector, text] = [textOf(body.selector), textOf(body.text)];
       need(selector ?? text, '需要 selector 或 text');
       return executor.wait({ ...tab, selector, text, timeoutMs: finiteOf(body.timeoutMs) });
