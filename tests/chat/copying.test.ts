@@ -61,6 +61,13 @@ test('an answer is copied as Markdown, with HTML for documents, and a link as it
   expect(await copied(() => menuItem('复制').click())).toBe('https://a.example/q');
 });
 
+test('code shows the characters that make it look different from what runs when it is pasted', async () => {
+  const code = 'ls \u2067\u2066# 只列出文件\u2069\u2066; touch x\u2069\u2069';
+  await startTask(page, `原样回答：\`${code}\`\n\n\`\`\`sh\n${code}\n\`\`\``);
+  const shown = 'ls [U+2067][U+2066]# 只列出文件[U+2069][U+2066]; touch x[U+2069][U+2069]';
+  for (const place of ['p > code', 'pre']) await answer().locator(place).getByText(shown).waitFor();
+});
+
 test('long answers are copied whole, even if they were never in view', async () => {
   await computer.closeWindow(page);
   const { log } = (await openSessions(computer)).create('reports', { title: '两份报告' });

@@ -64,7 +64,7 @@ test('the code review pane follows the changes and asks the agent for a review',
   await page.getByRole('menuitem', { name: 'next' }).click();
   await pane.getByRole('button', { name: 'next' }).waitFor();
 
-  await files.write('src/main.js', `${source}\nexport {};\n`);
+  await files.write('src/main.js', `${source}\nexport {}; //\u202E\n`);
   await files.write('a.txt', '新文件\n');
   await pane.getByTitle('a.txt').getByText('新增').waitFor();
   await pane.getByTitle('src/main.js').click();
@@ -74,7 +74,7 @@ test('the code review pane follows the changes and asks the agent for a review',
   expect(await pane.getByText('const line1 = 0;').count()).toBe(0);
   await pane.getByRole('button', { name: '完整文件' }).click();
   await pane.getByText('const line1 = 0;').first().waitFor();
-  expect(await added.textContent()).toBe('121export {};');
+  expect(await added.textContent()).toBe('121export {}; //[U+202E]');
 
   await pane.getByRole('button', { name: '开始审查' }).click();
   await page.getByTestId('chat-page').getByText('变更文件：a.txt、main.js').first().waitFor();

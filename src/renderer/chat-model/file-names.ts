@@ -1,4 +1,5 @@
 import type { NamedPath } from '#shared/bridge/files';
+import { withoutTagCharacters } from '#shared/lib/visible-text';
 import type { Chip, DraftContent, PlacedChip } from './composer-draft.ts';
 
 /**
@@ -9,12 +10,12 @@ import type { Chip, DraftContent, PlacedChip } from './composer-draft.ts';
 const ENDS_WITH_WORD = /[\p{L}\p{N}]$/u;
 const BEGINS_WITH_WORD = /^[\p{L}\p{N}]/u;
 
-/** Writes the labels of chips into the text. A chip without one stays a chip. */
+/** Writes the labels of chips into what is shown of the text. A chip without one stays a chip. */
 export function withLabels({ text, chips }: DraftContent, labelOf: (chip: Chip) => string | undefined): DraftContent {
   let labelled = '';
   let cursor = 0;
   const kept = chips.flatMap((chip) => {
-    labelled += text.slice(cursor, chip.offset);
+    labelled += withoutTagCharacters(text.slice(cursor, chip.offset));
     cursor = chip.offset;
     const label = labelOf(chip);
     if (label === undefined) return [{ ...chip, offset: labelled.length }];
@@ -24,7 +25,7 @@ export function withLabels({ text, chips }: DraftContent, labelOf: (chip: Chip) 
     if (BEGINS_WITH_WORD.test(text.slice(cursor, cursor + 2))) labelled += ' ';
     return [];
   });
-  return { text: labelled + text.slice(cursor), chips: kept };
+  return { text: labelled + withoutTagCharacters(text.slice(cursor)), chips: kept };
 }
 
 /** Writes the names of the files into the text. Files without a text need none. */

@@ -1,4 +1,5 @@
 import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { visibleText } from '#shared/lib/visible-text';
 import { type ColouredText, colourCode } from './code-colours.ts';
 import { type CodeLanguage, resolveCodeLanguage, shouldHighlightCode } from './code-languages.ts';
 import styles from './code-viewer.module.css';
@@ -15,7 +16,9 @@ interface CodeViewerProps {
 
 /** Highlighted code. Rendered in chunks of lines, so that streaming code re-renders only the last chunk. */
 export function CodeViewer(props: CodeViewerProps) {
-  const { code, path, language: markdownClass, lineNumbers = true, className = '', ariaLabel = '代码预览' } = props;
+  const { path, language: markdownClass, lineNumbers = true, className = '', ariaLabel = '代码预览' } = props;
+  // Windows programs often write a byte-order mark.
+  const code = props.code.replace(/^\uFEFF/, '');
   const language = resolveCodeLanguage({ code, path, markdownClass });
   const isHighlighted = language !== undefined && shouldHighlightCode(code);
   const colours = useColours(code, isHighlighted ? language : undefined);
@@ -36,6 +39,7 @@ export function CodeViewer(props: CodeViewerProps) {
             text={text}
             colours={colours[index]}
             firstNumber={lineNumbers ? index * CHUNK_LINES + 1 : undefined}
+            isCode={!path || language !== undefined}
             isLast={index === chunks.length - 1}
             isFar={index >= NEAR_CHUNKS}
           />
@@ -50,11 +54,13 @@ interface CodeChunkProps {
   colours?: ColouredText[][];
   /** Undefined without line numbers. */
   firstNumber?: number;
+  /** In other texts, invisible characters are harmless and common. */
+  isCode: boolean;
   isLast: boolean;
   isFar: boolean;
 }
 
-const CodeChunk = memo(function CodeChunk({ text, colours, firstNumber, isLast, isFar }: CodeChunkProps) {
+const CodeChunk = memo(function CodeChunk({ text, colours, firstNumber, isCode, isLast, isFar }: CodeChunkProps) {
   const [isDrawn, setDrawn] = useState(!isFar || !firstNumber);
   if (!isDrawn) {
     const drawNearView = (chunk: HTMLElement | null) =>
@@ -68,7 +74,8 @@ const CodeChunk = memo(function CodeChunk({ text, colours, firstNumber, isLast, 
     );
   }
 
-  const lines = text.split('\n');
+  // The copied text runs as it is, not as it looks.
+  const lines = (isCode ? visibleText(text) : text).split('\n');
   return (
     <span className={styles.chunk}>
       {lines.map((line, index) => (

@@ -1,4 +1,5 @@
 import { createContext, createElement, memo, type ReactNode, use, useState } from 'react';
+import { visibleText } from '#shared/lib/visible-text';
 import { isWebAddress, linkFromText } from './links.ts';
 import { MarkdownComponentsContext } from './markdown-components.ts';
 import { MarkdownLinkAnchor } from './markdown-link-anchor.tsx';
@@ -47,7 +48,11 @@ function renderNode(node: MarkdownNode, key: number): ReactNode {
 
 function InlineCode({ code }: { code: string }) {
   const link = linkFromText(code);
-  return link ? <MarkdownLinkAnchor href={link.href}>{link.text}</MarkdownLinkAnchor> : <code>{code}</code>;
+  return link ? (
+    <MarkdownLinkAnchor href={link.href}>{link.text}</MarkdownLinkAnchor>
+  ) : (
+    <code>{visibleText(code)}</code>
+  );
 }
 
 const InlineText = memo(function InlineText({ source }: { source: string }) {

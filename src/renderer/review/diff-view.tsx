@@ -1,6 +1,7 @@
 import { Fragment, memo, useMemo } from 'react';
 import type { FolderOwner } from '#shared/bridge/files';
 import type { ReviewDiffFile } from '#shared/files/review';
+import { visibleText } from '#shared/lib/visible-text';
 import {
   buildFullFileSplitRows,
   FULL_FILE_MAX_LINES,
@@ -74,7 +75,7 @@ function Half({ no, text, tone }: { no?: number | null; text?: string; tone: Ton
   return (
     <div className={styles.half} data-tone={tone}>
       <span className={styles.number}>{no || ''}</span>
-      <span className={styles.text}>{text}</span>
+      <span className={styles.text}>{text && visibleText(text)}</span>
     </div>
   );
 }

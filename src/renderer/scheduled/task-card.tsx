@@ -2,6 +2,7 @@ import { Clock, Ellipsis, History, MessageSquare, Pencil, Play, Trash2 } from 'l
 import { memo, useEffect, useRef, useState } from 'react';
 import type { CronScope, CronTask } from '#shared/cron/cron';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
+import { visibleText } from '#shared/lib/visible-text';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
@@ -117,7 +118,7 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
         icon={<TaskCardIcon name={name} />}
         title={name}
         onOpen={() => onEdit(task)}
-        description={task.prompt}
+        description={visibleText(task.prompt)}
         actions={
           <Toggle
             checked={enabled}

@@ -1,4 +1,5 @@
 import type { AskUserAnswer, AskUserOption, AskUserQuestion } from '#shared/chat/questions';
+import { withoutTagCharacters } from '#shared/lib/visible-text';
 import type { AskUserDraft } from '../../chat-model/answer-draft.ts';
 
 export const EMPTY_DRAFT: AskUserDraft = { selected: [], custom: '' };
@@ -27,7 +28,7 @@ export function askUserAnswers(questions: AskUserQuestion[], drafts: Record<numb
       question,
       // Feedback on a plan replaces a choice that was made before it.
       selected_options: expertPlan && custom.trim() ? [] : selected.filter((value) => !others.includes(value)),
-      ...(custom.trim() && { custom_input: custom.trim() }),
+      ...(custom.trim() && { custom_input: withoutTagCharacters(custom).trim() }),
     };
   });
 }

@@ -3,6 +3,7 @@ import { type KeyboardEvent, useEffect, useLayoutEffect, useState } from 'react'
 import { createPortal } from 'react-dom';
 import { MAX_DOCK_ELEMENT_COMMENT_LENGTH } from '#shared/chat/element-blocks';
 import { type DockElementContextPayload, dockElementContextKey } from '#shared/chat/elements';
+import { withoutTagCharacters } from '#shared/lib/visible-text';
 import { registerElementPayload } from '../../dock/index.ts';
 import { composerDraftKey } from '../../store/composer-drafts.ts';
 import { useAppStore, userSwitch } from '../../store/index.ts';
@@ -42,7 +43,7 @@ export function ElementCommentPopup({ conversationId }: { conversationId?: strin
 function CommentForm({ payload, anchor, conversationId }: CommentRequest & { conversationId?: string }) {
   const key = dockElementContextKey(payload);
   const [text, setText] = useState(drafts.get(key) ?? '');
-  const comment = text.trim();
+  const comment = withoutTagCharacters(text).trim();
   // A stray click must not throw away what the user has typed.
   const root = useClickOutside<HTMLDivElement>(!comment, close);
 

@@ -10,6 +10,7 @@ import {
 } from '#shared/cron/cron';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { ONCE_SCHEDULE_PAST_MESSAGE } from '#shared/cron/write-cron';
+import { withoutTagCharacters } from '#shared/lib/visible-text';
 import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
 import { zarn } from '../../bridge/zarn.ts';
 import { PAGE_TAB_PREFIX } from '../../dock/pane.ts';
@@ -95,7 +96,7 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
     const problem = !keptSchedule && scheduleProblem(form, flavour);
     if (problem) showToast(problem, NOTICE_MS);
     if (problem || !schedule) return false;
-    const texts = { name: name.trim(), prompt: prompt.trim() };
+    const texts = { name: name.trim(), prompt: withoutTagCharacters(prompt).trim() };
     const invalid =
       validateCronTaskPrompt(texts.name, texts.prompt, { skipGatewayKeywordGuard: flavour === 'cloud' }) ??
       (texts.name ? '' : '请填写任务名称');

@@ -2,6 +2,7 @@ import { create } from 'zustand';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { errorMessage } from '#shared/lib/errors';
 import { fieldsOf } from '#shared/lib/fields';
+import { withoutTagCharacters } from '#shared/lib/visible-text';
 import type { MessageKey } from '../../preferences/dict.ts';
 import { type PageStorage, readStored, writeStored } from '../../store/page-storage.ts';
 import type { UserSwitch } from '../../store/user-switch.ts';
@@ -205,7 +206,7 @@ export function createMemoryStore({ memory, storage, userSwitch, showToast, t }:
     runs++;
     set({ activeRun: 'edit', draft: '' });
     announce('memory.toast.saving');
-    const edit = await attempt(memory.modifyProfile({ instruction: draft.trim() }));
+    const edit = await attempt(memory.modifyProfile({ instruction: withoutTagCharacters(draft).trim() }));
     if (!edit.ok || !edit.value.storeCompleted) {
       set({ draft });
       if (edit.ok) warn('memory.error.storeFailed');
