@@ -5,6 +5,7 @@ import type { ZarnApi } from '#shared/bridge/contract';
 import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
 import { BILLING_PATHS } from '../../dev/cloud/billing.ts';
 import { uidToKey } from '../../src/core/base/data-dir/user-root.ts';
+import { storedDrive } from '../support/drive.ts';
 import { computer, control, page, setUpJourney, startApp } from '../support/journey.ts';
 import { authorize, signIn, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
@@ -106,10 +107,13 @@ test('a failed user switch leaves the app signed out, and a retry succeeds', asy
   expect(await userData()).toMatchObject({ workspaces: ['季度报告'] });
 });
 
-test('a sign-out with deletion is finished at the next start if the computer is switched off meanwhile', async () => {
+test('a sign-out with deletion is finished at the next start if the computer is switched off meanwhile, and keeps downloads', async () => {
   const filesIn = (folder: string) => readdir(join(computer.dataDir, 'pelvoDevuDebug', folder)).catch(() => []);
-  const roots = () => filesIn('users');
-  const before = await roots();
+  const ownFiles = () => filesIn(join('users', uidToKey(ACCOUNTS[0].uid)));
+  const { id, fileName: name, size } = storedDrive().addFile('报价.csv', '1,2');
+  const download = () => page.evaluate((file) => zarn.cloudFiles.download(file), { id, name, size });
+  const downloaded = await download();
+  await expect.poll(ownFiles).toContain('drive-copies.json');
   const storedInWindow = () => page.evaluate(() => localStorage.getItem('zarn.model-catalog'));
   await expect.poll(storedInWindow).not.toBeNull();
   await page.getByRole('button', { name: /^账号：/ }).click();
@@ -121,8 +125,11 @@ test('a sign-out with deletion is finished at the next start if the computer is 
   await expect.poll(() => processesOf(computer.dir), { timeout: 20_000 }).toEqual([]);
   await startApp();
   await page.getByRole('button', { name: '登录 Quendra 账号' }).waitFor();
-  await expect.poll(async () => (await roots()).length, { timeout: 20_000 }).toBe(before.length - 1);
+  await expect.poll(ownFiles, { timeout: 20_000 }).toEqual(['downloads', 'drive-copies.json']);
   expect(await storedInWindow()).toBeNull();
+  await signIn(page);
+  expect(await download()).toEqual(downloaded);
+  await signOut();
 });
 
 test("what a task has left running can't use the next user's cloud drive", async () => {

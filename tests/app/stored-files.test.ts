@@ -19,6 +19,7 @@ const MACHINE_FILES: Record<string, unknown> = {
   'connectors/connector-prefs.json': { disabled: [KEPT] },
   'dock-plugin-skills.json': { disabledSkills: [KEPT] },
   'migrations.json': { ...keptRecord(), multiUserV1: { at: 1, outcome: 'none' } },
+  'removed-folders.json': [`/none/${KEPT}`],
   'skill-updates.json': { enabled: false },
   'ui-prefs.json': {},
 };

@@ -10,6 +10,7 @@ import {
   migrateBrandedDataDirectories,
   setActiveDeviceUid,
 } from '#core/base';
+import { keptDownloads } from '#core/drive';
 import { parseJson } from '#shared/lib/json';
 import { checkArguments } from './arguments/check-arguments.ts';
 import { type FeaturesDeps, createFeatures } from './features.ts';
@@ -52,8 +53,10 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
     areas: () => features.flatMap((feature: Feature) => feature.userAreas ?? []),
     invalidateSession,
     async deleteUserFolders(root) {
-      await Promise.all([previews.clearCache(), files.workspaces.clearDefaultWorkspaces(root)]);
+      await previews.clearCache().catch((error: unknown) => log.warn(`预览缓存未能清理: ${formatError(error)}`));
+      return files.workspaces.clearDefaultWorkspaces(root);
     },
+    keptFiles: keptDownloads,
     async clearWebviewPartitions() {
       await Promise.all([shell.forgetSignIns(), shell.embedded.clearPartitions()]);
     },
@@ -84,7 +87,7 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
   }
   const isSignedIn = account.auth.ensureAuthenticated() !== null;
   void window.setLoginWindow(!isSignedIn);
-  if (!isSignedIn) void users.finishSignOut();
+  void users.finishSignOut();
 
   // A type error here means that no feature handles some operation of the bridge contract.
   const handlers = checkArguments(mergeHandlers(features), log);

@@ -33,7 +33,7 @@ export {
   isWaitingForDrive,
   requireDrive,
 } from './files/drive-checks.ts';
-export { editRecords, recordsFormat } from './files/records-format.ts';
+export { TEXTS_FORMAT, editRecords, recordsFormat } from './files/records-format.ts';
 export { removePath } from './files/remove-path.ts';
 export { StateFile } from './files/state-file.ts';
 export { extractArchive, readZip } from './files/zip-reader.ts';

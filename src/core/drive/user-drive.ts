@@ -8,7 +8,7 @@ import type { DriveDeps } from './create-drive.ts';
 import { createDriveBaseUrlResolver } from './rest/base-url.ts';
 import { createCloudFilesService } from './service/cloud-files.ts';
 import type { DriveFolders } from './service/download.ts';
-import { LocalCopies } from './service/local-copies.ts';
+import { LocalCopies, downloadsIn } from './service/local-copies.ts';
 import { createDriveSkillBridge } from './tool/skill-bridge.ts';
 
 const DRIVE_CONFIG_URL = 'https://gateway.pelvodevu.example/drive/config';
@@ -18,10 +18,10 @@ const SKILL_AUTHORIZATION_WAIT_MS = 90_000;
 
 export type UserDrive = ReturnType<typeof openUserDrive>;
 
-const foldersIn = (downloads: string): DriveFolders => ({
-  downloads: join(downloads, 'cloud-drive'),
-  opened: join(downloads, 'cloud-drive-opened'),
-  attached: join(downloads, 'cloud-drive-attached'),
+const foldersIn = (root: string): DriveFolders => ({
+  downloads: downloadsIn(root),
+  opened: join(root, 'downloads', 'cloud-drive-opened'),
+  attached: join(root, 'downloads', 'cloud-drive-attached'),
 });
 
 /** Builds the drive's services for one user. Once they have left, no operation gets a token. */
@@ -58,7 +58,7 @@ export function openUserDrive(deps: DriveDeps, { root, signal }: UserScope) {
     getAccessToken,
     deviceAuth: auth,
     baseUrlProvider: createDriveBaseUrlResolver({ ...network, addresses }),
-    folders: foldersIn(join(root, 'downloads')),
+    folders: foldersIn(root),
     copies,
     onTransferProgress: (progress) => broadcast(IPC.cloudFiles.transferProgress, progress),
   });

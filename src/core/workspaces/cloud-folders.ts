@@ -23,6 +23,10 @@ export class CloudFolders {
     this.#folders = folders;
   }
 
+  get path(): string {
+    return this.#file.path;
+  }
+
   async ensure(conversationKey: string, ensureRoot: () => Promise<string>): Promise<string> {
     const key = conversationKey.trim();
     if (!key) throw new Error('缺少云端会话标识');

@@ -80,12 +80,12 @@ test('a new project never gets the files of a folder that is there already', asy
 });
 
 test('finishes an interrupted removal at the next sign-in', async () => {
-  const left = join(defaultRoot(), '旧项目.removed-0a1b2c3d');
-  const own = join(defaultRoot(), '资料.removed');
-  for (const folder of [left, own]) await mkdir(join(folder, 'node_modules'), { recursive: true });
+  // The default root was another one then.
+  const left = join(home, 'D/旧项目.removed-0a1b2c3d');
+  for (const folder of [join(left, 'node_modules'), join(home, 'data')]) await mkdir(folder, { recursive: true });
+  await writeFile(join(home, 'data/removed-folders.json'), JSON.stringify([left]));
   await workspaces.enter({ uid: '1', key: '1', root: join(home, 'data'), signal: new AbortController().signal });
   await vi.waitFor(async () => expect(await exists(left)).toBe(false));
-  expect(await exists(own)).toBe(true);
 });
 
 test('tells the user once about a corrupt registry and recovers', async () => {
@@ -155,9 +155,11 @@ test("deletes the folders of the user's tasks that have no workspace, and nothin
   const scheduled = await workspaces.ensureCronWorkspace(Date.now());
   const phoneTask = await workspaces.ensureCloudDefaultTaskDir('phone');
   const named = await workspaces.create('季度报告');
-  await workspaces.clearDefaultWorkspaces(join(home, 'data'));
+  expect(await workspaces.clearDefaultWorkspaces(join(home, 'data'))).toEqual([]);
   const folders = [task.hostPath, scheduled.hostPath, phoneTask, named.hostPath];
   expect(await Promise.all(folders.map(exists))).toEqual([false, false, false, true]);
+  // If this is interrupted, the next start must still find the rest.
+  expect(await workspaces.list()).toHaveLength(3);
 });
 
 test("users who give their projects the same name get folders of their own, and nobody deletes another's", async () => {
@@ -198,7 +200,6 @@ test("keeps a task's folder in which the user has made a folder a workspace of i
   }
   await workspaces.remove(first.id);
   await workspaces.clearDefaultWorkspaces(join(home, 'data'));
-  expect((await open().list()).map(({ hostPath }) => hostPath).sort()).toEqual(projects.toSorted());
   expect(await Promise.all(projects.map(exists))).toEqual([true, true]);
 });
 

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, rename, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import {
   type Log,
   StateFile,
+  TEXTS_FORMAT,
   type UserArea,
   type UserScope,
   checkOnDrive,
@@ -39,8 +40,6 @@ import { createTaskFolder } from './task-folder.ts';
 const REGISTRY_FILE = 'workspaces.json';
 const REMOVE_WAIT_MS = 3000;
 const FOLDER_CHECK_CONCURRENCY = 4;
-/** Suffix of a folder that is being deleted. */
-const REMOVED = /\.removed-[0-9a-f]{8}$/;
 const HOME_FOLDERS = ['Documents', 'Desktop', 'Downloads', 'Pictures', 'Videos', 'Music'];
 const KINDS = ['cron', 'user', 'default'];
 const ORIGINS = ['app-created', 'user-registered'];
@@ -92,6 +91,8 @@ export class WorkspaceService implements UserArea {
   readonly #deps: WorkspaceServiceDeps;
   readonly #folders: FolderRules;
   readonly #changes = new SerialQueue();
+  /** The folders that are being deleted, under their new names. */
+  readonly #removals: StateFile<readonly string[]>;
   #records: Records;
   /** What to tell the user about a corrupt registry. */
   #damage: string | undefined;
@@ -99,6 +100,7 @@ export class WorkspaceService implements UserArea {
   constructor(deps: WorkspaceServiceDeps) {
     this.#deps = deps;
     this.#folders = new FolderRules(deps.platform.path);
+    this.#removals = new StateFile(join(deps.dataDir, 'removed-folders.json'), TEXTS_FORMAT, { log: deps.log });
     this.#records = this.#open(deps.dataDir);
   }
 
@@ -311,16 +313,28 @@ export class WorkspaceService implements UserArea {
     await withTimeout(this.#deleteFolder(removed.hostPath), REMOVE_WAIT_MS, () => undefined);
   }
 
-  /** Removes the folders of tasks, scheduled ones included, when a user deletes their local data. Projects stay. */
-  async clearDefaultWorkspaces(baseDir: string): Promise<void> {
+  /**
+   * Deletes the folders of tasks, scheduled ones included, when a user deletes their local data. Projects stay. Returns
+   * the files in `baseDir` that list the folders, if some couldn't be deleted. Never rejects.
+   */
+  async clearDefaultWorkspaces(baseDir: string): Promise<string[]> {
     const { registry, cloudFolders } = this.#open(baseDir);
-    const known = await registry.read();
-    const kept = await registry.change((all) => all.filter(({ kind }) => kind !== 'default' && kind !== 'cron'));
-    // A task that was started on the phone has such a folder too, but no workspace.
-    const phoneFolders = await cloudFolders.list().catch(() => []);
-    const folders = [...known.map(({ hostPath }) => hostPath), ...phoneFolders];
-    const inUse = [...kept, ...(await this.#listOthers(registry.path))];
-    for (const folder of folders) if (!this.#holdsWorkspace(folder, inUse)) await this.#deleteFolder(folder);
+    const lists = [registry.path, cloudFolders.path];
+    try {
+      const known = await registry.read();
+      const isOfTask = ({ kind }: Workspace) => kind === 'default' || kind === 'cron';
+      // A task that was started on the phone has such a folder too, but no workspace.
+      const folders = [...known.filter(isOfTask).map(({ hostPath }) => hostPath), ...(await cloudFolders.list())];
+      const inUse = [...known.filter((workspace) => !isOfTask(workspace)), ...(await this.#listOthers(registry.path))];
+      let isFinished = true;
+      for (const folder of folders) {
+        if (!this.#holdsWorkspace(folder, inUse)) isFinished = (await this.#deleteFolder(folder)) && isFinished;
+      }
+      return isFinished ? [] : lists;
+    } catch (error) {
+      this.#deps.log.warn(`[workspace] 任务文件夹未能删除: ${formatError(error)}`);
+      return lists;
+    }
   }
 
   /** The workspaces of this computer's other users, whose folders are usually in the same default root. Never rejects. */
@@ -402,10 +416,11 @@ export class WorkspaceService implements UserArea {
 
   /** Finishes deletions that were interrupted when the application last quit. */
   async #finishRemovals(): Promise<void> {
-    const root = this.#records.defaultRoot.path;
-    if (!(await isDriveAnswering(root))) return;
-    for (const name of await readdir(root).catch(() => [])) {
-      if (REMOVED.test(name)) await rm(join(root, name), { recursive: true, force: true }).catch(() => undefined);
+    for (const renamed of await this.#removals.open()) {
+      const parent = this.#folders.path.dirname(renamed);
+      // A drive that is away may return.
+      const isThere = (await isDriveAnswering(parent)) && (await this.#isFolder(parent).catch(() => false));
+      if (isThere) await this.#finishRemoval(renamed).catch(() => undefined);
     }
   }
 
@@ -417,19 +432,22 @@ export class WorkspaceService implements UserArea {
     );
   }
 
-  async #deleteFolder(hostPath: string): Promise<void> {
+  /** Returns false if something is left that a later call could delete. */
+  async #deleteFolder(hostPath: string): Promise<boolean> {
     const folder = this.#folders.path.resolve(hostPath.trim());
     if (!hostPath.trim() || this.#folders.isRoot(folder) || this.#folders.same(folder, this.#records.defaultRoot.path))
-      return;
+      return true;
     if (this.#isProtected(folder)) {
       this.#deps.log.warn(`[workspace] 拒绝删除受保护目录: ${folder}`);
-      return;
+      return true;
     }
     try {
-      if (!(await this.#isFolder(folder))) return;
+      await requireDrive(folder);
+      if (!(await this.#isFolder(folder))) return true;
       await this.#deps.guard.unlock(folder, { force: true });
       // Rename first, so that a new workspace of the same name isn't caught by the deletion.
       const renamed = `${folder}.removed-${randomUUID().slice(0, 8)}`;
+      await this.#removals.change((known) => [...known, renamed]).catch(() => undefined);
       const isRenamed = await retryBusy(() => rename(folder, renamed)).then(
         () => true,
         (error: unknown) => {
@@ -438,12 +456,20 @@ export class WorkspaceService implements UserArea {
           throw error;
         },
       );
-      await removePath(isRenamed ? renamed : folder);
+      if (!isRenamed) await removePath(folder);
+      await this.#finishRemoval(renamed);
+      return true;
     } catch (error) {
-      if (isMissing(error)) return;
+      if (isMissing(error)) return true;
       this.#deps.log.warn(
         `[workspace] 删除工作空间目录失败（已忽略，不影响移除登记）: ${folder} ${formatError(error)}`,
       );
+      return false;
     }
+  }
+
+  async #finishRemoval(renamed: string): Promise<void> {
+    await removePath(renamed);
+    await this.#removals.change((known) => known.filter((each) => each !== renamed)).catch(() => undefined);
   }
 }

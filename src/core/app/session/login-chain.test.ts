@@ -18,7 +18,7 @@ function setUp() {
   };
   const info = (line: string) => void (line === '[update] 登录后检查更新' && steps.push('updates checked'));
   const log = { info, warn() {}, error() {}, writeAudit() {}, guard() {} };
-  const common = { log, dataDir: '', appVersion: '1.0.0', broadcast() {} };
+  const common = { log, dataDir: '', appVersion: '1.0.0', broadcast() {}, services: { zones: {} } };
 
   const account = createAccount(common as never);
   vi.spyOn(account.locker, 'clear').mockImplementation(slowly('credential cleared'));

@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { UserArea, UserScope } from '#core/base';
 import { UserSessionCoordinator } from './user-session.ts';
@@ -8,6 +8,8 @@ import { UserSessionCoordinator } from './user-session.ts';
 let dataDir: string;
 let steps: string[];
 let failOnce: string | undefined;
+/** How long the deletion of a user's folders takes. */
+let deleting: Promise<void> | undefined;
 let users: UserSessionCoordinator;
 
 const area = (name: string): UserArea => ({
@@ -27,7 +29,7 @@ const area = (name: string): UserArea => ({
 beforeEach(async () => {
   dataDir = await mkdtemp(join(tmpdir(), 'users-'));
   steps = [];
-  failOnce = undefined;
+  failOnce = deleting = undefined;
   users = createUsers();
 });
 
@@ -40,9 +42,13 @@ function createUsers(): UserSessionCoordinator {
     log,
     areas: () => [area('files'), area('agent')],
     deleteUserFolders: async (root) => {
-      if (failOnce === 'folders') throw new Error('disk full');
       steps.push(`folders of ${root}`);
+      await deleting;
+      const isOpenInWord = failOnce === 'folders';
+      failOnce = undefined;
+      return isOpenInWord ? [join(root, 'workspaces.json')] : [];
     },
+    keptFiles: (root) => [join(root, 'downloads', 'own')],
     clearWebviewPartitions: async () => void steps.push('partitions cleared'),
   });
 }
@@ -93,6 +99,12 @@ test('deletes only the data of the user signing out, and only on request', async
   expect(steps).toContain(`folders of ${root}`);
 });
 
+const isThere = (path: string) =>
+  stat(path).then(
+    () => true,
+    () => false,
+  );
+
 test('a deletion that was interrupted is finished at the next start, unless the user is back', async () => {
   await users.enterUser('1');
   const { root, key } = users.activeUser()!;
@@ -101,21 +113,39 @@ test('a deletion that was interrupted is finished at the next start, unless the 
     await writeFile(join(dataDir, 'deletions', key), '');
     return createUsers();
   };
-  await (await start()).finishSignOut();
-  await expect(stat(root)).rejects.toThrow('ENOENT');
-  expect(steps).toContain(`folders of ${root}`);
+  // Somebody else has signed in since, and doesn't wait for it.
+  users = await start();
+  let finish = () => {};
+  deleting = new Promise((resolve) => (finish = resolve));
+  await users.enterUser('2');
+  const finishing = users.finishSignOut();
+  await expect.poll(() => steps).toContain(`folders of ${root}`);
+  await users.leaveUser();
+  await users.enterUser('3');
+  finish();
+  await finishing;
+  expect(await isThere(root)).toBe(false);
 
   users = await start();
   await users.enterUser('1');
   await users.leaveUser();
   await users.finishSignOut();
-  expect((await stat(root)).isDirectory()).toBe(true);
+  expect(await isThere(root)).toBe(true);
 });
 
-test('deletes the user root even if their task folders could not be cleared', async () => {
+test("keeps the user's own files, and what names a folder that is in use until that could be deleted", async () => {
   await users.enterUser('1');
   const { root } = users.activeUser()!;
+  const files = ['identity.json', 'workspaces.json', 'downloads/opened/a', 'downloads/own/b'].map((file) =>
+    join(root, file),
+  );
+  for (const file of files) {
+    await mkdir(dirname(file), { recursive: true });
+    await writeFile(file, '');
+  }
   failOnce = 'folders';
   await users.leaveUser({ deleteData: true });
-  await expect(stat(root)).rejects.toThrow('ENOENT');
+  expect(await Promise.all(files.map(isThere))).toEqual([false, true, false, true]);
+  await createUsers().finishSignOut();
+  expect(await Promise.all(files.map(isThere))).toEqual([false, false, false, true]);
 });

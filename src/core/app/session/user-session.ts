@@ -1,5 +1,6 @@
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, rm, rmdir, writeFile } from 'node:fs/promises';
+import { join, sep } from 'node:path';
 import {
   type Log,
   type UserArea,
@@ -10,7 +11,7 @@ import {
   userDataRoot,
   writeUserIdentity,
 } from '#core/base';
-import { SerialQueue } from '#shared/lib/async';
+import { KeyedQueue, SerialQueue } from '#shared/lib/async';
 
 export interface UserSessionDeps {
   dataDir: string;
@@ -19,8 +20,10 @@ export interface UserSessionDeps {
   areas(): UserArea[];
   /** Ends the running work of the login session, before any area is left. */
   invalidateSession?(): void;
-  /** Deletes the folders created for the user outside their data root. */
-  deleteUserFolders(root: string): Promise<void>;
+  /** Deletes the folders created for the user outside their data root. Returns the files that list what is left. */
+  deleteUserFolders(root: string): Promise<string[]>;
+  /** Returns what belongs to the user in their data root, and stays when that is deleted. */
+  keptFiles(root: string): string[];
   /** Clears the cookies and storage of embedded sites. */
   clearWebviewPartitions(): Promise<void>;
 }
@@ -29,6 +32,8 @@ export interface UserSessionDeps {
 export class UserSessionCoordinator {
   readonly #deps: UserSessionDeps;
   readonly #switches = new SerialQueue();
+  /** By user, because another one may sign in during a long deletion. */
+  readonly #deletions = new KeyedQueue();
   /** Set only after every area is entered, so that a failed switch can be retried. */
   #current: { user: UserScope; abort: AbortController } | undefined;
 
@@ -45,11 +50,11 @@ export class UserSessionCoordinator {
     return this.#switches.run(async () => {
       const key = uidToKey(uid);
       const root = userDataRoot(dataDir, key);
+      // What couldn't be deleted belongs to the user again.
+      await this.#deletions.run(key, () => rm(this.#deletionMark(key), { force: true }));
       // Without the folder the user would be signed in to an empty account that saves nothing.
       await mkdir(root, { recursive: true });
       await writeUserIdentity(root, uid.trim());
-      // What couldn't be deleted belongs to the user again.
-      await rm(this.#deletionMark(key), { force: true });
       if (this.#current?.user.key === key) return;
       this.#deps.invalidateSession?.();
       log.info(
@@ -84,17 +89,23 @@ export class UserSessionCoordinator {
           .catch((error: unknown) => log.warn(`[multi-user] 删除标记未能写入: ${formatError(error)}`));
       }
       await this.#leaveAreas();
-      if (key) await this.#deleteData(key);
+      if (key) await this.#deletions.run(key, () => this.#deleteData(key));
       await this.#clearWebviewPartitions();
     });
   }
 
-  /** Call it at a start without a signed-in user: the last run may have been killed while it signed the user out. */
-  finishSignOut(): Promise<void> {
-    return this.#switches.run(async () => {
-      for (const key of await readdir(this.#deletionMarks).catch(() => [])) await this.#deleteData(key);
-      await this.#clearWebviewPartitions();
+  /** Call it at each start: the last run may have been killed while it signed a user out. */
+  async finishSignOut(): Promise<void> {
+    // First, because the next sign-in needs its cookies.
+    await this.#switches.run(async () => {
+      if (!this.#current) await this.#clearWebviewPartitions();
     });
+    for (const key of await readdir(this.#deletionMarks).catch(() => [])) {
+      await this.#deletions.run(key, async () => {
+        // The user may be back by now.
+        if (existsSync(this.#deletionMark(key))) await this.#deleteData(key);
+      });
+    }
   }
 
   /** The folder with a mark for each user whose data is still to be deleted. */
@@ -107,13 +118,12 @@ export class UserSessionCoordinator {
   }
 
   async #deleteData(key: string): Promise<void> {
-    const { dataDir, deleteUserFolders, log } = this.#deps;
+    const { dataDir, deleteUserFolders, keptFiles, log } = this.#deps;
     const root = userDataRoot(dataDir, key);
-    await deleteUserFolders(root).catch((error: unknown) =>
-      log.warn(`[multi-user] 清理默认工作空间失败（继续删除）: ${formatError(error)}`),
-    );
     try {
-      await removePath(root);
+      const unfinished = await deleteUserFolders(root);
+      await removeAllBut([...keptFiles(root), ...unfinished], root);
+      if (unfinished.length > 0) throw new Error('部分任务文件夹未能删除');
       await rm(this.#deletionMark(key), { force: true });
       log.info(`[multi-user] 已删除用户本机数据: users/${key}`);
     } catch (error) {
@@ -143,4 +153,14 @@ export class UserSessionCoordinator {
       }
     }
   }
+}
+
+async function removeAllBut(kept: readonly string[], path: string): Promise<void> {
+  if (kept.includes(path)) return;
+  if (!kept.some((each) => each.startsWith(path + sep))) return removePath(path);
+  const removals = (await readdir(path)).map((name) => removeAllBut(kept, join(path, name)));
+  // A file that is open doesn't keep the others from being deleted.
+  await Promise.allSettled(removals);
+  await Promise.all(removals);
+  await rmdir(path).catch(() => undefined);
 }

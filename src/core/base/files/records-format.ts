@@ -1,4 +1,4 @@
-import { isFields } from '#shared/lib/fields';
+import { isFields, textsOf } from '#shared/lib/fields';
 import type { StateEdit, StateFormat } from './state-file.ts';
 
 const PIECE_LENGTH = 256 * 1024;
@@ -28,6 +28,12 @@ export function recordsFormat<T>({ parse, member }: RecordsFormat<T>): StateForm
     serialize: (records) => serializeRecords(records, member),
   };
 }
+
+/** The format of a state file with a list of texts, such as ids or paths. */
+export const TEXTS_FORMAT: StateFormat<readonly string[]> = {
+  initial: () => [],
+  parse: (json) => (Array.isArray(json) ? textsOf(json) : undefined),
+};
 
 /** Makes an edit of a state file from a function that changes a copy of its records in place. */
 export function editRecords<T>(edit: (records: Map<string, T>) => void): StateEdit<ReadonlyMap<string, T>> {

@@ -1,4 +1,4 @@
-import type { Stats } from 'node:fs';
+import { type Stats, existsSync } from 'node:fs';
 import { rm, rmdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { StateFile } from '#core/base';
@@ -10,6 +10,15 @@ import type { DriveVersion } from '../rest/replies.ts';
 const MAX_DOWNLOADS = 10_000;
 const SAVE_DELAY_MS = 500;
 const UNUSED_MS = 7 * 24 * 3600 * 1000;
+
+/** The folder of the files that the user or the agent has downloaded. */
+export const downloadsIn = (userRoot: string) => join(userRoot, 'downloads', 'cloud-drive');
+const recordsIn = (userRoot: string) => join(userRoot, 'drive-copies.json');
+
+/** Returns what stays when the user's data is deleted: their downloads, and which cloud files they are. */
+export function keptDownloads(userRoot: string): string[] {
+  return existsSync(downloadsIn(userRoot)) ? [downloadsIn(userRoot), recordsIn(userRoot)] : [];
+}
 
 const FORMAT = {
   initial: (): Fields[] => [],
@@ -44,7 +53,7 @@ export class LocalCopies {
   readonly #file: StateFile<Fields[]>;
 
   constructor(userRoot: string) {
-    this.#file = new StateFile(join(userRoot, 'drive-copies.json'), FORMAT);
+    this.#file = new StateFile(recordsIn(userRoot), FORMAT);
   }
 
   /** Returns the latest copy that was downloaded for `wanted`. It may have a numbered name. */

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { type Log, StateFile } from '#core/base';
+import { type Log, StateFile, TEXTS_FORMAT } from '#core/base';
 import type { CronSessionBindingStore } from '#core/cron';
 import type { Conversation, DevuMode } from '#shared/chat/chat';
 import { isLikelyPhoneNativeConvId, isPelvoSessionId } from '#shared/chat/conversation-ids';
 import { preferConversationTitle } from '#shared/chat/message-order';
 import { sanitizeDisplayTitle } from '#shared/chat/titles';
 import { SerialQueue } from '#shared/lib/async';
-import { textOf, textsOf } from '#shared/lib/fields';
+import { textOf } from '#shared/lib/fields';
 import type { ExpertType } from '#shared/skills/experts';
 import type { CancelTest, ListOptions, NewConversation } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
@@ -31,11 +31,7 @@ export function openDiscardedConversations(
   log: Pick<Log, 'warn'>,
   onRecovered?: () => void,
 ): DiscardedConversations {
-  const format = {
-    initial: (): readonly string[] => [],
-    parse: (json: unknown) => (Array.isArray(json) ? textsOf(json) : undefined),
-  };
-  return new StateFile(join(folder, 'discarded-conversations.json'), format, { log, onRecovered });
+  return new StateFile(join(folder, 'discarded-conversations.json'), TEXTS_FORMAT, { log, onRecovered });
 }
 
 export interface LocalSessionsDeps {
