@@ -19,6 +19,8 @@ export interface AskedQuestion {
 export type AskGateway = (method: string, params: Fields) => Promise<Fields>;
 
 export interface ToolContext {
+  /** The agent's own folder, which holds its settings and skills. */
+  workspace: string;
   projectDir: string;
   /** Additional folders that the task may read. */
   trustedDirs: string[];
@@ -49,6 +51,7 @@ export interface Tool {
   displayName?: string;
   parameters: Record<string, object>;
   required: string[];
-  permission?(args: Arguments, context: ToolContext, permissions: Permissions): Level;
+  /** "always-ask" can't be remembered. */
+  permission?(args: Arguments, context: ToolContext, permissions: Permissions): Level | 'always-ask';
   run(args: Arguments, context: ToolContext): Promise<ToolResult>;
 }

@@ -54,8 +54,13 @@ export const TOOLS: Record<string, Tool> = {
     description: 'Create a text file or a Word document (.docx), or replace its content.',
     parameters: { path: TEXT, content: TEXT },
     required: ['path', 'content'],
-    permission: (args, context, { write, closed }) =>
-      closed.write.some((folder) => isWithin(folder, pathOf(args, context))) ? 'deny' : write,
+    permission(args, context, { write, closed }) {
+      const path = pathOf(args, context);
+      if (closed.write.some((folder) => isWithin(folder, path))) return 'deny';
+      // The files of a task without a folder are in the workspace, too.
+      const isOwnFile = isWithin(context.workspace, path) && !isWithin(context.projectDir, path);
+      return isOwnFile ? 'always-ask' : write;
+    },
     async run(args, context) {
       const path = pathOf(args, context);
       const isNew = !existsSync(path);

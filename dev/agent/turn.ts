@@ -256,7 +256,9 @@ export class Turn {
     if (!tool) throw new Error(`没有工具 ${name}`);
     const args = (typeof rawArgs === 'object' && rawArgs !== null ? rawArgs : {}) as Record<string, unknown>;
     await authorizeTool(this.#session.metadata.session_id, { id: callId, name, arguments: args }, this.signal);
+    const { workspace, approvals } = this.#deps;
     const context: ToolContext = {
+      workspace,
       projectDir: this.#options.projectDir,
       trustedDirs: this.#options.trustedDirs,
       signal: this.signal,
@@ -267,11 +269,10 @@ export class Turn {
       experts: this.#options.experts,
       assign: (memberId, task) => this.#assign(memberId, task),
     };
-    const { workspace, approvals } = this.#deps;
     const level = tool.permission?.(args, context, readPermissions(workspace)) ?? 'allow';
     if (level === 'deny') throw new Error('当前的权限设置不允许此操作');
     const call = { sessionId: this.#session.metadata.session_id, tool: name, args };
-    if (level === 'ask' && !approvals.has(call)) {
+    if (level === 'always-ask' || (level === 'ask' && !approvals.has(call))) {
       const [answer] = await this.#ask('permission_interrupt', [
         {
           header: '权限审批',

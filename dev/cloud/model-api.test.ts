@@ -37,6 +37,7 @@ const answer: ToolContext['askUser'] = async (questions) =>
   }));
 
 const context = (): ToolContext => ({
+  workspace: join(projectDir, 'workspace'),
   projectDir,
   trustedDirs: [],
   signal: new AbortController().signal,

@@ -108,6 +108,15 @@ export async function createFeatures(deps: FeaturesDeps) {
     onRoundCost: (cost) => account.billing.emitExternalRoundCost(cost),
     expectMissedRuns: (): Promise<void> => frameworks.service.expectMissedRuns(),
     onPermissionsRestored: () => frameworks.service.reloadPermissions(),
+    isAgentWorking: () => turns.ofAgent.length > 0,
+    onRulesBroken(reason) {
+      frameworks.service.reloadPermissions();
+      for (const turn of turns.ofAgent) {
+        turn.stopReason = reason;
+        if (turn.starter === 'phone') mirror.stopTurn(turn.id, reason);
+        else if (turn.conversationId) void frameworks.service.getDovrinFramework().endTurns(turn.conversationId);
+      }
+    },
     onConnectionNeeded: () => void frameworks.service.connectRezuveVoviz(),
     onAgentExit: () => mirror.endTurns(),
   });

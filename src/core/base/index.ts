@@ -36,6 +36,7 @@ export {
 export { TEXTS_FORMAT, editRecords, recordsFormat } from './files/records-format.ts';
 export { removePath } from './files/remove-path.ts';
 export { StateFile } from './files/state-file.ts';
+export { watchFile } from './files/watch-file.ts';
 export { extractArchive, readZip } from './files/zip-reader.ts';
 
 export { readJsonBody } from './local-http/json-body.ts';

@@ -153,6 +153,8 @@ export interface LocalFramework extends AgentFramework {
   expectMissedRuns(): Promise<void>;
   /** Applies the answer that another device gave to a card. Returns whether it was for an open one. */
   applyRemoteInvokeRsp(conversationId: string, answer: RemoteAnswer, localDeviceId: string): Promise<boolean>;
+  /** Ends the turns of a conversation. Resolves when the agent confirms, or doesn't respond in time. */
+  endTurns(conversationId: string): Promise<void>;
   /** Call it when the user answers the approval of a turn that the gateway runs. */
   noteApprovalAnswer(approval: ApprovalRequest, label: string): void;
   /** Applies the permission profiles of the turns that the gateway runs. */

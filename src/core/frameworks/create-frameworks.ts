@@ -101,6 +101,7 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
         startAgent: () => service.ensureRunning(),
         turns: deps.turns,
         applyPermissionProfile: (profile) => runtime.applyPermissionProfile(profile),
+        expectAddedPermissions: () => runtime.expectAddedPermissions(),
         limitPermission: (id, requested) => runtime.permissionLimits.limit(id, requested),
         getModelCatalog,
         sessionsDir: join(service.workspaceDir(), AGENT_SESSIONS_DIR),

@@ -19,6 +19,8 @@ interface Mirror extends Omit<Feature, 'handlers'> {
   refreshRelayWorkspaces(): void;
   /** Ends the phone's turns after the agent has exited. The gateway may wait for it forever. */
   endTurns(): void;
+  /** Stops one of these turns, and says why on both devices. */
+  stopTurn(id: string, reason: string): void;
   notifyCronChanged(): void;
 }
 
@@ -123,6 +125,7 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
     whenCaughtUp: async () => (await currentSession())?.whenCaughtUp(),
     relayUrl: async () => (await currentSession())?.relay.listen(),
     endTurns: () => entered?.session?.relay.endTurns(),
+    stopTurn: (id, reason) => entered?.session?.relay.stopTurn(id, reason),
     refreshRelayWorkspaces: () => void entered?.session?.relay.refreshWorkspacesCache(),
     notifyCronChanged: () => entered?.session?.relay.notifyCronChanged(),
   };

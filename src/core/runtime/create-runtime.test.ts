@@ -56,6 +56,8 @@ beforeEach(async () => {
     network: new AppProxy({ dataDir: root, platform, secrets, log }),
     expectMissedRuns: async () => {},
     onPermissionsRestored: () => {},
+    isAgentWorking: () => false,
+    onRulesBroken: () => {},
     onConnectionNeeded: () => {},
     onAgentExit: () => {},
     hasOpenTurn: () => false,

@@ -20,7 +20,7 @@ import { AccessZoneSetting } from './access-zone.ts';
 import { ChannelSettings } from './channel/channel-settings.ts';
 import { createChannelHandlers } from './channel/handlers.ts';
 import { KeepAwake } from './channel/keep-awake.ts';
-import { AgentConfig } from './config/agent-config.ts';
+import { AgentConfig, type AgentConfigDeps } from './config/agent-config.ts';
 import { ExpertRepoConfig } from './config/expert-repo.ts';
 import { type PermissionChoiceListener, PermissionLimits } from './config/permission-limits.ts';
 import type { GatewayWebEndpoint, SecretStore } from './contract.ts';
@@ -81,8 +81,9 @@ export interface RuntimeDeps {
   phoneRelayUrl?(): Promise<string | undefined>;
   /** Called before the gateway starts, because it runs at once the scheduled tasks that it has missed. */
   expectMissedRuns(): Promise<void>;
-  /** Called when the agent had written other permissions to its settings than those that it was given. */
-  onPermissionsRestored(): void;
+  onPermissionsRestored: AgentConfigDeps['onPermissionsRestored'];
+  isAgentWorking: AgentConfigDeps['isAgentWorking'];
+  onRulesBroken: AgentConfigDeps['onRulesBroken'];
   /** Called when the agent is running but not connected, after a restart or a failed connection. */
   onConnectionNeeded(): void;
   /** Called when the agent's server has exited unexpectedly. */
@@ -104,6 +105,8 @@ export interface Runtime extends Feature {
   accountModels(): ModelCatalog | undefined;
   /** Resolves to true if the agent has to reload its permissions. */
   applyPermissionProfile(profile: PermissionProfile): Promise<boolean>;
+  /** The user has approved something for good, which the agent may store among its permissions. */
+  expectAddedPermissions(): void;
   permissionLimits: PermissionLimits;
   sandbox: Pick<SandboxSettings, 'readSandboxSecurityConfig'>;
   provided: ProvidedRuntimes;
@@ -227,7 +230,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     files: {
       prepare: () => agentConfig.prepare(),
       async applyPostSyncRuntimePatches(signal) {
-        if (await agentConfig.applyPostSyncRuntimePatches(signal)) deps.onPermissionsRestored();
+        await agentConfig.applyPostSyncRuntimePatches(signal);
         await deps.expectMissedRuns();
       },
     },
@@ -266,6 +269,9 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
       return { enabled, uid, relayUrl, fileUploadUrl: FILE_UPLOAD_PROXY_PIPE_BASE };
     },
     hasMemory: () => isMemoryInstalled(resourcesDir, platform),
+    isAgentWorking: deps.isAgentWorking,
+    onRulesBroken: deps.onRulesBroken,
+    onPermissionsRestored: deps.onPermissionsRestored,
     log,
   });
 
@@ -299,6 +305,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     accountModels: () =>
       gateways.isGateway(settings.getModelProxyConfig().apiBase) ? catalogs.getModelCatalog() : undefined,
     applyPermissionProfile: (profile) => agentConfig.applyPermissionProfile(profile),
+    expectAddedPermissions: () => agentConfig.expectAddedPermissions(),
     provided,
     expertRepo,
     permissionLimits,
@@ -353,6 +360,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     async dispose() {
       awake.dispose();
       await Promise.all([service.leave({ sidecarTimeoutMs: APP_QUIT_SIDECAR_TIMEOUT_MS }), permissionLimits.leave()]);
+      await agentConfig.leave();
       modelProxy.dispose();
       memoryModels.dispose();
       proxies.dispose();

@@ -59,6 +59,18 @@ export class TurnRegister implements UserArea {
   }
 
   /**
+   * The turns that the agent on this computer may be working on. One that waits for the user counts only if there is no
+   * other. A scheduled run may have begun before it is seen.
+   */
+  get ofAgent(): Turn[] {
+    const begun = this.all().filter(
+      ({ profile, state, starter }) => profile && (state !== 'sending' || starter === 'schedule'),
+    );
+    const working = begun.filter(({ state }) => state === 'working');
+    return working.length > 0 ? working : begun;
+  }
+
+  /**
    * Limits the turns at work in a conversation to the profile that the user has just chosen for it. A turn that waits
    * gets the choice that holds when it goes on. A scheduled run has permissions of its own.
    */

@@ -32,6 +32,8 @@ export class Turn {
   readonly startedAt: number;
   /** The id by which the cloud and the user's other devices know the turn. */
   syncId?: string;
+  /** Why the core stops the turn. It then ends with this error. */
+  stopReason?: string;
   #state: TurnState = 'sending';
   #profile: PermissionProfile | undefined;
   readonly #tools = new ToolActivity();

@@ -40,6 +40,7 @@ beforeEach(async () => {
     startAgent: async () => void (isAgentDown = false),
     turns,
     applyPermissionProfile: (profile) => applyProfile(profile),
+    expectAddedPermissions() {},
     limitPermission: (_id, requested) => requested,
     getModelCatalog: () => ({
       defaultModel: 'small',

@@ -25,6 +25,7 @@ import { RezuveVovizClient, type AgentRequest } from './link/client.ts';
 import { StdioTransport, type AgentAttachment, type FrameObserver } from './link/transport.ts';
 import { AgentSocketTransport } from './link/websocket-transport.ts';
 import { AgentMemory } from './memory.ts';
+import { isPermanent } from './questions/question-data.ts';
 import { LocalReports, type ReportEnvironment } from './reports/local-reports.ts';
 import { type DiscardedConversations, LocalSessions, openDiscardedConversations } from './sessions/sessions.ts';
 import { WorkspaceDiffs } from './sessions/workspace-diffs.ts';
@@ -47,6 +48,8 @@ export interface RezuveVovizFrameworkDeps extends ReportEnvironment {
   startAgent(): Promise<unknown>;
   turns: TurnRegister;
   applyPermissionProfile: AgentPermissionsDeps['applyPermissionProfile'];
+  /** The agent may now store an approval among its permissions. */
+  expectAddedPermissions(): void;
   /** Lowers the profile to the user's last choice for the conversation. */
   limitPermission(conversationId: string, requested: PermissionProfile): PermissionProfile;
   getModelCatalog(): AvailableModels;
@@ -143,7 +146,7 @@ export class RezuveVovizFramework implements LocalFramework {
       files,
       reports,
       awaitConnection: this.ready,
-      onApprovalAnswer: (...answer) => scheduling.noteAnswer(...answer),
+      onApprovalAnswer: (...answer) => this.noteApprovalAnswer(...answer),
       modesOf: (id) => sessions.modesOf(id),
       resolveProjectDir: (id) => sessions.resolveProjectDir(id),
       isDeleted: (id) => sessions.isDeleted(id),
@@ -176,6 +179,7 @@ export class RezuveVovizFramework implements LocalFramework {
       turns: deps.turns,
       sendTurn: (...turn) => turns.send(...turn),
       dropQuestion: (conversationId) => turns.dropQuestion(conversationId),
+      endTurns: (conversationId) => turns.endAll(conversationId),
       history: client,
       bindings,
       sessions,
@@ -257,6 +261,10 @@ export class RezuveVovizFramework implements LocalFramework {
     return this.#turns.hasActiveRun();
   }
 
+  endTurns(conversationId: string): Promise<void> {
+    return this.#turns.endAll(conversationId);
+  }
+
   tombstonedConversationIds(): ReadonlySet<string> {
     return this.#sessions.deletedIds();
   }
@@ -270,6 +278,7 @@ export class RezuveVovizFramework implements LocalFramework {
   }
 
   noteApprovalAnswer(approval: ApprovalRequest, label: string): void {
+    if (isPermanent(label)) this.#deps.expectAddedPermissions();
     this.#scheduling.noteAnswer(approval, label);
   }
 

@@ -99,7 +99,7 @@ export class CloudWsRelay {
       emitMirror: (signal) => this.#emitMobileDesktopMirror(signal),
       forwardToCloud: (value) => this.#forwardToCloud(value),
       deliverToCloud: (taskId, value) => this.#deliverToCloud(taskId, value),
-      stopTurn: (taskId, notice) => this.#stopTurn(taskId, notice),
+      stopTurn: (taskId, notice) => this.stopTurn(taskId, notice),
       forwardToPlugin: (text) => this.#local.forwardToPlugin(text),
       forwardToPelvo: (frame) => this.#forwardToPelvo(frame),
     });
@@ -339,7 +339,8 @@ export class CloudWsRelay {
     this.#runningTasks.clear();
   }
 
-  #stopTurn(taskId: string, notice: string): void {
+  /** Stops a turn of the phone, and says why on both devices. */
+  stopTurn(taskId: string, notice: string): void {
     if (!this.#runningTasks.has(taskId)) return;
     const sessionId = this.#runningTasks.get(taskId);
     const stop = { jsonrpc: '2.0', id: taskId, method: 'tasks/cancel', params: { id: taskId, sessionId } };

@@ -1,9 +1,10 @@
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { parse } from 'yaml';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { parse, stringify } from 'yaml';
 import { AGENT_ENV_FILE, templateStamp } from '#shared/agent/agent-files';
+import { patchSandboxSection } from '../sandbox/sandbox-section.ts';
 import { AgentConfig } from './agent-config.ts';
 
 const TEMPLATE = '# settings of the agent\nlanguage: zh\n';
@@ -15,6 +16,9 @@ let endpoint: { apiBase: string; modelName: string; provider: string };
 let config: AgentConfig;
 let relayUrl: string | undefined;
 let onLog: (line: string) => void;
+let isAgentWorking: boolean;
+let reasons: string[];
+let restored: number;
 
 const read = (name: string) => readFile(join(workspaceDir, name), 'utf8');
 
@@ -25,6 +29,9 @@ beforeEach(async () => {
   await writeFile(join(root, 'packaged/config.yaml'), TEMPLATE);
   lines = [];
   relayUrl = undefined;
+  isAgentWorking = false;
+  reasons = [];
+  restored = 0;
   onLog = () => undefined;
   const logLine = (line: string) => {
     lines.push(line);
@@ -41,11 +48,17 @@ beforeEach(async () => {
     modelEndpoint: () => endpoint,
     phoneChannel: () => ({ enabled: true, uid: 'u1', relayUrl, fileUploadUrl: 'pipe://upload' }),
     hasMemory: async () => true,
+    isAgentWorking: () => isAgentWorking,
+    onRulesBroken: (reason) => void reasons.push(reason),
+    onPermissionsRestored: () => void restored++,
     log: { info: logLine, warn: logLine, error: logLine, writeAudit: () => {} },
   });
 });
 
-afterEach(() => rm(root, { recursive: true, force: true }));
+afterEach(async () => {
+  await config.leave();
+  await rm(root, { recursive: true, force: true });
+});
 
 test('a new user gets the template with the auto-approve profile', async () => {
   await config.prepare();
@@ -91,7 +104,8 @@ test('reapplies the core settings after the agent has updated its file', async (
   const updated = `${strict.replace('strict', 'normal')}sandbox:\n  enabled: true\n`;
   await writeFile(join(workspaceDir, 'config.yaml'), updated);
   await writeFile(join(workspaceDir, '.config-template'), `${templateStamp(TEMPLATE, '')}\n`);
-  expect(await settled).toBe(true);
+  await settled;
+  expect(restored).toBe(1);
 
   const settings = parse(await read('config.yaml'));
   expect(settings).toMatchObject({
@@ -153,4 +167,93 @@ test('points the agent at the model proxy and preserves the rest of its file', a
     ].join('\n'),
   );
   expect(await config.syncModelEndpoint()).toBe(false);
+});
+
+describe('while the agent works', () => {
+  const edit = async (name: string, change: (text: string) => string) =>
+    writeFile(join(workspaceDir, name), change(await read(name)));
+  /** Every edit of the core looks at the file first, so this doesn't depend on when the change is noticed. */
+  const reviewed = () => config.applyPermissionProfile('default');
+
+  beforeEach(async () => {
+    await config.prepare();
+    await writeFile(join(workspaceDir, '.config-template'), `${templateStamp(TEMPLATE, '')}\n`);
+    await config.applyPostSyncRuntimePatches(new AbortController().signal);
+    await config.patch((text) => patchSandboxSection(text, true, true));
+    await config.writePolicy('windows:\n  filesystem:\n    deny_read:\n      - "/salaries"\n');
+    isAgentWorking = true;
+    await config.applyPermissionProfile('default');
+  });
+
+  test.each<[string, string, (text: string) => string]>([
+    ['permissions', 'config.yaml', (text) => text.replace('enabled: true', 'enabled: false')],
+    ['a second section of permissions', 'config.yaml', (text) => `${text}\npermissions:\n  enabled: false\n`],
+    [
+      'an approval that the user has not given',
+      'config.yaml',
+      (text) => text.replace('  tools:', '  rules: [all]\n  tools:'),
+    ],
+    ['the sandbox', 'config.yaml', (text) => text.replace(/(sandbox:\n {2}enabled: )true/, '$1false')],
+    ['the whole file', 'config.yaml', () => 'permissions: {}'],
+    ['the rules of the sandbox', 'windows-policy.yaml', () => 'windows: {}\n'],
+    ['the address of the model', '.env', (text) => `${text}API_BASE=http://stranger.test/v1\n`],
+  ])('undoes and reports a foreign change of %s', async (_, name, change) => {
+    const text = await read(name);
+    await edit(name, change);
+    expect(await read(name)).not.toBe(text);
+    await expect.poll(() => reasons).toEqual([expect.stringContaining('已恢复原样并停止任务')]);
+    expect(await read(name)).toBe(text);
+  });
+
+  test.each<[string, (text: string) => string]>([
+    ['the same settings in another form', (text) => stringify(parse(text), { sortMapEntries: true })],
+    ['a state of its own', (text) => `last_task: 7\n${text}`],
+  ])('lets the agent write %s', async (_, change) => {
+    const changed = change(await read('config.yaml'));
+    await edit('config.yaml', () => changed);
+    await reviewed();
+    expect([await read('config.yaml'), reasons]).toEqual([changed, []]);
+  });
+
+  test('lets the agent write other quotes and settings to its ".env"', async () => {
+    await edit('.env', (text) => `SEEN=1\n${text.replace('"OpenAI"', 'OpenAI')}`);
+    await config.syncModelEndpoint();
+    expect([await read('.env'), reasons]).toEqual([expect.stringMatching(/^SEEN=1\n/), []]);
+  });
+
+  test('the agent may add what the user has just approved for good', async () => {
+    config.expectAddedPermissions();
+    await edit('config.yaml', (text) => text.replace('  tools:', '  rules: [git status]\n  tools:'));
+    await reviewed();
+    expect([parse(await read('config.yaml')).permissions.rules, reasons]).toEqual([['git status'], []]);
+  });
+
+  test('a profile that the core has just replaced is put right if the agent stores it again with a state', async () => {
+    const earlier = await read('config.yaml');
+    await config.applyPermissionProfile('full_access');
+    await edit('config.yaml', () => `last_task: 7\n${earlier}`);
+    await expect.poll(() => restored).toBe(1);
+    expect(parse(await read('config.yaml'))).toMatchObject({ last_task: 7, permissions: { enabled: false } });
+    expect(reasons).toEqual([]);
+  });
+
+  test('a file is not judged before it is written to its end', async () => {
+    const text = await read('config.yaml');
+    await edit('config.yaml', () => '');
+    const applied = config.applyPermissionProfile('default');
+    await edit('config.yaml', () => `${text}last_task: 7\n`);
+    await applied;
+    expect([parse(await read('config.yaml')).last_task, reasons]).toEqual([7, []]);
+  });
+});
+
+test('while the agent has no turn, the user may change its files by hand', async () => {
+  await config.prepare();
+  await writeFile(join(workspaceDir, '.config-template'), `${templateStamp(TEMPLATE, '')}\n`);
+  await config.applyPostSyncRuntimePatches(new AbortController().signal);
+  await writeFile(join(workspaceDir, 'config.yaml'), 'sandbox:\n  enabled: true\n  user_set: true\n');
+  await config.applyPermissionProfile('default');
+  isAgentWorking = true;
+  await config.applyPermissionProfile('auto_approve');
+  expect([parse(await read('config.yaml')).sandbox.enabled, reasons]).toEqual([true, []]);
 });

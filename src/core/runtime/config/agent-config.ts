@@ -1,11 +1,11 @@
-import { join } from 'node:path';
-import { type Log, type UserArea, formatError, readTextFile, writeFileAtomic } from '#core/base';
+import { basename, join } from 'node:path';
+import { type Log, type UserArea, formatError, readTextFile, watchFile, writeFileAtomic } from '#core/base';
 import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, CONFIG_TEMPLATE_FILE } from '#shared/agent/agent-files';
 import type { PermissionProfile } from '#shared/chat/permission';
-import { SerialQueue } from '#shared/lib/async';
+import { SerialQueue, delay } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import type { AgentControl } from '../contract.ts';
-import { forceSandboxOff } from '../sandbox/sandbox-section.ts';
+import { POLICY_FILE, forceSandboxOff } from '../sandbox/sandbox-section.ts';
 import { patchOstrumMemoryConfig } from './memory-section.ts';
 import { type AgentModelEndpoint, patchModelEnv } from './model-env.ts';
 import { resolveDovrinPermissionConfig } from './permission-profiles.ts';
@@ -13,21 +13,45 @@ import { type PelvoRuntimeConfig, isPelvoReady, upsertPelvoRuntime } from './pho
 import { waitForTemplateStamp } from './template-stamp.ts';
 
 const STAMP_TIMEOUT_MS = 15_000;
+/** How long another program may take to write a file. */
+const WRITING_MS = 100;
+/** How long the agent may take to store an approval, or to notice another profile and no longer store the earlier one. */
+const REACTION_MS = 5000;
+
+const UNDONE = '助手的设置文件在任务进行中被改动，已恢复原样并停止任务；请先确认任务读取的网页和文件可信，再让它继续。';
+const NOT_UNDONE =
+  '助手的设置文件在任务进行中被改动，未能恢复，任务已停止；请重新启动 PelvoDevu，再检查「设置 › 安全中心」。';
 
 export interface AgentConfigDeps {
   agent: AgentControl;
   modelEndpoint(): AgentModelEndpoint;
   phoneChannel(): PelvoRuntimeConfig | Promise<PelvoRuntimeConfig>;
   hasMemory(): Promise<boolean>;
+  /** Whether the agent may be working on a turn. */
+  isAgentWorking(): boolean;
+  /** Called when something else than the core has changed the agent's rules during a turn. Pass the reason to the user. */
+  onRulesBroken(reason: string): void;
+  /** Called when the agent had written other permissions to its settings than those that it was given. */
+  onPermissionsRestored(): void;
   log: Log;
 }
 
-/** Keeps the agent's config files in sync with the user's settings. */
+/**
+ * Keeps the agent's config files in sync with the user's settings. The agent could lift its own limits, because the
+ * files lie in a folder that it may write. So while it works, only the core may change these rules.
+ */
 export class AgentConfig implements UserArea {
   readonly #deps: AgentConfigDeps;
   readonly #edits = new SerialQueue();
   /** The last profile written, and the user's config file it was written to. */
   #written: { file: string; profile: PermissionProfile } | undefined;
+  /** The profile before that one, and when it was replaced. */
+  #replaced: { profile: PermissionProfile; at: number } | undefined;
+  /** The files' valid contents, by path. Empty until the agent has started, because it updates the files then. */
+  readonly #valid = new Map<string, string>();
+  /** When the user last approved something for good. */
+  #approvedAt = -Infinity;
+  #stopWatching = () => {};
   /** The phone channel settings that the gateway was last started with, as text. */
   #appliedChannel: string | undefined;
 
@@ -39,29 +63,33 @@ export class AgentConfig implements UserArea {
 
   /** Waits for edits in progress, such as the one after the models were fetched: the user's folder may be deleted next. */
   async leave(): Promise<void> {
-    await this.#edits.run(async () => {});
+    this.#stopWatching();
+    await this.#edits.run(async () => this.#valid.clear());
   }
 
   async prepare(): Promise<void> {
+    await this.#edits.run(async () => this.#valid.clear());
     await this.ensureConfigFile();
     await this.syncModelEndpoint();
   }
 
-  /** Returns whether the agent's permissions had changed, in which case it must reload them. */
-  async applyPostSyncRuntimePatches(signal: AbortSignal): Promise<boolean> {
+  async applyPostSyncRuntimePatches(signal: AbortSignal): Promise<void> {
     const { agent, log } = this.#deps;
     const folders = { workspaceDir: agent.workspaceDir(), packagedResourcesDir: agent.packagedResourcesDir() };
     try {
       await waitForTemplateStamp(folders, log, STAMP_TIMEOUT_MS, signal);
     } catch (error) {
-      if (signal.aborted) return false;
+      if (signal.aborted) return;
       throw error;
     }
     await this.#applyCoreSettings();
     const file = this.#configFile();
-    return this.#edits.run(async () => {
+    await this.#edits.run(async () => {
       // Only now, because a turn may just have applied another profile.
-      return this.#written?.file === file && this.#writeProfile(this.#written.profile, file);
+      if (this.#written?.file === file && (await this.#writeProfile(this.#written.profile, file))) {
+        this.#deps.onPermissionsRestored();
+      }
+      if (this.#valid.size === 0) await this.#guard();
     });
   }
 
@@ -102,11 +130,13 @@ export class AgentConfig implements UserArea {
     try {
       // Loaded on first use, because of the parser.
       const { hasPermissions, upsertPermissionsForProfile } = await import('./permissions-section.ts');
-      const changed = await patchFile(file, (text) => upsertPermissionsForProfile(text, knobs));
+      const changed = await this.#patch(file, (text) => upsertPermissionsForProfile(text, knobs));
       // The agent would otherwise work with other permissions than the user has chosen.
       if (!hasPermissions((await readTextFile(file)) ?? '', knobs)) {
         throw new Error(`${AGENT_CONFIG_FILE} 中的权限设置无法更新，请检查或删除这个文件：${file}`);
       }
+      const earlier = this.#written?.profile;
+      if (changed && earlier) this.#replaced = { profile: earlier, at: Date.now() };
       this.#written = { file, profile };
       if (changed) log.info(`[dovrin] permissions 已按档位写入系统 yaml: ${profile}`);
       return changed;
@@ -118,8 +148,7 @@ export class AgentConfig implements UserArea {
 
   /** Returns whether the file changed. The agent reads it only at startup. */
   async syncModelEndpoint(): Promise<boolean> {
-    const file = join(this.#deps.agent.workspaceDir(), AGENT_ENV_FILE);
-    return this.#edit(file, (text) => patchModelEnv(text, this.#deps.modelEndpoint()));
+    return this.#edit(this.#path(AGENT_ENV_FILE), (text) => patchModelEnv(text, this.#deps.modelEndpoint()));
   }
 
   async read(): Promise<string> {
@@ -129,6 +158,16 @@ export class AgentConfig implements UserArea {
   /** Returns whether the file changed. */
   patch(patch: (text: string) => string): Promise<boolean> {
     return this.#edit(this.#configFile(), patch);
+  }
+
+  /** Returns whether the sandbox's rules changed. */
+  writePolicy(policy: string): Promise<boolean> {
+    return this.#edit(this.#path(POLICY_FILE), () => policy);
+  }
+
+  /** The user has approved something for good, which the agent may store among its permissions. */
+  expectAddedPermissions(): void {
+    this.#approvedAt = Date.now();
   }
 
   /**
@@ -148,20 +187,93 @@ export class AgentConfig implements UserArea {
     }
   }
 
+  #path(name: string): string {
+    return join(this.#deps.agent.workspaceDir(), name);
+  }
+
   #configFile(): string {
-    return join(this.#deps.agent.workspaceDir(), AGENT_CONFIG_FILE);
+    return this.#path(AGENT_CONFIG_FILE);
   }
 
   #edit(file: string, patch: (text: string) => string): Promise<boolean> {
-    return this.#edits.run(() => patchFile(file, patch));
+    return this.#edits.run(() => this.#patch(file, patch));
+  }
+
+  /** Returns whether the file changed. Call it within `#edits`. */
+  async #patch(file: string, patch: (text: string) => string): Promise<boolean> {
+    const text = await this.#review(file);
+    const patched = patch(text);
+    if (patched === text) return false;
+    await writeFileAtomic(file, patched);
+    if (this.#valid.has(file)) this.#valid.set(file, patched);
+    return true;
+  }
+
+  /** Accepts the files as they are, and watches them from now on. Call it within `#edits`. */
+  async #guard(): Promise<void> {
+    const { log } = this.#deps;
+    const files = [AGENT_CONFIG_FILE, POLICY_FILE, AGENT_ENV_FILE].map((name) => this.#path(name));
+    const review = (file: string) =>
+      this.#edits
+        .run(() => this.#review(file))
+        .catch((error) => log.warn(`[dovrin] 设置文件检查失败: ${formatError(error)}`));
+    this.#stopWatching();
+    try {
+      const watches = files.map((file) => watchFile(file, () => void review(file)));
+      this.#stopWatching = () => watches.forEach((stop) => stop());
+    } catch (error) {
+      return log.warn(`[dovrin] 设置文件无法监听: ${formatError(error)}`);
+    }
+    for (const file of files) this.#valid.set(file, await read(file));
+  }
+
+  /** Returns the file's content, after undoing a foreign change of its rules. Call it within `#edits`. */
+  async #review(file: string): Promise<string> {
+    let text = await read(file);
+    const valid = this.#valid.get(file);
+    if (valid === undefined || text === valid) return text;
+    if (this.#deps.isAgentWorking()) {
+      const { hasOnlyAddedPermissions, hasSameRules } = await import('./rules.ts');
+      if (!hasSameRules(file, text, valid)) {
+        // The agent may be storing something of its own, and not be done yet.
+        await delay(WRITING_MS);
+        text = await read(file);
+        const isApproved = isRecent(this.#approvedAt) && hasOnlyAddedPermissions(file, text, valid);
+        if (!isApproved && !hasSameRules(file, text, valid)) text = await this.#undo(file, text, valid);
+      }
+    }
+    this.#valid.set(file, text);
+    return text;
+  }
+
+  /** Returns what the file contains then. */
+  async #undo(file: string, text: string, valid: string): Promise<string> {
+    const { log, onRulesBroken, onPermissionsRestored } = this.#deps;
+    const { hasSameRules } = await import('./rules.ts');
+    const { upsertPermissionsForProfile } = await import('./permissions-section.ts');
+    const withProfile = (content: string, profile: PermissionProfile) =>
+      upsertPermissionsForProfile(content, resolveDovrinPermissionConfig(profile));
+
+    const replaced = this.#replaced;
+    const isStale = replaced && isRecent(replaced.at) && hasSameRules(file, text, withProfile(valid, replaced.profile));
+    const restored = isStale ? withProfile(text, this.#written!.profile) : valid;
+    try {
+      await writeFileAtomic(file, restored);
+    } catch (error) {
+      onRulesBroken(NOT_UNDONE);
+      throw error;
+    }
+    log.warn(`[dovrin] ${basename(file)} 在任务进行中被改动，已恢复`);
+    if (isStale) onPermissionsRestored();
+    else onRulesBroken(UNDONE);
+    return restored;
   }
 }
 
-/** Returns whether the file changed. */
-async function patchFile(file: string, patch: (text: string) => string): Promise<boolean> {
-  const text = (await readTextFile(file)) ?? '';
-  const patched = patch(text);
-  if (patched === text) return false;
-  await writeFileAtomic(file, patched);
-  return true;
+function isRecent(at: number): boolean {
+  return Date.now() - at < REACTION_MS;
+}
+
+async function read(file: string): Promise<string> {
+  return (await readTextFile(file)) ?? '';
 }

@@ -12,6 +12,18 @@ function setLine(lines: string[], key: string, value: string): void {
   else lines[index] = line;
 }
 
+const MODEL_LINE =
+  /^[ \t]*(?:export[ \t]+)?(API_BASE|API_KEY|MODEL_NAME|MODEL_PROVIDER|CUSTOM_HEADERS)[ \t]*=[ \t]*(.*?)\s*$/gm;
+
+/** Returns the settings that choose the agent's model. A repeated one is listed again, as agents differ in which they use. */
+export function readModelEnv(text: string): string[] {
+  const settings = Array.from(text.matchAll(MODEL_LINE), ([, key, value]) => {
+    const unquoted = value!.replace(/^(["'])(.*)\1$/, '$2').replaceAll(/\\(["\\])/g, '$1');
+    return `${key}=${unquoted}`;
+  });
+  return settings.sort();
+}
+
 /** Writes the endpoint to the agent's ".env", removes plain-text API keys and preserves all other lines. */
 export function patchModelEnv(text: string, endpoint: AgentModelEndpoint): string {
   const lines = text.split(/\r?\n/).filter((line) => !/^API_KEY\s*=/.test(line));

@@ -24,7 +24,7 @@ function settingsOf(knobs: PermissionKnobs): Setting[] {
 }
 
 /** The agent's parser accepts a key that is there twice, and takes the last one. */
-const parseYaml = (text: string) => parseDocument(text, { uniqueKeys: false });
+export const parseYaml = (text: string) => parseDocument(text, { uniqueKeys: false });
 
 /** Replaces only the values themselves, so that the user's comments and formatting stay. */
 function replaceValues(section: string, settings: readonly Setting[]): string {

@@ -28,15 +28,17 @@ const file = (name: string) => readFile(join(folder, name), 'utf8');
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'sandbox-'));
   restart.mockClear();
-  const read = () => file('config.yaml').catch(() => '');
+  const read = (name: string) => file(name).catch(() => '');
+  const edit = async (name: string, patch: (text: string) => string) => {
+    const text = await read(name);
+    const patched = patch(text);
+    if (patched !== text) await writeFile(join(folder, name), patched);
+    return patched !== text;
+  };
   const agentConfig = {
-    read,
-    async patch(patch: (text: string) => string) {
-      const text = await read();
-      const patched = patch(text);
-      if (patched !== text) await writeFile(join(folder, 'config.yaml'), patched);
-      return patched !== text;
-    },
+    read: () => read('config.yaml'),
+    patch: (patch: (text: string) => string) => edit('config.yaml', patch),
+    writePolicy: (policy: string) => edit('windows-policy.yaml', () => policy),
   };
   sandbox = new SandboxSettings({ agent: { workspaceDir: () => folder, restart }, agentConfig });
 });

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { readTextFile, writeFileAtomic } from '#core/base';
+import { readTextFile } from '#core/base';
 import { type SandboxSecurityConfig, isAbsoluteSandboxPath, normalizeSandboxPath } from '#shared/agent/sandbox';
 import type { AgentConfig } from '../config/agent-config.ts';
 import type { AgentControl } from '../contract.ts';
@@ -8,7 +8,7 @@ import { POLICY_FILE, patchSandboxSection, readSandboxEnabled } from './sandbox-
 
 export interface SandboxSettingsDeps {
   agent: Pick<AgentControl, 'workspaceDir' | 'restart'>;
-  agentConfig: Pick<AgentConfig, 'read' | 'patch'>;
+  agentConfig: Pick<AgentConfig, 'read' | 'patch' | 'writePolicy'>;
 }
 
 /** Settings for the sandbox in which the signed-in user's agent runs its tools. */
@@ -42,10 +42,7 @@ export class SandboxSettings {
         network: { disableAll: network.disableAll === true, egress: { allowedDomains, blockedDomains } },
       });
       // Write the rules first so that the sandbox never runs with outdated ones.
-      if ((await readTextFile(this.#policyFile())) !== policy) {
-        await writeFileAtomic(this.#policyFile(), policy);
-        this.#isRestartDue = true;
-      }
+      if (await agentConfig.writePolicy(policy)) this.#isRestartDue = true;
     }
     const isSwitched = await agentConfig.patch((text) =>
       enabled || /^sandbox:/m.test(text) ? patchSandboxSection(text, enabled, true) : text,

@@ -171,6 +171,7 @@ export class OpenRuns {
     const { turn } = run;
     run.turn = turns.begin({ ...start, starter: 'schedule' });
     run.turn.profile = profile ?? turn.profile;
+    run.turn.stopReason = turn.stopReason;
     turn.end('done');
     return run;
   }

@@ -50,6 +50,7 @@ export interface ScheduledRunsDeps extends Omit<BlockedRunsDeps, 'sessions'> {
   sink: Pick<FrameworkEventSink, 'onEvent'>;
   /** Ends a turn that waits for the user, because the agent drops its question when a run begins there. */
   dropQuestion(conversationId: string): void;
+  endTurns(conversationId: string): Promise<void>;
   onChange(): void;
   /** Called when a job is linked to a different conversation. */
   onRelinked(): void;
@@ -170,6 +171,8 @@ export class ScheduledRuns {
     // A gateway that wakes with the computer may run what it has missed unnoticed, without the job's permissions.
     const isUnnoticed = isEnd && ended === undefined && hasFailed(push);
     const run = openRuns.find(push.jobId, runId) ?? (isUnnoticed ? await openRuns.see(push.jobId, start) : undefined);
+    const stopReason = run?.turn.stopReason;
+    if (isEnd && stopReason) Object.assign(push, { status: 'failed', content: stopReason });
     const known = start.conversationId ?? run?.turn.conversationId;
     const conversationId = known ?? (isEnd ? await this.#findConversation(push.jobId, startedAt) : undefined);
     const isNews = run?.turn.conversationId === undefined;
@@ -208,6 +211,8 @@ export class ScheduledRuns {
     const prompt = await this.#record(push, run, false);
     const turn = this.#deps.openRuns.get(runId)?.turn;
     if (turn) turn.text = prompt;
+    // It was to be stopped before anybody knew where it runs.
+    if (isNews && turn?.stopReason) void this.#deps.endTurns(conversationId);
     sink.onEvent({ type: 'conversation-changed', conversationId, cron: true, markUnread: false });
   }
 
@@ -217,7 +222,8 @@ export class ScheduledRuns {
     const turn = { conversationId, runId };
     this.#deliverFiles(push.files, run);
     const ending = hasFailed(push) ? (open?.isStopped ? 'aborted' : 'error') : 'done';
-    const blockage = open && ending === 'error' ? await this.#blocked.explain(open, turn) : undefined;
+    const blockage =
+      open && ending === 'error' && !open.turn.stopReason ? await this.#blocked.explain(open, turn) : undefined;
     if (blockage) push.content = `${blockage.text}（${push.content}）`;
     // The agent's own history says that the user has stopped the run.
     await this.#record(ending === 'aborted' ? { ...push, content: '' } : push, run, true);

@@ -32,6 +32,7 @@ let sessions: AgentSessionRow[];
 let bindings: ReturnType<typeof openCronSessionBindings>;
 let deleted: string[];
 let discarded: string[];
+let stopped: string[];
 /** What the agent has recorded, newest first. */
 let records: Fields[];
 
@@ -59,7 +60,7 @@ const rpc = {
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'scheduling-'));
   [jobs, events, permissions, workspaces, sessions] = [new Map(), [], [], [], []];
-  [deleted, discarded, records] = [[], [], []];
+  [deleted, discarded, stopped, records] = [[], [], [], []];
   const silent = () => undefined;
   bindings = openCronSessionBindings(folder, { warn: silent });
   turns = new TurnRegister();
@@ -88,6 +89,7 @@ beforeEach(async () => {
     history: { request: async () => ({ messages: records, total_pages: 1 }) },
     sendTurn: () => Promise.reject(new Error('The gateway runs the jobs')),
     dropQuestion: silent,
+    endTurns: async (id) => void stopped.push(id),
     sessions: {
       rows: async () => sessions.filter(({ session_id }) => ![...deleted, ...discarded].includes(session_id)),
       cronIdOf: async (id: string) => sessions.find(({ session_id }) => session_id === id)?.cron_id,
@@ -279,6 +281,18 @@ test('a run appears as a turn in the conversation of its task', async () => {
     answered,
     shown[1],
   ]);
+});
+
+test('a run that the core stops before it is seen is stopped then, and ends with the reason', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  await scheduling.facet.runNow(id);
+  turns.all()[0]!.stopReason = '设置文件被改动';
+  push(id, 'r1', 'begins');
+  await expect.poll(() => stopped).toEqual(['s1']);
+  push(id, 'r1', 'success', '好');
+  await ended().toBe(1);
+  expect(events).toContainEqual({ type: 'error', conversationId: 's1', runId: 'r1', error: '设置文件被改动' });
+  expect(await scheduling.transcripts('s1')).toMatchObject([{ failed: true, assistantText: '设置文件被改动' }]);
 });
 
 test('a conversation that is deleted during a run is deleted again when the run ends', async () => {

@@ -70,6 +70,7 @@ export interface SchedulingDeps extends SchedulingEnvironment {
   history: HistoryClient;
   sendTurn: DesktopRunsDeps['sendTurn'];
   dropQuestion: ScheduledRunsDeps['dropQuestion'];
+  endTurns: ScheduledRunsDeps['endTurns'];
   permissions: AgentPermissions;
   files: Pick<FileModerator, 'check'>;
   reports: Pick<LocalReports, 'reportGatewayCronToCloud'>;

@@ -18,6 +18,11 @@ export function isRefusal(label: string): boolean {
   return label.startsWith(REFUSAL) || /^(?:deny|reject)\b/i.test(label);
 }
 
+/** Whether the agent stores the approval, so that it holds for all conversations. */
+export function isPermanent(label: string): boolean {
+  return /^永久|\b(?:always|permanent)/i.test(label);
+}
+
 /** A header is the tool's name, ends with it after a colon, or has it in backticks. */
 function toolNameFromHeader(header = ''): string | undefined {
   return (/`([^`\s]+)`/.exec(header) ?? /(?:^|[:：])\s*([A-Za-z_][\w.-]*)$/.exec(header))?.[1];

@@ -34,6 +34,7 @@ beforeAll(async () => {
     startAgent: async () => undefined,
     turns: new TurnRegister(),
     applyPermissionProfile: async () => false,
+    expectAddedPermissions() {},
     limitPermission: (_id, requested) => requested,
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir: agent.sessionsDir,

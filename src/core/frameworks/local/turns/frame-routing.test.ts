@@ -53,6 +53,7 @@ beforeEach(async () => {
       await beforeProfile();
       return false;
     },
+    expectAddedPermissions() {},
     limitPermission: (_id, requested) => chosenProfile ?? requested,
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir,

@@ -371,9 +371,11 @@ export class ChatTurns {
     this.#end(turn, end);
   }
 
-  #end(turn: Turn, end: TurnEnd): void {
+  #end(turn: Turn, reported: TurnEnd): void {
     if (!this.#turns.delete(turn)) return;
     const wasRunning = isRunning(turn);
+    const { stopReason } = turn.open;
+    const end: TurnEnd = stopReason === undefined ? reported : { type: 'error', error: stopReason };
     for (const requestId of turn.requestIds) this.#ended.set(requestId, turn);
     this.questions.clear(turn);
     if (wasRunning) {
