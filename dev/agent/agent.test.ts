@@ -250,6 +250,26 @@ describe('a turn', () => {
     expect(new Set(results.map((r) => r.tool_call_id)).size).toBe(3);
   });
 
+  it('asks before each write to its own folder, even if writing is remembered or allowed', async () => {
+    const write = (path: string) => ({ tools: [{ name: 'write_file', args: { path, content: 'language: zh' } }] });
+    const own = join(workspace, AGENT_CONFIG_FILE);
+    model.rounds.push(write('a.txt'), write(own), write(own));
+    chat('写文件');
+    const asked: Frame[] = [];
+    const asks = async () => {
+      const next = await desktop.until((f) => f.body?.delta?.source === 'permission_interrupt' && !asked.includes(f));
+      asked.push(next);
+      return next;
+    };
+    for (const choice of ['会话内记住', '会话内记住']) answer(await asks(), choice);
+    await end(answer(await asks(), '拒绝'));
+
+    await writeFile(own, 'permissions:\n  enabled: false\n');
+    model.rounds.push(write(own));
+    chat('再写一次');
+    await asks();
+  });
+
   it('passes the answers of the user to the model', async () => {
     model.rounds.push({ tools: [{ name: 'ask_user', args: { questions: [{ question: '哪种颜色？' }] } }] });
     chat('画图');
