@@ -205,6 +205,12 @@ describe('while the agent works', () => {
     expect(await read(name)).toBe(text);
   });
 
+  test('says so if the change cannot be undone', async () => {
+    await rm(join(workspaceDir, 'config.yaml'));
+    await mkdir(join(workspaceDir, 'config.yaml'));
+    await expect.poll(() => reasons).toContainEqual(expect.stringContaining('未能恢复，任务已停止'));
+  });
+
   test.each<[string, (text: string) => string]>([
     ['the same settings in another form', (text) => stringify(parse(text), { sortMapEntries: true })],
     ['a state of its own', (text) => `last_task: 7\n${text}`],

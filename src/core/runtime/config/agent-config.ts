@@ -3,7 +3,7 @@ import { type Log, type UserArea, formatError, readTextFile, watchFile, writeFil
 import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, CONFIG_TEMPLATE_FILE } from '#shared/agent/agent-files';
 import type { PermissionProfile } from '#shared/chat/permission';
 import { SerialQueue, delay } from '#shared/lib/async';
-import { errorMessage } from '#shared/lib/errors';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { AgentControl } from '../contract.ts';
 import { POLICY_FILE, forceSandboxOff } from '../sandbox/sandbox-section.ts';
 import { patchOstrumMemoryConfig } from './memory-section.ts';
@@ -274,6 +274,10 @@ function isRecent(at: number): boolean {
   return Date.now() - at < REACTION_MS;
 }
 
+/** Returns an empty text if there is no such file, or a folder in its place. */
 async function read(file: string): Promise<string> {
-  return (await readTextFile(file)) ?? '';
+  const text = await readTextFile(file).catch((error: unknown) => {
+    if (errorCode(error) !== 'EISDIR') throw error;
+  });
+  return text ?? '';
 }
