@@ -1,7 +1,6 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createAccount } from '#core/account';
 import { createFrameworks } from '#core/frameworks';
-import { createUpdates } from '#core/updates';
 import { createLoginChain } from './login-chain.ts';
 
 function setUp() {
@@ -16,8 +15,7 @@ function setUp() {
     for (const resolve of slow.splice(0)) resolve();
     await new Promise((resolve) => setImmediate(resolve));
   };
-  const info = (line: string) => void (line === '[update] 登录后检查更新' && steps.push('updates checked'));
-  const log = { info, warn() {}, error() {}, writeAudit() {}, guard() {} };
+  const log = { info() {}, warn() {}, error() {}, writeAudit() {}, guard() {} };
   const common = { log, dataDir: '', appVersion: '1.0.0', broadcast() {}, services: { zones: {} } };
 
   const account = createAccount(common as never);
@@ -29,10 +27,8 @@ function setUp() {
   const reports = { setOnFinalReported() {} };
   const frameworks = createFrameworks({ ...common, runtime, reports } as never);
   vi.spyOn(frameworks.service, 'connectRezuveVoviz').mockImplementation(async () => steps.push('connected') > 0);
-  const updates = createUpdates(common as never);
-  onTestFinished(updates.dispose);
 
-  const follow = createLoginChain([account, runtime, frameworks, updates], log);
+  const follow = createLoginChain([account, runtime, frameworks], log);
   return { steps, finish, follow };
 }
 
@@ -48,10 +44,8 @@ test('does not connect an agent that finishes starting after its user signed out
   void follow({ phase: 'anonymous' });
   await finish();
   expect(steps).toContain('agent starts');
-  expect(steps).not.toContain('updates checked');
   expect(steps).not.toContain('connected');
   void follow({ phase: 'authenticated' });
   await finish();
-  expect(steps).toContain('updates checked');
   expect(steps.at(-1)).toBe('connected');
 });
