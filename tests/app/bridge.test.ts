@@ -117,6 +117,8 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
       riskCheck: [{ name: 'a.pdf', url: 'https://files.example/1' }],
       listConversationArtifacts: [],
       locateCloudFile: [conversationId, 'https://files.example/1'],
+      listCloudTaskFiles: [conversationId],
+      noteCloudTaskFileSent: ['none', 0],
       redownloadCloudFile: [conversationId, ''],
       share: ['文件', []],
       selectDirectory: 'skip',

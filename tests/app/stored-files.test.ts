@@ -26,6 +26,7 @@ const MACHINE_FILES: Record<string, unknown> = {
 const USER_FILES: Record<string, unknown> = {
   'billing-inflight.json': { interactions: [] },
   'cloud-chat.json': { conversations: [], messages: keptRecord([]) },
+  'cloud-copies.json': [{ id: KEPT }],
   'cloud-default-workspace-map.json': { [KEPT]: '/none' },
   'cloud-relay.json': { enabled: false, channelDisabledByUser: true, deviceName: KEPT },
   'connector-skill-tombstones.json': { version: 1, entries: [{ name: KEPT, removedAt: 1 }] },

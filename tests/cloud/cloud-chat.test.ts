@@ -1,3 +1,5 @@
+import { rename, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
@@ -18,6 +20,12 @@ const topicOf = async (id: string) => {
   const convId = conversations.find((each) => each.id === id)!.externalKey!;
   return () => computer.development.cloud.topics.find(ACCOUNTS[0].uid, convId);
 };
+
+async function newCloudTask(): Promise<void> {
+  await cloudTasks().hover();
+  await button('云电脑菜单').click();
+  await page.getByRole('menuitem', { name: '新建云电脑任务' }).click();
+}
 
 async function expectResearch(): Promise<void> {
   await page.getByTestId('chat-answer').getByText('详情见报告').waitFor();
@@ -73,12 +81,30 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
     await expect.poll(() => topic()?.read_seq).toBe(2);
   });
 
+  test('what is changed in a delivered file goes along with the next question, and a lost copy is fetched again', async () => {
+    await newCloudTask();
+    await ask(page, '云端文件');
+    const card = page.getByTestId('file-card').filter({ hasText: '已下载' });
+    const path = (await card.getAttribute('title'))!;
+    await writeFile(path, '# 改过的报告');
+    const [sent, answers] = ['chat-user', 'chat-answer'].map((id) => page.getByTestId(id));
+    await ask(page, '再加一页');
+    await answers!.last().getByText('已收到附件：调研报告.md').waitFor();
+    await sent!.last().getByText('调研报告.md').waitFor();
+    await ask(page, '谢谢');
+    await expect.poll(() => answers!.count()).toBe(3);
+    await button('停止').waitFor({ state: 'detached' });
+    expect(await answers!.last().getByText('已收到附件').count()).toBe(0);
+
+    await rename(path, join(computer.dir, '拖走的报告.md'));
+    await card.click();
+    await page.getByRole('heading', { name: '调研报告', exact: true }).waitFor();
+  });
+
   test('a failed download is retried by a click or by itself, and an expired link is asked for again', async () => {
     await computer.closeWindow(page);
     await startApp({ ZARN_CLOUD_FILE_FAULT: 'fail1' });
-    await cloudTasks().hover();
-    await button('云电脑菜单').click();
-    await page.getByRole('menuitem', { name: '新建云电脑任务' }).click();
+    await newCloudTask();
     await ask(page, '云端文件');
     const card = page.getByTestId('file-card').last();
     await card.filter({ hasText: '下载失败，点击重试' }).click();

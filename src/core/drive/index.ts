@@ -9,5 +9,5 @@ export {
   type DownloadCloudFile,
 } from './download/downloader.ts';
 export { moveToFreeName } from './download/free-name.ts';
-export { keptDownloads, sweepOpenedCopies } from './service/local-copies.ts';
+export { LocalCopies, keptDownloads, sweepOpenedCopies } from './service/local-copies.ts';
 export { NAME_SUFFIX, sanitizeFileName, splitFileName } from './file-names.ts';

@@ -1,6 +1,13 @@
+import { stat } from 'node:fs/promises';
 import type { RiskControlService } from '#core/account';
 import { debugSetting, type Log, type NetworkRoutes, type UserScope } from '#core/base';
-import { type DownloadCloudFile, createCloudFileDownloader } from '#core/drive';
+import {
+  type CloudDownloadRequest,
+  type CloudDownloadResult,
+  type DownloadCloudFile,
+  LocalCopies,
+  createCloudFileDownloader,
+} from '#core/drive';
 import type { FrameworkEvent } from '#shared/chat/events';
 import type { Platform } from '#shell';
 import { checkedDownload, cloudFileFault } from './cloud-files/checked-download.ts';
@@ -20,6 +27,8 @@ export interface CloudSide {
   framework: CloudFramework;
   backfill: CloudFileBackfillService;
   download: DownloadCloudFile;
+  /** The downloaded files, with the content that the cloud agent knows. */
+  copies: LocalCopies;
   /** Ends the running turns and saves the store. */
   close(): Promise<void>;
 }
@@ -55,7 +64,7 @@ export function cloudSideOpener({
     logger: log,
   });
   const fault = cloudFileFault(debugSetting('CLOUD_FILE_FAULT'));
-  const download = checkedDownload(downloader, log, fault);
+  const downloadChecked = checkedDownload(downloader, log, fault);
   const fileModerator = createCloudFileModerator(safety);
   const cron = createCloudCron(new CloudCronQuery(client));
 
@@ -67,6 +76,13 @@ export function cloudSideOpener({
     });
     await store.setBaseDir(root);
     const destDir = () => cloudFileDestDir(root);
+    const copies = new LocalCopies(root, 'cloud-copies.json');
+    async function download(request: CloudDownloadRequest): Promise<CloudDownloadResult> {
+      const result = await downloadChecked(request);
+      const file = result.ok && (await stat(result.path).catch(() => undefined));
+      if (file) await copies.addDownload({ id: '', path: result.path, version: undefined, file }, result.path);
+      return result;
+    }
     const backfill = new CloudFileBackfillService({
       store,
       downloader: download,
@@ -104,8 +120,8 @@ export function cloudSideOpener({
       backfill.reset();
       await framework.disconnect();
       client.stop();
-      await store.setBaseDir(undefined);
+      await Promise.all([store.setBaseDir(undefined), copies.close()]);
     }
-    return { store, framework, backfill, download, close };
+    return { store, framework, backfill, download, copies, close };
   };
 }

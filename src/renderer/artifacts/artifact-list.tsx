@@ -41,7 +41,10 @@ function ArtifactRow({ id, onOpen, ...file }: ArtifactRowProps) {
   const [menuAt, setMenuAt] = useState<Point>();
 
   async function open(): Promise<void> {
-    const path = isHttpUrl(artifact.path) ? artifact.path : await findLocalFile(artifact, hostPath);
+    // A cloud task's file whose copy was moved away is downloaded again.
+    const path = isHttpUrl(artifact.path)
+      ? artifact.path
+      : ((await findLocalFile(artifact, hostPath)) ?? artifact.sourceUrl);
     setMissing(!path);
     if (path) onOpen(path);
     else showFileGone();

@@ -2,10 +2,11 @@ import { useRef, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { canSubmit, type ComposerDraft, filesOf } from '../chat-model/composer-draft.ts';
+import { cloudTaskPaths } from '../store/cloud-task-files.ts';
 import { composerDraftKey } from '../store/composer-drafts.ts';
 import { showToast, useAppStore } from '../store/index.ts';
 import { settleUnsavedFiles } from '../store/unsaved-tabs.ts';
-import { areUploadsSettled, uploadFailureNotice } from '../store/uploads.ts';
+import { areUploadsSettled, isComposerInCloud, uploadFailureNotice } from '../store/uploads.ts';
 import { useAction } from '../ui/use-action.ts';
 import type { EditorRef } from './editing-surface.tsx';
 import { draftOf, enqueueFromComposer, startConversation } from './submission.ts';
@@ -80,6 +81,10 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
     if (isCreating || !canSubmit(draft) || refuseFailedUpload(draft)) return;
     clearError();
     const paths = filesOf(draft).map(({ path }) => path);
+    const state = useAppStore.getState();
+    // What the user has changed in them goes along.
+    if (conversationId && isComposerInCloud(state, conversationId))
+      paths.push(...cloudTaskPaths(state, conversationId));
     if (!(await settleUnsavedFiles(paths, draft.text))) return;
     if (conversationId) enqueueFromComposer(conversationId);
     else await run(() => startTask(draft), START_FAILURE);

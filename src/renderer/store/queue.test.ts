@@ -193,6 +193,33 @@ it('uploads a file again for the cloud agent if it was edited since, or attached
   expect(uris).toEqual(['https://files.test/改.txt', 'old:旧.txt', 'old:已删.txt', 'https://files.test/本地.txt']);
 });
 
+it('gives the cloud agent what the user has changed in its files or comments on, but no task for an editor', async () => {
+  const { core, state, id, submit } = await openQueue();
+  core.conversations[0]!.group = '云端';
+  await state().refreshConversations();
+  submit('做一份汇报');
+  await settled();
+  const delivered = (name: string) => ({ name, path: `/downloads/${name.replace('.', ' (1).')}`, isChanged: false });
+  core.cloudTaskFiles = ['汇报.pptx', '数据.xlsx', '说明.md'].map(delivered);
+  const [changed, commented] = core.cloudTaskFiles;
+  changed!.isChanged = true;
+  const { path: url } = changed!;
+  const block = { type: 'file' as const, name: '汇报.pptx', url, sourceUrl: 'https://files.test/1' };
+  core.lastTurn(id).emit({ type: 'file', block });
+  core.lastTurn(id).emit({ type: 'done' });
+  Object.assign(core.modificationTimes, { [url]: 7 });
+
+  const element = { surfaceKind: 'xlsx' as const, tabId: 't', ref: 'B2', capturedAt: 1, editable: true as const };
+  const dockElements = [{ ...element, source: commented!.path, comment: '应为 250' }];
+  state().enqueueQueuedSend({ id: 'next', conversationId: id, createdAt: 2, text: '再加一页', dockElements });
+  await settled();
+  const { text, options } = core.lastTurn(id);
+  expect(options.attachments?.map(({ name }) => name)).toEqual(['汇报.pptx', '数据.xlsx']);
+  expect(text).toContain('来源：数据.xlsx');
+  expect(text).not.toContain('编辑器');
+  expect(core.notedFiles).toEqual([[url, 7]]);
+});
+
 it('gives the message back if a new task is stopped while its expert is loading', async () => {
   const { core, state } = await openWindow();
   const id = await state().newConversation('一', { expertId: 'expert-1', expertType: 'agent' });

@@ -6,6 +6,7 @@ import { fileKey, type UploadStates } from '../chat-model/composer-draft.ts';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import { type ChatRun, isRunActive, sendsNext, type TerminalRunStatus } from '../chat-model/run.ts';
 import type { AppState } from './app-store.ts';
+import { cloudTaskPaths, describeForCloud, findFilesToAdd, noteSentFiles } from './cloud-task-files.ts';
 import type { StoreContext } from './context.ts';
 import { buildExpertIdentityForSend, needsExpertPreparation, prepareExpert } from './experts/expert-for-send.ts';
 import { discardConversation } from './new-conversation.ts';
@@ -102,7 +103,14 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
       }
       files = local.files;
     }
-    const states = await get().resolveUploads(files, uploadStates, conversationId);
+    const added = isComposerInCloud(get(), conversationId) ? await findFilesToAdd(context, entry, files) : [];
+    const states = await get().resolveUploads([...files, ...added], uploadStates, conversationId);
+    const isUploaded = ({ path }: NamedPath) => states[fileKey(path)]?.status === 'done';
+    const failed = added.find((file) => !isUploaded(file));
+    // The user hasn't attached it, so they couldn't remove it from a question that waits for it.
+    if (failed)
+      showToast(`「${failed.name}」在这里的修改没有发给助手`, 6000, { detail: uploadFailureNotice(added, states) });
+    files = [...files, ...added.filter(isUploaded)];
     await connectorsKnown;
     const needsExpert = isCurrent() && !uploadFailureNotice(files, states) && needsExpertPreparation(context, entry);
     if (needsExpert && !(await prepareExpert(context, entry, isCurrent))) return undefined;
@@ -113,8 +121,8 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
   async function dispatch(entry: ComposerEntry, hooks?: SendHooks, claim = () => true): Promise<boolean> {
     const { conversationId, files: attached = [], uploadStates = {} } = entry;
     const isInCloud = isComposerInCloud(get(), conversationId);
-    // The cloud agent gets the uploaded copies, which may be older than the files.
-    const mayBeOutdated = attached.length > 0 && isInCloud;
+    // The cloud agent has only copies, which may be older than the files.
+    const mayBeOutdated = isInCloud && (attached.length > 0 || cloudTaskPaths(get(), conversationId).length > 0);
     const connectorsKnown = isInCloud ? undefined : context.awaitComposerConnectors();
     const isPrepared =
       areUploadsSettled(attached, uploadStates) &&
@@ -139,6 +147,7 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     reportCommonCall({ type: 'expert', expert });
     setSending(conversationId, entry);
     const isSent = await get().sendMessage(entry.text, sendContext, hooks, conversationId);
+    if (isSent && isInCloud) noteSentFiles(context, files, states);
     // A very short turn has ended by now, and the next entry is being sent.
     if (get().sendingEntries[conversationId] === entry) setSending(conversationId, undefined);
     return isSent;
@@ -241,6 +250,6 @@ function sendContextOf(entry: ComposerEntry, states: UploadStates, isInCloud: bo
     skillAnchors,
     category,
     webElements,
-    dockElements,
+    dockElements: isInCloud ? dockElements?.map((element) => describeForCloud(element, files)) : dockElements,
   };
 }

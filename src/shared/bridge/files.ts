@@ -1,5 +1,6 @@
 import type { ConversationArtifactListing } from '../files/artifacts.ts';
 import type {
+  CloudTaskFile,
   CloudUploadResult,
   EditorFileReadResult,
   EditorFileWriteRequest,
@@ -67,6 +68,9 @@ export const files = {
   listConversationArtifacts: operation<() => Promise<ConversationArtifactListing>>(),
   /** Returns the path of the copy that was downloaded for a file of a cloud conversation. */
   locateCloudFile: operation<(conversationId: string, url: string) => Promise<string | null>>(),
+  listCloudTaskFiles: operation<(conversationId: string) => Promise<CloudTaskFile[]>>(),
+  /** The cloud agent has the content that the file had at that time. */
+  noteCloudTaskFileSent: operation<(path: string, modifiedAt: number) => Promise<void>>(),
   /** `status` is the HTTP status of a refused download. */
   redownloadCloudFile:
     operation<

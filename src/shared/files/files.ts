@@ -39,6 +39,15 @@ export type FileSearchResult = Result<{ entries: FoundFile[]; truncated?: true }
 
 export type CloudUploadResult = Result<{ fileId: string; fileUrl: string; name: string; mimeType?: string }>;
 
+/** The copy on this computer of a file that a cloud task has delivered. */
+export interface CloudTaskFile {
+  /** What the cloud agent calls it. */
+  name: string;
+  path: string;
+  /** Whether the cloud agent lacks its present content. */
+  isChanged: boolean;
+}
+
 /** `content` is plain text for the kind "text" and base64 otherwise. */
 export type FilePreviewResult = Result<{ kind: PreviewKind; content: string; mime?: string }>;
 

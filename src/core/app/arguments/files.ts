@@ -22,6 +22,8 @@ export const files = defineArguments('files', () => ({
   uploadCloud: [checkedByHandler<string>()],
   riskCheck: [z.object({ name: checkedByHandler<string>(), url: checkedByHandler<string>() })],
   locateCloudFile: [text, text],
+  listCloudTaskFiles: [text],
+  noteCloudTaskFileSent: [text, z.number()],
   redownloadCloudFile: [text, text, optionalText],
   share: [checkedByHandler<string>(), checkedByHandler<string[]>()],
 }));

@@ -13,11 +13,11 @@ const UNUSED_MS = 7 * 24 * 3600 * 1000;
 
 /** The folder of the files that the user or the agent has downloaded. */
 export const downloadsIn = (userRoot: string) => join(userRoot, 'downloads', 'cloud-drive');
-const recordsIn = (userRoot: string) => join(userRoot, 'drive-copies.json');
+const RECORDS = 'drive-copies.json';
 
 /** Returns what stays when the user's data is deleted: their downloads, and which cloud files they are. */
 export function keptDownloads(userRoot: string): string[] {
-  return existsSync(downloadsIn(userRoot)) ? [downloadsIn(userRoot), recordsIn(userRoot)] : [];
+  return existsSync(downloadsIn(userRoot)) ? [downloadsIn(userRoot), join(userRoot, RECORDS)] : [];
 }
 
 const FORMAT = {
@@ -52,8 +52,8 @@ interface NewCopy {
 export class LocalCopies {
   readonly #file: StateFile<Fields[]>;
 
-  constructor(userRoot: string) {
-    this.#file = new StateFile(recordsIn(userRoot), FORMAT);
+  constructor(userRoot: string, fileName = RECORDS) {
+    this.#file = new StateFile(join(userRoot, fileName), FORMAT);
   }
 
   /** Returns the latest copy that was downloaded for `wanted`. It may have a numbered name. */

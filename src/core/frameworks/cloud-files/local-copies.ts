@@ -1,6 +1,7 @@
-import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { readdir, stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import { sanitizeFileName, splitFileName } from '#core/drive';
+import type { CloudTaskFile } from '#shared/files/files';
 import type { CloudSide } from '../cloud-side.ts';
 import { CLOUD_FILES_FOLDER } from '../cloud/store/cloud-store.ts';
 
@@ -36,7 +37,7 @@ async function indexByName(folders: string[]): Promise<Map<string, string>> {
 export type CloudFiles = ReturnType<typeof createCloudFiles>;
 
 /** Finds and fetches this computer's copies of the files in one user's cloud conversations. */
-export function createCloudFiles({ store, backfill, download }: CloudSide, userRoot: string) {
+export function createCloudFiles({ store, backfill, download, copies }: CloudSide, userRoot: string) {
   function listRecordedCopies(): CloudLocalArtifact[] {
     const recorded = [...store.listLocalArtifacts(), ...store.listLocalBlockArtifacts()];
     return [...new Map(recorded.map((copy) => [copy.path.toLowerCase(), copy])).values()];
@@ -65,6 +66,21 @@ export function createCloudFiles({ store, backfill, download }: CloudSide, userR
   return {
     listRecordedCopies,
     listCloudLocalArtifacts,
+    async listTaskFiles(conversationId: string): Promise<CloudTaskFile[]> {
+      const blocks = store.getMessages(conversationId).flatMap((message) => message.blocks);
+      const files = new Map<string, CloudTaskFile>();
+      for (const block of blocks) {
+        if (block.type !== 'file' || !block.url || !block.sourceUrl || files.has(block.url)) continue;
+        const { url: path, name = basename(path) } = block;
+        const copy = await copies.at(path).catch(() => undefined);
+        if (copy) files.set(path, { name, path, isChanged: copy.isChanged });
+      }
+      return [...files.values()];
+    },
+    async noteTaskFileSent(path: string, modifiedAt: number): Promise<void> {
+      const file = await stat(path).catch(() => undefined);
+      if (file?.mtimeMs === modifiedAt) await copies.rebase({ id: '', path, version: undefined, file });
+    },
     cloudFileDestDir: () => cloudFileDestDir(userRoot),
     getCloudFileDownloader: () => download,
     getCloudFileBackfill: () => backfill,

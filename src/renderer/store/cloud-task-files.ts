@@ -1,0 +1,48 @@
+import type { NamedPath } from '#shared/bridge/files';
+import type { DockElementContextPayload } from '#shared/chat/elements';
+import { fileKey, type UploadStates } from '../chat-model/composer-draft.ts';
+import type { ComposerEntry } from '../chat-model/composer-entry.ts';
+import type { AppState } from './app-store.ts';
+import type { StoreContext } from './context.ts';
+
+/** Returns the local copies of the files that the cloud agent has delivered in the loaded messages. */
+export function cloudTaskPaths({ messages, runs }: AppState, conversationId: string): string[] {
+  const blocks = [...(messages[conversationId] ?? []).flatMap((message) => message.blocks)];
+  return [...blocks, ...(runs[conversationId]?.files ?? [])].flatMap((block) =>
+    block.type === 'file' && block.sourceUrl && block.url ? [block.url] : [],
+  );
+}
+
+/**
+ * The cloud agent has its files only as it has delivered them. Returns those that the user has changed since, or comments
+ * on now, unless they are attached anyway.
+ */
+export async function findFilesToAdd(
+  { zarn }: Pick<StoreContext, 'zarn'>,
+  { conversationId, dockElements = [] }: ComposerEntry,
+  attached: readonly NamedPath[],
+): Promise<NamedPath[]> {
+  const files = await zarn.files.listCloudTaskFiles(conversationId).catch(() => []);
+  const attachedKeys = new Set(attached.map(({ path }) => fileKey(path)));
+  const commentedKeys = new Set(dockElements.map(({ source = '' }) => fileKey(source)));
+  return files.filter(
+    ({ path, isChanged }) => !attachedKeys.has(fileKey(path)) && (isChanged || commentedKeys.has(fileKey(path))),
+  );
+}
+
+export function noteSentFiles({ zarn }: Pick<StoreContext, 'zarn'>, files: readonly NamedPath[], states: UploadStates) {
+  for (const { path } of files) {
+    const state = states[fileKey(path)];
+    if (state?.status === 'done' && state.modifiedAt !== undefined)
+      zarn.files.noteCloudTaskFileSent(path, state.modifiedAt).catch(() => undefined);
+  }
+}
+
+/** The cloud agent has neither this computer's paths nor its editors, only the attached file. */
+export function describeForCloud(
+  { editable: _, source, ...element }: DockElementContextPayload,
+  files: readonly NamedPath[],
+): DockElementContextPayload {
+  const file = files.find(({ path }) => source && fileKey(path) === fileKey(source));
+  return { ...element, source: file?.name ?? source };
+}
