@@ -7,7 +7,7 @@ import type { StoreContext } from './context.ts';
 
 /** Returns the local copies of the files that the cloud agent has delivered in the loaded messages. */
 export function cloudTaskPaths({ messages, runs }: AppState, conversationId: string): string[] {
-  const blocks = [...(messages[conversationId] ?? []).flatMap((message) => message.blocks)];
+  const blocks = (messages[conversationId] ?? []).flatMap((message) => message.blocks);
   return [...blocks, ...(runs[conversationId]?.files ?? [])].flatMap((block) =>
     block.type === 'file' && block.sourceUrl && block.url ? [block.url] : [],
   );
