@@ -72,6 +72,35 @@ test('a workbook shows formulas, conditional formats, comments and charts, and r
   await page.getByRole('tab', { name: '销售.xlsx' }).click({ button: 'middle' });
 });
 
+test('a reader stays on their sheet when it gets smaller and another is added in front', async () => {
+  const note = (row: number) =>
+    `<oneCellAnchor><from><col>1</col><row>${row}</row></from><ext cx="952500" cy="190500"/><sp><spPr/><txBody><bodyPr/><p><r><t>附注 ${row}</t></r></p></txBody></sp></oneCellAnchor>`;
+  const month = (name: string, rows: (string | number)[][]) => ({
+    name,
+    rows,
+    head: `<cols><col min="1" max="${rows[0]!.length}" width="20" customWidth="1"/></cols>`,
+    charts: [''],
+  });
+  const march = (text: string) => page.getByRole('grid', { name: '三月' }).getByRole('gridcell', { name: text });
+  const january = month('一月', [['房租', 100]]);
+  const full = month('三月', [
+    ['项目', '金额', '备注'],
+    ['房租', 300, '已付'],
+  ]);
+  const notes = `<wsDr>${note(3)}${note(5)}</wsDr>`;
+  await files.open('月报.xlsx', xlsxOf([january, full], { parts: { 'xl/drawings/1.xml': notes } }));
+  await page.getByRole('tab', { name: '三月' }).click();
+  await march('300').waitFor();
+  await page.getByText('附注 5').waitFor();
+
+  const summary = month('汇总', [['合计', 400]]);
+  const smaller = month('三月', [['房租', 350]]);
+  const parts = { 'xl/drawings/2.xml': `<wsDr>${note(3)}</wsDr>` };
+  await files.rewrite('月报.xlsx', xlsxOf([summary, january, smaller], { parts }), march('350'));
+  await page.getByText('附注 3').waitFor();
+  expect(await page.getByText('附注 5').count()).toBe(0);
+});
+
 test('a tab with only a chart, a metafile picture and a text box are shown', async () => {
   const anchored = (row: number, object: string) =>
     `<oneCellAnchor><from><col>1</col><row>${row}</row></from><ext cx="952500" cy="476250"/>${object}</oneCellAnchor>`;

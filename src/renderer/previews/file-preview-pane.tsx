@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import { fileTypeOf, previewKind } from '#shared/files/preview-kinds';
 import { fileExtension, fileNameFromPath } from '#shared/files/preview-paths';
 import { FileTypeIcon } from '../artifacts/file-type-icon.tsx';
@@ -13,6 +13,7 @@ import { useDisplayablePicture } from './pictures/use-displayable-picture.ts';
 import { decodeBase64, imageSrcFromPreview } from './preview-bytes.ts';
 import { PreviewMessage } from './preview-message.tsx';
 import { PreviewPlaceholder } from './preview-placeholder.tsx';
+import { useDerivedState } from './use-derived-state.ts';
 import { type PreviewContent, type PreviewSource, usePreviewRead } from './use-preview-read.ts';
 import { PdfPreview, ViewerBoundary } from './viewers.tsx';
 import styles from './viewer.module.css';
@@ -82,12 +83,12 @@ function decodePreview({ kind, content, mime }: PreviewContent, path: string): P
 
 function Viewer({ preview, ...props }: FilePreviewPaneProps & { preview: Preview }) {
   const { path = '', active = true, onWorkbookApi, onPptxShapeApi } = props;
-  const [failed, setFailed] = useState<Preview>();
-  const fail = () => setFailed(preview);
+  const [hasFailed, setFailed] = useDerivedState<boolean>(preview);
+  const fail = () => setFailed(true);
   const { viewer } = fileTypeOf(path);
 
   if ('isEmpty' in preview && preview.isEmpty) return <Unsupported source={props} hint="文件内容为空" />;
-  if (failed === preview) return <Unsupported source={props} hint="文件已损坏，或其编码格式暂不支持" />;
+  if (hasFailed) return <Unsupported source={props} hint="文件已损坏，或其编码格式暂不支持" />;
   switch (preview.kind) {
     case 'pdf':
       return <PdfPreview data={preview.bytes} />;

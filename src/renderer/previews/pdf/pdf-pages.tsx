@@ -1,5 +1,6 @@
 import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist';
 import { type CSSProperties, memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useDerivedState } from '../use-derived-state.ts';
 import type { Size } from '../use-element-size.ts';
 import { drawPage, erasePage } from './draw-page.ts';
 import styles from './pdf-preview.module.css';
@@ -72,7 +73,7 @@ const PdfPage = memo(function PdfPage({
 }) {
   const ref = useRef<HTMLDivElement>(null);
   const [size, setSize] = useState<Size>();
-  const [hasFailed, setFailed] = useState(false);
+  const [hasFailed, setFailed] = useDerivedState<boolean>(pdf);
   const loaded = useRef<PDFPageProxy>(undefined);
 
   useEffect(() => {
@@ -95,7 +96,7 @@ const PdfPage = memo(function PdfPage({
       })
       .catch(() => !signal.aborted && setFailed(true));
     return () => replaced.abort();
-  }, [pdf, number, scale]);
+  }, [pdf, number, scale, setFailed]);
 
   return (
     <div

@@ -1,23 +1,28 @@
 import { type KeyboardEvent, useState } from 'react';
-import type { PreviewSheet, PreviewWorkbook } from '#shared/workbook/preview-model';
+import type { PreviewWorkbook } from '#shared/workbook/preview-model';
 import { OmittedNotice } from '../omitted-notice.tsx';
 import { PreviewMessage } from '../preview-message.tsx';
+import { useDerivedState } from '../use-derived-state.ts';
 import { ChartSheet } from './chart/chart-sheet.tsx';
 import { WorksheetGrid } from './grid/worksheet-grid.tsx';
 import styles from './workbook-viewer.module.css';
 
 export function WorkbookViewer({ workbook }: { workbook: PreviewWorkbook }) {
   const sheets = workbook.sheets.filter(({ state }) => state === 'visible');
-  const [activeId, setActiveId] = useState(workbook.sheets[workbook.activeSheetIndex]?.id);
-  const active = sheets.find(({ id }) => id === activeId) ?? sheets[0];
-  const [withoutShapes, setWithoutShapes] = useState<PreviewSheet>();
-  const omitted = [...(active?.omitted ?? []), ...(active && active === withoutShapes ? ['形状'] : [])];
+  const [chosen, choose] = useState(workbook.sheets[workbook.activeSheetIndex]);
+  // Programs may number the sheets anew at each save, so the id only finds a sheet that was renamed.
+  const found =
+    workbook.sheets.find(({ name }) => name === chosen?.name) ?? workbook.sheets.find(({ id }) => id === chosen?.id);
+  if (found && found !== chosen) choose(found);
+  const active = found?.state === 'visible' ? found : sheets[0];
+  const [lacksShapes, setLacksShapes] = useDerivedState<boolean>(active?.shapes);
+  const omitted = [...(active?.omitted ?? []), ...(lacksShapes ? ['形状'] : [])];
 
   function moveByKey(event: KeyboardEvent<HTMLElement>, from: number) {
     const to = { ArrowRight: (from + 1) % sheets.length, ArrowLeft: from - 1, Home: 0, End: -1 }[event.key];
     if (to === undefined) return;
     event.preventDefault();
-    setActiveId(sheets.at(to)!.id);
+    choose(sheets.at(to));
     const tab = [...event.currentTarget.parentElement!.querySelectorAll('button')].at(to);
     requestAnimationFrame(() => tab?.focus());
   }
@@ -34,7 +39,7 @@ export function WorkbookViewer({ workbook }: { workbook: PreviewWorkbook }) {
             title={sheet.name}
             aria-selected={sheet === active}
             tabIndex={sheet === active ? 0 : -1}
-            onClick={() => setActiveId(sheet.id)}
+            onClick={() => choose(sheet)}
             onKeyDown={(event) => moveByKey(event, index)}
           >
             {sheet.name}
@@ -46,13 +51,13 @@ export function WorkbookViewer({ workbook }: { workbook: PreviewWorkbook }) {
         {!active && <PreviewMessage>空工作簿</PreviewMessage>}
         {active &&
           (active.isChart ? (
-            <ChartSheet key={active.id} sheet={active} />
+            <ChartSheet key={active.name} sheet={active} />
           ) : (
             <WorksheetGrid
-              key={active.id}
+              key={active.name}
               sheet={active}
               styles={workbook.styles}
-              onShapesFailure={() => setWithoutShapes(active)}
+              onShapesFailure={() => setLacksShapes(true)}
             />
           ))}
       </div>

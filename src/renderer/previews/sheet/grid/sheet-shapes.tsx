@@ -1,6 +1,7 @@
 import { type CSSProperties, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { SheetShapes as Shapes } from '#shared/workbook/drawings/types';
 import { drawSlide, openPptxModel } from '../../slides/document/pptx-document.ts';
+import { useDerivedState } from '../../use-derived-state.ts';
 import { drawingStyle } from './geometry.ts';
 import type { GridModel } from './grid-cell.tsx';
 import classes from './worksheet-grid.module.css';
@@ -15,7 +16,7 @@ interface SheetShapesProps extends Pick<GridModel, 'rowOffsets' | 'columnOffsets
 
 /** Text boxes and the like. They came as a slide without positions, and get those of their cells. */
 export function SheetShapes({ shapes, rowOffsets, columnOffsets, onFailure }: SheetShapesProps) {
-  const [opened, setOpened] = useState<Model>();
+  const [opened, setOpened] = useDerivedState<Model>(shapes);
   const reportFailure = useEffectEvent(onFailure);
 
   useEffect(() => {
@@ -32,7 +33,7 @@ export function SheetShapes({ shapes, rowOffsets, columnOffsets, onFailure }: Sh
     return () => {
       isCurrent = false;
     };
-  }, [shapes]);
+  }, [shapes, setOpened]);
 
   return opened?.model.slides[0]!.nodes.map((shape, index) => {
     const anchor = shapes.anchors[Number(shape.source.attr('anchor'))]!;

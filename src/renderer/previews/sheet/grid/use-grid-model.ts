@@ -5,15 +5,32 @@ import { buildAxisMetrics, fillAxis } from './axis.ts';
 import type { GridModel } from './grid-cell.tsx';
 import { type SheetLayout, buildSpreadsheetLayout, cellKey } from './layout.ts';
 
-/** The grid is at least `width` by `height` pixels. */
-export function useGridModel(sheet: PreviewSheet, styles: PreviewStyle[], width: number, height: number): GridModel {
-  // A sheet with much wrapped text shows with the file's row heights until it is measured.
-  const [layout, setLayout] = useState<SheetLayout>(sheet);
+interface MeasuredSheet {
+  sheet: PreviewSheet;
+  styles: PreviewStyle[];
+  layout: SheetLayout;
+}
+
+/**
+ * The grid is at least `width` by `height` pixels. A changed sheet replaces the former one once it has been measured, so
+ * that the reader keeps their place.
+ */
+export function useGridModel(
+  latest: PreviewSheet,
+  latestStyles: PreviewStyle[],
+  width: number,
+  height: number,
+): GridModel {
+  // The first one shows with the file's row heights until then.
+  const [measured, setMeasured] = useState<MeasuredSheet>({ sheet: latest, styles: latestStyles, layout: latest });
+  const { sheet, styles, layout } = measured;
   useLayoutEffect(() => {
     const run = new AbortController();
-    runInSlices(buildSpreadsheetLayout(sheet, styles), run.signal, setLayout);
+    runInSlices(buildSpreadsheetLayout(latest, latestStyles), run.signal, (result) =>
+      setMeasured({ sheet: latest, styles: latestStyles, layout: result }),
+    );
     return () => run.abort();
-  }, [sheet, styles]);
+  }, [latest, latestStyles]);
 
   const indexed = useMemo(
     () => ({

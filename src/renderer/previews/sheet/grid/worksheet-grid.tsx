@@ -23,11 +23,11 @@ interface WorksheetGridProps {
   onShapesFailure(): void;
 }
 
-export function WorksheetGrid({ sheet, styles, onShapesFailure }: WorksheetGridProps) {
+export function WorksheetGrid({ sheet: latest, styles, onShapesFailure }: WorksheetGridProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const { scrollLeft, scrollTop, width, height } = useViewport(scroller);
-  const grid = useGridModel(sheet, styles, width - ROW_HEADER_WIDTH, height - COLUMN_HEADER_HEIGHT);
-  const { rowOffsets, columnOffsets } = grid;
+  const grid = useGridModel(latest, styles, width - ROW_HEADER_WIDTH, height - COLUMN_HEADER_HEIGHT);
+  const { sheet, rowOffsets, columnOffsets } = grid;
 
   const firstRow = axisIndexAtOffset(rowOffsets, scrollTop - OVERSCAN);
   const rows = shownItems(rowOffsets, firstRow, axisIndexAtOffset(rowOffsets, scrollTop + height + OVERSCAN));
