@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
-import { homedir, tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
+import { tmpdir } from 'node:os';
+import { basename } from 'node:path';
 import { type FolderRules, listCloudSandboxArtifacts } from '#core/workspaces';
 import type { ConversationArtifactEntry, ConversationArtifactListing } from '#shared/files/artifacts';
 
@@ -16,12 +16,11 @@ interface CloudArtifact {
 export async function withCloudArtifacts(
   listing: ConversationArtifactListing,
   folders: FolderRules,
-  listCopies: (extraFolders: string[]) => Promise<CloudArtifact[]>,
+  listCopies: () => CloudArtifact[],
   parents = sandboxParents(folders),
 ): Promise<ConversationArtifactListing> {
   if (!listing.ok) return listing;
-  const copies = await listCopies([join(homedir(), 'Downloads')]);
-  const found = [...copies, ...(await listCloudSandboxArtifacts(parents))];
+  const found = [...listCopies(), ...(await listCloudSandboxArtifacts(parents))];
   if (found.length === 0) return listing;
   const listed = new Set(listing.entries.map(({ path }) => folders.key(path)));
   const unlisted = found.filter(({ path }) => !listed.has(folders.key(path)) && listed.add(folders.key(path)));

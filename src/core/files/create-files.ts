@@ -85,7 +85,7 @@ export function createFiles(deps: FilesDeps): Files {
         return isReady;
       },
       locateCloudFile: async (id, url) => frameworks().cloudFiles.locateCloudFileLocal(id, url),
-      listKnownCopies: async () => frameworks().cloudFiles.listRecordedCopies(),
+      listKnownCopies: async () => frameworks().cloudFiles.listCloudLocalArtifacts(),
     },
     readConversationListing: () => frameworks().readConversationListing(),
     getMessages: (id) => frameworks().readStoredMessages(id, { strict: true, teamTimeline: true }),

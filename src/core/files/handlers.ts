@@ -145,9 +145,9 @@ export class UserFiles implements UserArea {
       uploadCloud: (path) => this.#uploadCloud(path),
       riskCheck: (file) => this.#riskCheck(file),
       listConversationArtifacts: async () =>
-        withCloudArtifacts(await artifacts.list(), this.#folders, async (folders) => {
+        withCloudArtifacts(await artifacts.list(), this.#folders, () => {
           try {
-            return await cloudFiles().listCloudLocalArtifacts(folders);
+            return cloudFiles().listCloudLocalArtifacts();
           } catch (error) {
             log.warn(`[files] 读取云电脑产物失败：${errorMessage(error)}`);
             return [];

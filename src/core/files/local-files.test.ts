@@ -55,12 +55,12 @@ test("adds a sandbox's deliverables to the listing, except those that a conversa
   const sandbox = path.join(home, 'pelvodevu-sandbox-1');
   await mkdir(sandbox);
   await writeFile(path.join(sandbox, 'a.pdf'), 'a');
-  const first = await withCloudArtifacts({ ok: true, entries: [], truncated: false }, folders, async () => [], [home]);
+  const first = await withCloudArtifacts({ ok: true, entries: [], truncated: false }, folders, () => [], [home]);
   if (!first.ok) throw new Error(first.error);
 
   await writeFile(path.join(sandbox, 'b.pdf'), 'bb');
   const entries = [{ ...first.entries[0]!, conversationId: 'c', modifiedAt: null }];
-  expect(await withCloudArtifacts({ ...first, entries }, folders, async () => [], [home])).toMatchObject({
+  expect(await withCloudArtifacts({ ...first, entries }, folders, () => [], [home])).toMatchObject({
     entries: [
       { name: 'b.pdf', size: 2, conversationId: '', origin: 'cloud' },
       { name: 'a.pdf', conversationId: 'c' },

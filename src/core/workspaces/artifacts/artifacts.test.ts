@@ -130,6 +130,13 @@ test('lists each file once, follows moved files and omits missing ones', async (
   await rename(join(project, 'c.md'), join(project, 'sub/c.md'));
   await rm(join(project, 'sub/b.md'));
   expect(await listed()).toEqual(['one a.md', 'one outside.md', 'two sub/c.md']);
+
+  // None of these is known to be the file that is gone.
+  await mkdir(join(project, 'other'));
+  await write('outside.md', 'sub/a.md', 'other/a.md');
+  await rm(join(project, 'a.md'));
+  await rm(join(home, 'outside.md'));
+  expect(await listed()).toEqual(['two sub/c.md']);
 });
 
 test('rescans only changed conversations, and reassigns a file when its first conversation is deleted', async () => {
@@ -165,7 +172,7 @@ test('lists a cloud file once it is downloaded, without a search for each one th
   await untilIndexed();
   searched.splice(0);
   expect(await listed()).toEqual([]);
-  await write('a.pdf');
+  await write('a.pdf', 'b.pdf');
   copies.push({ path: join(project, 'a.pdf'), url: 'https://files.example/a.pdf', conversationId: 'cloud' });
   expect(await listed()).toEqual(['cloud a.pdf']);
   expect(searched).toEqual([]);

@@ -63,12 +63,12 @@ export class FileLocator {
     this.#cloud = cloud;
   }
 
-  /** Tries the path itself, then a file of the same name in the project folder, then a copy from the cloud. */
+  /** Tries the path itself, then the only file of its name in the project that it was in, then a copy from the cloud. */
   async resolveLocalFile(conversationId: string, path: string, projectDir?: string): Promise<LocalFile | undefined> {
     const named = await this.findNamed(conversationId, path, projectDir);
     if (named) return named;
-    const moved = projectDir && (await this.#filesIn(projectDir)).get(this.#nameKey(path));
-    return firstFile([moved, await this.#knownCopy(conversationId, path)]);
+    const moved = await this.#findMoved(path, projectDir);
+    return firstFile([moved, (await this.#knownCopies()).get(path)]);
   }
 
   /** Finds a file that was missing. To search for each cloud file that was never downloaded would block for seconds. */
@@ -86,12 +86,19 @@ export class FileLocator {
     return (await firstFile([inProject])) ?? firstFile([resolveDirectPreviewPath(this.#folders, path)]);
   }
 
+  async #findMoved(path: string, projectDir: string | undefined): Promise<string | undefined> {
+    const folders = this.#folders;
+    const wasElsewhere = folders.path.isAbsolute(path) && !folders.isInside(path, projectDir ?? '');
+    if (!projectDir || isRemoteUrl(path) || wasElsewhere) return undefined;
+    return (await this.#filesIn(projectDir)).get(this.#nameKey(path));
+  }
+
   #nameKey(path: string): string {
     const name = fileNameFromPath(path);
     return this.#folders.path.sep === '\\' ? name.toLowerCase() : name;
   }
 
-  /** Maps each file name to its shallowest match below the folder. */
+  /** Maps the file names below the folder to their paths. */
   #filesIn(folder: string): Promise<Map<string, string>> {
     const key = this.#folders.key(folder);
     const read = async () => {
@@ -99,7 +106,8 @@ export class FileLocator {
       if (this.#folders.isDrive(folder) || !(await isDriveAnswering(folder))) return files;
       await scan(`${folder}${this.#folders.path.sep}`, MAX_SEARCHED_ENTRIES, (hit) => {
         const name = this.#nameKey(hit.name);
-        if (!files.has(name)) files.set(name, this.#folders.path.join(folder, hit.folder, hit.name));
+        // Of several files with the name, none is known to be the one that was moved.
+        files.set(name, files.has(name) ? '' : this.#folders.path.join(folder, hit.folder, hit.name));
       });
       return files;
     };
@@ -108,22 +116,15 @@ export class FileLocator {
     return files;
   }
 
-  /** Maps the addresses and names of cloud files to their copies. */
+  /** Maps the addresses of cloud files to their copies. */
   #knownCopies(): Promise<Map<string, string>> {
     const read = async () => {
       const copies = new Map<string, string>();
       for (const copy of await this.#cloud.listKnownCopies().catch(() => [])) {
         if (copy.url) copies.set(copy.url.trim(), copy.path);
-        copies.set(`${copy.conversationId ?? ''}\n${this.#nameKey(copy.path)}`, copy.path);
       }
       return copies;
     };
     return (this.#copies ??= read());
-  }
-
-  async #knownCopy(conversationId: string, path: string): Promise<string | undefined> {
-    const copies = await this.#knownCopies();
-    const name = this.#nameKey(path);
-    return copies.get(path) ?? copies.get(`${conversationId}\n${name}`) ?? copies.get(`\n${name}`);
   }
 }

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { ChatBlock, ChatMessage, FileBlock } from '#shared/chat/chat';
 import { REJECTED_FILE_TEXT } from '#shared/chat/risk';
-import { fileNameFromPath } from '#shared/files/preview-paths';
 import { textOf } from '#shared/lib/fields';
 import { StoreFile } from './store-file.ts';
 
@@ -9,12 +8,6 @@ export interface LocalArtifactRow {
   path: string;
   url: string;
   conversationId?: string;
-}
-
-export interface RemoteArtifactRow {
-  name: string;
-  url: string;
-  conversationId: string;
 }
 
 export const REJECTED_FILE = { isError: true, fileError: 'risk-rejected', errorMessage: REJECTED_FILE_TEXT } as const;
@@ -144,15 +137,6 @@ export class CloudFileLocality {
       })
       .filter(({ path }) => isLocalUrl(path) && existsSync(path));
     return distinct(rows, ({ path }) => path.toLowerCase());
-  }
-
-  listRemoteArtifacts(): RemoteArtifactRow[] {
-    const rows = this.#allFiles().flatMap(({ block, conversationId }) => {
-      const url = urlOf(block);
-      const name = isHttpUrl(url) && (textOf(block.name) ?? fileNameFromPath(url));
-      return name ? [{ name, url, conversationId }] : [];
-    });
-    return distinct(rows, ({ conversationId, name }) => `${conversationId}\n${name.toLowerCase()}`);
   }
 
   #allFiles(): { block: FileBlock; conversationId: string }[] {
