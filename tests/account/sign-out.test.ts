@@ -18,7 +18,7 @@ const MARK = '工资单';
 const OTHER_MEMORY = '喜欢简短的回答';
 /** What arrives only after the next user has signed in. */
 const LATE_MS = 15_000;
-const LATE_PACKS = ['/packs/folder-tidy-1.zip', '/connector-packs/text-tools.zip'];
+const LATE_PACKS = ['/packs/folder-tidy-1.zip', '/connector-packs/text-tools-1.zip'];
 
 /** Ships a skill with an npm package, and an npm that never ends. */
 async function provideSkillPackages(): Promise<void> {

@@ -269,8 +269,19 @@ test('a card finds a newer version, activates it, and can return to the old one'
   await audit('connector update');
   await detail.getByRole('button', { name: '连接', exact: true }).click();
   await detail.getByText(/· 1\.1\.0$/).waitFor();
+  await page.keyboard.press('Escape');
+  await button('单位换算').click();
+  await detail.getByText('当前已是最新版本').waitFor();
+  expect(control.requests['/connector-packs/units-2.zip']).toBe(1);
+
+  await detail.getByRole('button', { name: '解绑' }).click();
+  await button('确认解绑').click();
   await detail.getByRole('button', { name: '改用版本 1.0.0' }).click();
   await detail.getByText(/· 1\.0\.0$/).waitFor();
+  await detail.getByRole('button', { name: '连接', exact: true }).click();
+  await page.getByLabel('访问令牌').fill(UNITS_TOKEN);
+  await page.keyboard.press('Enter');
+  await detail.getByText(/已连接.* · 1\.0\.0$/).waitFor();
   await page.keyboard.press('Escape');
 });
 
@@ -279,6 +290,13 @@ test('a connector whose sign-in the service rejects asks for a new one', async (
   await runTurn(/连接器返回.*AUTH_REQUIRED/);
   await openMarket();
   await card('单位换算').getByText('需要重新登录').waitFor();
+  await button('已连接').click();
+  await button('单位换算').click();
+  await page.getByRole('dialog').getByRole('button', { name: '解绑' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await page.getByTestId('composer-connectors').getByText('单位换算（需要重新登录）').waitFor();
+  await openMarket();
   await card('单位换算').getByRole('button', { name: '重新登录' }).click();
   await page.getByLabel('访问令牌').fill(UNITS_TOKEN);
   await page.keyboard.press('Enter');

@@ -7,7 +7,7 @@ import type { ConnectorControl } from './control.ts';
 
 export const CONNECTOR_PACKS_PATH = '/connector-packs/';
 
-/** Serves "ID.zip" in the release that the control names. */
+/** Serves "ID.zip" and "ID-N.zip", both in the release that the control names. */
 export function serveConnectorPack(
   key: SigningKey,
   control: ConnectorControl,
@@ -17,7 +17,7 @@ export function serveConnectorPack(
   const { pathname } = requestUrl(request);
   const source = Object.values(SAMPLE_CONNECTORS)
     .flat()
-    .find(({ id }) => pathname === `${CONNECTOR_PACKS_PATH}${id}.zip`);
+    .find(({ id }) => pathname.replace(/-\d+(?=\.zip$)/, '') === `${CONNECTOR_PACKS_PATH}${id}.zip`);
   if (!source) return sendJson(response, 404, { code: 'NOT_FOUND' });
   const fault = control.packFaults[source.id];
   const releaseSequence = control.versions[source.id] ?? 1;

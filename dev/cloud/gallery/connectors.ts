@@ -6,7 +6,7 @@ import { type GalleryPage, groupColumns } from './page.ts';
 export const connectorPage: GalleryPage = {
   pageType: CONNECTOR_PAGE_TYPE,
   pageName: '连接器',
-  columns({ origin, control }) {
+  columns({ origin, control, connectorReleases }) {
     const signed = Object.entries(SAMPLE_CONNECTORS).flatMap(([column, sources]) =>
       sources.map(({ id, display }) => ({
         column,
@@ -17,7 +17,7 @@ export const connectorPage: GalleryPage = {
             name: id,
             icon: control.connectorIcons?.[id],
             // The query stands for a download grant, which must stay out of logs.
-            packUrl: `${origin}${CONNECTOR_PACKS_PATH}${id}.zip?grant=secret-grant`,
+            packUrl: `${origin}${CONNECTOR_PACKS_PATH}${id}-${connectorReleases[id] ?? 1}.zip?grant=secret-grant`,
             functionDescription: display.description,
             quickPrompts: display.examples.map((zh) => ({ zh })),
           },

@@ -1,6 +1,7 @@
 import { fieldsOf, type Fields } from '#shared/lib/fields';
 import { API_PREFIX, CHIPS_PAGE_TYPE, DATA_NO_CHANGE } from '#shared/skills/gallery';
 import { authenticate } from '../authenticate.ts';
+import type { ConnectorControl } from '../connectors/control.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from '../http.ts';
 import { defineService, type ServiceDeps } from '../service.ts';
 import type { GalleryControl } from './control.ts';
@@ -23,7 +24,10 @@ export const galleryService = defineService({
   create: createGallery,
 });
 
-function createGallery({ tickets, control }: ServiceDeps<{ gallery: GalleryControl }>): CloudModule {
+function createGallery({
+  tickets,
+  control,
+}: ServiceDeps<{ gallery: GalleryControl }> & { control: { connectors: ConnectorControl } }): CloudModule {
   const packs = new PackHost(() => control.gallery);
   return {
     async handle(request, response) {
@@ -49,7 +53,8 @@ function createGallery({ tickets, control }: ServiceDeps<{ gallery: GalleryContr
       } else {
         const origin = `https://${request.headers.host}`;
         const publish: PageContext['publish'] = (id, filesOf) => packs.publish(origin, id, filesOf);
-        const columns = page.columns({ origin, control: gallery, publish });
+        const { versions: connectorReleases } = control.connectors;
+        const columns = page.columns({ origin, control: gallery, connectorReleases, publish });
         if (control.dialect === 'alternate') {
           const { contents } = columnReply(columns, body);
           sendJson(response, 200, isPageQuery ? alternatePageReply(page, columns) : { contents });

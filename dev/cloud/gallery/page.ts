@@ -1,3 +1,4 @@
+import type { ConnectorControl } from '../connectors/control.ts';
 import type { GalleryControl } from './control.ts';
 import type { PublishedPack } from './pack-host.ts';
 import type { PackFiles } from './packs.ts';
@@ -22,6 +23,7 @@ export interface GalleryColumn {
 export interface PageContext {
   origin: string;
   control: GalleryControl;
+  connectorReleases: ConnectorControl['versions'];
   /** Puts a pack on the pack host. */
   publish(id: string, filesOf: (version: number) => PackFiles): PublishedPack;
 }

@@ -37,6 +37,7 @@ export function loadManager(deps: ConnectorsDeps, user: () => UserScope | undefi
   const devSites = debugSetting('DEV_SITES');
   const fetcher = withDevSites(routedFetch(routes), devSites);
   const download: PackageDownloader = (url, signal) => downloadConnectorPack(url, fetcher, signal);
+  const localPackages = connectorDevPackageDownloader(isPackaged, debugSetting('CONNECTOR_PACKAGES'), download);
   const common = { resourcesDir, platform, logger: log, dovrinRootProvider: () => user()?.root };
   const urlOpener = (url: string) => platform.openExternal(devSiteUrl(url, devSites));
 
@@ -52,8 +53,9 @@ export function loadManager(deps: ConnectorsDeps, user: () => UserScope | undefi
       decrypt: (bytes) => platform.unprotect(bytes.toString('base64')),
     },
     trustKeys: connectorDevTrustKeys(resourcesDir, isPackaged, debugSetting('CONNECTOR_PILOT_KEY')),
-    downloadPackage:
-      connectorDevPackageDownloader(isPackaged, debugSetting('CONNECTOR_PACKAGES'), download) ?? download,
+    downloadPackage: localPackages ?? download,
+    // A developer replaces these often.
+    updateIntervalMs: localPackages && 0,
     mcpFetcher: fetcher,
     createMcpDriver: (options) => new ConnectorMcpDriver(options),
     createLegacy: (excludedConnectorIds) =>

@@ -45,8 +45,8 @@ export function ConnectorDetailModal({ def, conn, onClose, onTryExample }: Conne
   );
   const whileIdle = (
     <>
-      {state?.bound && <Button onClick={() => conn.toggleUnbindConfirm(id)}>解绑</Button>}
-      {state?.bound && state.previousVersion && (
+      {(state?.bound || state?.needsNewSignIn) && <Button onClick={() => conn.toggleUnbindConfirm(id)}>解绑</Button>}
+      {state?.previousVersion && (
         <Button onClick={() => void conn.rollBack(id)}>改用版本 {state.previousVersion}</Button>
       )}
       {isConnectorConnected(state) ? (

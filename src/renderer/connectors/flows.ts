@@ -156,7 +156,7 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
     // The core finds the package through the directory.
     if (!directory) await refresh();
     const notice = await connectors.checkUpdate(id).then(
-      ({ warning = '', newVersion }): UpdateNotice => ({ text: warning, newVersion }),
+      ({ warning, newVersion }): UpdateNotice | undefined => (warning ? { text: warning, newVersion } : undefined),
       (error: unknown) => {
         const gaveWay = ['CONNECTOR_BUSY', 'CONNECTOR_CANCELLED'].includes(errorCode(error) ?? '');
         return gaveWay ? undefined : { text: `检查更新失败：${errorMessage(error)}` };

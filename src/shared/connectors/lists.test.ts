@@ -29,9 +29,15 @@ test('the menu lists the connected ones first, each connector once, and no withd
   const definitions = [
     { id: 'mail', name: '邮件', icon: 'file:///icon.png' },
     { id: 'old', name: '旧的', retired: true },
+    { id: 'crm', name: '客户' },
   ];
   const directory = { entries: [entry('new'), entry('old'), entry('mail', { title: ' 邮箱\n' })] };
   const bound = (id: string) => ({ id, installed: true, bound: true, disabled: true });
-  const menu = connectorMenuDefinitions({ mail: bound('mail'), old: bound('old') }, directory, definitions);
-  expect(menu.map(({ name, icon }) => ({ name, icon }))).toEqual([{ name: '邮箱' }, { name: 'new' }]);
+  const states = {
+    mail: bound('mail'),
+    old: bound('old'),
+    crm: { id: 'crm', installed: true, bound: false, needsNewSignIn: true },
+  };
+  const menu = connectorMenuDefinitions(states, directory, definitions);
+  expect(menu.map(({ name, icon }) => ({ name, icon }))).toEqual([{ name: '邮箱' }, { name: '客户' }, { name: 'new' }]);
 });

@@ -41,7 +41,7 @@ export function connectorMarketDefinitions(
   });
 }
 
-/** Includes connectors that are switched off. */
+/** Includes connectors that are switched off or need a new sign-in, because the user can disconnect these too. */
 export function connectedConnectorDefinitions(
   states: States,
   directory: Directory,
@@ -49,7 +49,8 @@ export function connectedConnectorDefinitions(
 ): ConnectorDefinition[] {
   const entries = new Map(directory?.entries.map((entry) => [entry.id, entry]));
   return definitions
-    .filter((row) => connectorIsPublic(row.id) && !isWithdrawn(row) && states[row.id]?.bound === true)
+    .filter(({ id }) => states[id]?.bound || states[id]?.needsNewSignIn)
+    .filter((row) => connectorIsPublic(row.id) && !isWithdrawn(row))
     .map((row) => connectorPresentation(row, entries.get(row.id)));
 }
 

@@ -5,8 +5,11 @@ import { ConnectorLifecycleError, refuse } from '../errors.ts';
 import type { ConnectorSession } from './layout.ts';
 import type { Sessions } from './sessions.ts';
 
-/** "background" is a lifecycle operation that nobody asked for, and "waiting" is one that waits for its end. */
-type WorkKind = 'lifecycle' | 'background' | 'waiting' | 'invocation' | 'unbind';
+/**
+ * "background" is a lifecycle operation that nobody asked for, and "check" one that looks for an update. Any other
+ * operation waits until the former has ended, and cancels the latter. Until then it is "waiting".
+ */
+type WorkKind = 'lifecycle' | 'background' | 'check' | 'waiting' | 'invocation' | 'unbind';
 
 interface Work {
   kind: WorkKind;
@@ -40,22 +43,23 @@ export class OperationGate {
   async operation<T>(
     id: string,
     work: (session: ConnectorSession, signal: AbortSignal) => Promise<T>,
-    kind: 'lifecycle' | 'background' = 'lifecycle',
+    kind: 'lifecycle' | 'background' | 'check' = 'lifecycle',
   ): Promise<T> {
     assertPublic(id);
     const session = this.#sessions.enter();
     const assertNotRevoking = () => this.isRunning(session, id, 'unbind') && refuse('连接器正在断开，请稍后重试');
     assertNotRevoking();
-    const background = this.#find(session, id, 'background');
-    if (background) {
+    const findUnasked = () => this.#find(session, id, 'check') ?? this.#find(session, id, 'background');
+    for (let unasked = findUnasked(); unasked; unasked = findUnasked()) {
+      const { ended, controller } = unasked;
+      if (unasked.kind === 'check' && kind !== 'check') controller.abort(cancelled());
       await this.track(session, id, 'waiting', async (signal) => {
-        await background.ended;
+        await ended;
         this.#sessions.assert(session, signal);
       });
       assertNotRevoking();
     }
-    if (this.isRunning(session, id, 'lifecycle', 'background'))
-      throw new ZarnError('该连接器正在处理中', 'CONNECTOR_BUSY');
+    if (this.isRunning(session, id, 'lifecycle')) throw new ZarnError('该连接器正在处理中', 'CONNECTOR_BUSY');
 
     return this.track(session, id, kind, async (signal) => {
       const result = await work(session, signal).catch((error: unknown) => {

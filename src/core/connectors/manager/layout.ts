@@ -12,6 +12,8 @@ export interface ConnectorSession {
 
 export const registryFile = ({ root }: ConnectorSession) => join(root, CONNECTORS_BASE_DIR, 'registry.json');
 export const packagesRoot = ({ root }: ConnectorSession) => join(root, CONNECTORS_BASE_DIR, 'packages');
+/** Says which version the market last had for a connector, and when. */
+export const offerFile = (session: ConnectorSession, id: string) => join(packagesRoot(session), id, 'offer.json');
 export const journalDir = ({ root }: ConnectorSession) => join(root, CONNECTORS_BASE_DIR, 'transactions');
 export const commandDir = ({ root }: ConnectorSession) => join(root, CONNECTOR_COMMANDS_DIR);
 

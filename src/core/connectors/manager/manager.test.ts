@@ -1,4 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { appendFileSync, chmodSync, existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -8,6 +9,7 @@ import { NOTES, TEXT_TOOLS, UNITS } from '../../../../dev/connectors/samples.ts'
 import { type SigningKey, createSigningKey } from '../../../../dev/connectors/signing-key.ts';
 import { ConnectorMcpError, type McpDriver, type McpDriverOptions, type McpOAuthState } from '../collaborators.ts';
 import { loadDirectory } from '../directory-handler.ts';
+import type { PackageDownloader } from '../store/download.ts';
 import { release, setUpManager } from '../testing/fixture.ts';
 import type { ConnectorManagerOptions } from './options.ts';
 
@@ -173,28 +175,60 @@ test('an update keeps the sign-in, a rollback can be undone, and a changed autho
   expect(await manager.install('mail')).toMatchObject({ packageVersion: '3.0.0', bound: false });
 });
 
-test('an install waits for a running update check, and activates what it found', async () => {
-  let pack = release(MAIL);
-  let isOffered = Promise.resolve();
-  const downloadPackage = vi.fn(async () => {
-    await isOffered;
-    return pack;
+test('an install does not wait for a running update check', async () => {
+  let isSlow = false;
+  const downloadPackage = vi.fn<PackageDownloader>(async (_url, signal) => {
+    if (isSlow) await once(signal, 'abort');
+    signal.throwIfAborted();
+    return release(MAIL);
   });
   const { manager, offer } = setUpManager({ downloadPackage });
-  offer('mail', pack);
+  offer('mail', release(MAIL));
   await manager.install('mail');
-  await manager.login('mail', key('x'));
-
-  pack = release(MAIL, 2);
-  let goOn!: () => void;
-  isOffered = new Promise((resolve) => (goOn = resolve));
-  const check = manager.checkUpdate('mail');
+  isSlow = true;
+  const check = manager.checkUpdate('mail').catch((error: Error) => error.message);
   await until(() => downloadPackage.mock.calls.length === 2);
-  const installing = manager.install('mail');
-  goOn();
-  expect(await check).toMatchObject({ packageVersion: '1.0.0', newVersion: '2.0.0' });
-  expect(await installing).toMatchObject({ packageVersion: '2.0.0', previousVersion: '1.0.0', bound: true });
+  expect(await manager.install('mail')).toMatchObject({ packageVersion: '1.0.0' });
+  expect(await check).toBe('连接器操作已取消');
+});
+
+test('an update check downloads the same address once a day, and a new one at once', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let pack = release(MAIL);
+  const downloadPackage = vi.fn(async () => pack);
+  const options = { downloadPackage, updateIntervalMs: undefined };
+  const { manager, dir } = setUpManager(options);
+  const publish = (packUrl: string, target = manager) =>
+    target.saveDirectory('scope', { entries: [{ id: 'mail', order: 0, categories: [], packUrl }] });
+  publish('https://packs.example/mail?grant=1');
+  await manager.install('mail');
+  pack = release(MAIL, 2);
+  publish('https://packs.example/mail?grant=2');
+  expect(await manager.checkUpdate('mail')).toMatchObject({ warning: '当前已是最新版本' });
+  expect(downloadPackage).toHaveBeenCalledTimes(1);
+  vi.setSystemTime(Date.now() + 25 * 60 * 60 * 1000);
+  expect(await manager.checkUpdate('mail')).toMatchObject({ newVersion: '2.0.0' });
+
+  // Also after a restart.
+  const { manager: next } = setUpManager(options, dir);
+  publish('https://packs.example/mail', next);
+  expect(await next.checkUpdate('mail')).toMatchObject({ newVersion: '2.0.0' });
+  expect(downloadPackage).toHaveBeenCalledTimes(2);
+  pack = release(MAIL, 3);
+  publish('https://packs.example/mail-3', next);
+  expect(await next.checkUpdate('mail')).toMatchObject({ newVersion: '3.0.0' });
+  expect(await next.install('mail')).toMatchObject({ packageVersion: '3.0.0' });
+});
+
+test('after a rollback, a signed-out connector signs in to the earlier version', async () => {
+  const { manager, install } = setUpManager();
+  await install(MAIL);
+  await install(MAIL, 2);
+  expect(await manager.rollback('mail')).toMatchObject({ packageVersion: '1.0.0', bound: false });
   expect((await manager.checkUpdate('mail')).newVersion).toBeUndefined();
+  expect(await manager.install('mail')).toMatchObject({ packageVersion: '1.0.0' });
+  expect(await install(MAIL, 3)).toMatchObject({ packageVersion: '3.0.0' });
 });
 
 test('after a new sign-in, the command of a damaged package reports the damage', async () => {

@@ -22,6 +22,8 @@ export interface ConnectorManagerOptions {
   /** Without it, no secret can be stored. */
   secretCodec?: SecretCodec;
   downloadPackage: PackageDownloader;
+  /** How long a downloaded package counts as the newest one at its address. By default a day. */
+  updateIntervalMs?: number;
   /** Rejects if no program can open the page. */
   urlOpener?(url: string): Promise<void>;
   /** Returns the path of the Node executable, or undefined if there is none. */

@@ -1,13 +1,17 @@
+import { relative } from 'node:path';
+import { stripUrlQuery } from '#core/base';
 import { getConnectorDef } from '#shared/connectors/catalog';
 import type { ConnectorDirectory } from '#shared/connectors/connectors';
+import { fieldsOf, textOf } from '#shared/lib/fields';
 import type { LegacyConnectors } from '../collaborators.ts';
 import { isReadFailure, refuse } from '../errors.ts';
 import { type ConnectorPackageDescriptor, readPackageV2Descriptor, readPreparedPackageV2 } from '../package/read.ts';
 import type { Verification } from '../package/release.ts';
+import { atomicJson } from '../store/durable.ts';
 import { preparePackageV2 } from '../store/prepare.ts';
 import { collectConnectorVersions } from '../store/retention.ts';
-import { readTrustedKeys } from '../store/trusted-keys.ts';
-import { type ConnectorSession, packageDirectory, packagesRoot } from './layout.ts';
+import { readTrustedKeys, tryReadJson } from '../store/trusted-keys.ts';
+import { type ConnectorSession, offerFile, packageDirectory, packagesRoot } from './layout.ts';
 import { ConnectorOperationLimiter } from './limiter.ts';
 import type { ConnectorManagerOptions } from './options.ts';
 import { type ConnectorRegistryEntry, readRegistry } from './registry.ts';
@@ -25,6 +29,8 @@ function isBuiltIn(id: string): boolean {
 }
 
 type Descriptor = ConnectorPackageDescriptor;
+
+const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** Downloads, reads and collects the versions in the user's package store. */
 export class Packages {
@@ -108,11 +114,32 @@ export class Packages {
     if (present) return this.#remember(present);
     const isLegacy = isBuiltIn(id) && !readRegistry(session).has(id) && (await this.#legacy.getState(id)).installed;
     this.#sessions.assert(session, signal);
-    return isLegacy ? undefined : this.download(session, id, signal);
+    return isLegacy ? undefined : this.#download(session, id, signal);
+  }
+
+  /**
+   * Returns the directory's version for an update check. The market only says where it is, so a package that was
+   * downloaded from the same address is the newest one for a day.
+   */
+  async newest(session: ConnectorSession, id: string, signal: AbortSignal): Promise<Descriptor | undefined> {
+    const { updateIntervalMs = DAY_MS } = this.#options;
+    const { address, directory, time } = fieldsOf(tryReadJson(offerFile(session, id)));
+    const packUrl = this.directory?.entries.find((entry) => entry.id === id)?.packUrl ?? '';
+    const isRecent = Math.abs(Date.now() - Number(time)) < updateIntervalMs;
+    if (isRecent && address === stripUrlQuery(packUrl)) {
+      try {
+        const folder = packageDirectory(session, textOf(directory) ?? '');
+        return this.#remember(await this.read(session, id, folder, signal));
+      } catch {
+        // The version was removed or changed on disk.
+        this.#sessions.assert(session, signal);
+      }
+    }
+    return this.#download(session, id, signal);
   }
 
   /** Gets the directory's version, even if it is already there. Returns undefined for a built-in connector. */
-  async download(session: ConnectorSession, id: string, signal: AbortSignal): Promise<Descriptor | undefined> {
+  async #download(session: ConnectorSession, id: string, signal: AbortSignal): Promise<Descriptor | undefined> {
     const { packUrl } =
       this.directory?.entries.find((entry) => entry.id === id) ?? refuse('云端未配置此连接器安装信息');
     if (!packUrl) return isBuiltIn(id) ? undefined : refuse('云端未配置连接器安装包');
@@ -123,6 +150,9 @@ export class Packages {
       this.#sessions.assert(session, signal);
       const pack = await preparePackageV2(archive, packagesRoot(session), id, this.verification(signal));
       this.#sessions.assert(session, signal);
+      const directory = relative(packagesRoot(session), pack.directory);
+      // The query holds a grant, which changes.
+      atomicJson(offerFile(session, id), { address: stripUrlQuery(packUrl), directory, time: Date.now() });
       return this.#remember(pack);
     } finally {
       release();

@@ -66,21 +66,25 @@ function installedEntry(
   };
 }
 
-/** Downloads and verifies the directory's version. The next install activates it. */
+/** Gets and verifies the directory's version. The next install activates it. */
 export function checkUpdate({ gate, packages }: ManagerContext, id: string): Promise<ConnectorState> {
   const check = async (session: ConnectorSession, signal: AbortSignal): Promise<ConnectorState> => {
-    const pack = await packages.download(session, id, signal);
+    const pack = await packages.newest(session, id, signal);
     const entry = readRegistry(session).get(id);
     if (!pack || !entry) refuse('连接器尚未以标准包安装');
+    const { version } = pack.manifest;
+    if (version === entry.previous?.version) {
+      // The user has gone back from it, so the next install keeps the version that they chose.
+      packages.prepared.delete(id);
+      return stateOf(id, entry);
+    }
     assertSameProfileSchema(entry, pack);
     assertAuthorizationCompatible(entry, await packages.active(session, id, signal), pack);
-    const { version } = pack.manifest;
     if (version === entry.version) return { ...stateOf(id, entry), warning: '当前已是最新版本' };
     const warning = `新版本 ${version} 已校验，可重新连接以完成更新`;
     return { ...stateOf(id, entry), newVersion: version, warning };
   };
-  // It runs whenever the user looks at the connector, so it must not get in the way of what they do next.
-  return gate.operation(id, check, 'background');
+  return gate.operation(id, check, 'check');
 }
 
 /** Swaps the active version with the one before it. */

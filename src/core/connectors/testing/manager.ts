@@ -45,6 +45,7 @@ export function createTestManager(dir: string, options: Partial<ConnectorManager
       decrypt: (bytes) => platform.unprotect(bytes.toString('base64')),
     },
     downloadPackage: async (_url, _signal, id) => packs.get(id)!,
+    updateIntervalMs: 0,
     urlOpener: async (url) => void opened.push(url),
     nodeProvider: async () => process.execPath,
     createLegacy: () => NO_BUILT_INS,

@@ -1,4 +1,5 @@
 import { Plug } from 'lucide-react';
+import { connectedConnectorDefinitions } from '#shared/connectors/lists';
 import { useConnectorStates } from '../../market/connector-skills.ts';
 import { usableConnectors } from '../../store/connectors/selection.ts';
 import { useComposerConnectors, useConnectorDirectoryStore } from '../../store/index.ts';
@@ -17,17 +18,19 @@ export function ConnectorMenu() {
   );
 }
 
-/** Shows the connectors that go with the next turn, and opens their menu. */
+/** Shows the connectors that go with the next turn, or would after a new sign-in, and opens their menu. */
 export function ConnectorStack({ onOpen }: { onOpen(): void }) {
   const selectedIds = useComposerConnectors((state) => state.selectedIds);
   const hasSelection = selectedIds.length > 0;
   // A selection from an earlier run can only be sent once the connectors are known.
   useConnectorStates(hasSelection);
-  const names = useConnectorDirectoryStore((state) =>
-    usableConnectors(selectedIds, state)
-      .map(({ name }) => name)
-      .join('、'),
-  );
+  const names = useConnectorDirectoryStore((state) => {
+    const { states, directory, definitions } = state;
+    const expired = connectedConnectorDefinitions(states, directory, definitions)
+      .filter(({ id }) => selectedIds.includes(id) && states[id]?.needsNewSignIn)
+      .map(({ name }) => `${name}（需要重新登录）`);
+    return [...usableConnectors(selectedIds, state).map(({ name }) => name), ...expired].join('、');
+  });
   if (!names) return null;
   return (
     <Menu
