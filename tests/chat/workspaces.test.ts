@@ -27,26 +27,43 @@ beforeAll(async () => {
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
 
-async function openTaskWithoutFolder(): Promise<void> {
-  await page.getByRole('button', { name: '新建任务' }).click();
-  await rm(folder, { recursive: true });
-  await task().click();
-  await missing().waitFor();
+const mark = () => group().getByTitle('项目（文件夹已不存在）');
+
+async function openFolderOf(name: string): Promise<void> {
+  await page.getByRole('region', { name }).getByRole('button', { name: '工作空间菜单' }).click();
+  await page.getByRole('menuitem', { name: '打开文件夹' }).click();
 }
 
+/** What happens when the user comes back from another window. */
+const focusWindow = () => page.evaluate(() => window.dispatchEvent(new Event('focus')));
+
 test('the folder of a workspace opens from its menu', async () => {
-  await group().getByRole('button', { name: '工作空间菜单' }).click();
-  await page.getByRole('menuitem', { name: '打开文件夹' }).click();
+  await openFolderOf('项目');
   await expect.poll(() => readFile(join(computer.dir, 'opened'), 'utf8').catch(() => '')).toBe(`${folder}\n`);
 });
 
-test('a missing folder is created again, and the task opens', async () => {
-  await openTaskWithoutFolder();
+test('a task whose folder is gone is found and read, and its next question offers to create the folder', async () => {
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await rename(folder, `${folder}（拔出）`);
+  await openFolderOf('项目');
+  await missing().getByRole('button', { name: '取消' }).click();
+  await mark().waitFor();
+  await page.getByRole('button', { name: '搜索', exact: true }).click();
+  await page.getByRole('textbox', { name: '搜索任务和聊天记录' }).fill('你好');
+  await page.getByTestId('search-hit').first().click();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+
+  await rename(`${folder}（拔出）`, folder);
+  await focusWindow();
+  await mark().waitFor({ state: 'detached' });
+
+  await rm(folder, { recursive: true });
+  await ask(page, '继续');
   await missing().getByRole('button', { name: '重新创建目录' }).click();
   await missing().waitFor({ state: 'detached' });
   await access(folder);
-  await task().click();
-  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await page.getByRole('button', { name: '立即发送' }).click();
+  await page.getByTestId('chat-headline').filter({ hasText: '已完成' }).nth(1).waitFor();
 });
 
 test('a question is not sent while the folder has another name, and stays where it was typed', async () => {
@@ -88,7 +105,7 @@ test('a folder of the application that was missing for a while is not deleted wi
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   await page.getByRole('button', { name: '新建任务' }).click();
   await rename(hostPath, `${hostPath}（拔出）`);
-  await page.getByRole('link', { name: '盘上的任务' }).click();
+  await openFolderOf('外接盘');
   await page.getByRole('dialog', { name: '工作空间 外接盘' }).getByRole('button', { name: '取消' }).click();
 
   await rename(`${hostPath}（拔出）`, hostPath);
@@ -103,7 +120,8 @@ test('a folder of the application that was missing for a while is not deleted wi
 test('a workspace whose folder is missing is removed with its tasks, which stay away and also leave the cloud', async () => {
   const { faults } = control.reports;
   faults[DELETE_TOPICS_EVENT] = 'close';
-  await openTaskWithoutFolder();
+  await rm(folder, { recursive: true });
+  await openFolderOf('项目');
   await missing().getByRole('button', { name: '从列表移除' }).click();
   const dialog = page.getByRole('dialog', { name: '移除工作空间' });
   await dialog.getByText('其中 1 个任务的对话记录会一并删除，无法恢复。').waitFor();

@@ -5,8 +5,7 @@ import type { WorkspaceRunLocks, WorkspaceService } from '#core/workspaces';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
 import { type PermissionProfile, isPermissionProfile } from '#shared/chat/permission';
-import { WORKSPACE_FOLDER_MISSING } from '#shared/files/workspace';
-import { ZarnError, errorCode, errorMessage } from '#shared/lib/errors';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { AuxLlmService } from './auxiliary/aux-llm-service.ts';
 import type { TurnBilling, TurnModeration } from './turn-checks.ts';
 
@@ -49,10 +48,7 @@ export function createSend(deps: SendDeps) {
 
     // A task of the phone may have a folder that is no workspace. Its files are there, so it keeps that folder here.
     const workspaceDir = await workspaces.resolveProjectDir(options.workspaceId, options.projectDir);
-    // The agent would create the folder again, and the user's project would be split in two.
-    if (workspaceDir && (await workspaces.isFolderMissing(workspaceDir))) {
-      throw new ZarnError('这个任务的文件夹已被移动、改名或删除', WORKSPACE_FOLDER_MISSING);
-    }
+    if (workspaceDir) await workspaces.requireFolder(workspaceDir);
     const projectDir = workspaceDir ?? (await frameworks.resolveConversationProjectDir(conversationId));
     send.check();
 

@@ -86,7 +86,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     } as unknown as FrameworkService,
     workspaces: {
       resolveProjectDir: async () => '/work',
-      isFolderMissing: async () => false,
+      requireFolder: async () => {},
     } as unknown as WorkspaceService,
     aux: { autoTitle: async () => {} },
     sends: new PendingChatSends(),

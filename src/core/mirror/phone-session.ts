@@ -38,7 +38,7 @@ export interface PhoneSessionDeps {
   runtime: Pick<Runtime, 'channel' | 'permissionLimits' | 'relayAccess' | 'service' | 'syncDovrinPelvo'>;
   frameworks: FrameworkService;
   turns: TurnRegister;
-  workspaces: Pick<WorkspaceService, 'list' | 'ensureCloudDefaultTaskDir' | 'isFolderMissing'>;
+  workspaces: Pick<WorkspaceService, 'list' | 'ensureCloudDefaultTaskDir' | 'requireFolder'>;
   reports: ConversationReportSink & TopicQueries & ReportCatchUp;
   notifications: Pick<TaskNotifications, 'maybeNotifyMobileMessage'>;
 }

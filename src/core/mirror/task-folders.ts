@@ -1,9 +1,7 @@
 import type { FolderRules, WorkspaceService } from '#core/workspaces';
-import { WORKSPACE_FOLDER_MISSING } from '#shared/files/workspace';
-import { ZarnError } from '#shared/lib/errors';
 import type { RelayWorkspace } from './relay/queries.ts';
 
-type Workspaces = Pick<WorkspaceService, 'list' | 'ensureCloudDefaultTaskDir' | 'isFolderMissing'>;
+type Workspaces = Pick<WorkspaceService, 'list' | 'ensureCloudDefaultTaskDir' | 'requireFolder'>;
 
 /** The folders that the phone has been offered or given for its turns. */
 export class TaskFolders {
@@ -38,10 +36,8 @@ export class TaskFolders {
     return [...this.#listed, ...this.#allotted].some((folder) => this.#rules.same(folder, path));
   }
 
-  /** Rejects if the folder is gone. The agent would create it again, and the user's project would be split in two. */
   async require(path: string): Promise<void> {
-    if (!this.isTaskFolder(path) || !(await this.#workspaces.isFolderMissing(path))) return;
-    throw new ZarnError('这个任务的文件夹已被移动、改名或删除，请先在电脑上打开这个任务。', WORKSPACE_FOLDER_MISSING);
+    if (this.isTaskFolder(path)) await this.#workspaces.requireFolder(path);
   }
 
   async workspaceIdOf(path: string): Promise<string | undefined> {

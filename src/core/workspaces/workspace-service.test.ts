@@ -231,6 +231,17 @@ test('finds the workspaces whose folder is gone', async () => {
   expect(await workspaces.findMissing([kept.id, lost.id])).toEqual([]);
 });
 
+test('a turn creates the missing folder of a single task again, but not that of a project', async () => {
+  const [project, task] = [await workspaces.create('甲'), await workspaces.createDefaultTaskWorkspace()];
+  for (const { hostPath } of [project, task]) {
+    await workspaces.requireFolder(hostPath);
+    await rm(hostPath, { recursive: true });
+  }
+  await workspaces.requireFolder(task.hostPath);
+  await expect(workspaces.requireFolder(project.hostPath)).rejects.toMatchObject({ code: 'WORKSPACE_FOLDER_MISSING' });
+  expect(await Promise.all([project, task].map(({ hostPath }) => exists(hostPath)))).toEqual([false, true]);
+});
+
 test('changes the default root only to a safe, writable folder', async () => {
   const chosen = join(home, '成果');
   await workspaces.setDefaultTaskRoot(` ${chosen} `);

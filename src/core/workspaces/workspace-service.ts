@@ -21,6 +21,7 @@ import {
 import {
   DEFAULT_TASK_WORKSPACE_NAME,
   WORKSPACE_ALREADY_REGISTERED,
+  WORKSPACE_FOLDER_MISSING,
   WORKSPACE_LIST_CORRUPT,
   type Workspace,
   isSystemCronWorkspace,
@@ -278,21 +279,33 @@ export class WorkspaceService implements UserArea {
     return workspaceId ? (await this.#find(workspaceId))?.hostPath : undefined;
   }
 
+  /**
+   * Call before a turn works in the folder. Rejects if a project's folder is gone: the agent would create it again, and
+   * the project would be split in two. That of a single task is created again, since users delete those that are empty.
+   */
+  async requireFolder(hostPath: string): Promise<void> {
+    if (!(await this.#isFolderMissing(hostPath))) return;
+    const workspace = await this.#find('', hostPath);
+    if (workspace?.kind === 'default' && (await this.ensureHostDir(workspace.id).catch(() => false))) return;
+    const message = '这个任务的文件夹已被移动、改名或删除，请先在电脑上恢复它。';
+    throw new ZarnError(message, WORKSPACE_FOLDER_MISSING);
+  }
+
   /** Whether the folder is gone. One that can't be checked in time, as on a network drive, counts as there. */
-  isFolderMissing(hostPath: string): Promise<boolean> {
+  #isFolderMissing(hostPath: string): Promise<boolean> {
     return checkOnDrive(hostPath, () => this.#isFolder(hostPath)).then(
       (exists) => !exists,
       () => false,
     );
   }
 
-  /** Returns the ids of those workspaces whose folder is gone, as `isFolderMissing` has it. */
+  /** Returns the ids of those workspaces whose folder is gone, if it can be checked in time. */
   async findMissing(ids: string[]): Promise<string[]> {
     const wanted = new Set(ids);
     const workspaces = (await this.#records.registry.open()).filter(({ id }) => wanted.has(id));
     // Few at a time, so that the check of a folder that the user opens meanwhile needn't wait for all of them.
     const isMissing = await mapLimited(workspaces, FOLDER_CHECK_CONCURRENCY, ({ hostPath }) =>
-      this.isFolderMissing(hostPath),
+      this.#isFolderMissing(hostPath),
     );
     return workspaces.filter((_, index) => isMissing[index]).map(({ id }) => id);
   }

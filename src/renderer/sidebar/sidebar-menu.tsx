@@ -12,14 +12,8 @@ import { beginBatchMode } from './selection/selection-store.ts';
 import type { SidebarDialog } from './sidebar-dialogs.tsx';
 import { isWaitingForAnswer } from './task-mark.ts';
 
-interface GroupTarget {
-  group: SidebarGroup;
-  /** The workspace's folder is missing. */
-  isOrphan: boolean;
-}
-
 /** The menu's position and the task or group it applies to. */
-export type SidebarTarget = { at: Point } & ({ task: Conversation } | GroupTarget);
+export type SidebarTarget = { at: Point } & ({ task: Conversation } | { group: SidebarGroup });
 
 interface SidebarMenuProps {
   target: SidebarTarget;
@@ -33,7 +27,7 @@ export function SidebarMenu({ target, onClose, onDialog }: SidebarMenuProps) {
       {'task' in target ? (
         <TaskItems task={target.task} onDialog={onDialog} />
       ) : (
-        <GroupItems group={target.group} isOrphan={target.isOrphan} onDialog={onDialog} />
+        <GroupItems group={target.group} onDialog={onDialog} />
       )}
     </PointMenu>
   );
@@ -64,7 +58,7 @@ function TaskItems({ task, onDialog }: { task: Conversation } & DialogOpener) {
   );
 }
 
-function GroupItems({ group, isOrphan, onDialog }: GroupTarget & DialogOpener) {
+function GroupItems({ group, onDialog }: { group: SidebarGroup } & DialogOpener) {
   const openDefaultFolder = useAppStore((state) => state.openDefaultFolder);
   const openWorkspaceFolder = useAppStore((state) => state.openWorkspaceFolder);
   const navigate = useNavigate();
@@ -81,7 +75,6 @@ function GroupItems({ group, isOrphan, onDialog }: GroupTarget & DialogOpener) {
   );
   const removeWorkspaceItem = removeItem('从列表移除', { kind: 'remove-workspace', workspaceId: group.key });
 
-  if (isOrphan) return removeWorkspaceItem;
   if (!group.workspace) {
     return (
       <>

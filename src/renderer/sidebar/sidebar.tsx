@@ -24,6 +24,7 @@ export function Sidebar({ pageLinks, onSettings }: { pageLinks: readonly PageLin
   const beginNewConversation = useAppStore((state) => state.beginNewConversation);
   const missingFolder = useAppStore((state) => state.workspaceFolderMissing);
   const forgetMissingFolder = useAppStore((state) => state.forgetMissingFolder);
+  const probeWorkspaceAvailability = useAppStore((state) => state.probeWorkspaceAvailability);
   const [menu, setMenu] = useState<SidebarTarget>();
   const [dialog, setDialog] = useState<SidebarDialog>();
   const [isSearchOpen, setSearchOpen] = useState(false);
@@ -53,6 +54,13 @@ export function Sidebar({ pageLinks, onSettings }: { pageLinks: readonly PageLin
     window.addEventListener('keydown', onKeyDown);
     return () => window.removeEventListener('keydown', onKeyDown);
   }, []);
+
+  useEffect(() => {
+    // The user may have connected a drive, or moved a folder, in another window.
+    const checkFolders = () => void probeWorkspaceAvailability();
+    window.addEventListener('focus', checkFolders);
+    return () => window.removeEventListener('focus', checkFolders);
+  }, [probeWorkspaceAvailability]);
 
   return (
     <aside className={styles.sidebar}>

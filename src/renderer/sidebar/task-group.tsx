@@ -40,7 +40,7 @@ export function TaskGroup(props: TaskGroupProps) {
         data-menu={group.key === menuOwner}
         onContextMenu={(event) => {
           event.preventDefault();
-          onMenu({ group, isOrphan, at: { x: event.clientX, y: event.clientY } });
+          onMenu({ group, at: { x: event.clientX, y: event.clientY } });
         }}
       >
         <button
@@ -54,10 +54,7 @@ export function TaskGroup(props: TaskGroupProps) {
           {view === 'collapsed' ? <ChevronRight /> : <GroupIcon group={group} isOrphan={isOrphan} />}
           <span>{group.label}</span>
         </button>
-        <MenuButton
-          label={group.workspace ? '工作空间菜单' : '云电脑菜单'}
-          onOpen={(at) => onMenu({ group, isOrphan, at })}
-        />
+        <MenuButton label={group.workspace ? '工作空间菜单' : '云电脑菜单'} onOpen={(at) => onMenu({ group, at })} />
       </div>
       <ul className={styles.tasks} style={{ paddingTop: start * ROW_HEIGHT, height: tasks.length * ROW_HEIGHT }}>
         {tasks.slice(start, end).map((task) => (

@@ -11,7 +11,7 @@ interface WorkspaceFolderMissingDialogProps {
   onRemove(workspaceId: string): void;
 }
 
-/** Shown when a workspace's folder was renamed or deleted outside the application. */
+/** Shown when the user sends a question to a workspace, or opens its folder, and that is gone. */
 export function WorkspaceFolderMissingDialog({
   name,
   workspaceId,
@@ -23,7 +23,7 @@ export function WorkspaceFolderMissingDialog({
 
   return (
     <MessageModal
-      title="无法打开任务"
+      title="找不到文件夹"
       label={`工作空间 ${name}`}
       busy={busy}
       onClose={onClose}

@@ -129,9 +129,4 @@ it('marks the result of a scheduled run as unread, and keeps the model it first 
   expect((await shown(false)).unread).toBeUndefined();
   state().setModel('small');
   expect(await shown()).toMatchObject({ unread: true, model: 'large' });
-
-  core.missingFolders.add(row.workspaceId);
-  await state().probeWorkspaceAvailability();
-  await state().probeWorkspaceAvailability([row.workspaceId], { force: true });
-  expect(state().workspaceAvailability[row.workspaceId]?.missing).toBe(true);
 });

@@ -1,4 +1,6 @@
 import { expect, it } from 'vitest';
+import { WORKSPACE_FOLDER_MISSING } from '#shared/files/workspace';
+import { ZarnError } from '#shared/lib/errors';
 import { openTask, openWindow } from './testing/open-window.ts';
 import { ScriptedCore } from './testing/scripted-core.ts';
 
@@ -20,42 +22,39 @@ async function openTwo() {
   return { ...window, ids: ids as [string, string], workspaces: core.workspaces.map(({ id }) => id) };
 }
 
-it('shows the last opened task even if an earlier folder check is slow', async () => {
+it('shows the task that was opened last even if the change to the cloud for an earlier one is slow', async () => {
   const { core, state, ids, workspaces } = await openTwo();
+  core.conversations.push({ id: 'cloud-1', title: '云端任务', group: '云端', createdAt: 1, updatedAt: 1 });
+  await state().refreshConversations();
   let answer = () => {};
-  core.onFolderCheck = (id) => (id === workspaces[0] ? new Promise((resolve) => (answer = resolve)) : undefined);
-  const slow = state().openConversation(ids[0]);
-  expect(await state().openConversation(ids[1])).toBe(true);
+  core.onSwitch = () => new Promise((resolve) => (answer = resolve));
+  const slow = state().openConversation('cloud-1');
+  const last = state().openConversation(ids[1]);
+  core.onSwitch = () => {};
   answer();
-  expect(await slow).toBe(false);
+  expect(await Promise.all([slow, last])).toEqual([false, true]);
   expect(state()).toMatchObject({ activeConversationId: ids[1], selectedWorkspaceId: workspaces[1] });
 
-  core.missingFolders.add(workspaces[0]!);
-  const left = state().openConversation(ids[0]);
-  state().beginNewConversation();
-  answer();
+  const left = state().openConversation('cloud-1');
+  state().clearActiveConversation('cloud-1');
   expect(await left).toBe(false);
-  expect(state().activeConversationId).toBeUndefined();
-  expect(state().workspaceFolderMissing).toBeUndefined();
+  expect(state().activeConversationId).toBe(ids[1]);
 });
 
-it('does not open a task that the user has left for another page meanwhile', async () => {
-  const { core, state, ids } = await openTwo();
-  core.onFolderCheck = () => new Promise((resolve) => setTimeout(resolve));
-  const left = state().openConversation(ids[0]);
-  state().clearActiveConversation(ids[0]);
-  expect(await left).toBe(false);
-  expect(state().activeConversationId).toBeUndefined();
-});
-
-it('does not open a task whose folder is missing', async () => {
+it('opens a task whose folder is missing, and asks about the folder when a question is sent', async () => {
   const { core, state, ids, workspaces } = await openTwo();
   core.missingFolders.add(workspaces[0]!);
-  expect(await state().openConversation(ids[0])).toBe(false);
+  expect(await state().openConversation(ids[0])).toBe(true);
+  await expect.poll(() => state().messages[ids[0]]).toHaveLength(2);
+  expect(state().workspaceFolderMissing).toBeUndefined();
+
+  core.onSend = () => {
+    throw new ZarnError('文件夹不存在', WORKSPACE_FOLDER_MISSING);
+  };
+  expect(await state().sendMessage('继续')).toBe(false);
   expect(state().workspaceFolderMissing).toEqual({ name: '甲', workspaceId: workspaces[0] });
   expect(await state().recreateWorkspaceFolder(workspaces[0]!)).toBe(true);
   expect(state().workspaceFolderMissing).toBeUndefined();
-  expect(await state().openConversation(ids[0])).toBe(true);
 });
 
 it('marks a task that ended in the background, across restarts, until it is opened', async () => {

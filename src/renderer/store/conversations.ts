@@ -4,7 +4,6 @@ import { TITLE_LENGTH } from '#shared/chat/titles';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
 import { isUserSelectableWorkspace, preferredWorkspace } from './workspace-choice.ts';
-import { isFolderMissing, reportMissingFolder } from './workspace-folders.ts';
 
 const MAIN_TOPIC_UNDELETABLE = '主话题不可删除';
 
@@ -13,7 +12,10 @@ export interface ConversationsSlice {
   activeConversationId?: string;
   /** Opened conversations whose latest turns are still loading. */
   historySyncing: Record<string, true>;
-  /** Resolves to false if the conversation or its folder is gone, or if the user navigated away in the meantime. */
+  /**
+   * Resolves to false if the conversation is gone, or if the user navigated away in the meantime. Its folder may be
+   * missing: only a new question needs that.
+   */
   openConversation(conversationId: string): Promise<boolean>;
   /** Clears the active conversation. With an id, only if that one is active. */
   clearActiveConversation(conversationId?: string): void;
@@ -51,7 +53,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     saveUnsentTexts,
     timing,
   } = context;
-  /** Aborted on navigation, so that a slow folder check cannot reopen a conversation the user has left. */
+  /** Aborted on navigation, so that a slow change of the environment cannot reopen a conversation the user has left. */
   let navigation = new AbortController();
   /** The conversation that was opened last, or is being opened. */
   let openingId: string | undefined;
@@ -78,8 +80,8 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     timing.startSwitchTiming(conversationId, () => ({ messages: get().messages[conversationId]?.length }));
     const row = findRow(conversationId);
     const isGone = deletedIds().has(conversationId) || (get().conversationsLoaded && !row);
-    const isReady = !isGone && (!row || (await prepareToOpen(row, signal)));
-    if (!isReady || signal.aborted) {
+    if (!isGone && row) await enterEnvironmentOf(row);
+    if (isGone || signal.aborted) {
       settle();
       return false;
     }
@@ -103,20 +105,11 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     return true;
   }
 
-  /** Checks the conversation's folder and switches to its environment. Resolves to false if the folder is missing. */
-  async function prepareToOpen(row: Conversation, signal: AbortSignal): Promise<boolean> {
-    if (row.workspaceId && (await isFolderMissing(context, row.workspaceId))) {
-      if (signal.aborted) return false;
-      reportMissingFolder(context, row.workspaceId, '该任务');
-      clearActiveConversation(row.id);
-      return false;
-    }
-    timing.markSwitchTiming('folder-checked');
+  async function enterEnvironmentOf(row: Conversation): Promise<void> {
     const target = envOfConversation(row);
     const { environment, pendingEnvironment = environment, enterEnvironment } = get();
     // A failed switch doesn't keep the user from reading the conversation.
-    if (pendingEnvironment !== target && !signal.aborted) await enterEnvironment(target, 'session');
-    return true;
+    if (pendingEnvironment !== target) await enterEnvironment(target, 'session');
   }
 
   function clearActiveConversation(conversationId = get().activeConversationId): void {

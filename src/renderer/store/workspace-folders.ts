@@ -1,6 +1,7 @@
 import type { Conversation } from '#shared/chat/chat';
 import { withTimeout } from '#shared/lib/async';
 import type { StoreContext } from './context.ts';
+import { isUserSelectableWorkspace } from './workspace-choice.ts';
 
 /** A folder on a network drive may take a long time to respond. */
 const FOLDER_CHECK_TIMEOUT_MS = 2000;
@@ -17,9 +18,12 @@ interface WorkspaceAvailability {
 export interface WorkspaceFoldersSlice {
   /** The last check of each workspace's folder, keyed by workspace id. */
   workspaceAvailability: Record<string, WorkspaceAvailability>;
-  /** Checks the folders that have no recent result. Defaults to those in use. Joins a check that is running. */
-  probeWorkspaceAvailability(workspaceIds?: string[], options?: { force?: boolean }): Promise<void>;
-  /** Set when a task or workspace could not be opened because its folder is missing. */
+  /**
+   * Checks the folders of the projects in use that have no recent result or were missing: their drive may be back. Joins
+   * a check that is running.
+   */
+  probeWorkspaceAvailability(): Promise<void>;
+  /** Set when a question could not be sent, or a folder not be opened, because the folder is missing. */
   workspaceFolderMissing?: { name: string; workspaceId: string };
   forgetMissingFolder(workspaceId: string): void;
   /** Resolves to false if the folder is missing. */
@@ -38,12 +42,16 @@ export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFol
   );
   const probe = user.own((): { running?: Promise<void> } => ({}));
 
-  function dueWorkspaceIds(requested: string[] | undefined, force: boolean): string[] {
+  function dueWorkspaceIds(): string[] {
     const { conversations, selectedWorkspaceId, workspaces, workspaceAvailability } = get();
-    const wanted = new Set(requested ?? [selectedWorkspaceId, ...conversations.map((row) => row.workspaceId)]);
-    const isStale = (id: string) =>
-      Date.now() - (workspaceAvailability[id]?.checkedAt ?? 0) >= WORKSPACE_AVAILABILITY_TTL_MS;
-    return workspaces.map(({ id }) => id).filter((id) => wanted.has(id) && (force || isStale(id)));
+    const inUse = new Set([selectedWorkspaceId, ...conversations.map((row) => row.workspaceId)]);
+    const isDue = (id: string) => {
+      const { missing = true, checkedAt = 0 } = workspaceAvailability[id] ?? {};
+      return missing || Date.now() - checkedAt >= WORKSPACE_AVAILABILITY_TTL_MS;
+    };
+    // The folder of a single task isn't shown.
+    const projects = workspaces.filter(isUserSelectableWorkspace).map(({ id }) => id);
+    return projects.filter((id) => inUse.has(id) && isDue(id));
   }
 
   async function probeFolders(ids: string[]): Promise<void> {
@@ -65,10 +73,13 @@ export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFol
   async function openWorkspaceFolder(workspaceId: string): Promise<boolean> {
     const workspace = get().workspaces.find(({ id }) => id === workspaceId);
     if (!workspace) throw new Error('工作空间不存在');
-    if (await isFolderMissing(context, workspaceId)) {
+    const exists = zarn.workspaces.pathExists(workspaceId).catch(() => true);
+    // A check that fails or times out must not block the user.
+    if (!(await withTimeout(exists, FOLDER_CHECK_TIMEOUT_MS, () => true))) {
       reportMissingFolder(context, workspaceId, '该工作空间');
       return false;
     }
+    recordAvailability(context, workspaceId, false);
     await openFolder(workspace.hostPath);
     return true;
   }
@@ -86,9 +97,9 @@ export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFol
 
   return {
     workspaceAvailability: {},
-    probeWorkspaceAvailability(workspaceIds, { force = false } = {}) {
+    probeWorkspaceAvailability() {
       const state = probe();
-      state.running ??= probeFolders(dueWorkspaceIds(workspaceIds, force)).finally(() => (state.running = undefined));
+      state.running ??= probeFolders(dueWorkspaceIds()).finally(() => (state.running = undefined));
       return state.running;
     },
     forgetMissingFolder,
@@ -126,10 +137,4 @@ export function reportMissingFolder(context: StoreContext, workspaceId: string, 
   const workspace = context.get().workspaces.find(({ id }) => id === workspaceId);
   recordAvailability(context, workspaceId, true);
   context.set({ workspaceFolderMissing: { name: workspace?.name.trim() || fallbackName, workspaceId } });
-}
-
-/** A check that fails or times out counts as "not missing", so that it does not block the user. */
-export async function isFolderMissing({ zarn }: Pick<StoreContext, 'zarn'>, workspaceId: string): Promise<boolean> {
-  const exists = zarn.workspaces.pathExists(workspaceId).catch(() => true);
-  return !(await withTimeout(exists, FOLDER_CHECK_TIMEOUT_MS, () => true));
 }

@@ -83,6 +83,18 @@ it('generates a unique name when the name is taken', () => {
   expect(() => allocateUniqueWorkspaceName('a', ['a', ...all])).toThrow('无法生成唯一的工作空间名称，请重试');
 });
 
+it('shows at the next check that a project is back', async () => {
+  const { core, state, second } = await openWorkspaces();
+  const isMissing = async () => {
+    await state().probeWorkspaceAvailability();
+    return state().workspaceAvailability[second.id]?.missing;
+  };
+  core.missingFolders.add(second.id);
+  expect(await isMissing()).toBe(true);
+  core.missingFolders.clear();
+  await expect.poll(isMissing).toBe(false);
+});
+
 it('opens the folder of any task', async () => {
   const { core, state, first, id } = await openWorkspaces();
   const task = { ...state().conversations[0]!, id };
