@@ -4,9 +4,9 @@ import { beforeAll, expect, test } from 'vitest';
 import { openOfficeArchive, readArchiveText } from '#shared/files/office-archive';
 import { escapeAttribute, escapeText } from '#shared/files/xml-text';
 import { decodeCellAddress } from '#shared/workbook/address';
-import { parseWorkbookCharts } from '#shared/workbook/drawings/workbook-charts';
 import { findCell } from '#shared/workbook/model';
 import { loadWorkbook } from '#shared/workbook/package/load-workbook';
+import { parseWorkbookCharts } from '#shared/workbook/testing/charts';
 import { chartOf, relationshipsOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
 import { LinkedFiles } from '../previews/linked-files.ts';
 import { audit } from '../support/audit.ts';
@@ -926,6 +926,22 @@ test('formulas have the results that other programs give them', async () => {
     expected,
   );
 });
+
+test('a workbook without results is computed while it loads, and shown without them if that does not end', async () => {
+  const array = '<c><f t="array" ref="C1:C2">A1:A2*3</f></c>';
+  await open('脚本.xlsx', xlsxOf([{ rows: [[1, '=A1*2', array, '=SUM(C1:C2)'], [2]] }]));
+  await editor.type('A2', '5');
+  await save();
+  const cell = await cellsOnDisk('脚本.xlsx');
+  expect(['C2', 'D1'].map((address) => cell(address)?.value)).toEqual([15, 18]);
+
+  await files.open('算不完.xlsx', xlsxOf([{ rows: [['=BINOM.DIST(5000000000,10000000000,0.5,TRUE)']] }]));
+  await editor.canvas.waitFor({ timeout: 60_000 });
+  await editor.pane.getByText('编辑器未显示计算超时的公式').waitFor();
+  await editor.type('A2', '完');
+  await save();
+  expect((await cellsOnDisk('算不完.xlsx'))('A2')?.value).toBe('完');
+}, 120_000);
 
 test('an error that the user causes is saved, and results that the grid cannot compute are kept', async () => {
   const formula = (text: string, value: number) => `<c><f>${text}</f><v>${value}</v></c>`;

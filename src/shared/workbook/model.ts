@@ -17,8 +17,10 @@ export interface WorkbookCell extends CellAddress {
   fallback?: number;
   /** Without the leading "=". A shared formula is given as it applies to this cell. */
   formula: string | undefined;
-  /** The formula was entered for a whole array, and this is the first of its cells. */
-  isArrayFormula?: boolean;
+  /** The cells that an array formula fills, such as "B2:B9". Only the first one has it. */
+  arrayRange?: string;
+  /** Whether that range grows and shrinks with the formula's result. */
+  canGrow?: boolean;
   hyperlink: string | undefined;
   numberFormat: string | undefined;
   style: CellStyle;

@@ -6,12 +6,10 @@ type Jobs = {
 };
 
 const JOBS: Jobs = {
-  async import(bytes) {
-    const { workbook, ...rest } = await (await import('./import/import-workbook.ts')).importXlsxToGridSheets(bytes);
+  async import(...args) {
+    const { workbook, ...rest } = await (await import('./import/import-workbook.ts')).importXlsxToGridSheets(...args);
     return { json: JSON.stringify(workbook), ...rest };
   },
-  charts: async (bytes) =>
-    (await import('#shared/workbook/drawings/workbook-charts')).parseWorkbookCharts(bytes.slice().buffer),
   patch: async (...args) => (await import('./patch/patch-workbook.ts')).patchWorkbook(...args),
   losses: async (...args) => (await import('./export/losses.ts')).listExportLosses(...args),
   export: async (...args) => (await import('./export/export-workbook.ts')).exportSheetGridToXlsx(...args),

@@ -249,8 +249,8 @@ test('the grid gets pictures that are cropped or turned, and is told of shapes a
     'xl/media/a.png': 'png',
   };
   const tail = '<conditionalFormatting sqref="A1"><cfRule type="colorScale"/></conditionalFormatting>';
-  const { images, omitted } = await importXlsxToGridSheets(xlsxOf([{ charts: [''], tail }], { parts }));
-  expect(images.get('S1')).toHaveLength(2);
+  const { drawings, omitted } = await importXlsxToGridSheets(xlsxOf([{ charts: [''], tail }], { parts }));
+  expect(drawings.get('S1')).toHaveLength(2);
   expect(omitted).toEqual(['形状', '条件格式']);
 });
 

@@ -1,5 +1,3 @@
-import { errorMessage } from '#shared/lib/errors';
-import type { SheetChartModel, SheetImage } from '#shared/workbook/drawings/types';
 import type { LoadedWorkbook } from '#shared/workbook/grid/records';
 import { createChartLayer } from './chart-layer.tsx';
 import type { GridHooks, SheetGrid } from './grid/sheet-grid.ts';
@@ -17,6 +15,9 @@ export interface WorkbookHooks extends Omit<GridHooks, 'onSheetActivated'> {
   ask(question: SaveQuestion): Promise<boolean>;
 }
 
+/** The engine itself would stop a little later, with a part of the results. */
+const MAX_COMPUTING_MS = 30_000;
+
 /** Shows a file in a new grid inside `container`, until the signal aborts. */
 export async function openWorkbook(
   container: HTMLElement,
@@ -25,17 +26,20 @@ export async function openWorkbook(
   signal: AbortSignal,
 ): Promise<OpenWorkbook> {
   const run = createJobRunner(signal);
-  const [library, { json, images, omitted }] = await Promise.all([
+  const timeout = AbortSignal.timeout(MAX_COMPUTING_MS);
+  const [library, { json, drawings, omitted }] = await Promise.all([
     import('./grid/sheet-grid.ts'),
-    run('import', bytes),
+    createJobRunner(AbortSignal.any([signal, timeout]))('import', bytes, true).catch((error: unknown) =>
+      timeout.aborted ? run('import', bytes, false) : Promise.reject(error),
+    ),
   ]);
   signal.throwIfAborted();
   const records = JSON.parse(json) as LoadedWorkbook;
   const ids = new Map(records.sheets.map(({ id, name }) => [name, id]));
 
-  const layers: ((sheetId: string) => void)[] = [];
+  let insertDrawings: ((sheetId: string) => void) | undefined;
   const host = container.appendChild(document.createElement('div'));
-  const onSheetActivated = (sheetId: string) => layers.forEach((sync) => sync(sheetId));
+  const onSheetActivated = (sheetId: string) => insertDrawings?.(sheetId);
   const grid = new library.SheetGrid(host, records, { ...hooks, onSheetActivated });
   const stopFollowingTheme = followTheme(grid);
   signal.addEventListener('abort', () => {
@@ -56,16 +60,11 @@ export async function openWorkbook(
     },
   );
 
-  async function addLayer(drawings: Map<string, (SheetChartModel | SheetImage)[]>): Promise<void> {
-    await grid.rendered;
+  void grid.rendered.then(() => {
     if (signal.aborted) return;
-    layers.push(createChartLayer(grid, new Map([...drawings].map(([name, list]) => [ids.get(name)!, list]))));
-    onSheetActivated(grid.activeSheetId);
-  }
-  void addLayer(images);
-  run('charts', bytes)
-    .then(addLayer)
-    .catch((error: unknown) => signal.aborted || console.warn('[sheet-editor] 图表解析失败:', errorMessage(error)));
+    insertDrawings = createChartLayer(grid, new Map([...drawings].map(([name, list]) => [ids.get(name)!, list])));
+    insertDrawings(grid.activeSheetId);
+  });
   return { grid, saver, omitted };
 }
 

@@ -5,7 +5,7 @@ import type { CellValue, DefinedName, Workbook } from '../model.ts';
 import { toGridFormula } from './formula-text.ts';
 import { completeSumRanges, isFixedRange, markOwnRows } from './implied-ranges.ts';
 
-type StoredFormula = Place & { formula?: string; isArrayFormula?: boolean };
+type StoredFormula = Place & { formula?: string; arrayRange?: string };
 
 /** `namedRanges` are those of `rangesByName` for the cell's sheet. */
 export function toEngineFormula(
@@ -15,7 +15,7 @@ export function toEngineFormula(
 ): string | undefined {
   if (!cell.formula) return undefined;
   const formula = completeSumRanges(toGridFormula(toCellReferences(cell.formula, tables, cell)));
-  return cell.isArrayFormula ? formula : markOwnRows(formula, namedRanges);
+  return cell.arrayRange ? formula : markOwnRows(formula, namedRanges);
 }
 
 /** Print areas and the like are stored as built-in names, which no formula needs. */

@@ -9,14 +9,11 @@ import { findOmittedChartParts } from './omitted-chart-parts.ts';
 import { packShapes } from './shapes.ts';
 import type { DrawingAnchor, SheetArtifacts } from './types.ts';
 
-/** The sheet editor shows charts and pictures, and reads the charts later. */
-type Wanted = 'all' | 'charts' | 'pictures';
-
 interface Reading {
   archive: OfficeArchive;
-  workbook: Workbook | undefined;
+  workbook: Workbook;
   palette: ThemePalette;
-  wanted: Wanted;
+  isEditor: boolean;
   themeXml: string | undefined;
 }
 
@@ -36,27 +33,24 @@ export function mediaType(path: string): string {
   return MEDIA_TYPES.get(path.slice(path.lastIndexOf('.') + 1).toLowerCase()) ?? 'image/png';
 }
 
-/** Returns what belongs to the sheets beside their cells, by sheet name. A damaged part is logged and named as omitted. */
+/**
+ * Returns what belongs to the sheets beside their cells, by sheet name. A damaged part is logged and named as omitted. The
+ * sheet editor shows only charts and pictures.
+ */
 export function parseWorkbookArtifacts(
   archive: OfficeArchive,
-  workbook: Workbook | undefined,
+  workbook: Workbook,
   palette: ThemePalette,
-  wanted: Wanted = 'all',
+  isEditor = false,
 ): Map<string, SheetArtifacts> {
-  const reading = {
-    archive,
-    workbook,
-    palette,
-    wanted,
-    themeXml: workbook?.themeXml,
-  };
+  const reading = { archive, workbook, palette, isEditor, themeXml: workbook.themeXml };
   return new Map(resolveWorkbookSheets(archive).tabs.map(({ name, path }) => [name, readSheet(reading, path)]));
 }
 
 function readSheet(reading: Reading, path: string): SheetArtifacts {
-  const { archive, wanted } = reading;
+  const { archive, isEditor } = reading;
   const artifacts: SheetArtifacts = { comments: [], charts: [], images: [] };
-  if (wanted === 'all') {
+  if (!isEditor) {
     const sheetXml = readArchiveText(archive, path) ?? '';
     for (const [name, mark] of Object.entries(OMITTED)) if (mark.test(sheetXml)) addOmitted(artifacts, name);
   }
@@ -67,7 +61,7 @@ function readSheet(reading: Reading, path: string): SheetArtifacts {
     const candidates = relationships.filter((part) => isRelationship(part, kind));
     return (candidates.find(({ id }) => id === references[kind]) ?? candidates[0])?.target;
   });
-  readPart(artifacts, '批注', wanted === 'all' ? comments : undefined, (part) => {
+  readPart(artifacts, '批注', isEditor ? undefined : comments, (part) => {
     const xml = readArchiveText(archive, part);
     if (xml) artifacts.comments = parseComments(xml);
   });
@@ -94,7 +88,7 @@ function controlMark(properties: string): string | undefined {
 }
 
 function parseDrawing(reading: Reading, path: string, marks: ReadonlyMap<string, string>, into: SheetArtifacts): void {
-  const { archive, workbook, palette, wanted } = reading;
+  const { archive, workbook, palette, isEditor } = reading;
   const drawingXml = readArchiveText(archive, path);
   if (!drawingXml) return;
   const relationships = readRelationships(archive, path);
@@ -104,21 +98,19 @@ function parseDrawing(reading: Reading, path: string, marks: ReadonlyMap<string,
   const shapes: { index: number; anchor: DrawingAnchor }[] = [];
   for (const [index, object] of parseDrawingAnchors(drawingXml).entries()) {
     const { anchor, name, chart, picture, isShape, isAltered, isHidden, omitted } = object;
-    if (wanted !== 'charts') {
-      if (isHidden) continue;
-      const isDrawn = isShape || (isAltered && wanted === 'all');
-      if (omitted) addOmitted(into, omitted);
-      else if (isDrawn && wanted === 'all') shapes.push({ index, anchor });
-      else if (isDrawn) addOmitted(into, '形状');
-      if (omitted || isDrawn) continue;
-    }
-    readPart(into, '部分图表', wanted === 'pictures' ? undefined : target(chart, 'chart'), (part) => {
+    if (isHidden) continue;
+    const isDrawn = isShape || (isAltered && !isEditor);
+    if (omitted) addOmitted(into, omitted);
+    else if (isDrawn && isEditor) addOmitted(into, '形状');
+    else if (isDrawn) shapes.push({ index, anchor });
+    if (omitted || isDrawn) continue;
+    readPart(into, '部分图表', target(chart, 'chart'), (part) => {
       const xml = readArchiveText(archive, part);
       if (!xml) return;
       into.charts.push({ id: `${path}:chart:${index}`, anchor, ...parseChart(xml, palette, workbook) });
       for (const part of findOmittedChartParts(xml)) addOmitted(into, part);
     });
-    readPart(into, '部分图片', wanted === 'charts' ? undefined : target(picture, 'image'), (part) => {
+    readPart(into, '部分图片', target(picture, 'image'), (part) => {
       const bytes = archive.read(part);
       if (!bytes) return;
       const url = `data:${mediaType(part)};base64,${toBase64(bytes)}`;

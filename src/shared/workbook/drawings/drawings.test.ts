@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
+import { parseWorkbookCharts } from '../testing/charts.ts';
 import { chartOf, seriesOf, xlsxOf } from '../testing/xlsx.ts';
 import { applyTint } from '../theme.ts';
 import { parseDrawingAnchors } from './anchors.ts';
 import { parseChart } from './chart.ts';
 import { parseComments } from './comments.ts';
 import { findOmittedChartParts } from './omitted-chart-parts.ts';
-import { parseWorkbookCharts } from './workbook-charts.ts';
 
 test('series read from cells keep their positions and stop at the used range', async () => {
   const rows = [

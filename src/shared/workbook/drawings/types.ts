@@ -99,6 +99,9 @@ export interface SheetChartModel extends ChartPlot {
   series: ChartSeries[];
 }
 
+/** By sheet name. */
+export type SheetDrawings = Map<string, (SheetChartModel | SheetImage)[]>;
+
 /** Text boxes, groups, diagrams and other shapes, packed as a slide for the renderer of presentations. */
 export interface SheetShapes {
   presentation: Uint8Array<ArrayBuffer>;

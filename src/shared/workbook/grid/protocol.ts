@@ -1,5 +1,5 @@
 import type { CellRange } from '../address.ts';
-import type { SheetChartModel, SheetImage } from '../drawings/types.ts';
+import type { SheetDrawings } from '../drawings/types.ts';
 import type { WorkbookChanges } from './changes.ts';
 import type { GridWorkbook } from './records.ts';
 
@@ -17,11 +17,9 @@ export interface SheetCopy {
 /** What the sheet editor's worker does. Each call gets a worker of its own. */
 export interface SheetJobs {
   /**
-   * The workbook is JSON, which the page reads faster than it receives objects. Pictures are listed by sheet name, and
-   * `omitted` names the drawings that the grid can't show.
+   * The workbook is JSON, which the page reads faster than it receives objects. `omitted` names what the grid can't show. With `isComputed`, formulas without a stored result get one.
    */
-  import(bytes: Uint8Array): { json: string; images: Map<string, SheetImage[]>; omitted: string[] };
-  charts(bytes: Uint8Array): Map<string, SheetChartModel[]>;
+  import(bytes: Uint8Array, isComputed: boolean): { json: string; drawings: SheetDrawings; omitted: string[] };
   patch(source: Uint8Array, changes: WorkbookChanges): Uint8Array;
   /** Names, in Chinese, what the file holds and an export doesn't, and tells where the filters are that it keeps. */
   losses(

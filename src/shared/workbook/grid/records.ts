@@ -110,6 +110,8 @@ export interface GridWorkbook {
 
 export interface LoadedWorkbook extends GridWorkbook {
   tables: Table[];
+  /** False if computing the results that the file lacks would take too long. */
+  isComputed: boolean;
 }
 
 export const CELL_TYPE = { text: 1, number: 2, boolean: 3, forcedText: 4 } as const;

@@ -1,7 +1,7 @@
 // Finds the cells of a sheet by splitting its text, which is several times as fast as reading each tag.
 import { isXmlFalse, isXmlTrue } from '../../files/xml-stream.ts';
 import { decodeXmlText, escapeText } from '../../files/xml-text.ts';
-import { MAX_COLUMNS, MAX_ROWS, decodeCellAddress } from '../address.ts';
+import { MAX_COLUMNS, MAX_ROWS, columnLabel, decodeCellAddress } from '../address.ts';
 import { utcToSerial } from '../dates.ts';
 import { shiftFormula } from '../formulas/shift-formula.ts';
 import type { CellValue, WorkbookCell, WorksheetRow } from '../model.ts';
@@ -28,6 +28,8 @@ const typeOf = attributeReader('t');
 const heightOf = attributeReader('ht');
 const hiddenOf = attributeReader('hidden');
 const sharedIndexOf = attributeReader('si');
+const rangeOf = attributeReader('ref');
+const metadataOf = attributeReader('cm');
 
 const FORMULA = /<f(\s[^<>]*?)?(?:\/>|>([^<]*))/;
 const VALUE = /<v(?:\s[^<>]*?)?(?:\/>|>([^<]*))/;
@@ -59,7 +61,7 @@ export function readRows(xml: string, sheetName: string, source: CellSource): Wo
       if (column > MAX_COLUMNS) throw new Error(`Invalid spreadsheet column: ${column}`);
       const format = Number(formatOf(cellTag) ?? 0);
       const { style, numberFormat } = source.formats[format] ?? DEFAULT_FORMAT;
-      const { text: formula, isArray = false } = readFormula(cellXml, shared, row, column);
+      const { text: formula, arrayRange } = readFormula(cellXml, shared, row, column);
       const value = readValue(cellXml, typeOf(cellTag), source);
       if (value === undefined && !formula && !format) continue;
       // Some programs write a 0 in place of every result.
@@ -71,7 +73,9 @@ export function readRows(xml: string, sheetName: string, source: CellSource): Wo
         value: isPending ? undefined : value,
         fallback: isPending ? 0 : undefined,
         formula,
-        isArrayFormula: isArray,
+        arrayRange,
+        // The metadata says that it is a formula of the newer kind, which fills as many cells as it needs.
+        canGrow: arrayRange && metadataOf(cellTag) ? true : undefined,
         hyperlink: undefined,
         numberFormat,
         style,
@@ -110,12 +114,13 @@ function readFormula(
   shared: SharedFormulas,
   row: number,
   column: number,
-): { text?: string; isArray?: boolean } {
+): { text?: string; arrayRange?: string } {
   const [found, attributes = '', content = ''] = FORMULA.exec(cell) ?? [];
   if (!found) return {};
   const text = decodeText(content).replace(/^=/, '');
   const kind = typeOf(attributes);
-  if (kind !== 'shared') return { text: text || undefined, isArray: kind === 'array' };
+  if (kind === 'array' && text) return { text, arrayRange: rangeOf(attributes) ?? columnLabel(column) + row };
+  if (kind !== 'shared') return { text: text || undefined };
   const index = sharedIndexOf(attributes);
   if (text) {
     shared.set(index, { text, row, column });

@@ -7,8 +7,9 @@ import {
   toEngineNames,
   toGridValue,
 } from '#shared/workbook/calculation/engine-formulas';
+import { computeMissingResults } from '#shared/workbook/calculation/missing-results';
 import { parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
-import type { SheetImage } from '#shared/workbook/drawings/types';
+import type { SheetDrawings } from '#shared/workbook/drawings/types';
 import {
   type GridSheet,
   type LoadedWorkbook,
@@ -30,11 +31,13 @@ const DEFAULT_COLUMN_CHARACTERS = 9;
 
 export async function importXlsxToGridSheets(
   bytes: Uint8Array,
-): Promise<{ workbook: LoadedWorkbook; images: Map<string, SheetImage[]>; omitted: string[] }> {
+  isComputed = true,
+): Promise<{ workbook: LoadedWorkbook; drawings: SheetDrawings; omitted: string[] }> {
   await verifyOoxmlArchive(bytes, SPREADSHEET_ARCHIVE_LIMITS);
   const file = new WorkbookPackage(bytes);
   const source = loadWorkbook(file.original);
   if (source.worksheets.length === 0) throw new Error('工作簿解析为空');
+  if (isComputed) await computeMissingResults(source, '[sheet-editor] 公式求值不可用');
   const palette = parseThemePalette(source);
   const styles = new GridStyles(palette);
   const targets = file.sheetTargets();
@@ -47,8 +50,9 @@ export async function importXlsxToGridSheets(
     markFilteredRows(converted, readFilters(file, path, xml));
     return converted;
   });
-  const artifacts = parseWorkbookArtifacts(file.original, undefined, palette, 'pictures');
+  const artifacts = parseWorkbookArtifacts(file.original, source, palette, true);
   const omitted = new Set([...artifacts.values()].flatMap((sheet) => sheet.omitted ?? []));
+  if (!isComputed) omitted.add('计算超时的公式');
   if (source.worksheets.some(({ conditionalFormats }) => conditionalFormats.length > 0)) omitted.add('条件格式');
   const shown = [sheets[source.activeTab], ...sheets].find((sheet) => sheet && !sheet.hidden) ?? sheets[0]!;
   return {
@@ -62,10 +66,11 @@ export async function importXlsxToGridSheets(
         sheetId: sheets.find((sheet) => sheet.name === scope)?.id,
       })),
       tables,
+      isComputed,
       date1904: source.date1904,
       activeSheetId: shown.id,
     },
-    images: new Map([...artifacts].map(([name, { images }]) => [name, images])),
+    drawings: new Map([...artifacts].map(([name, { images, charts }]) => [name, [...images, ...charts]])),
     omitted: [...omitted],
   };
 }
@@ -117,18 +122,11 @@ function convertSheet(
       row[cell.column - 1] = {
         ...toGridValue(cell.value ?? cell.fallback),
         f: toEngineFormula(cell, tables, namedRanges),
+        ref: cell.arrayRange,
+        canGrow: cell.canGrow,
         s: styles.keyOf(cell.style, cell.numberFormat),
       };
     }
-  }
-  for (const [, cellTag, tag] of xml.matchAll(/(<c(?:\s[^<>]*)?>)\s*(<f\s[^<>]*\bt=["']array["'][^<>]*>)/g)) {
-    const ref = attributeOf(tag, 'ref') ?? '';
-    const range = matchCellRange(ref);
-    const cell = range && sheet.cellData[range.top - 1]?.[range.left - 1];
-    if (!cell) continue;
-    cell.ref = ref;
-    // The metadata says that it is a formula of the newer kind, which fills as many cells as it needs.
-    if (attributeOf(cellTag, 'cm')) cell.canGrow = true;
   }
   return sheet;
 }

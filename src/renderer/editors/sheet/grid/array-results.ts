@@ -1,7 +1,7 @@
 import { FormulaDataModel } from '@univerjs/preset-sheets-core';
 import type { ICellData } from '@univerjs/presets';
 import { columnLabel, matchCellRange } from '#shared/workbook/address';
-import { type GridCell, type GridRange, type GridSheet, entriesOf } from '#shared/workbook/grid/records';
+import { type GridSheet, entriesOf } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
 
 const rangeAt = (row: number, column: number, moreRows: number, moreColumns: number) =>
@@ -12,50 +12,6 @@ const rangeAt = (row: number, column: number, moreRows: number, moreColumns: num
 export function arrayRangeOf({ custom }: ICellData, row: number, column: number): string | undefined {
   const range = matchCellRange(String(custom?.arrayRange ?? ''));
   return range ? rangeAt(row, column, range.bottom - range.top, range.right - range.left) : undefined;
-}
-
-type BySheetAndCell<T> = Record<string, Record<number, Record<number, T>>>;
-
-/**
- * The grid keeps the results of array formulas apart from its cells, and moves them with their formula. If they came as
- * values, as in a file, they would stay behind when rows are inserted, and block the formula. Returns a function that
- * hands them over to the grid.
- */
-export function takeArrayResults(sheets: GridSheet[]): (parts: Pick<GridParts, 'services' | 'workbook'>) => void {
-  const ranges: BySheetAndCell<GridRange> = {};
-  const results: BySheetAndCell<Pick<GridCell, 'v' | 't'>> = {};
-  for (const { id, cellData } of sheets) {
-    for (const [row, cells] of entriesOf(cellData)) {
-      for (const key in cells) {
-        const cell = cells[key]!;
-        const range = cell.ref && matchCellRange(cell.ref);
-        if (!range) continue;
-        // Computed at once, the grid knows which cells are in the formula's way. Some programs write "#VALUE!".
-        if (cell.canGrow && /^#(?:SPILL|VALUE)!$/.test(String(cell.v))) delete cell.v;
-        Object.assign(cell, { custom: { arrayRange: cell.ref, canGrow: cell.canGrow } } satisfies ICellData);
-        delete cell.ref;
-        delete cell.canGrow;
-        const [startColumn, endRow, endColumn] = [Number(key), range.bottom - 1, range.right - 1];
-        if (endRow === row && endColumn === startColumn) continue;
-        ((ranges[id] ??= {})[row] ??= {})[startColumn] = { startRow: row, startColumn, endRow, endColumn };
-        for (let y = row; y <= endRow; y += 1) {
-          for (const [x, result] of entriesOf(cellData[y] ?? {})) {
-            const isInside = x >= startColumn && x <= endColumn;
-            if (!isInside || result.v === undefined || (result.f && result !== cell)) continue;
-            ((results[id] ??= {})[y] ??= {})[x] = { v: result.v, t: result.t };
-            if (result === cell) continue;
-            delete result.v;
-            delete result.t;
-          }
-        }
-      }
-    }
-  }
-  return ({ services, workbook }) => {
-    const model = services.get(FormulaDataModel);
-    model.setArrayFormulaRange({ [workbook.getId()]: ranges });
-    model.setArrayFormulaCellData({ [workbook.getId()]: results });
-  };
 }
 
 /** Adds the results of formulas that fill several cells, which the grid keeps apart from its cells. */

@@ -66,11 +66,13 @@ export class SheetGrid implements CellGrid {
   readonly #originals = new Map<string, string>();
   readonly #stopWatchingFocus: () => void;
   #calculation: Promise<void> | undefined;
+  readonly #isComputed: boolean;
   /** Whether a cell has changed since the last calculation started. */
   #isOutdated = false;
 
   constructor(container: HTMLElement, records: LoadedWorkbook, hooks: GridHooks) {
     this.#container = container;
+    this.#isComputed = records.isComputed;
     this.#parts = createGrid(container, records, () => hooks.onArrayRefused());
     const { api } = this.#parts;
     let isTyping = false;
@@ -229,6 +231,7 @@ export class SheetGrid implements CellGrid {
   }
 
   #expectResults(): void {
+    if (!this.#isComputed) return;
     this.#isOutdated = true;
     this.#calculation ??= this.#awaitResults();
   }
