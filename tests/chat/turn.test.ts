@@ -17,6 +17,18 @@ async function writtenFiles(): Promise<Map<string, string>> {
   );
 }
 
+/** Whether the text shows the letters from left to right. */
+function isInOrder({ firstChild }: Element, letters: string): boolean {
+  const places = [...letters].map((letter) => {
+    const range = new Range();
+    const index = firstChild!.nodeValue!.indexOf(letter);
+    range.setStart(firstChild!, index);
+    range.setEnd(firstChild!, index + 1);
+    return range.getBoundingClientRect().x;
+  });
+  return places.every((x, index) => index === 0 || x > places[index - 1]!);
+}
+
 describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
   setUpJourney({ prepare: async () => env });
 
@@ -80,13 +92,14 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
   });
 
   test('the approval card shows the exact command, also after a reload', async () => {
-    await startTask(page, '运行 `export token="touch 已运行\u202E"; ls`');
+    await startTask(page, '运行 `export token="touch 已运行\u202E"; cp א ב`');
     const card = page.getByTestId('approval-card');
     for (const reload of [() => page.reload(), () => approve(page, '拒绝')]) {
       await card.getByRole('heading', { name: '允许运行命令吗？', exact: true }).waitFor();
       await card.getByText('助手的说明：按你的要求运行一条命令').waitFor();
       const details = await card.getByTestId('approval-command').innerText();
-      expect(details.trim()).toBe('export token="touch 已运行[U+202E]"; ls');
+      expect(details.trim()).toBe('export token="touch 已运行[U+202E]"; cp א ב');
+      expect(await card.locator('pre > div').evaluate(isInOrder, 'אב')).toBe(true);
       await reload();
     }
     await headline(page).filter({ hasText: '已完成' }).waitFor();
