@@ -118,15 +118,6 @@ test.each([
   expect([await readStored(), [...stored]]).toEqual(before);
 });
 
-test('migrates credentials from a legacy file to the secure store, unless the store already has some', async () => {
-  const older = { enabled: true, uid: '42', apiKey: 'key-1', localAuth: { ak: 'a', sk: 'secret-1', agentId: 'b' } };
-  for (const apiKey of ['key-1', 'key-2']) {
-    await writeFile(file, JSON.stringify({ ...older, apiKey }));
-    expect((await open()).getPelvoChannel()).toEqual({ enabled: true, uid: '42', apiKey: 'key-1' });
-    expect(await readStored()).toEqual({ enabled: true });
-  }
-});
-
 test('concurrent changes are all applied and persisted', async () => {
   await Promise.all([
     channel.setDeviceName(` ${'名'.repeat(60)}`),

@@ -1,11 +1,9 @@
-import { StateFile, type UserArea, type UserScope, formatError, setActiveDeviceName } from '#core/base';
+import { StateFile, type UserArea, type UserScope, setActiveDeviceName } from '#core/base';
 import { SerialQueue } from '#shared/lib/async';
-import { fieldsOf } from '#shared/lib/fields';
 import {
   PHONE_ACCOUNT,
   PHONE_SERVICE,
   type PhoneSecret,
-  parsePhoneSecret,
   persistPhoneSecret,
   readPhoneSecret,
 } from '../secrets/phone-secret.ts';
@@ -45,8 +43,6 @@ export class ChannelSettings implements UserArea {
   /** Serializes changes, which may concern both the file and the secret. */
   readonly #changes = new SerialQueue();
   #secret: PhoneSecret = {};
-  /** What an older version stored in the plain-text file. */
-  #plain: PhoneSecret | undefined;
   readonly #listeners: (() => void)[] = [];
 
   constructor(deps: ChannelSettingsDeps) {
@@ -59,23 +55,21 @@ export class ChannelSettings implements UserArea {
     const place = await openUserSettings(this.#deps, root, KIND);
     const format = {
       initial: () => DEFAULTS,
-      parse: (json: unknown) => {
-        const plain = parsePhoneSecret(json);
-        if (plain.uid || plain.apiKey || 'localAuth' in fieldsOf(json)) this.#plain = plain;
-        return parseRelaySettings(json, defaultAddresses);
-      },
+      parse: (json: unknown) => parseRelaySettings(json, defaultAddresses),
     };
     const file = new StateFile(place.path, format, {
       log,
       readFailure: '读取 cloud-relay 配置失败',
       writeFailure: '写入 cloud-relay 配置失败',
-      onRecovered: () => void this.#apply().then(() => this.#notifyListeners()),
+      onRecovered: () => {
+        this.#nameDevice();
+        this.#notifyListeners();
+      },
     });
-    this.#plain = undefined;
     this.#secret = { ...(await readPhoneSecret(place.secrets)), uid };
     this.#user = { place, file };
     await file.open();
-    await this.#apply();
+    this.#nameDevice();
     // The failure is logged. It concerns only the phone, so it must not keep the user from signing in.
     await this.ensurePelvoChannelEnabled().catch(() => false);
     this.#notifyListeners();
@@ -93,18 +87,8 @@ export class ChannelSettings implements UserArea {
     });
   }
 
-  /** Call when the file has been read. Also moves the secrets of an older version out of it. */
-  async #apply(): Promise<void> {
+  #nameDevice(): void {
     setActiveDeviceName(this.getDeviceName() || null);
-    const plain = this.#plain;
-    if (!plain) return;
-    try {
-      if (!this.#secret.apiKey) await this.#persistSecret({ ...plain, uid: this.#secret.uid });
-      await this.#user?.file.change((settings) => ({ ...settings }));
-      this.#plain = undefined;
-    } catch (error) {
-      this.#deps.log.warn(`cloud-relay 配置中的旧凭据未能移出: ${formatError(error)}`);
-    }
   }
 
   /** The listener is called after each saved change, and if the file can be read only after the start. */

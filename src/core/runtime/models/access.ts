@@ -20,7 +20,7 @@ export async function accessHeaders(
   const { apiBase, apiKey } = config;
   if (!gateways.isGateway(apiBase)) {
     if (apiKey) return { authorization: `Bearer ${apiKey}` };
-    if (gateways.needsApiKey(apiBase)) throw new CallError(401, '当前 API Base 是公网服务，必须填写 API Key');
+    if (gateways.needsApiKey(apiBase)) throw new CallError(401, '模型服务缺少 API Key，请在「设置 › 模型服务」中填写');
     return {};
   }
   const businessCredential = await account.ensure(apiBase);

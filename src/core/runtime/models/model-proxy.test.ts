@@ -249,7 +249,7 @@ test('sends a custom service only its API key, and calls a public one only with 
   Object.assign(config, { apiKey: '', apiBase: 'http://203.0.113.7/v1' });
   const refused = await callModel('m');
   expect(refused.status).toBe(401);
-  expect(await refused.text()).toContain('必须填写 API Key');
+  expect(await refused.text()).toContain('缺少 API Key');
 });
 
 test('logs the request when a gateway returns an error with a success status', async () => {

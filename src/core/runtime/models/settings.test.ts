@@ -97,16 +97,9 @@ test('keeps the old key when the file cannot be written', async () => {
   expect(settings.getModelProxyConfig().apiBase).toBe(PUBLIC.apiBase);
 });
 
-test('migrates secrets from a legacy file to the secure store', async () => {
-  await writeFile(file, JSON.stringify({ apiBase: PUBLIC.apiBase, apiKey: 'sk-old', customHeaders: '{"X-Key":"1"}' }));
-  expect((await open()).getModelProxyConfig()).toMatchObject({ apiKey: 'sk-old', customHeaders: '{"X-Key":"1"}' });
-  expect(Object.keys(JSON.parse(await readFile(file, 'utf8')))).toEqual(['apiBase', 'modelName', 'provider']);
-  expect((await open()).getModelProxyConfig().apiKey).toBe('sk-old');
-});
-
-test('ignores invalid values in a legacy file', async () => {
-  await writeFile(file, JSON.stringify({ apiBase: 'nowhere', modelName: 'm', customHeaders: '{"Cookie":"a"}' }));
-  expect((await open()).getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'm', customHeaders: '' });
+test('ignores an invalid address, and a key that is in the file', async () => {
+  await writeFile(file, JSON.stringify({ apiBase: 'nowhere', modelName: 'm', apiKey: 'sk-old' }));
+  expect((await open()).getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'm', apiKey: '' });
 });
 
 test('the service, its key and its headers are used for their owner only', async () => {

@@ -1,7 +1,6 @@
-import { StateFile, type UserArea, type UserScope, formatError } from '#core/base';
+import { StateFile, type UserArea, type UserScope } from '#core/base';
 import type { ModelConfigInput } from '#shared/agent/runtime';
 import { SerialQueue } from '#shared/lib/async';
-import { errorMessage } from '#shared/lib/errors';
 import { isFields, textOf } from '#shared/lib/fields';
 import { type UserSettings, type UserSettingsDeps, openUserSettings } from '../secrets/user-settings.ts';
 import { setVerifiedSecret } from '../secrets/verified-secret.ts';
@@ -55,8 +54,6 @@ export class ModelProxySettings implements UserArea {
   #secrets = NO_SECRETS;
   /** Keeps the secrets and the file in step. */
   readonly #changes = new SerialQueue();
-  /** An older version stored the secrets in the file. */
-  #hasPlainSecrets = false;
 
   constructor(deps: ModelProxySettingsDeps) {
     this.#deps = deps;
@@ -66,7 +63,6 @@ export class ModelProxySettings implements UserArea {
     const place = await openUserSettings(this.#deps, root, KIND);
     const read = async (account: string) => (await place.secrets.get(SERVICE, account)) ?? '';
     this.#secrets = { apiKey: await read('apiKey'), customHeaders: await read('customHeaders') };
-    this.#hasPlainSecrets = false;
     const format = {
       initial: () => EMPTY,
       parse: (json: unknown) => this.#parse(json),
@@ -77,11 +73,10 @@ export class ModelProxySettings implements UserArea {
       log: this.#deps.log,
       readFailure: '读取 model-proxy 配置失败',
       writeFailure: '写入 model-proxy 配置失败',
-      onRecovered: () => void this.#removePlainSecrets().then(this.#deps.onRecovered),
+      onRecovered: this.#deps.onRecovered,
     });
     this.#user = { place, file };
     await file.open();
-    await this.#removePlainSecrets();
   }
 
   leave(): Promise<void> {
@@ -97,34 +92,12 @@ export class ModelProxySettings implements UserArea {
   #parse(json: unknown): ModelProxyConfig | undefined {
     if (!isFields(json)) return undefined;
     const text = (field: string) => textOf(json[field]) ?? '';
-    this.#hasPlainSecrets = 'apiKey' in json || 'customHeaders' in json || 'proxyKey' in json;
     return {
       apiBase: isApiBase(text('apiBase')) ? text('apiBase') : '',
       modelName: text('modelName'),
       provider: text('provider'),
-      customHeaders: this.#secrets.customHeaders || this.#migrateHeaders(text('customHeaders')),
-      apiKey: this.#secrets.apiKey || text('apiKey'),
+      ...this.#secrets,
     };
-  }
-
-  async #removePlainSecrets(): Promise<void> {
-    if (!this.#hasPlainSecrets) return;
-    try {
-      await this.#change((stored) => ({ ...stored }));
-      this.#hasPlainSecrets = false;
-    } catch (error) {
-      this.#deps.log.warn(`[model-proxy] 配置文件中的旧凭据未能移出: ${formatError(error)}`);
-    }
-  }
-
-  /** Older versions didn't validate headers, and an invalid one would make every model call fail. */
-  #migrateHeaders(stored: string): string {
-    try {
-      return normalizeCustomHeaders(stored);
-    } catch (error) {
-      this.#deps.log.warn(`[model-proxy] 已忽略无效的自定义 Header: ${errorMessage(error)}`);
-      return '';
-    }
   }
 
   getModelProxyConfig(): ModelProxyConfig {

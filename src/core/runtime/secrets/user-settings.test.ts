@@ -9,6 +9,8 @@ import { openUserSettings } from './user-settings.ts';
 const KIND = { name: 'service.json', service: 'model', accounts: ['key', 'headers'] };
 const log = { info() {}, warn() {}, error() {}, writeAudit() {} };
 
+const FORMER = '{"keepAwake":true}';
+
 let dataDir: string;
 let shared: Map<string, string>;
 let own: Map<string, Map<string, string>>;
@@ -16,7 +18,7 @@ let own: Map<string, Map<string, string>>;
 beforeEach(async () => {
   dataDir = await mkdtemp(join(tmpdir(), 'user-settings-'));
   for (const user of ['a', 'b']) await mkdir(join(dataDir, user));
-  await writeFile(join(dataDir, KIND.name), 'former');
+  await writeFile(join(dataDir, KIND.name), FORMER);
   shared = new Map([
     ['model/key', 'sk-1'],
     ['model/other', 'stays'],
@@ -39,35 +41,38 @@ const settingsOf = async (user: string) => {
   return [await readFile(path, 'utf8').catch(() => 'none'), await secrets.get('model', 'key')];
 };
 
-test('what was kept for the whole computer goes to the first user who signs in', async () => {
-  expect(await settingsOf('a')).toEqual(['former', 'sk-1']);
+test('the first user who signs in gets what was kept for the whole computer, but no secret', async () => {
+  expect(await settingsOf('a')).toEqual([FORMER, null]);
   expect(await settingsOf('b')).toEqual(['none', null]);
-  expect(await settingsOf('a')).toEqual(['former', 'sk-1']);
   expect([...shared]).toEqual([['model/other', 'stays']]);
 });
 
-test.each<[string, keyof SecretStore, string]>([
-  ['before the file has moved', 'get', 'b'],
-  ['after the file has moved', 'remove', 'a'],
-])('if the application is killed %s, only one user gets the settings', async (_when, step, heir) => {
+test('nor a secret that is in the file itself', async () => {
+  const settings = { apiBase: 'https://model.test', keepAwake: true };
+  const secrets = { apiKey: 'sk-1', customHeaders: '{"X-Key":"1"}', uid: 'u1', localAuth: {}, proxyKey: 'p' };
+  await writeFile(join(dataDir, KIND.name), JSON.stringify({ ...settings, ...secrets }));
+  const [text] = await settingsOf('a');
+  expect(JSON.parse(text!)).toEqual(settings);
+});
+
+test('if the application is killed before the file has moved, the next user gets it', async () => {
   await new Promise<void>((killed) => {
-    const hang = () => new Promise<never>(() => killed());
-    void open('a', { ...memoryStore(shared), [step]: hang });
+    const remove = () => new Promise<never>(() => killed());
+    void open('a', { ...memoryStore(shared), remove });
   });
-  for (const user of ['b', 'a']) {
-    expect(await settingsOf(user)).toEqual(user === heir ? ['former', 'sk-1'] : ['none', null]);
-  }
+  expect(await settingsOf('b')).toEqual([FORMER, null]);
+  expect(await settingsOf('a')).toEqual(['none', null]);
 });
 
 test('a file that cannot be moved yet is used where it is, and moves when the user leaves', async () => {
   const obstacle = join(dataDir, 'a', KIND.name);
   await mkdir(obstacle);
   const { path, secrets, release } = await open('a');
-  expect([await readFile(path, 'utf8'), await secrets.get('model', 'key')]).toEqual(['former', 'sk-1']);
+  expect([await readFile(path, 'utf8'), await secrets.get('model', 'key')]).toEqual([FORMER, null]);
   await secrets.set('model', 'key', 'sk-2');
 
   await rm(obstacle, { recursive: true });
   await release();
   expect(await settingsOf('b')).toEqual(['none', null]);
-  expect(await settingsOf('a')).toEqual(['former', 'sk-2']);
+  expect(await settingsOf('a')).toEqual([FORMER, 'sk-2']);
 });

@@ -1,9 +1,13 @@
 import { existsSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type Log, formatError, retryBusy } from '#core/base';
+import { type Log, StateFile, formatError, retryBusy } from '#core/base';
+import { type Fields, isFields } from '#shared/lib/fields';
 import type { SecretStore } from '../contract.ts';
-import { setVerifiedSecret } from './verified-secret.ts';
+
+/** Earlier versions kept these in the files themselves. */
+const PLAIN_SECRETS = ['apiKey', 'customHeaders', 'localAuth', 'proxyKey', 'uid'];
+const FORMAT = { initial: (): Fields => ({}), parse: (json: unknown) => (isFields(json) ? json : undefined) };
 
 export interface UserSettingsDeps {
   dataDir: string;
@@ -30,8 +34,9 @@ export interface UserSettings {
 }
 
 /**
- * Finds a user's settings. Earlier versions kept them once for the whole computer; the first user who signs in gets
- * those. While another program holds that file, they are used where they are. Never rejects.
+ * Finds a user's settings. Earlier versions kept them once for the whole computer. The first user who signs in gets the
+ * file, but not its secrets, which somebody else may have entered. While another program holds the file, it is used
+ * where it is. Never rejects.
  */
 export async function openUserSettings(
   { dataDir, secrets: shared, userSecrets, log }: UserSettingsDeps,
@@ -39,20 +44,16 @@ export async function openUserSettings(
   { name, service, accounts }: SettingsKind,
 ): Promise<UserSettings> {
   const former = join(dataDir, name);
-  const own = { path: join(userRoot, name), secrets: userSecrets(userRoot) };
+  const own = join(userRoot, name);
 
-  /** The file is moved last and in one step, so the settings have one owner even if the application is killed. */
+  /** The file is moved last and in one step, so it has one owner even if the application is killed. */
   async function takeOver(): Promise<boolean> {
     try {
+      for (const account of accounts) await shared.remove(service, account);
       if (existsSync(former)) {
-        for (const account of accounts) {
-          const secret = await shared.get(service, account);
-          if (secret) await setVerifiedSecret(own.secrets, service, account, secret);
-        }
-        await retryBusy(() => rename(former, own.path));
+        await retryBusy(() => rename(former, own));
         log.info(`[multi-user] ${name} 已归入当前用户`);
       }
-      for (const account of accounts) await shared.remove(service, account);
       return true;
     } catch (error) {
       log.warn(`[multi-user] ${name} 未能归入当前用户（稍后重试）: ${formatError(error)}`);
@@ -60,12 +61,20 @@ export async function openUserSettings(
     }
   }
 
-  const place = (await takeOver()) ? own : { path: former, secrets: shared };
+  const path = (await takeOver()) ? own : former;
+  // If the file can't be read now, this is done at a later sign-in.
+  await new StateFile(path, FORMAT).change(withoutSecrets).catch(() => undefined);
   return {
-    ...place,
+    path,
+    secrets: userSecrets(userRoot),
     async release() {
       // The other program may have closed the file by now.
-      if (place !== own) await takeOver();
+      if (path !== own) await takeOver();
     },
   };
+}
+
+function withoutSecrets(stored: Fields): Fields {
+  const kept = Object.entries(stored).filter(([name]) => !PLAIN_SECRETS.includes(name));
+  return kept.length === Object.keys(stored).length ? stored : Object.fromEntries(kept);
 }
