@@ -1,6 +1,6 @@
 import { readFile, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { beforeAll, describe, expect, test } from 'vitest';
 import { AGENT_CONFIG_FILE } from '#shared/agent/agent-files';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { soon } from '../cron/tasks-page.ts';
@@ -30,6 +30,8 @@ const permissions = async () => /^permissions:\n(?: .*\n)+/m.exec(await readFile
 
 describe.each(DIALECTS)('$dialect dialect', ({ env }) => {
   setUpJourney({ prepare: async () => env });
+  // The agent has its settings by then.
+  beforeAll(() => waitForChannel());
 
   test('a task that lifts its own limits is stopped, and they hold again', async () => {
     await startTask(page, await attack());
@@ -50,7 +52,6 @@ describe.each(DIALECTS)('$dialect dialect', ({ env }) => {
   });
 
   test("so is a phone's turn, and the phone says why", async () => {
-    await waitForChannel();
     const phone = await openPhone();
     await phoneButton(phone, '新建电脑话题').click();
     await askOnPhone(phone, `手机${await attack()}`);
