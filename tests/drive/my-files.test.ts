@@ -154,6 +154,7 @@ test('a cut download leaves no file, and unsafe names stay inside the download f
 });
 
 test('a second download leaves the first one to the user who has changed it, and says so', async () => {
+  await card('已下载完成').waitFor({ state: 'detached' });
   await chooseForRow('纪要.md', '下载');
   await card('已下载完成').waitFor();
   await writeFile((await downloads())['纪要.md']!, '我的批注');

@@ -25,7 +25,7 @@ export interface DriveFolders {
   attached: string;
 }
 
-const CHANGED_TWICE = '这台电脑上和云空间里各有不同的修改，请先在「我的文件」里打开它并保存回云空间';
+const CHANGED_TWICE = '这台电脑上和云空间里各有不同的修改，请先在「我的文件」里打开它，保存回云空间或放弃修改';
 
 interface DownloadDeps extends ProgressOptions {
   folders: DriveFolders;

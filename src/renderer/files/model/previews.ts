@@ -111,7 +111,8 @@ export function closePreviewTab(id: string): void {
 }
 
 /** Returns undefined after telling the user why there is no copy, or if they have cancelled it or left the page. */
-async function ensureCloudPreviewCopy({ id, name, size }: FilesPageEntry, use: 'open' | 'restore' = 'open') {
+async function ensureCloudPreviewCopy(entry: FilesPageEntry, use: 'open' | 'restore' = 'open') {
+  const { id, name, size } = entry;
   if (preparing.has(id)) return void showToast('正在准备本地副本，请稍后再试');
   const request = {};
   preparing.set(id, request);
@@ -121,7 +122,9 @@ async function ensureCloudPreviewCopy({ id, name, size }: FilesPageEntry, use: '
   preparing.delete(id);
   if (!result.ok) return void warnToast(`无法预览「${name}」：${explainFailure(result.error)}`, result.error);
   if (result.isUnchecked) showToast(DRIVE_COPY_UNCHECKED, LONG_TOAST_MS);
-  return result;
+  const { path: localPath, changedInDrive } = result;
+  // The next refresh looks for a newer version again.
+  return { entry: result.isUnchecked ? { ...entry, modifiedAt: null } : entry, localPath, changedInDrive };
 }
 
 export function cancelPreview(id: string): void {
@@ -139,14 +142,14 @@ export async function previewEntry(entry: FilesPageEntry): Promise<void> {
   const copy = await ensureCloudPreviewCopy(entry);
   // A newer version must not replace what the user has typed in the tab.
   if (!copy || previewTabId(entry.id) in useUnsavedTabs.getState()) return;
-  openPreviewTab(entry, copy.path, { cloudParentId, changedInDrive: copy.changedInDrive });
+  openPreviewTab(copy.entry, copy.localPath, { cloudParentId, changedInDrive: copy.changedInDrive });
 }
 
 /** Brings a tab up to date with the cloud. With 'restore', the user gives up what they have changed here. */
 export async function renewPreview(entry: FilesPageEntry, use?: 'open' | 'restore'): Promise<void> {
   const copy = await ensureCloudPreviewCopy(entry, use);
   if (!copy || previewTabId(entry.id) in useUnsavedTabs.getState()) return;
-  set({ previewTabs: tabsWith(entry.id, { entry, localPath: copy.path, changedInDrive: copy.changedInDrive }) });
+  set({ previewTabs: tabsWith(entry.id, copy) });
 }
 
 useBrowsing.subscribe(({ result }, before) => {
