@@ -227,6 +227,13 @@ describe('while the agent works', () => {
     expect([await read('.env'), reasons]).toEqual([expect.stringMatching(/^SEEN=1\n/), []]);
   });
 
+  test('what the user saves on the settings page stays', async () => {
+    await config.writePolicy('windows: {}\n');
+    await config.patch((text) => patchSandboxSection(text, false, true));
+    await reviewed();
+    expect([parse(await read('config.yaml')).sandbox.enabled, reasons]).toEqual([false, []]);
+  });
+
   test('the agent may add what the user has just approved for good', async () => {
     config.expectAddedPermissions();
     await edit('config.yaml', (text) => text.replace('  tools:', '  rules: [git status]\n  tools:'));
