@@ -1,9 +1,12 @@
 import { readFile, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
 import { openSessions, userFolder, writeConversation } from '../bench/sessions.ts';
 import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { headline, startTask } from '../support/person.ts';
+
+declare const zarn: ZarnApi;
 
 setUpJourney();
 
@@ -83,16 +86,24 @@ test('a search is stopped, tried again and paged', async () => {
 });
 
 test('a long list renders only the rows near the screen, and shows the open task', async () => {
-  await taskList()
-    .getByRole('button', { name: /^查看更多/ })
-    .click();
-  await taskList().evaluate((list) => (list.scrollTop = list.scrollHeight));
+  // The search has opened it. The list had shown only the first ten.
   await taskRow('150 轮').waitFor();
   expect(await taskList().getByRole('link').count()).toBeLessThan(60);
   // A task that opens comes into view, such as from a notification.
   await page.evaluate(() => (location.hash = '/chat/task-4'));
   await taskRow('甲').waitFor();
   await taskList().getByRole('button', { name: '收起' }).click();
+});
+
+test('the list keeps its order while the mouse is over it', async () => {
+  const names = () => taskList().getByRole('link').allTextContents();
+  const before = await names();
+  await taskRow('丁').hover();
+  await page.evaluate(() => zarn.chat.send('task-0', '你好', { permissionProfile: 'default' }));
+  await page.getByTestId('task-task-0').getByRole('img', { name: '未读' }).waitFor();
+  expect(await names()).toEqual(before);
+  await page.getByRole('button', { name: '新建任务' }).hover();
+  await expect.poll(names).toEqual(['戊', ...before.filter((name) => name !== '戊')]);
 });
 
 test('tasks picked with Ctrl and Shift are deleted, and the one that fails is reported and stays selected', async () => {
@@ -103,7 +114,7 @@ test('tasks picked with Ctrl and Shift are deleted, and the one that fails is re
   await page.getByTestId('toast').getByText('1 个任务删除失败：会话正被占用').waitFor();
   await bar().getByText('已选 1 项').waitFor();
   await page.getByTestId('chat-page').waitFor({ state: 'detached' });
-  expect((await taskList().getByRole('link').allTextContents()).slice(0, 3)).toEqual(['甲', '丙 拒删', '戊']);
+  expect((await taskList().getByRole('link').allTextContents()).slice(0, 3)).toEqual(['戊', '甲', '丙 拒删']);
   await taskRow('甲').click();
   await bar().waitFor({ state: 'detached' });
 });

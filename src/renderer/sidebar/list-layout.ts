@@ -26,6 +26,16 @@ export interface Span {
   bottom: number;
 }
 
+/** Returns the groups and their tasks in the order of `held`, and new ones behind them. */
+export function inOrderOf(held: SidebarGroup[], groups: SidebarGroup[]): SidebarGroup[] {
+  const ids = held.flatMap(({ key, items }) => [key, ...items.map(({ id }) => id)]);
+  const places = new Map(ids.map((id, index) => [id, index]));
+  const place = (id: string) => places.get(id) ?? ids.length;
+  return groups
+    .map((group) => ({ ...group, items: group.items.toSorted((a, b) => place(a.id) - place(b.id)) }))
+    .sort((a, b) => place(a.key) - place(b.key));
+}
+
 export function layOutGroups(groups: SidebarGroup[], views: Record<string, GroupView>): GroupLayout[] {
   let bottom = 0;
   return groups.map((group) => {
@@ -38,6 +48,11 @@ export function layOutGroups(groups: SidebarGroup[], views: Record<string, Group
   });
 }
 
+/** The view of the group that lists the task. */
+export function viewWithTask({ items }: SidebarGroup, taskId: string): GroupView {
+  return items.findIndex(({ id }) => id === taskId) < TASK_LIST_PREVIEW_LIMIT ? 'preview' : 'expanded';
+}
+
 /** Returns undefined if the task is in a collapsed part of the list. */
 export function spanOfTask(layouts: GroupLayout[], taskId: string): Span | undefined {
   for (const layout of layouts) {
@@ -47,6 +62,16 @@ export function spanOfTask(layouts: GroupLayout[], taskId: string): Span | undef
     return { top, bottom: top + ROW_HEIGHT };
   }
   return undefined;
+}
+
+/** How far the row or header at this height has moved. Without the row, its group counts. */
+export function movementAt(height: number, before: GroupLayout[], after: GroupLayout[]): number {
+  const old = before.find(({ bottom }) => height < bottom);
+  const moved = after.find(({ group }) => group.key === old?.group.key);
+  if (!old || !moved) return 0;
+  const task = old.tasks[Math.floor((height - old.top - HEADER_HEIGHT) / ROW_HEIGHT)];
+  const [from, to] = [before, after].map((layouts) => task && spanOfTask(layouts, task.id));
+  return from && to ? to.top - from.top : moved.top - old.top;
 }
 
 /** The indexes of the group's tasks that lie in the span. `end` is exclusive. */

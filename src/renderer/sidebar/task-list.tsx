@@ -12,7 +12,16 @@ import { useMatch, useNavigate } from 'react-router-dom';
 import type { Conversation } from '#shared/chat/chat';
 import { useAppStore } from '../store/index.ts';
 import type { SidebarGroup } from '../store/sidebar-groups.ts';
-import { type GroupView, layOutGroups, ROW_HEIGHT, type Span, spanOfTask } from './list-layout.ts';
+import {
+  type GroupView,
+  inOrderOf,
+  layOutGroups,
+  movementAt,
+  ROW_HEIGHT,
+  type Span,
+  spanOfTask,
+  viewWithTask,
+} from './list-layout.ts';
 import { handleShadowConversationClick, useSelection } from './selection/selection-store.ts';
 import type { SidebarTarget } from './sidebar-menu.tsx';
 import { TaskGroup } from './task-group.tsx';
@@ -29,21 +38,43 @@ interface TaskListProps {
 }
 
 /** Renders only the groups and rows near the visible part of the list. */
-export function TaskList({ groups, menuOwner, onMenu }: TaskListProps) {
+export function TaskList({ groups: latestGroups, menuOwner, onMenu }: TaskListProps) {
   const isLoaded = useAppStore((state) => state.conversationsLoaded);
   const batchKey = useSelection((state) => state.batchWorkspaceId);
   const [views, setViews] = useState<Record<string, GroupView>>({});
+  // A task that answers moves to the top. While the mouse is over the list, a click would then open another one.
+  const [heldGroups, setHeldGroups] = useState<SidebarGroup[]>();
+  const groups = useMemo(
+    () => (heldGroups ? inOrderOf(heldGroups, latestGroups) : latestGroups),
+    [heldGroups, latestGroups],
+  );
+  useEffect(() => {
+    // The mouse may rest there while the user types.
+    const release = () => setHeldGroups(undefined);
+    window.addEventListener('keydown', release);
+    return () => window.removeEventListener('keydown', release);
+  }, []);
   // Batch mode lists the whole group, so that "select all" includes no hidden task.
   const layouts = useMemo(
     () => layOutGroups(groups, batchKey ? { ...views, [batchKey]: 'expanded' } : views),
     [groups, views, batchKey],
   );
-  const { viewport, span } = useVisibleSpan();
+  const { viewport, span, measure } = useVisibleSpan();
   const openTaskId = useMatch('/chat/:id')?.params.id;
   const navigate = useNavigate();
 
   // A new task is listed only after it has opened.
-  const isOpenTaskKnown = groups.some(({ items }) => items.some(({ id }) => id === openTaskId));
+  const openGroup = groups.find(({ items }) => items.some(({ id }) => id === openTaskId));
+  const isOpenTaskKnown = openGroup !== undefined;
+  const [revealedId, setRevealedId] = useState<string>();
+  const idToReveal = isOpenTaskKnown ? openTaskId : undefined;
+  if (idToReveal !== revealedId) {
+    setRevealedId(idToReveal);
+    // The search also finds tasks that the list doesn't show.
+    if (openGroup && idToReveal && !spanOfTask(layouts, idToReveal)) {
+      setViews({ ...views, [openGroup.key]: viewWithTask(openGroup, idToReveal) });
+    }
+  }
   const scrollToOpenTask = useEffectEvent(() => {
     const row = openTaskId && spanOfTask(layouts, openTaskId);
     const list = viewport.current!;
@@ -52,6 +83,20 @@ export function TaskList({ groups, menuOwner, onMenu }: TaskListProps) {
   useEffect(() => {
     if (isOpenTaskKnown) scrollToOpenTask();
   }, [openTaskId, isOpenTaskKnown]);
+
+  const shown = useRef({ groups, layouts });
+  const keepPlace = useEffectEvent(() => {
+    const before = shown.current;
+    shown.current = { groups, layouts };
+    const list = viewport.current!;
+    const { scrollTop, clientHeight } = list;
+    if (before.groups === groups || scrollTop === 0) return;
+    const open = openTaskId ? spanOfTask(before.layouts, openTaskId) : undefined;
+    const isOpenVisible = open && open.top >= scrollTop && open.bottom <= scrollTop + clientHeight;
+    list.scrollTop += movementAt(isOpenVisible ? open.top : scrollTop, before.layouts, layouts);
+    measure();
+  });
+  useLayoutEffect(() => keepPlace(), [groups, layouts]);
 
   const onTaskClick = useCallback(
     (event: MouseEvent, task: Conversation) => {
@@ -64,7 +109,13 @@ export function TaskList({ groups, menuOwner, onMenu }: TaskListProps) {
   );
 
   return (
-    <nav ref={viewport} className={styles.tasks} aria-label="任务">
+    <nav
+      ref={viewport}
+      className={styles.tasks}
+      aria-label="任务"
+      onPointerMove={() => heldGroups ?? setHeldGroups(groups)}
+      onPointerLeave={() => setHeldGroups(undefined)}
+    >
       {isLoaded && groups.length === 0 && <p className={styles.empty}>还没有任务</p>}
       <div className={styles.groups} style={{ height: layouts.at(-1)?.bottom }}>
         {layouts
@@ -91,14 +142,16 @@ function useVisibleSpan() {
   const viewport = useRef<HTMLElement>(null);
   const [span, setSpan] = useState<Span>({ top: 0, bottom: window.innerHeight + OVERSCAN });
 
+  const measure = useCallback(() => {
+    const { scrollTop, clientHeight } = viewport.current!;
+    // In steps of whole rows, so that a slow scroll doesn't render on every pixel.
+    const top = Math.floor(scrollTop / ROW_HEIGHT) * ROW_HEIGHT - OVERSCAN;
+    const bottom = top + clientHeight + 2 * OVERSCAN;
+    setSpan((current) => (current.top === top && current.bottom === bottom ? current : { top, bottom }));
+  }, []);
+
   useLayoutEffect(() => {
     const element = viewport.current!;
-    const measure = () => {
-      // In steps of whole rows, so that a slow scroll doesn't render on every pixel.
-      const top = Math.floor(element.scrollTop / ROW_HEIGHT) * ROW_HEIGHT - OVERSCAN;
-      const bottom = top + element.clientHeight + 2 * OVERSCAN;
-      setSpan((current) => (current.top === top && current.bottom === bottom ? current : { top, bottom }));
-    };
     const observer = new ResizeObserver(measure);
     observer.observe(element);
     element.addEventListener('scroll', measure);
@@ -106,7 +159,7 @@ function useVisibleSpan() {
       observer.disconnect();
       element.removeEventListener('scroll', measure);
     };
-  }, []);
+  }, [measure]);
 
-  return { viewport, span };
+  return { viewport, span, measure };
 }

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import type { Conversation } from '#shared/chat/chat';
+import type { SidebarGroup } from '../store/sidebar-groups.ts';
+import { inOrderOf, layOutGroups, movementAt, spanOfTask } from './list-layout.ts';
+
+const group = (key: string, ids: string): SidebarGroup => ({
+  key,
+  label: key,
+  workspace: true,
+  items: [...ids].map((id) => ({ id }) as Conversation),
+});
+const idsOf = (groups: SidebarGroup[]) => groups.map(({ key, items }) => [key, ...items.map(({ id }) => id)].join(''));
+
+test('a held order stays while tasks answer, arrive and are deleted', () => {
+  const held = [group('A', 'abc'), group('B', 'de')];
+  expect(idsOf(inOrderOf(held, [group('C', 'x'), group('B', 'end'), group('A', 'ca')]))).toEqual(['Aac', 'Bden', 'Cx']);
+});
+
+test('tells how far a row moves when another group rises to the top', () => {
+  const before = layOutGroups([group('A', 'abc'), group('B', 'de')], {});
+  const after = layOutGroups([group('B', 'ed'), group('A', 'abc')], {});
+  const moved = (id: string) => movementAt(spanOfTask(before, id)!.top, before, after);
+  const heightOfB = before[1]!.bottom - before[1]!.top;
+  expect(moved('b')).toBe(heightOfB);
+  expect(moved('e')).toBe(spanOfTask(after, 'e')!.top - spanOfTask(before, 'e')!.top);
+  // A deleted row's group takes its place.
+  expect(movementAt(spanOfTask(before, 'a')!.top, before, layOutGroups([group('A', 'bc')], {}))).toBe(0);
+});
