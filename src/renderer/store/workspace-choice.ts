@@ -1,12 +1,15 @@
 import type { Workspace } from '#shared/files/workspace';
-import { normalizeWorkspaceName } from '#shared/files/workspace-names';
+import {
+  normalizeWorkspaceName,
+  sameWorkspaceName,
+  toWorkspaceName,
+  WORKSPACE_NAME_LENGTH,
+} from '#shared/files/workspace-names';
 import { type PageStorage, readStored, writeStored } from './page-storage.ts';
 
 export const WORKSPACE_CHOICE_KEY = 'zarn.workspace-choice';
 
 const RECENT_WORKSPACES = 20;
-const NAME_LENGTH = 40;
-const NAME_ATTEMPTS = 80;
 
 export interface WorkspaceChoice {
   /** The workspace of the next new task. If unset, the task gets its own folder. */
@@ -46,14 +49,14 @@ export function sortWorkspaces(workspaces: readonly Workspace[], recentIds: read
   return workspaces.toSorted((a, b) => place(a) - place(b) || a.name.localeCompare(b.name, 'zh-CN'));
 }
 
-/** Returns the name, with a random suffix if it is already taken. */
+/** Returns the name, with a number behind it if it is already taken. */
 export function allocateUniqueWorkspaceName(wanted: string, existing: readonly string[]): string {
   const name = normalizeWorkspaceName(wanted);
-  const taken = new Set(existing.map((other) => other.trim().toLowerCase()));
-  if (!taken.has(name.toLowerCase())) return name;
-  for (let attempt = 0; attempt < NAME_ATTEMPTS; attempt += 1) {
-    const candidate = `${name.slice(0, NAME_LENGTH - 3)}${100 + Math.floor(Math.random() * 900)}`;
-    if (!taken.has(candidate.toLowerCase())) return candidate;
+  const isTaken = (candidate: string) => existing.some((other) => sameWorkspaceName(other, candidate));
+  let candidate = name;
+  for (let number = 2; isTaken(candidate); number += 1) {
+    const suffix = ` (${number})`;
+    candidate = toWorkspaceName(name.slice(0, WORKSPACE_NAME_LENGTH - suffix.length)) + suffix;
   }
-  throw new Error('无法生成唯一的工作空间名称，请重试');
+  return candidate;
 }

@@ -76,11 +76,9 @@ it.each([
 
 it('generates a unique name when the name is taken', () => {
   expect(allocateUniqueWorkspaceName(' 报告 ', ['其他'])).toBe('报告');
-  expect(allocateUniqueWorkspaceName('Report', ['report '])).toMatch(/^Report\d{3}$/);
+  expect(allocateUniqueWorkspaceName('Report', ['report', 'REPORT (2)'])).toBe('Report (3)');
   const long = '长'.repeat(40);
-  expect(allocateUniqueWorkspaceName(long, [long])).toMatch(/^长{37}\d{3}$/);
-  const all = Array.from({ length: 1000 }, (_, number) => `a${number}`);
-  expect(() => allocateUniqueWorkspaceName('a', ['a', ...all])).toThrow('无法生成唯一的工作空间名称，请重试');
+  expect(allocateUniqueWorkspaceName(long, [long])).toBe(`${'长'.repeat(36)} (2)`);
 });
 
 it('shows at the next check that a project is back', async () => {
