@@ -79,6 +79,16 @@ test('a new project never gets the files of a folder that is there already', asy
   expect(await readFile(join(defaultRoot(), '周报', 'notes.txt'), 'utf8')).toBe('x');
 });
 
+test("a project in a scheduled task's old folder stays a project", async () => {
+  const folder = join(home, '定时任务-2026-01-02-03-04-05');
+  await mkdir(folder);
+  const project = await workspaces.create(basename(folder), folder);
+  const task = await workspaces.ensureCronWorkspace(new Date(2026, 0, 2, 3, 4, 5).getTime());
+  expect(task.id).not.toBe(project.id);
+  await workspaces.leave();
+  expect(await open().findProject(project.id)).toEqual(project);
+});
+
 test('finishes an interrupted removal at the next sign-in', async () => {
   // The default root was another one then.
   const left = join(home, 'D/旧项目.removed-0a1b2c3d');

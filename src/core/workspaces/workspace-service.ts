@@ -69,7 +69,9 @@ function isWorkspaceRecord(value: unknown): value is Workspace {
 
 /** Fills in the fields that records from earlier versions lack. */
 function hydrateWorkspaceRecord(record: Workspace): Workspace {
-  const kind = record.kind ?? (isSystemCronWorkspace(record) ? 'cron' : undefined);
+  // The user may have made a project of a scheduled task's old folder, which has such a name too.
+  const isOfTask = record.origin !== 'user-registered' && isSystemCronWorkspace(record);
+  const kind = record.kind ?? (isOfTask ? 'cron' : undefined);
   const origin = record.origin ?? (kind === 'cron' || kind === 'default' ? 'app-created' : 'user-registered');
   return { ...record, ...(kind && { kind }), origin };
 }
@@ -177,7 +179,8 @@ export class WorkspaceService implements UserArea {
   ): Promise<Workspace> {
     const name = normalizeWorkspaceName(rawName);
     const known = await records.registry.read();
-    if (known.some((workspace) => sameWorkspaceName(workspace.name, name))) throw new Error('已存在同名工作空间');
+    const isNameTaken = kind !== 'cron' && known.some((workspace) => sameWorkspaceName(workspace.name, name));
+    if (isNameTaken) throw new Error('已存在同名工作空间');
 
     const chosen = hostPath?.trim();
     const folder = chosen ? this.#folders.path.resolve(chosen) : await this.#findFreeFolder(records, name, kind);
@@ -224,7 +227,7 @@ export class WorkspaceService implements UserArea {
       const known = await records.registry.read();
       const workspace =
         known.find((item) => item.id === ownId && item.kind === 'cron') ??
-        known.find((item) => sameWorkspaceName(item.name, name)) ??
+        known.find((item) => item.kind === 'cron' && sameWorkspaceName(item.name, name)) ??
         known.find((item) => this.#folders.same(item.hostPath, folder)) ??
         (await this.#create(records, name, { kind: 'cron' }));
       await requireDrive(workspace.hostPath);
