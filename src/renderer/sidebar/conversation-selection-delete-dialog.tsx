@@ -3,7 +3,7 @@ import { isRunActive } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { useAction } from '../ui/use-action.ts';
-import { FILES_STAY_NOTICE } from './selection/selection-rules.ts';
+import { deletionNotice } from './selection/selection-rules.ts';
 
 interface ConversationSelectionDeleteDialogProps {
   conversations: Conversation[];
@@ -25,7 +25,7 @@ export function ConversationSelectionDeleteDialog(props: ConversationSelectionDe
   return (
     <ConfirmModal
       title={groupLabel ? '删除全部任务' : '删除选中的任务'}
-      desc={`确定删除${scope} ${conversations.length} 个任务吗？${consequence}${FILES_STAY_NOTICE}`}
+      desc={`确定删除${scope} ${conversations.length} 个任务吗？${consequence}${deletionNotice(conversations)}`}
       confirmText="删除"
       cancelText="取消"
       busyText="删除中…"

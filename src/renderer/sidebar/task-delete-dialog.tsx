@@ -3,7 +3,7 @@ import { isRunActive } from '../chat-model/run.ts';
 import { showToast, useAppStore } from '../store/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { useAction } from '../ui/use-action.ts';
-import { FILES_STAY_NOTICE, WAITING_TASK_NOTICE } from './selection/selection-rules.ts';
+import { deletionNotice, WAITING_TASK_NOTICE } from './selection/selection-rules.ts';
 import { dropFromSelection } from './selection/selection-store.ts';
 import { isWaitingForAnswer } from './task-mark.ts';
 
@@ -23,7 +23,7 @@ export function TaskDeleteDialog({ task, onClose }: { task: Conversation; onClos
   return (
     <ConfirmModal
       title="删除任务"
-      desc={`确定删除「${task.title}」吗？${consequence}${FILES_STAY_NOTICE}`}
+      desc={`确定删除「${task.title}」吗？${consequence}${deletionNotice([task])}`}
       confirmText="删除"
       cancelText="取消"
       busyText="删除中…"

@@ -4,7 +4,13 @@ import type { ChatRun } from '../../chat-model/run.ts';
 import { isWaitingForAnswer } from '../task-mark.ts';
 
 export const WAITING_TASK_NOTICE = '待确认的任务暂不支持删除';
-export const FILES_STAY_NOTICE = '任务保存在这台电脑上的文件不会被删除。';
+
+/** What else the deletion of these tasks does, and what it doesn't. */
+export function deletionNotice(tasks: readonly Pick<Conversation, 'isScheduled'>[]): string {
+  // Their scheduled task may have conversations that aren't selected.
+  const others = tasks.some(({ isScheduled }) => isScheduled) ? '同一定时任务的其他对话也会一并删除。' : '';
+  return `${others}任务保存在这台电脑上的文件不会被删除。`;
+}
 
 export function isSelectable(task: Conversation, run: ChatRun | undefined): boolean {
   return !isCloudMainTopicConversation(task) && !isWaitingForAnswer(run);
