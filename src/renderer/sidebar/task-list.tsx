@@ -93,7 +93,7 @@ export function TaskList({ groups: latestGroups, menuOwner, onMenu }: TaskListPr
     if (before.groups === groups || scrollTop === 0) return;
     const open = openTaskId ? spanOfTask(before.layouts, openTaskId) : undefined;
     const isOpenVisible = open && open.top >= scrollTop && open.bottom <= scrollTop + clientHeight;
-    list.scrollTop += movementAt(isOpenVisible ? open.top : scrollTop, before.layouts, layouts);
+    list.scrollBy({ top: movementAt(isOpenVisible ? open.top : scrollTop, before.layouts, layouts) });
     measure();
   });
   useLayoutEffect(() => keepPlace(), [groups, layouts]);
