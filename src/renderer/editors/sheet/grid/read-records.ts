@@ -1,5 +1,6 @@
 import { type ICellData, type IDocumentData, type IWorksheetData, defaultTheme } from '@univerjs/presets';
 import { columnLabel } from '#shared/workbook/address';
+import { isMistyped } from '#shared/workbook/calculation/mistyped-formulas';
 import {
   CELL_TYPE,
   type GridCell,
@@ -14,7 +15,6 @@ import {
 import { hasTableReference } from '#shared/workbook/grid/table-references';
 import { addArrayResults, arrayRangeOf } from './array-results.ts';
 import { type GridParts, WORKBOOK_SCOPE } from './create-grid.ts';
-import { isMistyped } from './mistyped-formulas.ts';
 
 /** The grid gives typed text the colour of its own interface, which the user didn't choose. */
 function withoutTypingColor(style: GridStyle | null | undefined): GridStyle {
@@ -53,7 +53,7 @@ export function readRecords(parts: GridParts): GridWorkbook {
         const f = cell.f || (cell.si && sheet.getRange(row, Number(key)).getFormula()) || undefined;
         // Other programs would take a file with such a formula for damaged. Those of the file itself are marked.
         const isError = String(cell.v).startsWith('#');
-        if (f && !cell.custom && (hasTableReference(f) || (isError && isMistyped(parts, f)))) {
+        if (f && !cell.custom && (hasTableReference(f) || (isError && isMistyped(parts.services, f)))) {
           copies[key] = { v: f, t: CELL_TYPE.text, s: styleKey(cell.s) };
           continue;
         }

@@ -18,7 +18,7 @@ import { limitSuggestionKeys } from './formula-suggestions.ts';
 import { growTo } from './grow.ts';
 import { countInsertedLines } from './inserted-lines.ts';
 import { followMovedText } from './moved-text.ts';
-import { keepOutsideResults } from './outside-results.ts';
+import { keepMovedResults } from './outside-results.ts';
 import { parseTypedNumber } from './parse-typed-number.ts';
 import { type Picture, insertPicture, lockPictures } from './pictures.ts';
 import { readRecords } from './read-records.ts';
@@ -103,7 +103,7 @@ export class SheetGrid implements CellGrid {
     tellFilteredRows(this.#parts, () => hooks.onMoveRefused());
     keepRemovedLines(this.#parts);
     dropStaleResults(this.#parts);
-    keepOutsideResults(this.#parts);
+    keepMovedResults(this.#parts);
     keepFormats(this.#parts);
     keepArraysWhole(this.#parts, () => hooks.onArrayRefused());
     copyResults(this.#parts);

@@ -1,0 +1,56 @@
+import type { Injector } from '@univerjs/core';
+import {
+  IDefinedNamesService,
+  IFormulaCurrentConfigService,
+  IFormulaRuntimeService,
+  IFunctionService,
+} from '@univerjs/engine-formula';
+import { hasOutsideReference } from '../grid/changes.ts';
+
+/** A name, and whether it is called. Names of sheets are left out. */
+const WORD = /"[^"]*"|'[^']*'|(?:_xlfn\.)?([\p{L}_][\p{L}\d_.]*)(?![\p{L}\d_.!])(\(?)/giu;
+
+/**
+ * Some formulas from a file are beyond the engine: those that refer to other files or to pivot tables, or that call a
+ * function it doesn't know, such as a macro's. They keep the results that the file has, and totals count those. Any
+ * other new result is right, also an error. Returns what tells whether a formula is one of them.
+ */
+export function keepOutsideResults(services: Injector, unitId: string): (formula: string) => boolean {
+  const functions = services.get(IFunctionService);
+  const names = services.get(IDefinedNamesService);
+  const readDefinitions = () =>
+    new Map(
+      Object.values(names.getDefinedNameMap(unitId) ?? {}).map((each) => [
+        each.name.toUpperCase(),
+        each.formulaOrRefString,
+      ]),
+    );
+  let definitions = readDefinitions();
+  names.update$.subscribe(() => (definitions = readDefinitions()));
+
+  const isBeyondEngine = (formula: string, within: string[] = []): boolean => {
+    if (hasOutsideReference(formula)) return true;
+    // LAMBDA defines functions within the formula.
+    const hasOwnFunctions = /\bLAMBDA\(/i.test(formula);
+    return Array.from(formula.matchAll(WORD)).some(([, word, isCalled]) => {
+      const name = word?.toUpperCase();
+      if (!name || within.includes(name)) return false;
+      const definition = definitions.get(name);
+      if (definition !== undefined) return isBeyondEngine(definition, [...within, name]);
+      // The engine has this function, but no pivot tables.
+      return isCalled && !hasOwnFunctions && (name === 'GETPIVOTDATA' || !functions.hasExecutor(name));
+    });
+  };
+
+  const runtime = services.get(IFormulaRuntimeService);
+  const config = services.get(IFormulaCurrentConfigService);
+  const setResult = runtime.setRuntimeData.bind(runtime);
+  runtime.setRuntimeData = (result) => {
+    const { currentUnitId, currentSubUnitId, currentRow, currentColumn } = runtime;
+    const formula = config.getFormulaData()[currentUnitId]?.[currentSubUnitId]?.[currentRow]?.[currentColumn]?.f;
+    // The new result is then used only if the cell has none.
+    if (formula && isBeyondEngine(formula)) runtime.markExternalReferenceUnavailable();
+    setResult(result);
+  };
+  return isBeyondEngine;
+}
