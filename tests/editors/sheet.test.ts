@@ -437,6 +437,13 @@ test('after an approval by mouse, the user goes on typing in the grid and saves 
   expect((await cellsOnDisk('批准.xlsx'))('A2')?.value).toBe('华北');
 });
 
+test('the texts of a task can be selected while a workbook is open', async () => {
+  await open('旁边.xlsx', SALES);
+  await page.getByTestId('chat-list').click({ position: { x: 5, y: 5 } });
+  await page.keyboard.press('Control+a');
+  expect(await page.evaluate(() => getSelection()!.toString())).toContain('写文件');
+});
+
 test('dates and amounts in the form that cells show them are numbers, and keep the format of the cell', async () => {
   const formats = ['yyyy"年"m"月"d"日"', '#,##0"元"', '0!.0,"万"'];
   const entries = formats.map((code, id) => `<numFmt numFmtId="${200 + id}" formatCode="${escapeAttribute(code)}"/>`);

@@ -95,6 +95,11 @@ export class SheetGrid implements CellGrid {
       hooks.onTyping((isTyping = false));
     });
     api.addEvent(api.Event.ActiveSheetChanged, ({ activeSheet }) => hooks.onSheetActivated(activeSheet.getSheetId()));
+    // The input of the formula bar ends the page. Unless something follows it, Ctrl+A in the chat selects nothing.
+    void this.rendered.then(() => {
+      for (const input of document.querySelectorAll('body > [id^="univer-doc-selection"]'))
+        input.append(document.createElement('br'));
+    });
     this.#stopWatchingFocus = watchFocus(this.#parts, container, () => hooks.onSaveKey());
     this.#followCopies();
     completeSelectedLines(this.#parts);
