@@ -148,6 +148,7 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
       findMissing: [[workspaceId]],
       ensureHostDir: [workspaceId],
       listDirectory: [{ ...owner, relativePath: '' }],
+      locateFile: [{ ...owner, path: 'none.md' }],
       searchFiles: [{ ...owner, query: 'new' }],
       resolveConversationDirectory: [conversationId],
       getDefaultRoot: [],

@@ -1,4 +1,4 @@
-import { readFile, truncate } from 'node:fs/promises';
+import { readFile, rename, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type IFD, encodeImage } from 'utif2';
 import { afterEach, beforeAll, expect, test } from 'vitest';
@@ -46,6 +46,18 @@ test('text and code are shown, and reload when the file is rewritten', async () 
 
   await files.open('销售.csv', '地区,金额\n华东,<img src=x onerror="wasHacked=1">\n');
   await shown('华东');
+});
+
+test('a tab whose file is renamed says so, and shows no other file of that name', async () => {
+  await files.write('2025/薪酬.csv', '张三,8000');
+  await files.open('薪酬.csv', '张三,9400');
+  await files.rewrite('薪酬.csv', '张三,9500', files.preview.getByText('9500'));
+  await rename(join(files.folder, '薪酬.csv'), join(files.folder, '薪酬-终稿.csv'));
+  await shown('文件已被移动、改名或删除');
+  expect(await button('用其他应用打开').count()).toBe(0);
+  await button('打开所在文件夹').waitFor();
+  await files.write('薪酬.csv', '张三,9600');
+  await shown('9600');
 });
 
 test('a long paragraph wraps, and a file of one very long line opens', async () => {

@@ -4,6 +4,7 @@ import {
   type OfficeReader,
   readWorkspaceEditorFile,
   readWorkspacePreview,
+  refuseOutside,
   writeWorkspaceEditorFile,
 } from '#core/previews';
 import { type FolderRules, resolveConversationFilePath, resolveDirectPreviewPath } from '#core/workspaces';
@@ -43,7 +44,7 @@ interface FileRequest {
 
 /** The folders a request may access, and the details for its audit record. */
 interface FileAccess {
-  roots: Pick<FileScope, 'hostPath' | 'extraRoots' | 'searchRoots'>;
+  roots: Pick<FileScope, 'hostPath' | 'extraRoots'>;
   details: Record<string, unknown>;
 }
 
@@ -115,7 +116,7 @@ export class OpenFiles {
       const access = await this.#resolveAccess(request, request.path);
       if (!access) {
         this.#audit(request, 'denied', { errorCode: 'WORKSPACE_REQUIRED' });
-        return { ok: false, error: '请先选择工作空间' };
+        return await refuseOutside(this.#deps.folders, request.path, '请先选择工作空间');
       }
       const result = await run({
         ...access.roots,
@@ -154,7 +155,7 @@ export class OpenFiles {
       const { id, hostPath, runtimePath } = workspace;
       const previewRoots = isWrite ? [] : workspaces.previewExtraRoots();
       const extraRoots = [runtimePath, ...previewRoots, userRoot() ?? ''];
-      return { roots: { hostPath, extraRoots, searchRoots: [runtimePath] }, details: { workspaceId: id, backup } };
+      return { roots: { hostPath, extraRoots }, details: { workspaceId: id, backup } };
     }
 
     const projectDir = isText(conversationId) && (await this.#deps.resolveConversationProjectDir(conversationId));

@@ -2,58 +2,60 @@ import { realpath, stat } from 'node:fs/promises';
 import { requireDrive } from '#core/base';
 import {
   type FolderRules,
-  findWorkspaceFileByBasename,
   isReallyUnderRoots,
+  resolveDirectPreviewPath,
   resolveWorkspaceFilePath,
 } from '#core/workspaces';
-import { errorMessage } from '#shared/lib/errors';
+import { FILE_GONE, type FileRefusal } from '#shared/files/files';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 
 /** Defines which folders and files may be accessed. */
 export interface FileScope {
   folders: FolderRules;
   hostPath: string;
   extraRoots?: string[];
-  /** Searched by file name when the path doesn't exist. Defaults to `extraRoots`. */
-  searchRoots?: string[];
   /** Rejects if the file must not be opened. */
   admit(path: string): Promise<void>;
-}
-
-export interface Refusal {
-  ok: false;
-  error: string;
 }
 
 export const READ_FAILED = '读取失败';
 const OUTSIDE_ROOTS = '该文件是通向工作空间之外的链接，无法打开';
 
-/** Reads the file at the given path, falling back to a file with the same name. Rejects if `signal` aborts. */
+const GONE: FileRefusal = { ok: false, error: FILE_GONE, isGone: true };
+
+/** Reads the file at the given path, and never another one in its place. Rejects if `signal` aborts. */
 export async function readInScope<R extends { ok: true }>(
   scope: FileScope,
   filePath: string,
-  read: (path: string) => Promise<R | Refusal>,
+  read: (path: string) => Promise<R | FileRefusal>,
   signal?: AbortSignal,
-): Promise<R | Refusal> {
-  const { folders, hostPath, extraRoots = [], searchRoots = extraRoots } = scope;
-  const attempt = async (path: string): Promise<R | Refusal> => {
-    const real = await realpath(path).catch(() => undefined);
-    if (!real) return { ok: false, error: READ_FAILED };
-    if (!(await isReallyInside(scope, real))) return { ok: false, error: OUTSIDE_ROOTS };
-    await scope.admit(path);
-    if (real !== path) await scope.admit(real);
-    signal?.throwIfAborted();
-    return read(real).catch(() => ({ ok: false, error: READ_FAILED }));
-  };
-
-  const resolved = resolveWorkspaceFilePath(folders, hostPath, filePath, extraRoots);
-  const silence = resolved && (await requireDrive(resolved).catch(errorMessage));
+): Promise<R | FileRefusal> {
+  const { folders, hostPath, extraRoots = [] } = scope;
+  const path = resolveWorkspaceFilePath(folders, hostPath, filePath, extraRoots);
+  if (!path) return refuseOutside(folders, filePath, '无法打开该文件');
+  const silence = await requireDrive(path).catch(errorMessage);
   if (silence) return { ok: false, error: silence };
-  const result = resolved && (await attempt(resolved));
-  if (result && (result.ok || result.error !== READ_FAILED)) return result;
+  const refuse = (error: unknown): FileRefusal => (isMissing(error) ? GONE : { ok: false, error: READ_FAILED });
+  const real = await realpath(path).catch(refuse);
+  if (typeof real !== 'string') return real;
+  if (!(await isReallyInside(scope, real))) return { ok: false, error: OUTSIDE_ROOTS };
+  await scope.admit(path);
+  if (real !== path) await scope.admit(real);
   signal?.throwIfAborted();
-  const found = await findWorkspaceFileByBasename(folders, filePath, [hostPath, ...searchRoots]);
-  if (found && found !== resolved) return attempt(found);
-  return { ok: false, error: resolved ? READ_FAILED : '无法打开该文件' };
+  return read(real).catch(refuse);
+}
+
+const isMissing = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '');
+
+/** For a path that may not be read. The user is told if there is nothing at it any more. */
+export async function refuseOutside(folders: FolderRules, filePath: string, error: string): Promise<FileRefusal> {
+  const path = resolveDirectPreviewPath(folders, filePath);
+  const failure =
+    path &&
+    (await requireDrive(path)
+      .then(() => stat(path))
+      .catch((reason: unknown) => reason));
+  return isMissing(failure) ? GONE : { ok: false, error };
 }
 
 /** Compares real paths, because a symlink inside a root may point outside it. */
@@ -67,7 +69,7 @@ export async function refuseUnreadable(
   path: string,
   maxBytes: number,
   tooLarge = '文件过大',
-): Promise<Refusal | undefined> {
+): Promise<FileRefusal | undefined> {
   const found = await stat(path);
   // Reading a device or pipe might never finish.
   if (!found.isFile()) return { ok: false, error: '不是文件' };

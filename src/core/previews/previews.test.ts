@@ -16,7 +16,7 @@ import {
 import { tmpdir } from 'node:os';
 import systemPath, { join, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { FolderRules, resolveWorkspaceFilePath } from '#core/workspaces';
+import { FolderRules, locateNamedFile, resolveWorkspaceFilePath } from '#core/workspaces';
 import { readWorkspaceEditorFile, writeWorkspaceEditorFile } from './editor-file.ts';
 import type { FileScope } from './file-scope.ts';
 import { OfficeReader } from './office/office-reader.ts';
@@ -71,22 +71,41 @@ test.each<[string, string | Buffer, object]>([
   expect(await readWorkspacePreview(scope, name, log)).toMatchObject(expected);
 });
 
-test('finds a file by name when the path is wrong, but never outside the roots', async () => {
+test('reads the named file only, and nothing outside the roots', async () => {
   await put('sub/plan.md', 'plan');
+  await put('sub/gone.md', 'another');
+  await writeFile(join(home, 'gone.md'), 'another');
   await writeFile(join(home, 'secret.md'), 'secret');
   await symlink(join(home, 'secret.md'), join(home, 'work/link.md'));
   const read = (path: string) => readWorkspacePreview(scope, path, log);
-  expect(await read('"/home/agent/plan.md"')).toMatchObject({ content: 'plan' });
+  const gone = { ok: false, error: '文件已被移动、改名或删除', isGone: true };
+  expect(await read(' "sub/plan.md" ')).toMatchObject({ content: 'plan' });
+  for (const path of ['gone.md', join(home, 'work/gone.md'), join(home, 'work/old/gone.md'), join(home, 'none.md')]) {
+    expect(await read(path)).toEqual(gone);
+    expect(await readWorkspaceEditorFile(scope, path)).toEqual(gone);
+  }
   expect(await read('sub')).toEqual(failure('不是文件'));
   expect(await read('link.md')).toEqual(failure('工作空间之外'));
   for (const path of ['../secret.md', join(home, 'secret.md'), 'https://example.com/x.md']) {
     expect(await read(path)).toEqual(failure('无法打开该文件'));
   }
-  // The fallback search by name is subject to the same access check.
   const admit = async (path: string) => {
     if (path.includes('plan')) throw new Error('rejected');
   };
-  await expect(readWorkspacePreview({ ...scope, admit }, '/elsewhere/plan.md', log)).rejects.toThrow('rejected');
+  await expect(readWorkspacePreview({ ...scope, admit }, 'sub/plan.md', log)).rejects.toThrow('rejected');
+});
+
+test("an agent's words find a file in any folder, but a path on this computer only its own file", async () => {
+  const work = join(home, 'work');
+  await mkdir(join(work, 'sub/docs'));
+  for (const name of ['plan.md', 'sub/plan.md', 'sub/docs/notes.md', 'sub/notes.md']) await put(name, name);
+  const locate = (text: string) => locateNamedFile(scope.folders, work, text);
+  expect(await locate('plan.md')).toBe(join(work, 'plan.md'));
+  expect(await locate('notes.md')).toBe(join(work, 'sub/notes.md'));
+  expect(await locate('./docs/notes.md')).toBe(join(work, 'sub/docs/notes.md'));
+  expect(await locate('docs/plan.md')).toBe(join(work, 'docs/plan.md'));
+  expect(await locate(join(work, 'notes.md'))).toBe(join(work, 'notes.md'));
+  expect(await locate('../plan.md')).toBeUndefined();
 });
 
 test('a workbook over the limit is refused before it is read', async () => {

@@ -14,8 +14,8 @@ export { ReviewGitService } from './review/review-service.ts';
 export { WorkspaceTerminal } from './terminal/workspace-terminal.ts';
 export { WorkspaceService } from './workspace-service.ts';
 export {
-  findWorkspaceFileByBasename,
   isReallyUnderRoots,
+  locateNamedFile,
   resolveConversationFilePath,
   resolveDirectPreviewPath,
   resolveWorkspaceFilePath,

@@ -1,5 +1,5 @@
-import { realpath } from 'node:fs/promises';
-import { checkOnDrive, isDriveAnswering } from '#core/base';
+import { realpath, stat } from 'node:fs/promises';
+import { checkOnDrive, isDriveAnswering, requireDrive } from '#core/base';
 import { fileNameFromPath, isNetworkPath, normalizePreviewPath } from '#shared/files/preview-paths';
 import { readWithoutLinks } from './browse/folder-page.ts';
 import type { FolderRules } from './paths.ts';
@@ -74,30 +74,39 @@ export async function isReallyUnderRoots(folders: FolderRules, real: string, roo
   return folders.isPathUnderRoots(real, await Promise.all(realRoots));
 }
 
-/** Searches the roots breadth first for a file of that name. Never follows symlinks. */
-export async function findWorkspaceFileByBasename(
-  folders: FolderRules,
-  text: string,
-  roots: string[],
-): Promise<string | undefined> {
+/**
+ * Finds the path of the file that the agent's words name, for the moment when it is opened. A path on this computer is
+ * returned as it is, even if the file is gone. A relative one may start at a folder that the agent worked in, so it is
+ * searched for. The folders of another system's path don't exist here, so only its name is.
+ */
+export async function locateNamedFile(folders: FolderRules, root: string, text: string): Promise<string | undefined> {
   const path = toLocalPath(text);
-  if (!path || hasDotDotSegment(path)) return undefined;
-  const key = (name: string) => (folders.path.sep === '\\' ? name.toLowerCase() : name);
-  const wanted = key(fileNameFromPath(path).trim());
-  if (!wanted || wanted === '.') return undefined;
+  if (!path || hasDotDotSegment(path) || isNetworkPath(path)) return undefined;
+  const isForeign = folders.path.sep === '\\' && path.startsWith('/');
+  const own = wslToWindowsPath(folders, path) ?? (!isForeign && folders.path.isAbsolute(path) ? path : undefined);
+  if (own) return folders.path.resolve(own);
+  const named = folders.path.join(root, path);
+  const found = await requireDrive(named)
+    .then(() => stat(named))
+    .catch(() => undefined);
+  if (found?.isFile()) return named;
+  return (await findWorkspaceFile(folders, isForeign ? fileNameFromPath(path) : path, root)) ?? named;
+}
 
-  for (const root of collectRoots(folders, roots)) {
-    if (!(await isDriveAnswering(root))) continue;
-    const queue = [{ dir: root, depth: 0 }];
-    for (const { dir, depth } of queue.values()) {
-      const entries = await readWithoutLinks(dir).catch(() => []);
-      const found = entries.find((entry) => entry.isFile() && key(entry.name) === wanted);
-      if (found) return folders.path.join(dir, found.name);
-      if (depth === MAX_BASENAME_DEPTH) continue;
-      for (const { name } of entries.filter((entry) => entry.isDirectory())) {
-        const shouldVisit = queue.length <= MAX_BASENAME_DIRS && !SKIP_DIR_NAMES.has(name.toLowerCase());
-        if (shouldVisit) queue.push({ dir: folders.path.join(dir, name), depth: depth + 1 });
-      }
+/** Searches the folder breadth first for a file whose path ends with the given one. Never follows symlinks. */
+async function findWorkspaceFile(folders: FolderRules, path: string, root: string): Promise<string | undefined> {
+  const key = (text: string) => (folders.path.sep === '\\' ? text.toLowerCase() : text);
+  const ending = key(folders.path.join(folders.path.sep, path));
+  if (folders.isDrive(root) || !(await isDriveAnswering(root))) return undefined;
+  const queue = [{ dir: folders.path.resolve(root), depth: 0 }];
+  for (const { dir, depth } of queue.values()) {
+    const entries = await readWithoutLinks(dir).catch(() => []);
+    const found = entries.find((entry) => entry.isFile() && key(folders.path.join(dir, entry.name)).endsWith(ending));
+    if (found) return folders.path.join(dir, found.name);
+    if (depth === MAX_BASENAME_DEPTH) continue;
+    for (const { name } of entries.filter((entry) => entry.isDirectory())) {
+      const shouldVisit = queue.length <= MAX_BASENAME_DIRS && !SKIP_DIR_NAMES.has(name.toLowerCase());
+      if (shouldVisit) queue.push({ dir: folders.path.join(dir, name), depth: depth + 1 });
     }
   }
   return undefined;

@@ -1,7 +1,7 @@
-import type { ComponentProps, ReactNode } from 'react';
+import { type ComponentProps, type ReactNode, useEffect, useState } from 'react';
 import { pathToFileUrl } from '#shared/files/preview-paths';
-import { resolveFileRevealPath } from '../artifacts/artifact-paths.ts';
 import { isRunActive } from '../chat-model/run.ts';
+import { locateNamedFile } from '../dock/index.ts';
 import { dockLinkTarget, isWebAddress } from '../markdown/links.ts';
 import type { MarkdownComponents } from '../markdown/markdown-components.ts';
 import { useAppStore } from '../store/index.ts';
@@ -12,22 +12,29 @@ const MarkdownImage = lazyComponent(
   ({ alt }) => alt,
 );
 
+interface AnswerImageProps extends Pick<ComponentProps<typeof MarkdownImage>, 'alt' | 'title'> {
+  /** A path as the agent wrote it. */
+  name: string;
+  conversationId: string;
+}
+
 /** An answer may name a picture before the agent has written it, so one that is missing is read again after the turn. */
-function AnswerImage(props: ComponentProps<typeof MarkdownImage> & { conversationId: string }) {
-  const isRunning = useAppStore((state) => isRunActive(state.runs[props.conversationId]));
-  return <MarkdownImage {...props} attempt={Number(isRunning)} />;
+function AnswerImage({ name, conversationId, alt, title }: AnswerImageProps) {
+  const isRunning = useAppStore((state) => isRunActive(state.runs[conversationId]));
+  const [path, setPath] = useState<string>();
+  useEffect(() => void locateNamedFile(conversationId, name).then(setPath), [conversationId, name, isRunning]);
+  if (!path) return alt;
+  const image = { src: pathToFileUrl(path), alt, title, conversationId };
+  return <MarkdownImage {...image} basePath="" attempt={Number(isRunning)} />;
 }
 
 /** Shows the pictures of the task's folder that an answer refers to. */
-export function answerComponents(conversationId: string, hostPath: string | undefined): MarkdownComponents {
+export function answerComponents(conversationId: string): MarkdownComponents {
   return {
     image({ src, alt, title }): ReactNode {
       if (isWebAddress(src)) return undefined;
       const target = dockLinkTarget(src);
-      const path = target && resolveFileRevealPath(target, hostPath);
-      if (!path) return undefined;
-      const source = { src: pathToFileUrl(path), alt, title };
-      return <AnswerImage {...source} basePath="" conversationId={conversationId} />;
+      return target && <AnswerImage name={target} alt={alt} title={title} conversationId={conversationId} />;
     },
   };
 }

@@ -1,8 +1,7 @@
 import { type ReactNode, useMemo } from 'react';
 import type { ChatMessage } from '#shared/chat/chat';
 import { envOfConversation } from '#shared/chat/conversation-ids';
-import { resolveFileRevealPath } from '../artifacts/artifact-paths.ts';
-import { showInDock } from '../dock/index.ts';
+import { locateNamedFile, showInDock } from '../dock/index.ts';
 import { ChatLinkOpenContext } from '../markdown/chat-link-context.ts';
 import { MarkdownComponentsContext } from '../markdown/markdown-components.ts';
 import { mayRequestWeb, WebAccessContext } from '../markdown/web-access.ts';
@@ -39,16 +38,14 @@ export function ChatProviders({ conversationId, messages, onOpenArtifacts, child
       isCloud,
       hostPath,
       onOpenArtifacts,
-      // The agent may name the drive D: as "/mnt/d".
-      onOpenFilePreview: (path: string) =>
-        showInDock(conversationId, resolveFileRevealPath(path, hostPath) ?? path, hostPath),
+      async onOpenFilePreview(name: string) {
+        // From here on, the tab knows the file by its path.
+        showInDock(conversationId, await locateNamedFile(conversationId, name), hostPath);
+      },
     }),
     [conversationId, isCloud, hostPath, onOpenArtifacts],
   );
-  const components = useMemo(
-    () => (isCloud ? {} : answerComponents(conversationId, hostPath)),
-    [conversationId, isCloud, hostPath],
-  );
+  const components = useMemo(() => (isCloud ? {} : answerComponents(conversationId)), [conversationId, isCloud]);
   return (
     <ChatScopeContext value={scope}>
       <TeamContext value={team}>

@@ -1,6 +1,7 @@
 import { extensionsWhere, type FileType } from '#shared/files/preview-kinds';
-import { fileNameFromPath, normalizePreviewPath } from '#shared/files/preview-paths';
+import { fileNameFromPath } from '#shared/files/preview-paths';
 import { builtinDockBindingExtensions } from '#shared/files/preview-targets';
+import { artifactKey } from '../artifacts/artifact-paths.ts';
 import { dockPackages, dockRegistry, dockTabPayloadString } from '../dock/index.ts';
 import type { DockTabPayload } from '../dock/pane.ts';
 import type { DockPluginDeclaration } from '../dock/plugins/declaration.ts';
@@ -12,8 +13,6 @@ type Pane = DockPluginModule['createPane'];
 type DockPackage = [DockPluginDeclaration, DockPluginModule];
 
 const pathOf = (payload: DockTabPayload) => dockTabPayloadString(payload, 'path') ?? '';
-const fileDedupKey = (payload: DockTabPayload) =>
-  normalizePreviewPath(pathOf(payload)).replaceAll('\\', '/').toLowerCase();
 
 const DECLARED = { schemaVersion: 1, version: '1.0.0', layout: 'preview' } as const;
 const TOOL = { ...DECLARED, entryMenu: true, singleton: true };
@@ -23,7 +22,7 @@ const VIEWER = { ...DECLARED, entryMenu: false, singleton: false };
 
 /** What the plug-ins with one tab per file have in common. */
 const FILE_TABS = {
-  dedupKey: fileDedupKey,
+  dedupKey: (payload: DockTabPayload) => artifactKey(pathOf(payload)),
   tabTitle: (payload: DockTabPayload) => fileNameFromPath(pathOf(payload)) || '打开文件',
   tabBarActions: lazyComponent(async () => (await import('./files/file-tab-bar-actions.tsx')).FileTabBarActions),
 };

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { create } from 'zustand';
 import { fileNameFromPath, fileUrlToFsPath } from '#shared/files/preview-paths';
-import { artifactOpenTarget, remoteFileUrlCandidate } from '#shared/files/preview-targets';
+import { artifactOpenTarget, isHttpUrl, remoteFileUrlCandidate } from '#shared/files/preview-targets';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast, useAppStore, userSwitch } from '../store/index.ts';
 import { openInBrowser } from '../store/open-in-browser.ts';
@@ -90,6 +90,14 @@ export function showInDock(key: string, target: string, hostPath?: string): void
   const opensHere = place.kind === 'file' || remoteFileUrlCandidate(place.url) || dockRegistry.getDockPlugin('browser');
   if (opensHere) revealPreview();
   openPreview(key, target, hostPath);
+}
+
+/** Returns the path of the file that the words of a conversation name, or the words if they name none. */
+export async function locateNamedFile(conversationId: string, name: string): Promise<string> {
+  if (isHttpUrl(name)) return name;
+  const { workspaceId } = useAppStore.getState().conversations.find(({ id }) => id === conversationId) ?? {};
+  const file = await zarn.workspaces.locateFile({ workspaceId, conversationId, path: name }).catch(() => undefined);
+  return file?.ok ? file.path : name;
 }
 
 /** Returns a number that grows whenever the tab's file changes on disk. */

@@ -1,18 +1,17 @@
 import { useEffect, useEffectEvent } from 'react';
 import { fileTypeOf, previewKind } from '#shared/files/preview-kinds';
 import { fileExtension, fileNameFromPath } from '#shared/files/preview-paths';
-import { FileTypeIcon } from '../artifacts/file-type-icon.tsx';
 import { CodeViewer } from '../markdown/code-viewer.tsx';
 import { ImagePreviewPane } from './image/image-preview-pane.tsx';
 import { MarkdownPreview } from './markdown/markdown-preview.tsx';
 import type { OpenPath } from './markdown/open-link.ts';
 import { MediaPlayer } from './media-player.tsx';
 import { type OfficeCallbacks, OfficePreview } from './office-preview.tsx';
-import { openOutside } from './open-outside.ts';
 import { useDisplayablePicture } from './pictures/use-displayable-picture.ts';
 import { decodeBase64, imageSrcFromPreview } from './preview-bytes.ts';
 import { PreviewMessage } from './preview-message.tsx';
 import { PreviewPlaceholder } from './preview-placeholder.tsx';
+import { UnreadableFile } from './unreadable-file.tsx';
 import { useDerivedState } from './use-derived-state.ts';
 import { type PreviewContent, type PreviewSource, usePreviewRead } from './use-preview-read.ts';
 import { PdfPreview, ViewerBoundary } from './viewers.tsx';
@@ -54,9 +53,9 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
       data-status={isRefused ? 'unsupported' : read.status}
     >
       {!path && <PreviewPlaceholder title="没有打开的文件" hint="选择一个文件即可在这里预览" />}
-      {isRefused && <Unsupported source={props} hint="暂不支持预览这种格式" />}
+      {isRefused && <UnreadableFile source={props} error="暂不支持预览这种格式" />}
       {read.status === 'loading' && <PreviewMessage>加载中…</PreviewMessage>}
-      {read.status === 'unsupported' && <Unsupported source={props} hint={read.error ?? '读取文件失败，请稍后重试'} />}
+      {read.status === 'unsupported' && <UnreadableFile source={props} error={read.error} isGone={read.isGone} />}
       {read.status === 'ready' && (
         <ViewerBoundary content={read.preview}>
           <Viewer {...props} preview={read.preview} />
@@ -87,8 +86,8 @@ function Viewer({ preview, ...props }: FilePreviewPaneProps & { preview: Preview
   const fail = () => setFailed(true);
   const { viewer } = fileTypeOf(path);
 
-  if ('isEmpty' in preview && preview.isEmpty) return <Unsupported source={props} hint="文件内容为空" />;
-  if (hasFailed) return <Unsupported source={props} hint="文件已损坏，或其编码格式暂不支持" />;
+  if ('isEmpty' in preview && preview.isEmpty) return <UnreadableFile source={props} error="文件内容为空" />;
+  if (hasFailed) return <UnreadableFile source={props} error="文件已损坏，或其编码格式暂不支持" />;
   switch (preview.kind) {
     case 'pdf':
       return <PdfPreview data={preview.bytes} />;
@@ -115,15 +114,4 @@ function Viewer({ preview, ...props }: FilePreviewPaneProps & { preview: Preview
 function ImageViewer({ url, ...props }: { url: string; alt: string; onError(): void }) {
   const src = useDisplayablePicture(url);
   return src ? <ImagePreviewPane src={src} {...props} /> : <PreviewMessage>加载中…</PreviewMessage>;
-}
-
-function Unsupported({ source, hint }: { source: PreviewSource; hint: string }) {
-  return (
-    <PreviewPlaceholder
-      badge={<FileTypeIcon name={source.path ?? ''} />}
-      title="无法预览该文件"
-      hint={hint}
-      onOpenOutside={() => void openOutside(source)}
-    />
-  );
 }

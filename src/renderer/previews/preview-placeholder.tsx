@@ -6,17 +6,16 @@ interface PreviewPlaceholderProps {
   badge?: ReactNode;
   title: string;
   hint: string;
-  /** Opens the file in another application. Without it there is no button. */
-  onOpenOutside?(): void;
+  action?: { label: string; run(): void };
 }
 
-export function PreviewPlaceholder({ badge, title, hint, onOpenOutside }: PreviewPlaceholderProps) {
+export function PreviewPlaceholder({ badge, title, hint, action }: PreviewPlaceholderProps) {
   return (
     <div className={styles.placeholder} role="status">
       {badge && <span className={styles.badge}>{badge}</span>}
       <p className={styles.title}>{title}</p>
       <p className={styles.hint}>{hint}</p>
-      {onOpenOutside && <Button onClick={onOpenOutside}>用其他应用打开</Button>}
+      {action && <Button onClick={action.run}>{action.label}</Button>}
     </div>
   );
 }

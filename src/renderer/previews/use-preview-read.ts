@@ -16,7 +16,7 @@ export type PreviewContent = Extract<FilePreviewResult, { ok: true }>;
 
 export type PreviewRead<T> =
   | { status: 'empty' | 'loading' }
-  | { status: 'unsupported'; error?: string }
+  | { status: 'unsupported'; error?: string; isGone?: boolean }
   | { status: 'ready'; preview: T };
 
 interface PreviewReadOptions {
@@ -46,7 +46,9 @@ export function usePreviewRead<T extends { kind: string; url?: string }>(
       );
     let isCurrent = true;
     const toRead = (reply: FilePreviewResult): PreviewRead<T> => {
-      if (!reply.ok) return { status: 'unsupported', error: reply.error.trim() || undefined };
+      if (!reply.ok) {
+        return { status: 'unsupported', error: reply.error.trim() || undefined, isGone: reply.isGone };
+      }
       const preview = decode(reply, path);
       return preview ? { status: 'ready', preview } : { status: 'unsupported' };
     };

@@ -21,6 +21,11 @@ export const workspaces = {
   defaultRootReplaced: push<{ from: string; to: string }>(),
   listDirectory:
     operation<(request: FolderOwner & PageOptions & { relativePath: string }) => Promise<DirectoryListing>>(),
+  /**
+   * Finds the path of a file that the agent's words name. Call it once, when the user opens the file, since later another
+   * one may have that name.
+   */
+  locateFile: operation<(request: FolderOwner & { path: string }) => Promise<Result<{ path: string }>>>(),
   /** An empty query returns the most recent files. */
   searchFiles: operation<(request: FolderOwner & { query: string; limit?: number }) => Promise<FileSearchResult>>(),
   resolveConversationDirectory:

@@ -49,10 +49,20 @@ export interface CloudTaskFile {
 }
 
 /** `content` is plain text for the kind "text" and base64 otherwise. */
-export type FilePreviewResult = Result<{ kind: PreviewKind; content: string; mime?: string }>;
+/** Shown for a file that was open, or that a link names. */
+export const FILE_GONE = '文件已被移动、改名或删除';
+
+export interface FileRefusal {
+  ok: false;
+  error: string;
+  /** There is no file at the path. */
+  isGone?: boolean;
+}
+
+export type FilePreviewResult = { ok: true; kind: PreviewKind; content: string; mime?: string } | FileRefusal;
 
 /** `mtimeMs` identifies the version that was read. */
-export type EditorFileReadResult = Result<{ content: string; mtimeMs: number }>;
+export type EditorFileReadResult = { ok: true; content: string; mtimeMs: number } | FileRefusal;
 
 export interface EditorFileWriteRequest {
   base64: string;

@@ -9,6 +9,7 @@ export const workspaces = defineArguments('workspaces', () => ({
   ensureHostDir: [text],
   setDefaultRoot: [text],
   listDirectory: [checkedByHandler<FolderOwner & { relativePath: string }>()],
+  locateFile: [checkedByHandler<FolderOwner & { path: string }>()],
   searchFiles: [checkedByHandler<FolderOwner & { query: string }>()],
   resolveConversationDirectory: [text],
 }));

@@ -1,6 +1,12 @@
 import { type Log, auditOperation } from '#core/base';
 import type { FrameworkService } from '#core/frameworks';
-import { FolderRules, type WorkspaceService, listWorkspaceDirectory, searchWorkspaceFiles } from '#core/workspaces';
+import {
+  FolderRules,
+  type WorkspaceService,
+  listWorkspaceDirectory,
+  locateNamedFile,
+  searchWorkspaceFiles,
+} from '#core/workspaces';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import type { FolderOwner } from '#shared/bridge/files';
 import { errorCode, errorMessage } from '#shared/lib/errors';
@@ -55,6 +61,11 @@ export function createWorkspaceHandlers(deps: WorkspaceHandlersDeps): AreaHandle
       inFolder(request, isText(request?.relativePath), (root) =>
         listWorkspaceDirectory(folders, root, request.relativePath, request),
       ),
+    locateFile: (request) =>
+      inFolder(request, isText(request?.path), async (root) => {
+        const path = await locateNamedFile(folders, root, request.path);
+        return path ? { ok: true as const, path } : INVALID;
+      }),
     searchFiles: (request) =>
       inFolder(request, isText(request?.query), (root) => searchWorkspaceFiles(folders, root, request.query, request)),
     async resolveConversationDirectory(conversationId) {

@@ -1,7 +1,7 @@
 import { ExternalLink, FolderOpen, RotateCw, TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { reportResultFileAction } from '../../analytics/index.ts';
-import { artifactFileName, resolveFileRevealPath } from '../../artifacts/artifact-paths.ts';
+import { artifactFileName } from '../../artifacts/artifact-paths.ts';
 import { artifactIdentityKey } from '../../artifacts/artifacts.ts';
 import { FILE_GONE, fileExists } from '../../artifacts/file-actions.tsx';
 import { type DockPaneProps, dockTabPayloadString, useDockStore } from '../../dock/index.ts';
@@ -9,7 +9,7 @@ import { openOutside } from '../../previews/open-outside.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 
 export function FileTabBarActions({ tabId, payload, ctx }: DockPaneProps) {
-  const path = resolveFileRevealPath(dockTabPayloadString(payload, 'path') ?? '', ctx.hostPath);
+  const path = dockTabPayloadString(payload, 'path');
   const reloadToken = useDockStore((state) => state.tabRefreshSeq[tabId]);
   const bumpTabRefresh = useDockStore((state) => state.bumpTabRefresh);
   const [isMissing, setMissing] = useState(false);

@@ -1,5 +1,4 @@
 import { useEffect, useRef } from 'react';
-import { joinWorkspaceRelativePath } from '#shared/files/preview-targets';
 import {
   type DockPaneProps,
   dockTabPayloadString,
@@ -13,7 +12,7 @@ import type { WorkbookApi } from '../../previews/sheet/spreadsheet-preview.tsx';
 
 export function FilesPane({ tabId, payload, active, ctx }: DockPaneProps) {
   const path = dockTabPayloadString(payload, 'path');
-  const reloadToken = useFileReloadToken(tabId, path && joinWorkspaceRelativePath(ctx.hostPath, path));
+  const reloadToken = useFileReloadToken(tabId, path);
   const workbook = useRef<WorkbookApi>(undefined);
   const isWorkbook = dockSurfaceKindForPath(path) === 'xlsx';
 

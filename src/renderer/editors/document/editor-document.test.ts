@@ -7,7 +7,9 @@ async function open() {
   const disk = { text: 'old', mtimeMs: 1, isMissing: false };
   const document = createEditorDocument({
     read: async () =>
-      disk.isMissing ? { ok: false, error: '' } : { ok: true, content: btoa(disk.text), mtimeMs: disk.mtimeMs },
+      disk.isMissing
+        ? { ok: false, error: '', isGone: true }
+        : { ok: true, content: btoa(disk.text), mtimeMs: disk.mtimeMs },
     async write({ base64, expectedMtimeMs }) {
       if (expectedMtimeMs !== undefined && (disk.isMissing || expectedMtimeMs !== disk.mtimeMs))
         return { ok: false, conflict: true, error: '冲突' };
@@ -43,6 +45,15 @@ test('saving twice writes once, to spare the backup, unless the file is gone', a
   expect(document.getState().conflict).toBe(true);
   await document.overwriteWith(() => document.save(() => bytes('c')));
   expect(disk.text).toBe('c');
+});
+
+test('a document outlives its file, and says that it is gone until it returns', async () => {
+  const { disk, document } = await open();
+  for (const isMissing of [true, false]) {
+    disk.isMissing = isMissing;
+    await document.refresh();
+    expect(document.getState()).toMatchObject({ status: 'ready', isGone: isMissing });
+  }
 });
 
 test('a change during a save leaves the document dirty', async () => {

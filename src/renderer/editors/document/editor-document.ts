@@ -16,6 +16,8 @@ export interface EditorDocumentState {
   /** The last save was refused because the file changed on disk, or vanished. */
   conflict: boolean;
   saving: boolean;
+  /** There is no file at the path any more. */
+  isGone: boolean;
   /** Why the last read or save failed, as a sentence for the user. */
   error?: string;
 }
@@ -40,6 +42,7 @@ export function createEditorDocument(file: EditorFile) {
     dirty: false,
     conflict: false,
     saving: false,
+    isGone: false,
   }));
   const { getState, setState } = store;
   const queue = new SerialQueue();
@@ -58,6 +61,7 @@ export function createEditorDocument(file: EditorFile) {
   async function load(discardsChanges: boolean): Promise<void> {
     const result = await read();
     const { status, dirty, loadCount } = getState();
+    setState({ isGone: 'isGone' in result && result.isGone === true });
     if (!result.ok) {
       // An open document outlives its file, so that it can still be saved.
       if (status !== 'ready') setState({ status: 'error', error: result.error });
@@ -109,7 +113,7 @@ export function createEditorDocument(file: EditorFile) {
       }
       mtimeMs = result.mtimeMs;
       savedChangeCount = producedChangeCount;
-      setState({ buffer: result.buffer, bufferSource: 'save', dirty: isDirty(), conflict: false });
+      setState({ buffer: result.buffer, bufferSource: 'save', dirty: isDirty(), conflict: false, isGone: false });
       return true;
     } catch (error) {
       if (!(error instanceof SaveRefusal)) console.error('[editor] 保存失败:', error);

@@ -1,6 +1,8 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent } from 'react';
+import { FILE_GONE } from '#shared/files/files';
 import { fileNameFromPath } from '#shared/files/preview-paths';
 import { PreviewMessage } from '../../previews/preview-message.tsx';
+import { UnreadableFile, openNearestFolder } from '../../previews/unreadable-file.tsx';
 import { holdUnsavedTab } from '../../store/unsaved-tabs.ts';
 import { Button } from '../../ui/button.tsx';
 import type { EditorTab } from './use-editor-document.ts';
@@ -20,13 +22,13 @@ interface EditorFrameProps {
 
 /** What all editors share: loading, the save button and its shortcut, failed saves, and asking before closing. */
 export function EditorFrame({ tab, onSave, status, actions, children }: EditorFrameProps) {
-  const { tabId, path, localPath, state, getState } = tab;
+  const { tabId, path, state, getState } = tab;
   const { dirty, saving } = state;
   const saveAll = useEffectEvent(async () => (await onSave()) && !getState().dirty);
   useEffect(() => {
     if (!dirty) return undefined;
-    return holdUnsavedTab(tabId, { name: fileNameFromPath(path), path: localPath, save: () => saveAll() });
-  }, [tabId, path, localPath, dirty]);
+    return holdUnsavedTab(tabId, { name: fileNameFromPath(path), path, save: () => saveAll() });
+  }, [tabId, path, dirty]);
 
   function saveOnShortcut(event: KeyboardEvent): void {
     if (!(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey || event.key.toLowerCase() !== 's') return;
@@ -36,10 +38,10 @@ export function EditorFrame({ tab, onSave, status, actions, children }: EditorFr
   }
 
   if (state.status === 'loading') return <PreviewMessage>加载中…</PreviewMessage>;
-  if (state.status === 'error') return <PreviewMessage danger>{state.error}</PreviewMessage>;
+  if (state.status === 'error') return <UnreadableFile source={tab.source} error={state.error} isGone={state.isGone} />;
   return (
     <div className={styles.frame} data-editor-pane onKeyDownCapture={saveOnShortcut}>
-      {(state.error || state.conflict) && <SaveProblem tab={tab} onSave={onSave} />}
+      {(state.error || state.conflict || state.isGone) && <SaveProblem tab={tab} onSave={onSave} />}
       <div className={styles.body}>{children}</div>
       <div className={styles.bar}>
         <div className={styles.figures}>{status}</div>
@@ -55,7 +57,17 @@ export function EditorFrame({ tab, onSave, status, actions, children }: EditorFr
   );
 }
 
-function SaveProblem({ tab: { state, document }, onSave }: Pick<EditorFrameProps, 'tab' | 'onSave'>) {
+function SaveProblem({ tab: { path, state, document }, onSave }: Pick<EditorFrameProps, 'tab' | 'onSave'>) {
+  if (!state.error && !state.conflict) {
+    return (
+      <div className={styles.problem} role="alert">
+        <span>{FILE_GONE}</span>
+        <Button small onClick={() => openNearestFolder(path)}>
+          打开所在文件夹
+        </Button>
+      </div>
+    );
+  }
   return (
     <div className={styles.problem} role="alert">
       <span>{state.error ?? '文件已被外部修改'}</span>

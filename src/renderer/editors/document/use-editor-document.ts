@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { joinWorkspaceRelativePath } from '#shared/files/preview-targets';
 import { zarn } from '../../bridge/zarn.ts';
 import { type DockPaneProps, dockTabPayloadString, useFileReloadToken } from '../../dock/index.ts';
 import { createEditorDocument } from './editor-document.ts';
@@ -12,15 +11,15 @@ export function useEditorDocument({ tabId, payload, ctx }: DockPaneProps) {
   // Opening the file again may spell its path differently, and must not drop unsaved changes.
   const [path] = useState(() => dockTabPayloadString(payload, 'path') ?? '');
   const [{ document, setContext }] = useState(() => openDocument(path));
-  const { workspaceId = '', conversationId, hostPath } = ctx;
-  const localPath = path && joinWorkspaceRelativePath(hostPath, path);
-  const reloadToken = useFileReloadToken(tabId, localPath);
+  const { workspaceId = '', conversationId } = ctx;
+  const reloadToken = useFileReloadToken(tabId, path);
   useEffect(() => {
     setContext(workspaceId, conversationId);
     void document.refresh();
   }, [document, setContext, workspaceId, conversationId, reloadToken]);
   const { save, markDirty, getState } = document;
-  return { tabId, path, localPath, document, state: useStore(document.store), getState, save, markDirty };
+  const source = { path, workspaceId, conversationId };
+  return { tabId, path, source, document, state: useStore(document.store), getState, save, markDirty };
 }
 
 /** The context is set apart from the path, since a change of it must not drop unsaved changes. */

@@ -1,5 +1,6 @@
 import type { ZarnApi } from '#shared/bridge/contract';
 import { isNetworkPath } from '#shared/files/preview-paths';
+import { joinWorkspaceRelativePath } from '#shared/files/preview-targets';
 import { DRIVE_PATH, resolveMarkdownLinkPath, splitRelativePath } from './link-path.ts';
 
 export type OpenPath = (target: { kind: 'file' | 'directory'; absolutePath: string }) => void;
@@ -39,7 +40,10 @@ export async function openMarkdownLink(deps: OpenLinkDeps, source: LinkSource, h
   async function openRelative(relativePath: string): Promise<boolean> {
     const kind = await findEntryKind(deps, source, relativePath);
     if (kind === 'directory') dock.openProjectFiles(dockKey, relativePath);
-    else if (kind === 'file') dock.openFile(dockKey, relativePath);
+    else if (kind === 'file') {
+      const folder = await deps.folderOf(source.workspaceId, source.conversationId);
+      dock.openFile(dockKey, joinWorkspaceRelativePath(folder, relativePath));
+    }
     return kind !== undefined;
   }
 

@@ -1,15 +1,14 @@
 import { useState } from 'react';
 import type { DockPaneProps } from '../../dock/index.ts';
-import { PreviewMessage } from '../preview-message.tsx';
 import { PickableSlides } from '../slides/pickable-slides.tsx';
 import { PresentationLoader } from '../slides/view/presentation-loader.tsx';
 import { ViewerBoundary } from '../viewers.tsx';
-import { statusText, useTabDocument } from './document-frame.tsx';
+import { DocumentStatus, useTabDocument } from './document-frame.tsx';
 
 export function PptxPane(props: DockPaneProps) {
   const tab = useTabDocument(props);
   const [number, setNumber] = useState(1);
-  if (tab.file?.kind !== 'office') return <PreviewMessage>{statusText(tab.state)}</PreviewMessage>;
+  if (tab.file?.kind !== 'office') return <DocumentStatus tab={tab} />;
   return (
     <ViewerBoundary>
       <PresentationLoader buffer={tab.file.buffer}>

@@ -1,0 +1,37 @@
+import { errorCode } from '#shared/lib/errors';
+import { FileTypeIcon } from '../artifacts/file-type-icon.tsx';
+import { zarn } from '../bridge/zarn.ts';
+import { showToast } from '../store/index.ts';
+import { openOutside } from './open-outside.ts';
+import { PreviewPlaceholder } from './preview-placeholder.tsx';
+import type { PreviewSource } from './use-preview-read.ts';
+
+interface UnreadableFileProps {
+  source: PreviewSource;
+  /** Why the file can't be shown. */
+  error?: string;
+  isGone?: boolean;
+}
+
+/** Takes the place of a file that can't be shown, and offers what the user can still do. */
+export function UnreadableFile({ source, error = '读取文件失败，请稍后重试', isGone }: UnreadableFileProps) {
+  const { path = '' } = source;
+  const badge = <FileTypeIcon name={path} />;
+  if (isGone) {
+    const action = { label: '打开所在文件夹', run: () => void openNearestFolder(path) };
+    return <PreviewPlaceholder badge={badge} title={error} hint={path} action={action} />;
+  }
+  const action = { label: '用其他应用打开', run: () => void openOutside(source) };
+  return <PreviewPlaceholder badge={badge} title="无法预览该文件" hint={error} action={action} />;
+}
+
+/** Opens the folder that the missing file was in or, if that is gone too, the one above. */
+export async function openNearestFolder(path: string): Promise<void> {
+  const folder = path.replace(/[\\/]+[^\\/]*$/, '');
+  try {
+    await zarn.files.openPath(folder);
+  } catch (error) {
+    if (folder && errorCode(error) === 'PATH_NOT_FOUND') return openNearestFolder(folder);
+    showToast('打开文件夹失败');
+  }
+}
