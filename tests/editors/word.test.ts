@@ -310,13 +310,13 @@ test('a reload after a change on disk stays where the user was reading', async (
 });
 
 test('opening the file again under another spelling keeps its changes', async () => {
-  // On Windows, both names are the same file.
-  await files.write('重开.DOCX', richDocument(paragraph('原文')));
+  // Elsewhere, names that differ in letter case are two files.
+  const spelling = process.platform === 'win32' ? '重开.DOCX' : './重开.docx';
   await files.open('重开.docx', richDocument(paragraph('原文')));
   await append('原文', '1');
   await page.getByRole('tab', { name: '目录.md' }).click();
   const link = files.preview.getByRole('link', { name: '再次打开' });
-  await files.rewrite('目录.md', '[再次打开](<重开.DOCX>)', link);
+  await files.rewrite('目录.md', `[再次打开](<${spelling}>)`, link);
   await link.click();
   await line('原文1').waitFor();
   await paneButton('保存').click();

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { openMarkdownLink, type OpenLinkDeps } from './open-link.ts';
 
 test.each([
-  ['A.TXT', ['file c c:\\ws\\A.TXT']],
+  ['A.TXT', ['file c c:\\ws\\a.txt']],
   ['images', ['tree c images']],
   ['gone.txt', ['找不到该文件或目录']],
   ['C:/tools/run.exe', ['stat', 'file c C:/tools/run.exe']],

@@ -37,14 +37,15 @@ export async function openMarkdownLink(deps: OpenLinkDeps, source: LinkSource, h
   const dockKey = source.conversationId || 'none';
 
   /** Resolves to false if the workspace lists no such file or folder. */
-  async function openRelative(relativePath: string): Promise<boolean> {
-    const kind = await findEntryKind(deps, source, relativePath);
+  async function openRelative(written: string): Promise<boolean> {
+    const { kind, relativePath } = (await findEntry(deps, source, written)) ?? {};
+    if (!relativePath) return false;
     if (kind === 'directory') dock.openProjectFiles(dockKey, relativePath);
-    else if (kind === 'file') {
+    else {
       const folder = await deps.folderOf(source.workspaceId, source.conversationId);
       dock.openFile(dockKey, joinWorkspaceRelativePath(folder, relativePath));
     }
-    return kind !== undefined;
+    return true;
   }
 
   if (!target.absolute && !DRIVE_PATH.test(path)) {
@@ -68,7 +69,8 @@ async function pathInWorkspace({ folderOf }: OpenLinkDeps, source: LinkSource, p
   return prefix && slashed.toLowerCase().startsWith(prefix) ? slashed.slice(prefix.length) : undefined;
 }
 
-async function findEntryKind({ zarn }: OpenLinkDeps, { workspaceId, conversationId }: LinkSource, path: string) {
+/** A link may spell the name in other letter case. */
+async function findEntry({ zarn }: OpenLinkDeps, { workspaceId, conversationId }: LinkSource, path: string) {
   const { parent, name } = splitRelativePath(path);
   for (let offset: number | undefined = 0; offset !== undefined;) {
     const request: Parameters<typeof zarn.workspaces.listDirectory>[0] = {
@@ -79,8 +81,10 @@ async function findEntryKind({ zarn }: OpenLinkDeps, { workspaceId, conversation
     };
     const listing = await zarn.workspaces.listDirectory(request).catch(() => undefined);
     if (!listing?.ok) break;
-    const entry = listing.entries.find((one) => one.name.toLowerCase() === name.toLowerCase());
-    if (entry) return entry.kind;
+    const entry =
+      listing.entries.find((one) => one.name === name) ??
+      listing.entries.find((one) => one.name.toLowerCase() === name.toLowerCase());
+    if (entry) return entry;
     // The listing of a very large folder stops advancing.
     if (listing.nextOffset === offset) break;
     offset = listing.nextOffset;
