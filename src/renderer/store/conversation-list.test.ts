@@ -109,6 +109,28 @@ it('drops the last row of an environment that was read, and keeps the rows of on
   expect(state().conversations.map((row) => row.id)).toEqual(['cloud-1']);
   expect(shouldLeaveChatAfterMissingConversation(state(), id)).toBe(true);
   expect(state().queuedSends).toEqual({});
+  expect(state().composerDrafts).toMatchObject({ 'new-task': { text: '稍后' } });
+});
+
+it('keeps what was written in a task that another device has deleted while there was no window', async () => {
+  const { core, state, storage, id } = await openTask();
+  const { id: keptId } = core.addConversation('另一个任务');
+  state().setComposerDraft(id, '写到一半');
+  state().setComposerDraft(keptId, '还在');
+  await vi.waitUntil(() => Object.keys(core.unsentTexts).length === 2);
+  core.conversations.splice(
+    core.conversations.findIndex((row) => row.id === id),
+    1,
+  );
+  core.readEnvironments = ['本地', '云端'];
+  const restarted = await openWindow(core, storage);
+  await restarted.state().refreshConversations();
+  expect(restarted.state().composerDrafts).toMatchObject({
+    'new-task': { text: '写到一半' },
+    [keptId]: { text: '还在' },
+  });
+  expect(restarted.state().composerDrafts).not.toHaveProperty(id);
+  expect(restarted.toast()?.message).toContain('未发送的内容已放入新任务');
 });
 
 it('does not leave a new task whose first message is still being prepared', async () => {

@@ -140,7 +140,7 @@ it('moves what the user wrote in a task that another device deletes to the new t
   state().setComposerDraft('new-task', '已有的草稿');
   await state().handleTopicSync({ convId: 'c', conversationId: id, deleted: true });
   expect(state().composerDrafts).toMatchObject({ 'new-task': { text: '写到一半\n已有的草稿' } });
-  expect(toast()?.message).toContain('已在其他设备上删除');
+  expect(toast()?.message).toContain('未发送的内容已放入新任务');
 });
 
 it('reads a long task list only now and then while an answer of another device arrives', async () => {
