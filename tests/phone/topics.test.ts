@@ -4,7 +4,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { uidToKey } from '#core/base';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
-import { ask, startTask } from '../support/person.ts';
+import { ask, signIn, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
 import {
   cloud,
@@ -190,4 +190,19 @@ test("the phone lists the computer's scheduled tasks, and the heartbeat its work
   await phoneButton(phone, '定时任务').click();
   await phone.getByRole('list', { name: '定时任务' }).getByText('每日简报').waitFor();
   expect(JSON.stringify(cloud().control.phoneCloud.received.at(-1))).toContain('手机可见的项目');
+});
+
+test('a task that the phone goes on with after its data was deleted here keeps its name', async () => {
+  await startTask(page, '季度的总结');
+  await desktopSays('已完成');
+  await page.getByRole('button', { name: /^账号：/ }).click();
+  await page.getByRole('menuitem', { name: '退出登录' }).click();
+  await page.getByRole('checkbox', { name: '同时删除本机数据' }).check();
+  await page.getByRole('button', { name: '确认退出' }).click();
+  await signIn(page);
+  const phone = await openPhone();
+  await phone.getByRole('button', { name: '季度的总结' }).click();
+  await askOnPhone(phone, '接着写');
+  await phoneSays(phone, '已完成');
+  await taskRow('季度的总结').waitFor();
 });

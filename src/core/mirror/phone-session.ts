@@ -128,6 +128,7 @@ export async function openPhoneSession(
     sessionMap,
     invalidateRemoteConvLookup,
     findConversationByRemoteConvId: (id) => topics.findConversationByRemoteConvId(id),
+    readTitles: () => void updates.applyMissedChanges(),
   });
   const updates = new TopicUpdates({
     ...context,

@@ -173,6 +173,8 @@ export interface Conversation {
   model?: string;
   /** Begun by a scheduled task, whose runs have permissions of their own. */
   isScheduled?: true;
+  /** The title is only the start of the last message, which changes with every turn. */
+  isUntitled?: true;
   unread?: boolean;
   failed?: boolean;
 }

@@ -1,6 +1,6 @@
 import { firstUserTextFromChatMessages } from '#core/frameworks';
 import type { Conversation } from '#shared/chat/chat';
-import { initialTaskTitle, sanitizeDisplayTitle } from '#shared/chat/titles';
+import { initialTaskTitle } from '#shared/chat/titles';
 import { errorMessage } from '#shared/lib/errors';
 import { isPelvoSessionId, isPhoneTopicTitlePlaceholder } from '#shared/mirror/ids';
 import type { SignalOf } from '../frames/signals.ts';
@@ -21,12 +21,6 @@ export interface PhoneBinderDeps extends PhoneTitlesDeps {
 }
 
 const normalizePhoneUserText = (text: string) => text.normalize('NFC').replace(/\s+/g, '');
-
-/** A session without a title is listed under its last message, which would change with every turn. */
-function ownTitle({ title, preview = '' }: Conversation): string {
-  const lastMessage = sanitizeDisplayTitle(preview);
-  return lastMessage && title.startsWith(lastMessage) ? '' : title.trim();
-}
 
 /** Finds the session that the gateway has created for a topic of the phone. Neither side knows the other's id. */
 export class PhoneBinder {
@@ -66,7 +60,8 @@ export class PhoneBinder {
     const conversation = { ...((await findLocalConversationById(known.id).catch(() => undefined)) ?? known) };
     if (signal.aborted) return conversation;
     const { id } = conversation;
-    conversation.title = ownTitle(conversation) || (sessionMap.getByPhoneConvId(convId)?.title ?? '');
+    const ownTitle = conversation.isUntitled ? '' : conversation.title.trim();
+    conversation.title = ownTitle || (sessionMap.getByPhoneConvId(convId)?.title ?? '');
     sessionMap.bind(convId, id, conversation.title);
 
     const wanted = initialTaskTitle(text) || (files?.length ? FILES_ONLY_TITLE : '');

@@ -71,6 +71,7 @@ async function setUp() {
       const conversation = await find(sessionMap.getByPhoneConvId(id)?.localSessionId ?? id);
       return conversation && { mode: 'local', conversation };
     },
+    readTitles() {},
   });
   return {
     dir,

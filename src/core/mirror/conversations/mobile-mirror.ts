@@ -22,6 +22,8 @@ export interface MobileMirrorDeps extends MirrorContext {
   binder: PhoneBinder;
   turns: Pick<MirroredTurns, 'deliver'>;
   sessionMap: Pick<PhonePelvoSessionMap, 'getByPhoneConvId'>;
+  /** Gives the sessions of this computer's topics the titles that the cloud has. */
+  readTitles(): void;
   findConversationByRemoteConvId(convId: string): Promise<RemoteConvMatch | undefined>;
   invalidateRemoteConvLookup(convId: string): void;
 }
@@ -98,6 +100,10 @@ export class MobileMirror {
       if (!conversation) return this.#buffer(signal, 'phone-unbound');
     }
     if (!conversation) return this.#buffer(signal, match ? `mode=${match.mode}` : 'not-found');
+
+    // The gateway creates a session again if the user had deleted their data here.
+    const isUntitled = !isPhoneNative && conversation.isUntitled;
+    if (isUntitled && (kind === 'user' || kind === 'assistant-done')) this.#deps.readTitles();
 
     const pending = this.#pendingBinds.get(convId);
     const applyClientPermission = isFirstContact || pending !== undefined;

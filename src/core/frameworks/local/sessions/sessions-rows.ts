@@ -54,6 +54,7 @@ export function mapSessionRow(row: AgentSessionRow): Conversation {
     id: row.session_id,
     externalKey: row.session_id,
     title: sanitizeDisplayTitle(title || lastText || row.session_id),
+    ...(!title && { isUntitled: true }),
     ...(lastText && { preview: lastText.slice(0, PREVIEW_LENGTH) }),
     createdAt,
     updatedAt: Math.max(createdAt, ...changes),

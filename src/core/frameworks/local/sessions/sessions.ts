@@ -83,10 +83,11 @@ export class LocalSessions {
   }
 
   #toConversation(stored: AgentSessionRow, workspaces: ReadonlyMap<string, string>): Conversation {
-    const row = mapSessionRow(stored);
+    const { isUntitled, ...row } = mapSessionRow(stored);
     const workspaceId = workspaces.get(row.id);
-    const title = preferConversationTitle(row.title, this.#titles.get(row.id), row.id);
-    return { ...row, title, ...(workspaceId && { workspaceId }) };
+    const remembered = this.#titles.get(row.id);
+    const title = isUntitled && remembered ? remembered : preferConversationTitle(row.title, remembered, row.id);
+    return { ...row, title, ...(isUntitled && !remembered && { isUntitled }), ...(workspaceId && { workspaceId }) };
   }
 
   /** Returns the agent's sessions, excluding those being deleted. */
