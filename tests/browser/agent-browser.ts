@@ -23,7 +23,7 @@ const CONVERSATION = 'conversation';
 const MAX_OUTPUT_BYTES = 10_000;
 
 /** Runs the in-app browser and its tool server without the application, and the sample pages beside them. */
-export async function startAgentBrowser() {
+export async function startAgentBrowser(scaleFactor = 1) {
   const dir = await mkdtemp(join(tmpdir(), 'agent-browser-'));
   const pages = webService.create({ tickets: undefined!, control: { dialect: 'usual' } });
   const site = createServer(async (request, response) => {
@@ -43,7 +43,7 @@ export async function startAgentBrowser() {
     profileDir: join(dir, 'profile'),
     store: { read: async () => undefined, write: async () => undefined, clear: async () => undefined },
     log: { warn: () => undefined },
-    scaleFactor: async () => 1,
+    scaleFactor: async () => scaleFactor,
     onCrash: () => undefined,
     openExternal: () => undefined,
   });
@@ -103,6 +103,7 @@ export async function startAgentBrowser() {
     };
 
   return {
+    dir,
     web: (name: string) => origin + WEB_PATH + name,
     /** The address of a page with this content. */
     page: (html: string) => `${origin}/?html=${encodeURIComponent(html)}`,

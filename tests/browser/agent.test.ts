@@ -79,7 +79,7 @@ test('actions change controls, and refuse what they cannot do', async () => {
   await tab.act('type', { ref, text: '晓', append: true });
   await tab.act('press', { key: 'a' });
   await tab.act('press', { key: 'Enter' });
-  expect(await tab.call('wait', { text: '报名成功：林晓A' })).toMatchObject({ status: 200 });
+  expect(await tab.call('wait', { text: '报名成功：林晓a' })).toMatchObject({ status: 200 });
   expect(await tab.act('click', { ref })).toMatchObject({ status: 409, error: { code: 'STALE_REF' } });
   expect(await tab.call('wait', { text: '没有', timeoutMs: -5 })).toMatchObject({
     error: { message: '等待超时（0ms）' },

@@ -49,7 +49,21 @@ const shorten = (text, length) => (text.length > length ? `${text.slice(0, lengt
 
 /** Describes an element by its ref, role, name, state and value. */
 function toLine(element, withSelector) {
-  const { ref, tag, role, name = '', near, icon, text = '', disabled, checked, selected, expanded, focused } = element;
+  const {
+    ref,
+    tag,
+    role,
+    name = '',
+    near,
+    icon,
+    text = '',
+    disabled,
+    checked,
+    selected,
+    expanded,
+    focused,
+    invalid,
+  } = element;
   const content = element.value ?? (role === 'textbox' ? text : '');
   const value = element.shown ?? (checked === undefined ? content : '');
   const states = [
@@ -66,6 +80,7 @@ function toLine(element, withSelector) {
     focused && '[focused]',
     value && value !== name && `= ${shorten(value.replace(/\s+/g, ' '), 60)}`,
     tag === 'select' && `可选：${shorten(text, 60)}`,
+    invalid && `（不能提交：${invalid}）`,
     withSelector && element.selector,
   ]
     .filter(Boolean)

@@ -210,8 +210,16 @@ export class BrowserControlService {
 
   async act(key: string, tabId: string, action: BrowserTabAction) {
     const tab = this.#markControlled(this.#guest(key, tabId));
+    const before = tab.page.url();
     const report = await tab.driver.act(action);
-    return { ok: true, generation: tab.generation, ...report, ...tab.driver.takeNotice() };
+    const url = tab.page.url();
+    return {
+      ok: true,
+      generation: tab.generation,
+      ...report,
+      ...(url !== before && { url }),
+      ...tab.driver.takeNotice(),
+    };
   }
 
   async probe(key: string, tabId: string, script: string): Promise<boolean> {

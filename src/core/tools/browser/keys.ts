@@ -32,13 +32,15 @@ const MODIFIERS: [pattern: RegExp, bit: number][] = [
 export function mapKeyPress(name: string): KeyMapping | undefined {
   const mapping = mapBase(name.split(/[-+]/).findLast(Boolean)?.trim() ?? '');
   const modifiers = MODIFIERS.reduce((sum, [pattern, bit]) => sum + (pattern.test(name) ? bit : 0), 0);
-  return mapping && modifiers ? { ...mapping, modifiers } : mapping;
+  if (!mapping || !modifiers) return mapping;
+  const hasShift = (modifiers & 8) !== 0 && mapping.key.length === 1;
+  return { ...mapping, ...(hasShift && { key: mapping.key.toUpperCase() }), modifiers };
 }
 
 function mapBase(base: string): KeyMapping | undefined {
   if (/^[a-z\d]$/i.test(base)) {
-    const key = base.toUpperCase();
-    return { key, code: (/\d/.test(key) ? 'Digit' : 'Key') + key, windowsVirtualKeyCode: key.charCodeAt(0) };
+    const name = base.toUpperCase();
+    return { key: base, code: (/\d/.test(base) ? 'Digit' : 'Key') + name, windowsVirtualKeyCode: name.charCodeAt(0) };
   }
   const named = NAMED_KEYS.find(([code, , alias]) => [code.toLowerCase(), alias].includes(base.toLowerCase()));
   return named && { key: named[0] === 'Space' ? ' ' : named[0], code: named[0], windowsVirtualKeyCode: named[1] };

@@ -3,13 +3,16 @@ import { elementRulesSource, sourceOf } from '#shared/browser/element-rules';
 import {
   inspectTarget,
   isMoving,
+  markTarget,
   pasteIntoCode,
   readFocusedField,
+  readOutcome,
   readScroll,
   resolveRef,
   setControlValue,
 } from './page/controls.ts';
 import { type Point, createPageTree } from './page/page-tree.ts';
+import { createRefs } from './page/refs.ts';
 import { type Sight, createSight } from './page/sight.ts';
 import { SELECTORS } from './page/snapshot/page-tools.ts';
 import { type BrowserSnapshot, SNAPSHOT_STEPS, snapshotMain } from './page/snapshot/snapshot.ts';
@@ -26,7 +29,7 @@ export interface ElementAtPoint extends ReturnType<Sight['placeOf']> {
 /** Script text, typed with the value that it has in the page. */
 export type PageScript<T> = string & { value?: T };
 
-const sightSource = () => `(${String(createSight)})((${String(createPageTree)})())`;
+const sightSource = () => `(${String(createSight)})((${String(createPageTree)})(), (${String(createRefs)})())`;
 /** Stands for an argument that is created in the page. */
 const SIGHT = createSight as unknown as Sight;
 
@@ -36,11 +39,15 @@ function call<A extends unknown[], T>(main: (...args: A) => T, ...args: A): Page
   return `(${String(main)})(${sources.join()})`;
 }
 
-export const buildResolveRefScript = (ref: string) => call(resolveRef, ref, SIGHT);
+export const buildResolveRefScript = (ref: string, isPlace = false) => call(resolveRef, ref, isPlace, SIGHT);
 export const buildElementAtPointScript = (x: number, y: number, ref: string) =>
   call(elementAtPoint, { x, y, ref }, SIGHT);
-export const buildSetControlValueScript = (ref: string, value: string) => call(setControlValue, ref, value);
+export const buildSetControlValueScript = (ref: string, value: string) => call(setControlValue, ref, value, SIGHT);
 export const buildInspectTargetScript = (ref: string) => call(inspectTarget, ref, SIGHT);
+export const buildMarkTargetScript = (point?: Point) => call(markTarget, point, SIGHT);
+export const buildOutcomeScript = (ref: string) => call(readOutcome, ref, SIGHT);
+export const buildKeepRowScript = (ref: string) => call(keepRow, ref, SIGHT);
+export const buildViewScript = () => call(readView);
 export const buildFocusedFieldScript = () => call(readFocusedField, SIGHT);
 export const buildPasteIntoCodeScript = (text: string) => call(pasteIntoCode, text, SIGHT);
 export const buildMovingScript = () => call(isMoving);
@@ -59,10 +66,17 @@ export function buildBrowserSnapshotScript(max = SNAPSHOT_MAX_ELEMENTS): PageScr
 function elementAtPoint(at: Point & { ref: string }, sight: Sight): ElementAtPoint | null {
   const element = sight.topmostAt(at);
   if (!element) return null;
-  const page = window as Window & { __zarnRefs?: Map<string, Element> };
-  (page.__zarnRefs ??= new Map()).set(at.ref, element);
+  sight.refs.set(at.ref, element);
   const text = element.textContent.replace(/\s+/g, ' ').trim().slice(0, 100);
   return { ref: at.ref, tag: element.tagName.toLowerCase(), text, ...sight.placeOf(element) };
+}
+
+function readView() {
+  return { x: scrollX, y: scrollY, width: innerWidth, height: innerHeight, ratio: devicePixelRatio };
+}
+
+function keepRow(ref: string, sight: Sight): void {
+  sight.refs.keepRowOf(ref);
 }
 
 function probeWait({ selector, text }: { selector?: string; text?: string }, sight: Sight): boolean {

@@ -1,12 +1,13 @@
 import type { PageTree, Point } from './page-tree.ts';
+import type { Refs } from './refs.ts';
 
 export type Sight = ReturnType<typeof createSight>;
 
 /**
  * Adds how a user sees and reaches the elements of a page, which may draw its own fields and cover elements with others.
- * It runs in web pages, so it may use only its argument and its own body.
+ * It runs in web pages, so it may use only its arguments and its own body.
  */
-export function createSight(tree: PageTree) {
+export function createSight(tree: PageTree, refs: Refs) {
   const { parentOf, contains, originOf, topmostAt } = tree;
   /** Pages often draw these fields themselves, and keep the real ones transparent or without a size. */
   const DRAWN_FIELDS = 'input:is([type=checkbox], [type=radio], [type=file]), [role=combobox], [role=switch]';
@@ -88,5 +89,5 @@ export function createSight(tree: PageTree) {
     return second ?? { blocker };
   }
 
-  return { ...tree, DRAWN_FIELDS, faceOf, toggleShownBy, reach };
+  return { ...tree, refs, DRAWN_FIELDS, faceOf, toggleShownBy, reach };
 }

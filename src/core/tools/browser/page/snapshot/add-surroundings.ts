@@ -25,18 +25,19 @@ export function addSurroundings(
     return '';
   }
 
-  /** Returns the text of the row or card that an element belongs to, given how many of its kind each part contains. */
-  function textAround(element: Element, counts: Map<Element, number>): string {
+  const textOf = (part: Element) => rules.collapse((part as HTMLElement).innerText ?? part.textContent);
+
+  /** Returns the row or card that an element belongs to, given how many of its kind each part contains. */
+  function partAround(element: Element, counts: Map<Element, number>): Element {
     let part = element;
-    const textOf = () => rules.collapse((part as HTMLElement).innerText ?? part.textContent);
     const isAlone = (at: Element | null) => at && counts.get(at) === 1 && !at.matches('body, html');
     // The only one of its kind has no others that would show where its row ends.
     const isOnly = Math.max(...counts.values()) === 1;
-    while (isAlone(sight.parentOf(part)) && !(isOnly && textOf())) part = sight.parentOf(part)!;
+    while (isAlone(sight.parentOf(part)) && !(isOnly && textOf(part))) part = sight.parentOf(part)!;
     // Icons side by side have no text between them, but are in the same row.
-    for (let at: Element | null = part; at && !at.matches('body, html') && !textOf(); at = sight.parentOf(at))
+    for (let at: Element | null = part; at && !at.matches('body, html') && !textOf(part); at = sight.parentOf(at))
       part = at;
-    return textOf();
+    return part;
   }
 
   /** In older pages, the text of a tick box or radio button just follows it. */
@@ -69,9 +70,11 @@ export function addSurroundings(
     for (const entry of kind) {
       const element = refs.get(entry.ref)!;
       if (isClear(entry, element, kind.length)) continue;
+      const part = partAround(element, counts);
+      if (kind.length > 1) sight.refs.set(entry.ref, element, part);
       const near = element.matches(TEXT_FIELDS)
         ? textBefore(element)
-        : textAround(element, counts) || (entry.checked === undefined ? '' : textAfter(element));
+        : textOf(part) || (entry.checked === undefined ? '' : textAfter(element));
       entry.near = (near !== entry.name && near.slice(0, 30)) || undefined;
     }
   }

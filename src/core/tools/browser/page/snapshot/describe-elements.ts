@@ -29,6 +29,8 @@ export interface SnapshotEntry {
   /** What the picture of a button without a name is called in the page, such as "icon-delete". */
   icon?: string;
   focused?: true;
+  /** Why the browser refuses to send the field's value. */
+  invalid?: string;
 }
 
 /** Returns a function that describes an element. It runs in web pages, so it may use only its arguments and its own body. */
@@ -107,6 +109,7 @@ export function createDescriber(
       shown: shownBy(element, value) || undefined,
       container:
         (around.has(element) && !isScripted && (boxes.has(element) || !element.matches(CONTROLS))) || undefined,
+      invalid: (element.matches(':user-invalid') && field.validationMessage) || undefined,
       covered: (place.inViewport && !looks.isReachable(element)) || undefined,
     };
   };

@@ -9,7 +9,8 @@ const LEAVES = `button, a[href], summary, [role=button], [role=link], [role=tab]
 export const SELECTORS = {
   NATIVE_CONTROLS,
   LEAVES,
-  CONTROLS: `${NATIVE_CONTROLS}, ${LEAVES}, a, [role=treeitem], [role=combobox], [onclick], [contenteditable]`,
+  CONTROLS: `${NATIVE_CONTROLS}, ${LEAVES}, a, [role=treeitem], [role=combobox], [role=slider],
+    [onclick], [contenteditable]`,
   TEXT_FIELDS: `textarea, select, [role=combobox], input:not([type=checkbox], [type=radio], [type=file],
     [type=button], [type=submit], [type=reset], [type=hidden])`,
 };

@@ -19,7 +19,8 @@ export interface BrowserSnapshot {
 /** Lists what a user can read or use. It runs in web pages, so it may use only its arguments and its own body. */
 export function snapshotMain(limit: number, tools: PageTools, steps: typeof SNAPSHOT_STEPS): BrowserSnapshot {
   const { sight } = tools;
-  const refs = ((window as Window & { __zarnRefs?: Map<string, Element> }).__zarnRefs = new Map<string, Element>());
+  const refs = new Map<string, Element>();
+  sight.refs.clear();
   const looks = steps.createLooks(sight);
   const found = steps.findElements(tools, looks);
   const chosen = steps.chooseElements(found, tools, looks);
@@ -36,6 +37,7 @@ export function snapshotMain(limit: number, tools: PageTools, steps: typeof SNAP
   const elements = chosen.slice(0, limit).map((element, index) => {
     const ref = `e${index + 1}`;
     refs.set(ref, element);
+    sight.refs.set(ref, element);
     return describe(element, ref);
   });
   steps.addSurroundings(elements, refs, found, tools);

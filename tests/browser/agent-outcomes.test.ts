@@ -1,0 +1,90 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startAgentBrowser } from './agent-browser.ts';
+
+let agent: Awaited<ReturnType<typeof startAgentBrowser>>;
+
+beforeAll(async () => {
+  agent = await startAgentBrowser(1.5);
+});
+afterAll(() => agent.dispose());
+
+const refIn = (snapshot: string, part: string) =>
+  snapshot
+    .split('\n')
+    .find((line) => line.includes(part))!
+    .split(' ', 1)[0]!;
+
+test('on a scaled display, a picture has the size of the page, so that a click hits what it shows', async () => {
+  const run = await agent.open(agent.page('<p style="height: 2000px">图</p><script>scrollTo(0, 500)</script>'));
+  const { path } = JSON.parse(await run('screenshot', '', '--out', join(agent.dir, 'page.png'))) as { path: string };
+  const picture = await readFile(path);
+  expect([picture.readUInt32BE(16), picture.readUInt32BE(20)]).toEqual([1024, 768]);
+});
+
+test.each([
+  ['rows', 'table', 'tr', 'td'],
+  ['cards', 'section', 'div', 'span'],
+])('a click on %s that now show another record is refused', async (_name, list, row, cell) => {
+  const run = await agent.open(
+    agent.page(`<button onclick="draw(['103 赵伟', '102 钱芳', '101 孙娜'])">刷新</button><${list} id="list"></${list}><output></output>
+      <script>
+        const list = document.querySelector('#list');
+        const log = (text) => document.querySelector('output').append(text);
+        list.innerHTML = '<${row}><${cell}></${cell}><${cell}><button onclick="log(closest(\\'${row}\\').textContent)">取消</button></${cell}></${row}>'.repeat(3);
+        const draw = (names) => names.forEach((name, index) => (list.querySelectorAll('${row}')[index].firstChild.textContent = name));
+        draw(['102 钱芳', '101 孙娜', '100 李伟']);
+      </script>`),
+  );
+  const seen = await run('snapshot');
+  const ref = refIn(seen, '（102 钱芳');
+  await run('click', '', '--ref', refIn(seen, '刷新'));
+  expect(await run('click', '', '--ref', ref)).toMatch(/STALE_REF.*103 赵伟/);
+  await run('click', '（102 钱芳');
+  expect(JSON.parse(await run('text', '', '--selector', 'output')).text).toBe('102 钱芳取消');
+});
+
+test('each command returns what is there afterwards', async () => {
+  const run = await agent.open(
+    agent.page(`<form onsubmit="append('已提交'); return false">
+        <input aria-label="金额" onkeypress="value += event.key; return false" oninput="value = ''">
+        <input aria-label="编号" oninput="value = ''">
+        <input aria-label="密码" type="password">
+        <select aria-label="权限" multiple><option selected>执行<option>读<option>写<option disabled>管理</select>
+        <label>邮箱 <input required type="email"></label>
+        <button>提交</button> <button disabled>审批</button> <button aria-expanded="false" type="button"
+          onclick="ariaExpanded = 'true'">更多</button>
+      </form>`),
+  );
+  expect(await run('type', '"金额"', '--text', '-12.5')).toContain('"value":"-12.5"');
+  expect(await run('type', '"编号"', '--text', '甲')).toContain('"value":""');
+  expect(await run('type', '"密码"', '--text', 'secret')).toContain('"value":"••••••"');
+  expect(await run('select', '"权限"', '--value', '读')).toContain('"value":"执行、读"');
+  expect(await run('select', '"权限"', '--value', '管理')).toContain('不能选');
+  expect(await run('click', '"审批"')).toContain('已禁用');
+  expect(await run('click', '"更多"')).toContain('"state":"expanded"');
+  await run('type', '"邮箱"', '--text', 'lin');
+  expect(await run('press', '', '--key', 'a')).toContain('"value":"lina"');
+  const refused = JSON.parse(await run('click', '"提交"')) as { messages: string[]; state: string };
+  expect(refused).toMatchObject({ state: 'unknown', messages: [expect.stringMatching(/^邮箱：.*@/)] });
+  expect(await run('snapshot')).toMatch(/"邮箱".*不能提交：.*@/);
+});
+
+test('an endless list is scrolled to its end, however slowly it loads', async () => {
+  const run = await agent.open(
+    agent.page(`<main></main><script>
+      const add = () => document.querySelector('main').insertAdjacentHTML('beforeend', '<p style="height: 300px">商品</p>'.repeat(5));
+      let isLoading = false;
+      add();
+      onscroll = () => {
+        if (isLoading || scrollY + innerHeight < document.body.scrollHeight - 20 || document.querySelectorAll('p').length >= 20) return;
+        isLoading = true;
+        setTimeout(() => { add(); isLoading = false; }, 1500);
+      };
+    </script>`),
+  );
+  while (!(await run('scroll', '', '--deltaY', '5000')).includes('"y":0'));
+  const { text } = JSON.parse(await run('text')) as { text: string };
+  expect(text.match(/商品/g)).toHaveLength(20);
+});
