@@ -231,6 +231,23 @@ describe('a local install', () => {
     expect(installed.map(({ slug, name }) => `${slug} ${name}`).sort()).toEqual(['leave 请假', 'travel 差旅']);
   });
 
+  test('keeps two skills of one name that come in the same pack, and updates both', async () => {
+    const { add, read, slugs } = setUp();
+    for (const texts of [
+      ['人事部', '财务部'],
+      ['人事部新版', '财务部新版'],
+    ]) {
+      const [first, second] = texts.map((text) => skillText('报销', text));
+      const installed = await add('技能包.zip', {
+        '人事部/claims/SKILL.md': first!,
+        '财务部/claims/SKILL.md': second!,
+      });
+      expect(installed).toMatchObject([{ name: '报销' }, { name: '报销-2' }]);
+      expect(slugs()).toEqual(['claims', 'claims-2']);
+      expect(['claims', 'claims-2'].map((slug) => read(`${slug}/SKILL.md`).split('\n').at(-1))).toEqual(texts);
+    }
+  });
+
   test('leaves the file of a Windows editor as it was', async () => {
     const { dir, install, read } = setUp();
     const source = writeFiles(join(dir, 'report'), { 'SKILL.md': `\uFEFF${skillText('日报')}` });

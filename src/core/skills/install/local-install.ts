@@ -52,7 +52,8 @@ export async function installLocalSkills(
     const skills = roots.map((root) => readSkill(root, basename(isSingle ? resolve(path) : root), !isSingle));
     const installed: LocalSkillInstallResult[] = [];
     for (const skill of await Promise.all(skills)) {
-      installed.push(await installs.run(() => installSkill(userRoot, skill, log, options)));
+      const added = installed.map(({ slug }) => slug);
+      installed.push(await installs.run(() => installSkill(userRoot, skill, added, log, options)));
     }
     return installed;
   } finally {
@@ -67,17 +68,18 @@ async function readSkill(root: string, title: string, isOneOfMany: boolean): Pro
   return { root, title, about };
 }
 
-/** Replaces the user's own skill of the same name, and never another one. */
+/** Replaces the user's own skill of the same name, unless it was just `added` from the same pack, and never another one. */
 async function installSkill(
   userRoot: string,
   { root, title, about }: LocalSkill,
+  added: string[],
   log: SkillLog,
   { connectorOfSkill, ...options }: LocalInstallOptions,
 ): Promise<LocalSkillInstallResult> {
   const skills = await scanNamedSkills(userRoot);
   const own = skills.filter(({ slug, origin }) => !origin && !connectorOfSkill(skillDir(userRoot, slug)));
   const names = skills.map((skill) => skill.name);
-  const earlier = own.find(({ givenName }) => givenName === about.givenName);
+  const earlier = own.find(({ slug, givenName }) => givenName === about.givenName && !added.includes(slug));
   const slug = earlier?.slug ?? (await freeSlug(resolveDovrinSkillsDir(userRoot), toSkillSlug(title), names));
   let { name } = about;
   const complete = async (folder: string) => void (name = await settleName(userRoot, slug, folder));
