@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { DATA_DIR_NAME } from '#core/base';
 import { audit } from '../support/audit.ts';
-import { button, chooseForRow, openMyFiles, shown, storedDrive } from '../support/drive.ts';
+import { button, chooseForRow, openMyFiles, saveElsewhere, shown, storedDrive } from '../support/drive.ts';
 import { computer, control, fakeProgram, page, setUpJourney } from '../support/journey.ts';
 
 const pathOf = (name: string) => join(computer.dir, name);
@@ -192,6 +192,18 @@ test('files of equal name and size keep their own previews, and an edit is saved
   await button('保存回云空间').click();
   await expect.poll(() => cloudText('乙/报告.txt')).toBe('改过了');
   expect(await cloudText("甲's/报告.txt")).toBe('甲方版本');
+
+  // A question about one of them shows which.
+  for (const [, path] of copies) await writeFile(path, `${await readFile(path, 'utf8')}，再改`);
+  await saveElsewhere("甲's/报告.txt", '同事的版本');
+  await page.getByTestId('file-preview').getByText('改过了，再改').waitFor();
+  await button('关闭预览').click();
+  await page.getByRole('dialog', { name: '保存回云空间？' }).getByRole('button', { name: '保存回云空间' }).click();
+  const conflict = page.getByRole('dialog', { name: '云空间里的文件已被修改' });
+  await conflict.waitFor();
+  await page.getByTestId('file-preview').getByText('甲方版本，再改').waitFor();
+  await conflict.getByRole('button', { name: '覆盖' }).click();
+  await expect.poll(() => cloudText("甲's/报告.txt")).toBe('甲方版本，再改');
 });
 
 test('a file is copied through a temporary copy, and deleted', async () => {

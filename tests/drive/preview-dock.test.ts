@@ -1,11 +1,11 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { beforeEach, expect, test } from 'vitest';
 import { deckOf, partOf } from '../editors/slide-deck.ts';
 import { slideEditor } from '../editors/slide-editor.ts';
 import { paragraph, richDocument, textOf, wordPane } from '../editors/word-files.ts';
 import { textShape } from '../previews/slide-fixtures.ts';
 import { audit } from '../support/audit.ts';
-import { button, chooseForRow, openMyFiles, storedDrive } from '../support/drive.ts';
+import { button, chooseForRow, openMyFiles, saveElsewhere, storedDrive } from '../support/drive.ts';
 import { page, restartApp, setUpJourney } from '../support/journey.ts';
 
 const deck = (title: string) => deckOf([textShape(title, [80, 60, 1120, 120])]);
@@ -13,14 +13,6 @@ const stored = (name: string) => readFile(storedDrive().contentFile(storedDrive(
 const open = (name: string) => page.getByRole('table').getByRole('button', { name, exact: true }).click();
 const answer = (name: string) =>
   page.getByRole('dialog', { name: '保存修改？' }).getByRole('button', { name, exact: true }).click();
-
-/** What a colleague or the user's other computer does. */
-async function saveElsewhere(name: string, content: string | Uint8Array): Promise<void> {
-  const { id, parent } = storedDrive().find(name)!;
-  const source = `${storedDrive().contentFile(id)}.new`;
-  await writeFile(source, content);
-  storedDrive().adopt(source, parent, name, true);
-}
 
 setUpJourney({
   async prepare() {

@@ -1,3 +1,4 @@
+import { writeFile } from 'node:fs/promises';
 import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
 import { computer, page } from './journey.ts';
 import { signIn } from './person.ts';
@@ -23,4 +24,12 @@ export async function switchUser(account: 'first' | 'other'): Promise<void> {
   await page.getByRole('menuitem', { name: '退出登录' }).click();
   await button('确认退出').click();
   await signIn(page, account);
+}
+
+/** What a colleague or the user's other computer does. */
+export async function saveElsewhere(path: string, content: string | Uint8Array): Promise<void> {
+  const { id, parent, fileName } = storedDrive().find(path)!;
+  const source = `${storedDrive().contentFile(id)}.new`;
+  await writeFile(source, content);
+  storedDrive().adopt(source, parent, fileName, true);
 }

@@ -191,7 +191,8 @@ async function saveBack({ entry, localPath }: PreviewTarget, parentId: string): 
   const file = { rowId: id, name, path: localPath, parentId };
   let stored = await saveBackToCloud({ ...file, overwrite: 'unchanged' });
   if (stored === 'changed') {
-    set({ previewTabs: tabsWith(id, { changedInDrive: true }) });
+    // The question names the file, and another tab may have the same name.
+    set({ previewTabs: tabsWith(id, { changedInDrive: true }), activePreviewId: id });
     const choice = await askToOverwrite(
       '云空间里的文件已被修改',
       `「${name}」打开之后，云空间里的版本又有了别处的修改。「覆盖」会丢掉那些修改，「另存为」会把你的版本存成另一个文件。`,
