@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
 import type { ExpertRecord } from '#shared/skills/experts';
 import { buildMyExpertsList } from '../store/experts/expert-lists.ts';
-import { showToast, useExpertStore } from '../store/index.ts';
+import { useExpertStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { CardGrid } from '../ui/page/card-grid.tsx';
@@ -33,7 +33,6 @@ export function InstalledExpertsPage() {
   function remove(expert: ExpertRecord, pos: number): void {
     reportExpertClick('myExperts', 'del_expert', expert, { pos });
     removeFromMyExperts(expert.id);
-    if (expert.source === 'local') showToast(`「${expert.displayName}」已安装在这台电脑上，仍会留在列表中`, 3000);
   }
 
   function placeholder(): ReactNode {
@@ -66,7 +65,8 @@ export function InstalledExpertsPage() {
               busy={expert.id === loadingId}
               error={errors[expert.id]}
               onStart={() => start(expert, pos)}
-              onRemove={() => remove(expert, pos)}
+              // An installed expert stays in the list.
+              onRemove={expert.source === 'local' ? undefined : () => remove(expert, pos)}
               onOpen={() => setDetailId(expert.id)}
             />
           )}
