@@ -21,6 +21,11 @@ export function artifactKey(path: string): string {
   return isWindowsPath(cleaned) ? cleaned.toLowerCase() : cleaned;
 }
 
+/** Whether the first path is a relative one that may name the same file as the other. For keys of `artifactKey`. */
+export function isPathEnding(path: string, other: string): boolean {
+  return !isAbsolute(path) && `/${other}`.endsWith(`/${path.replace(/^(?:\.\/)+/, '')}`);
+}
+
 export function artifactNameKey(path: string): string {
   return barePath(path) && stripCollisionSuffix(artifactFileName(path)).toLowerCase();
 }
@@ -63,7 +68,8 @@ export function conflictDockLabel(path: string, hostPath = ''): string {
   return hostRelativePath(path, hostPath) ?? within(parentDirName(path));
 }
 
-function wslPathToWindows(path: string): string | undefined {
+/** The agent may name the drive D: as "/mnt/d". */
+export function wslPathToWindows(path: string): string | undefined {
   const [, drive, rest] = /^\/mnt\/([a-z])\/(.*)$/i.exec(path) ?? [];
   return drive && `${drive.toUpperCase()}:\\${rest!.replaceAll('/', '\\')}`;
 }

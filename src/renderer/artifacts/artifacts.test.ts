@@ -14,6 +14,11 @@ test.each<[Partial<FileBlock>[], string[]]>([
     ['C:\\a\\r.docx', 'C:\\b\\r.docx'],
   ],
   [
+    ['/w/一月/r.docx', '/w/二月/r.docx', './一月/r.docx', '二月/r.docx', '三月/r.docx'].map((url) => ({ url })),
+    ['/w/一月/r.docx', '/w/二月/r.docx', '三月/r.docx'],
+  ],
+  [[{ url: 'C:\\w\\a.md' }, { url: '/mnt/c/w/a.md' }], ['/mnt/c/w/a.md']],
+  [
     [
       { fileId: 'AB', url: '/w/a.md' },
       { fileId: 'ab', url: 'https://x.test/long-name.md' },

@@ -1,12 +1,15 @@
 import type { ChatMessage, FileBlock } from '#shared/chat/chat';
+import { isHttpUrl } from '#shared/files/preview-targets';
 import { visibleText } from '#shared/lib/visible-text';
 import {
   artifactFileName,
   artifactKey,
   artifactNameKey,
   conflictDockLabel,
+  isPathEnding,
   preferArtifactPath,
   stripCollisionSuffix,
+  wslPathToWindows,
 } from './artifact-paths.ts';
 
 /** A file that a conversation produced. */
@@ -44,10 +47,16 @@ export function artifactFromFileBlock(block: FileBlock): DockArtifact | undefine
 
 const hasStableId = ({ artifactId, fileId }: DockArtifact) => Boolean(artifactId || fileId);
 
-/** For two entries of the same file name. With ids, they are one file only if one is a numbered copy of the other. */
+/**
+ * For two entries of the same file name. A path may be a shorter form of the other, and a numbered copy is a later version
+ * of its file. With ids, only such a copy is the same file.
+ */
 function isSameFile(a: DockArtifact, b: DockArtifact): boolean {
-  const original = ({ path }: DockArtifact) => stripCollisionSuffix(artifactKey(path));
-  return !hasStableId(a) || !hasStableId(b) || original(a) === original(b);
+  const [one, other] = [a, b].map(({ path }) => stripCollisionSuffix(artifactKey(wslPathToWindows(path) ?? path)));
+  if (one === other) return true;
+  if (hasStableId(a) && hasStableId(b)) return false;
+  // The address of a cloud file has nothing in common with the path of its local copy.
+  return isHttpUrl(a.path) || isHttpUrl(b.path) || isPathEnding(one!, other!) || isPathEnding(other!, one!);
 }
 
 function combine(preferred: DockArtifact, other: DockArtifact): DockArtifact {
@@ -66,7 +75,7 @@ function combine(preferred: DockArtifact, other: DockArtifact): DockArtifact {
 function collect(artifacts: readonly DockArtifact[], merge: typeof combine): DockArtifact[] {
   const list: DockArtifact[] = [];
   const byIdentity = new Map<string, number>();
-  const byName = new Map<string, number>();
+  const byName = new Map<string, number[]>();
   for (const artifact of artifacts) {
     const path = artifact.path.trim();
     if (!path) {
@@ -76,12 +85,11 @@ function collect(artifacts: readonly DockArtifact[], merge: typeof combine): Doc
     const entry = { ...artifact, path };
     const identity = artifactIdentityKey(entry);
     const name = artifactNameKey(path);
-    const namesake = byName.get(name);
-    const isCopy = namesake !== undefined && isSameFile(list[namesake]!, entry);
-    const slot = byIdentity.get(identity) ?? (isCopy ? namesake : list.length);
+    const namesakes = byName.get(name) ?? [];
+    const slot = byIdentity.get(identity) ?? namesakes.findLast((one) => isSameFile(list[one]!, entry)) ?? list.length;
     list[slot] = list[slot] ? merge(list[slot], entry) : entry;
     byIdentity.set(identity, slot);
-    if (name) byName.set(name, slot);
+    if (name && !namesakes.includes(slot)) byName.set(name, [...namesakes, slot]);
   }
   return list;
 }
