@@ -6,7 +6,7 @@ const watchKey = (path: string) => path.trim().replaceAll('\\', '/').toLowerCase
 
 /** Keeps the core watching exactly the files that panes show. */
 export function createFileWatch(dock: Pick<ZarnApi['dock'], 'watchFiles' | 'onFileChanged'>) {
-  const watches = new Set<{ path: string; onChange(path: string): void }>();
+  const watches = new Set<{ path: string; onChange(path: string): void; isPart: boolean }>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function scheduleSync(): void {
@@ -14,7 +14,8 @@ export function createFileWatch(dock: Pick<ZarnApi['dock'], 'watchFiles' | 'onFi
     timer = setTimeout(() => {
       // The core gets the paths in their own spelling, since the file system may be case-sensitive. It watches only the
       // first ones of a long list, so the latest tabs come first.
-      const paths = [...new Set(Array.from(watches, ({ path }) => path).toReversed())];
+      const latestFirst = [...watches].toReversed().toSorted((a, b) => Number(a.isPart) - Number(b.isPart));
+      const paths = [...new Set(latestFirst.map(({ path }) => path))];
       dock.watchFiles({ paths }).catch(() => undefined);
     }, SYNC_DELAY_MS);
   }
@@ -29,9 +30,14 @@ export function createFileWatch(dock: Pick<ZarnApi['dock'], 'watchFiles' | 'onFi
     }
   });
 
-  return function watchArtifactFile(path: string, onChange: (path: string) => void): () => void {
+  /** `isPart` is for a file that is only shown within another one. */
+  return function watchArtifactFile(
+    path: string,
+    onChange: (path: string) => void,
+    { isPart = false } = {},
+  ): () => void {
     if (!watchKey(path)) return () => undefined;
-    const watch = { path, onChange };
+    const watch = { path, onChange, isPart };
     watches.add(watch);
     scheduleSync();
     return () => {

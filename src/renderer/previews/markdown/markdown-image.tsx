@@ -2,6 +2,7 @@ import { type CSSProperties, useState } from 'react';
 import { fileNameFromPath } from '#shared/files/preview-paths';
 import { useDisplayablePicture } from '../pictures/use-displayable-picture.ts';
 import { imageSrcFromPreview } from '../preview-bytes.ts';
+import { useDerivedState } from '../use-derived-state.ts';
 import { type PreviewContent, usePreviewRead } from '../use-preview-read.ts';
 import { resolveMarkdownLinkPath } from './link-path.ts';
 import styles from './markdown-preview.module.css';
@@ -17,6 +18,8 @@ interface MarkdownImageProps {
   basePath: string;
   /** With a new value, a picture that couldn't be read is read again. */
   attempt?: number;
+  /** With a new value, the picture is read again in any case. */
+  reloadToken?: number;
 }
 
 function isDirectMarkdownImageSrc(src: string): boolean {
@@ -29,19 +32,20 @@ function decodeImage({ kind, content, mime }: PreviewContent) {
 
 /** An image from the web, or a local one that is read through the core. */
 export function MarkdownImage(props: MarkdownImageProps) {
-  const { src, alt, title, style, workspaceId, conversationId, basePath, attempt } = props;
+  const { src, alt, title, style, workspaceId, conversationId, basePath, attempt, reloadToken } = props;
   const isDirect = isDirectMarkdownImageSrc(src);
   const target = isDirect ? undefined : resolveMarkdownLinkPath(src, basePath);
-  const [reloadToken, setReloadToken] = useState(attempt);
+  const [lastAttempt, setLastAttempt] = useState(attempt);
   const path = target?.absolute ?? target?.relative;
-  const read = usePreviewRead({ path, workspaceId, conversationId, reloadToken }, decodeImage);
-  if (read.status === 'unsupported' && reloadToken !== attempt) setReloadToken(attempt);
-  const [brokenUrl, setBrokenUrl] = useState<string>();
+  const source = { path, workspaceId, conversationId, reloadToken: reloadToken ?? lastAttempt };
+  const read = usePreviewRead(source, decodeImage, { keepsContent: true });
+  if (read.status === 'unsupported' && lastAttempt !== attempt) setLastAttempt(attempt);
   const url = useDisplayablePicture(read.status === 'ready' ? read.preview.url : isDirect ? src : '');
+  const [isBroken, setBroken] = useDerivedState<boolean>(url);
 
   if (read.status === 'loading' || url === undefined)
     return <span className={styles.pending} role="img" aria-label={alt || '图片加载中'} />;
-  if (!url || url === brokenUrl) {
+  if (!url || isBroken) {
     const name = src.startsWith('data:') ? '' : fileNameFromPath(path ?? src);
     return (
       <span className={styles.missing} title={src}>
@@ -57,7 +61,7 @@ export function MarkdownImage(props: MarkdownImageProps) {
       title={title}
       style={style}
       referrerPolicy="no-referrer"
-      onError={() => setBrokenUrl(url)}
+      onError={() => setBroken(true)}
     />
   );
 }
