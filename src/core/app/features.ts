@@ -108,7 +108,6 @@ export async function createFeatures(deps: FeaturesDeps) {
     onRoundCost: (cost) => account.billing.emitExternalRoundCost(cost),
     expectMissedRuns: (): Promise<void> => frameworks.service.expectMissedRuns(),
     onPermissionsRestored: () => frameworks.service.reloadPermissions(),
-    isAgentWorking: () => turns.ofAgent.length > 0,
     onRulesBroken(reason) {
       frameworks.service.reloadPermissions();
       for (const turn of turns.ofAgent) {

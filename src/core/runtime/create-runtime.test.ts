@@ -56,7 +56,6 @@ beforeEach(async () => {
     network: new AppProxy({ dataDir: root, platform, secrets, log }),
     expectMissedRuns: async () => {},
     onPermissionsRestored: () => {},
-    isAgentWorking: () => false,
     onRulesBroken: () => {},
     onConnectionNeeded: () => {},
     onAgentExit: () => {},

@@ -82,7 +82,6 @@ export interface RuntimeDeps {
   /** Called before the gateway starts, because it runs at once the scheduled tasks that it has missed. */
   expectMissedRuns(): Promise<void>;
   onPermissionsRestored: AgentConfigDeps['onPermissionsRestored'];
-  isAgentWorking: AgentConfigDeps['isAgentWorking'];
   onRulesBroken: AgentConfigDeps['onRulesBroken'];
   /** Called when the agent is running but not connected, after a restart or a failed connection. */
   onConnectionNeeded(): void;
@@ -269,7 +268,6 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
       return { enabled, uid, relayUrl, fileUploadUrl: FILE_UPLOAD_PROXY_PIPE_BASE };
     },
     hasMemory: () => isMemoryInstalled(resourcesDir, platform),
-    isAgentWorking: deps.isAgentWorking,
     onRulesBroken: deps.onRulesBroken,
     onPermissionsRestored: deps.onPermissionsRestored,
     log,

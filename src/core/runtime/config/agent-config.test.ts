@@ -16,7 +16,6 @@ let endpoint: { apiBase: string; modelName: string; provider: string };
 let config: AgentConfig;
 let relayUrl: string | undefined;
 let onLog: (line: string) => void;
-let isAgentWorking: boolean;
 let reasons: string[];
 let restored: number;
 
@@ -29,7 +28,6 @@ beforeEach(async () => {
   await writeFile(join(root, 'packaged/config.yaml'), TEMPLATE);
   lines = [];
   relayUrl = undefined;
-  isAgentWorking = false;
   reasons = [];
   restored = 0;
   onLog = () => undefined;
@@ -48,7 +46,6 @@ beforeEach(async () => {
     modelEndpoint: () => endpoint,
     phoneChannel: () => ({ enabled: true, uid: 'u1', relayUrl, fileUploadUrl: 'pipe://upload' }),
     hasMemory: async () => true,
-    isAgentWorking: () => isAgentWorking,
     onRulesBroken: (reason) => void reasons.push(reason),
     onPermissionsRestored: () => void restored++,
     log: { info: logLine, warn: logLine, error: logLine, writeAudit: () => {} },
@@ -169,7 +166,7 @@ test('points the agent at the model proxy and preserves the rest of its file', a
   expect(await config.syncModelEndpoint()).toBe(false);
 });
 
-describe('while the agent works', () => {
+describe('while the agent runs', () => {
   const edit = async (name: string, change: (text: string) => string) =>
     writeFile(join(workspaceDir, name), change(await read(name)));
   /** Every edit of the core looks at the file first, so this doesn't depend on when the change is noticed. */
@@ -181,7 +178,6 @@ describe('while the agent works', () => {
     await config.applyPostSyncRuntimePatches(new AbortController().signal);
     await config.patch((text) => patchSandboxSection(text, true, true));
     await config.writePolicy('windows:\n  filesystem:\n    deny_read:\n      - "/salaries"\n');
-    isAgentWorking = true;
     await config.applyPermissionProfile('default');
   });
 
@@ -209,6 +205,13 @@ describe('while the agent works', () => {
     await rm(join(workspaceDir, 'config.yaml'));
     await mkdir(join(workspaceDir, 'config.yaml'));
     await expect.poll(() => reasons).toContainEqual(expect.stringContaining('未能恢复，任务已停止'));
+  });
+
+  test('undoes a foreign change before the agent starts again', async () => {
+    const text = await read('windows-policy.yaml');
+    await edit('windows-policy.yaml', () => 'windows: {}\n');
+    await config.prepare();
+    expect(await read('windows-policy.yaml')).toBe(text);
   });
 
   test.each<[string, (text: string) => string]>([
@@ -260,13 +263,13 @@ describe('while the agent works', () => {
   });
 });
 
-test('while the agent has no turn, the user may change its files by hand', async () => {
+test('the user may change the files by hand while the agent is off, or if the core cannot', async () => {
   await config.prepare();
   await writeFile(join(workspaceDir, '.config-template'), `${templateStamp(TEMPLATE, '')}\n`);
-  await config.applyPostSyncRuntimePatches(new AbortController().signal);
+  await writeFile(join(workspaceDir, 'config.yaml'), 'permissions:\n  enabled: true\npermissions:\n  enabled: false\n');
+  await config.applyPostSyncRuntimePatches(new AbortController().signal).catch(() => undefined);
+  await expect(config.applyPermissionProfile('default')).rejects.toThrow('请检查或删除这个文件');
   await writeFile(join(workspaceDir, 'config.yaml'), 'sandbox:\n  enabled: true\n  user_set: true\n');
   await config.applyPermissionProfile('default');
-  isAgentWorking = true;
-  await config.applyPermissionProfile('auto_approve');
   expect([parse(await read('config.yaml')).sandbox.enabled, reasons]).toEqual([true, []]);
 });

@@ -27,9 +27,7 @@ export interface AgentConfigDeps {
   modelEndpoint(): AgentModelEndpoint;
   phoneChannel(): PelvoRuntimeConfig | Promise<PelvoRuntimeConfig>;
   hasMemory(): Promise<boolean>;
-  /** Whether the agent may be working on a turn. */
-  isAgentWorking(): boolean;
-  /** Called when something else than the core has changed the agent's rules during a turn. Pass the reason to the user. */
+  /** Called when something else than the core has changed the agent's rules. Tell the user why any turn at work is stopped. */
   onRulesBroken(reason: string): void;
   /** Called when the agent had written other permissions to its settings than those that it was given. */
   onPermissionsRestored(): void;
@@ -38,7 +36,8 @@ export interface AgentConfigDeps {
 
 /**
  * Keeps the agent's config files in sync with the user's settings. The agent could lift its own limits, because the
- * files lie in a folder that it may write. So while it works, only the core may change these rules.
+ * files lie in a folder that it may write. So while it runs, only the core may change these rules, also between turns:
+ * a command can leave a program behind that changes them later.
  */
 export class AgentConfig implements UserArea {
   readonly #deps: AgentConfigDeps;
@@ -68,7 +67,10 @@ export class AgentConfig implements UserArea {
   }
 
   async prepare(): Promise<void> {
-    await this.#edits.run(async () => this.#valid.clear());
+    await this.#edits.run(async () => {
+      for (const file of this.#valid.keys()) await this.#check(file);
+      this.#valid.clear();
+    });
     await this.ensureConfigFile();
     await this.syncModelEndpoint();
   }
@@ -132,9 +134,13 @@ export class AgentConfig implements UserArea {
       const { hasPermissions, upsertPermissionsForProfile } = await import('./permissions-section.ts');
       const changed = await this.#patch(file, (text) => upsertPermissionsForProfile(text, knobs));
       // The agent would otherwise work with other permissions than the user has chosen.
-      if (!hasPermissions((await readTextFile(file)) ?? '', knobs)) {
+      const text = await read(file);
+      if (!hasPermissions(text, knobs)) {
+        // The user has to change it by hand.
+        this.#valid.delete(file);
         throw new Error(`${AGENT_CONFIG_FILE} 中的权限设置无法更新，请检查或删除这个文件：${file}`);
       }
+      if (this.#valid.size > 0 && !this.#valid.has(file)) this.#valid.set(file, text);
       const earlier = this.#written?.profile;
       if (changed && earlier) this.#replaced = { profile: earlier, at: Date.now() };
       this.#written = { file, profile };
@@ -213,13 +219,9 @@ export class AgentConfig implements UserArea {
   async #guard(): Promise<void> {
     const { log } = this.#deps;
     const files = [AGENT_CONFIG_FILE, POLICY_FILE, AGENT_ENV_FILE].map((name) => this.#path(name));
-    const review = (file: string) =>
-      this.#edits
-        .run(() => this.#review(file))
-        .catch((error) => log.warn(`[dovrin] 设置文件检查失败: ${formatError(error)}`));
     this.#stopWatching();
     try {
-      const watches = files.map((file) => watchFile(file, () => void review(file)));
+      const watches = files.map((file) => watchFile(file, () => void this.#edits.run(() => this.#check(file))));
       this.#stopWatching = () => watches.forEach((stop) => stop());
     } catch (error) {
       return log.warn(`[dovrin] 设置文件无法监听: ${formatError(error)}`);
@@ -227,20 +229,23 @@ export class AgentConfig implements UserArea {
     for (const file of files) this.#valid.set(file, await read(file));
   }
 
+  /** Undoes a foreign change of the file's rules. Never rejects. Call it within `#edits`. */
+  async #check(file: string): Promise<void> {
+    await this.#review(file).catch((error) => this.#deps.log.warn(`[dovrin] 设置文件检查失败: ${formatError(error)}`));
+  }
+
   /** Returns the file's content, after undoing a foreign change of its rules. Call it within `#edits`. */
   async #review(file: string): Promise<string> {
     let text = await read(file);
     const valid = this.#valid.get(file);
     if (valid === undefined || text === valid) return text;
-    if (this.#deps.isAgentWorking()) {
-      const { hasOnlyAddedPermissions, hasSameRules } = await import('./rules.ts');
-      if (!hasSameRules(file, text, valid)) {
-        // The agent may be storing something of its own, and not be done yet.
-        await delay(WRITING_MS);
-        text = await read(file);
-        const isApproved = isRecent(this.#approvedAt) && hasOnlyAddedPermissions(file, text, valid);
-        if (!isApproved && !hasSameRules(file, text, valid)) text = await this.#undo(file, text, valid);
-      }
+    const { hasOnlyAddedPermissions, hasSameRules } = await import('./rules.ts');
+    if (!hasSameRules(file, text, valid)) {
+      // The agent may be storing something of its own, and not be done yet.
+      await delay(WRITING_MS);
+      text = await read(file);
+      const isApproved = isRecent(this.#approvedAt) && hasOnlyAddedPermissions(file, text, valid);
+      if (!isApproved && !hasSameRules(file, text, valid)) text = await this.#undo(file, text, valid);
     }
     this.#valid.set(file, text);
     return text;
@@ -263,7 +268,7 @@ export class AgentConfig implements UserArea {
       onRulesBroken(NOT_UNDONE);
       throw error;
     }
-    log.warn(`[dovrin] ${basename(file)} 在任务进行中被改动，已恢复`);
+    log.warn(`[dovrin] ${basename(file)} 的规则被其他程序改动，已恢复；要手动修改，请先退出 PelvoDevu`);
     if (isStale) onPermissionsRestored();
     else onRulesBroken(UNDONE);
     return restored;
