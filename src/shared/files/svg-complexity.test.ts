@@ -38,4 +38,10 @@ test.each([
     true,
   ],
   ['filters in a style', `<svg>${`<g style="filter:${'blur(9px) '.repeat(50)}"/>`.repeat(5)}</svg>`, true],
+  ['filters around filters', `<svg>${'<g style="filter:blur(90px)">'.repeat(6)}${'</g>'.repeat(6)}</svg>`, true],
+  [
+    'a shadow around shadows',
+    `<svg><g style="filter:blur(9px)">${'<g style="filter:blur(9px)"/>'.repeat(9)}</g></svg>`,
+    false,
+  ],
 ])('%s: %#', (_, svg, expected) => expect(isSvgTooComplex(svg)).toBe(expected));

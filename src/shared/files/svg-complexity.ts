@@ -2,6 +2,8 @@ import { decodeXmlText } from './xml-text.ts';
 
 const DRAWN_MAX = 100_000;
 const DEPTH_MAX = 1000;
+/** A filter around another has its result computed several times, so a few more levels would take minutes. */
+const FILTER_DEPTH_MAX = 3;
 
 const COSTLY = /<(?:[\w-]+:)?(?:use|filter)[\s/>]|(?:blur|drop-shadow)\(/;
 const NO_ELEMENT = /<!--[^]*?-->|<!\[CDATA\[[^]*?\]\]>|<\?[^]*?\?>/g;
@@ -29,6 +31,8 @@ interface Drawn {
   children: Drawn[];
   /** The id of the element that a "use" element draws again. */
   target?: string;
+  /** How many filters lie around each other in it. */
+  filterDepth?: number;
 }
 
 /**
@@ -88,7 +92,15 @@ export function isSvgTooComplex(svg: string): boolean {
     counts.set(element, 0);
     const target = element.target === undefined ? undefined : byId.get(element.target);
     const parts = target ? [...element.children, target] : element.children;
-    const total = parts.reduce((sum, part) => sum + count(part), ownCost(element));
+    const own = ownCost(element);
+    let total = own;
+    let filterDepth = 0;
+    for (const part of parts) {
+      total += count(part);
+      filterDepth = Math.max(filterDepth, part.filterDepth ?? 0);
+    }
+    element.filterDepth = own > 1 ? filterDepth + 1 : filterDepth;
+    if (element.filterDepth > FILTER_DEPTH_MAX) total = Infinity;
     counts.set(element, total);
     return total;
   }
