@@ -24,7 +24,7 @@ beforeAll(async () => {
   for (let index = 0; index < FILLERS; index += 1) store.create(`filler-${index}`, { title: `旧任务 ${index}` });
   const now = Date.now() / 1000;
   for (const [index, title] of ['戊', '丁', '丙 拒删', '乙', '甲'].entries()) {
-    store.create(`task-${index}`, { title, last_message_at: now + 10 + index });
+    store.create(`task-${index}`, { title, last_message_at: now + index / 100 });
   }
   await startApp();
   await page.getByTestId('health-banner').waitFor({ state: 'hidden' });

@@ -252,6 +252,20 @@ test('a turn creates the missing folder of a single task again, but not that of 
   expect(await Promise.all([project, task].map(({ hostPath }) => exists(hostPath)))).toEqual([false, true]);
 });
 
+test("a deleted task's folder goes only if it is empty and no project", async () => {
+  const [used, empty] = [await workspaces.createDefaultTaskWorkspace(), await workspaces.createDefaultTaskWorkspace()];
+  const project = await workspaces.create('甲');
+  await writeFile(join(used.hostPath, '起诉状.md'), 'x');
+  const ids = [used, empty, project].map(({ id }) => id);
+  await Promise.allSettled(ids.map((id) => workspaces.releaseTaskFolder(id)));
+  expect((await workspaces.list()).map(({ id }) => id)).toEqual([project.id, used.id]);
+  expect(await Promise.all([used, empty, project].map(({ hostPath }) => exists(hostPath)))).toEqual([
+    true,
+    false,
+    true,
+  ]);
+});
+
 test('changes the default root only to a safe, writable folder', async () => {
   const chosen = join(home, '成果');
   await workspaces.setDefaultTaskRoot(` ${chosen} `);

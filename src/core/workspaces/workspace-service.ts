@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readdir, rename, stat } from 'node:fs/promises';
+import { mkdir, readdir, rename, rmdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import {
@@ -242,6 +242,17 @@ export class WorkspaceService implements UserArea {
     const workspace = await this.#find(id);
     if (workspace?.kind !== 'cron') return;
     if (!(await this.#hasFiles(workspace.hostPath))) await this.remove(id);
+  }
+
+  /** Call it when a task is deleted. If the folder was made for it alone and is empty, it goes too. */
+  async releaseTaskFolder(id: string): Promise<void> {
+    const { registry } = this.#records;
+    const workspace = await this.#find(id);
+    if (workspace?.kind !== 'default') return;
+    await requireDrive(workspace.hostPath);
+    // Fails if there are files in it.
+    await rmdir(workspace.hostPath);
+    registry.note((known) => known.filter((item) => item.id !== id));
   }
 
   /** Returns undefined for a folder that belongs to a single task, and for one that is gone. Rejects as `pathExists` does. */

@@ -16,6 +16,7 @@ export interface CronWorkspaces {
   ensureCronWorkspace(createdAt: number, ownId?: string): Promise<Workspace>;
   /** Removes the folder of a task that couldn't be created, if it is empty. */
   releaseCronWorkspace(workspaceId: string): Promise<void>;
+  releaseTaskFolder(workspaceId: string): Promise<void>;
   /** Returns undefined for a folder that belongs to a single task, and for one that is gone. */
   findProject(workspaceId: string): Promise<Workspace | undefined>;
   pathExists(workspaceId: string): Promise<boolean>;

@@ -79,6 +79,7 @@ beforeEach(async () => {
       },
       findProject: async (id) => (id === 'ws-project' ? ({ id, hostPath: '/project' } as Workspace) : undefined),
       releaseCronWorkspace: async (id) => void (workspaces = workspaces.filter((each) => each !== id)),
+      releaseTaskFolder: async () => {},
       pathExists: async (id) => workspaces.includes(id),
       resolveProjectDir: async (id) => `/${id}`,
     },

@@ -15,6 +15,7 @@ import {
 let agent: AgentFixture;
 let sessions: LocalSessions;
 let ended: string[];
+let released: string[];
 let discarded: DiscardedConversations;
 
 function openSessions(changes: Partial<LocalSessionsDeps> = {}): LocalSessions {
@@ -25,7 +26,10 @@ function openSessions(changes: Partial<LocalSessionsDeps> = {}): LocalSessions {
     client: agent.client,
     sessionsDir: agent.sessionsDir,
     bindings: openCronSessionBindings(agent.workspace, { warn: () => {} }),
-    workspaces: { resolveProjectDir: async (id) => (id === 'ws-1' ? '/work' : undefined) },
+    workspaces: {
+      resolveProjectDir: async (id) => (id === 'ws-1' ? '/work' : undefined),
+      releaseTaskFolder: async (id) => void released.push(id),
+    },
     endTurns: async (id) => void ended.push(id),
     ...changes,
   });
@@ -36,7 +40,7 @@ beforeAll(async () => {
 });
 afterAll(() => agent.close());
 beforeEach(() => {
-  ended = [];
+  [ended, released] = [[], []];
   sessions = openSessions();
 });
 
@@ -150,6 +154,7 @@ describe('conversations', () => {
     expect(await sessions.resolveProjectDir(bound.id)).toBe('/work');
     await sessions.delete(bound.id);
     expect(await sessions.resolveProjectDir(bound.id)).toBeUndefined();
+    expect(released).toEqual(['ws-1']);
   });
 
   it('are not listed once the read is cancelled', async () => {

@@ -42,7 +42,11 @@ export interface LocalSessionsDeps {
   discarded: DiscardedConversations;
   /** Deletes conversations here and in the cloud. */
   deleteConversations(conversationIds: string[]): Promise<unknown>;
-  workspaces: { resolveProjectDir(workspaceId: string): Promise<string | undefined> };
+  workspaces: {
+    resolveProjectDir(workspaceId: string): Promise<string | undefined>;
+    /** Removes the folder that was made for a single task, if it is empty. */
+    releaseTaskFolder(workspaceId: string): Promise<void>;
+  };
   /** Stops a conversation's turns. Never rejects. If a turn saves its session later, the session is deleted again. */
   endTurns(conversationId: string): Promise<void>;
   onRenamed?(conversationId: string, title: string): void;
@@ -174,6 +178,8 @@ export class LocalSessions {
       throw error;
     }
     this.#titles.delete(conversationId);
+    const workspaceId = (await this.#deps.bindings.open()).get(conversationId);
+    if (workspaceId) void this.#deps.workspaces.releaseTaskFolder(workspaceId).catch(() => undefined);
     this.#deps.discarded.note((ids) =>
       ids.includes(conversationId) ? ids.filter((id) => id !== conversationId) : ids,
     );

@@ -114,6 +114,7 @@ export const WITHOUT_GATEWAY: SchedulingEnvironment = {
   workspaces: {
     ensureCronWorkspace: () => Promise.reject(new Error('no workspaces')),
     releaseCronWorkspace: async () => undefined,
+    releaseTaskFolder: async () => undefined,
     findProject: async () => undefined,
     pathExists: async () => false,
     resolveProjectDir: async () => undefined,
