@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { beforeAll, expect, test } from 'vitest';
+import { xlsxOf } from '#shared/workbook/testing/xlsx';
 import { audit } from '../support/audit.ts';
 import { page, setUpJourney } from '../support/journey.ts';
 import { LinkedFiles } from './linked-files.ts';
@@ -41,6 +42,13 @@ test('the Excel plug-in shows a long CSV file as a table', async () => {
   await grid.evaluate(({ parentElement, clientHeight }) => parentElement!.scrollTo(0, clientHeight));
   await grid.getByRole('gridcell', { name: '华东, 6000' }).waitFor();
   expect(await grid.getByRole('row').count()).toBeLessThan(100);
+});
+
+test('the Excel plug-in leaves the reader on their sheet when the workbook changes', async () => {
+  const workbook = (...names: string[]) => xlsxOf(names.map((name) => ({ name, rows: [[`${name} ${names.length}`]] })));
+  await files.open('月报.xlsx', workbook('一月', '二月'));
+  await page.getByRole('tab', { name: '二月' }).click();
+  await files.rewrite('月报.xlsx', workbook('汇总', '一月', '二月'), page.getByRole('gridcell', { name: '二月 3' }));
 });
 
 test('the code review pane follows the changes and asks the agent for a review', async () => {

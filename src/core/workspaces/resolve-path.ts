@@ -86,15 +86,19 @@ export async function locateNamedFile(folders: FolderRules, root: string, text: 
   const own = wslToWindowsPath(folders, path) ?? (!isForeign && folders.path.isAbsolute(path) ? path : undefined);
   if (own) return folders.path.resolve(own);
   const named = folders.path.join(root, path);
-  const found = await requireDrive(named)
+  const existing = await requireDrive(named)
     .then(() => stat(named))
     .catch(() => undefined);
-  if (found?.isFile()) return named;
-  return (await findWorkspaceFile(folders, isForeign ? fileNameFromPath(path) : path, root)) ?? named;
+  if (existing) return named;
+  return (await findWorkspaceFileByBasename(folders, isForeign ? fileNameFromPath(path) : path, root)) ?? named;
 }
 
 /** Searches the folder breadth first for a file whose path ends with the given one. Never follows symlinks. */
-async function findWorkspaceFile(folders: FolderRules, path: string, root: string): Promise<string | undefined> {
+async function findWorkspaceFileByBasename(
+  folders: FolderRules,
+  path: string,
+  root: string,
+): Promise<string | undefined> {
   const key = (text: string) => (folders.path.sep === '\\' ? text.toLowerCase() : text);
   const ending = key(folders.path.join(folders.path.sep, path));
   if (folders.isDrive(root) || !(await isDriveAnswering(root))) return undefined;

@@ -38,7 +38,7 @@ export function DocumentFrame({ tab, surface, children }: DocumentFrameProps) {
   const { containerRef, picking, toggle } = useElementPick({ ...tab, surface });
   return (
     <div ref={containerRef} className={viewer.viewer}>
-      {children ? <ViewerBoundary>{children}</ViewerBoundary> : <DocumentStatus tab={tab} />}
+      {children ? <ViewerBoundary content={tab.file}>{children}</ViewerBoundary> : <DocumentStatus tab={tab} />}
       {children && (
         <div className={styles.pick}>
           <PickElementButton picking={picking} onClick={toggle} />

@@ -10,7 +10,7 @@ export function PptxPane(props: DockPaneProps) {
   const [number, setNumber] = useState(1);
   if (tab.file?.kind !== 'office') return <DocumentStatus tab={tab} />;
   return (
-    <ViewerBoundary>
+    <ViewerBoundary content={tab.file}>
       <PresentationLoader buffer={tab.file.buffer}>
         {(doc) => <PickableSlides doc={doc} tab={tab} number={number} onNumberChange={setNumber} />}
       </PresentationLoader>
