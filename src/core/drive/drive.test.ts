@@ -183,9 +183,12 @@ test('a changed copy is saved back to its file, also after that was renamed and 
   const save = (overwrite: 'changed' | 'unchanged') =>
     service.upload({ path: opened.path, name: '季报.txt', parentId: 'root', overwrite });
   await writeFile(opened.path, '我的修改');
+  expect(await save('unchanged')).toMatchObject({ ok: true, fileId: moved.id, name: '定稿.txt' });
+  replace(stored, moved.id, '他的修改');
+  await writeFile(opened.path, '再次修改');
   expect(await save('unchanged')).toMatchObject({ changedInDrive: true });
   expect(await save('changed')).toMatchObject({ ok: true, fileId: moved.id, name: '定稿.txt' });
-  expect([await textAt(stored.contentFile(moved.id)), stored.find('季报.txt')]).toEqual(['我的修改', undefined]);
+  expect([await textAt(stored.contentFile(moved.id)), stored.find('季报.txt')]).toEqual(['再次修改', undefined]);
   stored.remove(moved);
   await writeFile(opened.path, '删除之后的修改');
   expect(await save('unchanged')).toMatchObject({ ok: true, name: '季报.txt' });
@@ -217,6 +220,9 @@ test('changes made here and elsewhere are both kept, and the user hears of the o
   const opened = await get('open');
   if (!opened.ok) return expect.unreachable();
   await writeFile(opened.path, '这里的修改');
+  // Somebody has uploaded its whole folder again.
+  replace(stored, id, '原文');
+  expect(await get('open')).toEqual({ ok: true, path: opened.path, changedInDrive: false });
   replace(stored, id, '家里的修改');
   expect(await get('open')).toEqual({ ok: true, path: opened.path, changedInDrive: true });
   expect(await get('attach')).toMatchObject({ ok: false, changedInDrive: true });

@@ -54,7 +54,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
   const provider = createDriveCloudFilesProvider(reading);
   const uploader = createDriveUploader(options);
   const downloader = createCloudFileDownloader({ ...options, agentProvider, maxBytes: MAX_DOWNLOAD_BYTES });
-  const download = createDriveDownload({ ...reading, provider, downloader });
+  const { download, isInDrive } = createDriveDownload({ ...reading, provider, downloader });
   const uploads = new Transfers(options.signal);
   const downloads = new Transfers(options.signal);
 
@@ -89,7 +89,9 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     let place: DrivePlace = { parentId: input.parentId, fileName };
     if (typeof input.overwrite === 'string' && copy) place = await findOriginal(provider, copy, place);
     const checkVersion = async (sentBytes?: number) =>
-      input.overwrite === 'unchanged' ? findConflict(provider, copy, place, sentBytes) : undefined;
+      input.overwrite === 'unchanged'
+        ? findConflict(provider, copy, place, (...versions) => isInDrive(...versions, signal), sentBytes)
+        : undefined;
     const conflict = await checkVersion();
     if (conflict) return conflict;
     const emit = createProgressEmitter(options, 'upload', textOf(input.transferId), place.fileName);

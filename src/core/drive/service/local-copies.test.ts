@@ -26,8 +26,8 @@ test('every file of a large folder is found again, also after a restart', async 
   await Promise.all(added.map((copy) => copies.addDownload(copy, copy.path)));
   const expected = added.map(({ id, path }) => ({ id, path, version, isChanged: false }));
   const find = (held: LocalCopies) => Promise.all(added.map(({ id, path }) => held.downloaded(id, path)));
-  expect(await find(copies)).toEqual(expected);
-  await expect.poll(() => find(new LocalCopies(dir))).toEqual(expected);
+  expect(await find(copies)).toMatchObject(expected);
+  await expect.poll(() => find(new LocalCopies(dir))).toMatchObject(expected);
 });
 
 test('a copy that was opened long ago is deleted, unless it has changes, was opened again or is about to be sent', async () => {

@@ -3,7 +3,7 @@ import { rm, rmdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { StateFile } from '#core/base';
 import { type Fields, itemsOf, textOf } from '#shared/lib/fields';
-import { hasContent, markContent } from '../content-mark.ts';
+import { type ContentMark, hasContent, markContent } from '../content-mark.ts';
 import type { DriveVersion } from '../rest/replies.ts';
 
 /** Enough for several large folders: a folder that doesn't fit would be downloaded again as a whole. */
@@ -32,6 +32,8 @@ export interface LocalCopy {
   path: string;
   /** The version of the cloud file that it was made from. */
   version: DriveVersion;
+  /** That version's content. */
+  original: ContentMark;
   /** Whether its content differs from that version's. */
   isChanged: boolean;
 }
@@ -152,12 +154,13 @@ async function describe(record: Fields): Promise<LocalCopy | undefined> {
   const { id, path } = record;
   const file = typeof path === 'string' ? await stat(path).catch(() => undefined) : undefined;
   if (!file) return undefined;
-  const mark = { size: Number(record.size), mtimeMs: Number(record.mtimeMs), digest: textOf(record.digest) };
+  const original = { size: Number(record.size), mtimeMs: Number(record.mtimeMs), digest: textOf(record.digest) };
   return {
     id: String(id),
     path: String(path),
-    version: { size: mark.size, modifiedAt: textOf(record.modifiedAt) ?? null },
-    isChanged: !(await hasContent(String(path), file, mark)),
+    version: { size: original.size, modifiedAt: textOf(record.modifiedAt) ?? null },
+    original,
+    isChanged: !(await hasContent(String(path), file, original)),
   };
 }
 

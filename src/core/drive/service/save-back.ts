@@ -1,6 +1,6 @@
 import { CLOUD_FILES_ROOT_ID, type DriveFailure } from '#shared/drive/files';
 import type { DriveProvider } from '../rest/listing.ts';
-import { isSameVersion } from '../rest/replies.ts';
+import type { DriveVersion } from '../rest/replies.ts';
 import type { LocalCopy } from './local-copies.ts';
 
 export interface DrivePlace {
@@ -36,12 +36,13 @@ export async function findConflict(
   provider: DriveProvider,
   copy: LocalCopy | undefined,
   place: DrivePlace,
+  isInDrive: (copy: LocalCopy, stored: DriveVersion) => Promise<boolean>,
   sentBytes?: number,
 ): Promise<DriveFailure | undefined> {
   const replaced = await findIn(provider, place);
   if ('error' in replaced) return refuse(replaced.error);
   if (replaced.id === null) return undefined;
   const version = replaced.id === copy?.id && (await provider.file(replaced.id));
-  if (version && (isSameVersion(copy.version, version) || version.size === sentBytes)) return undefined;
+  if (version && (version.size === sentBytes || (await isInDrive(copy, version)))) return undefined;
   return { ...refuse('云空间里的文件已被修改，未覆盖'), changedInDrive: true };
 }
