@@ -6,18 +6,22 @@ import { LinkedFiles } from '../previews/linked-files.ts';
 import { TestComputer } from '../support/application.ts';
 import { switchDockPlugins } from '../support/dock-plugins.ts';
 import { signIn } from '../support/person.ts';
+import { compareFormulas } from './compare-formulas.ts';
 import { canEdit, editDocument, switchOnEditors } from './edit-document.ts';
 import { openDocument } from './open-document.ts';
 
 const OFFICE_FILE = /^(?!~\$).*\.(?:doc|xls|ppt)[xm]$/i;
 
-const { positionals, values } = parseArgs({ allowPositionals: true, options: { edit: { type: 'string' } } });
+const { positionals, values } = parseArgs({
+  allowPositionals: true,
+  options: { edit: { type: 'string' }, formulas: { type: 'boolean' } },
+});
 // npm runs scripts in the project's folder, but the paths are relative to where it was called.
 const absolute = (path: string) => resolve(process.env.INIT_CWD ?? '.', path);
 const [folder, screenshots] = positionals.map(absolute);
 const edited = values.edit && absolute(values.edit);
 if (!folder) {
-  console.error('Usage: npm run corpus -- FOLDER [SCREENSHOTS | --edit OUT]');
+  console.error('Usage: npm run corpus -- FOLDER [SCREENSHOTS | --edit OUT | --formulas]');
   process.exit(1);
 }
 const isDamaged = (name: string) => join(folder, name).split(sep).includes('damaged');
@@ -26,6 +30,13 @@ const names = (await readdir(folder, { recursive: true, withFileTypes: true }))
   .map((entry) => relative(folder, join(entry.parentPath, entry.name)))
   .filter((name) => !edited || (canEdit(name) && !isDamaged(name)))
   .toSorted();
+if (values.formulas) {
+  const faults = await compareFormulas(
+    folder,
+    names.filter((name) => /\.xls[xm]$/i.test(name)),
+  );
+  process.exit(faults > 0 ? 1 : 0);
+}
 const output = edited ?? screenshots ?? (await mkdtemp(join(tmpdir(), 'corpus-')));
 
 let computer: TestComputer | undefined;
