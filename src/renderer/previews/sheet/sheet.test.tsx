@@ -1,7 +1,8 @@
 import { renderToStaticMarkup } from 'react-dom/server';
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { parseChart } from '#shared/workbook/drawings/chart';
 import type { PreviewSheet, PreviewWorkbook } from '#shared/workbook/preview-model';
+import { type SpreadsheetWorkerRequest, packWorkbook } from '#shared/workbook/worker-protocol';
 import { clusteredCategoryBand, formatChartDataLabel } from './chart/geometry.ts';
 import { placedPoints } from './chart/plot.ts';
 import { WorkbookChart } from './chart/workbook-chart.tsx';
@@ -11,6 +12,11 @@ import { buildSpreadsheetLayout } from './grid/layout.ts';
 import { estimateCanvasTextLines, estimateTextLines } from './grid/text-height.ts';
 import { runInSlices } from './run-in-slices.ts';
 import { setCellValueInWorkbook } from './set-cell-value.ts';
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 const CELL = { row: 1, column: 1, text: '1\n2\n3\n4', formula: 'X()', alignRight: true, styleId: 1 };
 const SHEET: PreviewSheet = {
@@ -51,6 +57,29 @@ test('writing a cell keeps its formula, and a new cell extends the sheet', () =>
 
 test.each(['A0', '1A', '$A$1', 'A1048577', 'XFE1'])('the address %s changes nothing', (address) => {
   expect(setCellValueInWorkbook(WORKBOOK, '汇总', address, '')).toBe(WORKBOOK);
+});
+
+test('a calculation that does not end is stopped, and the file is shown without it', async () => {
+  vi.useFakeTimers();
+  const running = new Set<EventTarget>();
+  class FakeWorker extends EventTarget {
+    postMessage({ isComputed }: SpreadsheetWorkerRequest) {
+      running.add(this);
+      const data = { type: 'ready', ...packWorkbook(WORKBOOK) };
+      if (!isComputed) this.dispatchEvent(new MessageEvent('message', { data }));
+    }
+    terminate() {
+      running.delete(this);
+    }
+  }
+  vi.stubGlobal('Worker', FakeWorker);
+  vi.stubGlobal('zarn', {});
+  const { parseInWorker } = await import('./parse-in-worker.ts');
+  const shown = vi.fn();
+  parseInWorker(new ArrayBuffer(1), new AbortController().signal, shown);
+  await vi.advanceTimersByTimeAsync(40_000);
+  expect(shown.mock.calls).toEqual([[WORKBOOK]]);
+  expect(running.size).toBe(0);
 });
 
 test('a merged area grows its visible rows only', async () => {
