@@ -38,7 +38,7 @@ function quoteLiterals(format: string): string {
 
 const WEEKDAYS = '日一二三四五六';
 /** Whatever the library gets wrong. Most formats have none of it. */
-const LOCAL = /General.|.General|G\/通用格式|!|a{3}|\[(?:\$-|DBNum)|[0#?](?:\\|"|!)\.[^,;]*,/i;
+const LOCAL = /General.|.General|G\/通用格式|!|a{3}|[0#?]-[0#?]|\\\/|\[(?:\$-|DBNum)|[0#?](?:\\|"|!)\.[^,;]*,/i;
 
 /** Replaces what only spreadsheet programs know: the system's long date and time, and "!" before a literal. */
 export const withCommonNotation = (format: string) =>
@@ -52,9 +52,12 @@ function withoutLocalNotation(format: string, value: number, date1904: boolean):
   const weekday = WEEKDAYS[serialToUtcDate(value, date1904).getUTCDay()] ?? '';
   return withCommonNotation(format)
     .replace(/^(\[\$-0*804\][^;]*?)dddd/i, '$1aaaa')
-    .replace(/"[^"]*"|\\.|\[(?:\$-|DBNum)[^\]]*\]|a{3,4}/gi, (token) => {
+    .replace(/"[^"]*"|\\.|\[(?:\$-|DBNum)[^\]]*\]|a{3,4}|(?<=[0#?])-(?=[0#?])/gi, (token) => {
       // The library would show a "$" for it.
       if (token.startsWith('[')) return '';
+      // In `0-00-00`, it would leave out the first digits, and take `0\/00` for a fraction.
+      if (token === '-') return '"-"';
+      if (token === '\\/') return '"\u0003"';
       return /^a/i.test(token) ? `"${token.length === 4 ? '星期' : ''}${weekday}"` : token;
     });
 }
@@ -76,7 +79,9 @@ export function safeNumberFormat(code: string, value: number, date1904: boolean)
   };
   const format = withoutLocalNotation(code, value, date1904).replace(OWN_NUMBERS, replaceNumber);
   const shown = formatSigned(format || 'General', value, date1904);
-  const text = shown.replace(/\u0001[^\u0002]*\u0002(\d+)\u0002/g, (_, index: string) => numbers[Number(index)]!);
+  const text = shown
+    .replace(/\u0001[^\u0002]*\u0002(\d+)\u0002/g, (_, index: string) => numbers[Number(index)]!)
+    .replaceAll('\u0003', '/');
   const numerals = /\[DBNum([12])\]/i.exec(code)?.[1];
   return numerals ? toChineseNumerals(text, Number(numerals) as NumeralStyle, isDateFormat(format)) : text;
 }

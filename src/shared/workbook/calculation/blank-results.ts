@@ -23,6 +23,7 @@ function isBlank(value: unknown): boolean {
 interface BlankResults {
   _blankResultAsZero(value: BaseValueObject): BaseValueObject;
   _coerceSelectedValue(value: BaseValueObject): BaseValueObject;
+  _toLazyIfErrorValue(value: BaseValueObject | undefined): BaseValueObject;
   _toLazyIfSelectedValue(value: BaseValueObject | undefined, node: unknown): BaseValueObject;
 }
 
@@ -37,9 +38,11 @@ export function keepBlankResults(services: Injector): void {
   for (const name of ['HLOOKUP', 'VLOOKUP', 'XLOOKUP']) partsOf(name)._blankResultAsZero = (value) => value;
   partsOf('IF')._coerceSelectedValue = (value) => value;
   const interpreter = services.get(Interpreter) as unknown as BlankResults;
-  const select = interpreter._toLazyIfSelectedValue.bind(interpreter);
-  interpreter._toLazyIfSelectedValue = (value, node) =>
-    value && isBlank(value) ? NullValueObject.create() : select(value, node);
+  for (const name of ['_toLazyIfErrorValue', '_toLazyIfSelectedValue'] as const) {
+    const select = interpreter[name].bind(interpreter);
+    interpreter[name] = (value: BaseValueObject | undefined, node?: unknown) =>
+      value && isBlank(value) ? NullValueObject.create() : select(value, node);
+  }
   /* oxlint-enable no-underscore-dangle */
 
   const runtime = services.get(IFormulaRuntimeService);

@@ -66,6 +66,13 @@ function writeOperatorsAsCalls(formula: string): string {
     .replace(LIST, (token, ranges?: string) => (ranges ? `${ALL_CELLS}(${ranges})` : token));
 }
 
+const SIGNED = new RegExp(String.raw`-\s*("(?:[^"]|"")*")|([\d.]+%)(?=%)|${LITERAL}`, 'g');
+/** The grid can't read `-"12"` and `5%%`. */
+const readableSigns = (formula: string) =>
+  formula.replace(SIGNED, (token, text?: string, percentage?: string) =>
+    text ? `-(${text})` : percentage ? `(${percentage})` : token,
+  );
+
 class CommonCells extends BaseFunction {
   override minParams = 2;
   override maxParams = 255;
@@ -144,7 +151,7 @@ export function computeReferenceOperators(services: Injector): void {
   functions.registerExecutors(new CommonCells(COMMON_CELLS), new AllCells(ALL_CELLS), new FilledCells('ANCHORARRAY'));
   const lexer = services.get(LexerTreeBuilder);
   const build = lexer.treeBuilder.bind(lexer);
-  lexer.treeBuilder = (formula, ...more) => build(writeOperatorsAsCalls(formula), ...more);
+  lexer.treeBuilder = (formula, ...more) => build(readableSigns(writeOperatorsAsCalls(formula)), ...more);
 
   const areas = functions.getExecutor('AREAS')!;
   const countAreas = areas.calculate.bind(areas);
