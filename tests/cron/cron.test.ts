@@ -72,6 +72,8 @@ test('a run is shown live, and later runs use the same conversation', async () =
     await headline(page).filter({ hasText: '已完成' }).waitFor();
   }
   expect(await taskRow('整点提醒').count()).toBe(1);
+  // The list keeps its order while the mouse is over it.
+  await headline(page).hover();
   expect(
     await page
       .getByRole('region', { name: /定时任务/ })
