@@ -81,6 +81,9 @@ test('folders are made, browsed and searched, also with a quote in the name', as
   await button('乙').click();
   await button('报告.txt').waitFor();
   expect(await page.getByRole('searchbox', { name: '搜索文件' }).inputValue()).toBe('');
+  await button('全部文件').click();
+  await page.getByRole('searchbox', { name: '搜索文件' }).fill('报告');
+  await shown('只查找了当前文件夹，不包括子文件夹');
 });
 
 test('dropped files and folders are uploaded, through a cut connection', async () => {

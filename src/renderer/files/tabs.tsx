@@ -54,7 +54,12 @@ export function CloudTab() {
       {result?.ok === false && <FailedState text={result.error || '云空间读取失败'} onRetry={browsing.refreshCloud} />}
       {rows.length > 0 && <FileTable rows={rows} />}
       {result?.ok && rows.length === 0 && (
-        <NoFiles isFiltered={!!(keyword || group)} text="这个文件夹是空的" hint="把文件或文件夹拖到这里即可上传" />
+        <NoFiles
+          isFiltered={!!(keyword || group)}
+          searched="只查找了当前文件夹，不包括子文件夹"
+          text="这个文件夹是空的"
+          hint="把文件或文件夹拖到这里即可上传"
+        />
       )}
       {result?.nextCursor && <LoadMore busy={isLoadingMore} />}
     </>
@@ -113,16 +118,29 @@ export function LocalTab() {
       {rows.length > 0 ? (
         <FileTable rows={rows} />
       ) : (
-        <NoFiles isFiltered={!!(keyword || group)} text="还没有本地文件" hint="任务生成的文件会出现在这里" />
+        <NoFiles
+          isFiltered={!!(keyword || group)}
+          searched="换个关键词或类型试试"
+          text="还没有本地文件"
+          hint="任务生成的文件会出现在这里"
+        />
       )}
       {rows.length < matches.length && <LoadMore />}
     </>
   );
 }
 
-function NoFiles({ isFiltered, ...texts }: { isFiltered: boolean; text: string; hint: string }) {
+interface NoFilesProps {
+  isFiltered: boolean;
+  /** The hint while the list is filtered. */
+  searched: string;
+  text: string;
+  hint: string;
+}
+
+function NoFiles({ isFiltered, searched, ...texts }: NoFilesProps) {
   return isFiltered ? (
-    <EmptyState icon={SearchX} text="没有匹配的文件" hint="换个关键词或类型试试" />
+    <EmptyState icon={SearchX} text="没有匹配的文件" hint={searched} />
   ) : (
     <EmptyState icon={FolderOpen} {...texts} />
   );
