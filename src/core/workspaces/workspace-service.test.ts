@@ -89,13 +89,16 @@ test("a project in a scheduled task's old folder stays a project", async () => {
   expect(await open().findProject(project.id)).toEqual(project);
 });
 
-test('finishes an interrupted removal at the next sign-in', async () => {
+test('finishes an interrupted removal at the next sign-in, and deletes no other folder', async () => {
   // The default root was another one then.
   const left = join(home, 'D/旧项目.removed-0a1b2c3d');
-  for (const folder of [join(left, 'node_modules'), join(home, 'data')]) await mkdir(folder, { recursive: true });
-  await writeFile(join(home, 'data/removed-folders.json'), JSON.stringify([left]));
+  const photos = join(home, 'Photos');
+  for (const folder of [join(left, 'node_modules'), photos, join(home, 'data')])
+    await mkdir(folder, { recursive: true });
+  await writeFile(join(home, 'data/removed-folders.json'), JSON.stringify([photos, left]));
   await workspaces.enter({ uid: '1', key: '1', root: join(home, 'data'), signal: new AbortController().signal });
   await vi.waitFor(async () => expect(await exists(left)).toBe(false));
+  expect(await exists(photos)).toBe(true);
 });
 
 test('tells the user once about a corrupt registry and recovers', async () => {

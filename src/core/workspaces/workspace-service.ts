@@ -42,6 +42,8 @@ const REGISTRY_FILE = 'workspaces.json';
 const REMOVE_WAIT_MS = 3000;
 const FOLDER_CHECK_CONCURRENCY = 4;
 const HOME_FOLDERS = ['Documents', 'Desktop', 'Downloads', 'Pictures', 'Videos', 'Music'];
+/** The end of a folder's name while it is being deleted. */
+const RENAMED = /\.removed-[\da-f]{8}$/;
 const KINDS = ['cron', 'user', 'default'];
 const ORIGINS = ['app-created', 'user-registered'];
 
@@ -444,6 +446,8 @@ export class WorkspaceService implements UserArea {
   /** Finishes deletions that were interrupted when the application last quit. */
   async #finishRemovals(): Promise<void> {
     for (const renamed of await this.#removals.open()) {
+      // Whoever can write this file could otherwise have any folder deleted.
+      if (!RENAMED.test(renamed)) continue;
       const parent = this.#folders.path.dirname(renamed);
       // A drive that is away may return.
       const isThere = (await isDriveAnswering(parent)) && (await this.#isFolder(parent).catch(() => false));
