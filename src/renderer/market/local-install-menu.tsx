@@ -13,6 +13,8 @@ interface LocalInstallMenuProps {
   showMessage(text: string): void;
 }
 
+const namesOf = (skills: { name: string }[]) => skills.map(({ name }) => `「${name}」`).join('');
+
 export function LocalInstallMenu({ onInstalled, showMessage }: LocalInstallMenuProps) {
   const [isBusy, setBusy] = useState(false);
 
@@ -24,7 +26,13 @@ export function LocalInstallMenu({ onInstalled, showMessage }: LocalInstallMenuP
       setBusy(true);
       const skills = await zarn.skills.installLocal(path);
       await onInstalled();
-      showToast(`${skills.map(({ name }) => `「${name}」`).join('')}已安装`);
+      const updated = skills.filter(({ isUpdate }) => isUpdate);
+      const added = skills.filter(({ isUpdate }) => !isUpdate);
+      const results = [
+        ...(added.length > 0 ? [`${namesOf(added)}已安装`] : []),
+        ...(updated.length > 0 ? [`${namesOf(updated)}已更新，替换了原来的同名技能`] : []),
+      ];
+      showToast(results.join('；'));
       for (const { slug, name } of skills) reportFailedDependencies(slug, name);
     } catch (error) {
       showMessage(friendlyIpcErrorMessage(error, '安装失败，请稍后重试'));

@@ -43,6 +43,8 @@ export interface LocalSkillInstallResult {
   slug: string;
   name: string;
   description: string;
+  /** It has replaced the user's own skill of the same name. */
+  isUpdate: boolean;
 }
 
 /** How the installation of the packages that a skill needs has ended. */

@@ -88,7 +88,7 @@ async function installSkill(
     installSkillFromDir(userRoot, slug, root, log, { ...options, mode: 'rename', replacesOwn: true, complete });
   await (earlier ? keepSwitch(userRoot, slug, install) : install());
   log.info(`[skill-local] ${name} 已安装到 dovrin: ${skillDir(userRoot, slug)}`);
-  return { slug, name, description: about.description };
+  return { slug, name, description: about.description, isUpdate: earlier !== undefined };
 }
 
 export function toSkillSlug(raw: string): string {
