@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { BrowserClient } from '../browser/browser-client.ts';
@@ -294,6 +294,19 @@ test('a file that changed on disk gives a conflict, which the user settles', asy
   await paneButton('保存').click();
   await paneButton('放弃修改并重新加载').click();
   await line('别人的').waitFor();
+});
+
+test('a document whose file is renamed stays open, and no other file of that name takes its place', async () => {
+  await files.write('2025/薪酬.docx', richDocument(paragraph('去年')));
+  await files.open('薪酬.docx', richDocument(paragraph('今年')));
+  await files.rewrite('薪酬.docx', richDocument(paragraph('今年 9500')), line('今年 9500'));
+  await rename(join(files.folder, '薪酬.docx'), join(files.folder, '薪酬-终稿.docx'));
+  const notice = wordPane(page).getByRole('alert').filter({ hasText: '文件已被移动、改名或删除' });
+  await notice.getByRole('button', { name: '打开所在文件夹' }).waitFor();
+  await line('今年 9500').waitFor();
+  await audit('missing file');
+  await rename(join(files.folder, '薪酬-终稿.docx'), join(files.folder, '薪酬.docx'));
+  await notice.waitFor({ state: 'detached' });
 });
 
 test('a reload after a change on disk stays where the user was reading', async () => {

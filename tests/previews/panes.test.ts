@@ -56,6 +56,7 @@ test('a tab whose file is renamed says so, and shows no other file of that name'
   await shown('文件已被移动、改名或删除');
   expect(await button('用其他应用打开').count()).toBe(0);
   await button('打开所在文件夹').waitFor();
+  await audit('missing preview');
   await files.write('薪酬.csv', '张三,9600');
   await shown('9600');
 });

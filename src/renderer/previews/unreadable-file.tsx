@@ -1,4 +1,5 @@
 import { errorCode } from '#shared/lib/errors';
+import { visibleText } from '#shared/lib/visible-text';
 import { FileTypeIcon } from '../artifacts/file-type-icon.tsx';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
@@ -19,7 +20,7 @@ export function UnreadableFile({ source, error = '读取文件失败，请稍后
   const badge = <FileTypeIcon name={path} />;
   if (isGone) {
     const action = { label: '打开所在文件夹', run: () => void openNearestFolder(path) };
-    return <PreviewPlaceholder badge={badge} title={error} hint={path} action={action} />;
+    return <PreviewPlaceholder badge={badge} title={error} hint={visibleText(path)} action={action} />;
   }
   const action = { label: '用其他应用打开', run: () => void openOutside(source) };
   return <PreviewPlaceholder badge={badge} title="无法预览该文件" hint={error} action={action} />;
