@@ -36,6 +36,7 @@ test.each([
   ['=TEXT(45000,"aaaa")', '星期三'],
   ['=TEXT(45000,"yyyy年m月")', '2023年3月'],
   ['=TEXT(42,"0000")', '0042'],
+  ['=HYPERLINK("https://example.com","查看")', '查看'],
   ['=NOSUCH(1)', undefined],
   ['=1+', '#VALUE!'],
   ['=A1+1', 0],
