@@ -104,6 +104,7 @@ export async function startAgentBrowser(scaleFactor = 1) {
 
   return {
     dir,
+    run,
     web: (name: string) => origin + WEB_PATH + name,
     /** The address of a page with this content. */
     page: (html: string) => `${origin}/?html=${encodeURIComponent(html)}`,

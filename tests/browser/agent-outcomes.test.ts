@@ -71,6 +71,10 @@ test('each command returns what is there afterwards', async () => {
   expect(await run('snapshot')).toMatch(/"邮箱".*不能提交：.*@/);
 });
 
+test('a new tab says if its page could not be loaded', async () => {
+  expect(await agent.run('open', '--url', 'http://127.0.0.1:9/')).toContain('页面加载失败');
+});
+
 test('an endless list is scrolled to its end, however slowly it loads', async () => {
   const run = await agent.open(
     agent.page(`<main></main><script>

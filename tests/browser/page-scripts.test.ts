@@ -6,6 +6,7 @@ import {
   buildBrowserSnapshotScript,
   buildResolveRefScript,
   buildSetControlValueScript,
+  buildTextScript,
 } from '../../src/core/tools/browser/page-scripts.ts';
 import type { BrowserSnapshot } from '../../src/core/tools/browser/page/snapshot/snapshot.ts';
 import { launchPlainBrowser } from './plain-browser.ts';
@@ -66,6 +67,12 @@ test.each([
     '<a-box><template shadowrootmode="open"><label><input type="checkbox"><slot></slot></label></template>同意</a-box>',
     { name: '同意' },
   ],
+  ['what appears on hovering', '<img role="button" alt="Marker" title="上海仓">', { name: 'Marker', near: '上海仓' }],
+  [
+    'a day of a calendar with an event',
+    '<table><td role="gridcell"><b>11日</b><a href="#">周会</a>',
+    { name: '11日周会', container: undefined },
+  ],
   ["a library's tooltip", '<button data-tooltip="粗体"><svg></svg></button>', { name: '粗体' }],
   [
     'an empty list beside other fields',
@@ -74,6 +81,19 @@ test.each([
   ],
 ])('the snapshot describes %s', async (_name, html, description) => {
   expect((await snapshot(html)).elements[0]).toMatchObject(description);
+});
+
+test('an online table is read in the order in which it is shown', async () => {
+  const cell = (column: number, text: string) => `<span role="gridcell" aria-colindex="${column}">${text}</span>`;
+  const row = (index: number, cells: string) => `<div role="row" aria-rowindex="${index}">${cells}</div>`;
+  const { elements } = await snapshot(`<p>门店</p><div role="grid">
+    ${row(1, cell(3, '二月') + cell(1, '店名') + cell(2, '一月'))}
+    ${row(4, cell(1, '丙') + cell(2, '300'))} ${row(2, cell(1, '甲') + cell(2, '100'))}
+    ${row(3, cell(2, '200'))} ${row(3, cell(1, '乙'))}</div><p>完</p>`);
+  const shown = ['店名', '一月', '二月', '甲', '100', '乙', '200', '丙', '300'];
+  expect(elements.filter(({ role }) => role === 'gridcell').map(({ text }) => text)).toEqual(shown);
+  const { text } = await page.evaluate<{ text: string }>(buildTextScript(undefined, 1000));
+  expect(text.split(/\s+/)).toEqual(['门店', ...shown, '完']);
 });
 
 test('a snapshot is truncated only if an element is left out', async () => {

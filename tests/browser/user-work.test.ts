@@ -18,6 +18,12 @@ const frame = (host: string, path: string, left: number, top: number) =>
 const PAGES: Record<string, () => string> = {
   '/draft': () => `<textarea id="text"></textarea><a id="link" href="/other">别的页面</a>
     <script>onbeforeunload = () => document.querySelector('textarea').value ? '还没有保存' : null</script>`,
+  // Asks nothing, because its links open new windows in other browsers.
+  '/notice': () => `<div id="text" contenteditable style="height: 40px"></div><a id="link" href="/other">别的页面</a>
+    <a id="help" href="/other" target="_blank">排版帮助</a><button id="preview" onclick="window.open('/other')">预览</button>
+    <button id="send" onclick="location.href = '/other'">发布</button>
+    <script>text.onbeforeinput = (event) => { event.preventDefault(); text.append(event.data); };
+      help.addEventListener('click', (event) => { if (help.target !== '_blank') { event.preventDefault(); text.remove(); } })</script>`,
   '/other': () => '<input id="search">',
   '/order': () => `<form method="post" action="/ordered"><button id="buy">下单</button></form>`,
   '/ordered': () => `<p>订单数：${orders}</p>`,
@@ -28,7 +34,7 @@ const PAGES: Record<string, () => string> = {
     zone.ondragover = () => false;
     zone.ondrop = ({ dataTransfer }) => show(dataTransfer.files);
     onchange = ({ target }) => show(target.files)</script>`,
-  '/files': () => `<a id="download" href="/archive">下载</a>
+  '/files': () => `<a id="download" href="/archive" title="全部文件">下载</a>
     <button id="next" onclick="history.pushState(null, '', '/files/2')">下一页</button>`,
   '/survey': () =>
     `<output></output>${frame('localhost', '/provider', 40, 60)}
@@ -163,6 +169,36 @@ test('unsaved text in a page is only given up if the user says so', async () => 
   await expect.poll(mayClose).toBe(true);
 });
 
+test('what the user has typed is not replaced by a link or by the agent without a question', async () => {
+  await visit(url('/notice'), '/notice');
+  await click('#text');
+  await page.keyboard.type('通知');
+  for (const leave of [
+    () => click('#link'),
+    () => click('#help'),
+    () => click('#preview'),
+    () => page.keyboard.down('Control').then(() => click('#link')),
+    () => void tab.call('navigate', { url: url('/other') }).catch(() => undefined),
+  ]) {
+    await leave();
+    await page.keyboard.up('Control');
+    await question().getByText('可能不会保存').waitFor();
+    await answer('取消');
+    await question().waitFor({ state: 'detached' });
+    expect(await tab.text('#text')).toBe('通知');
+  }
+  await click('#help');
+  await answer('确定');
+  await titled('/other');
+
+  // The page's own script sends the text before it goes on.
+  await visit(url('/notice'), '/notice');
+  await click('#text');
+  await page.keyboard.type('通知');
+  await click('#send');
+  await titled('/other');
+});
+
 test('a page that would lose nothing closes without a question', async () => {
   await browserPane(page).waitFor();
   await page.getByRole('button', { name: '新建标签页' }).click();
@@ -232,6 +268,14 @@ test('a refused download is forgotten on the next page of an application', async
   await notice.waitFor();
   await click('#next');
   await notice.waitFor({ state: 'detached' });
+});
+
+test('the tooltip of a link is shown', async () => {
+  await visit(url('/files'), '/files');
+  const { rect } = await tab.find('#download');
+  const surface = browserPane(page).locator('canvas').locator('..');
+  await surface.hover({ position: { x: rect.x + 6, y: rect.y + 6 } });
+  await expect.poll(() => surface.getAttribute('title')).toBe('全部文件');
 });
 
 test('lists, files and the clipboard work in frames of other sites', async () => {

@@ -37,8 +37,10 @@ export function PageSurface({ page, label, className = '' }: PageSurfaceProps) {
     const stopWatching = page.watch({
       onPicture: (picture) => void draw(picture).then(() => page.send({ type: 'drawn' })),
       onEvent(event) {
-        if (event.type === 'cursor') element.style.cursor = event.cursor;
-        else if (event.type === 'caret') field.style.translate = `${event.x}px ${event.y}px`;
+        if (event.type === 'cursor') {
+          element.style.cursor = event.cursor;
+          element.title = event.title;
+        } else if (event.type === 'caret') field.style.translate = `${event.x}px ${event.y}px`;
         else if (event.type === 'copied') {
           void copies.run(() =>
             writeClipboard(event).catch(() => copyTextToClipboard(event.text).catch(() => undefined)),

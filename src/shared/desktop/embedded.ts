@@ -109,7 +109,8 @@ export type EmbeddedEvent =
   | { type: 'gone'; reason: string }
   | { type: 'message'; channel: string; text: string }
   /** The CSS cursor under the pointer. */
-  | { type: 'cursor'; cursor: string }
+  /** `title` is the tooltip of what the pointer is on, or empty. */
+  | { type: 'cursor'; cursor: string; title: string }
   /** The bottom left of the focused field, where the IME shows its candidates. */
   | { type: 'caret'; x: number; y: number }
   /** The user or a script of the page has copied something. */

@@ -11,6 +11,8 @@ interface PageDialogsDeps {
   mayLoseChanges(): boolean;
   /** The user stays on the page. */
   onStay(): void;
+  /** The user gives up their changes. */
+  onLeave(): void;
 }
 
 /** Keeps an endless loop of alerts in a hidden page from using a whole processor. */
@@ -25,10 +27,12 @@ export class PageDialogs {
   #open: ScriptDialog | undefined;
   #unseen: NodeJS.Timeout | undefined;
   #check: { hasChanges: boolean } | undefined;
+  /** Receives the answer to our own question. */
+  #decide: ((mayLeave: boolean) => void) | undefined;
 
   constructor(deps: PageDialogsDeps) {
     this.#deps = deps;
-    const { session, emit, onStay } = deps;
+    const { session, emit, onStay, onLeave } = deps;
     session.on('Page.javascriptDialogOpening', (event) => this.#handle(event));
     session.on('Page.javascriptDialogClosed', ({ result }) => {
       clearTimeout(this.#unseen);
@@ -36,7 +40,9 @@ export class PageDialogs {
       this.#open = undefined;
       if (!closed) return;
       emit({ type: 'dialog-closed' });
-      if (closed.kind === 'beforeunload' && !result) onStay();
+      if (closed.kind !== 'beforeunload') return;
+      if (result) onLeave();
+      else onStay();
     });
   }
 
@@ -49,7 +55,25 @@ export class PageDialogs {
     return this.#opened.next();
   }
 
+  /** Asks the user whether to leave a page that doesn't ask by itself. */
+  askToLeave(): Promise<boolean> {
+    this.#open = { kind: 'beforeunload', message: '', defaultText: '' };
+    this.#deps.emit({ type: 'dialog', ...this.#open });
+    this.#opened.happen();
+    return new Promise((resolve) => (this.#decide = resolve));
+  }
+
+  /** Closes our own question. */
+  decide(mayLeave: boolean): void {
+    if (!this.#decide) return;
+    this.#open = undefined;
+    this.#deps.emit({ type: 'dialog-closed' });
+    this.#decide(mayLeave);
+    this.#decide = undefined;
+  }
+
   async answer(isAccepted: boolean, text?: string): Promise<void> {
+    if (this.#decide) return this.decide(isAccepted);
     await this.#deps.session.send('Page.handleJavaScriptDialog', { accept: isAccepted, promptText: text });
   }
 

@@ -33,7 +33,7 @@ const LONGEST_ICON = 100_000;
 const LONGEST_TITLE = 1000;
 const META_INTERVAL_MS = 100;
 
-/** Runs in every document and reports what frames don't show: the cursor, the caret position, the title and icons. */
+/** Runs in every document and reports what frames don't show: the cursor, tooltips, the caret position, the title and icons. */
 export const PAGE_HELPER = `{
   const emit = (event) => ${HELPER_REPORT}(JSON.stringify(event));
   const isEditable = (element) => element.isContentEditable || element.matches('textarea, input:not([type=button], ' +
@@ -42,15 +42,20 @@ export const PAGE_HELPER = `{
   addEventListener('mouseover', ({ target }) => {
     if (!(target instanceof Element)) return;
     const { cursor } = getComputedStyle(target);
-    const next = cursor !== 'auto' ? cursor : isEditable(target) ? 'text' : 'default';
-    if (next !== shown) emit({ type: 'cursor', cursor: (shown = next) });
+    const next = {
+      type: 'cursor',
+      cursor: cursor !== 'auto' ? cursor : isEditable(target) ? 'text' : 'default',
+      title: target.closest('[title]')?.getAttribute('title') ?? '',
+    };
+    if (JSON.stringify(next) !== shown) ${HELPER_REPORT}((shown = JSON.stringify(next)));
   }, true);
   addEventListener('focusin', ({ target }) => {
     if (!(target instanceof Element) || window !== top) return;
     const { left, bottom } = target.getBoundingClientRect();
     emit({ type: 'caret', x: Math.max(left, 0), y: Math.min(bottom, innerHeight) });
   }, true);
-  addEventListener('input', () => emit({ type: 'edited' }), { capture: true, once: true });
+  // Many editors enter the text themselves, and cancel the first event.
+  for (const type of ['beforeinput', 'input']) addEventListener(type, () => emit({ type: 'edited' }), true);
   let meta = '';
   const reportMeta = () => {
     const links = [...document.querySelectorAll('link[rel~=icon i]')];

@@ -6,17 +6,22 @@ const PREVIEW_LINK_SHIM_SOURCE = `{
     const name = element.getAttribute('target') ?? document.querySelector('base[target]')?.target ?? '';
     return !['', '_self', '_top', '_parent'].includes(name.toLowerCase()) && !(name in frames);
   };
+  // The page's own handlers come first. An application would replace what it shows for a link to the same window.
   const follow = (event) => {
     const link = event.composedPath().find((node) => node.matches?.('a[href], area[href]'));
-    if (!link || event.button > 1) return;
-    if (opensWindow(link)) link.setAttribute('target', '_self');
+    if (!link || event.button > 1 || event.defaultPrevented) return;
+    if (opensWindow(link)) {
+      const target = link.getAttribute('target') ?? '';
+      link.setAttribute('target', '_self');
+      setTimeout(() => link.setAttribute('target', target));
+    }
     if ((event.button === 1 || event.ctrlKey || event.shiftKey) && /^(https?|file):/.test(link.href)) {
       event.preventDefault();
-      location.href = link.href;
+      Object.assign(document.createElement('a'), { href: link.href }).click();
     }
   };
-  addEventListener('click', follow, true);
-  addEventListener('auxclick', follow, true);
+  addEventListener('click', follow);
+  addEventListener('auxclick', follow);
   addEventListener('submit', ({ target }) => opensWindow(target) && target.setAttribute('target', '_self'), true);
 }`;
 

@@ -9,6 +9,7 @@ import { isNavigableUrl } from './navigation-url.ts';
 import { BrowserControlError, badRequest } from './page-access.ts';
 import { PageDriver } from './page-driver.ts';
 import { buildElementAtPointScript } from './page-scripts.ts';
+import type { Outcome } from './page/controls.ts';
 
 const CONTROLLED_IDLE_MS = 8000;
 const OPEN_TIMEOUT_MS = 15_000;
@@ -51,6 +52,14 @@ function urlKey(url: string): string {
 
 function checkUrl(url: string): void {
   if (!isNavigableUrl(url)) throw new BrowserControlError(`仅支持 http/https 地址：${url}`, 'INVALID_URL');
+}
+
+/** A new tab is there before its page, which may also never come. */
+async function describeArrival(page: GuestPage): Promise<Outcome> {
+  if (!page.url()) return { state: 'unknown', messages: ['页面还没有打开'] };
+  const failure = page.evaluate(`location.protocol === 'chrome-error:'`).catch(() => false);
+  const hasFailed = (await withTimeout(failure, OPEN_POLL_MS, () => false)) === true;
+  return hasFailed ? { state: 'gone', messages: ['页面加载失败，请检查地址'] } : {};
 }
 
 /** Knows the window's browser tabs and operates them for the agent of the conversation that owns them. */
@@ -117,7 +126,7 @@ export class BrowserControlService {
     return tab && { tabId: tab.tabId, url: tab.page.url() };
   }
 
-  async openTab(key: string, url: string): Promise<{ tabId: string; url: string }> {
+  async openTab(key: string, url: string): Promise<{ tabId: string; url: string } & Outcome> {
     const owner = key.trim();
     if (!isAgentVisibleConversationKey(owner)) throw new BrowserControlError('缺少或非法的会话标识', 'NO_CONVERSATION');
     checkUrl(url);
@@ -137,7 +146,7 @@ export class BrowserControlService {
           tab.isHandedOut = true;
           // Otherwise the agent's first snapshot would be that of an empty page.
           await withTimeout(tab.page.firstDocument, FIRST_DOCUMENT_MS, () => undefined);
-          return { tabId: tab.tabId, url: tab.page.url() || url };
+          return { tabId: tab.tabId, url: tab.page.url() || url, ...(await describeArrival(tab.page)) };
         }
         // While there is room, the dock adds a tab, and the user watches that one, however slowly it starts.
         const existing = isFull || isLate ? this.findTabByUrl(call.wanted, owner) : undefined;

@@ -51,13 +51,16 @@ export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProp
       )}
       <div ref={body} className={styles.body}>
         {link && <PageSurface page={link} label="网页" className={styles.page} />}
-        {(!link || status === 'missing' || status === 'failed') && (
+        {(!link || ['missing', 'failed', 'untrusted'].includes(status)) && (
           <div className={styles.cover}>
             {!url && <EmptyState icon={Globe} text="打开网页" hint="在地址栏输入网址或本地 html 路径" />}
             {status === 'missing' && <EmptyState icon={FileQuestion} text="文件不存在" hint="它可能已被移动或删除" />}
             {/* Covers the browser's own error page, which may be in another language. */}
             {status === 'failed' && (
               <FailedState text="页面加载失败，请检查地址" retryLabel="重新加载" onRetry={() => page.go(0)} />
+            )}
+            {status === 'untrusted' && (
+              <FailedState text="网站的证书不受信任，不能打开" retryLabel="重新加载" onRetry={() => page.go(0)} />
             )}
             {status === 'gone' && (
               <FailedState text="页面已停止运行" retryLabel="重新加载" onRetry={() => page.go(0)} />

@@ -1,5 +1,5 @@
 import type { EmbeddedEvent, ScriptDialog } from '#shared/desktop/embedded';
-import { fileNameFromPath } from '#shared/files/preview-paths';
+import { fileNameFromPath, normalizePreviewUrl } from '#shared/files/preview-paths';
 import type { DockTabMeta } from '../../dock/tabs.ts';
 
 /** "resend" is our own question: whether to reload a page that answers a form. */
@@ -8,7 +8,7 @@ export type PageQuestion = ScriptDialog | { kind: 'resend' };
 export interface PageState {
   /** Empty until the tab has an address. */
   url: string;
-  status: 'loading' | 'loaded' | 'failed' | 'missing' | 'gone';
+  status: 'loading' | 'loaded' | 'failed' | 'untrusted' | 'missing' | 'gone';
   canGoBack: boolean;
   canGoForward: boolean;
   /** Waits for the user's answer. */
@@ -33,6 +33,13 @@ export const BLANK_PAGE: PageState = {
 /** A load is aborted when another one replaces it, or when it turns out to be a download. */
 const isFatalPreviewLoadFailure = (failure: EmbeddedEvent & { type: 'fail' }) =>
   failure.isMainFrame && failure.errorDescription !== 'Aborted';
+
+/** Returns the address that the user has typed. The browser would also accept words, as the name of a host. */
+export function readAddress(text: string): string | undefined {
+  const address = normalizePreviewUrl(text);
+  const isWords = address && /^https?:\/\/[^/?#]*\s/i.test(address);
+  return !isWords && address && URL.canParse(address) ? address : undefined;
+}
 
 /**
  * Shows Chinese letters as such. What could mislead the reader or change the address stays encoded, and a user name is
@@ -73,6 +80,7 @@ export function readPageEvent(
       return now.status === 'loading' ? { state: { status: 'loaded' } } : {};
     case 'fail':
       if (!isFatalPreviewLoadFailure(event)) return {};
+      if (/ERR_CERT_/i.test(event.errorDescription)) return { state: { status: 'untrusted' } };
       return { state: { status: /ERR_FILE_NOT_FOUND/i.test(event.errorDescription) ? 'missing' : 'failed' } };
     case 'meta': {
       const iconUrl = event.icons.find((url) => /^(?:https?:\/\/|data:image\/)/i.test(url)) ?? null;

@@ -1,9 +1,8 @@
 import { ArrowLeft, ArrowRight, Bot, RotateCw, Search } from 'lucide-react';
 import { type FocusEvent, type FormEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { normalizePreviewUrl } from '#shared/files/preview-paths';
 import { IconButton } from '../../ui/icon-button.tsx';
-import { readableUrl } from './page-state.ts';
+import { readAddress, readableUrl } from './page-state.ts';
 import type { TabPage } from './tab-pages.ts';
 import type { WebElementPicker } from './use-web-element-picker.ts';
 import styles from './browser-pane.module.css';
@@ -42,10 +41,9 @@ export function BrowserToolbar({ page, picker, onError, onOpen }: ToolbarProps) 
 
   function submit(event: FormEvent): void {
     event.preventDefault();
-    const target = normalizePreviewUrl(address.text);
-    const isValid = target && URL.canParse(target);
-    onError(isValid ? undefined : '请输入有效的网址或本地 html 路径');
-    if (!isValid) return;
+    const target = readAddress(address.text);
+    onError(target ? undefined : '请输入有效的网址或本地 html 路径');
+    if (!target) return;
     setAddress({ url: target, text: readableUrl(target), isTyping: false });
     page.navigate(target);
     onOpen();

@@ -100,9 +100,46 @@ export function createPageTree() {
     return null;
   }
 
+  const indexOf = (element: Element, axis: 'row' | 'col') => {
+    const name = `aria-${axis}index`;
+    return Number(element.closest(`[${name}]`)?.getAttribute(name) ?? 0);
+  };
+
+  /** Online tables append the rows and columns that sorting or scrolling brings, wherever they show them. */
+  function asShown(elements: Element[]): Element[] {
+    const shown = [...elements];
+    const places = elements.map((element) => element.closest('[role=grid], [role=treegrid]'));
+    for (const grid of new Set(places)) {
+      if (!grid?.querySelector('[aria-rowindex]')) continue;
+      const inside = elements.filter((_, index) => places[index] === grid);
+      inside.sort((a, b) => indexOf(a, 'row') - indexOf(b, 'row') || indexOf(a, 'col') - indexOf(b, 'col'));
+      for (const [index, place] of places.entries()) if (place === grid) shown[index] = inside.shift()!;
+    }
+    return shown;
+  }
+
+  /** Returns the lines of a table whose elements have another order than its cells on the screen. */
+  function reorderedText(grid: Element): string | undefined {
+    const cells = [...grid.querySelectorAll('[aria-colindex]')].filter((cell) => cell.checkVisibility());
+    const shown = asShown(cells);
+    if (shown.every((cell, index) => cell === cells[index])) return undefined;
+    const lines = new Map<number, string[]>();
+    for (const cell of shown) {
+      const row = indexOf(cell, 'row');
+      lines.set(row, [...(lines.get(row) ?? []), (cell as HTMLElement).innerText.trim()]);
+    }
+    return [...lines.values()].map((line) => line.join('\t')).join('\n');
+  }
+
   /** The rendered text, with that of the frames in it. An SVG element has none, but may contain text. */
   function textOf(element: Element): string {
-    const texts = [(element as HTMLElement).innerText ?? element.textContent];
+    let own = (element as HTMLElement).innerText ?? element.textContent;
+    const GRIDS = '[role=grid], [role=treegrid]';
+    for (const grid of [...(element.matches(GRIDS) ? [element] : []), ...element.querySelectorAll(GRIDS)]) {
+      const text = reorderedText(grid);
+      if (text !== undefined) own = own.replace((grid as HTMLElement).innerText.trim(), () => text);
+    }
+    const texts = [own];
     for (const frame of element.querySelectorAll('iframe, frame')) {
       const body = frame.checkVisibility() && documentIn(frame)?.body;
       if (body) texts.push(textOf(body));
@@ -120,6 +157,7 @@ export function createPageTree() {
     topmostAt,
     focused,
     find,
+    asShown,
     textOf,
   };
 }

@@ -69,13 +69,15 @@ export function addSurroundings(
     }
     for (const entry of kind) {
       const element = refs.get(entry.ref)!;
+      const title = rules.collapse(element.getAttribute('title'));
+      entry.near = (title !== entry.name && title !== entry.text && title.slice(0, 100)) || undefined;
       if (isClear(entry, element, kind.length)) continue;
       const part = partAround(element, counts);
       if (kind.length > 1) sight.refs.set(entry.ref, element, part);
       const near = element.matches(TEXT_FIELDS)
         ? textBefore(element)
         : textOf(part) || (entry.checked === undefined ? '' : textAfter(element));
-      entry.near = (near !== entry.name && near.slice(0, 30)) || undefined;
+      entry.near ??= (near !== entry.name && near.slice(0, 30)) || undefined;
     }
   }
 }

@@ -47,6 +47,17 @@ export function createDescriber(
     return value === null ? undefined : value !== 'false';
   };
 
+  /** A day of a calendar may contain both its date, which nothing else stands for, and a link. */
+  function hasOwnText(cell: Element): boolean {
+    const walker = cell.ownerDocument.createTreeWalker(cell, NodeFilter.SHOW_TEXT);
+    while (walker.nextNode()) {
+      let at = walker.currentNode.parentElement;
+      while (at && at !== cell && !signs.has(at)) at = at.parentElement;
+      if (at === cell && rules.collapse(walker.currentNode.textContent)) return true;
+    }
+    return false;
+  }
+
   /** What a field shows, if that isn't its value. */
   function shownBy(element: Element, value: string): string | undefined {
     if (element.matches('select')) {
@@ -90,6 +101,7 @@ export function createDescriber(
     // A day of a calendar has its date there.
     const title = isScripted && element.getAttribute('title');
     const name = title || rules.accessibleNameOf(element, isField ? '' : text);
+    const isContainer = around.has(element) && !isScripted && (boxes.has(element) || !element.matches(CONTROLS));
     const isButton = !isField && !toggle && (isScripted || element.matches(CONTROLS));
     return {
       ref,
@@ -107,8 +119,7 @@ export function createDescriber(
       selected: flagOf(owner, 'aria-selected') ?? flagOf(owner, 'aria-current'),
       expanded: tag === 'summary' ? (element.parentElement as HTMLDetailsElement).open : flagOf(owner, 'aria-expanded'),
       shown: shownBy(element, value) || undefined,
-      container:
-        (around.has(element) && !isScripted && (boxes.has(element) || !element.matches(CONTROLS))) || undefined,
+      container: (isContainer && !(element.matches('[role=gridcell]') && hasOwnText(element))) || undefined,
       invalid: (element.matches(':user-invalid') && field.validationMessage) || undefined,
       covered: (place.inViewport && !looks.isReachable(element)) || undefined,
     };
