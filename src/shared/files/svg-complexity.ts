@@ -1,11 +1,14 @@
 import { decodeXmlText } from './xml-text.ts';
 
 const DRAWN_MAX = 100_000;
+/** An animated SVG is drawn again for each frame, for as long as it is in sight. */
+const DRAWN_MAX_ANIMATED = 2000;
 const DEPTH_MAX = 1000;
 /** A filter around another has its result computed several times, so a few more levels would take minutes. */
 const FILTER_DEPTH_MAX = 3;
 
 const COSTLY = /<(?:[\w-]+:)?(?:use|filter)[\s/>]|(?:blur|drop-shadow)\(/;
+const ANIMATED = /animat|@keyframes|<(?:[\w-]+:)?set\s/i;
 const NO_ELEMENT = /<!--[^]*?-->|<!\[CDATA\[[^]*?\]\]>|<\?[^]*?\?>/g;
 const TAG = /<(\/?)(?:[\w-]+:)?([\w.-]+)((?:\s+[^\s=<>/]+\s*=\s*(?:"[^"]*"|'[^']*'))*)\s*(\/?)>/g;
 const ID = /\sid\s*=\s*(?:"([^"]*)"|'([^']*)')/;
@@ -104,7 +107,7 @@ export function isSvgTooComplex(svg: string): boolean {
     counts.set(element, total);
     return total;
   }
-  return count(root) > DRAWN_MAX;
+  return count(root) > (ANIMATED.test(svg) ? DRAWN_MAX_ANIMATED : DRAWN_MAX);
 }
 
 function stepsCost({ children }: Drawn): number {
