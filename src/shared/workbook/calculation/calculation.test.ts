@@ -76,6 +76,7 @@ test.each([
   ['SUMPRODUCT(1/COUNTIF(S2!A2:A5,S2!A2:A5))', 3],
   ['INDEX(S2!C2:C5,MATCH("华南",S2!A2:A5,0))', 20],
   ['SUM(INDEX(S2!A2:D5,0,3))', 35],
+  ['INDEX(S2!B:B,4^8)&INDEX(S2!1:1,99)&SUM(INDEX(S2!B:C,0,2))', '35'],
   ['SUM(OFFSET(S2!C1,1,0,2))', 30],
   ['INDIRECT("S2!C"&3)', 20],
   ['VLOOKUP("华北",S2!A1:C5,3,FALSE)', 0],
