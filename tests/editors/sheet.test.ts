@@ -739,7 +739,9 @@ test('a sum over several sheets follows changes, new names, inserted rows and a 
   expect((await savedFormulas())('A1')).toMatchObject({ formula: 'SUM(正月:三月!A1)', value: 4 });
   await page.getByText('合计', { exact: true }).click();
   await insertRow(30);
-  expect((await savedFormulas())('A2')).toMatchObject({ formula: 'SUM(正月:三月!A1)', value: 4 });
+  const lowered = await savedFormulas();
+  expect(lowered('A2')).toMatchObject({ formula: 'SUM(正月:三月!A1)', value: 4 });
+  expect(lowered('B2')).toMatchObject({ formula: 'SUM(正月:三月!$A$1:A2)*1', value: 24 });
 
   await page.getByText('三月', { exact: true }).click({ button: 'right' });
   await page.getByText('删除', { exact: true }).last().click();

@@ -97,6 +97,18 @@ function readWholeFormulas(lexer: LexerTreeBuilder): void {
   /* oxlint-enable no-underscore-dangle */
 }
 
+/** The end of `一月:三月!B2:B4` arrives as a reference of its own, which would move with the cells of the formula's sheet. */
+function joinSheetRanges(tokens: Tokens): Tokens {
+  const joined: Tokens = [];
+  for (const token of tokens) {
+    const [start, colon] = joined.slice(-2);
+    const isEnd = colon === ':' && typeof start === 'string' && SHEET_RANGE.test(start) && typeof token !== 'string';
+    if (isEnd) joined.splice(-2, 2, `${start}:${token.token}`);
+    else joined.push(token);
+  }
+  return joined;
+}
+
 /**
  * When rows or columns are inserted, the grid joins a formula again from its tokens. It would lose doubled quotes in
  * texts, and take a space or line break before a text or reference for a part of it.
@@ -116,7 +128,7 @@ function repairTokens(lexer: LexerTreeBuilder): void {
       const part = SHEET_RANGE.test(token) ? token : { ...node, token, startIndex, endIndex };
       return [before, part, after].filter((piece) => piece !== '');
     });
-    return tokens;
+    return tokens && joinSheetRanges(tokens);
   };
   lexer.sequenceNodesBuilder = splitAgain;
   // This one doubles the quotes itself.
