@@ -71,6 +71,14 @@ test('each command returns what is there afterwards', async () => {
   expect(await run('snapshot')).toMatch(/"邮箱".*不能提交：.*@/);
 });
 
+test('scrolling a frame of another site does not count as having reached the end', async () => {
+  const long = agent.page('<p style="height: 9000px">条款</p>').replace('127.0.0.1', 'localhost');
+  const run = await agent.open(
+    agent.page(`<iframe src="${long}" style="position: fixed; inset: 0; width: 100%; height: 100%"></iframe>`),
+  );
+  expect(await run('scroll', '', '--deltaY', '500')).toMatch(/"state":"unknown"(?!.*scrolled)/);
+});
+
 test('a new tab says if its page could not be loaded', async () => {
   expect(await agent.run('open', '--url', 'http://127.0.0.1:9/')).toContain('页面加载失败');
 });

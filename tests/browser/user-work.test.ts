@@ -34,7 +34,8 @@ const PAGES: Record<string, () => string> = {
     zone.ondragover = () => false;
     zone.ondrop = ({ dataTransfer }) => show(dataTransfer.files);
     onchange = ({ target }) => show(target.files)</script>`,
-  '/files': () => `<a id="download" href="/archive" title="全部文件">下载</a>
+  '/files':
+    () => `<a id="download" href="/archive" title="全部文件">下载</a> <a id="invoice" href="/invoice.pdf">发票</a>
     <button id="next" onclick="history.pushState(null, '', '/files/2')">下一页</button>`,
   '/survey': () =>
     `<output></output>${frame('localhost', '/provider', 40, 60)}
@@ -46,10 +47,22 @@ const PAGES: Record<string, () => string> = {
     <script>top.postMessage('问卷', '*');
     onchange = ({ target }) => top.postMessage(target.files?.[0].name ?? target.value, '*')</script>`,
 };
+const RED_PDF = `%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Contents 4 0 R>> endobj
+4 0 obj <</Length 28>> stream
+1 0 0 rg 0 0 600 800 re f   
+endstream endobj
+trailer <</Root 1 0 R>>`;
 let orders = 0;
 const site = createServer((request, response) => {
   const path = request.url!;
   if (path === '/archive') return void response.setHeader('Content-Disposition', 'attachment').end('x');
+  if (path === '/invoice.pdf') {
+    response.setHeader('X-Frame-Options', 'DENY').setHeader('Content-Type', 'application/pdf');
+    return void response.end(RED_PDF);
+  }
   if (request.method === 'POST') orders += 1;
   response.setHeader('Content-Type', 'text/html; charset=utf-8');
   response.end(`<!doctype html><title>${path}</title>${PAGES[path]?.() ?? ''}`);
@@ -270,12 +283,21 @@ test('a refused download is forgotten on the next page of an application', async
   await notice.waitFor({ state: 'detached' });
 });
 
-test('the tooltip of a link is shown', async () => {
+test('a PDF is shown, and so is the tooltip of a link', async () => {
   await visit(url('/files'), '/files');
   const { rect } = await tab.find('#download');
   const surface = browserPane(page).locator('canvas').locator('..');
   await surface.hover({ position: { x: rect.x + 6, y: rect.y + 6 } });
   await expect.poll(() => surface.getAttribute('title')).toBe('全部文件');
+  await click('#invoice');
+  await titled('invoice.pdf');
+  const pixelInTheMiddle = () =>
+    browserPane(page)
+      .locator('canvas')
+      .evaluate((canvas: HTMLCanvasElement) => [
+        ...canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data,
+      ]);
+  await expect.poll(pixelInTheMiddle).toEqual([255, 0, 0, 255]);
 });
 
 test('lists, files and the clipboard work in frames of other sites', async () => {

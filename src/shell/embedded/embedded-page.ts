@@ -22,6 +22,7 @@ import {
 } from './page-helper.ts';
 import { PageInput, isInput } from './page-input.ts';
 import type { EmbeddedPartition } from './partition.ts';
+import { PdfPages, isPdf } from './pdf.ts';
 import { redirectPopups } from './popups.ts';
 import { Screencast } from './screencast.ts';
 import type { SiteData } from './site-data.ts';
@@ -59,6 +60,7 @@ export class EmbeddedPage {
   readonly #dialogs: PageDialogs;
   readonly #frames: PageFrames;
   readonly #input: PageInput;
+  readonly #pdfs = new PdfPages();
   readonly #refusalListeners: ((refused: 'download' | 'file') => void)[] = [];
   /** Whether the user, and not only the agent, has operated the present document. */
   #isUsed = false;
@@ -352,6 +354,10 @@ export class EmbeddedPage {
     else if (isMainFrame) errorReason = await this.#checkNavigation(request);
     else this.#navigation.noteContent(request.url);
 
+    if (this.#deps.partition.browsing && !errorReason) {
+      if (isMainFrame && isResponse && isPdf(paused)) return this.#pdfs.show(session, paused);
+      if (!isMainFrame && !isResponse && (await this.#pdfs.serve(session, paused))) return;
+    }
     if (errorReason) await session.send('Fetch.failRequest', { requestId, errorReason });
     else await session.send('Fetch.continueRequest', { requestId });
   }
@@ -364,17 +370,18 @@ export class EmbeddedPage {
 
   /** Reports a failed request. Returns why the response is refused, if it is. */
   #checkResponse(
-    { request: { url }, responseErrorReason, responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent,
+    paused: Protocol.Fetch.RequestPausedEvent,
     isMainFrame: boolean,
   ): Protocol.Network.ErrorReason | undefined {
+    const { request, responseErrorReason } = paused;
+    const { url } = request;
     if (responseErrorReason) {
       // The browser gives no more exact reason for a local file.
       const isMissing = responseErrorReason === 'Failed' && url.startsWith('file:');
       const errorDescription = isMissing ? 'ERR_FILE_NOT_FOUND' : responseErrorReason;
       this.#emit({ type: 'fail', errorDescription, isMainFrame, url });
     }
-    if (!isMainFrame || !responseHeaders.some(isPdfType)) return undefined;
-    // The browser's PDF viewer doesn't run in a partition, and would leave an empty page.
+    if (this.#deps.partition.browsing || !isMainFrame || !isPdf(paused)) return undefined;
     this.#emit({ type: 'download' });
     return 'Aborted';
   }
@@ -410,9 +417,6 @@ function isUserAction(command: EmbeddedCommand): boolean {
   if (command.type === 'mouse') return command.action === 'mousePressed';
   return isInput(command) || ['navigate', 'go', 'choose'].includes(command.type);
 }
-
-const isPdfType = ({ name, value }: Protocol.Fetch.HeaderEntry) =>
-  name.toLowerCase() === 'content-type' && /^application\/pdf\b/i.test(value);
 
 /** Hides the host binding from the page's own scripts, so that only `script` can use it. */
 function withHost(script: string): string {

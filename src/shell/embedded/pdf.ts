@@ -1,0 +1,51 @@
+import type { Protocol } from 'devtools-protocol';
+import type { DevToolsSession } from '../browser/devtools-session.ts';
+
+type Paused = Protocol.Fetch.RequestPausedEvent;
+
+const typed = (type: string) => [{ name: 'Content-Type', value: type }];
+
+function headerOf({ responseHeaders = [] }: Paused, wanted: string): string {
+  return responseHeaders.find(({ name }) => name.toLowerCase() === wanted)?.value ?? '';
+}
+
+/** Whether a response is a PDF that its site wants to be shown rather than saved. */
+export const isPdf = (paused: Paused) =>
+  /^application\/pdf\b/i.test(headerOf(paused, 'content-type')) &&
+  !/^attachment\b/i.test(headerOf(paused, 'content-disposition'));
+
+/**
+ * Shows PDFs. The browser's viewer runs in a partition only within a frame, so the page becomes one with such a frame. It
+ * gets the file that has arrived, because many sites refuse frames or give a file only once.
+ */
+export class PdfPages {
+  #file: { url: string; body: string } | undefined;
+
+  /** Answers a request for a page with one that contains the response. */
+  async show(session: DevToolsSession, { requestId, request }: Paused): Promise<void> {
+    const { body, base64Encoded } = await session.send('Fetch.getResponseBody', { requestId });
+    // The viewer's list of pages would take half of a narrow pane.
+    const { url, urlFragment = '#navpanes=0' } = request;
+    this.#file = { url, body: base64Encoded ? body : Buffer.from(body).toString('base64') };
+    const escape = (text: string) => text.replace(/[&"<]/g, (letter) => `&#${letter.charCodeAt(0)};`);
+    const page = `<!doctype html><meta charset="utf-8"><title>${escape(new URL(url).pathname.split('/').at(-1)!)}</title>
+      <style>html, body, iframe { display: block; width: 100%; height: 100%; margin: 0; border: 0 }</style>
+      <iframe src="${escape(url + urlFragment)}"></iframe>`;
+    await session.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: 200,
+      responseHeaders: typed('text/html; charset=utf-8'),
+      body: Buffer.from(page).toString('base64'),
+    });
+  }
+
+  /** Answers the frame's request. Returns false for any other request. */
+  async serve(session: DevToolsSession, { requestId, request }: Paused): Promise<boolean> {
+    const file = this.#file;
+    if (file?.url !== request.url) return false;
+    this.#file = undefined;
+    const responseHeaders = typed('application/pdf');
+    await session.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body: file.body });
+    return true;
+  }
+}
