@@ -169,6 +169,7 @@ export function repairFunctions(services: Injector): void {
   wrap('ROWS', ofWholeSheet('endRow', MAX_ROWS));
   wrap('COLUMNS', ofWholeSheet('endColumn', MAX_COLUMNS));
   wrap('INDEX', withUnusedLines);
+  wrap('AVERAGEIF AVERAGEIFS COUNTIF COUNTIFS MAXIFS MINIFS SUMIF SUMIFS', withNumbersAsLimits);
   wrap('DAVERAGE DCOUNT DCOUNTA DGET DMAX DMIN DSUM', withDatabaseCriteria);
   wrap('N', forEachItem);
   wrap('ABS EXP LN LOG10 MOD POWER ROUND ROUNDDOWN ROUNDUP SQRT', withTextsAsNumbers);
@@ -434,6 +435,22 @@ const ofWholeSheet =
       range!.isReferenceObject() && Number.isNaN((range as unknown as BaseReferenceObject).getRangeData()[end]);
     return isWhole ? NumberValueObject.create(count) : calculate(range!);
   };
+
+/**
+ * In `COUNTIF(A1:A9,">=2026-3-1")`, the date is a number, so texts such as "2026-03-05" don't count. The grid would count
+ * them, and not know "2026年3月1日".
+ */
+const withNumbersAsLimits =
+  (calculate: Calculate): Calculate =>
+  (...values) =>
+    calculate(
+      ...values.map((value) => {
+        if (value.isReferenceObject() || !value.isString()) return value;
+        const [, operator, limit] = /^([<>]=?)(?![=>])(.*\d.*)$/.exec(String(value.getValue())) ?? [];
+        const number = limit && StringValueObject.create(limit).convertToNumberObjectValue();
+        return number && number.isNumber() ? StringValueObject.create(`${operator}${number.getValue()}`) : value;
+      }),
+    );
 
 /** In the criteria of DSUM and the like, a text also finds what begins with it, and TRUE finds TRUE. */
 const withDatabaseCriteria =
