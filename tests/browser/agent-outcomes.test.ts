@@ -83,6 +83,35 @@ test('a new tab says if its page could not be loaded', async () => {
   expect(await agent.run('open', '--url', 'http://127.0.0.1:9/')).toContain('页面加载失败');
 });
 
+test('a slider has its name and value, and typing does not move it', async () => {
+  const run = await agent.open(
+    agent.page(`<div style="cursor: pointer; width: 200px; height: 20px" onclick="document.body.append('已改变')">
+      <div role="slider" tabindex="0" aria-label="折扣" aria-valuenow="20" style="width: 20px; height: 20px"></div></div>`),
+  );
+  expect(await run('snapshot')).toContain('slider "折扣" = 20');
+  expect(await run('type', 'slider "折扣"', '--text', '60')).toContain('滑块');
+  expect(await run('text')).not.toContain('已改变');
+});
+
+test('a picture waits for a chart that is still growing', async () => {
+  const run = await agent.open(
+    agent.page(`<button onclick="start = performance.now(); grow()">刷新</button><hr id="bar" style="width: 0; margin: 0">
+      <script>let start;
+        const grow = () => {
+          const share = Math.min(1, (performance.now() - start) / 1400);
+          bar.style.width = share * 500 + 'px';
+          if (share < 1) requestAnimationFrame(grow);
+        };</script>`),
+  );
+  const take = async (name: string) => {
+    await run('screenshot', '', '--out', join(agent.dir, name));
+    return readFile(join(agent.dir, name));
+  };
+  await run('click', '"刷新"');
+  const first = await take('first.png');
+  expect(first.equals(await take('second.png'))).toBe(true);
+});
+
 test('an endless list is scrolled to its end, however slowly it loads', async () => {
   const run = await agent.open(
     agent.page(`<main></main><script>

@@ -73,6 +73,11 @@ test.each([
     '<table><td role="gridcell"><b>11日</b><a href="#">周会</a>',
     { name: '11日周会', container: undefined },
   ],
+  [
+    'what a field suggests',
+    '<input list="cities"><datalist id="cities"><option value="上海"><option value="杭州"></datalist>',
+    { suggestions: '上海、杭州' },
+  ],
   ["a library's tooltip", '<button data-tooltip="粗体"><svg></svg></button>', { name: '粗体' }],
   [
     'an empty list beside other fields',

@@ -25,6 +25,8 @@ const PAGES: Record<string, () => string> = {
     <script>text.onbeforeinput = (event) => { event.preventDefault(); text.append(event.data); };
       help.addEventListener('click', (event) => { if (help.target !== '_blank') { event.preventDefault(); text.remove(); } })</script>`,
   '/other': () => '<input id="search">',
+  '/address': () =>
+    '<input id="city" list="cities"><datalist id="cities"><option value="上海"><option value="杭州"></datalist>',
   '/order': () => `<form method="post" action="/ordered"><button id="buy">下单</button></form>`,
   '/ordered': () => `<p>订单数：${orders}</p>`,
   '/rename': () => `<input id="name" onclick="value = String(prompt('新的名称', '未命名'))">`,
@@ -281,6 +283,14 @@ test('a refused download is forgotten on the next page of an application', async
   await notice.waitFor();
   await click('#next');
   await notice.waitFor({ state: 'detached' });
+});
+
+test('what a field suggests can be chosen', async () => {
+  await visit(url('/address'), '/address');
+  const { rect } = await tab.find('#city');
+  await clickAt(page, { x: rect.x + rect.width - 10, y: rect.y + 8 });
+  await browserPane(page).getByRole('combobox').selectOption('杭州');
+  await expect.poll(() => valueOf('#city')).toBe('杭州');
 });
 
 test('a PDF is shown, and so is the tooltip of a link', async () => {

@@ -22,27 +22,32 @@ for (const { prototype } of [HTMLInputElement, HTMLSelectElement]) {
 export const FIELD_PICKER = `
   const LISTS = 'select:not([multiple], [size])';
   const CALENDARS = 'input:is([type=date], [type=time], [type=month], [type=week], [type=datetime-local]):not([readonly])';
-  const PICKABLE = LISTS + ', input[type=color], ' + CALENDARS;
+  const SUGGESTING = 'input[list]:not([readonly], [type=color], [type=range], ' + CALENDARS + ')';
+  const PICKABLE = LISTS + ', input[type=color], ' + CALENDARS + ', ' + SUGGESTING;
+  const optionsOf = (element) => [...(element.options || (element.matches(SUGGESTING) && element.list?.options) || [])];
   let field;
   const openPicker = (event) => {
-    const isList = field.matches(LISTS);
+    const options = optionsOf(field);
+    const isList = field.matches(LISTS) || options.length > 0;
+    // The field suggests nothing.
+    if (!isList && !field.matches('input[type=color], ' + CALENDARS)) return;
     event.preventDefault();
     emit({
       type: 'pick',
       field: isList ? 'select' : field.type,
-      value: isList ? String(field.selectedIndex) : field.value,
+      value: isList ? String(field.selectedIndex ?? options.findIndex(({ value }) => value === field.value)) : field.value,
       limits: { min: field.min ?? '', max: field.max ?? '', step: field.step ?? '' },
-      options: [...(isList ? field.options : [])].map((option) => ({
-        text: option.label,
+      options: options.map((option) => ({
+        text: option.label || option.value,
         group: option.parentElement.label ?? '',
         isDisabled: option.disabled || option.parentElement.disabled === true,
-        isHidden: getComputedStyle(option).display === 'none',
+        isHidden: field.matches(LISTS) && getComputedStyle(option).display === 'none',
       })),
     });
   };
   const onClick = (event) => {
     const isOnIcon = event.offsetX > field.clientWidth - 24;
-    if (event.currentTarget === field && (isOnIcon || !field.matches(CALENDARS))) openPicker(event);
+    if (event.currentTarget === field && (isOnIcon || !field.matches(CALENDARS + ', ' + SUGGESTING))) openPicker(event);
   };
   const onPress = (event) => {
     const { currentTarget } = event;
@@ -78,7 +83,7 @@ export const FIELD_PICKER = `
   globalThis.pickedField = () => field;
   globalThis.choose = (value) => {
     if (field.matches(LISTS)) field.selectedIndex = Number(value);
-    else field.value = value;
+    else field.value = optionsOf(field)[value]?.value ?? value;
     for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
   };
 `;

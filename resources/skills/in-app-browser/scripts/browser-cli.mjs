@@ -80,6 +80,7 @@ function toLine(element, withSelector) {
     focused && '[focused]',
     value && value !== name && `= ${shorten(value.replace(/\s+/g, ' '), 60)}`,
     tag === 'select' && `可选：${shorten(text, 60)}`,
+    suggestions && `建议：${shorten(suggestions, 60)}`,
     invalid && `（不能提交：${invalid}）`,
     withSelector && element.selector,
   ]

@@ -29,6 +29,8 @@ export interface SnapshotEntry {
   /** What the picture of a button without a name is called in the page, such as "icon-delete". */
   icon?: string;
   focused?: true;
+  /** What a field suggests to enter. */
+  suggestions?: string;
   /** Why the browser refuses to send the field's value. */
   invalid?: string;
 }
@@ -120,6 +122,13 @@ export function createDescriber(
       expanded: tag === 'summary' ? (element.parentElement as HTMLDetailsElement).open : flagOf(owner, 'aria-expanded'),
       shown: shownBy(element, value) || undefined,
       container: (isContainer && !(element.matches('[role=gridcell]') && hasOwnText(element))) || undefined,
+      suggestions:
+        (element.matches('input[list]') &&
+          [...(field.list?.options ?? [])]
+            .map((option) => option.value)
+            .join('、')
+            .slice(0, 100)) ||
+        undefined,
       invalid: (element.matches(':user-invalid') && field.validationMessage) || undefined,
       covered: (place.inViewport && !looks.isReachable(element)) || undefined,
     };
