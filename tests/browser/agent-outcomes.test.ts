@@ -80,7 +80,7 @@ test('scrolling a frame of another site does not count as having reached the end
 });
 
 test('a new tab says if its page could not be loaded', async () => {
-  expect(await agent.run('open', '--url', 'http://127.0.0.1:9/')).toContain('页面加载失败');
+  expect(await agent.run('open', '--url', 'http://127.0.0.1:9/')).toMatch(/页面加载失败 ERR_\w+/);
 });
 
 test('a slider has its name and value, and typing does not move it', async () => {

@@ -57,9 +57,10 @@ function checkUrl(url: string): void {
 /** A new tab is there before its page, which may also never come. */
 async function describeArrival(page: GuestPage): Promise<Outcome> {
   if (!page.url()) return { state: 'unknown', messages: ['页面还没有打开'] };
-  const failure = page.evaluate(`location.protocol === 'chrome-error:'`).catch(() => false);
-  const hasFailed = (await withTimeout(failure, OPEN_POLL_MS, () => false)) === true;
-  return hasFailed ? { state: 'gone', messages: ['页面加载失败，请检查地址'] } : {};
+  // The browser's own page names the reason.
+  const script = `location.protocol === 'chrome-error:' && (/ERR_\\w+/.exec(document.body.innerText)?.[0] ?? '')`;
+  const reason = await withTimeout(page.evaluate(script), OPEN_POLL_MS, () => undefined).catch(() => undefined);
+  return typeof reason === 'string' ? { state: 'gone', messages: [`页面加载失败 ${reason}`.trim()] } : {};
 }
 
 /** Knows the window's browser tabs and operates them for the agent of the conversation that owns them. */
