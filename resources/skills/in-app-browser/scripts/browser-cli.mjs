@@ -63,6 +63,7 @@ function toLine(element, withSelector) {
     expanded,
     focused,
     invalid,
+    suggestions,
   } = element;
   const content = element.value ?? (role === 'textbox' ? text : '');
   const value = element.shown ?? (checked === undefined ? content : '');
