@@ -72,12 +72,14 @@ export class CloudAgent {
 async function playModel(turn: CloudTurn, question: string, session: Session): Promise<void> {
   const { earlier } = session;
   const { attachments = [] } = turn.request;
-  if (attachments.length > 0) await turn.say({ text: `已收到附件：${attachments.join('、')}。\n\n` });
+  // Part of the answer, because a text before its thoughts would be folded away with the steps.
+  const receipt = attachments.length > 0 ? `已收到附件：${attachments.join('、')}。\n\n` : '';
   const results: string[] = [];
   for (;;) {
     const answer = playScene({ question, earlier, results }, true);
     if (answer.status) return turn.output.fail(answer.status, `模型服务返回 ${answer.status}`);
-    await turn.say({ ...answer, text: answer.text && (results.length > 0 ? `\n\n${answer.text}` : answer.text) });
+    const start = results.length > 0 ? '\n\n' : receipt;
+    await turn.say({ ...answer, text: answer.text && start + answer.text });
     if (answer.breaks) return turn.output.cut?.();
     if (!answer.tools) return turn.finish();
     for (const { name, args } of answer.tools) {
