@@ -446,7 +446,7 @@ export class WorkspaceService implements UserArea {
   /** Finishes deletions that were interrupted when the application last quit. */
   async #finishRemovals(): Promise<void> {
     for (const renamed of await this.#removals.open()) {
-      // Whoever can write this file could otherwise have any folder deleted.
+      // Otherwise, a program that can write this file could have any folder deleted.
       if (!RENAMED.test(renamed)) continue;
       const parent = this.#folders.path.dirname(renamed);
       // A drive that is away may return.

@@ -21,7 +21,7 @@ export const isPdf = (paused: Paused) =>
 export class PdfPages {
   #file: { url: string; body: string } | undefined;
 
-  /** Answers a request for a page with one that contains the response. */
+  /** Replies to a request for a page with a page that contains the response. */
   async show(session: DevToolsSession, { requestId, request }: Paused): Promise<void> {
     const { body, base64Encoded } = await session.send('Fetch.getResponseBody', { requestId });
     // The viewer's list of pages would take half of a narrow pane.
@@ -39,7 +39,7 @@ export class PdfPages {
     });
   }
 
-  /** Answers the frame's request. Returns false for any other request. */
+  /** Replies to the request of the frame. Returns false for any other request. */
   async serve(session: DevToolsSession, { requestId, request }: Paused): Promise<boolean> {
     const file = this.#file;
     if (file?.url !== request.url) return false;
