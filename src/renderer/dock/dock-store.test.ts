@@ -5,6 +5,7 @@ import { validateDockPluginDeclaration } from './plugins/declaration.ts';
 import { installDevDockPlugins } from './plugins/dev-plugins.tsx';
 import { createDockPackages } from './plugins/packages.ts';
 import { createDockRegistry } from './plugins/registry.ts';
+import { shownTitles } from './tabs.ts';
 
 const createPane = () => null;
 const declare = (id: string, fields = {}) => ({
@@ -179,4 +180,17 @@ test('a cloud file opens from its local copy and never in the browser', async ()
   // By then the user may have gone to another conversation.
   expect(store.getState().collapsed).toBe(true);
   expect(openExternal.mock.calls).toEqual([[page]]);
+});
+
+test('tabs of files with the same name show the folders that tell them apart', () => {
+  const titlesOf = (...paths: string[]) =>
+    shownTitles(
+      paths.map((path) => ({ id: path, pluginId: 'files', title: path.split(/[\\/]/).at(-1)!, payload: { path } })),
+    );
+  expect(titlesOf('/w/甲/2025/合同.docx', '/w/乙/2025/合同.docx', '/w/甲/2025/信.docx')).toEqual([
+    '甲/2025/合同.docx',
+    '乙/2025/合同.docx',
+    '信.docx',
+  ]);
+  expect(titlesOf('D:\\w\\薪酬.xlsx', 'D:\\w\\2025\\薪酬.xlsx')).toEqual(['薪酬.xlsx', '2025/薪酬.xlsx']);
 });

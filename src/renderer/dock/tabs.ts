@@ -87,3 +87,19 @@ export function withTabMeta(state: DockConversationState, tabId: string, meta: D
   if (title === tab.title && iconUrl === tab.iconUrl && payload === tab.payload) return state;
   return { ...state, tabs: state.tabs.map((each) => (each === tab ? { ...tab, title, iconUrl, payload } : each)) };
 }
+
+/** Returns the titles to show: files of the same name also get the folders that tell them apart. */
+export function shownTitles(tabs: readonly DockTab[]): string[] {
+  const folders = tabs.map(({ payload }) =>
+    dockTabPayloadString(payload, 'path')
+      ?.split(/[\\/]+/)
+      .slice(0, -1),
+  );
+  return tabs.map(({ title }, index) => {
+    const namesakes = folders.filter((_, other) => tabs[other]!.title === title);
+    const isShared = (folder: string, depth: number) => namesakes.every((other) => !other || other[depth] === folder);
+    const own = folders[index] ?? [];
+    const difference = own.findIndex((folder, depth) => !isShared(folder, depth));
+    return [...(difference < 0 ? [] : own.slice(difference)), title].join('/');
+  });
+}

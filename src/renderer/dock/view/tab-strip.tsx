@@ -8,7 +8,7 @@ import { IconButton } from '../../ui/icon-button.tsx';
 import { MenuItem, type Point, PointMenu } from '../../ui/menu.tsx';
 import { useDockStore } from '../index.ts';
 import { DOCK_FILES_PLUGIN_ID } from '../plugins/registry.ts';
-import type { DockConversationState } from '../tabs.ts';
+import { type DockConversationState, shownTitles } from '../tabs.ts';
 import { DockTabIcon } from './icons.tsx';
 import { UnsavedDialog } from './unsaved-dialog.tsx';
 import styles from './workspace-dock.module.css';
@@ -69,7 +69,8 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
     else if (KEY_STEPS[key]) setActive(dockKey, tabs.at((index + KEY_STEPS[key]) % tabs.length)!.id);
   }
 
-  const shownTabs = tabs.map((tab) => ({ ...tab, title: visibleText(tab.title) }));
+  const titles = shownTitles(tabs);
+  const shownTabs = tabs.map((tab, index) => ({ ...tab, title: visibleText(titles[index]!) }));
   return (
     <>
       <div ref={list} className={styles.tabs} onWheel={(event) => event.currentTarget.scrollBy(event.deltaY, 0)}>
