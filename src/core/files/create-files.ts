@@ -97,7 +97,6 @@ export function createFiles(deps: FilesDeps): Files {
   const share = new ShareService({ platform, resourcesDir, window: shell.window });
   const files = new UserFiles({ ...deps, workspaces, share, artifacts, resolveConversationProjectDir });
   const fileWatch = new FileWatchService({
-    folders,
     log,
     onChanged: (path) => shell.broadcast(IPC.dock.fileChanged, { path }),
   });

@@ -7,7 +7,7 @@ import {
   resolveWorkspaceFilePath,
 } from '#core/workspaces';
 import { FILE_GONE, type FileRefusal } from '#shared/files/files';
-import { errorCode, errorMessage } from '#shared/lib/errors';
+import { errorMessage, isMissingFile } from '#shared/lib/errors';
 
 /** Defines which folders and files may be accessed. */
 export interface FileScope {
@@ -35,7 +35,7 @@ export async function readInScope<R extends { ok: true }>(
   if (!path) return refuseOutside(folders, filePath, '无法打开该文件');
   const silence = await requireDrive(path).catch(errorMessage);
   if (silence) return { ok: false, error: silence };
-  const refuse = (error: unknown): FileRefusal => (isMissing(error) ? GONE : { ok: false, error: READ_FAILED });
+  const refuse = (error: unknown): FileRefusal => (isMissingFile(error) ? GONE : { ok: false, error: READ_FAILED });
   const real = await realpath(path).catch(refuse);
   if (typeof real !== 'string') return real;
   if (!(await isReallyInside(scope, real))) return { ok: false, error: OUTSIDE_ROOTS };
@@ -45,8 +45,6 @@ export async function readInScope<R extends { ok: true }>(
   return read(real).catch(refuse);
 }
 
-const isMissing = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '');
-
 /** For a path that may not be read. The user is told if there is nothing at it any more. */
 export async function refuseOutside(folders: FolderRules, filePath: string, error: string): Promise<FileRefusal> {
   const path = resolveDirectPreviewPath(folders, filePath);
@@ -55,7 +53,7 @@ export async function refuseOutside(folders: FolderRules, filePath: string, erro
     (await requireDrive(path)
       .then(() => stat(path))
       .catch((reason: unknown) => reason));
-  return isMissing(failure) ? GONE : { ok: false, error };
+  return isMissingFile(failure) ? GONE : { ok: false, error };
 }
 
 /** Compares real paths, because a symlink inside a root may point outside it. */

@@ -18,6 +18,9 @@ export function errorCode(error: unknown): string | undefined {
   return typeof code === 'string' ? code : undefined;
 }
 
+/** Whether there is nothing at the path that was looked at. */
+export const isMissingFile = (error: unknown): boolean => ['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '');
+
 const FILE_FAILURES: Record<string, string> = {
   ENOSPC: '磁盘空间不足，请清理后重试',
   EACCES: '没有权限访问这个文件夹或文件',

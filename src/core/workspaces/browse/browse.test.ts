@@ -114,7 +114,7 @@ test('lists and renames entries on the local disk', async () => {
 function watchFiles() {
   const changed: string[] = [];
   const log = { info() {}, warn() {}, error() {}, writeAudit() {} };
-  const service = new FileWatchService({ folders, log, onChanged: (path) => changed.push(path) });
+  const service = new FileWatchService({ log, onChanged: (path) => changed.push(path) });
   return { changed, service };
 }
 
@@ -159,6 +159,20 @@ test('notifies about a file that could not be watched as soon as its folder is b
   await expect.poll(() => changed).toEqual([path]);
   await put('drive/a.txt', 'other');
   await expect.poll(() => changed).toEqual([path, path]);
+  service.dispose();
+});
+
+test('notifies when a folder further up is renamed, and follows the file again once it is back', async () => {
+  const { changed, service } = watchFiles();
+  await put('client/2025/a.txt');
+  const path = join(root, 'client/2025/a.txt');
+  await service.watchPaths([path]);
+  await rename(join(root, 'client'), join(root, 'closed'));
+  await expect.poll(() => changed).toEqual([path]);
+  await rename(join(root, 'closed'), join(root, 'client'));
+  await expect.poll(() => changed).toEqual([path, path]);
+  await put('client/2025/a.txt', 'other');
+  await expect.poll(() => changed).toEqual([path, path, path]);
   service.dispose();
 });
 

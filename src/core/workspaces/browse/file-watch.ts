@@ -1,36 +1,36 @@
-import { type FSWatcher, type Stats, statSync, watch } from 'node:fs';
+import type { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { type Log, checkOnDrive } from '#core/base';
-import { errorMessage } from '#shared/lib/errors';
-import type { FolderRules } from '../paths.ts';
+import { isMissingFile } from '#shared/lib/errors';
 
 export interface FileWatchDeps {
-  folders: FolderRules;
   log: Log;
   onChanged(path: string): void;
 }
 
 interface Watch {
-  /** Undefined while the folder can't be watched. */
-  watcher?: FSWatcher;
-  /** Undefined while the file doesn't exist. */
-  version?: string;
-  /** Ends the wait for further changes, or for the next attempt to watch. */
-  timer?: NodeJS.Timeout;
+  /** The version that the window has read. */
+  known?: string;
+  /** The version at the latest check. */
+  latest?: string;
 }
 
 const MAX_WATCHED_PATHS = 64;
-const CHANGE_DEBOUNCE_MS = 200;
-/** A network drive that is gone usually returns. */
-const RETRY_MS = 5000;
+const CHECK_MS = 300;
+const MISSING = 'missing';
 
 /** Differs whenever the content may have changed, but not after a change of attributes or permissions. */
-const versionOf = (found: Stats | undefined) => found && [found.ino, found.size, found.mtimeMs].join(':');
+const versionOf = (found: Stats) => (found.isFile() ? [found.ino, found.size, found.mtimeMs].join(':') : 'folder');
 
-/** Notifies when a file that the user has open changes on disk. */
+/**
+ * Notifies when a file that the user has open changes on disk. It looks at the files again and again, because the system
+ * reports nothing when a folder further up is renamed or comes back. On Windows, a folder that is being watched also
+ * can't be moved with the one above it, nor can its drive be ejected.
+ */
 export class FileWatchService {
   readonly #deps: FileWatchDeps;
   readonly #watches = new Map<string, Watch>();
+  #timer: NodeJS.Timeout | undefined;
   #hasStarted = false;
 
   constructor(deps: FileWatchDeps) {
@@ -41,85 +41,45 @@ export class FileWatchService {
     return this.#watches.size;
   }
 
-  /** Replaces the whole set of watched paths. Resolves when all watches have started. */
+  /** Replaces the whole set of watched paths. Resolves when the versions of the new ones are known. */
   async watchPaths(paths: unknown[]): Promise<void> {
     const named = paths.filter((path): path is string => typeof path === 'string' && path.trim() !== '');
     const wanted = new Set(named.slice(0, MAX_WATCHED_PATHS).map((path) => path.trim()));
-    for (const path of this.#watches.keys()) if (!wanted.has(path)) this.#forget(path);
+    for (const path of this.#watches.keys()) if (!wanted.has(path)) this.#watches.delete(path);
     const added = [...wanted].filter((path) => !this.#watches.has(path));
-    const starts = added.map(async (path) => {
-      const entry: Watch = {};
-      this.#watches.set(path, entry);
-      const failure = await this.#start(path, entry);
-      if (failure) this.#deps.log.warn(`[file-watch] watch 失败: ${path}: ${failure}`);
-    });
-    await Promise.all(starts);
+    for (const path of added) this.#watches.set(path, {});
+    await Promise.all(added.map((path) => this.#check(path)));
+    if (this.size === 0) return;
+    if (!this.#hasStarted) this.#deps.log.info(`[file-watch] 已启动（当前 ${this.size} 个目标）`);
+    this.#hasStarted = true;
+    this.#timer ??= this.#checkLater();
   }
 
   dispose(): void {
-    for (const path of this.#watches.keys()) this.#forget(path);
+    clearTimeout(this.#timer);
+    this.#watches.clear();
   }
 
-  /** Watches the parent folder, because most programs save by replacing the file. Resolves to what prevents it. */
-  async #start(path: string, entry: Watch): Promise<string | undefined> {
-    const { folders, log } = this.#deps;
-    try {
-      const folder = folders.path.dirname(path);
-      // The calls below block the event loop, which a network drive that doesn't answer would do for 20 seconds or more.
-      await checkOnDrive(folder, () => stat(folder));
-      if (this.#watches.get(path) !== entry) return undefined;
-      const key = folders.key(path);
-      // Read before the watch starts, so that no change is mistaken for the known version.
-      entry.version = versionOf(statSync(path, { throwIfNoEntry: false }));
-      entry.watcher = watch(folder, { persistent: false }, (_event, name) => {
-        if (!name || folders.key(folders.path.join(folder, name)) === key) this.#noteChange(path);
-      });
-      entry.watcher.on('error', (error) => {
-        log.warn(`[file-watch] watcher 异常（移除）: ${path}: ${errorMessage(error)}`);
-        entry.watcher?.close();
-        this.#retryLater(path, entry);
-      });
-    } catch (error) {
-      this.#retryLater(path, entry);
-      return errorMessage(error);
-    }
-    if (!this.#hasStarted) log.info(`[file-watch] 已启动（当前 ${this.size} 个目标）`);
-    this.#hasStarted = true;
-    return undefined;
+  #checkLater(): NodeJS.Timeout {
+    return setTimeout(async () => {
+      await Promise.all(Array.from(this.#watches.keys(), (path) => this.#check(path)));
+      this.#timer = this.size > 0 ? this.#checkLater() : undefined;
+    }, CHECK_MS).unref();
   }
 
-  #retryLater(path: string, entry: Watch): void {
-    if (this.#watches.get(path) !== entry) return;
-    clearTimeout(entry.timer);
-    entry.timer = setTimeout(async () => {
-      const known = entry.version;
-      if (await this.#start(path, entry)) return;
-      entry.version = known;
-      await this.#report(path, entry);
-    }, RETRY_MS).unref();
-  }
-
-  #noteChange(path: string): void {
-    const entry = this.#watches.get(path);
-    if (!entry) return;
-    clearTimeout(entry.timer);
-    entry.timer = setTimeout(() => void this.#report(path, entry), CHANGE_DEBOUNCE_MS);
-    entry.timer.unref();
-  }
-
-  async #report(path: string, entry: Watch): Promise<void> {
-    const found = await stat(path).catch(() => undefined);
-    if (this.#watches.get(path) !== entry) return;
-    const version = versionOf(found);
-    const isSame = version !== undefined && version === entry.version;
-    entry.version = version;
-    if (!isSame && (!found || found.isFile())) this.#deps.onChanged(path);
-  }
-
-  #forget(path: string): void {
-    const entry = this.#watches.get(path);
-    this.#watches.delete(path);
-    clearTimeout(entry?.timer);
-    entry?.watcher?.close();
+  async #check(path: string): Promise<void> {
+    const watch = this.#watches.get(path)!;
+    // A drive that doesn't answer says nothing about the file.
+    const version = await checkOnDrive(path, () => stat(path)).then(versionOf, (error: unknown) =>
+      isMissingFile(error) ? MISSING : (watch.latest ?? MISSING),
+    );
+    if (this.#watches.get(path) !== watch) return;
+    // A file that still changes is perhaps half written.
+    const isSettled = version === watch.latest;
+    watch.latest = version;
+    watch.known ??= version;
+    if (!isSettled || version === watch.known) return;
+    watch.known = version;
+    this.#deps.onChanged(path);
   }
 }
