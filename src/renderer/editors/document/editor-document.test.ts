@@ -53,7 +53,9 @@ test('a document outlives its file, and says that it is gone until it returns', 
     disk.isMissing = isMissing;
     await document.refresh();
     expect(document.getState()).toMatchObject({ status: 'ready', isGone: isMissing });
+    if (isMissing) await document.save(() => bytes('new'));
   }
+  expect(document.getState()).toMatchObject({ dirty: true, conflict: false, error: undefined });
 });
 
 test('a change during a save leaves the document dirty', async () => {

@@ -68,8 +68,11 @@ export function createEditorDocument(file: EditorFile) {
       else if (discardsChanges) setState({ error: result.error });
       return;
     }
-    isOutdated = !discardsChanges && dirty && result.mtimeMs !== mtimeMs;
-    if (isOutdated || (!discardsChanges && result.mtimeMs === mtimeMs)) return;
+    const isKnown = result.mtimeMs === mtimeMs;
+    // A file that was moved away may be back.
+    if (isKnown && getState().conflict) setState({ conflict: false, error: undefined });
+    isOutdated = !discardsChanges && dirty && !isKnown;
+    if (isOutdated || (!discardsChanges && isKnown)) return;
     mtimeMs = result.mtimeMs;
     savedChangeCount = changeCount;
     isTyping = false;
