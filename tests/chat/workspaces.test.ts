@@ -59,6 +59,7 @@ test('a task whose folder is gone is found and read, and its next question offer
 
   await rm(folder, { recursive: true });
   await ask(page, '继续');
+  await missing().getByText(folder, { exact: true }).waitFor();
   await missing().getByRole('button', { name: '重新创建目录' }).click();
   await missing().waitFor({ state: 'detached' });
   await access(folder);

@@ -1,3 +1,4 @@
+import { visibleText } from '#shared/lib/visible-text';
 import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
@@ -19,6 +20,7 @@ export function WorkspaceFolderMissingDialog({
   onRemove,
 }: WorkspaceFolderMissingDialogProps) {
   const recreateWorkspaceFolder = useAppStore((state) => state.recreateWorkspaceFolder);
+  const hostPath = useAppStore((state) => state.workspaces.find(({ id }) => id === workspaceId)?.hostPath);
   const { busy, run } = useAction();
 
   return (
@@ -46,6 +48,8 @@ export function WorkspaceFolderMissingDialog({
       }
     >
       该对话的工作目录可能已被重命名或删除。可以重新创建目录继续使用，或从列表中移除该工作空间。
+      {/* The name alone doesn't say which folder to bring back. */}
+      <p style={{ overflowWrap: 'anywhere' }}>{visibleText(hostPath ?? '')}</p>
     </MessageModal>
   );
 }
