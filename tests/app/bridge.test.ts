@@ -148,7 +148,7 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
       findMissing: [[workspaceId]],
       ensureHostDir: [workspaceId],
       listDirectory: [{ ...owner, relativePath: '' }],
-      locateFile: [{ ...owner, path: 'none.md' }],
+      locateFile: [{ ...owner, path: 'none.md', delivered: [] }],
       searchFiles: [{ ...owner, query: 'new' }],
       resolveConversationDirectory: [conversationId],
       getDefaultRoot: [],

@@ -5,6 +5,7 @@ import { afterEach, beforeAll, expect, test } from 'vitest';
 import { chartOf } from '#shared/workbook/testing/xlsx';
 import { audit } from '../support/audit.ts';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
+import { ask } from '../support/person.ts';
 import { LinkedFiles } from './linked-files.ts';
 import { docxOf, metafile, pdfOf, silentWav } from './pane-fixtures.ts';
 
@@ -548,4 +549,13 @@ test('a program that passes for a PDF shows its real name, and is never started'
   await button('用其他应用打开').click();
   const opened = async () => (await readFile(join(computer.dir, 'opened'), 'utf8')).trim().split('\n').at(-1);
   await expect.poll(opened).toBe(files.folder);
+});
+
+test('a link in an answer to a file that the agent delivered opens no other file of that name', async () => {
+  await files.write('旧/目录.md', '去年的目录');
+  await ask(page, '原样回答：见 [案卷](目录.md)');
+  await rename(join(files.folder, '目录.md'), join(files.folder, '目录-终稿.md'));
+  await page.getByTestId('chat-page').getByRole('link', { name: '案卷' }).click();
+  await shown('文件已被移动、改名或删除');
+  await rename(join(files.folder, '目录-终稿.md'), join(files.folder, '目录.md'));
 });

@@ -99,9 +99,11 @@ test("an agent's words find a file in any folder, but a path on this computer on
   const work = join(home, 'work');
   await mkdir(join(work, 'sub/docs'));
   for (const name of ['plan.md', 'sub/plan.md', 'sub/docs/notes.md', 'sub/notes.md']) await put(name, name);
-  const locate = (text: string) => locateNamedFile(scope.folders, work, text);
+  const locate = (text: string, delivered?: string[]) => locateNamedFile(scope.folders, work, text, delivered);
   expect(await locate('plan.md')).toBe(join(work, 'plan.md'));
   expect(await locate('notes.md')).toBe(join(work, 'sub/notes.md'));
+  // The agent's own file was renamed since, and another one has its name.
+  expect(await locate('notes.md', [join(work, 'notes.md')])).toBe(join(work, 'notes.md'));
   expect(await locate('./docs/notes.md')).toBe(join(work, 'sub/docs/notes.md'));
   expect(await locate('docs/plan.md')).toBe(join(work, 'docs/plan.md'));
   expect(await locate(join(work, 'notes.md'))).toBe(join(work, 'notes.md'));

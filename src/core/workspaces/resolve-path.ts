@@ -77,15 +77,21 @@ export async function isReallyUnderRoots(folders: FolderRules, real: string, roo
 /**
  * Finds the path of the file that the agent's words name, for the moment when it is opened. A path on this computer is
  * returned as it is, even if the file is gone. A relative one may start at a folder that the agent worked in, so it is
- * searched for. The folders of another system's path don't exist here, so only its name is.
+ * searched for, unless the agent has delivered that very file, which may be gone. The folders of another system's path don't exist here, so only its name is.
  */
-export async function locateNamedFile(folders: FolderRules, root: string, text: string): Promise<string | undefined> {
+export async function locateNamedFile(
+  folders: FolderRules,
+  root: string,
+  text: string,
+  delivered: readonly string[] = [],
+): Promise<string | undefined> {
   const path = toLocalPath(text);
   if (!path || hasDotDotSegment(path) || isNetworkPath(path)) return undefined;
   const isForeign = folders.path.sep === '\\' && path.startsWith('/');
   const own = wslToWindowsPath(folders, path) ?? (!isForeign && folders.path.isAbsolute(path) ? path : undefined);
   if (own) return folders.path.resolve(own);
   const named = folders.path.join(root, path);
+  if (delivered.some((file) => folders.same(folders.path.resolve(root, file), named))) return named;
   const existing = await requireDrive(named)
     .then(() => stat(named))
     .catch(() => undefined);

@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { create } from 'zustand';
 import { fileNameFromPath, fileUrlToFsPath } from '#shared/files/preview-paths';
 import { artifactOpenTarget, isHttpUrl, remoteFileUrlCandidate } from '#shared/files/preview-targets';
+import { extractPanelData } from '../artifacts/artifacts.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast, useAppStore, userSwitch } from '../store/index.ts';
 import { openInBrowser } from '../store/open-in-browser.ts';
@@ -95,8 +96,11 @@ export function showInDock(key: string, target: string, hostPath?: string): void
 /** Returns the path of the file that the words of a conversation name, or the words if they name none. */
 export async function locateNamedFile(conversationId: string, name: string): Promise<string> {
   if (isHttpUrl(name)) return name;
-  const { workspaceId } = useAppStore.getState().conversations.find(({ id }) => id === conversationId) ?? {};
-  const file = await zarn.workspaces.locateFile({ workspaceId, conversationId, path: name }).catch(() => undefined);
+  const { conversations, messages } = useAppStore.getState();
+  const { workspaceId } = conversations.find(({ id }) => id === conversationId) ?? {};
+  const delivered = extractPanelData(messages[conversationId] ?? []).artifacts.map(({ path }) => path);
+  const request = { workspaceId, conversationId, path: name, delivered };
+  const file = await zarn.workspaces.locateFile(request).catch(() => undefined);
   return file?.ok ? file.path : name;
 }
 

@@ -23,9 +23,10 @@ export const workspaces = {
     operation<(request: FolderOwner & PageOptions & { relativePath: string }) => Promise<DirectoryListing>>(),
   /**
    * Finds the path of a file that the agent's words name. Call it once, when the user opens the file, since later another
-   * one may have that name.
+   * one may have that name. `delivered` are the files that the agent has delivered there: their names mean no other ones.
    */
-  locateFile: operation<(request: FolderOwner & { path: string }) => Promise<Result<{ path: string }>>>(),
+  locateFile:
+    operation<(request: FolderOwner & { path: string; delivered: string[] }) => Promise<Result<{ path: string }>>>(),
   /** An empty query returns the most recent files. */
   searchFiles: operation<(request: FolderOwner & { query: string; limit?: number }) => Promise<FileSearchResult>>(),
   resolveConversationDirectory:

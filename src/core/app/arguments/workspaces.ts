@@ -9,7 +9,7 @@ export const workspaces = defineArguments('workspaces', () => ({
   ensureHostDir: [text],
   setDefaultRoot: [text],
   listDirectory: [checkedByHandler<FolderOwner & { relativePath: string }>()],
-  locateFile: [checkedByHandler<FolderOwner & { path: string }>()],
+  locateFile: [checkedByHandler<FolderOwner & { path: string; delivered: string[] }>()],
   searchFiles: [checkedByHandler<FolderOwner & { query: string }>()],
   resolveConversationDirectory: [text],
 }));

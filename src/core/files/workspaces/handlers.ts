@@ -62,8 +62,8 @@ export function createWorkspaceHandlers(deps: WorkspaceHandlersDeps): AreaHandle
         listWorkspaceDirectory(folders, root, request.relativePath, request),
       ),
     locateFile: (request) =>
-      inFolder(request, isText(request?.path), async (root) => {
-        const path = await locateNamedFile(folders, root, request.path);
+      inFolder(request, isText(request?.path) && Array.isArray(request.delivered), async (root) => {
+        const path = await locateNamedFile(folders, root, request.path, request.delivered.filter(isText));
         return path ? { ok: true as const, path } : INVALID;
       }),
     searchFiles: (request) =>
