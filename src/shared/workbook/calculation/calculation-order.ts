@@ -1,0 +1,220 @@
+import type { IUnitRange, Injector } from '@univerjs/core';
+import {
+  IFormulaDependencyGenerator,
+  type IFormulaDependencyTree,
+  IFormulaRuntimeService,
+} from '@univerjs/engine-formula';
+
+/* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
+interface DependencySearch {
+  _dependencyTreeCache: Map<number, IFormulaDependencyTree>;
+  /** Adds the cells that calls such as `OFFSET(A1,1,1)` stand for. */
+  _addDependencyTreeByAddressFunction(tree: IFormulaDependencyTree, ranges: IUnitRange[]): void;
+  /** Returns the formulas that a change affects directly, and forgets which ranges the formulas read. */
+  _getUpdateTreeListAndMakeDependency(): IFormulaDependencyTree[];
+  /** Returns the formulas to compute, the first one last. */
+  generate(withModel?: boolean): Promise<IFormulaDependencyTree[]>;
+}
+
+/**
+ * To find the order of calculation, the engine links each formula with all others that it reads. Thousands of formulas
+ * such as `F9/SUM(F:F)` would make millions of links, which takes minutes.
+ */
+export function orderWithoutLinks(services: Injector): void {
+  const search = services.get(IFormulaDependencyGenerator) as unknown as DependencySearch;
+  const runtime = services.get(IFormulaRuntimeService);
+  const foundRanges = new Map<IFormulaDependencyTree, IUnitRange[]>();
+  let ordered: IFormulaDependencyTree[] = [];
+
+  const addRanges = search._addDependencyTreeByAddressFunction.bind(search);
+  search._addDependencyTreeByAddressFunction = (tree, ranges) => {
+    foundRanges.set(tree, [...(foundRanges.get(tree) ?? []), ...ranges]);
+    addRanges(tree, ranges);
+  };
+
+  const findChanged = search._getUpdateTreeListAndMakeDependency.bind(search);
+  search._getUpdateTreeListAndMakeDependency = () => {
+    const formulas = Array.from(search._dependencyTreeCache.values(), (tree) => ({
+      tree,
+      ranges: [...tree.rangeList, ...(foundRanges.get(tree) ?? [])],
+    }));
+    foundRanges.clear();
+    ordered = orderFormulas(formulas, new Set(findChanged()));
+    // Leaves the engine nothing to link.
+    return [];
+  };
+
+  const generate = search.generate.bind(search);
+  search.generate = async (withModel) => {
+    await generate(withModel);
+    const trees = ordered.toReversed();
+    ordered = [];
+    runtime.clearCircularReferenceCells(trees);
+    for (const { cycleGroup, unitId, subUnitId, row, column } of trees) {
+      if (!cycleGroup) continue;
+      runtime.enableCycleDependency();
+      runtime.getUnitData()[unitId]?.[subUnitId]?.realDeleteValue(row, column);
+    }
+    return trees;
+  };
+}
+/* oxlint-enable no-underscore-dangle */
+
+/** Positions in a list of formulas. */
+type Span = readonly [start: number, end: number];
+
+interface Formula {
+  tree: IFormulaDependencyTree;
+  place: Place;
+  position: number;
+  /** The formulas that it reads. */
+  reads: Span[];
+  /** One of these, or the number of the visit while the formulas that it reads are visited. */
+  mark: number;
+  /** The lowest mark that was found from here. */
+  lowest: number;
+}
+
+const UNVISITED = 0;
+const TO_COMPUTE = 1e9;
+const UNCHANGED = TO_COMPUTE + 1;
+
+/**
+ * Returns the formulas that are changed or read changed ones, each after those that it reads. Circular references are
+ * next to each other, and marked as a group.
+ *
+ * This is Tarjan's algorithm. It needs no links, as the formulas in a range of cells are next to each other in a list,
+ * and `FormulaList` finds the next one to visit there.
+ */
+function orderFormulas(
+  sources: { tree: IFormulaDependencyTree; ranges: IUnitRange[] }[],
+  changed: ReadonlySet<IFormulaDependencyTree>,
+): IFormulaDependencyTree[] {
+  const sheets = new Map<string, number>();
+  const formulas = sources.map(({ tree }): Formula => {
+    const key = `${tree.unitId}/${tree.subUnitId}`;
+    if (!sheets.has(key)) sheets.set(key, sheets.size);
+    // Those of conditional formats and the like are in no cell.
+    const place: Place = [tree.formulaId ? -1 : sheets.get(key)!, tree.column, tree.row];
+    return { tree, place, position: 0, reads: [], mark: UNVISITED, lowest: 0 };
+  });
+  const list = new FormulaList(formulas);
+  for (const [index, { ranges }] of sources.entries()) {
+    formulas[index]!.reads = ranges.flatMap(({ unitId, sheetId, range }) => {
+      const sheet = sheets.get(`${unitId}/${sheetId}`);
+      return sheet === undefined ? [] : list.find(sheet, range);
+    });
+  }
+
+  const ordered: IFormulaDependencyTree[] = [];
+  const path: Formula[] = [];
+  const unfinished: Formula[] = [];
+  let visits = 0;
+  const visit = (formula: Formula) => {
+    visits += 1;
+    list.mark(formula, visits);
+    formula.lowest = visits;
+    path.push(formula);
+    unfinished.push(formula);
+  };
+  const finish = (group: Formula[]) => {
+    for (const formula of group) list.mark(formula, UNCHANGED);
+    if (!group.some(({ tree, reads }) => changed.has(tree) || list.lowest(reads)?.mark === TO_COMPUTE)) return;
+    const [{ tree, reads, position }] = group as [Formula];
+    const isCircular = group.length > 1 || reads.some(([start, end]) => position >= start && position < end);
+    for (const formula of group) {
+      list.mark(formula, TO_COMPUTE);
+      formula.tree.cycleGroup = isCircular ? String(tree.treeId) : undefined;
+      ordered.push(formula.tree);
+    }
+  };
+  for (const first of formulas) {
+    if (first.mark === UNVISITED) visit(first);
+    for (let formula = path.at(-1); formula; formula = path.at(-1)) {
+      const next = list.lowest(formula.reads);
+      if (next?.mark === UNVISITED) {
+        visit(next);
+        continue;
+      }
+      path.pop();
+      if (next) formula.lowest = Math.min(formula.lowest, next.mark);
+      const reader = path.at(-1);
+      if (reader) reader.lowest = Math.min(reader.lowest, formula.lowest);
+      if (formula.lowest === formula.mark) finish(unfinished.splice(unfinished.lastIndexOf(formula)));
+    }
+  }
+  return ordered;
+}
+
+type Place = readonly [sheet: number, column: number, row: number];
+
+const comparePlaces = (a: Place, b: Place) => a[0] - b[0] || a[1] - b[1] || a[2] - b[2];
+
+/** Formulas by sheet, column and row. */
+class FormulaList {
+  private readonly formulas: Formula[];
+  /** A binary tree. Each node is the formula with the lowest mark below it, and the leaves are the list. */
+  private readonly nodes: Formula[];
+
+  constructor(formulas: Formula[]) {
+    this.formulas = formulas.toSorted((a, b) => comparePlaces(a.place, b.place));
+    for (const [position, formula] of this.formulas.entries()) formula.position = position;
+    this.nodes = [...this.formulas, ...this.formulas];
+    for (let index = formulas.length - 1; index > 0; index -= 1) this.updateNode(index);
+  }
+
+  /** Returns the formulas in a range of cells. Ranges such as A:A have no first and last row. */
+  find(sheet: number, { startRow, startColumn, endRow, endColumn }: IUnitRange['range']): Span[] {
+    const spans: Span[] = [];
+    let column = startColumn || 0;
+    while (!(column > endColumn)) {
+      const start = this.search([sheet, column, startRow || 0]);
+      const next = this.formulas[start]?.place;
+      if (next?.[0] !== sheet) break;
+      if (next[1] === column) {
+        const end = this.search([sheet, column, Number.isNaN(endRow) ? Infinity : endRow + 1]);
+        if (end > start) spans.push([start, end]);
+        column += 1;
+      } else column = next[1];
+    }
+    return spans;
+  }
+
+  mark(formula: Formula, mark: number): void {
+    formula.mark = mark;
+    for (let index = (formula.position + this.formulas.length) >> 1; index > 0; index >>= 1) this.updateNode(index);
+  }
+
+  /** Returns the formula with the lowest mark. */
+  lowest(spans: Span[]): Formula | undefined {
+    let found: Formula | undefined;
+    const compare = (formula: Formula) => {
+      if (!found || formula.mark < found.mark) found = formula;
+    };
+    for (const span of spans) {
+      let start = span[0] + this.formulas.length;
+      let end = span[1] + this.formulas.length;
+      for (; start < end; start >>= 1, end >>= 1) {
+        if (start % 2 === 1) compare(this.nodes[start++]!);
+        if (end % 2 === 1) compare(this.nodes[--end]!);
+      }
+    }
+    return found;
+  }
+
+  /** Returns the position of the first formula at the place or after it. */
+  private search(place: Place): number {
+    let [start, end] = [0, this.formulas.length];
+    while (start < end) {
+      const middle = (start + end) >> 1;
+      if (comparePlaces(this.formulas[middle]!.place, place) < 0) start = middle + 1;
+      else end = middle;
+    }
+    return start;
+  }
+
+  private updateNode(index: number): void {
+    const [left, right] = [this.nodes[2 * index]!, this.nodes[2 * index + 1]!];
+    this.nodes[index] = right.mark < left.mark ? right : left;
+  }
+}
