@@ -12,6 +12,9 @@ export const COMPACTION_EVENT = 'chat.compaction';
 /** The kind of the record that ends a turn which the user has stopped. */
 export const ABORTED_RECORD = 'chat.aborted';
 
+/** The sources of cards that ask a question. Any other card is an approval. */
+export const PROMPT_SOURCES = ['ask_user_interrupt', 'confirm_interrupt'];
+
 /** The result of a tool call that was interrupted. */
 export const CANCELLED_TOOL_RESULT = '[cancelled]';
 

@@ -563,7 +563,7 @@ describe('an agent question', () => {
   test.each([
     ['evolution_interrupt', 1, 0],
     ['confirm_interrupt', 0, 1],
-    ['some_interrupt', 0, 0],
+    ['some_interrupt', 1, 0],
   ])('from "%s" creates %i approvals and %i prompts', async (source, approvals, prompts) => {
     ask(await start(), 'q1', {}, source);
     await arrived();

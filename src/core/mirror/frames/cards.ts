@@ -1,41 +1,25 @@
 import { shownElsewhere } from '#core/frameworks';
-import type { ApprovalOption } from '#shared/chat/questions';
+import { cardKindOf, cardSourceOf, readCardQuestion } from '#shared/chat/card-questions';
 import { type Fields, fieldsOf, isFields, itemsOf, textOf, textsOf } from '#shared/lib/fields';
 import { type ItemHeader, interruptIdFromQuestionId } from '#shared/mirror/ids';
 import { CARD_HEADER } from '#shared/mirror/protocol';
 import { ANSWER_HEADERS, firstId, hasHeader } from './parts.ts';
 import type { CardSignal, MobileHitlQuestion, MobileTurn, SignalOf } from './signals.ts';
 
-const QUESTION_SOURCES = ['ask_user_interrupt', 'confirm_interrupt'];
-const MULTI_SELECT_KEYS = ['multi_select', 'multiSelect', 'multiple', 'allow_multiple', 'allowMultiple', 'multi'];
-
-function parseHitlOptions(value: unknown): ApprovalOption[] {
-  return itemsOf(value).flatMap((item) => {
-    const label = firstId(item.label, item.value);
-    const description = textOf(item.description);
-    return label ? [{ label, ...(description && { description }) }] : [];
-  });
-}
-
 function parseMobileHitlQuestions(value: unknown): MobileHitlQuestion[] {
   return itemsOf(value).flatMap((item) => {
-    const question = textOf(item.question);
-    const id = firstId(item.question_id, item.questionId);
+    const { id, question, header, multiSelect, options, toolCallId, toolName, toolArgs } = readCardQuestion(item);
     if (!question || !id) return [];
-    const header = textOf(item.header);
-    const toolCallId = firstId(item.tool_call_id, item.toolCallId);
-    const toolName = firstId(item.tool_name, item.toolName);
-    const toolArgs = 'tool_args' in item ? item.tool_args : item.toolArgs;
     return [
       {
         question_id: id,
         question,
-        ...(header && { header }),
-        multi_select: MULTI_SELECT_KEYS.some((key) => item[key] === true),
-        options: parseHitlOptions(item.options),
-        ...(toolCallId && { tool_call_id: toolCallId }),
-        ...(toolName && { tool_name: toolName }),
-        ...(toolArgs !== undefined && { tool_args: toolArgs }),
+        header,
+        multi_select: multiSelect,
+        options: options.map(({ label, description }) => ({ label, description })),
+        tool_call_id: toolCallId,
+        tool_name: toolName,
+        tool_args: toolArgs,
       },
     ];
   });
@@ -88,11 +72,11 @@ export function hitlSignalFromInvokePayload(payload: Fields, turn: MobileTurn): 
   const questions = parseMobileHitlQuestions(payload.questions);
   const [first] = questions;
   if (!first) return undefined;
-  const source = textOf(payload.source) ?? 'permission_interrupt';
+  const source = cardSourceOf(payload.source);
   const interruptId = interruptIdFromQuestionId(first.question_id) || (textOf(payload.request_id) ?? first.question_id);
   const askUserId = textOf(payload.ask_user_id);
   const card = { ...turn, interruptId, source, ...(askUserId && { askUserId }) };
-  return QUESTION_SOURCES.includes(source)
+  return cardKindOf(source) === 'ask-user'
     ? { kind: 'hitl-ask', ...card, questions }
     : { kind: 'hitl-approval', ...card, questions: [first] };
 }

@@ -1,12 +1,11 @@
+import { type CardQuestion, readCardQuestion } from '#shared/chat/card-questions';
 import type { AskUserAnswer } from '#shared/chat/questions';
-import { type Fields, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { isFields, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { optionTexts } from '../interactions/directives.ts';
 import { defined } from '../interactions/rows.ts';
 import type { ReportAskUserAnswer } from '../topics/types.ts';
 import type { ReportAskUserQuestion } from './types.ts';
-
-const MULTI_SELECT_KEYS = ['multi_select', 'multiSelect', 'multiple', 'allow_multiple', 'allowMultiple', 'multi'];
 
 /** Converts the local agent's questions. The caller masks the secrets in them. */
 export function parseReportAskUserQuestions(
@@ -16,39 +15,24 @@ export function parseReportAskUserQuestions(
 ): ReportAskUserQuestion[] {
   if (!Array.isArray(raw)) return [];
   return (firstOnly ? raw.slice(0, 1) : raw).flatMap((row: unknown, index) => {
-    const question = isFields(row) && textOf(row.question);
+    const { question, header, multiSelect, options, textInput, ...card } = readCardQuestion(row);
     if (!question) return [];
-    const toolCallId = textOf(row.tool_call_id) ?? textOf(row.toolCallId) ?? interruptId;
     return defined({
-      question_id: idStrategy === 'interrupt-index' ? `${interruptId}#${index}` : toolCallId,
-      header: textOf(row.header),
+      question_id: idStrategy === 'interrupt-index' ? `${interruptId}#${index}` : (card.toolCallId ?? interruptId),
+      header,
       question,
-      multi_select: MULTI_SELECT_KEYS.some((key) => row[key] === true),
-      options: itemsOf(row.options).flatMap(parseOption),
-      tool: parseTool(row),
-      text_input: parseTextInput(row.text_input ?? row.textInput),
+      multi_select: multiSelect,
+      options: options.map(({ label, description, recommended }) => defined({ label, description, recommended })),
+      tool: parseTool(card),
+      text_input: textInput && defined(textInput),
     });
   });
 }
 
-function parseOption(option: Fields): ReportAskUserQuestion['options'] {
-  const label = textOf(option.label) ?? textOf(option.value);
-  const recommended = option.recommended === true || undefined;
-  return label ? [defined({ label, description: textOf(option.description), recommended })] : [];
-}
-
-function parseTool(row: Fields): ReportAskUserQuestion['tool'] {
-  const name = textOf(row.tool_name) ?? textOf(row.toolName);
-  if (!name) return undefined;
-  const given = row.tool_args ?? row.toolArgs;
-  const args = typeof given === 'string' ? parseJson(given.trim()) : given;
-  return { tool_name: name, ...(isFields(args) && { tool_args: args }) };
-}
-
-function parseTextInput(input: unknown): ReportAskUserQuestion['text_input'] {
-  if (!isFields(input) || typeof input.enabled !== 'boolean') return undefined;
-  const required = typeof input.required === 'boolean' ? input.required : undefined;
-  return defined({ enabled: input.enabled, placeholder: textOf(input.placeholder), required });
+function parseTool({ toolName, toolArgs }: Partial<CardQuestion>): ReportAskUserQuestion['tool'] {
+  if (!toolName) return undefined;
+  const args = typeof toolArgs === 'string' ? parseJson(toolArgs.trim()) : toolArgs;
+  return { tool_name: toolName, ...(isFields(args) && { tool_args: args }) };
 }
 
 /**

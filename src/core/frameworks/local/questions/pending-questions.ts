@@ -5,6 +5,7 @@ import {
   type RemoteAnswer,
   type ReportAskUserQuestion,
 } from '#core/reports';
+import { cardKindOf, cardSourceOf, readCardQuestion } from '#shared/chat/card-questions';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import { ZarnError } from '#shared/lib/errors';
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
@@ -16,7 +17,6 @@ import type { Turn, TurnContent } from '../turns/turn.ts';
 import {
   approvalArguments,
   approvalPresentation,
-  approvalToolCallId,
   hasArguments,
   NO_PLAN_PREFIX,
   parseAskUserQuestions,
@@ -25,8 +25,6 @@ import {
 import { remoteAnswersToAskUser } from './remote-answers.ts';
 
 const APPROVAL_LIFETIME_MS = 24 * 60 * 60 * 1000;
-const APPROVAL_SOURCES = ['permission_interrupt', 'evolution_interrupt'];
-const PROMPT_SOURCES = ['ask_user_interrupt', 'confirm_interrupt'];
 
 export interface PendingQuestionsDeps {
   emit(turn: Turn, content: TurnContent, seq?: number): void;
@@ -87,18 +85,18 @@ export class PendingQuestions {
   }
 
   raisesQuestion({ data }: E2aResponseFrame): boolean {
-    const source = sourceOf(data);
-    if (PROMPT_SOURCES.includes(source)) return parseAskUserQuestions(data.questions, { id: '', source }).length > 0;
-    return APPROVAL_SOURCES.includes(source) && Object.keys(data).length > 0;
+    const source = cardSourceOf(data.source);
+    if (cardKindOf(source) === 'approval') return Object.keys(data).length > 0;
+    return parseAskUserQuestions(data.questions, { id: '', source }).length > 0;
   }
 
   ingestAskUserQuestion(turn: Turn, frame: E2aResponseFrame): void {
     if (!this.raisesQuestion(frame)) return;
-    const source = sourceOf(frame.data);
+    const source = cardSourceOf(frame.data.source);
     const streams = [turn.streams.find(frame.requestId)?.requestId, turn.streams.live?.requestId];
     const pending = { turn, source, streams, isAnswered: false, reportQuestions: [] };
     const id = textOf(frame.data.request_id) ?? randomUUID();
-    if (APPROVAL_SOURCES.includes(source)) this.#addApproval(id, pending, frame);
+    if (cardKindOf(source) === 'approval') this.#addApproval(id, pending, frame);
     else this.#addPrompt(id, pending, frame);
   }
 
@@ -182,7 +180,7 @@ export class PendingQuestions {
   #addApproval(id: string, pending: Pending, { data, sequence }: E2aResponseFrame): void {
     const { turn } = pending;
     const [question] = Array.isArray(data.questions) ? data.questions : [];
-    const callId = approvalToolCallId(question) ?? id;
+    const callId = readCardQuestion(question).toolCallId ?? id;
     // Models may number their calls, so those of two sub-agents can have the same id.
     const isTaken = [...this.#approvals.values()].some(
       (open) => open.turn === turn && open.request.id !== id && open.request.presentation.toolCallId === callId,
@@ -278,8 +276,4 @@ export class PendingQuestions {
     }
     return true;
   }
-}
-
-function sourceOf(data: Fields): string {
-  return textOf(data.source) ?? 'permission_interrupt';
 }

@@ -1,5 +1,6 @@
 import { extractCallGoal } from '#shared/chat/approval-goal';
-import type { ApprovalOption, ApprovalRequest, AskUserOption, AskUserQuestion } from '#shared/chat/questions';
+import { readCardQuestion } from '#shared/chat/card-questions';
+import type { ApprovalOption, ApprovalRequest, AskUserQuestion } from '#shared/chat/questions';
 import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
 import { EXPERT_PLANNING_TOOL, parseAskUserExpertNoPlan, parseAskUserExpertPlan } from '../experts/expert-results.ts';
 import type { E2aResponseFrame } from '../link/frames.ts';
@@ -11,7 +12,6 @@ const REFUSAL = '拒绝';
 /** Id prefix of the interrupt that asks how to continue when no expert team was found. */
 export const NO_PLAN_PREFIX = 'dadezedu-no-plan:';
 
-const MULTI_SELECT_KEYS = ['multi_select', 'multiSelect', 'multiple', 'allow_multiple', 'allowMultiple', 'multi'];
 const COMMAND_TOOL = /command|shell|terminal|bash|exec/i;
 
 export function isRefusal(label: string): boolean {
@@ -41,29 +41,11 @@ function defaultApprovalOptions(): ApprovalOption[] {
   ];
 }
 
-function parseApprovalOptions(raw: unknown): ApprovalOption[] {
-  return itemsOf(raw).flatMap((option) => {
-    const label = textOf(option.label) ?? textOf(option.value);
-    const description = textOf(option.description);
-    return label ? [{ label, ...(description && { description }) }] : [];
-  });
-}
-
 /** Attaches expert plan data to a question only if the plan's id matches the interrupt. */
 export function parseAskUserQuestions(raw: unknown, interrupt: { id: string; source: string }): AskUserQuestion[] {
   return itemsOf(raw).flatMap((item) => {
-    const question = textOf(item.question);
-    const header = textOf(item.header);
-    if (!question) return [];
-    return [
-      {
-        question,
-        ...(header && { header }),
-        options: parseAskUserOptions(item.options),
-        multiSelect: MULTI_SELECT_KEYS.some((key) => item[key] === true),
-        ...expertSubject(item, interrupt),
-      },
-    ];
+    const { question, header, multiSelect, options } = readCardQuestion(item);
+    return question ? [{ question, header, options, multiSelect, ...expertSubject(item, interrupt) }] : [];
   });
 }
 
@@ -75,15 +57,6 @@ function expertSubject(item: Fields, { id, source }: { id: string; source: strin
     ...(expertPlan && id === `dadezedu-plan:${expertPlan.planId}` && { expertPlan }),
     ...(expertNoPlan && id === `${NO_PLAN_PREFIX}${expertNoPlan.confirmationId}` && { expertNoPlan }),
   };
-}
-
-function parseAskUserOptions(raw: unknown): AskUserOption[] {
-  return itemsOf(raw).flatMap((option) => {
-    const value = textOf(option.value);
-    const label = textOf(option.label) ?? value;
-    const description = textOf(option.description);
-    return label ? [{ label, ...(value && { value }), ...(description && { description }) }] : [];
-  });
 }
 
 const GOAL_NAMES = ['call_goal', 'callGoal'];
@@ -113,8 +86,7 @@ export function hasArguments(args: unknown): boolean {
 }
 
 export function approvalArguments(raw: unknown): unknown {
-  const { tool_args, toolArgs } = fieldsOf(raw);
-  return parseHistoryToolInput(tool_args ?? toolArgs);
+  return parseHistoryToolInput(readCardQuestion(raw).toolArgs);
 }
 
 /** `callArgs` are the arguments of the tool call, for a request that comes without any. */
@@ -123,36 +95,29 @@ export function approvalPresentation(
   toolCallId: string,
   callArgs?: unknown,
 ): ApprovalRequest['presentation'] {
-  const item = fieldsOf(raw);
-  const toolName = textOf(item.tool_name) ?? textOf(item.toolName) ?? toolNameFromHeader(textOf(item.header));
-  const skillName = textOf(item.skill_name) ?? textOf(item.skillName);
-  const question = textOf(item.question);
-  const own = splitGoal(approvalArguments(item));
+  const { question, header, skillName, options, ...card } = readCardQuestion(raw);
+  const toolName = card.toolName ?? toolNameFromHeader(header);
+  const own = splitGoal(approvalArguments(raw));
   const call = splitGoal(callArgs);
   const args = [own.shown, call.shown, question].find((each) => callText(each) !== undefined);
   const commandText = callText(args);
   // The computer's card has no masks, or the user would approve something else than they see.
   const commandPreview = callText(redactSensitiveToolArgs(args));
-  const statedGoal = [commandText, question, textOf(item.preview), JSON.stringify(item)]
+  const statedGoal = [commandText, question, textOf(fieldsOf(raw).preview), JSON.stringify(raw)]
     .map(extractCallGoal)
     .find(Boolean);
   const callGoal = own.goal ?? statedGoal ?? call.goal;
-  const options = parseApprovalOptions(item.options);
   return {
     kind: approvalKind(toolName),
     toolCallId,
-    title: textOf(item.header) ?? '权限审批',
+    title: header ?? '权限审批',
     ...(commandText && { commandText, commandPreview }),
     ...(callGoal && { callGoal: redactSensitiveToolText(callGoal) }),
     ...(toolName && { toolName }),
     ...(skillName && { skillName }),
-    options: options.length > 0 ? options : defaultApprovalOptions(),
+    options:
+      options.length > 0 ? options.map(({ label, description }) => ({ label, description })) : defaultApprovalOptions(),
   };
-}
-
-export function approvalToolCallId(raw: unknown): string | undefined {
-  const item = fieldsOf(raw);
-  return textOf(item.tool_call_id) ?? textOf(item.toolCallId);
 }
 
 /** Formats a diagnostic log line for a question received from the agent. */
@@ -164,7 +129,7 @@ export function describeQuestion({ requestId, sequence, eventType, status, isFin
     event_type: eventType,
     source: data.source,
     approval_id: data.request_id,
-    tool_call_id: approvalToolCallId(questions[0]),
+    tool_call_id: readCardQuestion(questions[0]).toolCallId,
     question_count: questions.length,
     status,
     is_final: isFinal,
