@@ -33,6 +33,7 @@ export function deckOf(slides: string[], notes = '开场白', transition = ''): 
   const notesBody = `<p:sp><p:nvSpPr><p:cNvPr id="2" name="备注"/><p:cNvSpPr/><p:nvPr><p:ph type="body"/></p:nvPr></p:nvSpPr><p:spPr/><p:txBody><a:bodyPr/><a:p><a:r><a:t>${notes}</a:t></a:r></a:p></p:txBody></p:sp>`;
   const parts: Record<string, string> = {
     '[Content_Types].xml': `<Types xmlns="${SCHEMAS}/package/2006/content-types"></Types>`,
+    '_rels/.rels': relationships(relationship('main', 'officeDocument', 'ppt/presentation.xml')),
     'ppt/presentation.xml': `<p:presentation ${NAMESPACES}><p:sldIdLst>${slides.map((_, index) => `<p:sldId id="${256 + index}" r:id="s${index}"/>`).join('')}</p:sldIdLst><p:sldSz cx="12192000" cy="6858000"/></p:presentation>`,
     'ppt/_rels/presentation.xml.rels': relationships(
       relationship('theme', 'theme', 'theme/theme1.xml'),

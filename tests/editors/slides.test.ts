@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
+import { strictForm } from '#shared/testing/strict-form';
 import { UID } from '../phone/both-devices.ts';
 import { LinkedFiles } from '../previews/linked-files.ts';
 import { picture, table, textShape } from '../previews/slide-fixtures.ts';
@@ -425,6 +426,15 @@ test('two presentations are edited at once, and one that changed on disk gives a
   await expect.poll(async () => partOf(await onDisk('甲.pptx'), 'slides/slide1.xml')).toContain('甲文件已改');
   await editor.save();
   expect(partOf(await onDisk('甲.pptx'), 'notesSlides/notesSlide1.xml')).toContain('稍后');
+});
+
+test('a presentation saved as "Strict Open XML" is edited, and saved in the usual form', async () => {
+  await open('严格.pptx', strictForm(DECK));
+  await editor.append(editor.element('季度总结'), '已改');
+  await editor.save();
+  expect(await slideOnDisk('严格.pptx', 1)).toMatch(/schemas\.openxmlformats\.org.*季度总结已改/s);
+  await open('严格.pptx');
+  await editor.element('季度总结已改').waitFor();
 });
 
 test('a file without slides, or a damaged one, is refused with a message', async () => {

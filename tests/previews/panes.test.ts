@@ -2,6 +2,7 @@ import { readFile, rename, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type IFD, encodeImage } from 'utif2';
 import { afterEach, beforeAll, expect, test } from 'vitest';
+import { strictForm } from '#shared/testing/strict-form';
 import { chartOf } from '#shared/workbook/testing/xlsx';
 import { audit } from '../support/audit.ts';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
@@ -473,7 +474,10 @@ test('a Word document keeps its pages, their numbers, forms and seals', async ()
   ).toBe('solid');
 });
 
-test('the lists of a Word document go on counting on the next page', async () => {
+test.each([
+  ['清单.docx', (file: Buffer) => file],
+  ['严格.docx', strictForm],
+])('the lists of %s go on counting on the next page', async (name, save) => {
   const item = (level: number, text: string) =>
     `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr></w:pPr>${text}</w:p>`;
   const level = (index: number, text: string) =>
@@ -491,7 +495,7 @@ test('the lists of a Word document go on counting on the next page', async () =>
       },
     },
   );
-  await files.open('清单.docx', document);
+  await files.open(name, save(document));
   await shown('戊');
   const pages = files.preview.locator('section.docx');
   expect(await pages.count()).toBe(2);

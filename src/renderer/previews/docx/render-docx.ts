@@ -1,8 +1,8 @@
 import { type Options, parseAsync, renderDocument } from 'docx-preview';
-import { DOCUMENT_ARCHIVE_LIMITS, isOoxmlArchiveLimitError, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
+import { DOCUMENT_ARCHIVE_LIMITS, isOoxmlArchiveLimitError } from '#shared/files/ooxml-archive';
 import { delay } from '#shared/lib/async';
+import { openOfficeFile } from '../office-file.ts';
 import { displayablePicture, isForeignPicture } from '../pictures/convert-picture.ts';
-import { withoutTrailingLineBreaks } from '../slides/file/trailing-bytes.ts';
 import { replaceMissingSymbols, replaceMissingSymbolsInCss } from '../symbols/symbol-fonts.ts';
 import { blockRequests } from './block-requests.ts';
 import { markHeadings } from './headings.ts';
@@ -57,8 +57,7 @@ export interface RenderedDocx {
 }
 
 export async function renderDocx(buffer: ArrayBuffer): Promise<RenderedDocx> {
-  const file = withoutTrailingLineBreaks(buffer);
-  await verifyOoxmlArchive(file, DOCUMENT_ARCHIVE_LIMITS);
+  const file = await openOfficeFile(buffer, DOCUMENT_ARCHIVE_LIMITS);
   const element = document.createElement('div');
   const omitted = new Set<string>();
   const { archive, text, headings } = await normalizeDocx(file, (kind) => omitted.add(kind));

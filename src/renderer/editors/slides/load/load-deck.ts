@@ -1,5 +1,6 @@
-import { PRESENTATION_ARCHIVE_LIMITS, isOoxmlArchiveLimitError, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
+import { PRESENTATION_ARCHIVE_LIMITS, isOoxmlArchiveLimitError } from '#shared/files/ooxml-archive';
 import type { EditorDeck, EditorSlide } from '#shared/slides/model';
+import { openOfficeFile } from '../../../previews/office-file.ts';
 import { openPptxModel } from '../../../previews/slides/document/pptx-document.ts';
 import { repairPptxContentTypes } from '../../../previews/slides/file/content-types.ts';
 import { convertPptxJsonToSlides } from '../convert/deck.ts';
@@ -7,9 +8,11 @@ import { DeckDrawings } from '../drawing/deck-drawings.ts';
 import { parsePresentation } from './parse-presentation.ts';
 
 export type LoadedDeck = EditorDeck & { drawings: DeckDrawings };
+/** `buffer` is what a save changes. */
+type OpenedFile = LoadedDeck & { buffer: ArrayBuffer };
 
 /** Rejects with a message for the user. */
-export async function loadDeck(buffer: ArrayBuffer): Promise<LoadedDeck> {
+export async function loadDeck(buffer: ArrayBuffer): Promise<OpenedFile> {
   const deck = await readDeck(buffer).catch((error: unknown) => {
     console.warn('[slide-editor] 演示文稿解析失败:', error);
     const isTooLarge = isOoxmlArchiveLimitError(error);
@@ -20,8 +23,8 @@ export async function loadDeck(buffer: ArrayBuffer): Promise<LoadedDeck> {
   return deck;
 }
 
-async function readDeck(buffer: ArrayBuffer): Promise<LoadedDeck> {
-  await verifyOoxmlArchive(buffer, PRESENTATION_ARCHIVE_LIMITS);
+async function readDeck(loaded: ArrayBuffer): Promise<OpenedFile> {
+  const buffer = await openOfficeFile(loaded, PRESENTATION_ARCHIVE_LIMITS);
   const [parsed, source] = await Promise.all([
     parsePresentation(buffer),
     openPptxModel(buffer).catch(async (error: unknown) => {
@@ -32,7 +35,7 @@ async function readDeck(buffer: ArrayBuffer): Promise<LoadedDeck> {
   ]);
   const deck = convertPptxJsonToSlides(parsed);
   const drawings = new DeckDrawings(source, deck.slides, parsed.paths);
-  return { ...deck, slides: deck.slides.map(withoutRepeatedIds), drawings };
+  return { ...deck, slides: deck.slides.map(withoutRepeatedIds), drawings, buffer };
 }
 
 /** Shapes that share an id can't be told apart. Without it they can't be changed, but the rest can still be saved. */

@@ -1,7 +1,6 @@
 import { SerialQueue } from '#shared/lib/async';
 import { createSurgicalBaseline } from '#shared/slides/save/baseline';
 import { hasUnsavedChanges } from '#shared/slides/save/changes';
-import { withoutTrailingLineBreaks } from '../../../previews/slides/file/trailing-bytes.ts';
 import type { EditorTab } from '../../document/index.ts';
 import { loadDeck } from '../load/load-deck.ts';
 import { SlideEditor, type SlideEditorMountOptions } from '../model/slide-editor.ts';
@@ -15,10 +14,9 @@ export async function openDeck(
   document: Pick<EditorTab, 'save' | 'markDirty' | 'getState'>,
   onContextComment: SlideEditorMountOptions['onContextComment'],
 ) {
-  const buffer = withoutTrailingLineBreaks(loaded);
-  const deck = await loadDeck(buffer);
+  const deck = await loadDeck(loaded);
   const editor = new SlideEditor({ ...deck, onContextComment });
-  let baseline = createSurgicalBaseline(buffer, deck, editor.getSlideEditorTheme(), deck.viewportRatio);
+  let baseline = createSurgicalBaseline(deck.buffer, deck, editor.getSlideEditorTheme(), deck.viewportRatio);
   let isAssigningIds = false;
   editor.onSlideEditorSlidesChange(() => isAssigningIds || document.markDirty());
 

@@ -1,6 +1,7 @@
 import { createServerAutomationHost } from '@docx-editor.dev/core/automation';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
+import { strictForm } from '#shared/testing/strict-form';
 import { packWordFile } from '../../../../../dev/agent/office-files.ts';
 import { finishDocument, prepareDocument } from './repairs.ts';
 
@@ -41,6 +42,15 @@ test('a hint that the editor refuses is dropped', () => {
 test('a file that needs no repair is passed on as it is', () => {
   const bytes = zip({ document: '<w:document/>', styles: '<w:styles/>' });
   expect(prepareDocument(bytes)).toBe(bytes);
+});
+
+test('a document saved as "Strict Open XML" can be edited', () => {
+  const opened = createServerAutomationHost(
+    prepareDocument(strictForm(packWordFile('<w:p><w:r><w:t>合同</w:t></w:r></w:p>'))),
+  );
+  if (!opened.ok) throw new Error(opened.reason);
+  const saved = opened.host.save();
+  expect(saved.ok && strFromU8(unzipSync(saved.bytes)['word/document.xml']!)).toContain('<w:t>合同</w:t>');
 });
 
 test('a placeholder stays in the file while the document property that it stands for is empty', () => {

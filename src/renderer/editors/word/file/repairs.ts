@@ -1,4 +1,5 @@
 import { EditableArchive } from '#shared/files/editable-archive';
+import { toUsualForm } from '#shared/files/strict-office';
 
 const STYLES = /^word\/styles\.xml$/;
 const PAGE_PARTS = /^word\/(?:document|header\d*|footer\d*)\.xml$/;
@@ -11,13 +12,22 @@ const HYPERLINK_STYLE =
 const PLACEHOLDER_NAME = '<w:placeholder><w:docPart w:val="kept while editing"/></w:placeholder>';
 
 /** Returns the bytes that the editor is mounted over. A repair that fails changes nothing. */
-export function prepareDocument(bytes: Uint8Array): Uint8Array {
-  return dropPreserveHints(namePlaceholders(ensurePageFieldSeparates(ensureHyperlinkStyle(bytes))));
+export function prepareDocument(bytes: Uint8Array<ArrayBuffer>): Uint8Array {
+  return dropPreserveHints(namePlaceholders(ensurePageFieldSeparates(ensureHyperlinkStyle(inUsualForm(bytes)))));
 }
 
 /** Returns the file to save, without what `prepareDocument` has added only for the editor. */
 export function finishDocument(exported: Uint8Array): Uint8Array {
   return repair(exported, undefined, CONTROL_PARTS, (xml) => xml.replaceAll(PLACEHOLDER_NAME, ''), 6);
+}
+
+function inUsualForm(bytes: Uint8Array<ArrayBuffer>): Uint8Array {
+  try {
+    return toUsualForm(bytes);
+  } catch {
+    // The editor reports the damage.
+    return bytes;
+  }
 }
 
 /** Pasted links get this style. */

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
-import { isOoxmlArchiveLimitError, PRESENTATION_ARCHIVE_LIMITS, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
+import { isOoxmlArchiveLimitError, PRESENTATION_ARCHIVE_LIMITS } from '#shared/files/ooxml-archive';
 import { zarn } from '../../../bridge/zarn.ts';
+import { openOfficeFile } from '../../office-file.ts';
 import { repairPptxContentTypes } from '../file/content-types.ts';
-import { withoutTrailingLineBreaks } from '../file/trailing-bytes.ts';
 import { openPptxDocument, type PptxDocument } from './pptx-document.ts';
 
 export type PresentationLoad =
@@ -17,24 +17,23 @@ export function usePresentation(buffer: ArrayBuffer): PresentationLoad {
   const [result, setResult] = useState<{ buffer: ArrayBuffer; load: PresentationLoad }>();
   useEffect(() => {
     const stale = new AbortController();
-    void loadPresentation(withoutTrailingLineBreaks(buffer), stale.signal).then(
-      (load) => stale.signal.aborted || setResult({ buffer, load }),
-    );
+    void loadPresentation(buffer, stale.signal).then((load) => stale.signal.aborted || setResult({ buffer, load }));
     return () => stale.abort();
   }, [buffer]);
   return result && (result.buffer === buffer || result.load.phase === 'showing') ? result.load : LOADING;
 }
 
-async function loadPresentation(buffer: ArrayBuffer, stale: AbortSignal): Promise<PresentationLoad> {
+async function loadPresentation(loaded: ArrayBuffer, stale: AbortSignal): Promise<PresentationLoad> {
   const log = (level: 'info' | 'warn', message: string, suffix = '') => {
     if (stale.aborted) return;
-    zarn.log.write(level, `[pptx-preview] ${message} bytes=${buffer.byteLength}${suffix}`).catch(() => undefined);
+    zarn.log.write(level, `[pptx-preview] ${message} bytes=${loaded.byteLength}${suffix}`).catch(() => undefined);
   };
 
   log('info', 'start');
-  if (buffer.byteLength > PRESENTATION_ARCHIVE_LIMITS.maxCompressedBytes) return { phase: 'too-large' };
+  if (loaded.byteLength > PRESENTATION_ARCHIVE_LIMITS.maxCompressedBytes) return { phase: 'too-large' };
+  let buffer: ArrayBuffer;
   try {
-    await verifyOoxmlArchive(buffer, PRESENTATION_ARCHIVE_LIMITS);
+    buffer = await openOfficeFile(loaded, PRESENTATION_ARCHIVE_LIMITS);
   } catch (error) {
     log('info', `archive rejected: ${errorOf(error).message}`);
     return { phase: isOoxmlArchiveLimitError(error) ? 'limit' : 'error' };
