@@ -1,8 +1,6 @@
-import { readFile, readdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { openSessions, userFolder, writeConversation } from '../bench/sessions.ts';
+import { openSessions, writeConversation } from '../bench/sessions.ts';
 import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { headline, startTask } from '../support/person.ts';
 
@@ -145,53 +143,4 @@ test('deleting all tasks of a section reports those that remain', async () => {
   await dialog().waitFor({ state: 'detached' });
   await page.getByTestId('toast').getByText('1 个任务删除失败').waitFor();
   expect(await taskList().getByRole('link').allTextContents()).toEqual(['丙 拒删']);
-});
-
-/** What the search keeps for the next start. */
-async function keptTexts(): Promise<string> {
-  const root = await userFolder(computer);
-  const files = (await readdir(root)).filter((name) => name.startsWith('conversation-texts.db'));
-  return (await Promise.all(files.map((name) => readFile(join(root, name), 'utf8')))).join('');
-}
-
-test('what the search keeps for the next start loses a deleted task', async () => {
-  await startTask(page, '机密的合同');
-  await headline(page).filter({ hasText: '已完成' }).waitFor();
-  await search('机密的');
-  await page.getByTestId('search-hit').first().waitFor();
-  await computer.closeWindow(page);
-  expect(await keptTexts()).toContain('机密的合同');
-
-  await startApp();
-  await search('机密的');
-  await page.getByTestId('search-hit').first().waitFor();
-  await page.keyboard.press('Escape');
-  await taskRow('机密的合同').click();
-  await taskRow('机密的合同').click({ modifiers: ['Control'] });
-  await deleteSelection(1);
-  await computer.closeWindow(page);
-  expect(await keptTexts()).not.toContain('机密的合同');
-});
-
-test('the next run removes what a killed one has kept of a deleted task, and safe mode keeps nothing', async () => {
-  await startApp();
-  for (const name of ['机密的报价', '留下的报价']) {
-    await startTask(page, name);
-    await headline(page).filter({ hasText: '已完成' }).waitFor();
-  }
-  await search('的报价');
-  await expect.poll(() => page.getByTestId('search-hit').count()).toBe(4);
-  await computer.closeWindow(page);
-  expect(await keptTexts()).toContain('机密的报价');
-  // The agent had deleted it when the application was killed.
-  const sessions = await openSessions(computer);
-  sessions.delete(sessions.list().find(({ title }) => title === '机密的报价')!.session_id);
-
-  await startApp();
-  await taskRow('留下的报价').waitFor();
-  await computer.closeWindow(page);
-  expect(await keptTexts()).not.toContain('机密的报价');
-  expect(await keptTexts()).toContain('留下的报价');
-  await startApp({}, ['--safe-mode']);
-  expect(await keptTexts()).toBe('');
 });

@@ -185,7 +185,6 @@ export async function createFeatures(deps: FeaturesDeps) {
 
   const chat = createChat({
     ...common,
-    isSafeMode,
     frameworks: frameworks.service,
     turns,
     workspaces: files.workspaces,

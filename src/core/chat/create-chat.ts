@@ -20,8 +20,6 @@ interface ChatDeps extends TurnDeps, Pick<MissedEventsDeps, 'onPageGone'> {
   billing: SendDeps['billing'] & { onRoundCost(handler: (cost: RoundCostPush) => void): unknown };
   modelProxy: Runtime['modelProxy'];
   rejectionStamp(): string | undefined;
-  appVersion: string;
-  isSafeMode: boolean;
   /** Available once all features are created. */
   phoneTurns(): PhoneTurns;
 }
@@ -57,12 +55,11 @@ export function createChat(deps: ChatDeps) {
 
   const feature = {
     handlers: withPhoneTurns(deps.phoneTurns, {
-      chat: { ...createChatHandlers({ ...turns, onListing: search.noteListing }), ...search.handlers },
+      chat: { ...createChatHandlers(turns), ...search.handlers },
       aux: auxiliary.handlers,
       ...createAgentHandlers(turns),
     }),
     userAreas: [createTurnsArea(turns), missed, auxiliary.userArea, search.userArea],
-    dispose: search.dispose,
   } satisfies Feature;
   return {
     ...feature,

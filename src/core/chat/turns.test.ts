@@ -92,7 +92,6 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     sends: new PendingChatSends(),
     limitPermission: (_conversationId, requested) => requested,
     noteSent: () => {},
-    onListing: async () => {},
     waitForAgentRestart,
   } satisfies Parameters<typeof createChatHandlers>[0];
   const chat = createChatHandlers(deps);

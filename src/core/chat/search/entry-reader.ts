@@ -1,7 +1,6 @@
 import type { ChatMessage, Conversation } from '#shared/chat/chat';
 import { type SearchTextEntry, searchableMessageText } from './hits.ts';
 import { createSearchTextCache } from './text-cache.ts';
-import type { SearchTextStore } from './text-store.ts';
 
 export type CancelTest = () => boolean;
 
@@ -13,8 +12,6 @@ export interface EntryReaderDeps {
   isConversationRunning(conversationId: string): boolean;
   /** Changes whenever the conversation's messages may change while `updatedAt` does not. */
   revisionOf(conversationId: string): string;
-  /** Keeps the conversation's texts for the next start. Undefined if they can't be compared then. */
-  storeOf(conversation: Conversation): SearchTextStore | undefined;
 }
 
 /** Reads the searchable text of conversations through a cache. */
@@ -64,7 +61,7 @@ export function createEntryReader(deps: EntryReaderDeps) {
     const { id } = conversation;
     const user = cacheUser;
     const isOutdated = () => deps.userKey() !== user;
-    const read = { stamp, entries: readThroughStore() };
+    const read = { stamp, entries: readTexts(conversation, running, isOutdated) };
     pending.set(id, read);
     try {
       const entries = await read.entries;
@@ -72,15 +69,6 @@ export function createEntryReader(deps: EntryReaderDeps) {
       return entries;
     } finally {
       if (pending.get(id) === read) pending.delete(id);
-    }
-
-    async function readThroughStore(): Promise<SearchTextEntry[]> {
-      const store = running ? undefined : deps.storeOf(conversation);
-      const stored = await store?.get(id, stamp);
-      if (stored) return stored;
-      const entries = await readTexts(conversation, running, isOutdated);
-      if (!isOutdated()) await store?.put(id, stamp, entries);
-      return entries;
     }
   }
 

@@ -1,14 +1,9 @@
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
-import { DatabaseSync } from '@photostructure/sqlite';
 import { expect, test, vi } from 'vitest';
 import type { ChatMessage } from '#shared/chat/chat';
 import type { ChatSearchProgress } from '#shared/chat/search';
 import { findHits } from './hits.ts';
 import { type ChatSearchDeps, createChatSearchService } from './search-service.ts';
 import { createSearchTextCache } from './text-cache.ts';
-import { createSearchTextStore } from './text-store.ts';
 
 function message(conversationId: string, createdAt: number, more: Partial<ChatMessage> = {}): ChatMessage {
   const blocks: ChatMessage['blocks'] = [{ type: 'text', text: '一份\n Report 和另一份 report' }];
@@ -30,7 +25,6 @@ function setUp(histories: Record<string, ChatMessage[] | undefined>, more: Parti
     },
     cacheSignal: () => state.signal,
     revisionOf: () => String(state.revision),
-    storeOf: () => undefined,
     isConversationRunning: (id) => id === 'running',
     loadMissedTurns: async () => {},
     deletedConversationIds: () => new Set(),
@@ -90,46 +84,6 @@ test('a history is read again only after it, the rejections or the user have cha
     reads.push(state.reads);
   }
   expect(reads).toEqual([1, 2, 3, 4, 5, 5]);
-});
-
-test('after a restart, only histories that have changed, were running or were deleted are read', async () => {
-  const path = join(await mkdtemp(join(tmpdir(), 'search-')), 'texts.db');
-  const histories = Object.fromEntries(['a', 'b', 'running'].map((id) => [id, [message(id, 1)]]));
-  /** Searches once, and returns how many histories were read. */
-  async function run(change: object = {}, isGone = (_id: string) => false): Promise<number> {
-    const store = createSearchTextStore(path, { warn() {} });
-    const { service, state, request } = setUp(histories, { storeOf: () => store });
-    Object.assign(state, change);
-    expect(await service.search(request)).toMatchObject({ total: 3 });
-    await store.close(isGone);
-    return state.reads;
-  }
-  expect([await run(), await run({}, (id) => id === 'b'), await run(), await run({ signal: 'risk' })]).toEqual([
-    3, 1, 2, 3,
-  ]);
-  await writeFile(path, 'damaged');
-  expect([await run(), await run()]).toEqual([3, 1]);
-  expect(await readdir(dirname(path))).toEqual(['texts.db']);
-  await rm(dirname(path), { recursive: true });
-});
-
-test('texts are stored without blocking the core: long ones in small groups, and none while another program writes', async () => {
-  const path = join(await mkdtemp(join(tmpdir(), 'search-')), 'texts.db');
-  const long = [{ id: 'm', role: 'user' as const, createdAt: 1, text: 'x'.repeat(1_000_000) }];
-  const open = () => createSearchTextStore(path, { warn() {} });
-  const [store, reader] = [open(), open()];
-  await store.put('a', 's', long);
-  expect(await reader.get('a', 's')).toEqual(long);
-  await reader.close(() => false);
-
-  const other = new DatabaseSync(path);
-  other.exec('BEGIN IMMEDIATE');
-  const startedAt = performance.now();
-  await store.put('b', 's', long);
-  await store.close(() => true);
-  expect(performance.now() - startedAt).toBeLessThan(1000);
-  other.close();
-  await rm(dirname(path), { recursive: true });
 });
 
 test('a keystroke during the read of a long conversation waits for the same read', async () => {
