@@ -63,6 +63,18 @@ test('a search finds a word in an old task and lands on that message', async () 
   await page.locator('[data-testid="composer-input"]:focus').waitFor();
 });
 
+test('a search by title tells how many more tasks it has found, and shows them', async () => {
+  await search('旧任务');
+  await dialog()
+    .getByRole('button', { name: `还有 ${FILLERS - 5} 个任务` })
+    .click();
+  await dialog()
+    .getByRole('button', { name: `还有 ${FILLERS - 55} 个任务` })
+    .waitFor();
+  expect(await page.getByTestId('search-task').count()).toBe(55);
+  await page.keyboard.press('Escape');
+});
+
 test('a search is stopped, tried again and paged', async () => {
   // Clicked as soon as it appears, since a cached search ends quickly.
   await page.evaluate(() => {

@@ -157,7 +157,8 @@ test.each([
 test.each([
   [new Date(2025, 2, 1, 0, 0, 5), '今天 00:00:05'],
   [new Date(2025, 1, 28, 23, 59, 59), '昨天 23:59:59'],
-  [new Date(2024, 2, 1, 9, 3, 0), '3月1日 09:03:00'],
+  [new Date(2025, 0, 9, 9, 3, 0), '1月9日 09:03:00'],
+  [new Date(2024, 2, 1, 9, 3, 0), '2024年3月1日 09:03:00'],
 ])('%s is "%s"', (time, expected) => {
   expect(formatMessageStamp(time.getTime(), new Date(2025, 2, 1, 12).getTime())).toBe(expected);
 });

@@ -1,7 +1,7 @@
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import { isRiskRemindText } from '#shared/chat/risk';
 import { turnIdsOf } from '#shared/chat/turn-identity';
-import { twoDigits } from '#shared/lib/format-time';
+import { formatDay, twoDigits } from '#shared/lib/format-time';
 import { answerText, isErrorTraceBlock, isNonBlank, isWarningTraceBlock, WARNING_SIGN } from './messages.ts';
 import { friendlyErrorByCode, friendlyModelError, friendlyModelWarning } from './model-errors.ts';
 import { hasPendingHitlConfirmation, isRunActive, type ChatRun, type ChatRunTool, type RunStatus } from './run.ts';
@@ -139,15 +139,11 @@ export function formatTurnDuration(milliseconds: number): string {
   return `${Math.floor(minutes / 60)} 小时 ${twoDigits(minutes % 60)} 分`;
 }
 
-/** Formats a timestamp as the day (today, yesterday or the date) and the time. */
+/** Formats a timestamp as the day and the time. */
 export function formatMessageStamp(time: number, now = Date.now()): string {
   const date = new Date(time);
   const clock = [date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits).join(':');
-  const today = new Date(now);
-  const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1);
-  if (date.toDateString() === today.toDateString()) return `今天 ${clock}`;
-  if (date.toDateString() === yesterday.toDateString()) return `昨天 ${clock}`;
-  return `${date.getMonth() + 1}月${date.getDate()}日 ${clock}`;
+  return `${formatDay(time, now)} ${clock}`;
 }
 
 export interface TurnTraceSummary {

@@ -59,10 +59,27 @@ test('progress and pages show each message once, and a refresh waits for the req
   await land(0, [hit(3), hit(2)], 2);
   search.loadMore();
   await vi.advanceTimersByTimeAsync(300);
-  search.refresh();
+  search.retry();
   await land(1, [hit(2), hit(1)]);
   expect(shown()).toEqual([3, 2, 1]);
   expect(sent.map(({ offset, clientRevision }) => `${offset}/${clientRevision}`)).toEqual(['0/0', '2/0', '0/1']);
+});
+
+test('new messages and tasks restart a search, but not one that the user has stopped', async () => {
+  const { search, sent, land, shown } = setUp();
+  search.search('季度', ['c']);
+  await vi.advanceTimersByTimeAsync(300);
+  await land(0, [hit(1)]);
+  search.search('季度', ['c', 'd']);
+  await vi.advanceTimersByTimeAsync(300);
+  expect(sent.map(({ conversationIds }) => conversationIds.length)).toEqual([1, 2]);
+  search.stop();
+  search.search('季度', ['c', 'd', 'e']);
+  await vi.advanceTimersByTimeAsync(300);
+  expect([sent.length, shown(), search.store.getState().pending]).toEqual([2, [1], false]);
+  search.retry();
+  await vi.advanceTimersByTimeAsync(300);
+  expect(sent).toHaveLength(3);
 });
 
 test('pages that the user has loaded stay when new messages arrive, and a failed one can be repeated', async () => {
@@ -72,13 +89,13 @@ test('pages that the user has loaded stay when new messages arrive, and a failed
   await land(0, [hit(3), hit(2)], 2);
   search.loadMore();
   await vi.advanceTimersByTimeAsync(300);
-  search.noteNewMessages();
+  search.search('季度', ['c']);
   sent[1]!.reject();
   await vi.advanceTimersByTimeAsync(300);
   search.retry();
   await vi.advanceTimersByTimeAsync(300);
   await land(2, [hit(1)]);
-  search.noteNewMessages();
+  search.search('季度', ['c']);
   await vi.advanceTimersByTimeAsync(300);
   expect(shown()).toEqual([3, 2, 1]);
   expect(sent.map(({ offset }) => offset)).toEqual([0, 2, 2]);

@@ -54,6 +54,7 @@ export function createMessageSearch(chat: SearchBridge) {
   let active: Request | undefined;
   let isRefreshDeferred = false;
   let lastOffset = 0;
+  let isStopped = false;
 
   function release(): void {
     active?.timers.forEach(clearTimeout);
@@ -72,6 +73,7 @@ export function createMessageSearch(chat: SearchBridge) {
     const request: Request = { requestId: crypto.randomUUID(), offset, isSent: false, timers: [] };
     active = request;
     lastOffset = offset;
+    isStopped = false;
     request.timers.push(
       setTimeout(() => void send(request), DEBOUNCE_MS),
       setTimeout(() => store.setState({ isSlow: true }), SLOW_SEARCH_MS),
@@ -125,11 +127,6 @@ export function createMessageSearch(chat: SearchBridge) {
 
   return {
     store,
-    refresh,
-    /** Searches again, unless the user has loaded more pages, which would disappear. */
-    noteNewMessages(): void {
-      if (lastOffset === 0) refresh();
-    },
     /** Repeats the request that failed or was stopped. */
     retry(): void {
       if (store.getState().error && lastOffset > 0) start(lastOffset);
@@ -143,10 +140,19 @@ export function createMessageSearch(chat: SearchBridge) {
         abandon();
       };
     },
+    /**
+     * Call it again when the tasks or their messages have changed. The same keyword is then searched again, unless the
+     * user has stopped the search, or has loaded more pages, which would disappear.
+     */
     search(query: string, conversationIds: string[]): void {
+      const isNew = query !== input.query;
       input = { query, conversationIds };
-      store.setState(IDLE, true);
-      start(0);
+      if (isNew) {
+        store.setState(IDLE, true);
+        start(0);
+      } else if (!isStopped && lastOffset === 0) {
+        refresh();
+      }
     },
     loadMore(): void {
       const offset = store.getState().result?.nextOffset;
@@ -155,6 +161,7 @@ export function createMessageSearch(chat: SearchBridge) {
     /** Keeps the hits found so far. */
     stop(): void {
       abandon();
+      isStopped = true;
       store.setState({ pending: false, error: INTERRUPTED });
     },
   };

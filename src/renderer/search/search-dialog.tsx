@@ -7,11 +7,13 @@ import { ModalShell } from '../ui/modal-shell.tsx';
 import { hitKey } from './message-search.ts';
 import { ResultRow, ResultSection } from './search-rows.tsx';
 import { SearchStatus } from './search-status.tsx';
-import { useCandidates } from './use-candidates.ts';
+import { type Candidate, useCandidates } from './use-candidates.ts';
 import { useMessageSearch } from './use-message-search.ts';
 import styles from './search-dialog.module.css';
 
-const TITLE_MATCH_LIMIT = 5;
+/** More would push the messages out of view. */
+const FIRST_TASKS = 5;
+const MORE_TASKS = 50;
 
 /** Finds tasks by their titles, and messages by their text. */
 export function SearchDialog({ onClose }: { onClose(): void }) {
@@ -29,9 +31,9 @@ export function SearchDialog({ onClose }: { onClose(): void }) {
     void navigate(`/chat/${conversationId}`, { state: { focusMessageId } });
   }
 
-  const tasks = [...candidates.values()]
-    .filter(({ conversation }) => conversation.title.toLowerCase().includes(keyword.toLowerCase()))
-    .slice(0, TITLE_MATCH_LIMIT);
+  const tasks = [...candidates.values()].filter(({ conversation }) =>
+    conversation.title.toLowerCase().includes(keyword.toLowerCase()),
+  );
 
   return (
     <ModalShell width={520} label="搜索" placement="top" onClose={onClose}>
@@ -54,11 +56,7 @@ export function SearchDialog({ onClose }: { onClose(): void }) {
           </button>
         </div>
         <div key={keyword} className={styles.results}>
-          <ResultSection label={keyword ? '任务' : '最近的任务'}>
-            {tasks.map((candidate) => (
-              <ResultRow key={candidate.conversation.id} candidate={candidate} onOpen={open} />
-            ))}
-          </ResultSection>
+          <TaskResults tasks={tasks} isFound={!!keyword} onOpen={open} />
           <ResultSection label="聊天记录">
             {(result?.hits ?? []).flatMap((hit) => {
               const candidate = candidates.get(hit.conversationId);
@@ -74,6 +72,32 @@ export function SearchDialog({ onClose }: { onClose(): void }) {
         {keyword && <SearchStatus search={search} />}
       </div>
     </ModalShell>
+  );
+}
+
+interface TaskResultsProps {
+  /** Newest first. */
+  tasks: Candidate[];
+  /** Otherwise only the newest are of interest. */
+  isFound: boolean;
+  onOpen(conversationId: string): void;
+}
+
+function TaskResults({ tasks, isFound, onOpen }: TaskResultsProps) {
+  const [shown, setShown] = useState(FIRST_TASKS);
+  return (
+    <>
+      <ResultSection label={isFound ? '任务' : '最近的任务'}>
+        {tasks.slice(0, shown).map((candidate) => (
+          <ResultRow key={candidate.conversation.id} candidate={candidate} onOpen={onOpen} />
+        ))}
+      </ResultSection>
+      {isFound && tasks.length > shown && (
+        <button type="button" className={styles.more} onClick={() => setShown(shown + MORE_TASKS)}>
+          还有 {tasks.length - shown} 个任务
+        </button>
+      )}
+    </>
   );
 }
 

@@ -18,9 +18,6 @@ export function useMessageSearch(keyword: string, candidates: Map<string, Candid
 
   useEffect(() => warmUp(), []);
   useEffect(() => search.open(), [search]);
-  useEffect(() => search.search(keyword, JSON.parse(scope) as string[]), [search, keyword, scope]);
-  useEffect(() => {
-    if (latestChange !== undefined) search.noteNewMessages();
-  }, [search, latestChange]);
+  useEffect(() => search.search(keyword, JSON.parse(scope) as string[]), [search, keyword, scope, latestChange]);
   return search;
 }

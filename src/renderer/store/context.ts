@@ -52,6 +52,8 @@ export interface StoreContext extends AppStoreDeps, StateAccess {
   deletedIds(): Set<string>;
   /** Conversations whose deletion the user has confirmed here. Another device deletes without asking this one. */
   deletingIds(): Set<string>;
+  /** The titles that the user has given since the list was last requested. A list that is still being read lacks them. */
+  newTitles(): Map<string, string>;
   /** Events buffered per conversation until a send resolves or its history has been replayed. */
   heldEvents(): Map<string, ChatStreamEvent[]>;
   unsentTexts: UnsentTextsKeeper;
@@ -83,6 +85,7 @@ export function createContext(deps: AppStoreDeps, access: StateAccess): StoreCon
     },
     deletedIds: user.own(() => new Set()),
     deletingIds: user.own(() => new Set()),
+    newTitles: user.own(() => new Map()),
     heldEvents: user.own(() => new Map()),
     unsentTexts,
     saveUnsentTexts: () => unsentTexts.saveSoon(),

@@ -41,7 +41,8 @@ interface RefreshState {
 }
 
 export function createConversationListSlice(context: StoreContext): ConversationListSlice {
-  const { zarn, get, set, user, bindings, bindConversation, deletedIds, deletingIds, turnOutcomes, warn } = context;
+  const { zarn, get, set, user, bindings, bindConversation, deletedIds, deletingIds, newTitles, turnOutcomes, warn } =
+    context;
   const refresh = user.own((): RefreshState => ({ isOutdated: false, fromCron: false, cronSessionIds: [] }));
   const missingRounds = user.own(() => new Map<string, number>());
   let lastWarning = { key: '', at: 0 };
@@ -65,6 +66,7 @@ export function createConversationListSlice(context: StoreContext): Conversation
     // The core also gives what the window has missed, but only once, and a sign-in would drop it.
     if (!user.isSignedIn) return;
     const { signal } = user;
+    newTitles().clear();
     void get().restorePermissionProfiles();
     try {
       const [, listing] = await Promise.all([showRecent(), zarn.chat.listConversations(), get().refreshWorkspaces()]);
@@ -90,7 +92,10 @@ export function createConversationListSlice(context: StoreContext): Conversation
   function applyListing(read: ConversationListing): void {
     const { conversations: previous, conversationsLoaded: wasLoaded, stagedConversations } = get();
     const isShown = ({ id }: Conversation) => !deletedIds().has(id) && !(id in stagedConversations);
-    const listing = { ...read, conversations: read.conversations.filter(isShown) };
+    const conversations = read.conversations
+      .filter(isShown)
+      .map((row) => ({ ...row, title: newTitles().get(row.id) ?? row.title }));
+    const listing = { ...read, conversations };
     logMissingCachedConversations(findMissingRows(previous, listing));
     const merged = mergeConversationsByEnv(previous, listing, missingRounds());
     const workspaceIds = get().workspacesLoaded ? new Set(get().workspaces.map(({ id }) => id)) : undefined;

@@ -113,6 +113,13 @@ it.each([
   expect(result).toBe(outcome);
 });
 
+it('keeps a new title when a list arrives that was read before', async () => {
+  const { core, state, id } = await openTask();
+  core.onList = () => state().renameConversation(id, '新名字');
+  await state().refreshConversations();
+  expect(state().conversations).toMatchObject([{ id, title: '新名字' }]);
+});
+
 it('hides a deleted task even while the core still lists it', async () => {
   const { core, state, id } = await openTask();
   const other = core.addConversation('另一个');

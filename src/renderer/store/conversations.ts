@@ -49,6 +49,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     bindConversation,
     deletedIds,
     deletingIds,
+    newTitles,
     turnOutcomes,
     saveUnsentTexts,
     timing,
@@ -165,6 +166,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     if (!row) throw new Error('任务不存在或已被删除');
     if (isCloudMainTopicConversation(row)) throw new Error('主话题不可修改');
     await zarn.chat.renameConversation(conversationId, name, row.workspaceId);
+    newTitles().set(conversationId, name);
     const renamed = (each: Conversation) =>
       each.id === conversationId ? { ...each, title: name, updatedAt: Date.now() } : each;
     set(({ conversations }) => ({ conversations: conversations.map(renamed) }));

@@ -11,3 +11,13 @@ export function formatTime(instant: Date | number): string {
 export function formatTimestamp(instant: Date | number): string {
   return `${formatTime(instant)}:${twoDigits(new Date(instant).getSeconds())}`;
 }
+
+/** Formats the day as a person would say it: 今天, 昨天 or the date, with the year only if it isn't the present one. */
+export function formatDay(instant: number, now = Date.now()): string {
+  const [date, today] = [new Date(instant), new Date(now)];
+  const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1);
+  if (date.toDateString() === today.toDateString()) return '今天';
+  if (date.toDateString() === yesterday.toDateString()) return '昨天';
+  const year = date.getFullYear() === today.getFullYear() ? '' : `${date.getFullYear()}年`;
+  return `${year}${date.getMonth() + 1}月${date.getDate()}日`;
+}

@@ -1,6 +1,6 @@
 import type { CronRun } from '#shared/cron/cron';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
-import { twoDigits } from '#shared/lib/format-time';
+import { formatDay, twoDigits } from '#shared/lib/format-time';
 import { friendlyModelError } from '../../chat-model/model-errors.ts';
 
 const CRON_RUN_SUMMARY_MAX_CHARS = 80;
@@ -50,21 +50,12 @@ export function formatDuration(start: number, end?: number): string {
   return `${Math.floor(minutes / 60)}小时${twoDigits(minutes % 60)}分`;
 }
 
-export function formatRunDayLabel(instant: number, now = Date.now()): string {
-  const [date, today] = [new Date(instant), new Date(now)];
-  const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1);
-  if (date.toDateString() === today.toDateString()) return '今天';
-  if (date.toDateString() === yesterday.toDateString()) return '昨天';
-  const year = date.getFullYear() === today.getFullYear() ? '' : `${date.getFullYear()}年`;
-  return `${year}${date.getMonth() + 1}月${date.getDate()}日`;
-}
-
 /** Groups and items keep the order of the input. */
 export function groupByLocalDay<T>(items: readonly T[], timeOf: (item: T) => number, now = Date.now()) {
   const groups = new Map<string, { dayKey: string; label: string; items: T[] }>();
   for (const item of items) {
     const dayKey = new Date(timeOf(item)).toDateString();
-    const group = groups.get(dayKey) ?? { dayKey, label: formatRunDayLabel(timeOf(item), now), items: [] };
+    const group = groups.get(dayKey) ?? { dayKey, label: formatDay(timeOf(item), now), items: [] };
     group.items.push(item);
     groups.set(dayKey, group);
   }
