@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { AGENT_PACKAGED_RESOURCES } from '#shared/agent/agent-files';
 import { DIALECT_FILE } from './agent/dialect.ts';
 import { layOutAgent } from './agent/layout.ts';
@@ -42,7 +42,10 @@ export async function prepareDevelopment({ buildDir, dir }: DevelopmentOptions):
   await rm(join(resourcesDir, 'skills'), { recursive: true, force: true });
   await cp(join(buildDir, 'resources/skills'), join(resourcesDir, 'skills'), { recursive: true });
   await cp(join(buildDir, 'resources/connector-host'), join(resourcesDir, 'connector-host'), { recursive: true });
-  await writeFile(join(resourcesDir, 'connector-host/trusted-keys.json'), JSON.stringify([cloud.connectorKey.trusted]));
+  const local = await readLocalConnectors(process.env.ZARN_CONNECTOR_PACKAGES);
+  cloud.control.gallery.localConnectors = local.packages;
+  const trustedKeys = [cloud.connectorKey.trusted, ...local.keys];
+  await writeFile(join(resourcesDir, 'connector-host/trusted-keys.json'), JSON.stringify(trustedKeys));
   const vendorTool = await readFile(join(buildDir, 'dev/vendor-tool.cjs'), 'utf8');
   const connectorRows = join(resourcesDir, 'connector-rows.json');
   await writeFile(connectorRows, JSON.stringify(await setUpVendorTools(cloud, vendorTool, resourcesDir)));
@@ -62,7 +65,7 @@ export async function prepareDevelopment({ buildDir, dir }: DevelopmentOptions):
         stdio: ['ignore', 'inherit', 'inherit'],
         env: {
           ...process.env,
-          SSL_CERT_FILE: cloud.caFile,
+          NODE_EXTRA_CA_CERTS: cloud.caFile,
           ZARN_RESOURCES_DIR: resourcesDir,
           ZARN_DEV_SITES: cloud.sites,
           ZARN_CONNECTOR_ROWS: connectorRows,
@@ -71,4 +74,12 @@ export async function prepareDevelopment({ buildDir, dir }: DevelopmentOptions):
       });
     },
   };
+}
+
+/** Reads what `pack-connector` has written. */
+async function readLocalConnectors(listFile: string | undefined) {
+  if (!listFile) return { packages: [], keys: [] };
+  const read = async (file: string) => JSON.parse(await readFile(file, 'utf8')) as unknown;
+  const { packages } = (await read(listFile)) as { packages: { id: string; title: string }[] };
+  return { packages, keys: (await read(join(dirname(listFile), 'key.json'))) as object[] };
 }

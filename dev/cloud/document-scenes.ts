@@ -1,7 +1,8 @@
 import type { Scene } from './scene.ts';
 
 /** Describes the columns that hold only numbers. */
-function totalsOf([header = [], ...rows]: string[][]): string[] {
+function totalsOf([header = [], ...lines]: string[][]): string[] {
+  const rows = lines.filter((cells) => !cells.some((cell) => /^\s*(?:合计|总计|小计)/.test(cell)));
   return header.flatMap((name, column) => {
     const values = rows.map((row) => Number(row[column] || NaN));
     if (values.length === 0 || values.some(Number.isNaN)) return [];

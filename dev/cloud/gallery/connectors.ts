@@ -28,6 +28,14 @@ export const connectorPage: GalleryPage = {
       column: '内置工具',
       item: { contentId: `connector-${id}`, title: name, contentExtendParam: { name: id } },
     }));
-    return groupColumns([...signed, ...builtIn]);
+    const local = (control.localConnectors ?? []).map(({ id, title }) => ({
+      column: '我的连接器',
+      item: {
+        contentId: `connector-${id}`,
+        title,
+        contentExtendParam: { name: id, packUrl: `${origin}${CONNECTOR_PACKS_PATH}${id}.zip` },
+      },
+    }));
+    return groupColumns([...signed, ...local, ...builtIn]);
   },
 };

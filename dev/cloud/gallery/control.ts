@@ -15,6 +15,8 @@ export type PackFault =
 export interface GalleryControl {
   /** The connectors that are offered without a package. */
   builtInConnectors?: { id: string; name: string }[];
+  /** The connectors whose packages the app takes from the disk. */
+  localConnectors?: { id: string; title: string }[];
   /** The icons' addresses, by connector id. */
   connectorIcons?: Record<string, string>;
   fault?: GalleryFault;

@@ -223,9 +223,13 @@ export class AuthService {
     } catch (error) {
       // After a cancel, report the cancellation instead of the error from the aborted step.
       signal.throwIfAborted();
-      if (!isConnectError(error) && errorCode(error) !== 'TIMEOUT') throw error;
+      const isUntrusted = /certificate/i.test(errorMessage(error));
+      if (!isUntrusted && !isConnectError(error) && errorCode(error) !== 'TIMEOUT') throw error;
       this.#deps.log.warn(`登录请求未送达: ${formatError(error)}`);
-      throw new Error('连接不上 Quendra 账号服务，请检查网络设置后重试', { cause: error });
+      const reason = isUntrusted
+        ? 'Quendra 账号服务的证书不受信任，请检查电脑的日期和网络'
+        : '连接不上 Quendra 账号服务，请检查网络设置后重试';
+      throw new Error(reason, { cause: error });
     }
   }
 

@@ -53,14 +53,19 @@ test.each<[string, Click[][], string]>([
 });
 
 test.each([
-  ['ENOTFOUND', 'getaddrinfo ENOTFOUND account.example'],
-  ['TIMEOUT', '请求超时'],
-])('explains a login that fails with %s because the account service is unreachable', async (code, text) => {
+  ['ENOTFOUND', 'getaddrinfo ENOTFOUND account.example', '连接不上 Quendra 账号服务，请检查网络设置后重试'],
+  ['TIMEOUT', '请求超时', '连接不上 Quendra 账号服务，请检查网络设置后重试'],
+  [
+    'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
+    'unable to verify the first certificate',
+    'Quendra 账号服务的证书不受信任，请检查电脑的日期和网络',
+  ],
+])('explains a login that fails with %s', async (code, text, explanation) => {
   const { handlers } = fixture.open(browserUser(['sign-in'], ['sign-in']));
   const unreachable = Object.assign(new Error(text), { code });
   const request = vi.spyOn(directRoutes, 'requestWithProxyFallback').mockRejectedValue(unreachable);
   onTestFinished(() => request.mockRestore());
-  await expect(handlers.startLogin()).rejects.toThrow('连接不上 Quendra 账号服务，请检查网络设置后重试');
+  await expect(handlers.startLogin()).rejects.toThrow(explanation);
   expect(await readLogs(fixture.dataDir)).toContain(text);
 });
 

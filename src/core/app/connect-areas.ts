@@ -1,17 +1,14 @@
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { sessionUid } from '#core/account';
 import {
   type Feature,
   type Owner,
-  type ServiceAddresses,
   formatError,
   mergeSystemCAIntoDefaultTrust,
   migrateBrandedDataDirectories,
+  readServiceAddresses,
   setActiveDeviceUid,
 } from '#core/base';
 import { keptDownloads } from '#core/drive';
-import { parseJson } from '#shared/lib/json';
 import { checkArguments } from './arguments/check-arguments.ts';
 import { type FeaturesDeps, createFeatures } from './features.ts';
 import { mergeHandlers } from './merge-handlers.ts';
@@ -41,10 +38,7 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
     log.warn(`数据目录改名未完成: ${formatError(error)}`);
   }
   await mergeSystemCAIntoDefaultTrust(platform);
-  const servicesFile = join(installation.resourcesDir, 'services.json');
-  // The decoder drops the byte-order mark that Windows editors write.
-  const services = parseJson(new TextDecoder().decode(await readFile(servicesFile))) as ServiceAddresses | undefined;
-  if (!services) throw new Error(`${servicesFile} is not valid JSON`);
+  const services = await readServiceAddresses(installation.resourcesDir);
 
   const invalidateSession = (): undefined => void features.forEach((feature: Feature) => feature.invalidateSession?.());
   const users: UserSessionCoordinator = new UserSessionCoordinator({

@@ -1,78 +1,98 @@
-import type { AccessZone } from '#shared/account/account';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import * as z from 'zod/mini';
+import { parseJson } from '#shared/lib/json';
+
+const url = z.url();
+const optionalUrl = z.optional(url);
+
+/** Without it, no usage is reported. */
+const analytics = z.object({
+  script: url,
+  /** The script's SHA-256 digest in lower-case hex. */
+  scriptSha256: z.string(),
+  report: url,
+  idsite: z.string(),
+});
+
+const billing = z.object({
+  taskStatus: url,
+  privilegeQuery: url,
+  orderOperate: url,
+  membershipControl: url,
+  /** The membership checkout page. Ends in a query string, so parameters can be appended. */
+  checkout: url,
+  /** Media ids whose records appear in a premium member's points history. */
+  mediaIds: z.array(z.string()),
+});
 
 /** The cloud service URLs of one access zone. */
-export interface ZoneAddresses {
+const zone = z.object({
   /** The id of this product in the zone's market, billing and cloud agent. */
-  platformAgentId: string;
-  authorize: string;
-  token: string;
-  tokenInfo: string;
-  businessCredential: string;
-  gatewayToken: string;
-  modelApi: string;
+  platformAgentId: z.string(),
+  authorize: url,
+  token: url,
+  tokenInfo: url,
+  businessCredential: url,
+  gatewayToken: url,
+  modelApi: url,
   /** Market endpoint that lists the models the account may use. */
-  modelQuery: string;
+  modelQuery: url,
   /** Base URL of the gallery, which lists skills, experts, quick actions and connectors. */
-  market?: string;
+  market: optionalUrl,
   /** Base URLs of the services that the agent calls. */
-  skillApi: string;
-  fileUpload: string;
+  skillApi: url,
+  fileUpload: url,
   /** Market endpoint that returns the update feed's URL. */
-  updatePages: string;
+  updatePages: url,
   /** A WebSocket URL. */
-  pluginChannel: string;
+  pluginChannel: url,
   /** WebSocket URL of the cloud's phone channel. Without it, no phone can reach this computer. */
-  phoneRelay?: string;
+  phoneRelay: optionalUrl,
   /** The cloud agent's WebSocket URL. The channel settings may override it. */
-  cloudChat?: string;
-  contentSafety: string;
+  cloudChat: optionalUrl,
+  contentSafety: url,
   /** WebSocket URL of the service that stores the reported turns and serves the topics. */
-  conversationReport?: string;
+  conversationReport: optionalUrl,
   /** The document that names the cloud drive's base URL, and the base URL to use without it. */
-  driveConfig?: string;
-  drive?: string;
+  driveConfig: optionalUrl,
+  drive: optionalUrl,
   /** Base URL of the feedback service. */
-  feedback: string;
+  feedback: url,
   /** The page where users report answers. */
-  complainCenter: string;
-  billing: BillingAddresses;
+  complainCenter: url,
+  billing,
   /** Base URL of a PlantUML server. Without it, such diagrams are shown as code. */
-  plantUml?: string;
+  plantUml: optionalUrl,
   /** Base URLs of the services that deploy themes to the account's devices, and that list those devices. */
-  themeGateway?: string;
-  deviceStatus?: string;
-  /** Without it, no usage is reported. */
-  analytics?: AnalyticsAddresses;
-}
-
-interface AnalyticsAddresses {
-  script: string;
-  /** The script's SHA-256 digest in lower-case hex. */
-  scriptSha256: string;
-  report: string;
-  idsite: string;
-}
-
-export interface BillingAddresses {
-  taskStatus: string;
-  privilegeQuery: string;
-  orderOperate: string;
-  membershipControl: string;
-  /** The membership checkout page. Ends in a query string, so parameters can be appended. */
-  checkout: string;
-  /** Media ids whose records appear in a premium member's points history. */
-  mediaIds: string[];
-}
+  themeGateway: optionalUrl,
+  deviceStatus: optionalUrl,
+  analytics: z.optional(analytics),
+});
 
 /** Contents of "services.json" in the installation's resources. */
-export interface ServiceAddresses {
-  clientId: string;
+const services = z.object({
+  clientId: z.string(),
   /** Sent when tokens are refreshed, if the account service requires one. */
-  clientSecret?: string;
-  redirectUri: string;
-  userScope: string;
-  skillScope: string;
+  clientSecret: z.optional(z.string()),
+  redirectUri: z.string(),
+  userScope: z.string(),
+  skillScope: z.string(),
   /** Theme gateways of test environments, as "host" or "host:port", that may receive the access token too. */
-  themeGatewayHosts?: string[];
-  zones: Record<AccessZone, ZoneAddresses>;
+  themeGatewayHosts: z.optional(z.array(z.string())),
+  zones: z.object({ prod: zone, green: zone, blue: zone }),
+});
+
+export type ZoneAddresses = z.output<typeof zone>;
+export type ServiceAddresses = z.output<typeof services>;
+
+/** Throws an error that names the first entry that is missing or wrong. */
+export async function readServiceAddresses(resourcesDir: string): Promise<ServiceAddresses> {
+  const file = join(resourcesDir, 'services.json');
+  // The decoder drops the byte-order mark that Windows editors write.
+  const content = parseJson(new TextDecoder().decode(await readFile(file)));
+  if (content === undefined) throw new Error(`${file} is not valid JSON`);
+  const { data, error } = services.safeParse(content);
+  if (data) return data;
+  throw new Error(`${file}: "${error!.issues[0]!.path.join('.')}" is missing or not valid`);
 }

@@ -8,9 +8,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
+import { rootCertificates } from 'node:tls';
 import { deflateSync, gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { createPlatform } from '#shell';
 import { type Authority, openAuthority } from '../../../../dev/cloud/authority.ts';
 import { httpRequest, openRequest } from './http.ts';
 import { mergeSystemCAIntoDefaultTrust } from './trust.ts';
@@ -122,8 +122,8 @@ test.runIf(process.platform === 'linux')('the system checks whether a silent con
 
 test('connects only to servers with a trusted certificate', async () => {
   await expect(httpRequest(secure)).rejects.toThrow('unable to verify the first certificate');
-  process.env.SSL_CERT_FILE = authority.caFile;
-  const platform = createPlatform({ dataDir: dir });
+  process.env.NODE_EXTRA_CA_CERTS = authority.caFile;
+  const platform = { systemCertificates: async () => rootCertificates.slice(0, 1) };
   expect(await mergeSystemCAIntoDefaultTrust(platform)).toMatchObject({ merged: true, systemCount: 1 });
   expect((await httpRequest(secure)).status).toBe(418);
   const response = await openRequest(new URL(secure), { method: 'POST', body: Readable.from(['first, ', 'second']) });

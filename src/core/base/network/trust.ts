@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import { createSecureContext, rootCertificates, type SecureContext } from 'node:tls';
 import type { Platform } from '#shell';
 
@@ -21,15 +22,28 @@ export interface TrustMerge {
   total: number;
 }
 
-/** Adds the system's trusted certificates. Merges only once and never throws. */
+/** Adds the certificates that the system and `NODE_EXTRA_CA_CERTS` trust. Merges only once and never throws. */
 export async function mergeSystemCAIntoDefaultTrust(
   platform: Pick<Platform, 'systemCertificates'>,
 ): Promise<TrustMerge> {
-  const system = merged ? [] : await platform.systemCertificates().catch(() => []);
+  const system = merged
+    ? []
+    : [...(await platform.systemCertificates().catch(() => [])), ...(await extraAuthorities())];
   if (merged || system.length === 0) return { merged: false, systemCount: 0, total: 0 };
   const added = [...new Set(system)].filter((certificate) => !trusted.includes(certificate));
   trusted = [...trusted, ...added];
   secureContext = undefined;
   merged = true;
   return { merged, systemCount: added.length, total: trusted.length };
+}
+
+/** Node adds this file to its own list only, which `trusted` replaces. */
+async function extraAuthorities(): Promise<string[]> {
+  const { NODE_EXTRA_CA_CERTS: file } = process.env;
+  return file
+    ? readFile(file, 'utf8').then(
+        (pem) => [pem],
+        () => [],
+      )
+    : [];
 }

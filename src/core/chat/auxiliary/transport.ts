@@ -30,13 +30,28 @@ interface Reply {
 const TIMEOUT_MS = 45_000;
 
 /** Sends one chat completion request through the model proxy and returns the answer's text. */
-export async function auxChatOnce({ apiBase, proxyKey, model }: AuxModelConfig, request: AuxRequest): Promise<string> {
-  const { messages, maxTokens, traceId, signal, contentCharLimit } = request;
-  const response = await httpRequest(`${apiBase}/chat/completions`, {
+export async function auxChatOnce(config: AuxModelConfig, request: AuxRequest): Promise<string> {
+  const { maxTokens, contentCharLimit } = request;
+  let response = await post(config, request, { max_tokens: maxTokens });
+  // Newer models know the limit by another name only.
+  if (response.status === 400 && response.text.includes('max_tokens')) {
+    response = await post(config, request, { max_completion_tokens: maxTokens });
+  }
+  const { text, error, isCut } = extractJsonBodyText(response.text) ?? aggregateSse(response.text);
+  if (error !== undefined) throw new AuxError('upstream', error);
+  if (response.status >= 300) throw new AuxError('upstream', `模型服务返回 ${response.status}`);
+  // Without a limit the caller needs the whole answer: half a polished draft must not replace the draft.
+  if (isCut && contentCharLimit === undefined) throw new AuxError('bad-output', '内容过长，模型未能完整输出');
+  return withoutThoughts(text).slice(0, contentCharLimit);
+}
+
+function post({ apiBase, proxyKey, model }: AuxModelConfig, request: AuxRequest, limit: Record<string, number>) {
+  const { messages, traceId, signal } = request;
+  return httpRequest(`${apiBase}/chat/completions`, {
     method: 'POST',
     // Without a trace id, the proxy would bill the call to whichever turn is running.
     headers: { authorization: `Bearer ${proxyKey}`, 'content-type': 'application/json', 'x-quov-trace-id': traceId },
-    body: JSON.stringify({ model, messages, max_tokens: maxTokens, stream: true }),
+    body: JSON.stringify({ model, messages, ...limit, stream: true }),
     signal,
     timeoutMs: TIMEOUT_MS,
     timeoutText: '模型响应超时',
@@ -44,12 +59,11 @@ export async function auxChatOnce({ apiBase, proxyKey, model }: AuxModelConfig, 
     if (errorCode(error) === 'TIMEOUT') throw new AuxError('upstream', errorMessage(error));
     throw isConnectError(error) ? new AuxError('network', `模型代理连接失败: ${errorMessage(error)}`) : error;
   });
-  const { text, error, isCut } = extractJsonBodyText(response.text) ?? aggregateSse(response.text);
-  if (error !== undefined) throw new AuxError('upstream', error);
-  if (response.status >= 300) throw new AuxError('upstream', `模型服务返回 ${response.status}`);
-  // Without a limit the caller needs the whole answer: half a polished draft must not replace the draft.
-  if (isCut && contentCharLimit === undefined) throw new AuxError('bad-output', '内容过长，模型未能完整输出');
-  return text.slice(0, contentCharLimit);
+}
+
+/** Some reasoning models write their thoughts in front of the answer. They never end if the tokens ran out. */
+function withoutThoughts(text: string): string {
+  return text.replace(/^\s*<think>.*?(?:<\/think>\s*|$)/s, '');
 }
 
 export function aggregateSse(body: string): Reply {

@@ -97,6 +97,13 @@ test.each(['default-model', 'other-model'])('streams each chunk immediately (%s)
   expect((await reader.read()).done).toBe(true);
 });
 
+test('a query in the address goes with each call', async () => {
+  config.apiBase += '?api-version=1';
+  replies.push((response) => void response.end('{}'));
+  await callModel('m');
+  expect(received[0]!.path).toBe('/model/v1/chat/completions?api-version=1');
+});
+
 const RETRIED: [string, number, Record<string, string>, string][] = [
   ['the first event with data', 200, EVENTS, `: hello\r\n\r\nevent: x\r\n\r\n${event(MODEL_ERROR)}`],
   ['a JSON response', 200, JSON_TYPE, JSON.stringify(MODEL_ERROR)],

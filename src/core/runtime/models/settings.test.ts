@@ -130,6 +130,12 @@ test("a file that can't be read at the start keeps the user's service, and neith
   expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: PUBLIC.apiBase, modelName: 'm', apiKey: 'sk-1' });
 });
 
+test('the address of the operation, as services print it, becomes the base address', async () => {
+  const settings = await open();
+  await settings.setModelProxyConfig({ ...PUBLIC, apiBase: 'https://api.example/v1/chat/completions?version=2' });
+  expect(settings.getModelProxyConfig().apiBase).toBe('https://api.example/v1?version=2');
+});
+
 test('defaults to the gateway of the current zone, also when the file is corrupt', async () => {
   await (await open()).setModelProxyConfig(PUBLIC);
   await writeFile(file, '{"apiBase":');

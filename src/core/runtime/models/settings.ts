@@ -144,7 +144,8 @@ export class ModelProxySettings implements UserArea {
   }
 
   #check(input: ModelConfigInput): ModelProxyConfig {
-    const apiBase = input.apiBase.trim();
+    // Most services print the address of the operation, which the agent appends itself.
+    const apiBase = input.apiBase.trim().replace(/\/chat\/completions\/?(?=$|\?)/, '');
     const modelName = input.modelName.trim();
     const apiKey = input.apiKey?.trim() ?? (this.#isCurrentOrigin(apiBase) ? this.getModelProxyConfig().apiKey : '');
     if (!isApiBase(apiBase)) throw new Error('API Base 格式不正确（支持 http/https，且不含空格引号）');

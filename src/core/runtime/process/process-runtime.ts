@@ -127,6 +127,8 @@ export class DovrinProcessRuntime {
   async prepare(onUnpack: () => void): Promise<void> {
     const { platform, log, runtimes } = this.#deps;
     const { signal, workspaceDir, memory } = this.#session;
+    const absence = findMissingRuntime(this.#deps);
+    if (absence) log.error(`${absence}: ${resolveLaunchForm(this.#deps).command}`);
     await mkdir(workspaceDir, { recursive: true });
     if (!this.#isSwept) {
       this.#isSwept = true;

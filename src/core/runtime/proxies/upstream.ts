@@ -38,12 +38,16 @@ export function forwardedHeaders(request: IncomingMessage): Headers {
   return headers;
 }
 
-/** Throws if the path escapes the service's base path, so that the credential can't be sent elsewhere. */
+/**
+ * The query of the base, such as an API version, goes with each request.
+ * Throws if the path escapes the service's base path, so that the credential can't be sent elsewhere.
+ */
 export function upstreamUrl(serviceBase: string, path: string): URL {
   const base = new URL(serviceBase);
   const prefix = base.pathname.replace(/\/+$/, '');
   const url = new URL(base.origin + prefix + (path.startsWith('/') ? path : `/${path}`));
   if (!url.pathname.startsWith(`${prefix}/`)) throw new CallError(404, '本地代理不提供该地址');
+  if (base.search) url.search = url.search ? `${base.search}&${url.search.slice(1)}` : base.search;
   return url;
 }
 

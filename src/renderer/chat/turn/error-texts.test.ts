@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { MEMBERSHIP_REQUIRED_MESSAGE } from '#shared/account/billing';
+import { friendlyModelError } from '../../chat-model/model-errors.ts';
 import { nextStepFor, shouldShowMembershipPrompt } from './error-texts.ts';
 
 test.each<[string, number | undefined, boolean]>([
@@ -9,6 +10,14 @@ test.each<[string, number | undefined, boolean]>([
   ['表中有三位客户的积分余额不足', 0, false],
 ])('"%s" with a balance of %s asks for a membership: %s', (text, balance, expected) => {
   expect(shouldShowMembershipPrompt(text, balance)).toBe(expected);
+});
+
+test.each([
+  'Not Found: The requested resource was not found',
+  "Error code: 404 - {'error': {'message': 'The model `gpt-x` does not exist', 'code': 'model_not_found'}}",
+  "Error code: 429 - {'error': {'message': 'You exceeded your current quota', 'code': 'insufficient_quota'}}",
+])('what only the settings can mend leads there: %s', (error) => {
+  expect(nextStepFor(friendlyModelError(error))).toContain('设置 › 模型服务');
 });
 
 test('a failed run that is repeated by itself is not to be sent again', () => {

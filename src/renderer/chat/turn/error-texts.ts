@@ -13,6 +13,10 @@ export function shouldShowMembershipPrompt(text: string, balance: number | undef
 const NEXT_STEPS: [RegExp, string][] = [
   [/凭据|鉴权/, '使用自定义模型时，请在「设置 › 模型服务」中检查 API Key；使用内置模型时，请重新登录。'],
   [/模型服务连接失败/, '使用自定义模型时，也请在「设置 › 模型服务」中检查 API 地址。'],
+  [
+    /模型服务的额度|没有这个模型|\b404\b|Not Found/,
+    '使用自定义模型时，请在「设置 › 模型服务」中检查 API 地址、模型名和额度。',
+  ],
   [/模型.*配置/, '模型配置在「设置 › 模型服务」中。'],
 ];
 

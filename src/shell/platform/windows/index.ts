@@ -1,9 +1,8 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { win32 } from 'node:path';
-import { BUILD_FLAVOR } from '#shared/lib/build-flavor';
 import type { Platform } from '../../platform.ts';
-import { pemCertificate, splitCertificates } from '../certificates.ts';
+import { pemCertificate } from '../certificates.ts';
 import { channelName } from '../channel-name.ts';
 import { unpackWith } from '../unpack.ts';
 import { webAddress } from '../web-address.ts';
@@ -74,12 +73,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
         return '';
       }
     },
-    async systemCertificates() {
-      // The development cloud passes its certificate authority this way.
-      if (BUILD_FLAVOR === 'debug' && env.SSL_CERT_FILE)
-        return splitCertificates(await readFile(env.SSL_CERT_FILE, 'utf8'));
-      return (await trustedRoots()).map(pemCertificate);
-    },
+    systemCertificates: async () => (await trustedRoots()).map(pemCertificate),
     systemProxy,
     systemNoProxy,
 
