@@ -126,7 +126,7 @@ export function createSend(deps: SendDeps) {
       const code = errorCode(error);
       const failure = { type: 'error', error: errorMessage(error), errorCode: code } as const;
       const end = code === 'FRAMEWORK_CANCELLED' ? ({ type: 'aborted' } as const) : failure;
-      deps.broadcast(IPC.chat.stream, { ...end, conversationId, runId });
+      deps.broadcast(IPC.chat.stream, { ...end, conversationId, runId, isUnsent: true });
       log.writeAudit({ ...audit, result: 'failed', errorCode: code ?? 'SEND_FAILED' });
       throw error;
     } finally {

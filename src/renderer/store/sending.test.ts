@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { IPC } from '#shared/bridge/contract';
 import type { ChatMessage } from '#shared/chat/chat';
 import { textFromMessage } from '../chat-model/messages.ts';
 import type { ChatRun } from '../chat-model/run.ts';
@@ -117,6 +118,19 @@ describe('a turn', () => {
     expect(onTurnRejected).toHaveBeenCalledOnce();
     expect(state()).toMatchObject({ chatSendNotice: '同时进行的任务太多', messages: {}, runs: {}, conversations: [] });
     expect([core.conversations, core.workspaces]).toEqual([[], []]);
+  });
+
+  it('shows a turn that the phone began while the refused question was being sent', async () => {
+    const { core, state, id } = await openTask();
+    core.onSend = () => {
+      const of = { conversationId: id, runId: 'phone' };
+      core.push(IPC.chat.stream, { ...of, type: 'lifecycle', phase: 'started', startedAt: Date.now() });
+      core.push(IPC.chat.stream, { ...of, type: 'delta', text: '手机上的回答' });
+      throw new Error('拒绝');
+    };
+    expect(await state().sendMessage('你好')).toBe(false);
+    await vi.advanceTimersByTimeAsync(FRAME_MS);
+    expect(state().runs[id]).toMatchObject({ runId: 'phone', status: 'running', output: '手机上的回答' });
   });
 
   it('explains a refusal by the code that the agent gives', async () => {

@@ -1,5 +1,6 @@
 import type { ChatMessage, ChatSendOptions, FileBlock } from '#shared/chat/chat';
 import { appendDockElementContext, appendWebElementContext } from '#shared/chat/element-blocks';
+import type { ChatStreamEvent } from '#shared/chat/events';
 import { runKeyFromMessageId } from '#shared/chat/message-order';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { buildAgentInput, composeUserBlocks, type SendContext } from '#shared/chat/user-context';
@@ -69,24 +70,32 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     const turn = stageTurn(conversationId, text, sendContext);
     uiSendRuns().add(conversationId);
     timing.markSendTiming('turn-staged');
-    const held = heldEvents();
-    held.set(conversationId, []);
+    heldEvents().set(conversationId, []);
     try {
       const withWeb = appendWebElementContext(buildAgentInput(text, sendContext), sendContext.webElements);
       const input = appendDockElementContext(withWeb, sendContext.dockElements);
       const answer = await zarn.chat.send(conversationId, input, sendOptions(conversationId, sendContext));
       timing.markSendTiming('turn-accepted');
-      const events = held.get(conversationId) ?? [];
-      held.delete(conversationId);
+      const events = releaseEvents(conversationId);
       if (!isStillPending(turn)) return false;
       commitTurn(turn, runKeyFromMessageId(answer.id) ?? answer.id, answer.syncInteractionId);
       for (const event of events) get().handleStreamEvent(event);
       return true;
     } catch (error) {
-      held.delete(conversationId);
-      if (isStillPending(turn)) withdrawTurn(turn, error, hooks);
+      const events = releaseEvents(conversationId);
+      if (!isStillPending(turn)) return false;
+      withdrawTurn(turn, error, hooks);
+      // The user may have asked something on the phone meanwhile.
+      const unsent = events.find((event) => 'isUnsent' in event)?.runId;
+      for (const event of events) if (!unsent || event.runId !== unsent) get().handleStreamEvent(event);
       return false;
     }
+  }
+
+  function releaseEvents(conversationId: string): ChatStreamEvent[] {
+    const events = heldEvents().get(conversationId) ?? [];
+    heldEvents().delete(conversationId);
+    return events;
   }
 
   function sendOptions(conversationId: string, { uploadedFiles, connectors }: SendContext): ChatSendOptions {

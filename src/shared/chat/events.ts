@@ -67,8 +67,9 @@ export type ChatStreamEvent =
   | (TurnEvent & { type: 'hitl-resolved'; interruptId: string; kind: 'approval' | 'ask-user' })
   | (TurnEvent & { type: 'stopping' })
   | (TurnEvent & { type: 'done'; message?: ChatMessage })
-  | (TurnEvent & { type: 'error'; error: string; errorCode?: string; errorMessage?: string })
-  | (TurnEvent & { type: 'aborted' });
+  /** `isUnsent` tells that the question was withdrawn or refused before the agent had it. */
+  | (TurnEvent & { type: 'error'; error: string; errorCode?: string; errorMessage?: string; isUnsent?: true })
+  | (TurnEvent & { type: 'aborted'; isUnsent?: true });
 
 export type EventOf<T extends ChatStreamEvent['type']> = Extract<ChatStreamEvent, { type: T }>;
 

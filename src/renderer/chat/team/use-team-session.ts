@@ -13,14 +13,14 @@ export function useTeamSession(sessionId: string, enabled: boolean): TeamSession
   const isRunning = useAppStore((state) => enabled && isRunActive(state.runs[sessionId]));
   const isActive = isRunning || (enabled && hasBusyMember(team));
   const lastEventAt = useRef(0);
-  const { refreshSnapshot, applyEvent, clearMemberWarnings, clearHumanPrompt } = useTeamStore.getState();
+  const { refreshSnapshot, applyEvent, replayEvents, clearMemberWarnings, clearHumanPrompt } = useTeamStore.getState();
 
   useEffect(() => {
     if (!enabled) return undefined;
     let isCurrent = true;
     void refreshSnapshot(sessionId).then(async () => {
       const history = await zarn.experts.getTeamHistory(sessionId).catch(() => []);
-      if (isCurrent) for (const event of history) applyEvent(event);
+      if (isCurrent) replayEvents(history, isRunActive(useAppStore.getState().runs[sessionId]));
     });
     const unsubscribe = zarn.experts.onTeamEvent((event) => {
       if (event.conversationId !== sessionId) return;
@@ -31,7 +31,7 @@ export function useTeamSession(sessionId: string, enabled: boolean): TeamSession
       isCurrent = false;
       unsubscribe();
     };
-  }, [sessionId, enabled, refreshSnapshot, applyEvent]);
+  }, [sessionId, enabled, refreshSnapshot, applyEvent, replayEvents]);
 
   useEffect(() => {
     if (!isActive) return undefined;

@@ -47,6 +47,23 @@ it('does not let replayed history undo the snapshot or repeat a live message', a
   expect(teams().bySession[id]!.activities.map(({ fromMemberId }) => fromMemberId)).toEqual(['writer', 'writer']);
 });
 
+it('does not take a recorded status or question for a present one', async () => {
+  const { teams, id } = await openTeam();
+  const event = { conversationId: id, action: 'sent', timestamp: Date.now() };
+  const question = { ...event, kind: 'human-prompt', action: 'human_prompt', memberId: '我', prompt: '哪种颜色？' } as const;
+  const record = [{ ...event, kind: 'member-status', memberId: 'writer', status: 'busy' } as const, question];
+  teams().replayEvents(record, true);
+  expect(teams().isAtWork(id)).toBe(true);
+  expect(teams().bySession[id]!.pendingHumanPrompts).toEqual({ 我: '哪种颜色？' });
+
+  teams().clearSession(id);
+  vi.setSystemTime(event.timestamp + 1);
+  teams().clearMemberWarnings(id);
+  teams().replayEvents(record, false);
+  expect(teams().isAtWork(id)).toBe(false);
+  expect(teams().bySession[id]?.pendingHumanPrompts ?? {}).toEqual({});
+});
+
 it('shows a stored error as a warning until the member produces output or it is cleared', async () => {
   const { report, writer, teams, id } = await openTeam();
   await report('paused');

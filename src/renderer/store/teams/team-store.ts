@@ -27,6 +27,8 @@ export interface TeamState {
   /** Never rejects. */
   refreshSnapshot(sessionId: string): Promise<void>;
   applyEvent(event: TeamEvent): void;
+  /** Applies what the agent has recorded. Nobody is still busy if no turn runs, even if the record ends that way. */
+  replayEvents(events: readonly TeamEvent[], isTurnRunning: boolean): void;
   clearHumanPrompt(sessionId: string, memberId: string): void;
   replayMemberOutputs(sessionId: string, messages: readonly ChatMessage[]): void;
   replayMemberWarnings(sessionId: string, messages: readonly ChatMessage[]): void;
@@ -39,7 +41,8 @@ export interface TeamState {
 /** What is kept beside a conversation's state. */
 interface Bookkeeping {
   snapshotAt: number;
-  warningsClearedAt: number;
+  /** When the user last wrote to the team, which answers its questions and clears its warnings. */
+  repliedAt: number;
   /** By member id. */
   settleTimers: Map<string, ReturnType<typeof setTimeout>>;
 }
@@ -48,7 +51,7 @@ export function createTeamStore(zarn: Pick<ZarnApi, 'experts'>, userSwitch: User
   const books = new Map<string, Bookkeeping>();
 
   function bookOf(sessionId: string): Bookkeeping {
-    if (!books.has(sessionId)) books.set(sessionId, { snapshotAt: 0, warningsClearedAt: 0, settleTimers: new Map() });
+    if (!books.has(sessionId)) books.set(sessionId, { snapshotAt: 0, repliedAt: 0, settleTimers: new Map() });
     return books.get(sessionId)!;
   }
 
@@ -106,7 +109,9 @@ export function createTeamStore(zarn: Pick<ZarnApi, 'experts'>, userSwitch: User
       },
       applyEvent(event) {
         const { conversationId: sessionId } = event;
-        const isStale = event.timestamp < bookOf(sessionId).snapshotAt;
+        const { snapshotAt, repliedAt } = bookOf(sessionId);
+        if (event.kind === 'human-prompt' && event.timestamp < repliedAt) return;
+        const isStale = event.timestamp < snapshotAt;
         change(sessionId, (before) => {
           const firstEventAt = Math.min(event.timestamp, before.firstEventAt ?? Infinity);
           const team = applyTeamEvent(
@@ -119,6 +124,12 @@ export function createTeamStore(zarn: Pick<ZarnApi, 'experts'>, userSwitch: User
           return changeMember(team, member, { status: settle(sessionId, member, event.status) });
         });
       },
+      replayEvents(events, isTurnRunning) {
+        for (const event of events) {
+          const isLeftover = !isTurnRunning && event.kind === 'member-status' && event.status === 'busy';
+          if (!isLeftover) get().applyEvent(event);
+        }
+      },
       clearHumanPrompt(sessionId, memberId) {
         change(sessionId, (team) =>
           memberId in team.pendingHumanPrompts
@@ -128,10 +139,10 @@ export function createTeamStore(zarn: Pick<ZarnApi, 'experts'>, userSwitch: User
       },
       replayMemberOutputs: (sessionId, messages) => change(sessionId, (team) => withStoredMembers(team, messages)),
       replayMemberWarnings(sessionId, messages) {
-        change(sessionId, (team) => withStoredWarnings(team, messages, bookOf(sessionId).warningsClearedAt));
+        change(sessionId, (team) => withStoredWarnings(team, messages, bookOf(sessionId).repliedAt));
       },
       clearMemberWarnings(sessionId) {
-        bookOf(sessionId).warningsClearedAt = Date.now();
+        bookOf(sessionId).repliedAt = Date.now();
         change(sessionId, (team) =>
           team.members.some(hasMarks)
             ? { ...team, members: team.members.map((member) => ({ ...member, ...NO_MARKS })) }

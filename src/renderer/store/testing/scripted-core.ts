@@ -138,7 +138,7 @@ export class ScriptedCore {
           await this.onSend(turn);
         } catch (error) {
           this.historyOf(conversationId).splice(-2);
-          turn.emit({ type: 'error', error: errorMessage(error) });
+          turn.emit({ type: 'error', error: errorMessage(error), isUnsent: true });
           throw error;
         }
         return { id: turn.runId, conversationId, role: 'assistant', blocks: [], createdAt: Date.now() };
