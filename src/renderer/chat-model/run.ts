@@ -16,6 +16,8 @@ import { isNonBlank, WARNING_SIGN } from './messages.ts';
 import { dropRetriedSuffix, friendlyModelWarning } from './model-errors.ts';
 
 export type RunStatus = 'submitting' | 'running' | 'stopping' | 'completed' | 'aborted' | 'error';
+/** A turn is "silent" if another device has worked on it, but has sent nothing for a while. */
+export type TurnStatus = RunStatus | 'silent';
 export type TerminalRunStatus = Extract<RunStatus, 'completed' | 'aborted' | 'error'>;
 export type ActiveRun = ChatRun & { status: Exclude<RunStatus, TerminalRunStatus> };
 

@@ -2,7 +2,7 @@ import { type Fields, isFields } from '#shared/lib/fields';
 import { twoDigits } from '#shared/lib/format-time';
 import { parseJson } from '#shared/lib/json';
 import type { DynamicExpertTeamSnapshot } from '#shared/skills/expert-plans';
-import type { ChatRunTool, RunStatus } from './run.ts';
+import type { ChatRunTool, TurnStatus } from './run.ts';
 
 /** One dispatch of a sub-agent. */
 export interface SubagentTask extends Pick<
@@ -154,7 +154,7 @@ export interface DispatchState {
 }
 
 /** `task` is undefined for a planned expert who has not been dispatched. */
-export function dispatchState(task: SubagentTask | undefined, turnStatus: RunStatus): DispatchState {
+export function dispatchState(task: SubagentTask | undefined, turnStatus: TurnStatus): DispatchState {
   if (task?.status === 'completed') return { text: '已完成', dot: 'done' };
   if (turnStatus === 'aborted') return { text: '已停止', dot: 'paused' };
   if (task) return { text: STATUS_LABEL[task.status], dot: task.status === 'failed' ? 'error' : 'busy' };

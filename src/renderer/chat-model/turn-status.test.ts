@@ -104,7 +104,7 @@ test('a turn that another device is working on is not shown as finished', () => 
   const elsewhere = { id: 'a', user: asked, responses };
   expect(turnRunHeadline(undefined, [], elsewhere, undefined, now).text).toBe('正在生成 1 分 05 秒');
   elsewhere.user.runningElsewhereAt -= 60 * 60_000;
-  expect(turnRunHeadline(undefined, [], elsewhere, undefined, now).text).toBe('已完成 3 秒');
+  expect(turnRunHeadline(undefined, [], elsewhere, undefined, now).text).toBe('没有收到新的进展');
 });
 
 const text = (value: string, trace?: BlockOf<'text'>['trace']): BlockOf<'text'> => ({

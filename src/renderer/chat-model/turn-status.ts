@@ -4,18 +4,18 @@ import { turnIdsOf } from '#shared/chat/turn-identity';
 import { formatDay, twoDigits } from '#shared/lib/format-time';
 import { answerText, isErrorTraceBlock, isNonBlank, isWarningTraceBlock, WARNING_SIGN } from './messages.ts';
 import { friendlyErrorByCode, friendlyModelError, friendlyModelWarning } from './model-errors.ts';
-import { hasPendingHitlConfirmation, isRunActive, type ChatRun, type ChatRunTool, type RunStatus } from './run.ts';
+import { hasPendingHitlConfirmation, isRunActive, type ChatRun, type ChatRunTool, type TurnStatus } from './run.ts';
 import type { ChatRunOutcome } from './turn-outcomes.ts';
 import type { ChatTurn } from './turns.ts';
 
 export interface TurnRunState {
-  status: RunStatus;
+  status: TurnStatus;
   startedAt: number;
   endedAt?: number;
   error?: string;
 }
 
-/** A device that falls silent for longer has probably lost its connection, and will never report the turn's end. */
+/** A device that falls silent for longer may have lost its connection, so its turn is no longer said to be running. */
 const ELSEWHERE_SILENCE_MS = 5 * 60_000;
 
 /** Whether another device is working on the turn. This window has no run for it. */
@@ -40,14 +40,13 @@ export function resolveTurnRun(
   }
   const isAborted = turn.responses.some((response) => response.historyAborted);
   if (!hasFailed && !isAborted && turn.user?.stopRequest) return { status: 'stopping', startedAt: turn.user.createdAt };
-  if (!hasFailed && !isAborted && isRunningElsewhere(turn)) {
-    return { status: 'running', startedAt: turn.user!.createdAt };
-  }
-  // An unfinished answer without a live run counts as stopped. Another device may only have failed to report its end.
+  const isOpen = turn.user?.runningElsewhereAt !== undefined || turn.responses.some(({ historyOpen }) => historyOpen);
   const { runId, syncId } = turn.user ? turnIdsOf(turn.user) : {};
-  const ranElsewhere = syncId !== undefined && runId === undefined;
-  const wasStopped = isAborted || (!ranElsewhere && turn.responses.some((response) => response.historyOpen));
-  if (!hasFailed && !wasStopped) return undefined;
+  if (!hasFailed && !isAborted && isOpen && syncId !== undefined && runId === undefined) {
+    return { status: isRunningElsewhere(turn) ? 'running' : 'silent', startedAt: turn.user!.createdAt };
+  }
+  // An unfinished answer of this computer without a live run was cut off.
+  if (!hasFailed && !isAborted && !isOpen) return undefined;
   return {
     status: hasFailed ? 'error' : 'aborted',
     startedAt: turn.user?.createdAt ?? turn.responses[0]?.createdAt ?? 0,
@@ -99,6 +98,8 @@ export function turnRunHeadline(
     case 'error':
       if (isRejected(turn, run, persisted)) return headline('已拦截');
       return { ...headline('失败'), failed: true };
+    case 'silent':
+      return { text: '没有收到新的进展', failed: false };
     case 'completed':
       if (isToolRunning) return { text: withDuration('正在调用工具', elapsed), failed: false };
       if (waitsForChoice) return headline(run?.statusText ?? '等待你的选择');

@@ -2,7 +2,7 @@ import { ChevronUp } from 'lucide-react';
 import { useState } from 'react';
 import type { TodoItem } from '#shared/chat/chat';
 import { TODO_TOOL } from '#shared/chat/todo-list';
-import type { ChatRun, ChatRunTool, RunStatus } from '../../chat-model/run.ts';
+import type { ChatRun, ChatRunTool, TurnStatus } from '../../chat-model/run.ts';
 import {
   collectSubagentTasks,
   dispatchOfExpert,
@@ -21,7 +21,7 @@ import styles from './task-panel.module.css';
 interface TaskListPanelProps {
   tools: readonly ChatRunTool[];
   todos: readonly TodoItem[];
-  status: RunStatus;
+  status: TurnStatus;
   run?: ChatRun;
 }
 

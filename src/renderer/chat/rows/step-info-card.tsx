@@ -1,24 +1,26 @@
-import { ChevronDown, CircleCheck } from 'lucide-react';
+import { ChevronDown, CircleCheck, CircleHelp } from 'lucide-react';
 import { useState } from 'react';
-import { type ChatRun, type ChatRunTool, type RunStatus, waitsForUser } from '../../chat-model/run.ts';
+import { type ChatRun, type ChatRunTool, type TurnStatus, waitsForUser } from '../../chat-model/run.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import { StreamText } from './stream-text.tsx';
 import { ToolRow } from './tool-row.tsx';
 import styles from './step-info-card.module.css';
 
-const STEP_STATES = {
-  running: { icon: <Spinner />, title: '任务正在处理中，请稍候~' },
+const AT_WORK = { icon: <Spinner />, title: '任务正在处理中，请稍候~' };
+const CUT_OFF = { icon: <span className={styles.failed}>⚠</span>, title: '任务处理中断了~' };
+
+const STEP_STATES: Record<TurnStatus, typeof AT_WORK> = {
+  submitting: AT_WORK,
+  running: AT_WORK,
+  stopping: AT_WORK,
+  silent: { icon: <CircleHelp />, title: '没有收到新的进展' },
   completed: { icon: <CircleCheck className={styles.done} />, title: '任务处理已完成~' },
-  failed: { icon: <span className={styles.failed}>⚠</span>, title: '任务处理中断了~' },
+  aborted: CUT_OFF,
+  error: CUT_OFF,
 };
 
-function stepState(status: RunStatus): keyof typeof STEP_STATES {
-  if (status === 'completed') return 'completed';
-  return status === 'error' || status === 'aborted' ? 'failed' : 'running';
-}
-
 interface StepInfoCardProps {
-  status: RunStatus;
+  status: TurnStatus;
   tools: readonly ChatRunTool[];
   run?: ChatRun;
   showInlineParam?: boolean;
@@ -28,7 +30,7 @@ interface StepInfoCardProps {
 export function StepInfoCard({ status, tools, run, showInlineParam }: StepInfoCardProps) {
   const [isOpen, setOpen] = useState(true);
   if (tools.length === 0) return null;
-  const { icon, title } = STEP_STATES[stepState(status)];
+  const { icon, title } = STEP_STATES[status];
   return (
     <div className={styles.card} data-testid="chat-steps">
       <button type="button" className={styles.head} aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>

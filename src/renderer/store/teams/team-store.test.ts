@@ -50,7 +50,13 @@ it('does not let replayed history undo the snapshot or repeat a live message', a
 it('does not take a recorded status or question for a present one', async () => {
   const { teams, id } = await openTeam();
   const event = { conversationId: id, action: 'sent', timestamp: Date.now() };
-  const question = { ...event, kind: 'human-prompt', action: 'human_prompt', memberId: '我', prompt: '哪种颜色？' } as const;
+  const question = {
+    ...event,
+    kind: 'human-prompt',
+    action: 'human_prompt',
+    memberId: '我',
+    prompt: '哪种颜色？',
+  } as const;
   const record = [{ ...event, kind: 'member-status', memberId: 'writer', status: 'busy' } as const, question];
   teams().replayEvents(record, true);
   expect(teams().isAtWork(id)).toBe(true);
