@@ -91,10 +91,11 @@ test('a change on disk during typing is shown if the text is cancelled', async (
   await expect.poll(() => document.getState()).toMatchObject({ loadCount: 2, dirty: false });
 });
 
-test('a change on disk neither replaces unsaved changes nor is overwritten unasked', async () => {
+test('a change on disk is reported at once, and neither replaces unsaved changes nor is overwritten unasked', async () => {
   const { disk, document } = await open();
   Object.assign(disk, { text: 'theirs', mtimeMs: 5 });
   await document.refresh();
+  expect(document.getState()).toMatchObject({ conflict: true, error: undefined, loadCount: 1 });
   // An overwrite that the pane cancels must not apply to the next save.
   await document.overwriteWith(async () => false);
   expect(await document.save(() => bytes('mine'))).toBe(false);

@@ -13,7 +13,7 @@ export interface EditorDocumentState {
   /** Grows with each new `loadedBuffer`. */
   loadCount: number;
   dirty: boolean;
-  /** The last save was refused because the file changed on disk, or vanished. */
+  /** The file has changed on disk while there was something to save, or has vanished before a save. */
   conflict: boolean;
   saving: boolean;
   /** There is no file at the path any more. */
@@ -51,8 +51,6 @@ export function createEditorDocument(file: EditorFile) {
   /** The change count of the version that the file holds. */
   let savedChangeCount = 0;
   let isTyping = false;
-  /** The file has changed on disk while there was something to save. */
-  let isOutdated = false;
   let mayOverwrite = false;
 
   const isDirty = () => isTyping || changeCount !== savedChangeCount;
@@ -71,8 +69,11 @@ export function createEditorDocument(file: EditorFile) {
     const isKnown = result.mtimeMs === mtimeMs;
     // A file that was moved away may be back.
     if (isKnown && getState().conflict) setState({ conflict: false, error: undefined });
-    isOutdated = !discardsChanges && dirty && !isKnown;
-    if (isOutdated || (!discardsChanges && isKnown)) return;
+    if (!discardsChanges && isKnown) return;
+    if (!discardsChanges && dirty) {
+      setState({ conflict: true });
+      return;
+    }
     mtimeMs = result.mtimeMs;
     savedChangeCount = changeCount;
     isTyping = false;
@@ -120,7 +121,7 @@ export function createEditorDocument(file: EditorFile) {
       return true;
     } catch (error) {
       if (!(error instanceof SaveRefusal)) console.error('[editor] 保存失败:', error);
-      setState({ conflict: false, error: error instanceof SaveRefusal ? error.message : '保存失败，文件未被改动' });
+      setState({ error: error instanceof SaveRefusal ? error.message : '保存失败，文件未被改动' });
       return false;
     } finally {
       mayOverwrite = false;
@@ -145,7 +146,7 @@ export function createEditorDocument(file: EditorFile) {
     setTyping(value: boolean): void {
       isTyping = value;
       if (getState().dirty !== isDirty()) setState({ dirty: isDirty() });
-      if (isOutdated && !isDirty()) void refresh();
+      if (getState().conflict && !isDirty()) void refresh();
     },
     /** Resolves to whether the file holds the document. An unchanged one is not written again. */
     save: (producer: SaveProducer, { backup = false } = {}) => queue.run(() => save(producer, backup)),

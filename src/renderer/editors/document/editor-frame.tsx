@@ -70,7 +70,7 @@ function SaveProblem({ tab: { path, state, document }, onSave }: Pick<EditorFram
   }
   return (
     <div className={styles.problem} role="alert">
-      <span>{state.error ?? '文件已被外部修改'}</span>
+      <span>{state.error ?? '文件已有新版本，你有未保存的修改'}</span>
       {state.conflict ? (
         <>
           <Button small disabled={state.saving} onClick={document.reload}>
