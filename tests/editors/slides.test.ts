@@ -22,6 +22,8 @@ const ROWS = [
   ['华东', '120'],
 ];
 const title = (text: string) => textShape(text, [80, 60, 1120, 120]);
+const GRADIENT =
+  '<a:gradFill><a:gsLst><a:gs pos="0"><a:srgbClr val="FF8800"/></a:gs><a:gs pos="100000"><a:srgbClr val="0088FF"/></a:gs></a:gsLst></a:gradFill>';
 const MORPH = '<p:transition xmlns:p159="urn:newer"><p159:morph option="byObject"/></p:transition>';
 const DECK = deckOf([
   title('季度总结') +
@@ -239,7 +241,7 @@ test('a pasted text box is a new element beside the original', async () => {
   await editor.save();
 });
 
-test('an added text box can be saved again after its format was undone', async () => {
+test('an added text box is saved without a format that was undone after a save', async () => {
   await open('撤销.pptx', DECK);
   await editor.button('插入文本框').click();
   await page.keyboard.insertText('新');
@@ -251,7 +253,26 @@ test('an added text box can be saved again after its format was undone', async (
   await editor.button('撤销').click();
   await editor.append(editor.element('新'), '词');
   await editor.save();
-  expect(await slideOnDisk('撤销.pptx', 1)).toMatch(/ b="1"(?:(?!<a:t>).)*<a:t[^>]*>新词/);
+  expect(await slideOnDisk('撤销.pptx', 1)).toMatch(/<a:rPr lang="zh-CN" sz="2400">(?:(?!<a:t>).)*<a:t[^>]*>新词/);
+});
+
+test('what is undone after a save is written as the file had it', async () => {
+  const shape = textShape('渐变', [80, 500, 300, 100]).replace('<a:prstGeom prst="rect"/>', `$&${GRADIENT}`);
+  const deck = deckOf([title('原样') + table(ROWS, [80, 240, 800, 200]) + shape]);
+  await open('原样.pptx', deck);
+  await editor.field('背景颜色').fill('#ff0000');
+  await editor.element('渐变').click();
+  await editor.field('填充').fill('#00ff00');
+  await editor.stage.getByText('华东').locator('xpath=ancestor::td').click();
+  await editor.field('填充').fill('#ffff00');
+  await editor.thumbnail(1).press('Escape');
+  await editor.button('插入文本框').click();
+  await page.keyboard.insertText('多余');
+  await editor.save();
+  expect(partOf(await onDisk('原样.pptx'), 'slides/slide1.xml')).toMatch(/<p:bg>[^]*FFFF00[^]*00FF00[^]*多余/);
+  while (await editor.button('撤销').isEnabled()) await editor.button('撤销').click();
+  await editor.save();
+  expect(partOf(await onDisk('原样.pptx'), 'slides/slide1.xml')).toBe(partOf(deck, 'slides/slide1.xml'));
 });
 
 test('what the menu copies is pasted by the shortcut', async () => {
@@ -290,7 +311,7 @@ test('text in mixed formats is edited and undone after a save, and saved again w
 
   await retype('甲', '新', '乙丙');
   await retype('甲', '新');
-  expect(await runsOnDisk()).toEqual(['1甲', '1新']);
+  expect(await runsOnDisk()).toEqual(['1甲', '0新']);
 });
 
 test('table text is saved by the office application, whose failure leaves the file as it was', async () => {
@@ -335,9 +356,13 @@ test('what cannot be written is refused with its reason, and a save of the texts
     await editor.button('撤销').click();
   }
 
+  await editor.thumbnail(2).click();
+  await editor.button('插入文本框').click();
+  await page.keyboard.insertText('先存的');
+  await editor.save();
   await editor.thumbnail(2).press('Alt+ArrowUp');
   await editor.thumbnail(1).click();
-  await editor.ofType('table').click();
+  await editor.ofType('table').click({ position: { x: 3, y: 3 } });
   await page.keyboard.press('Escape');
   await page.keyboard.press('Delete');
   for (const word of ['一', '二']) {
@@ -345,7 +370,7 @@ test('what cannot be written is refused with its reason, and a save of the texts
     await editor.button('保存').click();
     await editor.dialog.getByText(/元素已删除[^]*只保存 1 处文字改动/).waitFor();
     await answer('确定');
-    await expect.poll(() => slideOnDisk('拒绝.pptx', 2)).toMatch(new RegExp(`${word}</a:t>[^]*华东`));
+    await expect.poll(() => slideOnDisk('拒绝.pptx', 2)).toMatch(new RegExp(`${word}</a:t>[^]*华东[^]*先存的`));
     await editor.state.getByText('未保存').waitFor();
   }
   expect(await slideOnDisk('拒绝.pptx', 1)).toBe(partOf(DECK, 'slides/slide2.xml'));

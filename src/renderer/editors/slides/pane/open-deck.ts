@@ -16,30 +16,42 @@ export async function openDeck(
 ) {
   const deck = await loadDeck(loaded);
   const editor = new SlideEditor({ ...deck, onContextComment });
-  let baseline = createSurgicalBaseline(deck.buffer, deck, editor.getSlideEditorTheme(), deck.viewportRatio);
-  let isAssigningIds = false;
-  editor.onSlideEditorSlidesChange(() => isAssigningIds || document.markDirty());
+  /** Saves write all changes since then, so that whatever is undone after a save gets the file's own content back. */
+  let opened = createSurgicalBaseline(deck.buffer, deck, editor.getSlideEditorTheme(), deck.viewportRatio);
+  /** The last save, if it wrote everything. Only a partial save has to build on it. */
+  let complete: ProducedSave | undefined;
+  let isRewriting = false;
+  editor.onSlideEditorSlidesChange(() => isRewriting || document.markDirty());
+
+  /** The bytes of a partial save can't be built anew from the opened file, so later edits start from them. */
+  function startFrom(partial: ProducedSave): void {
+    isRewriting = true;
+    if (complete) {
+      editor.assignSlideEditorElementSourceIds(complete.assignedSourceIds);
+      editor.acceptSave(complete.slides, { onlyTexts: false });
+    }
+    isRewriting = false;
+    editor.acceptSave(partial.slides, { onlyTexts: true });
+    opened = partial.nextBaseline();
+    if (hasUnsavedChanges(opened, editor.getSlideEditorSlides())) document.markDirty();
+  }
 
   async function save(host: SaveHost): Promise<boolean> {
     let produced: ProducedSave | undefined;
     async function produce() {
       // A save that waited for a reload would replace the newer file without a conflict.
       if (document.getState().loadedBuffer !== loaded) return undefined;
-      produced = await produceSave(editor, baseline, host);
+      produced = await produceSave(editor, { opened, saved: () => complete?.nextBaseline() ?? opened }, host);
       return produced?.bytes;
     }
     const isSaved = await document.save(produce, { backup: true });
     if (!isSaved || !produced) return isSaved;
-    isAssigningIds = true;
-    editor.assignSlideEditorElementSourceIds(produced.assignedSourceIds);
-    isAssigningIds = false;
-    editor.acceptSave(produced.slides, { onlyTexts: produced.isPartial === true });
-    baseline = produced.nextBaseline();
-    if (produced.isPartial && hasUnsavedChanges(baseline, editor.getSlideEditorSlides())) document.markDirty();
+    if (produced.isPartial) startFrom(produced);
+    complete = produced.isPartial ? undefined : produced;
     return true;
   }
 
-  // A save must start from the baseline that the previous one left.
+  // A save must start from what the previous one left.
   const saves = new SerialQueue();
   return { editor, save: (host: SaveHost) => saves.run(() => save(host)) };
 }

@@ -27,19 +27,22 @@ export interface ProducedSave {
 
 const CANCELLED = '本次保存已取消，原文件未修改。';
 
-/** Builds the file with all changes, or else with those that the user agrees to. Returns undefined to save nothing. */
+/**
+ * Builds the file with all changes to `opened`, or else `saved` with those that the user agrees to. Returns undefined to
+ * save nothing.
+ */
 export async function produceSave(
   editor: SlideEditor,
-  baseline: SurgicalBaseline,
+  { opened, saved }: { opened: SurgicalBaseline; saved(): SurgicalBaseline },
   host: SaveHost,
 ): Promise<ProducedSave | undefined> {
   try {
     const [theme, viewportRatio] = [editor.getSlideEditorTheme(), editor.getSlideEditorViewportRatio()];
-    const delta = diffPptTheme(baseline.theme, theme);
+    const delta = diffPptTheme(opened.theme, theme);
     if (hasPptThemeDelta(delta)) editor.applySlideEditorThemeDelta(delta);
     const slides = editor.getSlideEditorSlides();
-    const strict = buildSurgicalPptxBytes(baseline, slides, { theme, viewportRatio });
-    if (!strict.ok) return await producePartialSave(baseline, slides, strict.reason, host);
+    const strict = buildSurgicalPptxBytes(opened, slides, { theme, viewportRatio });
+    if (!strict.ok) return await producePartialSave(saved(), slides, strict.reason, host);
     const { bytes, assignedSourceIds } = strict;
     const written = withSourceIds(slides, assignedSourceIds);
     return {
