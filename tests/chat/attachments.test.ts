@@ -143,7 +143,7 @@ test('files that a sentence mentions keep their places when it is polished, sent
   await uploaded('二月销售.csv');
   const written = await input().textContent();
   await page.getByRole('button', { name: '润色' }).click();
-  await expect.poll(() => input().textContent()).toBe('请帮我：把 一月销售.csv✓ 二月销售.csv✓ 合并');
+  await expect.poll(() => input().textContent()).toBe(`请帮我：${written}`);
   await page.getByRole('button', { name: '撤销润色' }).click();
   await expect.poll(() => input().textContent()).toBe(written);
 
@@ -158,14 +158,13 @@ test('files that a sentence mentions keep their places when it is polished, sent
   await page.getByTestId('chat-user').getByRole('button', { name: '复制' }).click();
   await input().focus();
   await press('Control+v');
-  const copied = '把 一月销售.csv✓ 二月销售.csv✓ 合并';
-  await expect.poll(() => input().textContent()).toBe(copied);
+  await expect.poll(() => input().textContent()).toBe(written);
 
   // So can one that was sent too early and is taken back.
   await press('Enter');
   await chip('').first().waitFor({ state: 'detached' });
   await press('Control+z');
-  await expect.poll(() => input().textContent()).toBe(copied);
+  await expect.poll(() => input().textContent()).toBe(written);
 });
 
 test('a sentence that is cut and pasted keeps its files and skills, also in another task', async () => {
@@ -217,19 +216,24 @@ test('a queued entry comes back with its chips, in front of what was typed since
   await audit('queued message');
   await page.keyboard.type('写了一半');
   await page.getByRole('button', { name: '取回编辑' }).click();
-  await expect.poll(() => input().textContent()).toBe('拖入.txt✓ 然后会议纪要写了一半');
+  await expect.poll(() => input().textContent()).toBe('拖入.txt✓然后会议纪要写了一半');
   await approve(page);
 });
 
-test('a picture pasted right before Enter goes with the message', async () => {
+test('a picture pasted right before Enter goes with the message, which a second Enter does not send again', async () => {
+  await ask(page, '写文件：乙.md');
+  await page.getByTestId('approval-card').waitFor();
   await copyPicture();
   await page.keyboard.type('看图');
   await press('Control+v');
   await press('Enter');
-  await page
-    .getByTestId('chat-user')
-    .filter({ hasText: /截图-.*看图|看图.*截图-/s })
-    .waitFor();
+  await press('Enter');
+  await page.getByTestId('composer-queued').filter({ hasText: '文件：截图-' }).waitFor();
+  await page.keyboard.type('最后');
+  await press('Enter');
+  await page.getByTestId('composer-queued').filter({ hasText: '最后' }).waitFor();
+  expect(await page.getByRole('button', { name: '取回编辑' }).count()).toBe(2);
+  await approve(page);
 });
 
 test('closing the window while the file of a message is uploaded asks first', async () => {
@@ -336,6 +340,17 @@ test('the search field of the file menu rewrites the token, and a name without a
   expect(await input().textContent()).toBe('问问 @wang');
   await input().press('Enter');
   await page.getByTestId('chat-user').filter({ hasText: '问问 @wang' }).waitFor();
+});
+
+test('Enter right after typing attaches no file that only the former text has named', async () => {
+  await page.keyboard.type('看@');
+  await page.getByRole('option').nth(1).waitFor();
+  const [first] = await page.getByRole('option').allTextContents();
+  const [other, wanted] = first!.startsWith('一月') ? ['一月', '二月'] : ['二月', '一月'];
+  await page.keyboard.insertText(wanted);
+  await press('Enter');
+  await chip(`${wanted}销售.csv`).waitFor();
+  expect(await chip(`${other}销售.csv`).count()).toBe(0);
 });
 
 test('a file can be picked while its name is still composed, and be named twice', async () => {

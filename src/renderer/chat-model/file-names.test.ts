@@ -43,12 +43,13 @@ test('a message carries no letters that the composer does not show', () => {
 });
 
 test.each([
-  ['a name within another', '比较 ab.txt 和 b.txt', [b], draft('比较 ab.txt 和 ', b)],
+  ['a name within another', '比较 ab.txt 和 b.txt', [b], draft('比较 ab.txt 和', b)],
+  ['names set off by blanks', '把 销售.txt 并入 b.txt 。compare', [a, b], draft('把', a, '并入', b, ' 。compare')],
   [
     "a name that is part of another file's",
     '销售.txt 和 总销售.txt',
     [{ ...a, name: '总销售.txt' }, a],
-    draft(a, ' 和 ', { ...a, name: '总销售.txt' }),
+    draft(a, '和', { ...a, name: '总销售.txt' }),
   ],
   ['no name, as in messages that earlier versions queued', '改标题', [a], draft('改标题', a)],
 ])('a text with %s gets its chips back', (_, text, files, expected) => {

@@ -34,7 +34,10 @@ export function withFileNames(content: DraftContent): DraftContent {
   return withLabels(content, ({ kind, name }) => (kind === 'file' ? name : undefined));
 }
 
-/** Replaces the names of the files by chips. A file that the text doesn't name gets its chip at the end. */
+/**
+ * Replaces the names of the files by chips. A file that the text doesn't name gets its chip at the end. Chinese has no
+ * blanks between words, so those around a name only set it off, and go with it.
+ */
 export function withFileChips({ text, chips }: DraftContent, files: readonly NamedPath[]): DraftContent {
   const found = findFileNames(text, files);
   const spots = [
@@ -46,8 +49,10 @@ export function withFileChips({ text, chips }: DraftContent, files: readonly Nam
   const placed = spots
     .toSorted((a, b) => a.from - b.from)
     .map(({ chip, from, to }): PlacedChip => {
-      kept += text.slice(cursor, from);
-      cursor = to;
+      const isName = to > from;
+      const before = text.slice(cursor, from);
+      kept += isName ? before.replace(/(?<=\p{Script=Han}) $/u, '') : before;
+      cursor = isName && /^ \p{Script=Han}/u.test(text.slice(to, to + 3)) ? to + 1 : to;
       return { ...chip, offset: kept.length };
     });
   kept += text.slice(cursor);

@@ -1,4 +1,4 @@
-import { type ComposerDraft, EMPTY_DRAFT, filesOf, joinDrafts } from '../chat-model/composer-draft.ts';
+import { canSubmit, type ComposerDraft, EMPTY_DRAFT, filesOf, joinDrafts } from '../chat-model/composer-draft.ts';
 import { commentSummary, type ComposerEntry, draftFromEntry, entryFromDraft } from '../chat-model/composer-entry.ts';
 import { withFileNames } from '../chat-model/file-names.ts';
 import { composerDraftKey } from '../store/composer-drafts.ts';
@@ -15,7 +15,10 @@ export function draftOf(conversationId: string | undefined): ComposerDraft {
 export function enqueueFromComposer(conversationId: string): void {
   const { enqueueQueuedSend, clearComposerAfterSend } = useAppStore.getState();
   const { pendingTeams, setPendingTeam } = useExpertStore.getState();
-  if (!enqueueQueuedSend(entryFromDraft(conversationId, draftOf(conversationId), pendingTeams[conversationId]))) return;
+  const draft = draftOf(conversationId);
+  // Enter may be pressed again while the first press waits for a pasted picture.
+  if (!canSubmit(draft) || !enqueueQueuedSend(entryFromDraft(conversationId, draft, pendingTeams[conversationId])))
+    return;
   clearComposerAfterSend(composerDraftKey(conversationId));
   setPendingTeam(conversationId, null);
 }

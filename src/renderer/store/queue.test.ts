@@ -246,3 +246,18 @@ it('waits after a start until it is known which of the selected connectors can b
   await settled();
   expect(core.lastTurn(id).options.connectors).toMatchObject([{ id: connector }]);
 });
+
+it('stops only the running turn for an entry that is sent at once just before the turn is confirmed', async () => {
+  const { core, state, id, submit, sent } = await openQueue();
+  let confirm = () => {};
+  core.onSend = () => new Promise((resolve) => (confirm = resolve));
+  submit('一', '二');
+  await settled();
+  state().sendQueuedEntryNow(id, 'queue-2');
+  await settled();
+  core.onSend = () => {};
+  confirm();
+  await settled();
+  expect(sent()).toEqual(['一', '二']);
+  expect(state().runs[id]).toMatchObject({ userText: '二', status: 'running' });
+});

@@ -78,8 +78,10 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
       timing.markSendTiming('turn-accepted');
       const events = releaseEvents(conversationId);
       if (!isStillPending(turn)) return false;
-      commitTurn(turn, runKeyFromMessageId(answer.id) ?? answer.id, answer.syncInteractionId);
-      for (const event of events) get().handleStreamEvent(event);
+      const runId = runKeyFromMessageId(answer.id) ?? answer.id;
+      commitTurn(turn, runId, answer.syncInteractionId);
+      // An event may end this turn and begin the next send, which must not take the others for its own.
+      for (const event of events) get().handleStreamEvent({ ...event, runId: event.runId ?? runId });
       return true;
     } catch (error) {
       const events = releaseEvents(conversationId);

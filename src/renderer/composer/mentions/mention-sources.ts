@@ -52,7 +52,10 @@ export function useFileSearch(conversationId: string | undefined, query: string 
   }, [workspaceId, conversationId, hasTarget, query]);
 
   if (!hasTarget) return failure('当前任务未绑定本地工作空间');
-  return found.query === query ? found : { ...found, loading: true, error: undefined };
+  if (found.query === query) return found;
+  const wanted = query?.trim().toLowerCase() ?? '';
+  const entries = found.entries.filter(({ name }) => name.toLowerCase().includes(wanted));
+  return { ...found, entries, loading: true, error: undefined };
 }
 
 /** Reads the skills each time the menu opens, since they can be installed at any time. */
