@@ -43,11 +43,9 @@ export const useInstalledSkillStore = create<InstalledSkills>()((set, get) => {
     async reload() {
       const { signal } = userSwitch.user;
       const installedSkills = await zarn.skills.list().catch(() => undefined);
-      // An agent that is missing or too busy gives an empty list, whatever is installed.
-      const isUnknown =
-        installedSkills?.length === 0 &&
-        (get().installedSkills.length > 0 || useHealthStore.getState().health?.phase !== 'running');
-      if (signal.aborted || isUnknown) return undefined;
+      // The list is read again once the agent runs.
+      const isAgentDown = !installedSkills && useHealthStore.getState().health?.phase !== 'running';
+      if (signal.aborted || isAgentDown) return undefined;
       set({ ...(installedSkills && { installedSkills }), hasFailed: !installedSkills, isLoaded: true });
       return installedSkills;
     },

@@ -38,10 +38,11 @@ test.each<[Fields, object | undefined]>([
   else expect(mapped).toBeUndefined();
 });
 
-test('lists no skills while the agent is down, and requires an install to be confirmed', async () => {
+test('an agent that is down is not taken for one without skills, and an install has to be confirmed', async () => {
   const down = new AgentSkills(agent({ 'skills.install': { success: true } }));
-  expect(await down.list()).toEqual([]);
-  await expect(down.getDetail('x')).rejects.toMatchObject({
+  await expect(down.list()).rejects.toThrow('down');
+  await expect(down.getDetail('x')).rejects.toThrow('down');
+  await expect(new AgentSkills(agent({ 'skills.list': {} })).getDetail('x')).rejects.toMatchObject({
     code: 'FRAMEWORK_SKILL_NOT_FOUND',
     message: '技能不存在: x',
   });

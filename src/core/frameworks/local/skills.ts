@@ -16,14 +16,11 @@ export class AgentSkills implements SkillsFacet {
     this.#request = request;
   }
 
+  /** Rejects if the agent doesn't answer. An empty list means that there are no skills. */
   async list(): Promise<SkillRecord[]> {
-    try {
-      const { skills } = await this.#request('skills.list');
-      const builtinSlugs = await this.#builtinSlugs?.();
-      return itemsOf(skills).flatMap((row) => mapSkillRow(row, { builtinSlugs }) ?? []);
-    } catch {
-      return [];
-    }
+    const { skills } = await this.#request('skills.list');
+    const builtinSlugs = await this.#builtinSlugs?.();
+    return itemsOf(skills).flatMap((row) => mapSkillRow(row, { builtinSlugs }) ?? []);
   }
 
   async getDetail(idOrSlug: string): Promise<SkillDetail> {
@@ -40,7 +37,8 @@ export class AgentSkills implements SkillsFacet {
 
   async install(slug: string): Promise<SkillRecord> {
     assertSkillOpSuccess(await this.#request('skills.install', { spec: slug }, INSTALL_TIMEOUT_MS), '安装技能失败');
-    const installed = (await this.list()).find((skill) => [skill.id, skill.name, skill.slug].includes(slug));
+    const listed = await this.list().catch(() => []);
+    const installed = listed.find((skill) => [skill.id, skill.name, skill.slug].includes(slug));
     return installed ?? mapSkillRow({ name: slug, source: 'market' })!;
   }
 }

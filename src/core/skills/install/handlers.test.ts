@@ -6,11 +6,11 @@ import { buildPack } from '../../../../dev/cloud/gallery/packs.ts';
 import { createUserFolder } from '../testing/user-folder.ts';
 import { createInstallHandlers } from './handlers.ts';
 
-test('a denial blocks a market install, while an unavailable check or agent does not', async () => {
+test('a denial blocks a market install, while no unavailable check or agent makes a change fail', async () => {
   const folder = createUserFolder();
   const audits: string[] = [];
   let decision = 'deny';
-  const { installMarketSkill } = createInstallHandlers({
+  const { installMarketSkill, setEnabled, uninstall } = createInstallHandlers({
     ...folder,
     user: () => folder.user,
     dialogs: { selectDirectory: async () => null, selectFiles: async () => [] },
@@ -29,4 +29,7 @@ test('a denial blocks a market install, while an unavailable check or agent does
   expect(await installMarketSkill(input)).toEqual({ targets: ['rezuvevoviz'] });
   expect(folder.logged()).toContain('安装风控不可用，按放行处理：a');
   expect(audits).toEqual(['started', 'failed', 'started', 'success']);
+  await setEnabled('a', false);
+  await uninstall('a');
+  expect(existsSync(join(folder.skillsDir, 'a'))).toBe(false);
 });

@@ -47,10 +47,15 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
     if (decision === 'unavailable') log.warn(`[skills] 安装风控不可用，按放行处理：${slug}`);
   }
 
-  async function takeUp(...slugs: string[]): Promise<void> {
+  /** Never rejects: the change has been made, and an agent that starts later reads the folder anyway. */
+  async function refreshAgent(change: string): Promise<void> {
     await listAgentSkills().catch((error: unknown) =>
-      log.warn(`[skills] 市场安装后刷新技能列表失败: ${formatError(error)}`),
+      log.warn(`[skills] ${change}后刷新技能列表失败: ${formatError(error)}`),
     );
+  }
+
+  async function takeUp(...slugs: string[]): Promise<void> {
+    await refreshAgent('市场安装');
     for (const slug of slugs) deps.onInstalled(slug);
     deps.onChanged?.();
   }
@@ -108,13 +113,13 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
       auditOperation(log, { event: 'skill.uninstall', target: { type: 'skill', id } }, async () => {
         await readable('卸载技能', uninstallSkill(user().root, id, await builtinSkillSlugs(resourcesDir), log, deps));
         deps.onChanged?.();
-        await listAgentSkills();
+        await refreshAgent('卸载');
       }),
 
     async setEnabled(id, enabled) {
       await readable('切换技能', setSkillEnabled(user().root, id, enabled));
       deps.onChanged?.();
-      await listAgentSkills();
+      await refreshAgent('切换');
     },
   } satisfies Partial<BridgeHandlers['skills']>;
 }
