@@ -237,6 +237,13 @@ test("the cloud's history is read once, and again after a stopped turn, whose an
   expect(historyLoader).toHaveBeenCalledTimes(2);
 });
 
+test("a conversation is empty only if the cloud says so, and its stored messages don't need the cloud", async () => {
+  const { framework, id, ask } = await setUp({ historyLoader: () => Promise.reject(new Error('offline')) });
+  await expect(framework.chat.getHistoryPage(id, { cursor: null, limit: 0, strict: true })).rejects.toThrow('offline');
+  await ask('t');
+  expect(await framework.chat.getMessages(id, 0, { strict: true })).toHaveLength(1);
+});
+
 test('a send that fails or is stopped while connecting leaves nothing behind', async () => {
   const { cloud, store, framework, id, ask, events } = await setUp();
   await expect(ask('t', 'local-1')).rejects.toMatchObject({ code: 'FRAMEWORK_CONVERSATION_ENV_MISMATCH' });

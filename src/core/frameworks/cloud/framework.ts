@@ -6,7 +6,14 @@ import type { ChatAttachment, ChatMessage, ChatSendOptions, Conversation, FileBl
 import type { TurnStreamEvent } from '#shared/chat/events';
 import { isSameTurn, turnIdsOf } from '#shared/chat/turn-identity';
 import { textOf } from '#shared/lib/fields';
-import type { AgentFramework, ChatFacet, ChatSendControl, CronFacet, FrameworkEventSink } from '../contract.ts';
+import type {
+  AgentFramework,
+  ChatFacet,
+  ChatSendControl,
+  CronFacet,
+  FrameworkEventSink,
+  HistoryReadOptions,
+} from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
 import { withTimesInOrder } from '../times-in-order.ts';
 import type { CloudChatClient } from './client/client.ts';
@@ -48,8 +55,12 @@ export class CloudFramework implements AgentFramework {
     send: (id, text, options, control) => this.#send(id, text, options, control),
     abort: async (id) => this.#abort(id),
     listConversations: async () => this.#options.store.list(),
-    getMessages: (id) => this.#getMessages(id),
-    getHistoryPage: async (id) => ({ messages: await this.#getMessages(id), nextCursor: null, hasMore: false }),
+    getMessages: (id, _limit, options) => this.#getMessages(id, options),
+    getHistoryPage: async (id, page) => ({
+      messages: await this.#getMessages(id, page),
+      nextCursor: null,
+      hasMore: false,
+    }),
     createConversation: async ({ title }) => this.#options.store.create(title),
     deleteConversation: async (id) => this.#delete(id),
     renameConversation: async (id, title) => this.#rename(id, title),
@@ -209,13 +220,14 @@ export class CloudFramework implements AgentFramework {
     return isMainTopic(this.#options.store.get(id) ?? { id });
   }
 
-  async #getMessages(conversationId: string): Promise<ChatMessage[]> {
+  async #getMessages(conversationId: string, { strict }: HistoryReadOptions = {}): Promise<ChatMessage[]> {
     const loaded = this.#historyLoaded;
     try {
       if (!loaded.has(conversationId)) await this.#options.historyLoader?.(conversationId);
       loaded.add(conversationId);
-    } catch {
-      // The stored messages are shown, and the next read tries again.
+    } catch (error) {
+      // The stored messages are shown, and the next read tries again. Without any, the task would seem to be empty.
+      if (strict && this.#options.store.getMessages(conversationId).length === 0) throw error;
     }
     const messages = withTimesInOrder(this.#options.store.getMessages(conversationId));
     // A window that opens during the answer has missed its beginning.
