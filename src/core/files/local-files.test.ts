@@ -4,7 +4,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FolderRules } from '#core/workspaces';
 import { withCloudArtifacts } from './artifacts.ts';
-import { openLocalPath } from './open-path.ts';
+import { modificationTime, openLocalPath } from './open-path.ts';
 
 let home: string;
 
@@ -23,6 +23,14 @@ test('hands the desktop only an absolute, existing, local path', async () => {
   // POSIX resolves the network form to the local folder.
   await openLocalPath(platform, `/${home}`, async (share) => share === `/${home}`);
   expect(platform.openPath).toHaveBeenCalledTimes(2);
+});
+
+test('a file counts as missing only if that is known', async () => {
+  await writeFile(path.join(home, 'a'), '');
+  expect(await modificationTime(path.join(home, 'a'))).toBeGreaterThan(0);
+  for (const missing of ['gone', 'a/b', '']) expect(await modificationTime(path.join(home, missing))).toBeUndefined();
+  await expect(modificationTime('\\\\host\\share\\a')).rejects.toThrow('路径无效');
+  await expect(modificationTime(path.join(home, 'x'.repeat(300)))).rejects.toThrow('无法读取该文件');
 });
 
 test.each([

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { requireDrive } from '#core/base';
 import { isNetworkPath } from '#shared/files/preview-paths';
-import { ZarnError } from '#shared/lib/errors';
+import { ZarnError, errorCode } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { mayRun } from './programs.ts';
 
@@ -43,11 +43,16 @@ export async function requireLocalFile(
   throw new ZarnError('文件不存在', 'PATH_NOT_FOUND');
 }
 
-/** Returns undefined for anything but a regular file that can be reached. An unknown network share is never touched. */
+/**
+ * Returns undefined if there is no such file. Rejects if that can't be told, as on a drive that doesn't answer. An
+ * unknown network share is never touched.
+ */
 export async function modificationTime(path: string, isKnownShare = refuseShares): Promise<number | undefined> {
-  if (isNetworkPath(path) && !(await isKnownShare(path))) return undefined;
-  const found = await requireDrive(path)
-    .then(() => stat(path))
-    .catch(() => undefined);
+  if (isNetworkPath(path) && !(await isKnownShare(path))) throw new ZarnError('路径无效', 'INVALID_PATH');
+  await requireDrive(path);
+  const found = await stat(path).catch((error: unknown) => {
+    if (['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '')) return undefined;
+    throw new ZarnError('无法读取该文件', 'UNREADABLE', { cause: error });
+  });
   return found?.isFile() ? found.mtimeMs : undefined;
 }

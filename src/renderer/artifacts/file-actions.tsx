@@ -11,8 +11,12 @@ export const FILE_GONE = '文件已被重命名或删除';
 export const showFileGone = () =>
   showToast(FILE_GONE, 2400, { icon: <TriangleAlert color="var(--warn)" aria-hidden />, tone: 'card' });
 
-export async function fileExists(path: string): Promise<boolean> {
-  return (await zarn.files.stat(path).catch(() => undefined))?.ok ?? false;
+/** A file that can't be checked, as on a drive that doesn't answer, doesn't count as gone. Opening it tells why. */
+export function isFileGone(path: string): Promise<boolean> {
+  return zarn.files.stat(path).then(
+    ({ ok }) => !ok,
+    () => false,
+  );
 }
 
 /** Returns the local path of the file or, if it has moved, of its snapshot. */
@@ -22,7 +26,7 @@ export async function findLocalFile(
 ): Promise<string | undefined> {
   for (const candidate of [path, snapshotPath]) {
     const localPath = resolveFileRevealPath(candidate, hostPath);
-    if (localPath && (await fileExists(localPath))) return localPath;
+    if (localPath && !(await isFileGone(localPath))) return localPath;
   }
   return undefined;
 }

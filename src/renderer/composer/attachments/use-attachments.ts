@@ -1,6 +1,7 @@
 import { type DragEvent, useRef, useState } from 'react';
 import type { NamedPath } from '#shared/bridge/files';
 import { withTimeout } from '#shared/lib/async';
+import { isFileGone } from '../../artifacts/file-actions.tsx';
 import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
 import { zarn } from '../../bridge/zarn.ts';
 import { useAppStore } from '../../store/index.ts';
@@ -99,7 +100,8 @@ async function toLocalFiles(objects: File[]): Promise<NamedPath[]> {
   return keepExisting(paths.map((path, index) => ({ name: objects[index]!.name || path, path })));
 }
 
+/** Keeps a file that can't be checked. Its upload tells why. */
 async function keepExisting(files: NamedPath[]): Promise<NamedPath[]> {
-  const exist = await Promise.all(files.map(async ({ path }) => path !== '' && (await zarn.files.stat(path)).ok));
-  return files.filter((_, index) => exist[index]);
+  const areGone = await Promise.all(files.map(async ({ path }) => path === '' || (await isFileGone(path))));
+  return files.filter((_, index) => !areGone[index]);
 }

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { reportResultFileAction } from '../../analytics/index.ts';
 import { artifactFileName } from '../../artifacts/artifact-paths.ts';
 import { artifactIdentityKey } from '../../artifacts/artifacts.ts';
-import { FILE_GONE, fileExists } from '../../artifacts/file-actions.tsx';
+import { FILE_GONE, isFileGone } from '../../artifacts/file-actions.tsx';
 import { type DockPaneProps, dockTabPayloadString, useDockStore } from '../../dock/index.ts';
 import { openOutside } from '../../previews/open-outside.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
@@ -16,7 +16,7 @@ export function FileTabBarActions({ tabId, payload, ctx }: DockPaneProps) {
 
   useEffect(() => {
     let isCurrent = true;
-    if (path) void fileExists(path).then((exists) => isCurrent && setMissing(!exists));
+    if (path) void isFileGone(path).then((isGone) => isCurrent && setMissing(isGone));
     return () => {
       isCurrent = false;
     };
