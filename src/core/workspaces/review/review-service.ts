@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import type {
   ReviewBranch,
@@ -9,7 +9,7 @@ import type {
   ReviewDiffResult,
   ReviewWatch,
 } from '#shared/files/review';
-import { ZarnError, errorCode } from '#shared/lib/errors';
+import { ZarnError, errorCode, errorMessage } from '#shared/lib/errors';
 import { resolveExistingDir } from '../existing-dir.ts';
 import { toReviewDiffFile } from './diff-file.ts';
 import { type RunGit, createGit } from './git.ts';
@@ -46,9 +46,11 @@ export class ReviewGitService {
 
   /** Returns the repository root. */
   async resolveWorktree(root: string): Promise<string> {
-    const isInside = await this.#gitText(root, ['rev-parse', '--is-inside-work-tree']).catch((error: unknown) => {
-      if (errorCode(error) === 'GIT_FAILED') return 'false';
-      throw error;
+    const isInside = await this.#gitText(root, ['rev-parse', '--is-inside-work-tree']).catch(async (error: unknown) => {
+      if (errorCode(error) === 'GIT_FAILED' && !(await hasRepositoryFolder(root))) return 'false';
+      throw errorMessage(error).includes('safe.directory')
+        ? new ZarnError('这个文件夹属于另一个系统用户，git 拒绝读取它', 'GIT_FAILED', { cause: error })
+        : error;
     });
     if (isInside !== 'true') throw new ZarnError('目录不是 git 仓库', 'NOT_A_REPOSITORY');
     return resolve(await this.#gitText(root, ['rev-parse', '--show-toplevel']));
@@ -171,6 +173,13 @@ export class ReviewGitService {
       .filter(Boolean);
     return refs.map((checkoutRef) => ({ name: checkoutRef.slice(folder.length), checkoutRef }));
   }
+}
+
+/** Git also fails for a repository that is damaged or belongs to somebody else, and its words depend on the language. */
+async function hasRepositoryFolder(folder: string): Promise<boolean> {
+  if (await stat(join(folder, '.git')).catch(() => undefined)) return true;
+  const parent = dirname(folder);
+  return parent !== folder && hasRepositoryFolder(parent);
 }
 
 /** Reads file by file, because each may have a different encoding, and lets the core do other work between them. */

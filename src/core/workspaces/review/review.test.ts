@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmod, mkdir, mkdtemp, readFile, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { chmod, chown, mkdir, mkdtemp, readFile, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -143,6 +143,16 @@ test('handles a subfolder of a repository without commits', async () => {
   await expect(service.getDiff(home)).rejects.toThrow('目录不是 git 仓库');
   vi.stubEnv('PATH', `.:${home}`);
   await expect(service.getDiff(top)).rejects.toThrow('未找到 Git');
+});
+
+test('a repository that git refuses is not called a folder without one', async ({ skip }) => {
+  await put('docs/a.txt', 'a');
+  await put('.git/config', '[damaged');
+  await expect(service.getDiff(join(top, 'docs'))).rejects.toMatchObject({ code: 'GIT_FAILED' });
+  skip(process.getuid?.() !== 0);
+  git('init', '--quiet', home);
+  await chown(home, 1, 1);
+  await expect(service.getDiff(home)).rejects.toThrow('属于另一个系统用户');
 });
 
 test('reads only the start of untracked files and does not follow symlinks', async ({ skip }) => {
