@@ -46,7 +46,7 @@ function Balance({ snapshot }: { snapshot: BillingSnapshot }) {
   const buy = () => void zarn.billing.openCheckout().catch(() => showToast('无法打开购买页面，请重试', 3000));
   return (
     <div className={styles.balance}>
-      <div className={styles.label}>{label}</div>
+      <div className={styles.label}>{isMembershipKnown(snapshot) && label}</div>
       <div className={styles.points}>
         {isMembershipKnown(snapshot) ? formatPoints(snapshot.displayPoints ?? 0) : '—'}
         <small>可用点数</small>

@@ -63,7 +63,7 @@ const active = { privilegeStatus: 'Active', privilegeName: '年度包' };
 test.each<[string, Partial<BillingSnapshot>, boolean, string]>([
   ['the service reports no membership', { memberActive: false, privilegeList: [active] }, false, '年度包'],
   ['a package is active', { privilegeList: [{}, active] }, true, '年度包'],
-  ['the query failed', { privilegeList: [active], error: 'E' }, false, '标准版'],
+  ['the last query failed', { privilegeList: [active], error: 'E' }, true, '年度包'],
   [
     'the user has a paid plan',
     { tamselPremium: { membershipName: '专业', membershipSkuGroupId: 'pro' } },

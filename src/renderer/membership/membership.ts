@@ -21,7 +21,7 @@ export interface MembershipSummary {
 export function getMembershipSummary(snapshot: BillingSnapshot): MembershipSummary {
   const action = '购买';
   if (membershipModeOf(snapshot) === 'tamsel') return { label: tamselMembershipName(snapshot.tamselPremium), action };
-  const active = snapshot.error === undefined ? snapshot.privilegeList?.find(isActivePackage) : undefined;
+  const active = snapshot.privilegeList?.find(isActivePackage);
   return { label: active?.privilegeName?.trim() || LEGACY_MEMBERSHIP_FALLBACK_LABEL, action };
 }
 
@@ -41,9 +41,8 @@ function lacksPackages({ error, membershipMode, privilegeList = [], tamselPremiu
   return error !== undefined && membershipMode === 'tamsel' && privilegeList.length === 0 && !hasPaid;
 }
 
-export function activeMemberOf({ memberActive, error, privilegeList, tamselPremium }: BillingSnapshot): boolean {
+export function activeMemberOf({ memberActive, privilegeList, tamselPremium }: BillingSnapshot): boolean {
   if (typeof memberActive === 'boolean') return memberActive;
-  if (error !== undefined) return false;
   return resolveMemberActive(
     privilegeList?.some(isActivePackage) ?? false,
     !!tamselPremium?.membershipName?.trim(),

@@ -82,24 +82,24 @@ export class PointsAccount {
     const { error: _previousError, ...known } = this.#snapshot;
     this.#publish({ ...known, loading: true });
 
-    const probe = await this.#querySkuInfo(TAMSEL_PREMIUM_AGENT_ID).catch((error: unknown) => {
-      log.warn(`[billing] 新Pelvo会员探测失败（按无新权益处理）: ${formatError(error)}`);
-    });
     let failure: string | undefined;
+    const fail = (text: string) => (error: unknown) => {
+      failure ??= formatError(error);
+      log.warn(`[billing] ${text}: ${formatError(error)}`);
+    };
+    const probe = await this.#querySkuInfo(TAMSEL_PREMIUM_AGENT_ID).catch(fail('新Pelvo会员探测失败'));
     const [isBenefitOn, legacy] = await Promise.all([
-      probe !== undefined &&
-        this.#queryTamselBenefit().catch((error: unknown) => {
-          log.warn(`[billing] 新会员权益开关查询失败（按无新权益处理）: ${formatError(error)}`);
-          return false;
-        }),
-      this.#querySkuInfo(this.deps.services().platformAgentId).catch((error: unknown) => {
-        failure = formatError(error);
-        log.warn(`[billing] 积分查询失败: ${failure}`);
-      }),
+      probe && this.#queryTamselBenefit().catch(fail('新会员权益开关查询失败')),
+      this.#querySkuInfo(this.deps.services().platformAgentId).catch(fail('积分查询失败')),
     ]);
     if (generation !== this.#generation) return this.getSnapshot();
 
-    const results = { premium: probe?.tamselPremium, isBenefitOn, legacy: legacy ?? undefined, error: failure };
+    const results = {
+      premium: probe?.tamselPremium,
+      isBenefitOn: isBenefitOn === true,
+      legacy: legacy ?? undefined,
+      error: failure,
+    };
     const snapshot = nextSnapshot(this.#snapshot, results);
     this.#refreshing = undefined;
     this.#publish(snapshot);

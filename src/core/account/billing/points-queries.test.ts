@@ -86,6 +86,11 @@ test.each([
     { points: 50, displayPoints: 70, error: 'E' },
   ],
   [
+    'keeps the previous points when only the premium query fails',
+    { isBenefitOn: false, legacy, error: 'E' },
+    { points: 50, displayPoints: 70, error: 'E' },
+  ],
+  [
     'both kinds of points add up',
     { premium, isBenefitOn: true, legacy },
     { points: 30, legacyPoints: 0, tamselPoints: 900, displayPoints: 900, membershipMode: 'legacy' },

@@ -15,6 +15,7 @@ export interface PointsQueryResults {
   isBenefitOn: boolean;
   /** Absent if the query failed. */
   legacy?: SkuInfoResult;
+  /** Of any of the queries. */
   error?: string;
 }
 
@@ -42,7 +43,8 @@ export function nextSnapshot(
       ...(premium && { tamselPremium: premium }),
     };
   }
-  if (!legacy) return { ...previous, ...settled };
+  // What the failed query would have added is missing, so a member would seem to be none.
+  if (!legacy || error !== undefined) return { ...previous, ...settled };
 
   const legacyPoints = legacyRemainingPoints(packages, legacy.points);
   return {
