@@ -32,6 +32,8 @@ const reported = () =>
 /** The turns that other devices show as running. */
 const runningElsewhere = () => reported().filter((turn) => !isFinished(turn));
 const taskRow = (name: string) => page.getByRole('link', { name }).first();
+const failureMark = (name: string) =>
+  page.getByRole('listitem').filter({ hasText: name }).getByRole('img', { name: '执行失败' });
 
 async function fire(name: string, prompt: string): Promise<void> {
   const schedule = { kind: 'interval', everyMs: 3_600_000 } as const;
@@ -49,6 +51,16 @@ test.runIf(process.platform === 'linux').each(['agent', 'gateway'])(
     expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
   },
 );
+
+test.runIf(process.platform === 'linux')('a scheduled run that a shutdown cuts off is marked as failed', async () => {
+  await fire('夜间备份', '迟答 60 备份');
+  process.kill(computer.pid, 'SIGTERM');
+  await expect.poll(() => processesOf(computer.dir)).toEqual([]);
+  expect(reported().map(answerText)).toContain('执行被中断');
+  await startApp();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await failureMark('夜间备份').waitFor();
+});
 
 test.runIf(process.platform === 'linux')('killing a busy app leaves no processes and no open turns', async () => {
   const folder = join(computer.dir, '项目');
@@ -80,6 +92,7 @@ test.runIf(process.platform === 'linux')('killing a busy app leaves no processes
   await page.waitForTimeout(500);
 
   await expect.poll(() => runningElsewhere().length).toBe(3);
+  await taskRow('云端慢慢说').click();
   process.kill(computer.pid, 'SIGKILL');
   await expect.poll(() => processesOf(computer.dir)).toEqual([]);
   const users = join(computer.dataDir, 'pelvoDevuDebug/users');
@@ -87,6 +100,9 @@ test.runIf(process.platform === 'linux')('killing a busy app leaves no processes
   await startApp();
   await expect.poll(() => computer.log()).toContain('未结束的上报读取失败');
   release();
+  for (const name of ['半路', 'sleep 4322', '日报']) {
+    await failureMark(name).waitFor();
+  }
   for (const name of ['半路', 'sleep 4322', '日报', '云端慢慢说']) {
     await taskRow(name).click();
     await headline(page).filter({ hasText: '失败' }).waitFor();
@@ -95,6 +111,9 @@ test.runIf(process.platform === 'linux')('killing a busy app leaves no processes
   await expect.poll(runningElsewhere, { timeout: 20_000 }).toEqual([]);
   // Only the cloud has the half answer of its turn.
   expect(reported().map(answerText)).toContainEqual(expect.stringMatching(/第 {2}2 秒[^]*没有完成/));
+  // The cloud hears of a scheduled run only when it has ended.
+  const run = reported().filter(({ query }) => JSON.stringify(query).includes('日报'));
+  expect(run.map(answerText)).toEqual([expect.stringContaining('没有完成')]);
   await expect.poll(listArtifacts).toMatchObject({ ok: true, indexing: { active: false } });
   expect(await computer.log()).not.toContain('产物索引重建');
   await startTask(page, '还在吗');

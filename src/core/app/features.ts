@@ -152,6 +152,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     billing: account.billing,
     url: () => addresses().conversationReport,
     permissionOf: (conversationId) => runtime.permissionLimits.of(conversationId),
+    onBrokenOff: (conversationId): void => chat.noteBrokenOff(conversationId),
     whenCaughtUp: (): Promise<void> => mirror.whenCaughtUp(),
     riskRejectProvider: () => safety.riskControl.listRejectEntries(),
     waitForFinalModeration: ({ runId }) => safety.riskControl.waitForReportFinal(runId),

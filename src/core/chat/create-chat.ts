@@ -4,6 +4,7 @@ import { PendingChatSends } from '#core/frameworks';
 import type { Runtime } from '#core/runtime';
 import type { TurnRegister } from '#core/turns';
 import type { RoundCostPush } from '#shared/account/billing';
+import { IPC } from '#shared/bridge/contract';
 import { createAgentHandlers } from './agent/handlers.ts';
 import { createAuxiliary } from './auxiliary/create-auxiliary.ts';
 import { type EventSinkDeps, createEventSink } from './event-sink.ts';
@@ -66,6 +67,11 @@ export function createChat(deps: ChatDeps) {
     onEvent: createEventSink(turns),
     conversationsUsingTools,
     stopTurn: (conversationId: string, reason: Error) => stopTurn(turns, conversationId, reason),
+    /** Call when a turn turns out to have ended with an earlier run of the application. */
+    noteBrokenOff(conversationId: string): void {
+      missed.noteBrokenOff(conversationId);
+      deps.broadcast(IPC.chat.changed, { conversationId, markUnread: false });
+    },
     /** Call when another device has answered or read a conversation. */
     noteUnread(conversationId: string, unread: boolean): void {
       missed.noteMark(conversationId, { mark: unread ? 'unread' : 'read' });

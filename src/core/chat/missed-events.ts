@@ -49,8 +49,12 @@ export class MissedEvents implements UserArea {
 
   /** Adds to what is known of the conversation. */
   noteMark(conversationId: string, mark: Mark): void {
-    if (this.#page.isFollowing) return;
-    this.#marks?.note((marks) => new Map(marks).set(conversationId, { ...marks.get(conversationId), ...mark }));
+    if (!this.#page.isFollowing) this.#keepMark(conversationId, mark);
+  }
+
+  /** For a turn that ended with an earlier run of the application. No page has followed it, so the next listing tells. */
+  noteBrokenOff(conversationId: string): void {
+    this.#keepMark(conversationId, { mark: 'failed' });
   }
 
   noteCost(cost: RoundCostPush): void {
@@ -87,6 +91,10 @@ export class MissedEvents implements UserArea {
       ...(missedCosts.length > 0 && { missedCosts }),
       ...(missedTurns.length > 0 && { missedTurns }),
     };
+  }
+
+  #keepMark(conversationId: string, mark: Mark): void {
+    this.#marks?.note((marks) => new Map(marks).set(conversationId, { ...marks.get(conversationId), ...mark }));
   }
 }
 

@@ -20,6 +20,7 @@ const TURN = { conversationId: 'c1', runId: 'r1', query: '你好', sandboxType: 
 
 let server: WebSocketServer;
 let client: ConversationReportClient;
+let brokenOff: string[];
 let received: Fields[];
 /** All reports, also those that a test has removed from `received`. */
 let history: Fields[];
@@ -81,6 +82,7 @@ function connect(deps: Partial<ConversationReportClientDeps> = {}): void {
     routes: directRoutes,
     permissionOf: () => 'default',
     whenCaughtUp: async () => undefined,
+    onBrokenOff: (conversationId) => void brokenOff.push(conversationId),
     wsTextFrameMaxBytes: 64,
     ...deps,
   });
@@ -88,7 +90,7 @@ function connect(deps: Partial<ConversationReportClientDeps> = {}): void {
 }
 
 beforeEach(async () => {
-  [lines, isSilent] = [[], false];
+  [lines, brokenOff, isSilent] = [[], [], false];
   // A frame that is still on its way when its test ends must not reach the next test.
   const [frames, reported]: [Fields[], Fields[]] = [[], []];
   [received, history, respond] = [frames, reported, respondLikeCloud];
@@ -191,6 +193,7 @@ describe('a turn', () => {
       say('第一段');
       client.updateTitle({ conversationId: 'c1', title: '新名称' });
       await killed.close();
+      expect(brokenOff).toEqual([]);
 
       [received.length, isSilent] = [0, false];
       const next = await enter(root);
@@ -206,8 +209,38 @@ describe('a turn', () => {
       expect(JSON.stringify(received)).toContain('报告.docx');
       await next.close();
       expect((await enter(root)).listInterrupted()).toEqual([]);
+      // The cloud agent goes on without this computer.
+      expect(brokenOff).toEqual(sandboxType === 'local' ? ['c1'] : []);
     },
   );
+
+  test('of a schedule is reported once it has ended, or by the next run if this one could not', async () => {
+    const root = await createRoot();
+    const killed = await enter(root);
+    const expectRun = (conversationId: string, outcome = {}) =>
+      client.expectFinalTurn({ ...TURN, conversationId, type: 'scheduled', ...outcome });
+    for (const id of ['reported', 'ended', 'deleted', 'c1']) expectRun(id);
+    for (const text of ['完整的回答', '更正的回答']) {
+      client.reportFinalTurn({ ...TURN, conversationId: 'reported', ok: true, text });
+      await closed();
+    }
+    const ids = finals().map(({ sync_interaction_id: id }) => id);
+    expect([ids.length, new Set(ids).size]).toEqual([2, 1]);
+    expectRun('ended', { ok: true, text: '等文件检查' });
+    client.forgetUnsentTurns('deleted');
+    await killed.close();
+
+    received.length = 0;
+    const next = await enter(root);
+    client.reportInterruptedTurns();
+    client.reportInterruptedTurns();
+    await until(() => next.listInterrupted().length === 0);
+    await closed();
+    const texts = finals().map(({ streamingText }) => String(streamingText));
+    expect(texts.sort()).toEqual([expect.stringContaining('没有完成'), '等文件检查']);
+    expect(brokenOff).toEqual(['c1']);
+    await next.close();
+  });
 
   test.each(['local', 'cloud'] as const)(
     'of the %s agent keeps its half answer when the next run ends it, even if the first attempt fails',

@@ -29,6 +29,8 @@ const FINAL_FRAMES_TIMEOUT_MS = 1_000;
 const INTERRUPTED_NOTICE = '电脑上的 PelvoDevu 已退出，这次任务没有完成，请重试。';
 
 export interface ConversationReportClientDeps extends ReportSocketsDeps, TurnReportOptions {
+  /** Called for each turn of the local agent that broke off when the application was killed or the computer went off. */
+  onBrokenOff(conversationId: string): void;
   /** Whether answers to cards are reported. Defaults to true. */
   invokeRspReportEnabled?: boolean;
 }
@@ -92,18 +94,29 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     return syncInteractionId;
   }
 
+  expectFinalTurn(input: InputOf<'expectFinalTurn'>): void {
+    if (!input.conversationId.trim() || !this.#session) return;
+    const { syncInteractionId, localCreatedAt } = state.createTurnState(this.#withSyncId(input));
+    this.#unfinished?.add({ ...input, syncInteractionId, localCreatedAt });
+  }
+
   /** Leaves the conversation's own turn alone: a scheduled run can end while the user is chatting. */
   reportFinalTurn(input: ReportFinalTurnInput): void {
     const id = input.conversationId.trim();
     if (!id || !this.#session) return;
     const { text = '', thinking = '', references = [], artifacts = [] } = input;
-    const answered = state.applyOutput({ ...state.createTurnState(input), thinking }, text.trim(), true);
+    const answered = state.applyOutput(
+      { ...state.createTurnState(this.#withSyncId(input)), thinking },
+      text.trim(),
+      true,
+    );
     const turn = artifacts.filter(({ name }) => name.trim()).reduce(state.applyArtifact, answered);
     this.#createReport(id, state.applyReferences(turn, references)).end({ ok: input.ok, aborted: false });
   }
 
   /** Ends the turns that an earlier run left open, because other devices would show them as running forever. */
   reportInterruptedTurns(): void {
+    for (const { conversationId } of this.#unfinished?.takeBrokenOff() ?? []) this.#deps.onBrokenOff(conversationId);
     for (const turn of this.#unfinished?.listInterrupted() ?? []) void this.#reportInterrupted(turn);
   }
 
@@ -146,6 +159,7 @@ export class ConversationReportClient extends TopicRequests implements Conversat
       this.#unfinished?.delete(report.turn.syncInteractionId);
       report.close('deleted');
     }
+    this.#unfinished?.deleteRun(conversationId.trim());
   }
 
   onThinking({ text, replace, ...named }: ReportStreamInput): void {
@@ -268,6 +282,13 @@ export class ConversationReportClient extends TopicRequests implements Conversat
   #reportOf({ conversationId, runId }: ReportedTurn): TurnReport | undefined {
     const id = conversationId.trim();
     return [...this.#open].find((report) => report.conversationId === id && report.turn.runId === runId);
+  }
+
+  /** Names the turn as before, if it is known already. */
+  #withSyncId<T extends ReportTurnInput>(input: T): T {
+    const { conversationId, runId } = input;
+    const known = this.#unfinished?.find(input) ?? this.#recent.get(conversationId.trim())?.findReportTurn(runId);
+    return { syncInteractionId: known?.syncInteractionId, ...input };
   }
 
   #recentOf(conversationId: string): RecentTurns {

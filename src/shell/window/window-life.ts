@@ -8,6 +8,7 @@ export interface WindowLifeDeps {
   focus(): Promise<void>;
   /** Whether the application goes on without its window. */
   outlivesWindow(): Promise<boolean>;
+  /** Also called when the application quits. */
   onClosed(): void;
   onReopened(): void;
 }
@@ -60,6 +61,7 @@ export class WindowLife {
       await this.#browser.closed;
 
       this.#isOpen = false;
+      onClosed();
       // A second launch waits until it is clear whether this process stays.
       instance.setWindow(undefined);
       const reopenRequested = new Promise<string | undefined>((resolve) => {
@@ -67,7 +69,6 @@ export class WindowLife {
       });
       const exited = this.#browser.end();
       if (!(await outlivesWindow()) || this.#isDisposed) return;
-      onClosed();
       instance.setWindow(target);
 
       // The next browser can't use the profile until this one has exited.

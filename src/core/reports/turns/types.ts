@@ -112,7 +112,12 @@ export interface ConversationReportSink {
   isFormerTitle(conversationId: string, title: string): boolean;
   /** Its final frame waits until the turn's files are reported. */
   endTurn(input: OfTurn<{ ok: boolean; aborted?: boolean; files?: Promise<unknown> }>): void;
-  /** Reports a turn that has already ended, in one message. */
+  /**
+   * Keeps a turn that `reportFinalTurn` will report, with its outcome if it has one. If the application ends before that,
+   * the next start reports it.
+   */
+  expectFinalTurn(input: ReportTurnInput & Partial<Pick<ReportFinalTurnInput, 'ok' | 'text'>>): void;
+  /** Reports a turn that has already ended, in one message. A later report of the same turn replaces the earlier one. */
   reportFinalTurn(input: ReportFinalTurnInput): void;
   /** The topics with an unfinished report, which the cloud may not list yet. */
   activeReportConvIds(): string[];

@@ -1,10 +1,13 @@
 import { join } from 'node:path';
 import { type Log, StateFile } from '#core/base';
 import { isFields, itemsOf } from '#shared/lib/fields';
-import type { ReportFinalTurnInput, ReportTurnInput } from './types.ts';
+import type { ReportFinalTurnInput, ReportTurnInput, ReportedTurn } from './types.ts';
 
 type Outcome = Pick<ReportFinalTurnInput, 'ok' | 'text' | 'artifacts'>;
-/** Has an outcome if the turn has ended, but the report of its end hasn't gone out. */
+/**
+ * Has an outcome if the turn has ended, but the report of its end hasn't gone out. A turn that broke off with an earlier
+ * run has no text.
+ */
 export type UnfinishedTurn = ReportTurnInput & { syncInteractionId: string } & Partial<Outcome>;
 
 type StoredTurn = Omit<UnfinishedTurn, 'runId'> & { interactionId: string };
@@ -50,6 +53,18 @@ export class UnfinishedTurns {
     );
   }
 
+  /** Returns the turns that an earlier run of this computer's agent broke off, each of them once. */
+  takeBrokenOff(): UnfinishedTurn[] {
+    const broken = this.listInterrupted().filter(({ ok, sandboxType }) => ok === undefined && sandboxType === 'local');
+    const ids = new Set(broken.map(({ syncInteractionId }) => syncInteractionId));
+    this.#change(({ syncInteractionId }) => ids.has(syncInteractionId), { ok: false });
+    return broken;
+  }
+
+  find({ conversationId, runId }: ReportedTurn): UnfinishedTurn | undefined {
+    return this.#file.state.findLast((turn) => turn.conversationId === conversationId && turn.runId === runId);
+  }
+
   add(turn: UnfinishedTurn): void {
     this.#own.add(turn.syncInteractionId);
     this.#file.note((turns) => [...without(turns, turn.syncInteractionId), turn]);
@@ -67,6 +82,13 @@ export class UnfinishedTurns {
 
   delete(syncInteractionId: string): void {
     this.#file.note((turns) => without(turns, syncInteractionId));
+  }
+
+  /** Deletes a scheduled run that hasn't ended, so that the cloud doesn't know it yet. */
+  deleteRun(conversationId: string): void {
+    const isUnknown = (turn: UnfinishedTurn) =>
+      turn.conversationId === conversationId && turn.type === 'scheduled' && turn.ok === undefined;
+    this.#file.note((turns) => (turns.some(isUnknown) ? turns.filter((turn) => !isUnknown(turn)) : turns));
   }
 
   close(): Promise<void> {

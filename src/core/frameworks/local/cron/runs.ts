@@ -18,7 +18,7 @@ import { BoundedMap } from '#shared/lib/bounded-map';
 import type { FrameworkEventSink } from '../../contract.ts';
 import { type GatewayCronPush, parseGatewayCronPush } from '../gateway/cron-rpc.ts';
 import type { GatewayEvent } from '../gateway/web-client.ts';
-import type { LocalReports } from '../reports/local-reports.ts';
+import type { LocalReports, ScheduledRun } from '../reports/local-reports.ts';
 import { type AgentSessionRow, isInternalDovrinSessionId, mapSessionRow } from '../sessions/sessions-rows.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { CheckedFile, FileModerator } from '../turns/file-moderator.ts';
@@ -30,6 +30,7 @@ const SHOWN_RUNS = 20;
 const NEWEST_RUNS = 100;
 /** The longest time that a run's final push may take to arrive. */
 const JUST_ENDED_MS = 5000;
+const INTERRUPTED = '执行被中断';
 
 export interface ScheduledRunsDeps extends Omit<BlockedRunsDeps, 'sessions'> {
   /** Aborted when the user's session ends. */
@@ -46,7 +47,7 @@ export interface ScheduledRunsDeps extends Omit<BlockedRunsDeps, 'sessions'> {
     'rows' | 'isDeleted' | 'discard' | 'finishDeletions' | 'isPhoneTopic' | 'correctCronSessionTitle' | 'titleOf'
   >;
   files: Pick<FileModerator, 'check'>;
-  reports: Pick<LocalReports, 'reportGatewayCronToCloud'>;
+  reports: Pick<LocalReports, 'expectRun' | 'reportGatewayCronToCloud'>;
   sink: Pick<FrameworkEventSink, 'onEvent'>;
   /** Ends a turn that waits for the user, because the agent drops its question when a run begins there. */
   dropQuestion(conversationId: string): void;
@@ -70,8 +71,8 @@ export class ScheduledRuns {
   readonly #stop = new AbortController();
   /** The files that each unfinished run has delivered, for its report. */
   readonly #files = new BoundedMap<Promise<CheckedFile[]>[]>();
-  /** The contents of the ends that were handled, by run id. */
-  readonly #ended = new BoundedMap<string>();
+  /** The last end that was pushed for each run, and its text before that was explained. */
+  readonly #ended = new BoundedMap<{ push: GatewayCronPush; content: string }>();
   /** Processes pushes in arrival order. */
   readonly #pushQueue = new SerialQueue();
 
@@ -141,8 +142,18 @@ export class ScheduledRuns {
     return this.#pushQueue.run(async () => {
       const lost = this.#deps.openRuns.all().filter(isLost);
       for (const run of lost) {
-        const { id: runId, conversationId } = run.turn;
-        if (conversationId) this.#deps.sink.onEvent({ type: 'error', conversationId, runId, error: '执行被中断' });
+        const { id: runId, conversationId, startedAt } = run.turn;
+        if (conversationId) {
+          const failed = {
+            id: runId,
+            taskId: run.job.id,
+            taskName: run.job.name,
+            startedAt,
+            status: 'failed' as const,
+          };
+          this.#deps.sink.onEvent({ type: 'error', conversationId, runId, error: INTERRUPTED });
+          void this.#report(pushOf({ ...failed, summary: INTERRUPTED }, true), { conversationId, runId, startedAt });
+        }
         this.#deps.openRuns.end(run, 'error');
       }
       if (lost.length > 0) this.#deps.onChange();
@@ -158,29 +169,36 @@ export class ScheduledRuns {
   }
 
   async #handlePush(push: GatewayCronPush, isEnd: boolean): Promise<void> {
-    const { openRuns, sessions, signal, onChange } = this.#deps;
+    const { openRuns, sessions, sink, signal, onChange } = this.#deps;
     if (signal.aborted) return;
     const { runId, startedAt } = await this.#identify(push);
     if (signal.aborted) return;
     // A run may be pushed again for each conversation that receives its result.
     const ended = this.#ended.get(runId);
-    if (ended !== undefined && (push.isPlaceholder || (isEnd && ended === push.content))) return;
-    if (isEnd) this.#ended.set(runId, push.content);
+    if (ended && (push.isPlaceholder || (isEnd && ended.content === push.content))) return;
+    if (isEnd) this.#ended.set(runId, { push, content: push.content });
 
     const start = { id: runId, startedAt, conversationId: conversationOf(push) };
     // A gateway that wakes with the computer may run what it has missed unnoticed, without the job's permissions.
-    const isUnnoticed = isEnd && ended === undefined && hasFailed(push);
+    const isUnnoticed = isEnd && !ended && hasFailed(push);
     const run = openRuns.find(push.jobId, runId) ?? (isUnnoticed ? await openRuns.see(push.jobId, start) : undefined);
     const stopReason = run?.turn.stopReason;
     if (isEnd && stopReason) Object.assign(push, { status: 'failed', content: stopReason });
     const known = start.conversationId ?? run?.turn.conversationId;
     const conversationId = known ?? (isEnd ? await this.#findConversation(push.jobId, startedAt) : undefined);
-    const isNews = run?.turn.conversationId === undefined;
+    const isNews = !ended && run?.turn.conversationId === undefined;
     if (run && isEnd) openRuns.end(run, hasFailed(push) ? 'error' : 'done', runId);
-    if (ended === undefined && !isEnd) await openRuns.see(push.jobId, { ...start, conversationId });
+    if (!ended && !isEnd) await openRuns.see(push.jobId, { ...start, conversationId });
 
     const shown = conversationId && !sessions.isDeleted(conversationId) && { conversationId, runId, startedAt };
+    if (shown && isNews) {
+      if (!isEnd) this.#deps.dropQuestion(conversationId);
+      // The window marks a conversation by the end of its run, and must know the run for that.
+      sink.onEvent({ type: 'lifecycle', phase: 'started', ...shown });
+    }
+    if (shown) this.#deliverFiles(push.files, shown);
     if (shown && isEnd) await this.#showEnd(push, shown, run);
+    else if (shown && ended) void this.#report(ended.push, shown);
     else if (shown) await this.#showProgress(push, shown, isNews);
     // The agent saves the session when the run ends, which would bring the conversation back.
     else if (conversationId && isEnd) {
@@ -203,14 +221,11 @@ export class ScheduledRuns {
 
   async #showProgress(push: GatewayCronPush, run: ShownRun, isNews: boolean): Promise<void> {
     const { sink } = this.#deps;
-    const { conversationId, runId, startedAt } = run;
-    // Emit this before recording, so a conversation that is already listed doesn't appear finished.
-    if (isNews) this.#deps.dropQuestion(conversationId);
-    if (isNews) sink.onEvent({ type: 'lifecycle', phase: 'started', conversationId, runId, startedAt });
-    this.#deliverFiles(push.files, run);
+    const { conversationId, runId } = run;
     const prompt = await this.#record(push, run, false);
     const turn = this.#deps.openRuns.get(runId)?.turn;
     if (turn) turn.text = prompt;
+    if (isNews) void this.#describe(push, run).then((begun) => this.#deps.reports.expectRun(begun));
     // It was to be stopped before anybody knew where it runs.
     if (isNews && turn?.stopReason) void this.#deps.endTurns(conversationId);
     sink.onEvent({ type: 'conversation-changed', conversationId, cron: true, markUnread: false });
@@ -220,7 +235,6 @@ export class ScheduledRuns {
     const { sink } = this.#deps;
     const { conversationId, runId } = run;
     const turn = { conversationId, runId };
-    this.#deliverFiles(push.files, run);
     const ending = hasFailed(push) ? (open?.isStopped ? 'aborted' : 'error') : 'done';
     const blockage =
       open && ending === 'error' && !open.turn.stopReason ? await this.#blocked.explain(open, turn) : undefined;
@@ -245,13 +259,17 @@ export class ScheduledRuns {
     });
   }
 
-  async #report(push: GatewayCronPush, { conversationId, runId }: ShownRun): Promise<void> {
-    const files = this.#files.get(runId) ?? [];
-    this.#files.delete(runId);
-    const meta = (await this.#deps.meta.open()).get(push.jobId);
-    const task = { title: meta?.taskName ?? push.jobName, prompt: meta?.taskPrompt, workspaceId: meta?.workspaceId };
+  async #report(push: GatewayCronPush, run: ShownRun): Promise<void> {
+    const files = this.#files.get(run.runId) ?? [];
+    this.#files.delete(run.runId);
     const result = { content: push.content, files, ok: !hasFailed(push) };
-    await this.#deps.reports.reportGatewayCronToCloud({ conversationId, runId, ...task, ...result });
+    await this.#deps.reports.reportGatewayCronToCloud({ ...(await this.#describe(push, run)), ...result });
+  }
+
+  async #describe({ jobId, jobName }: GatewayCronPush, run: ShownRun): Promise<ScheduledRun> {
+    const meta = (await this.#deps.meta.open()).get(jobId);
+    const { taskName: title = jobName, taskPrompt: prompt, workspaceId } = meta ?? {};
+    return { ...run, title, prompt, workspaceId };
   }
 
   /** Stores what is known of the run, and returns its prompt. */

@@ -113,7 +113,7 @@ beforeEach(async () => {
       },
     } as unknown as AgentPermissions,
     files: { check: async (files) => files.map((block) => ({ block })) },
-    reports: { reportGatewayCronToCloud: async () => {} },
+    reports: { expectRun: async () => {}, reportGatewayCronToCloud: async () => {} },
     sink: { onEvent: (event) => events.push(event), onHealthChange: silent },
     log: { info: silent, warn: silent, error: silent, writeAudit: silent },
   };
@@ -350,10 +350,36 @@ test('a run that is pushed twice is shown and reported once', async () => {
   await expect.poll(() => report.mock.calls.map(([run]) => run.runId)).toEqual(['r1', 'r2']);
 });
 
+test('a file that is pushed after its run has ended is added to the run, and starts nothing', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  const report = vi.spyOn(deps.reports, 'reportGatewayCronToCloud');
+  push(id, 'r1', 'begins');
+  push(id, 'r1', 'success', '好');
+  await ended().toBe(1);
+  events.length = 0;
+  const payload = {
+    session_id: 's1',
+    cron: { job_id: id, run_id: 'r1' },
+    files: [{ name: '周报.md', path: '/周报.md' }],
+  };
+  gateway.onEvent({ event: 'chat.file', payload });
+  await expect
+    .poll(() => report.mock.calls.map(([run]) => [run.content, run.files.length]))
+    .toEqual([
+      ['好', 0],
+      ['好', 1],
+    ]);
+  expect(events.filter((event) => 'runId' in event)).toMatchObject([{ type: 'file' }]);
+  expect(turns.all()).toEqual([]);
+});
+
 test('a run whose start and id were not pushed is found in the list of runs', async () => {
   const { id } = await scheduling.facet.create(TASK);
   push(id, id, 'success', '好');
   await ended().toBe(1);
+  // The window marks the conversation only if it knows the run.
+  const shown = events.filter((event) => 'runId' in event && event.runId === 'r1');
+  expect(shown).toMatchObject([{ type: 'lifecycle', phase: 'started' }, { type: 'done' }]);
   expect(await scheduling.transcripts('s1')).toMatchObject([{ runId: 'r1', startedAt: 1, assistantText: '好' }]);
   expect(await scheduling.facet.listRuns(id)).toMatchObject([{ id: 'r1', sessionId: 's1' }]);
 });
@@ -522,9 +548,11 @@ test('a run that the user stops is shown as stopped', async () => {
 
 test('a live run ends when the gateway disconnects', async () => {
   const { id } = await scheduling.facet.create(TASK);
+  const report = vi.spyOn(deps.reports, 'reportGatewayCronToCloud');
   push(id, 'r1', 'begins');
   gateway.onDisconnect();
   await ended().toBe(1);
+  await expect.poll(() => report.mock.calls).toMatchObject([[{ runId: 'r1', ok: false, content: '执行被中断' }]]);
   expect(turns.list()).toEqual([]);
   expect(permissions.at(-1)).toBe('r1 ended');
 });

@@ -23,7 +23,6 @@ import type { CronFacet, FrameworkEventSink, ListOptions } from '../../contract.
 import { FrameworkError } from '../../errors.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { HistoryClient } from '../history/history-records.ts';
-import type { LocalReports } from '../reports/local-reports.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { WorkspaceDiffs } from '../sessions/workspace-diffs.ts';
 import type { FileModerator } from '../turns/file-moderator.ts';
@@ -73,7 +72,7 @@ export interface SchedulingDeps extends SchedulingEnvironment {
   endTurns: ScheduledRunsDeps['endTurns'];
   permissions: AgentPermissions;
   files: Pick<FileModerator, 'check'>;
-  reports: Pick<LocalReports, 'reportGatewayCronToCloud'>;
+  reports: ScheduledRunsDeps['reports'];
   /** Shares the gateway connection and receives its diff events. */
   diffs: Pick<WorkspaceDiffs, 'receive' | 'handleDisconnect'>;
   /** Resolves once the agent, which deletes the conversations, can be reached. */

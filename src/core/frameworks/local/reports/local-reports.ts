@@ -1,7 +1,13 @@
 import { formatError, type Log } from '#core/base';
-import { type ConversationReportSink, type ReportTurnInput, resolveConversationReportTitle } from '#core/reports';
+import {
+  type ConversationReportSink,
+  type ReportArtifactInput,
+  type ReportTurnInput,
+  resolveConversationReportTitle,
+} from '#core/reports';
 import type { ChatSendOptions, FileBlock } from '#shared/chat/chat';
 import { fileNameFromPath } from '#shared/files/preview-paths';
+import { BoundedMap } from '#shared/lib/bounded-map';
 import type { CheckedFile, FileModerator } from '../turns/file-moderator.ts';
 import type { TurnContent, TurnEnd } from '../turns/turn.ts';
 import { ArtifactReports } from './artifacts.ts';
@@ -26,10 +32,14 @@ interface TurnRef {
   runId: string;
 }
 
-export interface FinishedRun extends TurnRef {
+export interface ScheduledRun extends TurnRef {
   title?: string;
   prompt?: string;
   workspaceId?: string;
+  startedAt: number;
+}
+
+export interface FinishedRun extends ScheduledRun {
   content: string;
   files: Promise<CheckedFile[]>[];
   ok: boolean;
@@ -41,6 +51,8 @@ export class LocalReports {
   readonly #artifacts: ArtifactReports;
   /** For each running turn, the paths of its send-file calls that have no result yet, by tool call id. */
   readonly #running = new Map<string, Map<string, string[]>>();
+  /** What each scheduled run has delivered, because a later report replaces the earlier one. */
+  readonly #runArtifacts = new BoundedMap<ReportArtifactInput[]>();
 
   constructor(deps: LocalReportsDeps) {
     this.#deps = deps;
@@ -113,25 +125,40 @@ export class LocalReports {
     this.#deps.reportSink?.()?.updateTitle({ conversationId, title });
   }
 
+  /** Call it when the gateway has begun a run, so that the next start reports its end if this one can't. */
+  async expectRun(run: ScheduledRun): Promise<void> {
+    const turn = await this.#describeRun(run);
+    if (!this.#deps.signal.aborted) this.#deps.reportSink?.()?.expectFinalTurn(turn);
+  }
+
   /** Reports a run that the gateway has finished. Never rejects. */
   async reportGatewayCronToCloud(run: FinishedRun): Promise<void> {
-    const { conversationId, runId, title, prompt, content, ok } = run;
+    const { conversationId, runId, content: text, ok } = run;
     const { log, signal } = this.#deps;
     const names = `runId=${runId} conv=${conversationId}`;
     try {
-      const workspace = await this.#resolveReportWorkspaceFields(run.workspaceId);
-      const files = (await Promise.all(run.files)).flat();
+      const turn = await this.#describeRun(run);
       const sink = !signal.aborted && this.#deps.reportSink?.();
       if (!sink) return;
-      const artifacts = this.#artifacts.claim(conversationId, files, runId);
+      // Checking the files may take long.
+      sink.expectFinalTurn({ ...turn, ok, text });
+      const files = (await Promise.all(run.files)).flat();
+      if (signal.aborted) return;
+      const claimed = this.#artifacts.claim(conversationId, files, runId);
       if (files.length > 0)
-        log.info(`[conv-report] cron 产物准备 ${names} files=${files.length} reported=${artifacts.length}`);
-      const turn = { conversationId, runId, query: prompt || (title ?? ''), title, ...workspace };
-      const kind = { sandboxType: 'local', type: 'scheduled' } as const;
-      sink.reportFinalTurn({ ...turn, ...kind, ok, text: content, artifacts });
+        log.info(`[conv-report] cron 产物准备 ${names} files=${files.length} reported=${claimed.length}`);
+      const artifacts = [...(this.#runArtifacts.get(runId) ?? []), ...claimed];
+      this.#runArtifacts.set(runId, artifacts);
+      sink.reportFinalTurn({ ...turn, ok, text, artifacts });
     } catch (error) {
       log.warn(`[conv-report] 定时任务终帧上报失败 ${names} ${formatError(error)}`);
     }
+  }
+
+  async #describeRun({ conversationId, runId, title, prompt, workspaceId, startedAt }: ScheduledRun) {
+    const workspace = await this.#resolveReportWorkspaceFields(workspaceId);
+    const turn = { conversationId, runId, query: prompt || (title ?? ''), title, localCreatedAt: startedAt };
+    return { ...turn, ...workspace, sandboxType: 'local', type: 'scheduled' } as const;
   }
 
   async #resolveReportWorkspaceFields(workspaceId?: string, projectDir?: string) {
