@@ -115,8 +115,6 @@ export interface Platform {
   selectFiles(startPath?: string, windowPid?: number): Promise<string[]>;
   /** Lists the file system roots. */
   listDrives(): Promise<string[]>;
-  /** Returns the URIs of the files on the clipboard, one per line. */
-  readClipboardUriList(): Promise<string>;
   writeClipboardText(text: string): Promise<void>;
   /** The helper program that shows the system's share panel, if the platform has one. */
   readonly sharePanel?: string;

@@ -105,7 +105,6 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
       openPath: [computer.dir],
       showInFolder: [process.execPath],
       admitPaths: [[computer.dir]],
-      readClipboardFiles: [],
       saveClipboardImage: [],
       deletePastedImage: ['none'],
       readUnsentTexts: [],

@@ -28,7 +28,6 @@ setUpJourney({
       `case "$*" in *--directory*) echo '${pathOf('项目')}';; *) echo '${pathOf('选取.txt')}';; esac`,
     );
     await fakeProgram('xdg-open', `echo "$1" >> '${pathOf('opened')}'`);
-    await fakeProgram('xclip');
   },
 });
 

@@ -3,7 +3,6 @@ import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { get } from 'node:https';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
-import { pathToFileURL } from 'node:url';
 import { beforeAll, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
@@ -23,9 +22,8 @@ setUpJourney({
     await writeFile(join(folder, '数据/一月.csv'), '1,2');
     await writeFile(outside, '与工作无关');
     await symlink(outside, join(folder, '链接.txt'));
-    // The fake file dialog and clipboard both return the file outside the workspace.
+    // The fake file dialog returns the file outside the workspace.
     await fakeProgram('zenity', `echo '${outside}'`);
-    await fakeProgram('xclip', `echo '# copied'; echo '${pathToFileURL(outside).href}'`);
   },
 });
 beforeAll(async () => {
@@ -131,7 +129,6 @@ test('a dropped file resolves to its path, and a clipboard image is saved as a f
     return [await zarn.files.pathForDrop(file!), await zarn.files.pathForDrop(new File(['x'], 'made.txt'))];
   });
   expect(paths).toEqual([outside, '']);
-  expect(await page.evaluate(() => zarn.files.readClipboardFiles())).toEqual([outside]);
 
   await page.context().grantPermissions(['clipboard-write'], { origin: 'http://pelvodevu.localhost' });
   const pasted = await page.evaluate(async () => {

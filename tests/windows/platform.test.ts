@@ -171,32 +171,19 @@ test('starts an installer and an elevated program, and reports why one fails', a
   expect(missing).toContain('INSTALL_LAUNCH_ERROR:{"code":2,');
 });
 
-test('writes text to the clipboard, and reads files from it', async () => {
-  const [text, files] = await windows.evaluate(async (platform) => {
+test('writes text to the clipboard', async () => {
+  const text = await windows.evaluate(async (platform) => {
     const { createRequire } = process.getBuiltinModule('module');
     const koffi = createRequire('C:\\platform\\')('koffi') as typeof Koffi;
     const user32 = koffi.load('user32.dll');
-    const kernel32 = koffi.load('kernel32.dll');
-    const open = user32.func('int OpenClipboard(intptr_t window)');
-    const close = user32.func('int CloseClipboard()');
-    const lock = kernel32.func('void *GlobalLock(intptr_t memory)');
-
+    const lock = koffi.load('kernel32.dll').func('void *GlobalLock(intptr_t memory)');
     await platform.writeClipboardText('密码 🔑');
-    open(0);
+    user32.func('int OpenClipboard(intptr_t window)')(0);
     const written = koffi.decode(lock(user32.func('intptr_t GetClipboardData(uint32_t format)')(13)), 'char16_t', -1);
-    // A list of files is a header of 20 bytes and the paths.
-    const list = Buffer.concat([Buffer.alloc(20), Buffer.from('C:\\a b.txt\0C:\\文.md\0\0', 'utf16le')]);
-    list.writeUInt32LE(20, 0);
-    list.writeUInt32LE(1, 16);
-    const memory = kernel32.func('intptr_t GlobalAlloc(uint32_t flags, size_t size)')(2, list.length) as number;
-    koffi.encode(lock(memory), koffi.array('uint8_t', list.length), list);
-    user32.func('int EmptyClipboard()')();
-    user32.func('intptr_t SetClipboardData(uint32_t format, intptr_t data)')(15, memory);
-    close();
-    return [written as string, await platform.readClipboardUriList()];
+    user32.func('int CloseClipboard()')();
+    return written as string;
   });
   expect(text).toBe('密码 🔑');
-  expect(files).toBe('file:///C:/a%20b.txt\nfile:///C:/%E6%96%87.md');
 });
 
 test("a download gets the mark that Office's protection looks for", async () => {

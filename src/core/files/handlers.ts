@@ -10,7 +10,6 @@ import {
   LocalDisk,
   type ShareService,
   type WorkspaceService,
-  parseClipboardFilePaths,
 } from '#core/workspaces';
 import type { AreaHandlers, HeldFile } from '#shared/bridge/contract';
 import type { CloudUploadResult } from '#shared/files/files';
@@ -134,7 +133,6 @@ export class UserFiles implements UserArea {
       },
       pathForDrop: (file) => shell.localPathOf(file),
       admitPaths: (paths) => this.#admissions.admitPaths(paths),
-      readClipboardFiles: async () => parseClipboardFilePaths(await platform.readClipboardUriList()),
       saveClipboardImage: async () => {
         const image = await shell.readClipboardImage();
         return (image && (await this.#pasted?.save(image))) ?? null;

@@ -1,5 +1,4 @@
 export { ConversationArtifactService } from './artifacts/service.ts';
-export { parseClipboardFilePaths } from './browse/clipboard-paths.ts';
 export { FileWatchService } from './browse/file-watch.ts';
 export { LocalDisk } from './browse/local-disk.ts';
 export { listCloudSandboxArtifacts } from './browse/sandbox-artifacts.ts';

@@ -35,7 +35,6 @@ export const files = {
   pathForDrop: operation<(file: File) => Promise<string>>(),
   /** Allows files that the user selected to be uploaded from any location. */
   admitPaths: operation<(paths: string[]) => Promise<void>>(),
-  readClipboardFiles: operation<() => Promise<string[]>>(),
   saveClipboardImage: operation<() => Promise<NamedPath | null>>(),
   deletePastedImage: operation<(path: string) => Promise<void>>(),
   /** Returns what earlier windows have kept, by name. */

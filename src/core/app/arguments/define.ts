@@ -12,7 +12,7 @@ type Schemas<A extends Area> = {
 };
 type SchemaList<P> = { [I in keyof P]-?: z.ZodMiniType<P[I]> };
 
-/** The operations with a schema that rejects a value which the contract allows. */
+/** The operations with a schema that rejects a value which the contract allows, or lacks an optional field. */
 type TooStrict<A extends Area, S> = {
   [K in keyof S]: K extends keyof BridgeHandlers[A]
     ? false extends Accepts<S[K], ParametersOf<BridgeHandlers[A][K]>>
@@ -21,8 +21,23 @@ type TooStrict<A extends Area, S> = {
     : K;
 }[keyof S];
 type Accepts<List, P> = {
-  [I in keyof List & `${number}`]: P[I & keyof P] extends z.output<List[I]> ? true : false;
+  [I in keyof List & `${number}`]: P[I & keyof P] extends z.output<List[I]>
+    ? [MissingField<z.output<List[I]>, P[I & keyof P]>] extends [never]
+      ? true
+      : false
+    : false;
 }[keyof List & `${number}`];
+
+/** The fields of the parameter that its schema doesn't name, so that they would reach the handler unchecked. */
+type MissingField<Output, P> = unknown extends Output
+  ? never
+  : P extends readonly (infer Item)[]
+    ? MissingField<Output extends readonly (infer Checked)[] ? Checked : never, Item>
+    : P extends object
+      ? Exclude<keyof P, FieldOf<Output>> | { [K in keyof P]-?: MissingField<ValueOf<Output, K>, P[K]> }[keyof P]
+      : never;
+type FieldOf<T> = T extends object ? keyof T : never;
+type ValueOf<T, K> = T extends object ? (K extends keyof T ? T[K] : never) : never;
 
 export type AreaSchemas = Partial<Record<string, readonly z.ZodMiniType[]>>;
 

@@ -20,7 +20,14 @@ export const files = defineArguments('files', () => ({
     checkedByHandler<string | undefined>(),
   ],
   uploadCloud: [checkedByHandler<string>()],
-  riskCheck: [z.object({ name: checkedByHandler<string>(), url: checkedByHandler<string>() })],
+  riskCheck: [
+    z.object({
+      name: checkedByHandler<string>(),
+      mimeType: z.optional(checkedByHandler<string>()),
+      url: checkedByHandler<string>(),
+      localPath: z.optional(checkedByHandler<string>()),
+    }),
+  ],
   locateCloudFile: [text, text],
   listCloudTaskFiles: [text],
   noteCloudTaskFileSent: [text, z.number()],

@@ -1,4 +1,5 @@
 import type { FolderOwner } from '#shared/bridge/files';
+import type { PageOptions } from '#shared/files/files';
 import { checkedByHandler, defineArguments, optionalText, text, texts } from './define.ts';
 
 export const workspaces = defineArguments('workspaces', () => ({
@@ -8,8 +9,8 @@ export const workspaces = defineArguments('workspaces', () => ({
   findMissing: [texts],
   ensureHostDir: [text],
   setDefaultRoot: [text],
-  listDirectory: [checkedByHandler<FolderOwner & { relativePath: string }>()],
+  listDirectory: [checkedByHandler<FolderOwner & PageOptions & { relativePath: string }>()],
   locateFile: [checkedByHandler<FolderOwner & { path: string; delivered: string[] }>()],
-  searchFiles: [checkedByHandler<FolderOwner & { query: string }>()],
+  searchFiles: [checkedByHandler<FolderOwner & { query: string; limit?: number }>()],
   resolveConversationDirectory: [text],
 }));

@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os';
 import systemPath, { join, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { FolderRules } from '../paths.ts';
-import { parseClipboardFilePaths } from './clipboard-paths.ts';
 import { FileWatchService } from './file-watch.ts';
 import { withoutLink } from './folder-page.ts';
 import { LocalDisk } from './local-disk.ts';
@@ -174,12 +173,6 @@ test('notifies when a folder further up is renamed, and follows the file again o
   await put('client/2025/a.txt', 'other');
   await expect.poll(() => changed).toEqual([path, path, path]);
   service.dispose();
-});
-
-test('parses file paths from the clipboard', () => {
-  const list =
-    '# copied\r\nfile:///C:/a/%E4%B8%80.txt\r\n\r\nhttps://example.com/x\nfile:///C:/a/%E4%B8%80.txt\nnot a url';
-  expect(parseClipboardFilePaths(list)).toEqual([process.platform === 'win32' ? 'C:\\a\\一.txt' : '/C:/a/一.txt']);
 });
 
 test('finds cloud sandbox artifacts only in sandbox folders', async () => {

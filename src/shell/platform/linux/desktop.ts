@@ -42,15 +42,6 @@ async function showFileDialog(kind: string[], startPath: string | undefined): Pr
   return stdout.replace(/\n$/, '');
 }
 
-const CLIPBOARD_TIMEOUT_MS = 2000;
-
-/** Returns an empty string if the clipboard has no files or xclip is missing. */
-export async function readClipboardUriList(): Promise<string> {
-  const args = ['-selection', 'clipboard', '-target', 'text/uri-list', '-out'];
-  const result = await runTool('xclip', args, { timeoutMs: CLIPBOARD_TIMEOUT_MS }).catch(() => undefined);
-  return result?.code === 0 ? result.stdout : '';
-}
-
 /** xclip leaves a process behind that serves the text, so its output can't be waited for. */
 export function writeClipboardText(text: string): Promise<void> {
   return new Promise((resolve, reject) => {

@@ -6,7 +6,7 @@ import { splitCertificates } from '../certificates.ts';
 import { unpackWith } from '../unpack.ts';
 import { webAddress } from '../web-address.ts';
 import { createAutoLaunch } from './auto-launch.ts';
-import { openWithDesktop, readClipboardUriList, selectDirectory, selectFiles, writeClipboardText } from './desktop.ts';
+import { openWithDesktop, selectDirectory, selectFiles, writeClipboardText } from './desktop.ts';
 import { findFolders, socketPath } from './folders.ts';
 import { launchInstaller } from './installer.ts';
 import { openPresence } from './presence.ts';
@@ -73,7 +73,6 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
     selectDirectory,
     selectFiles,
     listDrives: async () => ['/'],
-    readClipboardUriList,
     writeClipboardText,
   };
 }

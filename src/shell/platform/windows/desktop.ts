@@ -1,6 +1,5 @@
 import { stat } from 'node:fs/promises';
 import { win32 } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import { withTimeout } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
 import { deviceOf } from './native/drives.ts';
@@ -40,11 +39,6 @@ function reasonOf(code: number, target: string): string {
 
 export async function showInFolder(path: string): Promise<void> {
   await callInThread('execute', { file: systemProgram('explorer.exe'), parameters: `/select,"${path}"` });
-}
-
-export async function readClipboardUriList(): Promise<string> {
-  const paths = await callInThread('readClipboardFiles');
-  return paths.map((path) => pathToFileURL(path).href).join('\n');
 }
 
 /** Lists the drives that can be opened. An empty card reader or disc drive can't. */

@@ -8,7 +8,7 @@ import { unpackWith } from '../unpack.ts';
 import { webAddress } from '../web-address.ts';
 import { autoLaunch } from './auto-launch.ts';
 import { runElevated, windowHandle } from './desktop-control.ts';
-import { listDrives, openPath, openWithDesktop, readClipboardUriList, showInFolder } from './desktop.ts';
+import { listDrives, openPath, openWithDesktop, showInFolder } from './desktop.ts';
 import { openFileDialog } from './file-dialogs.ts';
 import { launchInstaller } from './installer.ts';
 import { trustedRoots } from './native/certificates.ts';
@@ -93,7 +93,6 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
       (await openFileDialog({ kind: 'directory', startPath }, windowPid))[0] ?? null,
     selectFiles: (startPath, windowPid) => openFileDialog({ kind: 'files', startPath }, windowPid),
     listDrives,
-    readClipboardUriList,
     writeClipboardText: (text) => callInThread('writeClipboardText', text),
     sharePanel: 'share-panel.exe',
   };

@@ -7,12 +7,8 @@ const user32 = windowsLibrary('user32.dll', {
   DestroyWindow: 'int32_t (intptr_t window)',
   OpenClipboard: 'int32_t (intptr_t window)',
   EmptyClipboard: 'int32_t ()',
-  GetClipboardData: 'intptr_t (uint32_t format)',
   SetClipboardData: 'intptr_t (uint32_t format, intptr_t data)',
   CloseClipboard: 'int32_t ()',
-});
-const shell32 = windowsLibrary('shell32.dll', {
-  DragQueryFileW: 'uint32_t (intptr_t files, uint32_t index, _Out_ uint8_t *path, uint32_t length)',
 });
 const kernel32 = windowsLibrary('kernel32.dll', {
   GlobalAlloc: 'intptr_t (uint32_t flags, size_t size)',
@@ -23,26 +19,11 @@ const kernel32 = windowsLibrary('kernel32.dll', {
   Sleep: 'void (uint32_t ms)',
 });
 
-const [TEXT, FILES] = [13, 15];
+const TEXT = 13;
 const MOVEABLE = 2;
 const MESSAGES_ONLY = -3;
-const COUNT = 0xffffffff;
 const ATTEMPTS = 20;
 const RETRY_MS = 50;
-
-/** Returns the paths of the files on the clipboard. Blocks its thread while their program answers. */
-export function readClipboardFiles(): string[] {
-  return withClipboard(() => {
-    const files = user32.GetClipboardData(FILES) as number;
-    const count = files ? (shell32.DragQueryFileW(files, COUNT, null, 0) as number) : 0;
-    return Array.from({ length: count }, (_, index) => {
-      const length = shell32.DragQueryFileW(files, index, null, 0) as number;
-      const path = Buffer.alloc((length + 1) * 2);
-      shell32.DragQueryFileW(files, index, path, length + 1);
-      return path.toString('utf16le', 0, length * 2);
-    });
-  });
-}
 
 export function writeClipboardText(text: string): void {
   withClipboard(() => {

@@ -1,10 +1,10 @@
 import { parentPort, workerData } from 'node:worker_threads';
-import { readClipboardFiles, writeClipboardText } from '../native/clipboard.ts';
+import { writeClipboardText } from '../native/clipboard.ts';
 import { execute } from '../native/execute.ts';
 import { recycle } from '../native/recycle.ts';
 
 /** Calls that may wait for the user, another program or a slow drive. */
-const CALLS = { execute, recycle, readClipboardFiles, writeClipboardText };
+const CALLS = { execute, recycle, writeClipboardText };
 export type WaitingCalls = typeof CALLS;
 
 const { name, args } = workerData as { name: keyof WaitingCalls; args: unknown[] };
