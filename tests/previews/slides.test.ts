@@ -291,6 +291,18 @@ test("a chart's legend has the colours of its parts, and stands below the axis, 
   expect(Object.keys(await drawn())).toContain('2026-03-01');
 });
 
+test("a chart's title that is longer than the chart continues on the next line, above the plot", async () => {
+  const text = '本年度上半年各地区销售额与去年同期相比的变化情况、主要原因以及下半年的计划（单位：万元）';
+  const title = `<c:title><c:tx><c:rich><a:p><a:r><a:rPr sz="2000"/><a:t>${text}</a:t></a:r></a:p></c:rich></c:tx></c:title>`;
+  const bars = `<c:barChart><c:barDir val="col"/><c:ser><c:cat>${chartCache('str', ['甲'])}</c:cat>
+    <c:val>${chartCache('num', [83])}</c:val></c:ser></c:barChart>`;
+  const drawn = await openCharts('标题.pptx', [bars], title);
+  const lines = async () => Object.keys(await drawn()).filter((each) => each !== text && text.includes(each));
+  await expect.poll(async () => (await lines()).join('')).toBe(text);
+  const texts = await drawn();
+  expect(texts['100']!.y).toBeGreaterThan(texts[(await lines())[1]!]!.y);
+});
+
 /** Two points, measured on the axes with the given ids. */
 const plotOf = (kind: string, name: string, values: number[], axes: [number, number]) =>
   `<c:${kind}><c:ser><c:tx>${chartCache('str', [name])}</c:tx><c:cat>${chartCache('str', ['甲', '乙'])}</c:cat>

@@ -217,6 +217,23 @@ test('a doughnut has a ring for each series, and a pie shows only the first', ()
   expect(textsOf('pieChart')).toEqual(['17', '9']);
 });
 
+test('a long title and long names continue on the next line', () => {
+  const title = '2026年上半年各地区销售额与去年同期相比的变化情况（单位：万元）';
+  const names = ['西北地区销售办事处', '东北地区销售办事处'];
+  const chart = {
+    id: '',
+    anchor: ANCHOR,
+    type: 'column' as const,
+    title,
+    series: [{ categories: names, values: [1, 2] }],
+    colors: [],
+    legendPosition: 'none' as const,
+  };
+  const svg = renderToStaticMarkup(<WorkbookChart chart={chart} style={{ width: 240, height: 300 }} />);
+  const text = svg.replace(/<[^>]*>/g, '');
+  for (const whole of [title, ...names]) expect(text).toContain(whole);
+});
+
 test('a stacked area falls to the one below where its value is missing', () => {
   const series = [
     [10, '', 15],

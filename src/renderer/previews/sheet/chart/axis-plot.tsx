@@ -6,6 +6,7 @@ import {
   type ChartPart,
   type PreviewChart,
   chartParts,
+  fitLines,
   fitText,
   hasLabels,
   isBars,
@@ -18,7 +19,6 @@ import {
   seriesColor,
   textWidth,
   valueAxis,
-  wrapText,
 } from './plot.ts';
 
 type Point = ReturnType<typeof placedPoints>[number][number];
@@ -132,7 +132,7 @@ function buildFrame(chart: PreviewChart, box: Box) {
   const maxLines = Math.min(MAX_NAME_LINES, Math.floor((lowest - top) / 4 / LINE_HEIGHT));
   const shownNames = names.flatMap((name, index) => {
     if (index % every) return [];
-    return { index, lines: isHorizontal ? [fitText(name, labelWidth)] : wrapText(name, band * every - 4, maxLines) };
+    return { index, lines: isHorizontal ? [fitText(name, labelWidth)] : fitLines(name, band * every - 4, maxLines) };
   });
   const lineCount = type === 'scatter' ? 1 : shownNames.reduce((most, { lines }) => Math.max(most, lines.length), 1);
   const area = { left, top, right, bottom: lowest - (lineCount - 1) * LINE_HEIGHT };

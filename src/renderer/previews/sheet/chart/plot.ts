@@ -1,6 +1,7 @@
 // What the kinds of chart have in common.
 import type { AxisLimits, ChartSeries, SheetChartModel } from '#shared/workbook/drawings/types';
 import { applyTint } from '#shared/workbook/theme';
+import { wrapText } from '../../wrap-text.ts';
 import { ensureNonZeroAxisSpan, formatChartDataLabel } from './geometry.ts';
 
 export type PreviewChart = SheetChartModel;
@@ -32,17 +33,9 @@ export function fitText(text: string, width: number): string {
   return `${kept}…`;
 }
 
-/** Breaks a text at its blanks. Words that are too long are cut. */
-export function wrapText(text: string, width: number, maxLines: number): string[] {
-  const lines: string[] = [];
-  for (const word of text.split(' ')) {
-    const longer = lines.length > 0 ? `${lines.at(-1)} ${word}` : word;
-    const isFull = lines.length > 0 && lines.length < maxLines && textWidth(longer) > width;
-    if (isFull) lines.push(word);
-    else lines[Math.max(0, lines.length - 1)] = longer;
-  }
-  return lines.map((line) => fitText(line, width));
-}
+/** Whatever is too long for its line is cut. */
+export const fitLines = (text: string, width: number, maxLines: number): string[] =>
+  wrapText(text, width, textWidth, maxLines).map((line) => fitText(line, width));
 
 /** After the theme's colours come darker and lighter ones, so that many series can be told apart. */
 const TINTS = [0, -0.4, 0.4, -0.2, 0.2, -0.6];

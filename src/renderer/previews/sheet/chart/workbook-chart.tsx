@@ -2,7 +2,7 @@ import type { ComponentType, CSSProperties } from 'react';
 import { AxisPlot } from './axis-plot.tsx';
 import { SWATCH_WIDTH, layOutLegend } from './legend.ts';
 import { PiePlot } from './pie-plot.tsx';
-import { type Box, FONT_SIZE, type PreviewChart, fitText } from './plot.ts';
+import { type Box, FONT_SIZE, type PreviewChart, fitLines } from './plot.ts';
 import { RadarPlot } from './radar-plot.tsx';
 
 interface Props {
@@ -12,6 +12,9 @@ interface Props {
 
 const MARGIN = 10;
 const TITLE_SIZE = 15;
+const TITLE_LINE_HEIGHT = 20;
+/** The rest of a small chart's height is left to its plot. */
+const MAX_TITLE_SHARE = 0.3;
 
 const PLOTS: Partial<Record<PreviewChart['type'], ComponentType<{ chart: PreviewChart; box: Box }>>> = {
   pie: PiePlot,
@@ -22,7 +25,10 @@ const PLOTS: Partial<Record<PreviewChart['type'], ComponentType<{ chart: Preview
 export function WorkbookChart({ chart, style }: Props) {
   const { width, height } = style;
   const Plot = PLOTS[chart.type] ?? AxisPlot;
-  const top = MARGIN + (chart.title ? 26 : 0);
+  const titleWidth = ((width - 2 * MARGIN) * FONT_SIZE) / TITLE_SIZE;
+  const maxLines = Math.floor((height * MAX_TITLE_SHARE) / TITLE_LINE_HEIGHT);
+  const title = chart.title ? fitLines(chart.title, titleWidth, maxLines) : [];
+  const top = MARGIN + (title.length > 0 ? title.length * TITLE_LINE_HEIGHT + 6 : 0);
   const { entries, plot } = layOutLegend(chart, { left: MARGIN, top, right: width - MARGIN, bottom: height - MARGIN });
   return (
     <svg
@@ -37,11 +43,18 @@ export function WorkbookChart({ chart, style }: Props) {
       fontSize={FONT_SIZE}
     >
       <rect width={width} height={height} fill="#fff" stroke="#d0d0d0" strokeWidth={2} />
-      {chart.title && (
-        <text x={width / 2} y={MARGIN + TITLE_SIZE} fontSize={TITLE_SIZE} fill="#333" textAnchor="middle">
-          {fitText(chart.title, ((width - 2 * MARGIN) * FONT_SIZE) / TITLE_SIZE)}
+      {title.map((line, index) => (
+        <text
+          key={index}
+          x={width / 2}
+          y={MARGIN + TITLE_SIZE + index * TITLE_LINE_HEIGHT}
+          fontSize={TITLE_SIZE}
+          fill="#333"
+          textAnchor="middle"
+        >
+          {line}
         </text>
-      )}
+      ))}
       <Plot chart={chart} box={plot} />
       {entries.map(({ text, color, x, y }, index) => (
         <g key={index} transform={`translate(${x} ${y})`}>

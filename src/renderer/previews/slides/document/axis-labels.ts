@@ -1,3 +1,5 @@
+import { wordsOf } from '../../wrap-text.ts';
+
 /** Options of the charts' axis labels. */
 export interface AxisLabelLayout {
   width?: number;
@@ -19,15 +21,13 @@ interface Measures {
 
 const MAX_LINES = 3;
 const GAP_PX = 4;
-/** Chinese text can break between any two characters. */
-const WORD = /[\u2e80-\uffff]|[^\s\u2e80-\uffff]+/g;
 
 /** Wraps labels that would run into each other, turns those that are still too wide, and leaves some out if need be. */
 export function layOutAxisLabels(texts: string[], { room, lineHeight, maxHeight, widthOf }: Measures): AxisLabelLayout {
   const width = room - GAP_PX;
   const widest = Math.max(...texts.map(widthOf));
   if (widest <= width) return {};
-  const widestWord = Math.max(...texts.flatMap((text) => text.match(WORD) ?? []).map(widthOf));
+  const widestWord = Math.max(...texts.flatMap(wordsOf).map((word) => widthOf(word.trimEnd())));
   const lines = Math.ceil(widest / width);
   if (widestWord <= width && lines <= MAX_LINES && lines * lineHeight <= maxHeight) return { width, overflow: 'break' };
   const isTurned = widest * Math.SQRT1_2 <= maxHeight;

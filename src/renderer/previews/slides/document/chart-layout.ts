@@ -1,4 +1,5 @@
 import type { PresentationData } from '@aiden0z/pptx-renderer';
+import { wrapText } from '../../wrap-text.ts';
 import { type AxisLabelLayout, layOutAxisLabels } from './axis-labels.ts';
 import { ChartParts, seriesName } from './chart-labels.ts';
 import { type Chart, completeSeries } from './chart-series.ts';
@@ -10,6 +11,18 @@ interface Series {
   data?: { name?: string; itemStyle?: { color?: unknown } }[];
 }
 
+interface Title {
+  text?: string;
+  top?: unknown;
+  left?: unknown;
+  textStyle: {
+    fontSize: number;
+    fontFamily?: string;
+    fontWeight?: string;
+    rich?: Record<string, { fontSize?: number }>;
+  };
+}
+
 interface Radar {
   center: [string, string];
   radius: string | number;
@@ -18,7 +31,7 @@ interface Radar {
 /** Of the chart's options, which are returned as lists, only what matters here. */
 interface Options {
   grid?: { top: unknown; bottom: unknown; left: unknown; right: unknown }[];
-  title?: { text?: string; top?: unknown; textStyle: { fontSize: number } }[];
+  title?: Title[];
   series?: Series[];
   radar?: Radar[];
   xAxis?: {
@@ -126,7 +139,7 @@ function makeRoom(chart: Chart): void {
   const heading = title?.[0]?.text ? title[0] : undefined;
   const unit = String(heading?.top).endsWith('%') ? area.offsetHeight / 100 : 1;
   const offset = Number.parseFloat(String(heading?.top)) * unit || 0;
-  let top = heading ? offset + heading.textStyle.fontSize * LINE_HEIGHT + GAP_PX : 0;
+  let top = heading ? offset + wrapTitle(chart, heading) + GAP_PX : 0;
   // The title of the axis stands below the plot.
   const axisTitle = xAxis?.[0]?.name ? (xAxis[0].nameTextStyle?.fontSize ?? DEFAULT_FONT_PX) * LINE_HEIGHT : 0;
   let bottom = axisTitle && axisTitle + GAP_PX;
@@ -149,6 +162,19 @@ function makeRoom(chart: Chart): void {
   else if (typeof plot?.top === 'number' && typeof plot.bottom === 'number') {
     chart.setOption({ grid: { top: Math.max(top, plot.top), bottom: Math.max(bottom, plot.bottom) } });
   }
+}
+
+/** Lets a title that is too long continue on the next line. Returns its height. */
+function wrapTitle(chart: Chart, { text, left, textStyle }: Title): number {
+  const { rich = {}, fontFamily, fontWeight } = textStyle;
+  const indent = String(left).endsWith('%') ? Number.parseFloat(String(left)) / 100 : 0;
+  const width = chart.getWidth() * (1 - indent) - 2 * GAP_PX;
+  chart.setOption({ title: { textStyle: { width, overflow: 'break' } } });
+  // Text with a format of its own stands as "{r0|text}".
+  const lines = text!.replace(/\{\w+\|([^}]*)\}/g, '$1').split('\n');
+  const fontSize = Math.max(0, ...Object.values(rich).map((style) => style.fontSize ?? 0)) || textStyle.fontSize;
+  const widthOf = textMeasure(fontSize, fontFamily, fontWeight);
+  return lines.flatMap((line) => wrapText(line, width, widthOf)).length * fontSize * LINE_HEIGHT;
 }
 
 /** The renderer shows the theme's colours there, also if the parts of the pie have others. */
@@ -182,9 +208,9 @@ function fitRadar(chart: Chart, { center, radius }: Radar, top: number, bottom: 
   chart.setOption({ radar: { center: [center[0], top + room], radius: fitting } });
 }
 
-function textMeasure(fontSize: number, fontFamily = 'sans-serif'): (text: string) => number {
+function textMeasure(fontSize: number, fontFamily = 'sans-serif', fontWeight = 'normal'): (text: string) => number {
   const context = document.createElement('canvas').getContext('2d')!;
-  context.font = `${fontSize}px ${fontFamily}`;
+  context.font = `${fontWeight} ${fontSize}px ${fontFamily}`;
   return (text) => context.measureText(text).width;
 }
 
