@@ -59,6 +59,10 @@ test('an answer is copied as Markdown, with HTML for documents, and a link as it
   await ask(page, '各种链接');
   await page.getByRole('link', { name: '季报' }).click({ button: 'right' });
   expect(await copied(() => menuItem('复制').click())).toBe('https://a.example/q');
+
+  await answer().evaluate((element) => getSelection()!.selectAllChildren(element));
+  const selection = await copied(() => page.keyboard.press('Control+c'), 'text/html');
+  expect(selection.match(/ href="[^"]+"/g)).toEqual([' href="https://a.example/q"']);
 });
 
 test('code shows the characters that make it look different from what runs when it is pasted', async () => {
@@ -68,13 +72,22 @@ test('code shows the characters that make it look different from what runs when 
   for (const place of ['p > code', 'pre']) await answer().locator(place).getByText(shown).waitFor();
 });
 
-test('long answers are copied whole, even if they were never in view', async () => {
+test('a conversation is copied whole, with what is folded or was never in view, but without the draft', async () => {
   await computer.closeWindow(page);
   const { log } = (await openSessions(computer)).create('reports', { title: '两份报告' });
   const lines = Array.from({ length: 200 }, (_, index) => `第 ${index} 点说明季度的情况，以及下一步的安排。`);
   const text = `${lines.join('\n\n')}\n\n- ${lines.join('\n- ')}\n\n${lines.join('\n\n')}`;
+  const contract = Array.from({ length: 60 }, (_, index) => `约定 ${index + 1}`).join('\n');
+  const tool = { tool_call_id: 'read', name: 'read_file', arguments: { path: '合同.md' } };
   for (const turn of ['first', 'second']) {
-    log.startTurn(turn, '写报告');
+    log.startTurn(turn, contract);
+    log.appendToTurn(turn, 'chat.delta', { content: '先读一遍合同。' });
+    log.appendToTurn(turn, 'chat.tool_call', { tool_call: tool });
+    log.appendToTurn(turn, 'chat.tool_result', {
+      tool_name: tool.name,
+      tool_call_id: tool.tool_call_id,
+      result: '甲方付款',
+    });
     log.appendToTurn(turn, 'chat.delta', { content: text });
     log.appendToTurn(turn, 'chat.final', {});
   }
@@ -82,10 +95,26 @@ test('long answers are copied whole, even if they were never in view', async () 
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await page.getByText('两份报告').first().click();
   await answer().waitFor();
+  await page.getByRole('textbox', { name: '任务描述' }).fill('还没写完');
   await page.getByTestId('chat-list').click();
   await page.keyboard.press('Control+a');
   const all = await copied(() => page.keyboard.press('Control+c'));
-  expect(all.match(/第 \d+ 点/g)).toHaveLength(2 * 3 * lines.length);
+  const count = (pattern: RegExp) => all.match(pattern)?.length ?? 0;
+  expect(count(/第 \d+ 点/g)).toBe(2 * 3 * lines.length);
+  expect(count(/^约定 \d+$/gm)).toBe(2 * 60);
+  expect([count(/先读一遍合同/g), count(/甲方付款/g), count(/还没写完/g)]).toEqual([2, 2, 0]);
+  await page
+    .getByRole('button', { name: /^展开全文/ })
+    .last()
+    .waitFor();
+  expect(await page.getByText('甲方付款').count()).toBe(0);
+
+  // Without Ctrl+A, a selection can still end in the composer.
+  await page.evaluate(() => {
+    const [start, end] = [document.querySelector('[data-testid="chat-list"]')!, document.querySelector('main')!];
+    getSelection()!.setBaseAndExtent(start, 0, end, end.childNodes.length);
+  });
+  expect(await copied(() => page.keyboard.press('Control+c'))).toBe(all);
 });
 
 test('every field can be pasted into by mouse, and a password is never copied', async () => {

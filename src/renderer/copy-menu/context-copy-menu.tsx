@@ -11,6 +11,7 @@ import {
 } from '../ui/selection-menu.tsx';
 import { useCopyAndClose } from '../ui/use-copy-and-close.ts';
 import { prepareSelection } from './prepare-selection.ts';
+import { selectContent } from './select-content.ts';
 
 const MENU_HEIGHT = 44;
 /** Editors have their own context menus, but not for the fields around the document. */
@@ -100,7 +101,11 @@ export function WindowCopyMenu() {
   }, [open]);
   useEffect(() => {
     document.addEventListener('copy', prepareSelection);
-    return () => document.removeEventListener('copy', prepareSelection);
+    document.addEventListener('keydown', selectContent);
+    return () => {
+      document.removeEventListener('copy', prepareSelection);
+      document.removeEventListener('keydown', selectContent);
+    };
   }, []);
 
   if (!menu) return null;

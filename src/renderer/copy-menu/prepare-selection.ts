@@ -1,20 +1,31 @@
+import { isWebAddress } from '../markdown/links.ts';
+import { drawSelectedParts } from '../ui/copied-parts.ts';
 import { selectedRange } from '../ui/selected-range.ts';
+import { contentAround } from './select-content.ts';
 
 /**
  * Call it when the user copies. The browser then copies the selection as it is drawn, which a document can't use as it
- * is: it would get the light text of the dark theme, and formulas as scattered characters.
+ * is: it would lack what is folded, and get the light text of the dark theme and formulas as scattered characters.
  */
-export function prepareSelection(): void {
+export function prepareSelection({ defaultPrevented }: ClipboardEvent): void {
   const range = selectedRange();
-  if (!range) return;
+  // Some views copy their selection themselves.
+  if (!range || defaultPrevented) return;
+  // Dragging past the end of a conversation also selects the composer with its draft.
+  const content = contentAround(range.startContainer);
+  if (content && !content.contains(range.endContainer)) range.setEnd(content, content.childNodes.length);
+  const foldParts = drawSelectedParts(range);
   const { body } = document;
   const restoreFormulas = showTex(range);
+  const restoreLinks = removeLinks(range);
   // Not on the root element, whose theme others watch.
   body.dataset.theme = 'light';
   // After the copy, and before the window is drawn again.
   requestAnimationFrame(() => {
     delete body.dataset.theme;
+    restoreLinks();
     restoreFormulas();
+    foldParts();
   });
 }
 
@@ -33,5 +44,17 @@ function showTex(range: Range): () => void {
   }
   return () => {
     for (const { formula, nodes } of formulas) formula.replaceChildren(...nodes);
+  };
+}
+
+/** Removes the addresses that only this window knows. Returns a function that puts them back. */
+function removeLinks(range: Range): () => void {
+  const links = Array.from(document.querySelectorAll('a[href]')).flatMap((link) => {
+    const address = link.getAttribute('href')!;
+    return !isWebAddress(address) && range.intersectsNode(link) ? { link, address } : [];
+  });
+  for (const { link } of links) link.removeAttribute('href');
+  return () => {
+    for (const { link, address } of links) link.setAttribute('href', address);
   };
 }

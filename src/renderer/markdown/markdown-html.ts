@@ -1,4 +1,5 @@
 import { TEXT_CELL_STYLE } from '../ui/clipboard.ts';
+import { isWebAddress } from './links.ts';
 import { markdown, parseBlocks, parseInline } from './syntax.ts';
 
 const { rules } = markdown.renderer;
@@ -22,6 +23,12 @@ rules.list_item_open = (tokens, index) => {
 rules.math_inline = (tokens, index) => escapeHtml(`$${tokens[index]!.content}$`);
 rules.math_block = (tokens, index) => `<p>${escapeHtml(`$$${tokens[index]!.content}$$`)}</p>`;
 rules.footnote_mark = (tokens, index) => `<sup>${escapeHtml(tokens[index]!.content)}</sup>`;
+// Another program can't open the others, such as a link to a file of the task.
+rules.link_open = (tokens, index, options, _env, renderer) => {
+  const link = tokens[index]!;
+  if (!isWebAddress(link.attrGet('href') ?? '')) link.attrs = null;
+  return renderer.renderToken(tokens, index, options);
+};
 // A document would load the picture from its address, which can tell a stranger what the agent has read.
 rules.image = (tokens, index) => escapeHtml(tokens[index]!.content);
 

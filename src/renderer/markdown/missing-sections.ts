@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
-import { flushSync } from 'react-dom';
+import { drawWhenCopied } from '../ui/copied-parts.ts';
 
 /** The sections from one index up to another. */
 interface Range {
@@ -10,8 +10,6 @@ interface Range {
 /** How many sections at either end of a text are rendered at once. They fill any window. */
 const FIRST_RENDERED = 2;
 const NONE: Range = { from: 0, to: 0 };
-
-const completions = new Set<() => void>();
 
 /**
  * Returns the sections that are not rendered yet. Rendering a long text in one go would freeze the window, so it begins
@@ -29,19 +27,8 @@ export function useMissingSections(count: number): Range {
 
   useLayoutEffect(() => {
     if (isWhole) return;
-    const complete = () => setMissing(NONE);
-    completions.add(complete);
-    return () => void completions.delete(complete);
+    return drawWhenCopied({ draw: () => setMissing(NONE) });
   }, [isWhole]);
 
   return missing;
-}
-
-/** Renders all missing sections now, also those of lists within them. */
-export function completeSections(): void {
-  while (completions.size > 0) {
-    flushSync(() => {
-      for (const complete of completions) complete();
-    });
-  }
 }

@@ -1,6 +1,7 @@
-import { type MouseEvent, useState } from 'react';
+import { type MouseEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { cutText } from '#shared/lib/cut-text';
+import { useUnfolded } from './copied-parts.ts';
 import styles from './folded-text.module.css';
 
 /** A whole pasted file would bury the content after it and freeze the window during layout. */
@@ -13,7 +14,10 @@ export function FoldedText({ text, lines = FOLDED_LINES }: { text: string; lines
   const beginning = cutText(text, lines * LINE_LENGTH)
     .split('\n', lines)
     .join('\n');
-  if (beginning.length === text.length) return text;
+  const isShort = beginning.length === text.length;
+  const rest = useRef<HTMLSpanElement>(null);
+  const isShown = useUnfolded(isShort || isWhole, rest);
+  if (isShort) return text;
 
   function toggle({ currentTarget }: MouseEvent): void {
     flushSync(() => setWhole(!isWhole));
@@ -23,7 +27,8 @@ export function FoldedText({ text, lines = FOLDED_LINES }: { text: string; lines
 
   return (
     <>
-      {isWhole ? text : `${beginning}…`}
+      {beginning}
+      <span ref={rest}>{isShown ? text.slice(beginning.length) : '…'}</span>
       <button type="button" className={styles.toggle} aria-expanded={isWhole} onClick={toggle}>
         {isWhole ? '收起' : `展开全文（共 ${text.length.toLocaleString('zh-CN')} 字）`}
       </button>

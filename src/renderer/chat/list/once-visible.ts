@@ -1,6 +1,6 @@
 import type { RefObject } from 'react';
 import { flushSync } from 'react-dom';
-import { selectedRange } from '../../ui/selected-range.ts';
+import { drawWhenCopied } from '../../ui/copied-parts.ts';
 
 /** Time per frame for running callbacks. The rest are deferred to the next frame. */
 const FRAME_BUDGET_MS = 6;
@@ -27,19 +27,11 @@ export class OnceVisible {
     });
     this.#callbacks.set(element, callback);
     this.#observer.observe(element);
-    return () => this.#forget(element);
-  }
-
-  /** Calls back now for all elements that the selection touches. */
-  showSelected(): void {
-    const range = selectedRange();
-    const selected = [...this.#callbacks].filter(([element]) => range?.intersectsNode(element));
-    flushSync(() => {
-      for (const [element, callback] of selected) {
-        this.#forget(element);
-        callback();
-      }
-    });
+    const unwatch = drawWhenCopied({ mark: { current: element }, draw: callback });
+    return () => {
+      unwatch();
+      this.#forget(element);
+    };
   }
 
   #onIntersection(entries: IntersectionObserverEntry[]): void {

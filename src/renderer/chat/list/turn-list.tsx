@@ -1,7 +1,6 @@
 import { ArrowDown } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { assignPersistedTurnRuns, type ChatTurn } from '../../chat-model/turns.ts';
-import { completeSections } from '../../markdown/missing-sections.ts';
 import { turnOutcomes, useAppStore } from '../../store/index.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import { CloudHistorySyncFloat } from './history-sync-float.tsx';
@@ -44,16 +43,6 @@ export function TurnList({ conversationId, turns, isSyncing }: TurnListProps) {
   useEffect(() => {
     if (runStatus === 'submitting') follow();
   }, [runStatus, follow]);
-
-  useEffect(() => {
-    // The browser copies what is in the page, after this event.
-    const showSelected = () => {
-      visibility.showSelected();
-      completeSections();
-    };
-    document.addEventListener('copy', showSelected, true);
-    return () => document.removeEventListener('copy', showSelected, true);
-  }, [visibility]);
 
   return (
     <div className={styles.frame}>

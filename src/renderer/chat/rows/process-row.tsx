@@ -1,5 +1,6 @@
 import { ChevronRight } from 'lucide-react';
-import { type ComponentProps, type ReactNode, useState } from 'react';
+import { type ComponentProps, type ReactNode, useRef, useState } from 'react';
+import { useUnfolded } from '../../ui/copied-parts.ts';
 import { StreamText } from './stream-text.tsx';
 import styles from './process-row.module.css';
 
@@ -34,6 +35,8 @@ export function ProcessRow({
   children,
 }: ProcessRowProps) {
   const [isOpen, setOpen] = useState(false);
+  const chevron = useRef<SVGSVGElement>(null);
+  const isShown = useUnfolded(isOpen, chevron);
   return (
     <div className={styles.row} data-live={isLive} data-testid={testId}>
       {/* The notes are outside the button, because its accessible name must contain all of its visible text. */}
@@ -53,9 +56,9 @@ export function ProcessRow({
         </button>
         {note}
         {!isOpen && collapsedNote}
-        {canOpen && <ChevronRight className={styles.chevron} />}
+        {canOpen && <ChevronRight ref={chevron} className={styles.chevron} />}
       </div>
-      {isOpen && <div className={styles.body}>{children()}</div>}
+      {isShown && <div className={styles.body}>{children()}</div>}
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { ChatMessage } from '#shared/chat/chat';
 import { TODO_TOOL } from '#shared/chat/todo-list';
 import { isNonBlank } from '../../chat-model/messages.ts';
@@ -8,6 +8,7 @@ import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import { resolveTurnRun } from '../../chat-model/turn-status.ts';
 import { isAskUserToolName, presentTurnTools, turnWork, type TurnWork } from '../../chat-model/turn-tools.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
+import { useUnfolded } from '../../ui/copied-parts.ts';
 import { ApprovalCard } from '../cards/approval-card.tsx';
 import { AskUserCard } from '../cards/ask-user-card.tsx';
 import { StepInfoCard } from '../rows/step-info-card.tsx';
@@ -50,6 +51,8 @@ export function TaskTurnBody({
   // Steps that were shown while the turn ran stay expanded when it ends.
   if (isActive && !wasWatched) setWatched(true);
   const isProcessOpen = choice ?? wasWatched;
+  const headline = useRef<HTMLButtonElement>(null);
+  const isProcessShown = useUnfolded(isProcessOpen, headline);
 
   const work = turnWork(turn, run);
   const tools = presentTurnTools(work.tools, run);
@@ -82,6 +85,7 @@ export function TaskTurnBody({
       <TurnSpeaker turn={turn} run={run ?? persisted} team={precedesTeam ? undefined : team} />
       {(hasProcess || team || status !== 'completed') && (
         <TurnHeadline
+          ref={headline}
           turn={turn}
           run={run}
           persisted={persisted}
@@ -92,11 +96,11 @@ export function TaskTurnBody({
           onToggle={() => setChoice(!isProcessOpen)}
         />
       )}
-      {isProcessOpen && <StepInfoCard status={status} tools={steps} run={run} />}
+      {isProcessShown && <StepInfoCard status={status} tools={steps} run={run} />}
       {teamItems ? (
         <TeamTimeline items={teamItems} team={team} run={run} isActive={isActive} isGrowing={isGrowing} />
       ) : (
-        <TurnTimeline work={{ ...work, tools }} run={run} isProcessOpen={isProcessOpen} isGrowing={isGrowing} />
+        <TurnTimeline work={{ ...work, tools }} run={run} isProcessOpen={isProcessShown} isGrowing={isGrowing} />
       )}
       {status !== 'error' && <TurnWarnings turn={turn} run={run} />}
       <TurnError turn={turn} run={run} persisted={persisted} />

@@ -1,4 +1,5 @@
 import { ChevronRight, Hand } from 'lucide-react';
+import type { Ref } from 'react';
 import { type ChatRun, type ChatRunTool, hasPendingHitlConfirmation, isRunActive } from '../../chat-model/run.ts';
 import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import { isRunningElsewhere, turnRunHeadline } from '../../chat-model/turn-status.ts';
@@ -8,6 +9,7 @@ import { useClock } from '../use-clock.ts';
 import styles from './turn-headline.module.css';
 
 interface TurnHeadlineProps {
+  ref: Ref<HTMLButtonElement>;
   turn: ChatTurn;
   run?: ChatRun;
   persisted?: ChatRunOutcome;
@@ -21,6 +23,7 @@ interface TurnHeadlineProps {
 
 /** Shows a turn's status and duration. A click toggles the agent's steps. */
 export function TurnHeadline({
+  ref,
   turn,
   run,
   persisted,
@@ -35,6 +38,7 @@ export function TurnHeadline({
   const { text, failed } = turnRunHeadline(run, tools, turn, persisted, now, teamBusyWorking);
   return (
     <button
+      ref={ref}
       type="button"
       className={styles.headline}
       data-failed={failed}
