@@ -4,13 +4,14 @@ const targets = new WeakMap<Element, string>();
 
 /**
  * The browser shows the address of a hovered or focused link in a bubble, and no setting turns that off. So such a link
- * loses its `href`, and has it back only while a click on it is handled.
+ * loses its `href`, and has it back only while a click on it is handled or it is copied.
  */
 export function hideLinkAddresses(): void {
   for (const type of ['mousemove', 'mouseover', 'focusin']) {
     addEventListener(type, (event) => hide(linkOf(event)), true);
   }
   for (const type of ['click', 'auxclick']) addEventListener(type, restoreForClick, true);
+  addEventListener('copy', restoreForCopy, true);
   addEventListener('keydown', (event) => {
     const link = linkOf(event);
     if (event.key !== 'Enter' || event.defaultPrevented || !link || !addresses.has(link)) return;
@@ -53,4 +54,13 @@ function restoreForClick(event: Event): void {
   // the browser itself has to follow the link. Listeners run in the order in which they were added.
   addEventListener(event.type, () => event.defaultPrevented && hide(link), { once: true });
   setTimeout(() => hide(link));
+}
+
+function restoreForCopy(): void {
+  for (const link of document.querySelectorAll<HTMLAnchorElement>('a:not([href])')) {
+    const address = addresses.get(link);
+    if (address === undefined) continue;
+    link.setAttribute('href', address);
+    setTimeout(() => hide(link));
+  }
 }
