@@ -6,7 +6,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DriveDownloadResult } from '#shared/drive/files';
 import { ACCOUNTS } from '../../../dev/cloud/accounts.ts';
 import type { UserDrive } from '../../../dev/cloud/drive/user-drive.ts';
@@ -368,6 +368,18 @@ test('a sign-out holds even if the grant cannot be removed', async () => {
   expect(await start().getState()).toMatchObject({ phase: 'authorized' });
   await auth.signOut();
   expect(await start().getState()).toMatchObject({ phase: 'idle' });
+});
+
+test('a skill learns under which name its file was stored, and that a search has not covered a whole folder', async () => {
+  const { dir, service, stored } = await setUp();
+  const { upload, find } = createDriveSkillBridge({ service, hasToken: async () => true });
+  const localPath = join(dir, '报告.txt');
+  await writeFile(localPath, '新');
+  stored.addFile('报告.txt', '旧');
+  expect(await upload({ localPath, parentId: 'root' })).toMatchObject({ ok: true, name: '报告 (1).txt' });
+  expect(await find('没有')).toEqual({ ok: true, id: null });
+  vi.spyOn(service, 'list').mockResolvedValue({ ok: true, folderId: 'root', entries: [], nextCursor: 'more' });
+  expect(await find('没有')).toMatchObject({ ok: false, error: expect.stringContaining('没有找完') });
 });
 
 test('the drive server checks its requests, and repeats one after ensuring the authorization', async () => {

@@ -40,12 +40,18 @@ export function createDriveSkillBridge({ service, hasToken, logger }: SkillBridg
       if (found) return { ok: true, id: found.id };
       cursor = page.nextCursor ?? undefined;
     }
-    return { ok: true, id: null };
+    return cursor
+      ? failed({ error: '文件夹内容太多，没有找完。请换一个文件夹，或用 list 继续查找' })
+      : { ok: true, id: null };
   }
 
-  async function mkdir(name: string, parentId?: string, reuseIfExists?: true): Promise<ToolResult<{ id?: string }>> {
+  async function mkdir(
+    name: string,
+    parentId?: string,
+    reuseIfExists?: true,
+  ): Promise<ToolResult<{ id?: string; name?: string }>> {
     const result = await service.createFolder({ name, parentId, reuseIfExists });
-    return result.ok ? { ok: true, id: result.id } : failed(result);
+    return result.ok ? { ok: true, id: result.id, name: result.name } : failed(result);
   }
 
   return {
@@ -77,13 +83,14 @@ export function createDriveSkillBridge({ service, hasToken, logger }: SkillBridg
       let { parentId } = input;
       if (!parentId && dirName) {
         const found = await find(dirName, CLOUD_FILES_ROOT_ID, true);
-        // The folder may exist under its cleaned name, or another upload may just have made it.
-        const folder = found.ok && !found.id ? await mkdir(dirName, CLOUD_FILES_ROOT_ID, true) : found;
+        // It may exist all the same: under its cleaned name, among too many others, or because it was just created.
+        const folder = found.ok && found.id ? found : await mkdir(dirName, CLOUD_FILES_ROOT_ID, true);
         if (!folder.ok) return folder;
         parentId = folder.id ?? undefined;
       }
       const result = await service.upload({ path, name, parentId, overwrite });
-      if (result.ok) return { ok: true as const, fileId: result.fileId };
+      // The drive may have stored it under another name.
+      if (result.ok) return { ok: true as const, fileId: result.fileId, name: result.name };
       logger?.warn(`[drive-skill-bridge] 上传失败 ${path}: ${result.error}`);
       return failed(result);
     },
