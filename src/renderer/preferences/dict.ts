@@ -150,6 +150,10 @@ export const dict = {
     'zh-CN': '正在重启本地服务，完成后生效',
     'en-US': 'In force once the local service has restarted',
   },
+  'sandbox.waiting': {
+    'zh-CN': '已保存，本地服务启动后生效',
+    'en-US': 'Saved. In force once the local service runs',
+  },
   'sandbox.effective': { 'zh-CN': '规则已生效', 'en-US': 'The rules are in force' },
 
   'models.service': { 'zh-CN': '服务来源', 'en-US': 'Source' },

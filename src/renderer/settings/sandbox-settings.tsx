@@ -59,7 +59,8 @@ export function SandboxSecuritySettings() {
     setSaved(true);
   }
 
-  const status = busy || (isSaved && !isRunning) ? t('sandbox.restarting') : isSaved && t('sandbox.effective');
+  const savedText = isRunning ? 'sandbox.effective' : 'sandbox.waiting';
+  const status = busy ? t('sandbox.restarting') : isSaved && t(savedText);
   return (
     <form onSubmit={(event) => void save(event)}>
       {/* What is changed during a save would be taken for saved. */}
