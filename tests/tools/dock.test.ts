@@ -45,8 +45,22 @@ test('the agent writes a cell of the open workbook with the dock skill', async (
   await expect.poll(() => computer.log()).toMatch(/dock\.execute.*argsSummary/);
 });
 
-test('a reload shows the file again instead of what the agent wrote into the preview', async () => {
+test('the agent is told that a preview writes nothing, and a reload shows the file again', async () => {
   await startLongTurn();
+  const write = await dockCli(
+    env,
+    'editor',
+    'setCell',
+    '--tab',
+    tabId,
+    '--sheet',
+    '销售',
+    '--a1',
+    'A1',
+    '--value',
+    '华中',
+  );
+  expect(write).toMatchObject({ ok: true, result: { written: false } });
   const { result } = await dockCli(env, 'tab', 'info', '--tab', tabId);
   expect(result).toMatchObject({ tabId, path: expect.stringContaining('销售.xlsx') });
   expect(await dockCli(env, 'files', 'reload', '--tab', tabId)).toMatchObject({ ok: true });

@@ -6,6 +6,9 @@ export type DockEditCode = 'STALE_REF' | 'VALUE_MISMATCH' | 'NOT_FOUND' | 'UNSUP
 export type DockEditResult = { ok: true; dirty: true } | { ok: false; code: DockEditCode; message: string };
 
 /** Lets the agent reach the live document of an open tab. Refusals are returned, not thrown. */
+/** A preview only shows the new value, and can't save it. */
+export type DockCellEdit = 'in-editor' | 'in-preview';
+
 export interface DockModelProvider {
   getModel(): Promise<unknown>;
   /** `status` is "ready" once the file is loaded. `conflict` means that the last save found the file changed on disk. */
@@ -14,8 +17,8 @@ export interface DockModelProvider {
   setText?(ref: string, text: string, expected?: string): DockEditResult;
   /** Returns whether the element was brought into view. */
   locate?(ref: string): boolean;
-  /** Returns whether the value was written. */
-  setCell?(sheetName: string, a1: string, value: string): boolean;
+  /** Returns false if there is no such cell, or it can't be changed now. */
+  setCell?(sheetName: string, a1: string, value: string): DockCellEdit | false;
 }
 
 const providers = new Map<string, DockModelProvider>();

@@ -20,7 +20,7 @@ export function FilesPane({ tabId, payload, active, ctx }: DockPaneProps) {
     if (!isWorkbook || !tabId) return undefined;
     registerModelProvider(tabId, {
       getModel: async () => workbook.current,
-      setCell: (sheetName, a1, value) => workbook.current?.setCellValue(sheetName, a1, value) ?? false,
+      setCell: (sheetName, a1, value) => workbook.current?.setCellValue(sheetName, a1, value) === true && 'in-preview',
     });
     return () => unregisterModelProvider(tabId);
   }, [isWorkbook, tabId]);

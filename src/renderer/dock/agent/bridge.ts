@@ -30,6 +30,7 @@ const deps: DockCommandDeps = {
       bumpAgentOpen();
     }
     await delay(RENDER_WAIT_MS);
+    return isOnScreen;
   },
   getDiff(conversationId) {
     const { workspaceId } = useAppStore.getState().conversations.find(({ id }) => id === conversationId) ?? {};

@@ -20,8 +20,8 @@ export class DockRefusal extends ZarnError {
 export interface DockCommandDeps {
   dock(): DockState;
   isPluginAvailable(pluginId: string): boolean;
-  /** Activates the tab, and resolves once the window has had time to show it. */
-  showTab(conversationId: string, tabId: string): Promise<void>;
+  /** Activates the tab, and resolves once the window has had time to show it. False if the user has another task open. */
+  showTab(conversationId: string, tabId: string): Promise<boolean>;
   getDiff(conversationId: string): Promise<ReviewDiffResult>;
 }
 
@@ -38,15 +38,14 @@ export const COMMANDS: Record<DockCommandName, (context: CommandContext) => obje
     return { tabId: id, pluginId, title, path: payload.path, url: payload.url };
   },
   async 'tab.activate'({ tab, conversationId, deps }) {
-    await deps.showTab(conversationId, tab().id);
-    return { active: true };
+    return { active: true, inFront: await deps.showTab(conversationId, tab().id) };
   },
   'editor.state': ({ tab }) => providerWith('getState', tab()).getState(),
   'editor.elements': ({ tab }) => ({ elements: listElementPayloads(tab().id) }),
   async 'editor.locate'({ tab, args, conversationId, deps }) {
     const ref = textArgument(args, 'ref');
-    await deps.showTab(conversationId, tab().id);
-    if (providerWith('locate', tab()).locate(ref)) return { located: true };
+    const inFront = await deps.showTab(conversationId, tab().id);
+    if (providerWith('locate', tab()).locate(ref)) return { located: true, inFront };
     throw new DockRefusal('NOT_FOUND', '无法定位该元素', '引用可能已过期，请用户重新选取');
   },
   'editor.setText'({ tab, args }) {
@@ -65,7 +64,9 @@ export const COMMANDS: Record<DockCommandName, (context: CommandContext) => obje
   },
   'editor.setCell'({ tab, args }) {
     const [sheet, a1] = [textArgument(args, 'sheet'), textArgument(args, 'a1')];
-    if (providerWith('setCell', tab()).setCell(sheet, a1, textArgument(args, 'value'))) return { written: true };
+    const edit = providerWith('setCell', tab()).setCell(sheet, a1, textArgument(args, 'value'));
+    if (edit === 'in-editor') return { written: true, dirty: true };
+    if (edit) return { written: false, hint: '只改变了预览里的显示，文件没有改动。要修改文件，请直接编辑它' };
     throw new DockRefusal(
       'NOT_FOUND',
       `无法写入单元格 ${sheet}!${a1}`,

@@ -43,6 +43,15 @@ test("passes on the editor's result, refusal or exception", async () => {
 });
 
 test.each([
+  ['in-editor', { written: true, dirty: true }],
+  ['in-preview', { written: false, hint: expect.stringContaining('文件没有改动') }],
+] as const)('a cell that was changed %s is reported as such', async (edit, result) => {
+  const { tabId, run } = setUp();
+  registerModelProvider(tabId, { getModel: async () => undefined, setCell: () => edit });
+  expect(await run({ command: 'setCell', args: { sheet: 's', a1: 'A1', value: 1 } })).toMatchObject({ result });
+});
+
+test.each([
   [{ conversationId: 'b' }, 'TAB_WRONG_CONVERSATION'],
   [{ args: { ref: 'ref' } }, 'UNSUPPORTED'],
   [{ command: 'state' }, 'UNSUPPORTED'],

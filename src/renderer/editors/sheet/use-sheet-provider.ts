@@ -23,7 +23,8 @@ export function useSheetProvider(tab: EditorTab, grid: CellGrid | undefined, get
         return { status, dirty, conflict };
       },
       setText,
-      setCell: (sheetName, a1, value) => setText(buildSheetCellRef(getDocVersion(), sheetName, a1), value).ok,
+      setCell: (sheetName, a1, value) =>
+        setText(buildSheetCellRef(getDocVersion(), sheetName, a1), value).ok && 'in-editor',
       locate(ref) {
         const current = getGrid();
         return current !== undefined && locateSheetCell(current, ref, getDocVersion());

@@ -18,7 +18,8 @@ export function ExcelPane(props: DockPaneProps) {
     if (isCsv || !tabId) return undefined;
     registerModelProvider(tabId, {
       getModel: () => Promise.resolve(workbook.current),
-      setCell: (sheetName, address, value) => workbook.current?.setCellValue(sheetName, address, value) ?? false,
+      setCell: (sheetName, address, value) =>
+        workbook.current?.setCellValue(sheetName, address, value) === true && 'in-preview',
     });
     return () => unregisterModelProvider(tabId);
   }, [isCsv, tabId]);
