@@ -474,6 +474,41 @@ test('a Word document keeps its pages, their numbers, forms and seals', async ()
   ).toBe('solid');
 });
 
+test('a Word document in columns keeps its pages, and the texts of its tables their place and background', async () => {
+  const end = '<w:lastRenderedPageBreak/>';
+  const text = (content: string, mark = '') => `<w:p><w:r>${mark}<w:t>${content}</w:t></w:r></w:p>`;
+  const row = (properties: string, content: string) =>
+    `<w:tr><w:trPr><w:jc w:val="center"/></w:trPr><w:tc><w:tcPr>${properties}</w:tcPr>${text(content)}</w:tc></w:tr>`;
+  const section = (columns: number) =>
+    `<w:sectPr><w:type w:val="continuous"/><w:cols w:num="${columns}" w:space="400"/></w:sectPr>`;
+  const document = docxOf(
+    `<w:tbl><w:tblPr><w:jc w:val="center"/></w:tblPr>
+     ${row('<w:shd w:val="solid" w:color="1F3864" w:fill="FFFFFF"/>', '表头')}
+     ${row('<w:shd w:val="pct50" w:color="auto" w:fill="FFFFFF"/>', '表身')}</w:tbl>
+     <w:p><w:pPr>${section(1)}</w:pPr>${run('试卷')}</w:p>
+     ${text('一')}${text('二', end)}${text('三', end)}${text('四', end)}
+     <w:p><w:pPr>${section(2)}</w:pPr><w:r><w:br w:type="page"/></w:r></w:p>
+     ${text('答案', end)}${text('解析', end)}${section(2)}`,
+  );
+  await files.open('试卷.docx', document);
+  await shown('解析');
+  const pages = files.preview.locator('section.docx');
+  const texts = await pages.evaluateAll((all) => all.map((page) => page.textContent.replace(/\s/g, '')));
+  expect(texts).toEqual(['表头表身试卷一二', '三四', '答案解析']);
+  const looks = await pages
+    .locator('td')
+    .evaluateAll((cells) =>
+      cells.map((cell) => [
+        getComputedStyle(cell).backgroundColor,
+        getComputedStyle(cell.firstElementChild!).textAlign,
+      ]),
+    );
+  expect(looks).toEqual([
+    ['rgb(31, 56, 100)', 'start'],
+    ['rgb(128, 128, 128)', 'start'],
+  ]);
+});
+
 test.each([
   ['清单.docx', (file: Buffer) => file],
   ['严格.docx', strictForm],

@@ -10,11 +10,11 @@ import { normalizePageSettings } from './page-settings.ts';
 import { parseXml, showObjectPictures } from './pictures.ts';
 import { showShapes } from './shapes.ts';
 import {
-  addBorderColors,
   findCharts,
   labelCharts,
   markPageNumbers,
   nameStyles,
+  repairLooks,
   replaceFormats,
   showFormFields,
   unwrapText,
@@ -65,7 +65,7 @@ export async function normalizeDocx(buffer: ArrayBuffer, onOmitted: (kind: strin
       if (hasText) rewriteText(xml, onOmitted);
       else {
         nameStyles(xml);
-        addBorderColors(xml);
+        repairLooks(xml);
         headings = readHeadingLevels(xml);
       }
       applyJoinedLists(xml, joinedLists);

@@ -14,6 +14,7 @@ const CONTENT = ['t', 'sym', 'drawing', 'pict', 'object', 'footnoteReference', '
 export function normalizePageBreaks(xml: Document): void {
   const blocks = Array.from(xml.getElementsByTagName('w:body')[0]?.children ?? []);
   const sections = Array.from(xml.getElementsByTagName('w:sectPr'));
+  removeColumnBreaks(blocks, sections);
   const starts: { block: Element; number: number }[] = [];
   let [number, count] = [firstNumber(sections[0]) ?? 1, 1];
   /** What the block follows: text, a break, or the end of a page that still lacks a break. */
@@ -40,6 +41,25 @@ export function normalizePageBreaks(xml: Document): void {
     previous = block;
   }
   for (const start of starts) addBookmark(xml, start.block, `${PAGE_BOOKMARK}${start.number}-${count}`);
+}
+
+/** Word notes the end of each column as it does that of a page. Removes those after which the page goes on. */
+function removeColumnBreaks(blocks: Element[], sections: Element[]): void {
+  /** The column of its page, from 0. Before the first text of a section or page, Word notes where that begins. */
+  let column = -1;
+  let section = 0;
+  for (const block of blocks) {
+    const count = Number(sections[section]?.getElementsByTagName('w:cols')[0]?.getAttribute('w:num')) || 1;
+    for (const mark of block.querySelectorAll(String(['lastRenderedPageBreak', 'br[*|type="page"]', ...CONTENT]))) {
+      if (mark.localName === 'br') column = -1;
+      else if (mark.localName !== 'lastRenderedPageBreak') column = Math.max(column, 0);
+      else if ((column = (column + 1) % count) > 0) mark.remove();
+    }
+    if (block.tagName === 'w:p' && block.getElementsByTagName('w:sectPr')[0]) {
+      section += 1;
+      column = -1;
+    }
+  }
 }
 
 /** Removes Word's own breaks. Returns where the block has any, and how many pages end in it. */

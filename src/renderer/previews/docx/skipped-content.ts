@@ -55,7 +55,7 @@ export function replaceFormats(xml: Document): void {
   }
   // "A-1" would read "A1" if its hyphen keeps a line together.
   for (const hyphen of all('w:noBreakHyphen')) hyphen.replaceWith(textElement(xml, '\u2011'));
-  addBorderColors(xml);
+  repairLooks(xml);
   // It draws a raised mark of a note twice, and counts the note each time. The mark is raised anyway.
   const raised = ['w:footnoteReference', 'w:endnoteReference']
     .flatMap(all)
@@ -63,8 +63,38 @@ export function replaceFormats(xml: Document): void {
   for (const each of raised) each.remove();
 }
 
+/** Looks that the renderer gets wrong, both in the text and in its styles. */
+export function repairLooks(xml: Document): void {
+  addBorderColors(xml);
+  mixShadings(xml);
+  // Word repeats the place of a table in its rows, which the renderer takes for the alignment of their texts.
+  for (const place of xml.querySelectorAll('trPr > jc')) place.remove();
+}
+
+/** The renderer knows only the background of a shading, which may be covered by a second colour. */
+function mixShadings(xml: Document): void {
+  const channelsOf = (color: string | null, automatic: string) =>
+    (/^[\da-f]{6}$/i.test(color ?? '') ? color! : automatic)
+      .match(/../g)!
+      .map((channel) => Number.parseInt(channel, 16));
+  for (const shading of Array.from(xml.getElementsByTagName('w:shd'))) {
+    const pattern = shading.getAttribute('w:val') ?? '';
+    const share = pattern === 'solid' ? 1 : Number(/^pct(\d+)$/.exec(pattern)?.[1] ?? 0) / 100;
+    if (!share) continue;
+    const front = channelsOf(shading.getAttribute('w:color'), '000000');
+    const mixed = channelsOf(shading.getAttribute('w:fill'), 'FFFFFF').map((back, index) =>
+      Math.round(back + (front[index]! - back) * share),
+    );
+    shading.setAttributeNS(
+      shading.namespaceURI,
+      'w:fill',
+      mixed.map((part) => part.toString(16).padStart(2, '0')).join(''),
+    );
+  }
+}
+
 /** The renderer draws no line that lacks a colour or a width. */
-export function addBorderColors(xml: Document): void {
+function addBorderColors(xml: Document): void {
   for (const border of xml.querySelectorAll('tblBorders > *, tcBorders > *, pBdr > *')) {
     for (const [name, value] of Object.entries({ 'w:color': 'auto', 'w:sz': '4' })) {
       if (!border.hasAttribute(name)) border.setAttributeNS(border.namespaceURI, name, value);
