@@ -1,4 +1,5 @@
 export { createDrive, type Drive } from './create-drive.ts';
+export { driveFolders } from './user-drive.ts';
 export { uploadFileToQuarn } from './quarn-upload.ts';
 export {
   DOWNLOAD_CANCELED,

@@ -18,10 +18,11 @@ const SKILL_AUTHORIZATION_WAIT_MS = 90_000;
 
 export type UserDrive = ReturnType<typeof openUserDrive>;
 
-const foldersIn = (root: string): DriveFolders => ({
-  downloads: downloadsIn(root),
-  opened: join(root, 'downloads', 'cloud-drive-opened'),
-  attached: join(root, 'downloads', 'cloud-drive-attached'),
+/** The folders that receive files of the drive. The window may show and open what they hold. */
+export const driveFolders = (userRoot: string): DriveFolders => ({
+  downloads: downloadsIn(userRoot),
+  opened: join(userRoot, 'downloads', 'cloud-drive-opened'),
+  attached: join(userRoot, 'downloads', 'cloud-drive-attached'),
 });
 
 /** Builds the drive's services for one user. Once they have left, no operation gets a token. */
@@ -58,7 +59,7 @@ export function openUserDrive(deps: DriveDeps, { root, signal }: UserScope) {
     getAccessToken,
     deviceAuth: auth,
     baseUrlProvider: createDriveBaseUrlResolver({ ...network, addresses }),
-    folders: foldersIn(root),
+    folders: driveFolders(root),
     copies,
     onTransferProgress: (progress) => broadcast(IPC.cloudFiles.transferProgress, progress),
   });

@@ -1,8 +1,8 @@
 import { basename, dirname, join } from 'node:path';
 import { debugSetting, type Log, type UserArea, type UserScope, auditOperation } from '#core/base';
 import type { UiPrefs } from '#core/desktop';
-import { sweepOpenedCopies } from '#core/drive';
-import type { FrameworkService } from '#core/frameworks';
+import { driveFolders, sweepOpenedCopies } from '#core/drive';
+import { type FrameworkService, cloudTaskFolders } from '#core/frameworks';
 import type { OfficeReader } from '#core/previews';
 import {
   type ConversationArtifactService,
@@ -40,8 +40,6 @@ export interface UserFilesDeps {
   shell: { localPathOf(file: HeldFile): Promise<string>; readClipboardImage(): Promise<Buffer | undefined> };
 }
 
-/** Folders under the user's data root that receive cloud downloads. */
-const DOWNLOAD_FOLDERS = ['downloads', 'cloud-files'];
 const PASTED_FOLDER = 'pasted-attachments';
 const FILE_TARGET = { type: 'file' };
 
@@ -168,7 +166,7 @@ export class UserFiles implements UserArea {
 
   downloadFolders(): string[] {
     const root = this.#userRoot;
-    return root ? DOWNLOAD_FOLDERS.map((name) => join(root, name)) : [];
+    return root ? [...Object.values(driveFolders(root)), ...cloudTaskFolders(root)] : [];
   }
 
   async #uploadAllowedRoots(): Promise<string[]> {

@@ -1,5 +1,6 @@
 export type { AgentFramework } from './contract.ts';
 export { createFrameworks } from './create-frameworks.ts';
+export { cloudTaskFolders } from './cloud-files/local-copies.ts';
 export type { FrameworkService } from './framework-service.ts';
 export { firstUserTextFromChatMessages } from './topics/synced-turn.ts';
 export { PendingChatSends, type PendingChatSend } from './pending-sends.ts';

@@ -2,9 +2,13 @@ import { stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { CloudTaskFile } from '#shared/files/files';
 import type { CloudSide } from '../cloud-side.ts';
+import { CLOUD_FILES_FOLDER } from '../cloud/store/cloud-store.ts';
 import type { LocalArtifactRow } from '../cloud/store/file-locality.ts';
 
 export const cloudFileDestDir = (userRoot: string) => join(userRoot, 'downloads');
+
+/** The folders that receive the files of cloud tasks. The window may show and open what they hold. */
+export const cloudTaskFolders = (userRoot: string) => [cloudFileDestDir(userRoot), join(userRoot, CLOUD_FILES_FOLDER)];
 
 export type CloudFiles = ReturnType<typeof createCloudFiles>;
 
