@@ -321,12 +321,13 @@ test('table text is saved by the office application, whose failure leaves the fi
     await editor.stage.locator('[data-cell-index="1_1"]').dblclick();
     await editor.stage.getByLabel('编辑单元格').fill(text);
     await page.keyboard.press('Control+s');
-    await editor.dialog.getByText('检测到无法直接写回的改动（表格文字已修改）').waitFor();
+    await editor.dialog.getByText('检测到 A 无法直接写回的改动（表格文字已修改）').waitFor();
     await answer('确定');
   };
   await typeInCell('模拟失败');
   await editor.dialog.getByText('本机 Office 保存失败：演示文稿无法保存。').waitFor();
-  await editor.dialog.getByText('此外没有可以保存的文字修改').waitFor();
+  await answer('确定');
+  await editor.dialog.getByText('但没有可无损保存的文字修改').waitFor();
   await answer('确定');
   expect(await onDisk('表格.pptx')).toEqual(DECK);
 

@@ -71,39 +71,35 @@ async function producePartialSave(
       refreshSurgicalBaseline(bytes, slides, previous.theme, previous.viewportRatio, { previous, operations }),
   });
 
-  /** Introduces the next message, so that a failure doesn't take a dialog of its own. */
-  let officeFailure = '';
   const office = collectPptComOperations(previous, slides);
   if (office.ok && office.operations.length > 0 && host.applyInOffice) {
     const isAgreed = await host.confirm(
-      `检测到无法直接写回的改动（${reason}），需要通过本机 PowerPoint/WPS 保存。\n\n` +
+      `检测到 A 无法直接写回的改动（${reason}），需要通过本机 PowerPoint/WPS 保存。\n\n` +
         '保存期间可能短暂出现 Office/WPS 窗口；未编辑内容由本机 Office 原样保留。\n是否继续？',
     );
     if (!isAgreed) return undefined;
     const result = await host.applyInOffice(office.operations);
     if (result.ok && result.base64) return produced(new Uint8Array(decodeBase64(result.base64)), office.operations);
     const error = (!result.ok && result.error) || '未知错误';
-    officeFailure = `本机 Office 保存失败：${error}。\n\n`;
+    await host.alert(`本机 Office 保存失败：${error}。\n\n将尝试只保存文字改动，原文件暂时不动。`);
   }
 
   const texts = buildSurgicalPptxBytes(previous, slides, { allowNonTextChanges: true });
   const addedNote = reason.includes('新增') ? '\n新增元素不会被写入原文件。' : '';
   if (!texts.ok) {
-    await host.alert(
-      `${officeFailure}无法安全保存：${texts.reason}。\n\n${CANCELLED}请只修改文字，或使用本地 PowerPoint/WPS 编辑。`,
-    );
+    await host.alert(`无法安全保存：${texts.reason}。\n\n${CANCELLED}请只修改文字，或使用本地 PowerPoint/WPS 编辑。`);
     return undefined;
   }
   if (texts.textChanges === 0) {
     await host.alert(
-      `${officeFailure}检测到无法直接写回的改动（${reason}），此外没有可以保存的文字修改。\n\n` +
+      `检测到非文字改动（${reason}），但没有可无损保存的文字修改。\n\n` +
         `${CANCELLED}位置/尺寸/样式等改动请使用本地 PowerPoint/WPS。${addedNote}`,
     );
     return undefined;
   }
   const isAgreed = await host.confirm(
-    `${officeFailure}检测到无法直接写回的改动（${reason}）。\n\n` +
-      `点击“确定”只保存 ${texts.textChanges} 处文字改动，保留原始版式；其余改动不会写入原文件。${addedNote}\n` +
+    `检测到非文字改动（${reason}），当前版本无法无损写回这些改动。\n\n` +
+      `点击“确定”只保存 ${texts.textChanges} 处文字改动，保留原始版式；位置/尺寸/样式等改动不会写入原文件。${addedNote}\n` +
       '点击“取消”放弃保存。',
   );
   return isAgreed ? produced(texts.bytes) : undefined;
