@@ -22,7 +22,8 @@ beforeAll(async () => {
   for (let index = 0; index < FILLERS; index += 1) store.create(`filler-${index}`, { title: `旧任务 ${index}` });
   const now = Date.now() / 1000;
   for (const [index, title] of ['戊', '丁', '丙 拒删', '乙', '甲'].entries()) {
-    store.create(`task-${index}`, { title, last_message_at: now + index / 100 });
+    // Several of the others were created in the same millisecond, and the list first shows only ten.
+    store.create(`task-${index}`, { title, last_message_at: now + index + 1 });
   }
   await startApp();
   await page.getByTestId('health-banner').waitFor({ state: 'hidden' });
