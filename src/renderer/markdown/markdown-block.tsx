@@ -1,9 +1,9 @@
 import { createElement, memo, type ReactNode } from 'react';
+import type { MarkdownNode } from '#shared/markdown/markdown-nodes';
+import { UNFINISHED } from '#shared/markdown/math-syntax';
 import { CodeBlock } from './code-block.tsx';
 import { renderInline } from './markdown-inline.tsx';
-import type { MarkdownNode } from './markdown-nodes.ts';
 import { MarkdownTable } from './markdown-table.tsx';
-import { UNFINISHED } from './math-syntax.ts';
 import { MathText } from './math-text.tsx';
 import { useMissingSections } from './missing-sections.ts';
 import styles from './memo-markdown.module.css';

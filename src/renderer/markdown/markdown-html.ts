@@ -1,6 +1,6 @@
+import { markdown, parseBlocks, parseInline } from '#shared/markdown/syntax';
 import { TEXT_CELL_STYLE } from '../ui/clipboard.ts';
 import { isWebAddress } from './links.ts';
-import { markdown, parseBlocks, parseInline } from './syntax.ts';
 
 const { rules } = markdown.renderer;
 const { escapeHtml } = markdown.utils;

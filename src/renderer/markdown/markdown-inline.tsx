@@ -1,11 +1,11 @@
 import { createContext, createElement, memo, type ReactNode, use, useState } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
+import { buildNodes, type MarkdownNode } from '#shared/markdown/markdown-nodes';
+import { type LinkDefinition, parseInline } from '#shared/markdown/syntax';
 import { isWebAddress, linkFromText } from './links.ts';
 import { MarkdownComponentsContext } from './markdown-components.ts';
 import { MarkdownLinkAnchor } from './markdown-link-anchor.tsx';
-import { buildNodes, type MarkdownNode } from './markdown-nodes.ts';
 import { MathText } from './math-text.tsx';
-import { type LinkDefinition, parseInline } from './syntax.ts';
 import { WebAccessContext } from './web-access.ts';
 
 /** The link reference definitions of the enclosing text. */

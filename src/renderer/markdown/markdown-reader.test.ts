@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { buildNodes, type MarkdownNode } from './markdown-nodes.ts';
+import { buildNodes, type MarkdownNode } from '#shared/markdown/markdown-nodes';
+import { parseBlocks } from '#shared/markdown/syntax';
 import { MarkdownReader, type MarkdownText } from './markdown-reader.ts';
-import { parseBlocks } from './syntax.ts';
 
 function readWhole(text: string): MarkdownText {
   const { tokens, definitions } = parseBlocks(text);

@@ -1,7 +1,7 @@
 import type { Token } from 'markdown-it';
-import { buildNodes, type MarkdownNode } from './markdown-nodes.ts';
-import { UNFINISHED } from './math-syntax.ts';
-import { type LinkDefinition, parseBlocks } from './syntax.ts';
+import { buildNodes, type MarkdownNode } from '#shared/markdown/markdown-nodes';
+import { UNFINISHED } from '#shared/markdown/math-syntax';
+import { type LinkDefinition, parseBlocks } from '#shared/markdown/syntax';
 
 export interface MarkdownText {
   nodes: readonly MarkdownNode[];

@@ -1,6 +1,6 @@
 import { createElement, memo, type ReactNode, useState } from 'react';
+import type { MarkdownNode } from '#shared/markdown/markdown-nodes';
 import { renderInline } from './markdown-inline.tsx';
-import type { MarkdownNode } from './markdown-nodes.ts';
 import styles from './markdown-table.module.css';
 
 // The browser lays out the whole table whenever a row is added, so a large one first shows only its beginning.

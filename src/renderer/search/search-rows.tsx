@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import type { ChatSearchHit } from '#shared/chat/search';
 import { formatTime } from '#shared/lib/format-time';
-import { MASK, maskMarkdownMarks } from './markdown-marks.ts';
 import type { Candidate } from './use-candidates.ts';
 import styles from './search-dialog.module.css';
 
@@ -37,15 +36,13 @@ export function ResultRow({ candidate: { conversation, workspaceLabel }, hit, on
   );
 }
 
-function SearchSnippet({ role, snippet, matchStart, matchLength }: ChatSearchHit) {
+function SearchSnippet({ snippet, matchStart, matchLength }: ChatSearchHit) {
   const matchEnd = matchStart + matchLength;
-  // A question is shown as it was typed. The match stays as it is, since the user may search for "**".
-  const context = role === 'assistant' ? maskMarkdownMarks(snippet) : snippet;
   return (
     <span className={styles.snippet}>
-      {context.slice(0, matchStart).replaceAll(MASK, '')}
+      {snippet.slice(0, matchStart)}
       <mark>{snippet.slice(matchStart, matchEnd)}</mark>
-      {context.slice(matchEnd).replaceAll(MASK, '')}
+      {snippet.slice(matchEnd)}
     </span>
   );
 }

@@ -1,5 +1,6 @@
 import type { ChatMessage, Conversation } from '#shared/chat/chat';
-import { type SearchTextEntry, searchableMessageText } from './hits.ts';
+import type { SearchTextEntry } from './hits.ts';
+import { createPause } from './pause.ts';
 import { createSearchTextCache } from './text-cache.ts';
 
 export type CancelTest = () => boolean;
@@ -20,6 +21,7 @@ export function createEntryReader(deps: EntryReaderDeps) {
   /** Reads that haven't ended, each with its stamp. */
   const pending = new Map<string, { stamp: string; entries: Promise<SearchTextEntry[]> }>();
   let cacheUser: string | undefined;
+  const pause = createPause();
 
   return {
     /** Call before each request. Returns the cache signal for its reads. */
@@ -74,10 +76,16 @@ export function createEntryReader(deps: EntryReaderDeps) {
 
   async function readTexts(conversation: Conversation, running: boolean, isCancelled: CancelTest) {
     const messages = await deps.readMessages(conversation, isCancelled);
-    return messages.flatMap((message): SearchTextEntry[] => {
-      const { id, role, createdAt, conversationId } = message;
-      const text = conversationId === conversation.id ? searchableMessageText(message, !running) : '';
-      return text ? [{ id, role, createdAt, text }] : [];
-    });
+    // Imported lazily to keep the Markdown parser off the startup path.
+    const { searchableMessageText } = await import('./message-text.ts');
+    const entries: SearchTextEntry[] = [];
+    for (const message of messages) {
+      if (message.conversationId !== conversation.id) continue;
+      await pause();
+      const { id, role, createdAt } = message;
+      const text = searchableMessageText(message, !running);
+      if (text) entries.push({ id, role, createdAt, text });
+    }
+    return entries;
   }
 }

@@ -1,6 +1,5 @@
 import type { ChatMessage } from '#shared/chat/chat';
 import type { ChatSearchHit } from '#shared/chat/search';
-import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { cutText } from '#shared/lib/cut-text';
 
 export interface SearchTextEntry extends Pick<ChatMessage, 'id' | 'role' | 'createdAt'> {
@@ -9,13 +8,6 @@ export interface SearchTextEntry extends Pick<ChatMessage, 'id' | 'role' | 'crea
 
 const SNIPPET_CONTEXT = 48;
 const SNIPPET_LENGTH = 180;
-
-export function searchableMessageText(message: ChatMessage, allowsTransient: boolean): string {
-  const { role, blocks, memberName, riskRejected, transient } = message;
-  if (memberName || riskRejected || (transient && !allowsTransient)) return '';
-  const text = blocks.flatMap((block) => (block.type === 'text' && !block.trace ? block.text : [])).join('\n');
-  return foldSpaces(role === 'user' ? stripCronScheduleNameSuffix(text) : text);
-}
 
 /** Texts and keywords are compared without their line breaks. */
 export function foldSpaces(text: string): string {

@@ -6,7 +6,7 @@ import { type ChatSearchDeps, createChatSearchService } from './search-service.t
 import { createSearchTextCache } from './text-cache.ts';
 
 function message(conversationId: string, createdAt: number, more: Partial<ChatMessage> = {}): ChatMessage {
-  const blocks: ChatMessage['blocks'] = [{ type: 'text', text: '一份\n Report 和另一份 report' }];
+  const blocks: ChatMessage['blocks'] = [{ type: 'text', text: '一份\n **Rep**ort 和另一份 report' }];
   return { id: `m${createdAt}`, conversationId, role: 'assistant', createdAt, blocks, ...more };
 }
 

@@ -1,4 +1,3 @@
-import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import type { Conversation, ConversationListing } from '#shared/chat/chat';
 import {
   type ChatSearchHit,
@@ -15,6 +14,7 @@ import { mapLimited } from '#shared/lib/async';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { type CancelTest, createEntryReader, type EntryReaderDeps } from './entry-reader.ts';
 import { findHits, foldSpaces } from './hits.ts';
+import { createPause } from './pause.ts';
 import { createProgressBuffer } from './progress.ts';
 import { SEARCH_TEXT_CACHE_MAX_CONVERSATIONS } from './text-cache.ts';
 
@@ -42,7 +42,6 @@ interface ConversationHits {
 
 const WORKERS = 2;
 const SLOW_READ_MS = 1000;
-const SLICE_MS = 10;
 /** Each search needs all of them. */
 const MAX_WARM_CONVERSATIONS = SEARCH_TEXT_CACHE_MAX_CONVERSATIONS;
 const MAX_REVISION_LENGTH = 64;
@@ -232,16 +231,6 @@ export function createChatSearchService(deps: ChatSearchDeps) {
   }
 
   return { search, cancel, warm };
-}
-
-/** Cached conversations are scanned without any I/O, so a scan has to pause by itself. */
-function createPause(): () => Promise<void> {
-  let pause = { at: Date.now(), done: Promise.resolve() };
-  return () => {
-    // All workers wait for the same pause, or the other one would keep the event loop busy.
-    if (Date.now() - pause.at >= SLICE_MS) pause = { at: Date.now(), done: yieldToEventLoop() };
-    return pause.done;
-  };
 }
 
 function isRequestId(value: unknown): boolean {

@@ -1,4 +1,5 @@
 import type { Token } from 'markdown-it';
+import { plainText } from './readable-text.ts';
 
 /** A node of the Markdown tree. `type` uses the parser's token names. */
 export interface MarkdownNode {
@@ -35,15 +36,10 @@ function buildNode({ type, tag, content, info, attrs, children, meta }: Token): 
   return {
     type: type.replace(/_open$/, ''),
     tag,
-    content: type === 'image' ? plainText(buildNodes(children ?? [])) : content,
+    content: type === 'image' ? plainText(children ?? []) : content,
     info,
     attrs: Object.fromEntries(attrs ?? []),
     children: [],
     ...meta,
   };
-}
-
-/** Returns inline content without its markup. */
-function plainText(nodes: readonly MarkdownNode[]): string {
-  return nodes.map(({ content, children }) => (children.length > 0 ? plainText(children) : content)).join('');
 }

@@ -1,0 +1,25 @@
+import type { Token } from 'markdown-it';
+import { parseBlocks, parseInline } from './syntax.ts';
+
+/** Without one of these, inline content is read as it is written. Most is, and parsing it takes most of the time. */
+const INLINE_MARK = /[\\`*_~[<&$]/;
+
+/** Returns a Markdown text as the user reads it: with the numbers of lists, and without marks and addresses. */
+export function readableText(source: string): string {
+  const { tokens, definitions } = parseBlocks(source);
+  const texts = tokens.map(({ type, content, info, markup }) => {
+    if (type === 'list_item_open') return info && info + markup;
+    return type === 'inline' && INLINE_MARK.test(content) ? plainText(parseInline(content, definitions)) : content;
+  });
+  return texts.filter(Boolean).join('\n');
+}
+
+/** Returns inline content without its marks. */
+export function plainText(inline: readonly Token[]): string {
+  return inline
+    .map(({ type, content, children }) => {
+      if (type === 'softbreak' || type === 'hardbreak') return '\n';
+      return type === 'image' ? plainText(children ?? []) : content;
+    })
+    .join('');
+}
