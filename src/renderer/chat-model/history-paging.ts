@@ -50,9 +50,9 @@ export function applyHeadPage(
   return { ...idle, cursor, hasMore: hasMore && cursor !== null, silentPages: 0, initialized: true, fullLoad };
 }
 
-/** An empty page ends the paging. */
+/** An empty page ends the paging, and so does one that leads nowhere. */
 export function applyOlderPage(state: HistoryPagingState, page: ChatHistoryPage, silent: boolean): HistoryPagingState {
-  const cursor = page.messages.length > 0 ? page.nextCursor : null;
+  const cursor = page.messages.length > 0 && page.nextCursor !== state.cursor ? page.nextCursor : null;
   const silentPages = state.silentPages + Number(silent);
   return { ...state, loading: false, cursor, hasMore: page.hasMore && cursor !== null, silentPages };
 }

@@ -2,7 +2,8 @@ import { Search, X } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
 import { useStore } from 'zustand';
-import { SEARCH_QUERY_MAX_LENGTH } from '#shared/chat/search';
+import { type ChatSearchHit, SEARCH_QUERY_MAX_LENGTH } from '#shared/chat/search';
+import { foundTextOf } from '../ui/found-text.ts';
 import { ModalShell } from '../ui/modal-shell.tsx';
 import { hitKey } from './message-search.ts';
 import { ResultRow, ResultSection } from './search-rows.tsx';
@@ -26,9 +27,10 @@ export function SearchDialog({ onClose }: { onClose(): void }) {
   const isPending = useStore(search.store, (state) => state.pending);
   const navigate = useNavigate();
 
-  function open(conversationId: string, focusMessageId?: string): void {
+  function open(conversationId: string, hit?: ChatSearchHit): void {
     onClose();
-    void navigate(`/chat/${conversationId}`, { state: { focusMessageId } });
+    const state = hit && { focusMessageId: hit.messageId, foundText: foundTextOf(hit) };
+    void navigate(`/chat/${conversationId}`, { state });
   }
 
   const tasks = [...candidates.values()].filter(({ conversation }) =>

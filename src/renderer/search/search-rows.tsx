@@ -8,7 +8,7 @@ interface ResultRowProps {
   candidate: Candidate;
   /** Omit for a task that is found by its title. */
   hit?: ChatSearchHit;
-  onOpen(conversationId: string, messageId?: string): void;
+  onOpen(conversationId: string, hit?: ChatSearchHit): void;
 }
 
 export function ResultRow({ candidate: { conversation, workspaceLabel }, hit, onOpen }: ResultRowProps) {
@@ -19,7 +19,7 @@ export function ResultRow({ candidate: { conversation, workspaceLabel }, hit, on
         className={styles.row}
         data-result
         data-testid={hit ? 'search-hit' : 'search-task'}
-        onClick={() => onOpen(conversation.id, hit?.messageId)}
+        onClick={() => onOpen(conversation.id, hit)}
       >
         <span className={styles.heading}>
           <span className={styles.title}>{conversation.title}</span>

@@ -1,42 +1,71 @@
+import { findText, type FoundText, markFoundText } from '../../ui/found-text.ts';
+
 const TURN_FOCUS_TOLERANCE_PX = 4;
 const TURN_FOCUS_STABLE_FRAMES = 6;
-/** A turn at either end of the list can never be centred, so the attempt is limited. */
-const TURN_FOCUS_MAX_FRAMES = 45;
 const TURN_FOCUS_MAX_MS = 1500;
 const HIGHLIGHT_CLASS = 'chat-turn-focus';
 const HIGHLIGHT_MS = 2600;
 
+interface FocusTarget {
+  turn: Element;
+  isQuestion: boolean;
+  /** What to show of the message. Otherwise the whole turn is centred. */
+  found?: FoundText;
+}
+
 /**
- * Highlights a turn and keeps it centred while the turns around it are rendered and change their heights. Returns a
- * function that cancels the scrolling.
+ * Highlights a turn and keeps it centred while the turns around it are rendered and change their heights. Opens what is
+ * folded if the found text isn't drawn. Returns a function that cancels the scrolling.
  */
-export function focusTurn(list: HTMLElement, turn: Element, isQuestion: boolean, onDone: () => void): () => void {
-  const deadline = performance.now() + TURN_FOCUS_MAX_MS;
-  let frames = 0;
+export function focusTurn(list: HTMLElement, { turn, isQuestion, found }: FocusTarget, onDone: () => void): () => void {
+  const texts = turn.querySelectorAll.bind(turn, `[data-testid="${isQuestion ? 'chat-user' : 'chat-answer'}"]`);
+  const folds = isQuestion
+    ? '[data-testid="chat-user"] [aria-expanded="false"]'
+    : '[data-testid="chat-headline"][aria-expanded="false"]';
+  let deadline = performance.now() + TURN_FOCUS_MAX_MS;
   let stableFrames = 0;
-  let lastScrollHeight = -1;
+  let lastPosition = '';
+  /** Where the found text is looked for: where it is expected, there after unfolding, and then anywhere in the message. */
+  let attempt: 'drawn' | 'folded' | 'anywhere' = 'drawn';
+  let range: Range | undefined;
   let frame: number | undefined = requestAnimationFrame(step);
   turn.classList.add(HIGHLIGHT_CLASS);
 
   function step(): void {
+    // The text may be drawn later, or again.
+    if (found && !range?.toString()) {
+      range = findText(texts(), found, attempt === 'anywhere');
+      // In a wide table, it may also be beside the visible part.
+      range?.startContainer.parentElement?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+      if (range) markFoundText(range);
+    }
+    centre();
+    const position = `${list.scrollTop}/${list.scrollHeight}`;
+    stableFrames = position === lastPosition ? stableFrames + 1 : 0;
+    lastPosition = position;
+    const isAtRest = stableFrames >= TURN_FOCUS_STABLE_FRAMES || performance.now() >= deadline;
+    if (!turn.isConnected || (isAtRest && (!found || range || attempt === 'anywhere'))) {
+      stop();
+      return onDone();
+    }
+    if (isAtRest) tryNext();
+    frame = requestAnimationFrame(step);
+  }
+
+  function tryNext(): void {
+    if (attempt === 'drawn') for (const fold of turn.querySelectorAll<HTMLElement>(folds)) fold.click();
+    attempt = attempt === 'drawn' ? 'folded' : 'anywhere';
+    stableFrames = 0;
+    deadline = performance.now() + TURN_FOCUS_MAX_MS;
+  }
+
+  function centre(): void {
     // Centring a turn that is taller than the list would push its question out of view.
     const question =
       isQuestion && turn.clientHeight > list.clientHeight && turn.querySelector('[data-testid="chat-user"]');
-    const target = question || turn;
-    const box = target.getBoundingClientRect();
+    const box = (range ?? (question || turn)).getBoundingClientRect();
     const offset = middle(box) - middle(list.getBoundingClientRect());
-    const isCentered = box.height > 0 && Math.abs(offset) <= TURN_FOCUS_TOLERANCE_PX;
-    stableFrames = isCentered && list.scrollHeight === lastScrollHeight ? stableFrames + 1 : 0;
-    lastScrollHeight = list.scrollHeight;
-    // Scroll before checking the limits, since a busy window may get only one frame.
-    if (!isCentered) target.scrollIntoView({ block: 'center' });
-    const isOver = ++frames >= TURN_FOCUS_MAX_FRAMES || performance.now() >= deadline || !turn.isConnected;
-    if (stableFrames < TURN_FOCUS_STABLE_FRAMES && !isOver) {
-      frame = requestAnimationFrame(step);
-    } else {
-      stop();
-      onDone();
-    }
+    if (Math.abs(offset) > TURN_FOCUS_TOLERANCE_PX) list.scrollBy({ top: offset });
   }
 
   function stop(): void {

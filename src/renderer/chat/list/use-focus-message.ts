@@ -3,9 +3,9 @@ import { useLocation, useNavigate } from 'react-router-dom';
 import { fieldsOf, textOf } from '#shared/lib/fields';
 import { type ChatTurn, findTurnByMessageId } from '../../chat-model/turns.ts';
 import { useAppStore } from '../../store/index.ts';
+import type { FoundText } from '../../ui/found-text.ts';
 import { focusTurn } from './turn-focus.ts';
 
-const FOCUS_HISTORY_MAX_PAGES = 50;
 /** Lets the turn render before it is measured. */
 const FOCUS_DELAY_MS = 180;
 
@@ -18,7 +18,8 @@ interface FocusMessageOptions {
 }
 
 /**
- * Brings the message named by the navigation state `focusMessageId` into view, loading older pages until it is found.
+ * Brings the message named by the navigation state `focusMessageId` into view, and in it the text that a search has
+ * found (`foundText`). Loads older pages until the message is there.
  * Clears the state afterwards, so the same message can be requested again. Returns the id of the turn, which the caller
  * must render.
  */
@@ -27,8 +28,8 @@ export function useFocusMessage({ conversationId, view, turns, isSyncing, stopFo
   const navigate = useNavigate();
   const paging = useAppStore(({ historyPaging }) => historyPaging[conversationId]);
   const loadOlderMessages = useAppStore((store) => store.loadOlderMessages);
-  const loaded = useRef({ request, pages: 0 });
   const messageId = textOf(fieldsOf(state).focusMessageId);
+  const found = fieldsOf(state).foundText as FoundText | undefined;
   const turn = findTurnByMessageId(turns, messageId);
   const turnId = turn?.id;
   const isQuestion = turn?.user?.id === messageId;
@@ -46,12 +47,10 @@ export function useFocusMessage({ conversationId, view, turns, isSyncing, stopFo
 
   useEffect(() => {
     if (!messageId || turnId || isSyncing || paging?.loading) return;
-    const pages = loaded.current.request === request ? loaded.current.pages : 0;
-    if (!paging?.hasMore || paging.error || pages >= FOCUS_HISTORY_MAX_PAGES) return finish();
-    loaded.current = { request, pages: pages + 1 };
+    if (!paging?.hasMore || paging.error) return finish();
     stopFollowing();
     void loadOlderMessages(conversationId);
-  }, [request, messageId, turnId, isSyncing, paging, conversationId, loadOlderMessages, stopFollowing]);
+  }, [messageId, turnId, isSyncing, paging, conversationId, loadOlderMessages, stopFollowing]);
 
   useEffect(() => {
     if (!turnId) return;
@@ -59,17 +58,17 @@ export function useFocusMessage({ conversationId, view, turns, isSyncing, stopFo
     let cancel: (() => void) | undefined;
     const timer = setTimeout(() => {
       const list = view.current!;
-      const element = list.querySelector(`[data-testid="${CSS.escape(`chat-turn-${turnId}`)}"]`);
+      const turn = list.querySelector(`[data-testid="${CSS.escape(`chat-turn-${turnId}`)}"]`);
       // A scroll event at the bottom may have resumed following during the delay.
       stopFollowing();
-      if (element) cancel = focusTurn(list, element, isQuestion, () => finish());
+      if (turn) cancel = focusTurn(list, { turn, isQuestion, found }, () => finish());
       else finish();
     }, FOCUS_DELAY_MS);
     return () => {
       clearTimeout(timer);
       cancel?.();
     };
-  }, [request, turnId, isQuestion, view, stopFollowing]);
+  }, [request, turnId, isQuestion, found, view, stopFollowing]);
 
   return turnId;
 }

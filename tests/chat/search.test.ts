@@ -1,0 +1,57 @@
+import { beforeAll, expect, test } from 'vitest';
+import type { RecordLog } from '../../dev/agent/record-log.ts';
+import { openSessions } from '../bench/sessions.ts';
+import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
+
+setUpJourney();
+
+const clauses = Array.from({ length: 60 }, (_, index) => `第 ${index + 1} 条 双方应当遵守诚信原则。`);
+
+function writeTurn(log: RecordLog, question: string, answer: (turn: string) => void): void {
+  log.startTurn(question, question);
+  answer(question);
+  log.appendToTurn(question, 'chat.final', {});
+}
+
+beforeAll(async () => {
+  await computer.closeWindow(page);
+  const { log } = (await openSessions(computer)).create('case', { title: '合同审查' });
+  const say = (turn: string, content: string) => log.appendToTurn(turn, 'chat.delta', { content });
+  writeTurn(log, [...clauses, '争议由甲方所在地法院管辖。'].join('\n'), (turn) => say(turn, '收到。'));
+  writeTurn(log, '核对期限', (turn) => {
+    say(turn, '先看第 7 条，**付款期限**写得不清楚。');
+    const tool = { name: 'read_file', tool_call_id: 'call' };
+    log.appendToTurn(turn, 'chat.tool_call', { tool_call: { ...tool, arguments: { path: '合同.md' } } });
+    log.appendToTurn(turn, 'chat.tool_result', { tool_name: tool.name, tool_call_id: 'call', result: '好' });
+    const sentence = '甲方应在收到通知后**十五日内**支付[违约金](https://law.example/585)，付款期限从次日起算。';
+    say(
+      turn,
+      [...clauses.slice(0, 48), sentence, ...clauses, '| 项目 | 金额 |\n| --- | --- |\n| 定金 | **24,250** |'].join(
+        '\n\n',
+      ),
+    );
+  });
+  for (let index = 0; index < 30; index += 1)
+    writeTurn(log, `闲聊 ${index}`, (turn) => say(turn, clauses.join('\n\n')));
+  await startApp();
+}, 60_000);
+
+test.each([
+  ['in a long answer', '收到通知后十五日内支付违约金'],
+  ['in a table', '定金 24,250'],
+  ['in the closed steps', '付款期限写得'],
+  ['in a folded question', '甲方所在地法院'],
+])('a click on a hit shows the sentence %s', async (_, sentence) => {
+  await page.getByRole('button', { name: '搜索', exact: true }).click();
+  await page.getByRole('dialog').getByRole('textbox').fill(sentence);
+  await page.getByTestId('search-hit').click();
+  /** The marked text, if it is in the middle half of the list. */
+  const marked = () =>
+    page.evaluate(() => {
+      const [range] = (CSS.highlights.get('found-text') ?? []) as Iterable<Range>;
+      const list = document.querySelector('[data-testid="chat-list"]')!.getBoundingClientRect();
+      const top = range ? range.getBoundingClientRect().top - list.top : 0;
+      return top > list.height / 4 && top < (list.height * 3) / 4 ? range!.toString() : '';
+    });
+  await expect.poll(marked).toBe(sentence.replace(' ', ''));
+});
