@@ -42,6 +42,7 @@ test('feedback is uploaded with images and logs, and the logs contain no user in
   await dialog().getByText('反馈服务暂时无法处理请求（HTTP 400），请稍后重试').waitFor();
   await button('提交').click();
   await page.getByText('反馈编号 FB1').waitFor();
+  await page.getByText('正在后台上传').waitFor();
   await button('完成').click();
 
   expect(control.feedback[0]!.feedback).toMatchObject({

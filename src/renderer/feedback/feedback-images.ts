@@ -2,6 +2,7 @@ import {
   FEEDBACK_ATTACHMENT_MAX_BYTES,
   FEEDBACK_ATTACHMENT_MAX_COUNT as MAX_ATTACHMENTS,
   FEEDBACK_ATTACHMENT_TYPES,
+  type FeedbackSubmitResult,
 } from '#shared/bridge/feedback';
 
 /** Read when attached, so later changes to the file have no effect. */
@@ -51,6 +52,20 @@ export function readImage({ file, name }: { file: File; name: string }): Promise
     reader.onerror = () => reject(new Error(`图片读取失败：${name}`));
     reader.readAsDataURL(file);
   });
+}
+
+/** Logs and images follow the submitted text, and only those that the service has asked for. */
+export function describeUploads(
+  hasLogs: boolean,
+  imageCount: number,
+  { uploadUrl, attachmentUploadList = [] }: FeedbackSubmitResult,
+): string {
+  const wanted = Math.min(imageCount, attachmentUploadList.filter((target) => target.uploadUrl).length);
+  const listOf = (logs: boolean, images: number) =>
+    [logs && '日志', images > 0 && `${images} 张图片`].filter(Boolean).join('和 ');
+  const sent = listOf(hasLogs && !!uploadUrl, wanted);
+  const left = listOf(hasLogs && !uploadUrl, imageCount - wanted);
+  return [sent && `${sent}正在后台上传`, left && `${left}没有上传`].filter(Boolean).join('，');
 }
 
 export function toAttachment({ name, mime, previewUrl }: FeedbackImage) {

@@ -7,7 +7,14 @@ import { Button } from '../ui/button.tsx';
 import { Choice } from '../ui/choice.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { TextArea, TextField } from '../ui/text-field.tsx';
-import { type FeedbackImage, acceptFiles, pastedFiles, readImage, toAttachment } from './feedback-images.ts';
+import {
+  type FeedbackImage,
+  acceptFiles,
+  describeUploads,
+  pastedFiles,
+  readImage,
+  toAttachment,
+} from './feedback-images.ts';
 import { ImagePicker } from './image-picker.tsx';
 import styles from './feedback-modal.module.css';
 
@@ -115,6 +122,7 @@ export function FeedbackModal({ context, onClose }: FeedbackModalProps) {
           {response.feedbackId && `反馈编号 ${response.feedbackId} · `}
           {submittedAt}
         </p>
+        <p className={styles.hint}>{describeUploads(logScope !== 'NONE', images.length, response)}</p>
       </MessageModal>
     );
   }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { clearAnswerFeedback, readAnswerFeedback, writeAnswerFeedback } from './answer-feedback.ts';
-import { acceptFiles, pastedFiles } from './feedback-images.ts';
+import { acceptFiles, describeUploads, pastedFiles } from './feedback-images.ts';
 
 const png = new File(['1'], 'a.png', { type: 'image/png' });
 const pdf = new File(['1'], 'a.pdf', { type: 'application/pdf' });
@@ -16,6 +16,15 @@ test.each([
 ])('with %i images attached, filters %o', (attached, files, names, refusal) => {
   const result = acceptFiles(files, attached);
   expect([result.accepted.map(({ name }) => name), result.refusal]).toEqual([names, refusal]);
+});
+
+const target = { uploadUrl: 'https://a.test/' };
+test.each([
+  [true, 2, { ...target, attachmentUploadList: [target, target] }, '日志和 2 张图片正在后台上传'],
+  [true, 2, { attachmentUploadList: [target, {}] }, '1 张图片正在后台上传，日志和 1 张图片没有上传'],
+  [false, 0, {}, ''],
+])('tells what becomes of the logs (%s) and %i images', (hasLogs, images, response, text) => {
+  expect(describeUploads(hasLogs, images, response)).toBe(text);
 });
 
 test.each([
