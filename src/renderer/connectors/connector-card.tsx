@@ -72,6 +72,7 @@ export function ConnectorCard({ def, conn, showToggle, onOpen }: ConnectorCardPr
 export function ConnectorStatus({ state }: { state: ConnectorState | undefined }) {
   const hasFailed = state?.health === 'error';
   if (state?.needsNewSignIn) return <span className={styles.failed}>需要重新登录</span>;
+  if (state?.isUnknown) return <span className={styles.failed}>暂时无法确认是否已连接</span>;
   if (!state?.bound) return hasFailed ? <span className={styles.failed}>安装文件异常，请重新连接</span> : '未连接';
   if (state.disabled) return '已禁用';
   if (hasFailed) return <span className={styles.failed}>已连接 · 上次调用失败</span>;

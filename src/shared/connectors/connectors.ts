@@ -6,6 +6,8 @@ export interface ConnectorState {
   installed: boolean;
   /** The user is signed in to the connector's service. */
   bound: boolean;
+  /** Built-in connectors only: the vendor's tool didn't say whether the user is signed in. */
+  isUnknown?: boolean;
   disabled?: boolean;
   /** Signed packages only. */
   packageVersion?: string;

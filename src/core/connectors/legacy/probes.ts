@@ -40,6 +40,7 @@ export async function probeBySpec(context: ServiceContext, spec: ConnectorRuntim
   const unbound = { id, installed: true, bound: false };
   if (!probe) return unbound;
   const { code, stdout } = await runCli(context, spec, probe.args);
+  if (code === null) return { ...unbound, isUnknown: true };
   if (code !== 0 || !isExpected(probe.expect, stdout)) return unbound;
   const userName = matchUserName(probe, stdout) || (await probeUserName(context, spec, probe).catch(() => undefined));
   return { id, installed: true, bound: true, ...(userName && { userName }) };

@@ -114,6 +114,20 @@ test.each([
   expect(await setUp([], stdout).service.install('lark')).toEqual({ id: 'lark', installed: true, bound });
 });
 
+test.each<Partial<ConnectorRuntimeSpec>>([
+  { statusProbe: { args: [], expect: { type: 'exit-zero' } } },
+  { loginKind: 'dws' },
+  { loginKind: 'lark' },
+  { loginKind: 'wecom' },
+])('whether the user is signed in is unknown while the tool of %j does not answer', async (spec) => {
+  define(spec);
+  const { service, dir, platform } = createTestService({
+    commandRunner: async () => ({ code: null, stdout: '', stderr: '' }),
+  });
+  put(join(dir, 'connectors/lark', platform.executable('lark')));
+  expect(await service.getState('lark')).toEqual({ id: 'lark', installed: true, bound: false, isUnknown: true });
+});
+
 test('the agent has no command of a connector that is switched off, and the application still asks it', async () => {
   const { service, dir, platform } = setUp([]);
   define({ loginKind: 'cli', statusProbe: { args: [], expect: { type: 'exit-zero' } } }, { skillName: 'lark' });

@@ -31,7 +31,7 @@ export class ConnectorService {
       this.context.rows().map(({ spec: { id } }) =>
         this.getState(id).catch((error: unknown) => {
           this.context.log.warn(`[connector] ${id} 状态读取失败: ${formatError(error)}`);
-          return { id, installed: false, bound: false };
+          return { id, installed: false, bound: false, isUnknown: true };
         }),
       ),
     );

@@ -22,6 +22,7 @@ export async function loginDws(context: ServiceContext, spec: ConnectorRuntimeSp
 
 export async function probeDws(context: ServiceContext, spec: ConnectorRuntimeSpec): Promise<ConnectorState> {
   const result = await runExe(context, spec, ['auth', 'status', '-f', 'json']);
+  if (result.code === null) return { id: spec.id, installed: true, bound: false, isUnknown: true };
   const reply = lastJsonFields(result);
   const state = { id: spec.id, installed: true, bound: result.code === 0 && reply.authenticated === true };
   if (!state.bound) return state;

@@ -39,15 +39,27 @@ async function whoami(context: ServiceContext, spec: ConnectorRuntimeSpec) {
   const result = await runExe(context, spec, ['whoami', '--as', 'user']);
   const identity = feishuWhoami(result);
   const failure = feishuCliFailure(result) ?? (identity ? undefined : ('AUTH_INCOMPLETE' as const));
-  return { identity, hasApp: !!textOf(identity?.appId), failure: feishuNeedsSetup(result) ? undefined : failure };
+  const hasApp = !!textOf(identity?.appId);
+  return {
+    identity,
+    hasApp,
+    failure: feishuNeedsSetup(result) ? undefined : failure,
+    hasAnswered: result.code !== null,
+  };
 }
 
 export async function probeLark(context: ServiceContext, spec: ConnectorRuntimeSpec): Promise<ConnectorState> {
-  const { identity, failure } = await whoami(context, spec);
+  const { identity, failure, hasAnswered } = await whoami(context, spec);
   if (failure) context.log.warn(`[connector] feishu phase=status result=failed code=${failure}`);
   const bound = identity?.identity === 'user' && identity.available === true;
   const userName = bound ? firstText(fieldsOf(identity.onBehalfOf).userName) : undefined;
-  return { id: spec.id, installed: true, bound, ...(userName && { userName }) };
+  return {
+    id: spec.id,
+    installed: true,
+    bound,
+    ...(userName && { userName }),
+    ...(!hasAnswered && { isUnknown: true }),
+  };
 }
 
 export async function loginLark(context: ServiceContext, spec: ConnectorRuntimeSpec): Promise<void> {

@@ -16,6 +16,7 @@ export async function loginWecom(context: ServiceContext, spec: ConnectorRuntime
 
 export async function probeWecom(context: ServiceContext, spec: ConnectorRuntimeSpec): Promise<ConnectorState> {
   const { code, stdout } = await runExe(context, spec, ['auth', 'show', '--status']);
+  if (code === null) return { id: spec.id, installed: true, bound: false, isUnknown: true };
   const state = { id: spec.id, installed: true, bound: code === 0 && stdout.trim() === 'authorized' };
   if (!state.bound) return state;
   const botId = /Bot ID:\s*(\S+)/.exec((await runExe(context, spec, ['auth', 'show'])).stdout)?.[1];
