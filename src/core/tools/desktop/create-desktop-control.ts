@@ -95,7 +95,7 @@ export function createDesktopControl(deps: DesktopControlDeps) {
     tcp: true,
     configProvider: () => runtime.desktopAccess,
     mintClientToken: async (ttlMs) => service?.mintClientToken(ttlMs) ?? null,
-    stopSession: () => service?.stopSession(),
+    stopSession: async () => (await service?.stopSession()) ?? false,
     isHostReady: () => service?.isHostReady() ?? false,
   });
 

@@ -62,6 +62,16 @@ test('drops a token that arrives after its host was shut down', async () => {
   expect(await minting).toBeNull();
 });
 
+test('a session counts as stopped only if the host was reached', async () => {
+  const { service, host } = await setUp();
+  await service.refresh();
+  await expect.poll(() => service.isHostReady()).toBe(true);
+  // It hasn't opened its pipe yet.
+  expect(await service.stopSession()).toBe(false);
+  await expect.poll(() => host.events('listening')).toHaveLength(1);
+  expect(await service.stopSession()).toBe(true);
+});
+
 test('keeps retrying while another host holds the lock, and sweeps once', async () => {
   const { service, host, platform, log } = await setUp();
   host.mode = 'locked';

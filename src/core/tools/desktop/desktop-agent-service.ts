@@ -114,10 +114,11 @@ export class DesktopAgentService {
     return (host.minting ??= this.#mint(host, ttl).finally(() => (host.minting = undefined)));
   }
 
-  stopSession(): void {
-    if (!this.#host) return;
+  /** Resolves to whether the host was reached. */
+  async stopSession(): Promise<boolean> {
+    if (!this.#host) return false;
     this.#host.minted = undefined;
-    void sendSessionStop(this.#options.pipePath, this.#host.token);
+    return sendSessionStop(this.#options.pipePath, this.#host.token);
   }
 
   /** Gives the host a moment to stop its control session before ending it. */

@@ -65,8 +65,7 @@ export class DesktopControlProxy extends ToolServer {
     }
     this.#acceptedAt.set(path, now);
     if (path === '/desktop/client-token') return this.#mint(request);
-    if (!this.#deps.isHostReady()) throw hostNotReady();
-    this.#deps.stopSession();
+    if (!(await this.#deps.stopSession())) throw hostNotReady();
     return { ok: true, stopped: true };
   }
 

@@ -35,13 +35,15 @@ export async function requestHost(
   return withTimeout(result, timeoutMs, () => null).finally(() => ended.abort());
 }
 
-/** The host doesn't reply, so this resolves once it has had time to act. Never rejects. */
-export function sendSessionStop(pipePath: string, token: string): Promise<void> {
+/** The host doesn't reply, so this resolves once it has had time to act, to whether it was reached. Never rejects. */
+export function sendSessionStop(pipePath: string, token: string): Promise<boolean> {
   const frame = { type: 'session-stop', id: `quit${Date.now()}` };
   return new Promise((resolve) => {
+    let isReached = false;
     send(pipePath, token, frame, AbortSignal.timeout(SESSION_STOP_WAIT_MS))
+      .on('connect', () => (isReached = true))
       .on('error', () => undefined)
-      .on('close', () => resolve())
+      .on('close', () => resolve(isReached))
       .resume();
   });
 }
