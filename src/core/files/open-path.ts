@@ -1,3 +1,4 @@
+import type { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { requireDrive } from '#core/base';
 import { isNetworkPath } from '#shared/files/preview-paths';
@@ -23,10 +24,8 @@ export async function openLocalPath(
   const isAllowed = platform.path.isAbsolute(path) && (!isNetworkPath(path) || (await isKnownShare(path)));
   if (!isAllowed) throw new ZarnError('路径无效', 'INVALID_PATH');
   const resolved = platform.path.resolve(path);
-  await requireDrive(resolved);
-  const found = await stat(resolved).catch((error: unknown) => {
-    throw new ZarnError('文件或文件夹不存在', 'PATH_NOT_FOUND', { cause: error });
-  });
+  const found = await findOnDisk(resolved);
+  if (!found) throw new ZarnError('文件或文件夹不存在', 'PATH_NOT_FOUND');
   if (!found.isFile() && !found.isDirectory()) throw new ZarnError('路径无效', 'INVALID_PATH');
   if (found.isFile() && (await mayRun(resolved))) await platform.showInFolder(resolved);
   else await platform.openPath(resolved);
@@ -49,10 +48,15 @@ export async function requireLocalFile(
  */
 export async function modificationTime(path: string, isKnownShare = refuseShares): Promise<number | undefined> {
   if (isNetworkPath(path) && !(await isKnownShare(path))) throw new ZarnError('路径无效', 'INVALID_PATH');
-  await requireDrive(path);
-  const found = await stat(path).catch((error: unknown) => {
-    if (['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '')) return undefined;
-    throw new ZarnError('无法读取该文件', 'UNREADABLE', { cause: error });
-  });
+  const found = await findOnDisk(path);
   return found?.isFile() ? found.mtimeMs : undefined;
+}
+
+/** Returns undefined if nothing is there. Rejects if that can't be told. */
+async function findOnDisk(path: string): Promise<Stats | undefined> {
+  await requireDrive(path);
+  return stat(path).catch((error: unknown) => {
+    if (['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '')) return undefined;
+    throw new ZarnError('无法读取该文件或文件夹', 'UNREADABLE', { cause: error });
+  });
 }

@@ -52,6 +52,12 @@ export function friendlyIpcErrorMessage(error: unknown, fallback: string): strin
   return isModelGatewayBusyText(message) ? MODEL_GATEWAY_BUSY_MESSAGE : message || fallback;
 }
 
+/** Returns why a file or folder did not open. One that is there is not called missing. */
+export function openFailureText(error: unknown): string {
+  const isMissing = ['PATH_NOT_FOUND', 'INVALID_PATH'].includes(errorCode(error) ?? '');
+  return isMissing ? '找不到该文件或目录' : friendlyIpcErrorMessage(error, '无法打开该文件或目录');
+}
+
 /** Returns the user-facing text of a failed switch to the target environment. */
 export function friendlyEnvironmentError(error: unknown, target: Environment): string {
   const text = friendlyIpcErrorMessage(error, target === '本地' ? '切回本地失败' : '云端不可用');

@@ -3,6 +3,7 @@ import { create } from 'zustand';
 import { fileNameFromPath, fileUrlToFsPath } from '#shared/files/preview-paths';
 import { artifactOpenTarget, isHttpUrl, remoteFileUrlCandidate } from '#shared/files/preview-targets';
 import { extractPanelData } from '../artifacts/artifacts.ts';
+import { openFailureText } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast, useAppStore, userSwitch } from '../store/index.ts';
 import { openInBrowser } from '../store/open-in-browser.ts';
@@ -80,7 +81,7 @@ async function fetchCloudFile(conversationId: string, url: string): Promise<stri
 
 function openExternal(url: string): void {
   const path = fileUrlToFsPath(url);
-  if (path) zarn.files.openPath(path).catch(() => showToast('找不到该文件或目录'));
+  if (path) zarn.files.openPath(path).catch((error: unknown) => showToast(openFailureText(error)));
   else openInBrowser(url);
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { ZarnError } from '#shared/lib/errors';
 import { openMarkdownLink, type OpenLinkDeps } from './open-link.ts';
 
 test.each([
@@ -10,6 +11,7 @@ test.each([
   ['C:/WS/images', ['stat', 'tree c images']],
   ['C:/WS/.github', ['stat', 'system C:/WS/.github']],
   ['C:/gone', ['stat', '找不到该文件或目录']],
+  ['C:/silent', ['stat', '磁盘没有响应']],
   ['C:/locked.exe', ['stat', 'system C:/locked.exe']],
   ['\\\\host\\share\\run.exe', ['找不到该文件或目录']],
   ['file://host/share/run.exe', ['找不到该文件或目录']],
@@ -25,7 +27,8 @@ test.each([
           return { ok: path.endsWith('.exe') };
         },
         async openPath(path) {
-          if (path.includes('gone')) throw new Error('missing');
+          if (path.includes('gone')) throw new ZarnError('missing', 'PATH_NOT_FOUND');
+          if (path.includes('silent')) throw new Error('磁盘没有响应');
           calls.push(`system ${path}`);
         },
       },
