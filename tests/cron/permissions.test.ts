@@ -81,6 +81,36 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
     await page.getByText('定时执行时没有人在场').waitFor();
   });
 
+  test('tasks for which the agent has no room at their time run as soon as it has', async () => {
+    const names = Array.from({ length: 10 }, (_, index) => `整点 ${index}`);
+    await Promise.all(names.map((name) => createTask(name, `迟答 3 ${name}`, soon())));
+    const outcomes = async (status: string) => {
+      const named = (await runs()).filter((run) => run.status === status && run.taskName?.startsWith('整点'));
+      return named.flatMap(({ taskName }) => taskName ?? []).toSorted((a, b) => a.localeCompare(b));
+    };
+    await expect.poll(() => outcomes('success'), { timeout: 40_000 }).toEqual(names);
+    expect(await outcomes('failed')).toHaveLength(2);
+    await expect.poll(() => page.getByRole('img', { name: '执行失败' }).count()).toBe(0);
+  });
+
+  test('a run that comes while the last one is at work is skipped', async () => {
+    const { id } = await createTask('巡检', '迟答 4 巡检', { kind: 'interval', everyMs: 60 * MINUTE_MS });
+    const runNow = () => page.evaluate((taskId) => zarn.cron.runNow(taskId), id);
+    await runNow();
+    await page.getByRole('link', { name: '巡检', exact: true }).click();
+    await headline(page).filter({ hasText: '正在思考' }).waitFor();
+    await runNow();
+    const outcomes = async () => {
+      const own = (await runs()).filter(({ taskId }) => taskId === id);
+      return own.map(({ status, summary }) => `${status} ${summary?.slice(0, 30)}`);
+    };
+    const skipped = expect.stringMatching(/^failed .*上一次执行还没有结束/);
+    await expect.poll(outcomes).toEqual([skipped, expect.stringMatching(/^success/)]);
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    expect(await page.getByTestId('chat-user').count()).toBe(1);
+    await page.evaluate((taskId) => zarn.cron.remove(taskId), id);
+  });
+
   test('a one-time task that was missed while the app was closed writes its file at the next start', async () => {
     await createTask('错过的简报', '写文件：错过的简报.md', { kind: 'once', runAt: Date.now() + 60 * MINUTE_MS });
     // The agent still has the permissions of this task when it starts again.

@@ -13,6 +13,8 @@ const MAX_RUNS_PER_SESSION = 100;
 export interface CronRunEnrichment {
   sessionId?: string;
   consumedPoints?: number;
+  /** Replaces the gateway's reason for a failure. */
+  summary?: string;
   updatedAt: number;
 }
 
@@ -117,10 +119,12 @@ function parseEnrichment(stored: unknown): CronRunEnrichment | undefined {
   if (!isFields(stored)) return undefined;
   const sessionId = textOf(stored.sessionId);
   const consumedPoints = pointsOf(stored.consumedPoints);
+  const summary = textOf(stored.summary);
   if (!sessionId && consumedPoints === undefined) return undefined;
   return {
     ...(sessionId && { sessionId }),
     ...(consumedPoints !== undefined && { consumedPoints }),
+    ...(summary && { summary }),
     updatedAt: timeOf(stored.updatedAt) ?? 0,
   };
 }

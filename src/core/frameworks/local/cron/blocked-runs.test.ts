@@ -17,6 +17,7 @@ let job: GatewayCronJobRow | undefined;
 let deleted: string[];
 let records: AgentRecord[];
 let dialect: 'usual' | 'alternate';
+let hasRoom: boolean;
 let repeated: GatewayCronJobRow[];
 let blocked: BlockedRuns;
 let lifetime: AbortController;
@@ -27,10 +28,15 @@ beforeEach(() => {
   turns = new TurnRegister();
   turns.begin({ id: 'strict', starter: 'phone', text: '整理发票' }).profile = 'default';
   [job, deleted, repeated, dialect] = [JOB, [], [], 'usual'];
-  lifetime = new AbortController();
+  [lifetime, hasRoom] = [new AbortController(), true];
   blocked = new BlockedRuns({
     rpc: async () => ({ get: async () => job }) as unknown as CronJobRpc,
-    history: { request: async (_, params = {}) => readHistory(records, params, dialect) as Fields },
+    history: {
+      async request(method, params = {}) {
+        if (method !== 'chat.capacity') return readHistory(records, params, dialect) as Fields;
+        return { allowed: hasRoom, activeSessions: 8, limit: 8 };
+      },
+    },
     sessions: { isDeleted: (id) => deleted.includes(id), titleOf: async () => undefined },
     turns,
     fireCronJob: async (fired) => void repeated.push(fired),
@@ -80,7 +86,8 @@ test.each<[string, [number, string?][], boolean | undefined]>([
   const restriction = { by: turns.get('strict')!, from: (BEFORE + 5) * 1000, until: (DURING + 5) * 1000 };
   const run: OpenRun = { job: JOB, turn: turns.get('strict')!, since: 0, restriction };
   const explain = async (explained: OpenRun) => {
-    const explaining = blocked.explain(explained, { conversationId: 's1', runId: 'r1' });
+    const failed = { conversationId: 's1', runId: 'r1', ...blocked.noteFailure(), at: 0 };
+    const explaining = blocked.explain(explained, failed);
     await vi.runAllTimersAsync();
     return explaining;
   };
@@ -94,11 +101,14 @@ test.each<[string, [number, string?][], boolean | undefined]>([
   // The agent has refused the run for a reason of its own.
   records = [];
   expect(await explain(run)).toBeUndefined();
-  // The agent has refused it because the task's previous run takes long, and then because of a question.
-  turns.begin({ id: 'r0', starter: 'schedule', conversationId: 's1' });
-  expect(await explain({ ...run, restriction: undefined })).toBeUndefined();
+  const refused = { ...run, restriction: undefined };
+  // The agent has refused it because it had no room, because of a question, or because the task's last run takes long.
+  hasRoom = false;
+  expect(await explain(refused)).toMatchObject({ repeatAfter: 'refusal', text: expect.stringContaining('上限') });
   turns.begin({ id: 'q', starter: 'window', conversationId: 's1' });
-  expect(await explain({ ...run, restriction: undefined })).toMatchObject({ repeatAfter: 'question' });
+  expect(await explain(refused)).toMatchObject({ repeatAfter: 'refusal', text: expect.stringContaining('问题') });
+  turns.begin({ id: 'r0', starter: 'schedule', conversationId: 's1' });
+  expect(await explain(refused)).toMatchObject({ isSkipped: true });
   recordRun(...calls);
   expect(await explain({ ...run, restriction: undefined })).toBeUndefined();
 });
@@ -134,13 +144,30 @@ test.each<[string, GatewayCronJobRow, () => unknown, boolean]>([
   ['the user quits', JOB, () => lifetime.abort(), false],
 ])('whether the run is repeated if %s', async (_, ran, happen, isRepeated) => {
   const settled = () => new Promise(setImmediate);
-  blocked.repeat(runOf(ran), 's1', 'other-task');
+  blocked.repeat(runOf(ran), 's1', 'stop');
   await settled();
   expect(repeated).toEqual([]);
   happen();
   strictTurn().end('done');
   await settled();
   expect(repeated).toEqual(isRepeated ? [job ?? ran] : []);
+});
+
+test('runs that the agent had no room for are repeated one after the other, as soon as it has', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  strictTurn().end('done');
+  hasRoom = false;
+  const jobs = ['a', 'b', 'c'].map((id) => ({ ...JOB, id }));
+  jobs.forEach((each) => blocked.repeat(runOf(each), `of ${each.id}`, 'refusal'));
+  job = undefined;
+  jobs.forEach((each) => (each.delete_after_run = true));
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(repeated).toEqual([]);
+  hasRoom = true;
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(repeated).toEqual([jobs[0]]);
+  await vi.runAllTimersAsync();
+  expect(repeated).toEqual(jobs);
 });
 
 test('a run that was refused is repeated once the questions in its conversation are answered', async () => {
@@ -151,7 +178,7 @@ test('a run that was refused is repeated once the questions in its conversation 
     turn.accept();
     return turn;
   };
-  const refuse = () => blocked.repeat(runOf(JOB), 's1', 'question');
+  const refuse = () => blocked.repeat(runOf(JOB), 's1', 'refusal');
   const first = ask('q1');
   refuse();
   first.end('done');

@@ -6,14 +6,16 @@ import { delay } from '#shared/lib/async';
 import { cutText } from '#shared/lib/cut-text';
 import { HISTORY_CURSOR_PAGE_SIZE, type HistoryClient, readPagedHistory } from '../history/history-records.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
+import { checkCapacity } from '../turns/capacity.ts';
 import type { OpenRun, Restriction } from './open-runs.ts';
 import { type StopCause, stopCause } from './stop-cause.ts';
 import { APPROVED_PROFILE } from './task-approvals.ts';
 
 const TITLE_LENGTH = 30;
 /** The gateway may push the end of a run before the agent has recorded it. */
-const HISTORY_ATTEMPTS = 5;
+const RECORDING_MS = 1600;
 const HISTORY_RETRY_MS = 400;
+const CAPACITY_TIMEOUT_MS = 3000;
 /** Questions that the user has queued in the conversation are sent first. */
 const QUEUE_MS = 1000;
 
@@ -32,11 +34,20 @@ export interface BlockedRunsDeps {
 export interface Blockage {
   /** Tells the user what stopped the run, and what happens next. */
   text: string;
-  /** When the run can be repeated, or undefined if it can't. */
-  repeatAfter?: 'other-task' | 'question';
+  /** Whether the run can be repeated: after it was stopped by another task, or refused by the agent. */
+  repeatAfter?: 'stop' | 'refusal';
+  /** Whether the task's previous run is still at work, so that another one right after it is of no use. */
+  isSkipped?: true;
 }
 
-interface RunPlace {
+/** How things stood when the run's failure became known. */
+export interface Failure {
+  at: number;
+  /** Whether the agent could have begun another turn. */
+  hadRoom: Promise<boolean>;
+}
+
+interface FailedRun extends Failure {
   conversationId: string;
   runId: string;
 }
@@ -45,13 +56,13 @@ interface Waiting {
   job: GatewayCronJobRow;
   profile: PermissionProfile;
   conversationId: string;
-  repeatAfter: 'other-task' | 'question';
+  repeatAfter: 'stop' | 'refusal';
 }
 
 /**
  * Runs that failed because another turn works with a stricter profile, because they began before they had their
- * permissions, or because the agent was still busy with a question in the task's conversation. Those that did nothing yet
- * are repeated.
+ * permissions, or because the agent was busy, in the task's conversation or altogether. Those that did nothing yet are
+ * repeated, one after the other.
  */
 export class BlockedRuns {
   readonly #deps: BlockedRunsDeps;
@@ -59,10 +70,11 @@ export class BlockedRuns {
   readonly #waiting = new Map<string, Waiting>();
   /** The ids of the jobs that the user has deleted. */
   readonly #deletedJobs = new Set<string>();
+  #isStarting = false;
 
   constructor(deps: BlockedRunsDeps) {
     this.#deps = deps;
-    deps.turns.onChange(() => this.#repeatIfFree(), deps.signal);
+    deps.turns.onChange(() => this.#followTurns(), deps.signal);
   }
 
   /** Call it before the user's task is deleted. Its runs are not repeated after that. */
@@ -70,23 +82,24 @@ export class BlockedRuns {
     this.#deletedJobs.add(jobId);
   }
 
+  /** Call it when a run has failed, because the agent may have room again by the time that this is explained. */
+  noteFailure(): Failure {
+    return { at: Date.now(), hadRoom: this.#hasRoom() };
+  }
+
   /** Returns undefined if the run failed for another reason. */
-  async explain({ job, restriction, isStopped }: OpenRun, run: RunPlace): Promise<Blockage | undefined> {
-    // If the task's previous run takes that long, another one right after it is of no use.
-    const isBusy = this.#deps.turns.of(run.conversationId).some(({ starter }) => starter !== 'schedule');
-    if ((!restriction && !isBusy) || isStopped || this.#deletedJobs.has(job.id)) return undefined;
+  async explain({ job, restriction, isStopped }: OpenRun, run: FailedRun): Promise<Blockage | undefined> {
+    const refusal = await this.#refusalOf(run);
+    if ((!restriction && !refusal) || isStopped || this.#deletedJobs.has(job.id)) return undefined;
     const cause = await this.#causeOf(run, restriction);
-    if (cause === 'not-recorded' && isBusy) {
-      const text = '到执行时间时，助手还在处理这个对话里的问题。只要没有退出应用或账号，处理完后会自动重新执行。';
-      return { text, repeatAfter: 'question' };
-    }
-    if (!restriction || cause === 'other' || cause === 'not-recorded') return undefined;
+    if (cause === 'not-recorded') return refusal;
+    if (!restriction || cause === 'other') return undefined;
     const { by } = restriction;
     const canRepeat = cause === 'permission';
     if (!by) {
       const reason = '执行开始时，应用还没能给它权限（例如电脑刚从睡眠中恢复），需要确认的操作因此停下了。';
       return canRepeat
-        ? { text: `${reason}只要没有退出应用或账号，这次执行会自动重新开始。`, repeatAfter: 'other-task' }
+        ? { text: `${reason}只要没有退出应用或账号，这次执行会自动重新开始。`, repeatAfter: 'stop' }
         : { text: `${reason}请在任务的对话里让助手继续。` };
     }
     const title = by.conversationId && (await this.#deps.sessions.titleOf(by.conversationId).catch(() => undefined));
@@ -95,42 +108,74 @@ export class BlockedRuns {
     return canRepeat
       ? {
           text: `${reason}只要没有退出应用或账号，它结束或等你确认时，这次执行会自动重新开始。`,
-          repeatAfter: 'other-task',
+          repeatAfter: 'stop',
         }
       : { text: `${reason}请等它结束后，在任务的对话里让助手继续。` };
   }
 
-  /** Runs the job again as soon as no stricter profile is in force and its conversation is free. */
+  /** Returns why the agent may have refused the run. */
+  async #refusalOf({ conversationId, hadRoom }: FailedRun): Promise<Blockage | undefined> {
+    const others = this.#deps.turns.of(conversationId);
+    if (others.some(({ starter }) => starter === 'schedule')) {
+      return { text: '到执行时间时，上一次执行还没有结束，所以跳过了这一次。', isSkipped: true };
+    }
+    const retry = '只要没有退出应用或账号，之后会自动重新执行。';
+    if (others.length > 0)
+      return { text: `到执行时间时，助手还在处理这个对话里的问题。${retry}`, repeatAfter: 'refusal' };
+    if (await hadRoom) return undefined;
+    return { text: `到执行时间时，同时进行的任务已达到上限。${retry}`, repeatAfter: 'refusal' };
+  }
+
+  /** An agent that doesn't answer counts as having room. */
+  #hasRoom(): Promise<boolean> {
+    const { history } = this.#deps;
+    return checkCapacity((...call) => history.request(...call), undefined, CAPACITY_TIMEOUT_MS).then(
+      ({ allowed }) => allowed,
+      () => true,
+    );
+  }
+
+  /** Runs the job again as soon as no stricter profile is in force, its conversation is free and the agent has room. */
   repeat({ job, turn }: OpenRun, conversationId: string, repeatAfter: Waiting['repeatAfter']): void {
-    this.#wait({ job, profile: turn.profile ?? APPROVED_PROFILE, conversationId, repeatAfter });
+    this.#waiting.set(job.id, { job, profile: turn.profile ?? APPROVED_PROFILE, conversationId, repeatAfter });
+    this.#followTurns();
   }
 
-  #wait(waiting: Waiting): void {
-    this.#waiting.set(waiting.job.id, waiting);
-    this.#repeatIfFree();
-  }
-
-  #repeatIfFree(): void {
-    const { turns, log } = this.#deps;
-    for (const [jobId, waiting] of this.#waiting) {
-      const others = turns.of(waiting.conversationId);
+  #followTurns(): void {
+    for (const [jobId, { conversationId, repeatAfter }] of this.#waiting) {
       // The task has run again, or the user has gone on with the stopped run. A refused one left nothing to go on with.
-      const isReplaced = others.some(({ starter }) => starter === 'schedule' || waiting.repeatAfter === 'other-task');
-      const isFree = others.length === 0 && !isStricter(turns.profileInForce, waiting.profile);
-      if (isReplaced || isFree) this.#waiting.delete(jobId);
-      if (isReplaced || !isFree) continue;
-      this.#repeat(waiting).catch((error) => {
-        log.warn(`[cron] 定时任务未能重新执行 id=${jobId}: ${formatError(error)}`);
+      const isReplaced = this.#deps.turns
+        .of(conversationId)
+        .some(({ starter }) => starter === 'schedule' || repeatAfter === 'stop');
+      if (isReplaced) this.#waiting.delete(jobId);
+    }
+    if (!this.#isStarting) void this.#startFree();
+  }
+
+  /** Starts what can run now, one after the other. */
+  async #startFree(): Promise<void> {
+    const { turns, signal, log } = this.#deps;
+    const isFree = ({ conversationId, profile }: Waiting) =>
+      turns.of(conversationId).length === 0 && !isStricter(turns.profileInForce, profile);
+    this.#isStarting = true;
+    for (;;) {
+      const next = [...this.#waiting.values()].find(isFree);
+      if (!next || signal.aborted) break;
+      const { job, repeatAfter } = next;
+      if (repeatAfter === 'refusal') {
+        await delay(QUEUE_MS);
+        const canStart = (await this.#hasRoom()) && this.#waiting.get(job.id) === next && isFree(next);
+        if (!canStart) continue;
+      }
+      this.#waiting.delete(job.id);
+      await this.#repeat(next).catch((error) => {
+        log.warn(`[cron] 定时任务未能重新执行 id=${job.id}: ${formatError(error)}`);
       });
     }
+    this.#isStarting = false;
   }
 
-  async #repeat(waiting: Waiting): Promise<void> {
-    const { job, conversationId, repeatAfter } = waiting;
-    if (repeatAfter === 'question') {
-      await delay(QUEUE_MS);
-      if (this.#deps.turns.of(conversationId).length > 0) return this.#wait(waiting);
-    }
+  async #repeat({ job, conversationId }: Waiting): Promise<void> {
     const current = await (await this.#deps.rpc()).get(job.id);
     const isUnwanted = this.#deletedJobs.has(job.id) || this.#deps.sessions.isDeleted(conversationId);
     if (isUnwanted || this.#deps.signal.aborted) return;
@@ -140,14 +185,15 @@ export class BlockedRuns {
     await this.#deps.fireCronJob(current ?? job);
   }
 
-  async #causeOf({ conversationId, runId }: RunPlace, restriction: Restriction | undefined): Promise<StopCause> {
+  async #causeOf({ conversationId, runId, at }: FailedRun, restriction: Restriction | undefined): Promise<StopCause> {
     const { history } = this.#deps;
-    for (let attempt = 1; ; attempt += 1) {
+    for (;;) {
+      const isLast = Date.now() - at >= RECORDING_MS;
       const cause = await readPagedHistory(history, conversationId, HISTORY_CURSOR_PAGE_SIZE, { strict: true }).then(
         ({ records }) => stopCause(records, runId, restriction),
         () => 'permission-midway' as const,
       );
-      if (cause === 'permission' || cause === 'other' || attempt === HISTORY_ATTEMPTS) return cause;
+      if (cause === 'permission' || cause === 'other' || isLast) return cause;
       await delay(HISTORY_RETRY_MS);
     }
   }

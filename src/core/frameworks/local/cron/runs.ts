@@ -22,7 +22,7 @@ import type { LocalReports, ScheduledRun } from '../reports/local-reports.ts';
 import { type AgentSessionRow, isInternalDovrinSessionId, mapSessionRow } from '../sessions/sessions-rows.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { CheckedFile, FileModerator } from '../turns/file-moderator.ts';
-import { BlockedRuns, type BlockedRunsDeps } from './blocked-runs.ts';
+import { BlockedRuns, type BlockedRunsDeps, type Failure } from './blocked-runs.ts';
 import { CLOCK_TOLERANCE_MS, type OpenRun, type OpenRuns } from './open-runs.ts';
 
 const SHOWN_RUNS = 20;
@@ -162,16 +162,17 @@ export class ScheduledRuns {
 
   #enqueue(push: GatewayCronPush, isEnd: boolean): void {
     const { log } = this.#deps;
-    if (isEnd && hasFailed(push)) push.content ||= '执行未正常结束';
+    const failure = isEnd && hasFailed(push) ? this.#blocked.noteFailure() : undefined;
+    if (failure) push.content ||= '执行未正常结束';
     this.#pushQueue
-      .run(() => this.#handlePush(push, isEnd))
+      .run(() => this.#handlePush(push, isEnd, failure))
       .catch((error) => log.warn(`[cron] 定时任务的执行未能处理 ${push.runId}: ${formatError(error)}`));
   }
 
-  async #handlePush(push: GatewayCronPush, isEnd: boolean): Promise<void> {
+  async #handlePush(push: GatewayCronPush, isEnd: boolean, failure?: Failure): Promise<void> {
     const { openRuns, sessions, sink, signal, onChange } = this.#deps;
     if (signal.aborted) return;
-    const { runId, startedAt } = await this.#identify(push);
+    const { runId, startedAt } = await this.#identify(push, isEnd);
     if (signal.aborted) return;
     // A run may be pushed again for each conversation that receives its result.
     const ended = this.#ended.get(runId);
@@ -197,7 +198,7 @@ export class ScheduledRuns {
       sink.onEvent({ type: 'lifecycle', phase: 'started', ...shown });
     }
     if (shown) this.#deliverFiles(push.files, shown);
-    if (shown && isEnd) await this.#showEnd(push, shown, run);
+    if (shown && isEnd) await this.#showEnd(push, shown, run, failure);
     else if (shown && ended) void this.#report(ended.push, shown);
     else if (shown) await this.#showProgress(push, shown, isNews);
     // The agent saves the session when the run ends, which would bring the conversation back.
@@ -231,19 +232,27 @@ export class ScheduledRuns {
     sink.onEvent({ type: 'conversation-changed', conversationId, cron: true, markUnread: false });
   }
 
-  async #showEnd(push: GatewayCronPush, run: ShownRun, open: OpenRun | undefined): Promise<void> {
-    const { sink } = this.#deps;
+  async #showEnd(
+    push: GatewayCronPush,
+    run: ShownRun,
+    open: OpenRun | undefined,
+    failure: Failure | undefined,
+  ): Promise<void> {
+    const { sink, enrichment } = this.#deps;
     const { conversationId, runId } = run;
     const turn = { conversationId, runId };
-    const ending = hasFailed(push) ? (open?.isStopped ? 'aborted' : 'error') : 'done';
-    const blockage =
-      open && ending === 'error' && !open.turn.stopReason ? await this.#blocked.explain(open, turn) : undefined;
-    if (blockage) push.content = `${blockage.text}（${push.content}）`;
+    const isExplicable = open && failure && !open.turn.stopReason;
+    const blockage = isExplicable ? await this.#blocked.explain(open, { ...turn, ...failure }) : undefined;
+    if (blockage) push.content = blockage.isSkipped ? blockage.text : `${blockage.text}（${push.content}）`;
+    const isAborted = open?.isStopped || blockage?.isSkipped;
+    const ending = hasFailed(push) ? (isAborted ? 'aborted' : 'error') : 'done';
+    // Only the list of runs tells about a skipped one. The conversation goes on with the run before.
+    if (blockage?.isSkipped) enrichment.patch(runId, { sessionId: conversationId, summary: push.content });
     // The agent's own history says that the user has stopped the run.
-    await this.#record(ending === 'aborted' ? { ...push, content: '' } : push, run, true);
+    else await this.#record(isAborted ? { ...push, content: '' } : push, run, true);
     sink.onEvent(ending === 'error' ? { type: ending, ...turn, error: push.content } : { type: ending, ...turn });
     void this.#report(push, run);
-    sink.onEvent({ type: 'conversation-changed', conversationId, cron: true, markUnread: true });
+    sink.onEvent({ type: 'conversation-changed', conversationId, cron: true, markUnread: ending !== 'aborted' });
     const repeatAfter = blockage?.repeatAfter;
     if (open && repeatAfter) this.#blocked.repeat(open, conversationId, repeatAfter);
   }
@@ -306,17 +315,25 @@ export class ScheduledRuns {
   }
 
   /** A push may lack the run's id, and a run's start may never have been pushed. Then the gateway's list knows both. */
-  async #identify({ jobId, runId, isPlaceholder }: GatewayCronPush): Promise<{ runId: string; startedAt: number }> {
+  async #identify(push: GatewayCronPush, isEnd: boolean): Promise<{ runId: string; startedAt: number }> {
+    const { jobId, runId, isPlaceholder, content } = push;
     const hasId = runId !== jobId;
     const seen = this.#deps.openRuns.all().filter(({ turn }) => turn.state !== 'sending');
-    const open = seen.find(({ job, turn }) => (hasId ? turn.id === runId : job.id === jobId));
+    const open = seen.find(({ job, turn }) => (hasId ? turn.id === runId : job.id === jobId))?.turn;
     const now = Date.now();
-    if (open) return { runId: open.turn.id, startedAt: open.turn.startedAt };
+    if (open && (hasId || !isEnd)) return { runId: open.id, startedAt: open.startedAt };
     if (hasId && isPlaceholder) return { runId, startedAt: now };
     const runs = await this.#deps.listRuns({ taskId: jobId, limit: NEWEST_RUNS }).catch(() => []);
-    const isCurrent = ({ finishedAt = now }: CronRun) => now - finishedAt < JUST_ENDED_MS;
-    const listed = runs.find((run) => (hasId ? run.id === runId : isCurrent(run)));
-    return { runId: hasId ? runId : (listed?.id ?? randomUUID()), startedAt: listed?.startedAt ?? now };
+    if (hasId) return { runId, startedAt: runs.find(({ id }) => id === runId)?.startedAt ?? now };
+    // The job's previous run may still be at work, so the one that has just ended comes first.
+    const justEnded = runs.filter(({ finishedAt = 0 }) => now - finishedAt < JUST_ENDED_MS);
+    const listed =
+      justEnded.find(({ id }) => !this.#ended.get(id)) ??
+      justEnded.find(({ id }) => this.#ended.get(id)?.content === content) ??
+      open ??
+      runs.find(({ finishedAt }) => finishedAt === undefined) ??
+      justEnded[0];
+    return { runId: listed?.id ?? randomUUID(), startedAt: listed?.startedAt ?? now };
   }
 }
 
