@@ -68,3 +68,12 @@ export class LinkedFiles {
     await this.#page.getByRole('tab', { name: name.split('/').at(-1), selected: true }).waitFor();
   }
 }
+
+/** Presses Ctrl+C and returns what arrives as text. */
+export async function copiedText(page: Page): Promise<string> {
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.evaluate(() => navigator.clipboard.writeText(''));
+  await page.keyboard.press('Control+c');
+  const text = await page.waitForFunction(() => navigator.clipboard.readText());
+  return text.jsonValue();
+}

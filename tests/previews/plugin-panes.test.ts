@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { xlsxOf } from '#shared/workbook/testing/xlsx';
 import { audit } from '../support/audit.ts';
 import { page, setUpJourney } from '../support/journey.ts';
-import { LinkedFiles } from './linked-files.ts';
+import { copiedText, LinkedFiles } from './linked-files.ts';
 import { docxOf, pdfOf } from './pane-fixtures.ts';
 
 let files: LinkedFiles;
@@ -37,6 +37,9 @@ test('the Excel plug-in shows a long CSV file as a table', async () => {
   expect(await grid.locator('[aria-rowindex="3"][aria-colindex="2"]').textContent()).toBe('7');
   await page.getByText('文件共约 6001 行，已截断显示前 5000 行').waitFor();
   await audit('CSV table');
+  await grid.getByText('地区').click();
+  await page.keyboard.press('Control+a');
+  expect(await copiedText(page)).toMatch(/^地区\t金额\n华东, 1\t0\n.*\n华东, 6000\t41993$/s);
   await page.getByRole('button', { name: '显示更多' }).click();
   await page.getByText('已截断').waitFor({ state: 'detached' });
   await grid.evaluate(({ parentElement, clientHeight }) => parentElement!.scrollTo(0, clientHeight));

@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { chartOf, relationshipsOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
 import { audit } from '../support/audit.ts';
 import { page, setUpJourney } from '../support/journey.ts';
-import { LinkedFiles } from './linked-files.ts';
+import { copiedText, LinkedFiles } from './linked-files.ts';
 import { metafile } from './pane-fixtures.ts';
 
 let files: LinkedFiles;
@@ -70,6 +70,23 @@ test('a workbook shows formulas, conditional formats, comments and charts, and r
   await files.write('销售.xlsx', xlsxOf([{ name: '隐藏', state: 'hidden' }, summary, changed]));
   await page.getByRole('gridcell', { name: '第二稿' }).waitFor();
   await page.getByRole('tab', { name: '销售.xlsx' }).click({ button: 'middle' });
+});
+
+test('a selection is copied with the cells that are no longer in view', async () => {
+  const rows = Array.from({ length: 600 }, (_, row) =>
+    Array.from({ length: 40 }, (_, column) => `${row + 1}.${column + 1}`),
+  );
+  await files.open('名单.xlsx', xlsxOf([{ name: '名单', rows }]));
+  const scrollTo = (...place: [number, number]) =>
+    page.getByRole('grid').evaluate((grid, to) => grid.scrollTo(...to), place);
+  await cell(2, 1).click({ position: { x: 2, y: 8 } });
+  await scrollTo(1e6, 1e6);
+  await cell(599, 40).click({ modifiers: ['Shift'] });
+  await scrollTo(1e6, 5000);
+  await cell(599, 1).waitFor({ state: 'detached' });
+  expect((await copiedText(page)).split('\n')).toHaveLength(598);
+  await page.keyboard.press('Control+a');
+  expect(await copiedText(page)).toBe(rows.map((row) => row.join('\t')).join('\n'));
 });
 
 test('a reader stays on their sheet when it gets smaller and another is added in front', async () => {

@@ -1,16 +1,14 @@
 import { markdown, parseBlocks, parseInline } from '#shared/markdown/syntax';
-import { TEXT_CELL_STYLE } from '../ui/clipboard.ts';
+import { isChangedBySpreadsheets, TEXT_CELL_STYLE } from '../ui/clipboard.ts';
 import { isWebAddress } from './links.ts';
 
 const { rules } = markdown.renderer;
 const { escapeHtml } = markdown.utils;
 
 rules.table_open = () => '<table border="1" cellspacing="0" cellpadding="5">';
-/** Spreadsheet programs would remove leading zeros, round card numbers and take "1-2" for a date. */
-const NOT_A_NUMBER = /^(0\d+|\d{12,}|\d{1,2}[-/]\d{1,2})$/;
 rules.td_open = (tokens, index, options, _env, renderer) => {
   const cell = tokens[index]!;
-  if (NOT_A_NUMBER.test(tokens[index + 1]!.content)) {
+  if (isChangedBySpreadsheets(tokens[index + 1]!.content)) {
     cell.attrSet('style', [cell.attrGet('style'), TEXT_CELL_STYLE].filter(Boolean).join(';'));
   }
   return renderer.renderToken(tokens, index, options);

@@ -1,6 +1,11 @@
 /** Makes a spreadsheet program keep a pasted cell as it is, such as "0012", "1-2" or a card number. */
 export const TEXT_CELL_STYLE = "mso-number-format:'\\@'";
 
+/** Whether a spreadsheet program would remove leading zeros, round a card number or take "1-2" for a date. */
+export function isChangedBySpreadsheets(text: string): boolean {
+  return /^(0\d+|\d{12,}|\d{1,2}[-/]\d{1,2})$/.test(text);
+}
+
 /** `html` is what documents and mails get. Rejects with a user-facing error if copying fails. */
 export async function copyTextToClipboard(text: string, html?: string): Promise<void> {
   if (!text) return;

@@ -1,6 +1,8 @@
-import { useMemo, useRef, useState } from 'react';
+import { type ClipboardEventHandler, useMemo, useRef, useState } from 'react';
+import { isChangedBySpreadsheets } from '../../ui/clipboard.ts';
+import { copyCells, type GridText } from '../copy-cells.ts';
 import { PreviewMessage } from '../preview-message.tsx';
-import { useElementSize } from '../use-element-size.ts';
+import { useGridView } from '../use-grid-view.ts';
 import { parseCsvTable } from './parse-csv.ts';
 import viewer from '../viewer.module.css';
 import styles from './csv-table-preview.module.css';
@@ -27,28 +29,53 @@ export function CsvTablePreview({ content, fileName }: { content: string; fileNa
           )}
         </div>
       )}
-      <CsvGrid rows={rows} label={fileName || 'CSV'} />
+      <CsvGrid
+        rows={rows}
+        label={fileName || 'CSV'}
+        onCopy={(event) => {
+          const all = isTruncated ? parseCsvTable(content, 0).rows : rows;
+          copyCells(event, { texts: () => tableTexts(all), rows: indexes, columns: indexes });
+        }}
+      />
     </div>
   );
 }
+
+function* tableTexts(rows: string[][]): Iterable<GridText> {
+  for (const [row, texts] of rows.entries()) {
+    for (const [column, text] of texts.entries()) {
+      if (text) yield { row: row + 1, column: column + 1, text, isText: isChangedBySpreadsheets(text) };
+    }
+  }
+}
+
+const indexes = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, index) => first + index);
 
 const ROW_HEIGHT_PX = 28;
 const SPARE_ROWS = 20;
 const SPARE_WIDTH_PX = 600;
 
-/** Renders only the cells near the visible area. */
-function CsvGrid({ rows, label }: { rows: string[][]; label: string }) {
-  const scrollerRef = useRef<HTMLDivElement>(null);
-  const viewport = useElementSize(scrollerRef);
-  const [scroll, setScroll] = useState({ top: 0, left: 0 });
-  const edges = useMemo(() => columnEdges(rows), [rows]);
-  const firstRow = Math.max(1, Math.floor(scroll.top / ROW_HEIGHT_PX) - SPARE_ROWS);
-  const endRow = Math.ceil((scroll.top + viewport.height) / ROW_HEIGHT_PX) + SPARE_ROWS;
-  const firstColumn = Math.max(0, edges.findIndex((edge) => edge > scroll.left - SPARE_WIDTH_PX) - 1);
-  const endColumn = edges.findLastIndex((edge) => edge < scroll.left + viewport.width + SPARE_WIDTH_PX) + 1;
+interface CsvGridProps {
+  rows: string[][];
+  label: string;
+  onCopy: ClipboardEventHandler;
+}
 
-  function renderRow(row: string[], index: number) {
+/** Renders only the cells near the visible area. */
+function CsvGrid({ rows, label, onCopy }: CsvGridProps) {
+  const scrollerRef = useRef<HTMLDivElement>(null);
+  const { scrollTop, scrollLeft, width, height, ends } = useGridView(scrollerRef);
+  const edges = useMemo(() => columnEdges(rows), [rows]);
+  const firstRow = Math.floor(scrollTop / ROW_HEIGHT_PX) - SPARE_ROWS;
+  const endRow = Math.ceil((scrollTop + height) / ROW_HEIGHT_PX) + SPARE_ROWS;
+  const firstColumn = Math.max(0, edges.findIndex((edge) => edge > scrollLeft - SPARE_WIDTH_PX) - 1);
+  const endColumn = edges.findLastIndex((edge) => edge < scrollLeft + width + SPARE_WIDTH_PX) + 1;
+  const drawnRows = [0, ...ends.map(({ row }) => row - 1), ...indexes(firstRow, endRow - 1)];
+
+  function renderRow(index: number) {
     const isHeader = index === 0;
+    const held = ends.flatMap((end) => (end.row === index + 1 ? end.column - 1 : []));
+    const columns = [...held, ...indexes(firstColumn, endColumn - 1)].filter((column) => column < rows[index]!.length);
     return (
       <div
         key={index}
@@ -56,8 +83,8 @@ function CsvGrid({ rows, label }: { rows: string[][]; label: string }) {
         className={isHeader ? styles.header : styles.row}
         style={{ top: index * ROW_HEIGHT_PX, height: ROW_HEIGHT_PX }}
       >
-        {row.slice(firstColumn, endColumn).map((text, offset) => {
-          const column = firstColumn + offset;
+        {inOrder(columns).map((column) => {
+          const text = rows[index]![column]!;
           return (
             <div
               key={column}
@@ -77,12 +104,7 @@ function CsvGrid({ rows, label }: { rows: string[][]; label: string }) {
   }
 
   return (
-    <div
-      ref={scrollerRef}
-      className={viewer.scroller}
-      tabIndex={0}
-      onScroll={({ currentTarget }) => setScroll({ top: currentTarget.scrollTop, left: currentTarget.scrollLeft })}
-    >
+    <div ref={scrollerRef} className={viewer.scroller} tabIndex={0} onCopy={onCopy}>
       <div
         role="grid"
         aria-label={label}
@@ -90,12 +112,13 @@ function CsvGrid({ rows, label }: { rows: string[][]; label: string }) {
         className={styles.grid}
         style={{ width: edges.at(-1), height: rows.length * ROW_HEIGHT_PX }}
       >
-        {renderRow(rows[0]!, 0)}
-        {rows.slice(firstRow, endRow).map((row, offset) => renderRow(row, firstRow + offset))}
+        {inOrder(drawnRows.filter((index) => index >= 0 && index < rows.length)).map(renderRow)}
       </div>
     </div>
   );
 }
+
+const inOrder = (items: number[]) => [...new Set(items)].toSorted((a, b) => a - b);
 
 const SAMPLED_ROWS = 200;
 const LETTER_WIDTH_PX = 7.5;

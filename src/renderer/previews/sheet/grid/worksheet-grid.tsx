@@ -1,16 +1,16 @@
 import { type CSSProperties, memo, useMemo, useRef } from 'react';
 import { columnLabel } from '#shared/workbook/address';
 import type { PreviewSheet, PreviewStyle } from '#shared/workbook/preview-model';
+import { copyCells, type GridText } from '../../copy-cells.ts';
 import { useDisplayablePicture } from '../../pictures/use-displayable-picture.ts';
+import { useGridView } from '../../use-grid-view.ts';
 import { WorkbookChart } from '../chart/workbook-chart.tsx';
 import { axisIndexAtOffset, shownItems } from './axis.ts';
-import { copyCells } from './copy-cells.ts';
 import { COLUMN_HEADER_HEIGHT, ROW_HEADER_WIDTH, drawingStyle } from './geometry.ts';
 import type { GridModel } from './grid-cell.tsx';
 import { GridRow } from './grid-row.tsx';
 import { SheetShapes } from './sheet-shapes.tsx';
 import { useGridModel } from './use-grid-model.ts';
-import { useViewport } from './use-viewport.ts';
 import classes from './worksheet-grid.module.css';
 
 /** How far cells are drawn beyond the visible area, in pixels. */
@@ -25,7 +25,7 @@ interface WorksheetGridProps {
 
 export function WorksheetGrid({ sheet: latest, styles, onShapesFailure }: WorksheetGridProps) {
   const scroller = useRef<HTMLDivElement>(null);
-  const { scrollLeft, scrollTop, width, height } = useViewport(scroller);
+  const { scrollLeft, scrollTop, width, height, ends } = useGridView(scroller);
   const grid = useGridModel(latest, styles, width - ROW_HEADER_WIDTH, height - COLUMN_HEADER_HEIGHT);
   const { sheet, rowOffsets, columnOffsets } = grid;
 
@@ -41,7 +41,7 @@ export function WorksheetGrid({ sheet: latest, styles, onShapesFailure }: Worksh
   const mergeRows = sheet.merges
     .filter(({ top, bottom }) => top <= (rows.at(-1) ?? 0) && bottom >= firstRow)
     .map(({ top }) => top);
-  const drawnRows = [...new Set([...mergeRows, ...rows])].toSorted((a, b) => a - b);
+  const drawnRows = [...new Set([...mergeRows, ...ends.map(({ row }) => row), ...rows])].toSorted((a, b) => a - b);
 
   return (
     <div
@@ -53,7 +53,13 @@ export function WorksheetGrid({ sheet: latest, styles, onShapesFailure }: Worksh
       aria-readonly
       aria-rowcount={rowOffsets.length - 1}
       aria-colcount={columnOffsets.length - 1}
-      onCopy={(event) => copyCells(event, grid)}
+      onCopy={(event) =>
+        copyCells(event, {
+          texts: () => gridTexts(grid),
+          rows: (first, last) => shownItems(rowOffsets, first, last),
+          columns: (first, last) => shownItems(columnOffsets, first, last),
+        })
+      }
     >
       <div
         className={classes.canvas}
@@ -79,12 +85,31 @@ export function WorksheetGrid({ sheet: latest, styles, onShapesFailure }: Worksh
           ))}
         </div>
         {drawnRows.map((row) => (
-          <GridRow key={row} grid={grid} row={row} columns={columns} />
+          <GridRow
+            key={row}
+            grid={grid}
+            row={row}
+            columns={columns}
+            selectionEnds={ends.some((end) => end.row === row) ? ends : undefined}
+          />
         ))}
         <Drawings grid={grid} onShapesFailure={onShapesFailure} />
       </div>
     </div>
   );
+}
+
+/** Lists what `GridRow` would draw. */
+function* gridTexts({ sheet, rows }: GridModel): Iterable<GridText> {
+  for (const { index: row, cells } of rows.values()) {
+    const merges = sheet.merges.filter(({ top, bottom }) => top <= row && bottom >= row);
+    for (const { column, text, alignRight } of cells) {
+      const isCovered = merges.some(
+        ({ top, left, right }) => left <= column && right >= column && (top !== row || left !== column),
+      );
+      if (text && !isCovered) yield { row, column, text, isText: !alignRight };
+    }
+  }
 }
 
 interface DrawingsProps extends Pick<WorksheetGridProps, 'onShapesFailure'> {

@@ -1,8 +1,18 @@
 import { type RefObject, useLayoutEffect, useState } from 'react';
+import { selectionEnds } from './copy-cells.ts';
 
-/** Follows the element's scroll position and size, with at most one update per frame. */
-export function useViewport(ref: RefObject<HTMLElement | null>) {
-  const [viewport, setViewport] = useState({ scrollLeft: 0, scrollTop: 0, width: 0, height: 0 });
+/**
+ * Follows the scroll position and size of a grid that draws only the cells near the view, with at most one update per
+ * frame. It must also draw the cells in `ends`, or the browser would forget where the selection begins.
+ */
+export function useGridView(ref: RefObject<HTMLElement | null>) {
+  const [view, setView] = useState({
+    scrollLeft: 0,
+    scrollTop: 0,
+    width: 0,
+    height: 0,
+    ends: [] as ReturnType<typeof selectionEnds>,
+  });
   useLayoutEffect(() => {
     const element = ref.current!;
     let frame = 0;
@@ -10,7 +20,7 @@ export function useViewport(ref: RefObject<HTMLElement | null>) {
       frame = 0;
       const { scrollLeft, scrollTop, clientWidth: width, clientHeight: height } = element;
       // A hidden pane has no size, and shrinking its grid would lose the scroll position.
-      if (width) setViewport({ scrollLeft, scrollTop, width, height });
+      if (width) setView({ scrollLeft, scrollTop, width, height, ends: selectionEnds(element) });
     };
     const schedule = () => void (frame ||= requestAnimationFrame(read));
     const observer = new ResizeObserver(schedule);
@@ -22,5 +32,5 @@ export function useViewport(ref: RefObject<HTMLElement | null>) {
       cancelAnimationFrame(frame);
     };
   }, [ref]);
-  return viewport;
+  return view;
 }
