@@ -15,6 +15,11 @@ export const locked = (text: string) =>
   `<w:sdt><w:sdtPr><w:id w:val="1"/><w:lock w:val="contentLocked"/></w:sdtPr>
   <w:sdtContent>${paragraph(text)}</w:sdtContent></w:sdt>`;
 
+/** A text that says what to write in its place. */
+export const example = (...lines: string[]) =>
+  `<w:sdt><w:sdtPr><w:id w:val="2"/><w:placeholder><w:docPart w:val="a"/></w:placeholder><w:temporary/>
+  <w:showingPlcHdr/></w:sdtPr><w:sdtContent>${lines.map((line) => paragraph(line)).join('')}</w:sdtContent></w:sdt>`;
+
 export const link = (text: string) =>
   `<w:p><w:hyperlink w:anchor="a"><w:r><w:t>${text}</w:t></w:r></w:hyperlink></w:p>`;
 

@@ -8,6 +8,7 @@ import { computer, control, page, restartApp, setUpJourney, startApp } from '../
 import { approve, ask } from '../support/person.ts';
 import { DOCK_CLI, conversationOnScreen, dockCli, dockTabId, skillEnvironment } from '../tools/skill-client.ts';
 import {
+  example,
   link,
   locked,
   numbered,
@@ -214,6 +215,19 @@ test('text in a cell, a text box and the header is rewritten, but locked text is
   const saved = await onDisk('各处.docx');
   expect(textOf(saved)).toMatch(/^正文地区金额华东十三万含税合同编号\d*盒中文字二三$/);
   expect(textOf(saved, 'word/header1.xml')).toBe('公开资料');
+});
+
+test('typing over an example text replaces all of its paragraphs', async () => {
+  await files.open(
+    '简历.docx',
+    richDocument(paragraph('求职目标'), example('写下目标', '例如职位'), paragraph('经历')),
+  );
+  await clickText('写下目标');
+  await page.keyboard.type('会计');
+  await line('会计').waitFor();
+  await paneButton('保存').click();
+  await saveState('已保存');
+  expect(textOf(await onDisk('简历.docx'))).toBe('求职目标会计经历');
 });
 
 test('a click on the line above a table goes into its text, and adds no column', async () => {

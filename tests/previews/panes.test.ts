@@ -322,7 +322,8 @@ test('a Word document shows its bullets, table styles, charts and embedded objec
      ${['表头', '表身'].map((text) => `<w:tr><w:tc><w:p>${run(text)}</w:p></w:tc></w:tr>`).join('')}</w:tbl>
      ${graphic('http://chart.example/chart', '<c:chart xmlns:c="c" r:id="chart"/>')}
      <w:p><w:r><w:object><v:shape xmlns:v="v" style="width:75pt;height:37.5pt"><v:imagedata r:id="object"/></v:shape>
-     </w:object></w:r></w:p>`,
+     </w:object></w:r></w:p>
+     ${graphic('picture', `<pic xmlns:ve="ve"><ve:AlternateContent><ve:Choice Requires="ma"/><ve:Fallback><blipFill><blip r:embed="object"/></blipFill></ve:Fallback></ve:AlternateContent><spPr/></pic>`)}`,
     {
       // Some programs number the names of the parts, or put them into other folders.
       suffix: '2',
@@ -367,7 +368,7 @@ test('a Word document shows its bullets, table styles, charts and embedded objec
   const pictures = files.preview.locator('section.docx img');
   const sizes = () =>
     pictures.evaluateAll((images) => (images as HTMLImageElement[]).map(({ naturalWidth }) => naturalWidth > 0));
-  await expect.poll(sizes).toEqual([true, true]);
+  await expect.poll(sizes).toEqual([true, true, true]);
 });
 
 const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';

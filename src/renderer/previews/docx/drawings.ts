@@ -12,8 +12,9 @@ const THEME_COLORS: Record<string, string> = { tx1: 'dk1', tx2: 'dk2', bg1: 'lt1
  * where the line has got to.
  */
 export function convertDrawings(xml: Document): void {
-  for (const choice of Array.from(xml.getElementsByTagName('mc:AlternateContent'))) {
-    const [drawn, copy] = ['mc:Choice', 'mc:Fallback'].map((name) => choice.getElementsByTagName(name)[0]);
+  // Some editions of Word call this namespace "ve".
+  for (const choice of xml.querySelectorAll('AlternateContent')) {
+    const [drawn, copy] = ['Choice', 'Fallback'].map((name) => child(choice, name));
     // Some programs leave out the texts of groups in the copy.
     const texts = [drawn, copy].map((each) => each?.querySelectorAll('t').length ?? 0) as [number, number];
     const isComplete = !!copy?.firstElementChild && texts[1] >= texts[0];

@@ -9,16 +9,26 @@ const HYPERLINK_STYLE =
   '<w:style w:type="character" w:styleId="Hyperlink"><w:name w:val="Hyperlink"/><w:uiPriority w:val="99"/>' +
   '<w:unhideWhenUsed/><w:rPr><w:color w:val="0563C1"/><w:u w:val="single"/></w:rPr></w:style>';
 
+const TEMPORARY = '<w:temporary/>';
+const KEPT_TEMPORARY = '<w:temporary w:val="off"/>';
 const PLACEHOLDER_NAME = '<w:placeholder><w:docPart w:val="kept while editing"/></w:placeholder>';
 
 /** Returns the bytes that the editor is mounted over. A repair that fails changes nothing. */
 export function prepareDocument(bytes: Uint8Array<ArrayBuffer>): Uint8Array {
-  return dropPreserveHints(namePlaceholders(ensurePageFieldSeparates(ensureHyperlinkStyle(inUsualForm(bytes)))));
+  return dropPreserveHints(
+    keepControls(namePlaceholders(ensurePageFieldSeparates(ensureHyperlinkStyle(inUsualForm(bytes))))),
+  );
 }
 
 /** Returns the file to save, without what `prepareDocument` has added only for the editor. */
 export function finishDocument(exported: Uint8Array): Uint8Array {
-  return repair(exported, undefined, CONTROL_PARTS, (xml) => xml.replaceAll(PLACEHOLDER_NAME, ''), 6);
+  return repair(
+    exported,
+    undefined,
+    CONTROL_PARTS,
+    (xml) => xml.replaceAll(PLACEHOLDER_NAME, '').replaceAll(KEPT_TEMPORARY, TEMPORARY),
+    6,
+  );
 }
 
 function inUsualForm(bytes: Uint8Array<ArrayBuffer>): Uint8Array {
@@ -53,6 +63,11 @@ function namePlaceholders(bytes: Uint8Array): Uint8Array {
       return control.replace(/<w:(?:temporary|showingPlcHdr)\b/, `${PLACEHOLDER_NAME}$&`);
     }),
   );
+}
+
+/** The editor ignores typing over an example text of several paragraphs if the first letter is to remove its control. */
+function keepControls(bytes: Uint8Array): Uint8Array {
+  return repair(bytes, undefined, CONTROL_PARTS, (xml) => xml.replaceAll(TEMPORARY, KEPT_TEMPORARY));
 }
 
 /** The editor refuses a file with this compatibility hint, which only names attributes for old programs to keep. */
