@@ -3,12 +3,22 @@ import { wrapText } from '../../wrap-text.ts';
 import { type AxisLabelLayout, layOutAxisLabels } from './axis-labels.ts';
 import { ChartParts, seriesName } from './chart-labels.ts';
 import { type Chart, completeSeries } from './chart-series.ts';
+import './chart-layout.css';
 
 interface Series {
   type: string;
   center: [string, string];
   radius: string | [string, string];
-  data?: { name?: string; itemStyle?: { color?: unknown } }[];
+  label?: { fontSize?: number; fontFamily?: string };
+  data?: { name?: string; value?: unknown; itemStyle?: { color?: unknown }; label?: PieLabel }[];
+}
+
+interface PieLabel {
+  show?: boolean;
+  position?: string;
+  formatter?(): string;
+  /** Whether it stands inside its part if there is room. */
+  mayBeInside?: boolean;
 }
 
 interface Title {
@@ -49,6 +59,8 @@ const GAP_PX = 8;
 const RADAR_LABEL_PX = 24;
 const LINE_HEIGHT = 1.3;
 const DEFAULT_FONT_PX = 12;
+/** Where a label inside a pie stands, as a part of the radius. */
+const INSIDE_LABEL = 0.5;
 /** The rest of a small chart's height is left to its plot. */
 const MAX_SHARE = { titleAndLegend: 0.5, labels: 0.3, sideTitle: 0.2 };
 
@@ -107,6 +119,17 @@ function shortenLegend(chart: Chart, source: Element): void {
   }
 }
 
+/** Returns the width that a legend takes at the left and at the right. */
+function legendBeside(chart: Chart): [number, number] {
+  const legend = legendOf(chart);
+  if (legend?.style.flexDirection !== 'column') return [0, 0];
+  const { offsetLeft, offsetWidth } = legend;
+  const width = chart.getWidth();
+  return offsetLeft + offsetWidth / 2 < width / 2
+    ? [offsetLeft + offsetWidth + GAP_PX, 0]
+    : [0, width - offsetLeft + GAP_PX];
+}
+
 /** The titles of the vertical axes stand beside the plot, and the legend may stand beside them. */
 function makeRoomBeside(chart: Chart): void {
   const { grid, yAxis = [] } = chart.getOption() as Options;
@@ -114,13 +137,7 @@ function makeRoomBeside(chart: Chart): void {
   // A plot that the author has placed has its edges in percent.
   if (typeof plot?.top !== 'number') return;
   const width = chart.getWidth();
-  const legend = legendOf(chart);
-  const legendRoom = [0, 0];
-  if (legend?.style.flexDirection === 'column') {
-    const { offsetLeft, offsetWidth } = legend;
-    if (offsetLeft + offsetWidth / 2 < width / 2) legendRoom[0] = offsetLeft + offsetWidth + GAP_PX;
-    else legendRoom[1] = width - offsetLeft + GAP_PX;
-  }
+  const legendRoom = legendBeside(chart);
   const maxWidth = width * MAX_SHARE.sideTitle;
   const [left, right] = [plot.left, plot.right].map((edge, at) => {
     const { name, nameRotate, nameTextStyle } = yAxis[at] ?? {};
@@ -186,17 +203,55 @@ function colorPieLegend(legend: HTMLElement, { data = [] }: Series): void {
   }
 }
 
+/** Keeps the pie and the labels around it clear of the title and the legend. */
 function fitPie(chart: Chart, pie: Series, top: number, bottom: number): void {
-  const height = chart.getHeight();
-  const fullRadius = Math.min(chart.getWidth(), height) / 2;
-  const radii = [pie.radius].flat().map((percent) => (fullRadius * Number.parseFloat(percent)) / 100);
-  const radius = radii.at(-1)!;
-  const middle = (height * Number.parseFloat(pie.center[1])) / 100;
-  if (middle - radius >= top && middle + radius <= height - bottom) return;
-  const room = (height - top - bottom) / 2;
-  const scale = Math.min(1, room / radius);
-  const [inner, outer] = radii.length > 1 ? radii : [0, radius];
-  chart.setOption({ series: [{ center: [pie.center[0], top + room], radius: [inner! * scale, outer! * scale] }] });
+  const [width, height] = [chart.getWidth(), chart.getHeight()];
+  const [left, right] = legendBeside(chart);
+  const radii = [pie.radius].flat().map((percent) => (Math.min(width, height) / 200) * Number.parseFloat(percent));
+  const { fontSize = DEFAULT_FONT_PX, fontFamily } = pie.label ?? {};
+  const widthOf = textMeasure(fontSize, fontFamily);
+  const labels = (pie.data ?? []).map(({ label }) => (label?.show && label.formatter ? widthOf(label.formatter()) : 0));
+  const shares = partsOf(pie);
+
+  /** Half the height of a label, which is centred on the end of its line. */
+  const lineLength = (fontSize * LINE_HEIGHT) / 2;
+
+  /** What the pie looks like if the given labels stand around it. */
+  function arrange(outside: number[]) {
+    const labelWidth = outside.length > 0 ? Math.max(...outside) + lineLength + GAP_PX / 2 : 0;
+    const labelHeight = outside.length > 0 ? 2 * lineLength + GAP_PX / 2 : 0;
+    const edges = [left + labelWidth, width - right - labelWidth, top + labelHeight, height - bottom - labelHeight];
+    const [start, end, upper, lower] = edges as [number, number, number, number];
+    const radius = Math.max(fontSize, Math.min(radii.at(-1)!, (end - start) / 2, (lower - upper) / 2));
+    const [x, y] = [
+      (width * Number.parseFloat(pie.center[0])) / 100,
+      (height * Number.parseFloat(pie.center[1])) / 100,
+    ];
+    const clamp = (value: number, from: number, to: number) => Math.max(from + radius, Math.min(to - radius, value));
+    return { radius, center: [clamp(x, start, end), clamp(y, upper, lower)] };
+  }
+
+  let { radius, center } = arrange([]);
+  const fitsInside = (index: number) => {
+    const room = 2 * radius * INSIDE_LABEL * Math.sin(Math.min(Math.PI / 2, shares[index]! * Math.PI));
+    return labels[index]! <= room;
+  };
+  const positions = (pie.data ?? []).map(({ label }, index) =>
+    label?.mayBeInside && fitsInside(index) ? 'inside' : label?.position,
+  );
+  ({ radius, center } = arrange(labels.filter((label, index) => label > 0 && positions[index] === 'outside')));
+  const inner = radii.length > 1 ? (radii[0]! * radius) / radii[1]! : 0;
+  const data = pie.data?.map((part, index) => ({ ...part, label: { ...part.label, position: positions[index] } }));
+  const label = { distanceToLabelLine: 2 };
+  const labelLine = { length: lineLength, length2: 0 };
+  chart.setOption({ series: [{ center, radius: [inner, radius], data, label, labelLine }] });
+}
+
+/** Returns the parts of the whole. */
+function partsOf({ data = [] }: Series): number[] {
+  const values = data.map(({ value }) => Math.abs(Number(value)) || 0);
+  const total = values.reduce((sum, value) => sum + value, 0);
+  return values.map((value) => value / (total || 1));
 }
 
 function fitRadar(chart: Chart, { center, radius }: Radar, top: number, bottom: number): void {

@@ -12,6 +12,7 @@ interface Series {
   stack?: string;
   radius?: string | string[];
   areaStyle?: object;
+  itemStyle?: object;
   showSymbol?: boolean;
   yAxisIndex?: number;
 }
@@ -27,6 +28,7 @@ interface Axis {
   type: string;
   name?: string;
   nameRotate?: number;
+  inverse?: boolean;
   axisLabel: { color?: string; fontSize?: number; margin: number };
 }
 
@@ -82,7 +84,14 @@ export function completeSeries(chart: Chart, source: Element): void {
         const label = labelAt(at);
         const position = label && positionOf(label, one, isHorizontal, Number(item.value) < 0);
         item.label = label
-          ? { ...item.label, show: true, overflow: 'break', formatter: () => label.text, position }
+          ? {
+              ...item.label,
+              show: true,
+              overflow: 'break',
+              formatter: () => label.text,
+              position,
+              mayBeInside: one.type === 'pie' && label.position !== 'outEnd',
+            }
           : { show: false };
         if (numbers[at] === undefined) item.symbol = 'none';
         else if (gaps.has(numbers[at])) item.itemStyle = INVISIBLE;
@@ -109,11 +118,23 @@ export function completeSeries(chart: Chart, source: Element): void {
   if (typeof grid[0]?.top === 'number' && xAxis.some(isLabelledAtZero)) {
     chart.setOption({ grid: { containLabel: true, left: GRID_LEFT } });
   }
+  if (isHorizontal && !yAxis[0]?.inverse) turnClusters(chart);
   const stacked = series.filter(({ stack }) => stack);
   const hasSeveralStacks = new Set(stacked.map(({ type }) => type)).size > 1;
   if (hasSeveralStacks || stacked.some(({ data }) => data?.some((point) => Number(itemOf(point).value) < 0))) {
     widenValueAxis(chart, source, isHorizontal ? 'xAxis' : 'yAxis');
   }
+}
+
+/** The file begins a group of horizontal bars at the bottom, and the renderer at the top. */
+function turnClusters(chart: Chart): void {
+  const { series = [], color = [] } = chart.getOption() as Options;
+  if (series.length < 2 || series.some(({ type, stack }) => type !== 'bar' || stack)) return;
+  const colored = series.map((one, at) => ({
+    ...one,
+    itemStyle: { color: color[at % color.length], ...one.itemStyle },
+  }));
+  chart.setOption({ series: colored.toReversed() }, { replaceMerge: 'series' });
 }
 
 const hasNoFill = (element: Element) => !!element.querySelector(':scope > spPr > noFill');

@@ -4,6 +4,7 @@ import './text-flow.css';
 
 const TEXT_BOX = /<a:bodyPr\b([^<>]*?)(?:\/>|>([^]*?)<\/a:bodyPr>)/g;
 const FIT = /<a:(normAutofit|spAutoFit|noAutofit)\b([^<>]*?)(?:\/>|><\/a:\1>)/;
+const TEXT_BODY = /<([ap]):txBody>[^]*?<\/\1:txBody>/g;
 const MAX_COLUMNS = 4;
 
 /**
@@ -13,7 +14,28 @@ const MAX_COLUMNS = 4;
  * height, to which this adds an odd fraction with the number of columns.
  */
 export function repairTextFlow(files: PptxFiles): void {
-  editXmlParts(files, (xml) => xml.replaceAll(' eaLnBrk="0"', '').replace(TEXT_BOX, markTextBox));
+  editXmlParts(files, (xml) =>
+    xml.replaceAll(' eaLnBrk="0"', '').replace(TEXT_BOX, markTextBox).replace(TEXT_BODY, numberLists),
+  );
+}
+
+/** The renderer begins a list anew with each paragraph that names its start, and never otherwise. */
+export function numberLists(body: string): string {
+  if (!body.includes('<a:buAutoNum')) return body;
+  /** By level. */
+  let lists: { kind: string; next: number }[] = [];
+  return body.replace(/<a:p[\s>][^]*?<\/a:p>/g, (paragraph) => {
+    if (!/<a:t[\s>]/.test(paragraph)) return paragraph;
+    const level = Number(/<a:pPr\b[^<>]*\slvl="(\d)"/.exec(paragraph)?.[1] ?? 0);
+    const [kind] = /<a:buAutoNum\b[^<>]*>/.exec(paragraph) ?? [];
+    const list = lists[level];
+    lists = lists.slice(0, level);
+    if (!kind) return paragraph;
+    const number = list?.kind === kind ? list.next : Number(/\sstartAt="(\d+)"/.exec(kind)?.[1] ?? 1);
+    lists[level] = { kind, next: number + 1 };
+    const numbered = kind.replace(/\sstartAt="\d+"/, '').replace('<a:buAutoNum', `$& startAt="${number}"`);
+    return paragraph.replace(kind, numbered);
+  });
 }
 
 function markTextBox(box: string, attributes: string, content = ''): string {
