@@ -69,3 +69,15 @@ export const richTextBox = (paragraphs: string) =>
 export const LINE = `<p:cxnSp><p:nvCxnSpPr><p:cNvPr id="901" name="直线"/><p:cNvCxnSpPr/><p:nvPr/></p:nvCxnSpPr><p:spPr><a:xfrm><a:off x="762000" y="6400800"/><a:ext cx="9000000" cy="0"/></a:xfrm><a:prstGeom prst="line"/><a:ln w="38100"><a:solidFill><a:srgbClr val="000000"/></a:solidFill></a:ln></p:spPr></p:cxnSp>`;
 
 export const partOf = (deck: Uint8Array, name: string) => strFromU8(unzipSync(deck)[`ppt/${name}`]!);
+
+export function withParts(deck: Uint8Array, parts: Record<string, string | Uint8Array>): Buffer {
+  const added = Object.entries(parts).map(([name, content]) => [
+    `ppt/${name}`,
+    typeof content === 'string' ? strToU8(content) : content,
+  ]);
+  return Buffer.from(zipSync({ ...unzipSync(deck), ...Object.fromEntries(added) }));
+}
+
+/** A slide show skips it. `part` is the slide's name. */
+export const withHidden = (deck: Uint8Array, part: string) =>
+  withParts(deck, { [part]: partOf(deck, part).replace('<p:sld ', '$&show="0" ') });

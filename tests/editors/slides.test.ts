@@ -11,7 +11,7 @@ import { openMyFiles, storedDrive } from '../support/drive.ts';
 import { computer, page, setUpJourney } from '../support/journey.ts';
 import { approve, ask } from '../support/person.ts';
 import { DOCK_CLI, dockCli, dockTabId, skillEnvironment } from '../tools/skill-client.ts';
-import { HEADER_STYLE, LINE, PNG, deckOf, partOf, richTextBox } from './slide-deck.ts';
+import { HEADER_STYLE, LINE, PNG, deckOf, partOf, richTextBox, withHidden, withParts } from './slide-deck.ts';
 import { slideEditor } from './slide-editor.ts';
 
 const RUNNER = join(import.meta.dirname, '../..', process.env.ZARN_BUILD_DIR ?? 'build', 'dev/office-runner.cjs');
@@ -204,9 +204,63 @@ test('every kind of change that a save can write is there on reopening', async (
   await editor.button('放映').click();
   const show = page.getByRole('dialog', { name: '幻灯片放映' });
   await show.getByText('末段').waitFor();
-  await page.keyboard.press('Space');
-  await page.keyboard.press('Space');
+  for (let press = 0; press < 3; press += 1) await page.keyboard.press('Space');
   await show.waitFor({ state: 'detached' });
+});
+
+test('a slide show skips hidden slides, follows links, and goes on when the file changes', async () => {
+  const toLast = textShape('到末页', [80, 400, 300, 80], { link: '" action="ppaction://hlinkshowjump?jump=lastslide' });
+  const deck = deckOf([title('首页') + toLast, title('隐藏页'), title('中间页'), title('末页')]);
+  await open('放映.pptx', withHidden(deck, 'slides/slide3.xml'));
+  await editor.button('放映').click();
+  const show = page.getByRole('dialog', { name: '幻灯片放映' });
+  await show.getByText('首页').click();
+  await show.getByText('中间页').waitFor();
+  await page.keyboard.press('PageUp');
+  await show.getByText('到末页').click();
+  await show.getByText('末页', { exact: true }).waitFor();
+
+  await files.rewrite('放映.pptx', deckOf([title('第二稿')]), editor.element('第二稿'));
+  await show.getByText('末页', { exact: true }).click();
+  // One press too many doesn't show the editor.
+  await show.getByText('放映结束').click();
+  await show.waitFor({ state: 'detached' });
+});
+
+test('a photo that is stored lying on its side is inserted upright, and shown as presentation programs do', async () => {
+  const encoded = await page.evaluate(() => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 40, height: 20 });
+    const context = canvas.getContext('2d')!;
+    context.fillStyle = '#fff';
+    context.fillRect(0, 0, 40, 20);
+    context.fillStyle = '#000';
+    context.fillRect(0, 0, 20, 20);
+    return canvas.toDataURL('image/jpeg').split(',')[1]!;
+  });
+  const jpeg = Buffer.from(encoded, 'base64');
+  const note = Buffer.from('ffe1002245786966000049492a0008000000010012010300010000000600000000000000', 'hex');
+  const photo = Buffer.concat([jpeg.subarray(0, 2), note, jpeg.subarray(2)]);
+  await open('照片.pptx', withParts(DECK, { 'media/image1.png': photo }));
+  /** Whether the picture's upper right quarter and its lower left one are black. */
+  const quarters = async (index: number) => {
+    const shot = (await editor.ofType('image').nth(index).screenshot()).toString('base64');
+    return page.evaluate(async (png) => {
+      const image = Object.assign(new Image(), { src: `data:image/png;base64,${png}` });
+      await image.decode();
+      const context = new OffscreenCanvas(4, 4).getContext('2d')!;
+      context.drawImage(image, 0, 0, 4, 4);
+      return [context.getImageData(2, 1, 1, 1), context.getImageData(1, 2, 1, 1)].map(({ data }) => data[0]! < 128);
+    }, shot);
+  };
+  const lying = [false, true];
+  const upright = [true, false];
+  await expect.poll(() => quarters(0)).toEqual(lying);
+  const input = editor.pane.locator('input[type="file"]').first();
+  await input.setInputFiles({ name: 'a.jpg', mimeType: 'image/jpeg', buffer: photo });
+  await expect.poll(() => quarters(1)).toEqual(upright);
+  await editor.save();
+  await open('照片.pptx');
+  await expect.poll(() => quarters(1)).toEqual(upright);
 });
 
 test('a transition that the editor does not offer is shown as such and can be removed', async () => {

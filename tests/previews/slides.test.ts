@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import { withHidden } from '../editors/slide-deck.ts';
 import { audit } from '../support/audit.ts';
 import { switchDockPlugins } from '../support/dock-plugins.ts';
 import { page, setUpJourney } from '../support/journey.ts';
@@ -51,6 +52,24 @@ test('a presentation is paged by thumbnails and keys, played, and reloaded', asy
   await stage().getByText('季度总结 3。').waitFor();
 
   await files.rewrite('汇报.pptx', deck(4, '第二稿'), stage().getByText('第二稿 3。'));
+});
+
+test('a hidden slide is marked and skipped while playing, unless the show starts there', async () => {
+  await files.open('隐藏.pptx', withHidden(deck(3), 'slides/slide2.xml'));
+  const play = page.getByRole('button', { name: '放映' });
+  const player = page.getByRole('dialog', { name: '幻灯片放映' });
+  expect(await thumbnail(2).getAttribute('title')).toBe('放映时跳过');
+  await play.click();
+  await player.getByText('季度总结 1。').click();
+  await player.getByText('季度总结 3。').waitFor();
+  await page.keyboard.press('PageUp');
+  await player.getByText('季度总结 1。').waitFor();
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('PageDown');
+  await stage().getByText('季度总结 2。').waitFor();
+  await play.click();
+  await player.getByText('季度总结 2。').waitFor();
+  await page.keyboard.press('Escape');
 });
 
 test('the width of the thumbnail column is limited and remembered', async () => {
@@ -301,6 +320,38 @@ test("a chart's title that is longer than the chart continues on the next line, 
   await expect.poll(async () => (await lines()).join('')).toBe(text);
   const texts = await drawn();
   expect(texts['100']!.y).toBeGreaterThan(texts[(await lines())[1]!]!.y);
+});
+
+test("a pie's labels stand between its title and its legend, which shows all entries, and bars in the file's order", async () => {
+  const shares = [35, 20, 15, 25, 5];
+  const pie = (position: string, name: string) => `<c:pieChart><c:ser>
+    <c:dLbls><c:dLblPos val="${position}"/><c:showPercent val="1"/></c:dLbls>
+    <c:cat>${chartCache(
+      'str',
+      shares.map((share) => name + share),
+    )}</c:cat><c:val>${chartCache('num', shares)}</c:val></c:ser></c:pieChart>`;
+  const legend = () => stage().locator('.pptx-chart-custom-legend').first();
+
+  const drawn = await openCharts('饼图.pptx', [pie('outEnd', '区')], '<c:legend><c:legendPos val="r"/></c:legend>');
+  await expect
+    .poll(async () => Object.keys(await drawn()))
+    .toEqual(expect.arrayContaining(shares.map((one) => `${one}%`)));
+  const places = Object.values(await drawn());
+  expect(Math.min(...places.map(({ y }) => y))).toBeGreaterThan(5);
+  expect(Math.max(...places.map(({ y }) => y))).toBeLessThan(195);
+
+  await openCharts(
+    '图例换行.pptx',
+    [pie('bestFit', '名称很长的销售区域'.repeat(4))],
+    '<c:legend><c:legendPos val="b"/></c:legend>',
+  );
+  await expect.poll(() => legend().evaluate((box: HTMLElement) => box.offsetWidth)).toBeLessThanOrEqual(1000);
+
+  const bars = (name: string, value: number) => `<c:ser><c:tx>${chartCache('str', [name])}</c:tx>
+    <c:dLbls><c:showVal val="1"/></c:dLbls><c:val>${chartCache('num', [value])}</c:val></c:ser>`;
+  const plot = `<c:barChart><c:barDir val="bar"/><c:grouping val="clustered"/>${bars('甲', 71)}${bars('乙', 72)}</c:barChart>`;
+  const labels = await openCharts('条形.pptx', [plot]);
+  await expect.poll(async () => (await labels())['71']!.y - (await labels())['72']!.y).toBeGreaterThan(10);
 });
 
 /** Two points, measured on the axes with the given ids. */

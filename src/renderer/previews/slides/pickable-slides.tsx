@@ -5,13 +5,7 @@ import { PickElementButton } from '../pick/pick-buttons.tsx';
 import { type SlideElement, slideElementKey } from './document/page-elements.ts';
 import type { PptxDocument } from './document/pptx-document.ts';
 import { serializeElementSemantic } from './document/semantic.ts';
-import {
-  keepFocusOnHost,
-  navigateByKey,
-  type SlideNavigation,
-  slideNavigation,
-  SlidePager,
-} from './view/navigation.tsx';
+import { keepFocusOnHost, navigateByKey, slideNavigation, SlidePager } from './view/navigation.tsx';
 import { PptxSlideView } from './view/slide-view.tsx';
 import { PptxThumbnail } from './view/thumbnail.tsx';
 import { useStageZoom } from './view/use-stage-zoom.tsx';
@@ -23,7 +17,7 @@ interface PickableSlidesProps {
   tab: { tabId: string; path?: string; reloadToken: number; active: boolean };
   /** The slide's number. The parent keeps it, so that it survives a reload. */
   number: number;
-  onNumberChange: SlideNavigation['goTo'];
+  onNumberChange(number: number): void;
 }
 
 /** Slides on which the user can pick a shape, picture or table cell for the conversation. */

@@ -34,7 +34,8 @@ function Slides({ doc, onPptxShapeApi }: { doc: PptxDocument } & ShapeApiProps) 
   const [isPlaying, setPlaying] = useState(false);
   const column = useThumbColumn();
   const { stageRef, scale, zoomControls } = useStageZoom(doc.pageSize);
-  const navigation = slideNavigation(number, doc.pageCount, setNumber);
+  const isSkipped = (index: number) => isPlaying && doc.isHidden(index);
+  const navigation = slideNavigation(number, doc.pageCount, setNumber, isSkipped);
   const pageIndex = navigation.current - 1;
 
   const resolve = useEffectEvent((element: Element) => resolveShapeInfo(doc, pageIndex, element));

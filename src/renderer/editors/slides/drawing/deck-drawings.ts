@@ -15,7 +15,7 @@ import { shapePatchOf } from '#shared/slides/save/changes';
 import { backgroundInfo } from '#shared/slides/snapshot/background';
 import { snapshotElement } from '#shared/slides/snapshot/element';
 import { diffImageStyle, normalizeImageStyle } from '#shared/slides/snapshot/image-style';
-import { drawSlide, type openPptxModel } from '../../../previews/slides/document/pptx-document.ts';
+import { type Navigate, drawSlide, type openPptxModel } from '../../../previews/slides/document/pptx-document.ts';
 import { type LooseShape, readSlideShapes } from '../load/slide-shapes.ts';
 import { heightOf } from '../model/elements.ts';
 
@@ -38,7 +38,7 @@ export interface Origin {
   afterSave(written: EditorElement): Origin;
   /** Whether the shape has a place for text. */
   holdsText(): boolean;
-  draw(current: EditorElement, hidesText: boolean): SlideHandle | undefined;
+  draw(current: EditorElement, hidesText: boolean, onNavigate?: Navigate): SlideHandle | undefined;
 }
 
 const EMU_PER_PIXEL = 9525;
@@ -77,6 +77,11 @@ export class DeckDrawings {
     return readSlideAnimations(this.#slides.get(sourceId)?.xml ?? '') === null;
   }
 
+  /** Whether a slide show skips the slide. */
+  isHidden({ sourceId }: EditorSlide): boolean {
+    return this.#slides.get(sourceId)?.data.hidden === true;
+  }
+
   /** Whether the slide was loaded with a transition, which may be one that the editor can't offer. */
   hasTransition({ sourceId }: EditorSlide): boolean {
     return findTransition(this.#slides.get(sourceId)?.xml ?? '') !== undefined;
@@ -89,21 +94,24 @@ export class DeckDrawings {
   }
 
   /** The background, with the shapes of the layout and the master. */
-  drawBackdrop({ sourceId, background }: Pick<EditorSlide, 'sourceId' | 'background'>): SlideHandle {
+  drawBackdrop(
+    { sourceId, background }: Pick<EditorSlide, 'sourceId' | 'background'>,
+    onNavigate?: Navigate,
+  ): SlideHandle {
     const slide = this.#slides.get(sourceId) ?? this.#slides.get('slide-1')!;
     const { empty } = partsOf(slide);
     const info = backgroundInfo(background);
     const isChanged = info.signature !== backgroundInfo(slide.loaded.background).signature;
     const xml = (isChanged && patchSlideBackground(empty, info, ADDED_PICTURE)) || empty;
     const { model, data } = this.#read(slide, xml, isChanged ? info.image : undefined);
-    return drawSlide(this.#source.renderer, model, data);
+    return drawSlide(this.#source.renderer, model, data, onNavigate);
   }
 
   drawAddedPicture(picture: EditorElement): SlideHandle | undefined {
     const plain = createNewImageShapeXml(snapshotElement(picture), '2', ADDED_PICTURE, this.#slideCx);
     const style = diffImageStyle(normalizeImageStyle({}), normalizeImageStyle(picture));
     const shape = { xml: patchPictureImageStyle(plain, style, this.#slideCx) ?? plain, flipH: false, flipV: false };
-    return this.#drawShape(this.#slides.get('slide-1')!, shape, picture, false, picture.src);
+    return this.#drawShape(this.#slides.get('slide-1')!, shape, picture, { picture: picture.src });
   }
 
   #originOf(slide: SourceSlide, element: EditorElement): Origin {
@@ -120,9 +128,9 @@ export class DeckDrawings {
         element,
         saved,
         holdsText: () => Boolean(findElement(shapeOf()?.xml ?? '', 'p:txBody')),
-        draw: (current, hidesText) => {
+        draw: (current, hidesText, onNavigate) => {
           const shape = edited(current);
-          return shape && this.#drawShape(slide, shape, current, hidesText);
+          return shape && this.#drawShape(slide, shape, current, { hidesText, onNavigate });
         },
         afterSave(written) {
           const shape = edited(written);
@@ -134,7 +142,12 @@ export class DeckDrawings {
   }
 
   /** Draws the shape upright at the corner, since its wrapper places and turns it. */
-  #drawShape(slide: SourceSlide, shape: LooseShape, element: EditorElement, hidesText: boolean, picture?: string) {
+  #drawShape(
+    slide: SourceSlide,
+    shape: LooseShape,
+    element: EditorElement,
+    { hidesText, picture, onNavigate }: { hidesText?: boolean; picture?: string; onNavigate?: Navigate },
+  ) {
     const xml = editFirst(partsOf(slide).empty, 'p:cSld', (common) =>
       withContent(common, `${NO_BACKGROUND}<p:spTree>${shape.xml}</p:spTree>`),
     );
@@ -151,7 +164,7 @@ export class DeckDrawings {
       ...(hidesText && { textBody: undefined }),
     };
     const alone = { ...data, nodes: [placed], showMasterSp: false };
-    const handle = drawSlide(this.#source.renderer, model, alone);
+    const handle = drawSlide(this.#source.renderer, model, alone, onNavigate);
     handle.element.style.cssText = 'position: absolute';
     if (node.nodeType === 'table') {
       const indexes = node.rows.flatMap(({ cells }, row) =>

@@ -7,9 +7,11 @@ interface DrawingProps {
   version: unknown;
   draw(): SlideHandle | undefined;
   transform: string;
+  /** Whether links and videos can be clicked. */
+  isLive?: boolean;
 }
 
-export function Drawing({ version, draw, transform }: DrawingProps) {
+export function Drawing({ version, draw, transform, isLive = false }: DrawingProps) {
   const ref = useRef<HTMLDivElement>(null);
   const drawLatest = useEffectEvent(draw);
   useLayoutEffect(() => {
@@ -21,7 +23,7 @@ export function Drawing({ version, draw, transform }: DrawingProps) {
       console.warn('[slide-editor] 元素绘制失败:', error);
     }
     if (!handle) return undefined;
-    for (const link of handle.element.querySelectorAll('a, [tabindex], [title]')) {
+    for (const link of isLive ? [] : handle.element.querySelectorAll('a, [tabindex], [title]')) {
       for (const name of ['href', 'tabindex', 'role', 'title']) link.removeAttribute(name);
     }
     // Pictures arrive later, and without a text alternative.
@@ -31,6 +33,7 @@ export function Drawing({ version, draw, transform }: DrawingProps) {
       handle.dispose();
       host.replaceChildren();
     };
-  }, [version]);
-  return <div ref={ref} className={styles.drawing} style={{ transform }} data-zarn-pptx-content />;
+  }, [version, isLive]);
+  const className = `${styles.drawing} ${isLive ? styles.live : ''}`;
+  return <div ref={ref} className={className} style={{ transform }} data-zarn-pptx-content />;
 }

@@ -1,6 +1,7 @@
 import { type CSSProperties, memo, type ReactNode, useMemo, useState } from 'react';
 import { officeFontStack } from '#shared/files/office-fonts';
 import { CANVAS_WIDTH, type EditorElement, type EditorSlide } from '#shared/slides/model';
+import type { Navigate } from '../../../previews/slides/document/pptx-document.ts';
 import { heightOf, holdsText } from '../model/elements.ts';
 import { growsWithText } from '../text/layout.ts';
 import { TextView } from '../text/text-area.tsx';
@@ -24,9 +25,11 @@ interface ElementContentProps {
   isResizing?: boolean;
   /** Shown instead of the element's text. */
   textEditor?: ReactNode;
+  /** Called for a click on a link. Without it, the drawing takes no clicks. */
+  onNavigate?: Navigate;
 }
 
-export function ElementContent({ element, drawings, isResizing, textEditor }: ElementContentProps) {
+export function ElementContent({ element, drawings, isResizing, textEditor, onNavigate }: ElementContentProps) {
   const [drawn, setDrawn] = useState(element);
   if (drawn !== element && !isResizing) setDrawn(element);
   const origin = drawings.origins.get(element.id);
@@ -39,8 +42,9 @@ export function ElementContent({ element, drawings, isResizing, textEditor }: El
       {origin || element.type === 'image' ? (
         <Drawing
           version={JSON.stringify(look)}
-          draw={() => (origin ? origin.draw(drawn, hidesText) : drawings.drawAddedPicture(drawn))}
+          draw={() => (origin ? origin.draw(drawn, hidesText, onNavigate) : drawings.drawAddedPicture(drawn))}
           transform={`scale(${stretch(element.width, drawn.width)}, ${stretch(heightOf(element), heightOf(drawn))})`}
+          isLive={!!onNavigate}
         />
       ) : (
         <div className={styles.element} style={{ inset: 0, background: element.fill }} />
@@ -56,16 +60,23 @@ interface SlideFrameProps {
   ratio: number;
   /** Pixels per canvas unit. */
   scale: number;
+  onNavigate?: Navigate;
 }
 
 /** The slide's backdrop. Its children are placed in canvas units. */
-export function SlideFrame({ slide, drawings, ratio, scale, children }: SlideFrameProps & { children: ReactNode }) {
+export function SlideFrame(props: SlideFrameProps & { children: ReactNode }) {
+  const { slide, drawings, ratio, scale, onNavigate, children } = props;
   const { sourceId, background } = slide;
   const backdrop = useMemo(() => ({ sourceId, background }), [sourceId, background]);
   const size = { width: CANVAS_WIDTH, height: CANVAS_WIDTH * ratio };
   return (
     <div className={styles.slide} style={{ ...size, transform: `scale(${scale})`, fontFamily: FONT_FAMILY }}>
-      <Drawing version={backdrop} draw={() => drawings.drawBackdrop(backdrop)} transform={`scale(${drawings.scale})`} />
+      <Drawing
+        version={backdrop}
+        draw={() => drawings.drawBackdrop(backdrop, onNavigate)}
+        transform={`scale(${drawings.scale})`}
+        isLive={!!onNavigate}
+      />
       {children}
     </div>
   );
@@ -84,7 +95,7 @@ export const SlideView = memo(function SlideView(props: SlideFrameProps) {
   return (
     <SlideFrame {...props}>
       {props.slide.elements.map((element) => (
-        <StillElement key={element.id} element={element} drawings={props.drawings} />
+        <StillElement key={element.id} element={element} drawings={props.drawings} onNavigate={props.onNavigate} />
       ))}
     </SlideFrame>
   );

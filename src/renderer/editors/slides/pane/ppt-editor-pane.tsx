@@ -23,8 +23,11 @@ export function PptEditorPane(props: DockPaneProps) {
   const { loadedBuffer } = state;
   const isCommentable = ctx.commentable !== false;
   const [mount, setMount] = useState<{ buffer: ArrayBuffer; deck?: OpenDeck; error?: string }>();
-  const { deck, error } = (mount?.buffer === loadedBuffer && mount) || {};
+  const error = mount?.buffer === loadedBuffer ? mount?.error : undefined;
+  const deck = mount?.buffer === loadedBuffer && !error ? mount?.deck : undefined;
   const editor = deck?.editor;
+  /** The former version stays until the next one can be shown, or its slide show would end. */
+  const shown = mount?.deck?.editor;
   const container = useRef<HTMLDivElement>(null);
   const pick = useSlidePick({ tab, active, container, getEditor: () => editor });
   const { getDocVersion, stop: stopPicking } = pick;
@@ -35,11 +38,10 @@ export function PptEditorPane(props: DockPaneProps) {
     const payload = editor && buildPptPickPayload({ tabId, docVersion, source: path, editor, hit, forComment: true });
     if (payload) requestElementComment(payload, anchor ?? anchorFromPoint(innerWidth / 2 - 160, innerHeight / 3));
   });
-  const lastEditor = useRef<SlideEditor>(undefined);
   const open = useEffectEvent(async (buffer: ArrayBuffer) => {
     const opened = await openDeck(buffer, document, isCommentable ? (target) => comment(target) : undefined);
     // A reload keeps the user's place.
-    const { slideIndex = 0 } = lastEditor.current?.state ?? {};
+    const { slideIndex = 0 } = shown?.state ?? {};
     opened.editor.setSlideEditorSlideIndex(Math.min(slideIndex, opened.editor.state.slides.length - 1));
     return opened;
   });
@@ -47,11 +49,8 @@ export function PptEditorPane(props: DockPaneProps) {
   useEffect(() => {
     if (!loadedBuffer) return undefined;
     let isOvertaken = false;
-    const settle = (result: { deck?: OpenDeck; error?: string }) => {
-      if (isOvertaken) return;
-      if (result.deck) lastEditor.current = result.deck.editor;
-      setMount({ buffer: loadedBuffer, ...result });
-    };
+    const settle = (result: { deck: OpenDeck } | { error: string }) =>
+      isOvertaken || setMount((former) => ({ deck: former?.deck, buffer: loadedBuffer, ...result }));
     open(loadedBuffer).then(
       (opened) => settle({ deck: opened }),
       (failure: Error) => settle({ error: failure.message || '演示文稿解析失败' }),
@@ -101,13 +100,14 @@ export function PptEditorPane(props: DockPaneProps) {
   return (
     <EditorFrame tab={tab} onSave={handleSave} status={editor && <SlideCount editor={editor} />} actions={pickButton}>
       <div ref={container} className={viewer.viewer}>
-        {editor ? (
-          <ViewerBoundary>
-            <SlideEditorView editor={editor} isPicking={pick.picking} />
-          </ViewerBoundary>
-        ) : (
-          <PreviewMessage danger={!!error}>{error ?? '加载中…'}</PreviewMessage>
+        {shown && (
+          <div style={{ display: error ? 'none' : 'contents' }} inert={!editor}>
+            <ViewerBoundary content={shown}>
+              <SlideEditorView editor={shown} isPicking={pick.picking} />
+            </ViewerBoundary>
+          </div>
         )}
+        {(error || !shown) && <PreviewMessage danger={!!error}>{error ?? '加载中…'}</PreviewMessage>}
       </div>
       {dialog}
     </EditorFrame>

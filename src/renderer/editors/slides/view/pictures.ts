@@ -5,15 +5,46 @@ import type { SlideEditor } from '../model/slide-editor.ts';
 
 export const PICTURE_TYPES = 'image/png,image/jpeg,image/gif,image/bmp,image/webp';
 const MAX_PICTURE_BYTES = 20 * 1024 * 1024;
+const MAX_HEADER_BYTES = 128 * 1024;
+const ORIENTATION = 0x01_12;
+const UPRIGHT = 1;
+
+/**
+ * Phones store a portrait photo lying on its side, with a note on how to turn it. Browsers follow the note, but
+ * presentation programs don't.
+ */
+async function isStoredTurned(file: Blob): Promise<boolean> {
+  const header = await file.slice(0, MAX_HEADER_BYTES).arrayBuffer();
+  const start = new TextDecoder('latin1').decode(header).indexOf('Exif\0\0') + 6;
+  if (start < 6) return false;
+  try {
+    const notes = new DataView(header, start);
+    const isLittleEndian = notes.getUint8(0) === 'I'.charCodeAt(0);
+    const list = notes.getUint32(4, isLittleEndian);
+    const entries = Array.from({ length: notes.getUint16(list, isLittleEndian) }, (_, index) => list + 2 + 12 * index);
+    const found = entries.find((at) => notes.getUint16(at, isLittleEndian) === ORIENTATION);
+    return found !== undefined && notes.getUint16(found + 8, isLittleEndian) !== UPRIGHT;
+  } catch {
+    // Browsers ignore damaged notes too.
+    return false;
+  }
+}
+
+function drawUpright(picture: ImageBitmap): Promise<Blob> {
+  const canvas = new OffscreenCanvas(picture.width, picture.height);
+  canvas.getContext('2d')!.drawImage(picture, 0, 0);
+  return canvas.convertToBlob({ type: 'image/jpeg', quality: 0.95 });
+}
 
 /** Tells the user, and returns undefined, if the file is no usable picture. */
 export async function readPicture(file: File): Promise<{ src: string; width: number; height: number } | undefined> {
   if (file.size > MAX_PICTURE_BYTES) return void showToast('图片不能超过 20 MB');
   const bitmap = await createImageBitmap(file).catch(() => undefined);
+  const stored = bitmap && (await isStoredTurned(file)) ? await drawUpright(bitmap) : file;
   const src = await new Promise<string>((resolve) => {
     const reader = new FileReader();
     reader.addEventListener('loadend', () => resolve((reader.result as string | null) ?? ''));
-    reader.readAsDataURL(file);
+    reader.readAsDataURL(stored);
   });
   const picture = bitmap && parseImageDataUrl(src) ? { src, width: bitmap.width, height: bitmap.height } : undefined;
   bitmap?.close();

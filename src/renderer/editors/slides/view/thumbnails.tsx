@@ -54,6 +54,7 @@ const Thumbnail = memo(function Thumbnail({ slide, index, isCurrent, onMenu }: T
   const [isNear, setNear] = useState(false);
   const [shown, setShown] = useState(slide);
   const ratio = editor.getSlideEditorViewportRatio();
+  const isHidden = editor.drawings.isHidden(slide);
 
   useEffect(() => {
     const observer = new IntersectionObserver((entries) => setNear(entries.at(-1)!.isIntersecting), {
@@ -89,6 +90,7 @@ const Thumbnail = memo(function Thumbnail({ slide, index, isCurrent, onMenu }: T
       <button
         type="button"
         aria-label={`第 ${index + 1} 页`}
+        title={isHidden ? '放映时跳过' : undefined}
         aria-current={isCurrent ? 'page' : undefined}
         tabIndex={isCurrent ? 0 : -1}
         draggable
@@ -108,7 +110,12 @@ const Thumbnail = memo(function Thumbnail({ slide, index, isCurrent, onMenu }: T
       >
         {index + 1}
       </button>
-      <div className={styles.miniature} style={{ width: WIDTH, height: WIDTH * ratio }} inert>
+      <div
+        className={styles.miniature}
+        data-hidden={isHidden || undefined}
+        style={{ width: WIDTH, height: WIDTH * ratio }}
+        inert
+      >
         {isNear && <SlideView slide={shown} drawings={editor.drawings} ratio={ratio} scale={WIDTH / CANVAS_WIDTH} />}
       </div>
     </div>

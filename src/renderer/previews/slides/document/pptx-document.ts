@@ -36,10 +36,10 @@ import { turnCellTexts } from './table-text.ts';
 import { repairTextFlow } from './text-flow.ts';
 
 type XmlNode = ModelNode['source'];
-type Navigate = SlideRendererOptions['onNavigate'];
+export type Navigate = NonNullable<SlideRendererOptions['onNavigate']>;
 
 interface PptxOperations {
-  draw(slide: SlideData, onNavigate: Navigate): SlideHandle;
+  draw(slide: SlideData, onNavigate?: Navigate): SlideHandle;
   materialize(slide: SlideData): ModelNode[];
   groupTexts(slide: SlideData): GroupTextEntry[];
   noWrapTexts(slide: SlideData): string[];
@@ -69,12 +69,14 @@ export class PptxDocument {
 
   /** `onNavigate` is called for a click on a link to another slide, or on a shape that links to an address. */
   renderPage(pageIndex: number, mount: HTMLElement, onNavigate?: Navigate): Pick<SlideHandle, 'dispose'> {
-    const handle = this.#operations.draw(this.#model.slides[pageIndex]!, ({ slideIndex, url }) =>
-      onNavigate?.({ slideIndex, url: url && unmaskLink(url) }),
-    );
-    unmaskLinks(handle.element);
+    const handle = this.#operations.draw(this.#model.slides[pageIndex]!, onNavigate);
     mount.append(handle.element);
     return handle;
+  }
+
+  /** Whether a slide show skips the slide. */
+  isHidden(pageIndex: number): boolean {
+    return this.#model.slides[pageIndex]?.hidden === true;
   }
 
   /** The texts that must stay on one line. */
@@ -146,6 +148,8 @@ export async function openPptxModel(buffer: ArrayBuffer) {
   editXmlParts(files, resolveShapeGuides);
   const model = renderer.buildPresentation(files, { lazySlides: true });
   if (!(model.width > 0 && model.height > 0)) throw new Error('The presentation has no slide size');
+  // The renderer would only tell once it has parsed the slide.
+  for (const slide of model.slides) slide.hidden = /<p:sld\s[^>]*\bshow="(?:0|false)"/.test(slide.sourceXml ?? '');
   blockExternalResources(model);
   convertMetafilesOnDemand(model);
   completeCharts(model);
@@ -159,7 +163,13 @@ export function drawSlide(renderer: Renderer, model: PresentationData, slide: Sl
   renderer.materializeSlideNodes(model, slide);
   inheritForms(model, slide);
   const charts = new ArrangedCharts(model.charts);
-  const handle = renderer.renderSlide(model, slide, { pdfjs: false, onNavigate, chartInstances: charts });
+  const handle = renderer.renderSlide(model, slide, {
+    pdfjs: false,
+    // Without this, the renderer leaves links to other slides out.
+    onNavigate: ({ slideIndex, url }) => onNavigate?.({ slideIndex, url: url && unmaskLink(url) }),
+    chartInstances: charts,
+  });
+  unmaskLinks(handle.element);
   charts.findAreas(handle.element);
   turnCellTexts(handle.element, slide);
   replaceMissingSymbols(handle.element);

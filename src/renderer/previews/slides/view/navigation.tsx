@@ -6,29 +6,55 @@ export interface SlideNavigation {
   /** Counts from 1. */
   current: number;
   count: number;
-  goTo(number: number): void;
+  /** Absent if there is no such slide. */
+  first?: number;
+  previous?: number;
+  next?: number;
+  last?: number;
+  goTo(number: number | undefined): void;
 }
 
-export function slideNavigation(wanted: number, count: number, set: (number: number) => void): SlideNavigation {
-  const bound = (number: number) => Math.max(1, Math.min(count, number));
-  return { current: bound(wanted), count, goTo: (number) => set(bound(number)) };
+/** The user only comes to a skipped slide by its thumbnail or a link. */
+export function slideNavigation(
+  wanted: number,
+  count: number,
+  set: (number: number) => void,
+  isSkipped: (pageIndex: number) => boolean = () => false,
+): SlideNavigation {
+  const current = Math.max(1, Math.min(count, wanted));
+  function find(from: number, step: 1 | -1): number | undefined {
+    for (let number = from; number >= 1 && number <= count; number += step) if (!isSkipped(number - 1)) return number;
+    return undefined;
+  }
+  return {
+    current,
+    count,
+    first: find(1, 1),
+    previous: find(current - 1, -1),
+    next: find(current + 1, 1),
+    last: find(count, -1),
+    goTo: (number) => number && set(number),
+  };
 }
 
 /** Returns whether the key was handled. */
-export function navigateByKey(event: KeyboardEvent, { current, count, goTo }: SlideNavigation): boolean {
+export function navigateByKey(event: KeyboardEvent, navigation: SlideNavigation): boolean {
   // Space presses a focused button.
   if (event.key === ' ' && event.target instanceof HTMLButtonElement) return false;
-  let target: number;
-  if (['ArrowLeft', 'ArrowUp', 'PageUp'].includes(event.key)) target = current - 1;
-  else if (['ArrowRight', 'ArrowDown', 'PageDown', ' '].includes(event.key))
-    target = current + (event.shiftKey ? -1 : 1);
-  else if (event.key === 'Home') target = 1;
-  else if (event.key === 'End') target = count;
+  const { first, previous, next, last } = navigation;
+  let target: number | undefined;
+  if (['ArrowLeft', 'ArrowUp', 'PageUp'].includes(event.key)) target = previous;
+  else if (['ArrowRight', 'ArrowDown', 'PageDown', ' '].includes(event.key)) target = event.shiftKey ? previous : next;
+  else if (event.key === 'Home') target = first;
+  else if (event.key === 'End') target = last;
   else return false;
   event.preventDefault();
-  goTo(target);
+  navigation.goTo(target);
   return true;
 }
+
+/** A click on a video or a sound plays it, but must not take the show's keys. */
+export const isOnPlayer = ({ target }: Pick<MouseEvent, 'target'>) => !!(target as Element).closest('video, audio');
 
 /** For the mouse-down on a group of buttons. A focused button that becomes disabled would swallow the keys. */
 export function keepFocusOnHost(event: MouseEvent): void {
@@ -36,14 +62,14 @@ export function keepFocusOnHost(event: MouseEvent): void {
   event.currentTarget.closest<HTMLElement>('[tabindex]')?.focus();
 }
 
-export function SlidePager({ current, count, goTo }: SlideNavigation) {
+export function SlidePager({ current, count, previous, next, goTo }: SlideNavigation) {
   return (
     <>
-      <IconButton icon={ChevronLeft} label="上一页" disabled={current <= 1} onClick={() => goTo(current - 1)} />
+      <IconButton icon={ChevronLeft} label="上一页" disabled={!previous} onClick={() => goTo(previous)} />
       <span className="zarn-pptx-counter" role="status">
         {current} / {count}
       </span>
-      <IconButton icon={ChevronRight} label="下一页" disabled={current >= count} onClick={() => goTo(current + 1)} />
+      <IconButton icon={ChevronRight} label="下一页" disabled={!next} onClick={() => goTo(next)} />
     </>
   );
 }

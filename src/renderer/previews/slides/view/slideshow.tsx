@@ -4,7 +4,7 @@ import { createPortal } from 'react-dom';
 import { IconButton } from '../../../ui/icon-button.tsx';
 import { useElementSize } from '../../use-element-size.ts';
 import type { PptxDocument } from '../document/pptx-document.ts';
-import { keepFocusOnHost, type SlideNavigation, SlidePager } from './navigation.tsx';
+import { isOnPlayer, keepFocusOnHost, type SlideNavigation, SlidePager } from './navigation.tsx';
 import { PptxSlideView } from './slide-view.tsx';
 import { DESIGN_WIDTH, fitZoom } from './use-stage-zoom.tsx';
 
@@ -25,11 +25,15 @@ export function Slideshow({ doc, navigation, onClose }: SlideshowProps) {
     ref.current!.focus();
   }, []);
   const zoom = Math.max(MIN_ZOOM, fitZoom(doc.pageSize, useElementSize(ref), MARGIN));
-  const { current, goTo } = navigation;
+  const { current, next, goTo } = navigation;
 
   return createPortal(
     <dialog ref={ref} className="zarn-pptx-player" aria-label="幻灯片放映" tabIndex={-1} onClose={onClose}>
-      <div className="zarn-pptx-player-mount" role="presentation" onClick={() => goTo(current + 1)}>
+      <div
+        className="zarn-pptx-player-mount"
+        role="presentation"
+        onClick={(event) => (isOnPlayer(event) ? ref.current!.focus() : goTo(next))}
+      >
         <PptxSlideView
           doc={doc}
           pageIndex={current - 1}

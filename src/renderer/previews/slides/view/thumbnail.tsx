@@ -23,6 +23,7 @@ export function PptxThumbnail({ selected, width = DEFAULT_WIDTH, onSelect, ...sl
   const { pageSize } = slide.doc;
   const scale = width / pageSize.width;
   const number = slide.pageIndex + 1;
+  const isHidden = slide.doc.isHidden(slide.pageIndex);
 
   useEffect(() => {
     const observer = new IntersectionObserver((entries) => setNear(entries.at(-1)!.isIntersecting), {
@@ -40,7 +41,7 @@ export function PptxThumbnail({ selected, width = DEFAULT_WIDTH, onSelect, ...sl
   return (
     <div ref={ref} className={`zarn-pptx-thumb ${selected ? 'zarn-pptx-thumb-active' : ''}`}>
       <div
-        className="zarn-pptx-thumb-view"
+        className={`zarn-pptx-thumb-view ${isHidden ? 'zarn-pptx-thumb-hidden' : ''}`}
         style={{ height: Math.max(MIN_HEIGHT, Math.round(pageSize.height * scale)) }}
         inert
       >
@@ -50,6 +51,7 @@ export function PptxThumbnail({ selected, width = DEFAULT_WIDTH, onSelect, ...sl
         type="button"
         className="zarn-pptx-thumb-index"
         aria-label={`第 ${number} 页`}
+        title={isHidden ? '放映时跳过' : undefined}
         aria-current={selected ? 'page' : undefined}
         tabIndex={selected ? 0 : -1}
         onClick={onSelect}
