@@ -33,6 +33,7 @@ export {
   isWaitingForDrive,
   requireDrive,
 } from './files/drive-checks.ts';
+export { findOnDisk } from './files/find-on-disk.ts';
 export { TEXTS_FORMAT, editRecords, recordsFormat } from './files/records-format.ts';
 export { removePath } from './files/remove-path.ts';
 export { StateFile } from './files/state-file.ts';

@@ -1,8 +1,6 @@
-import type { Stats } from 'node:fs';
-import { stat } from 'node:fs/promises';
-import { requireDrive } from '#core/base';
+import { findOnDisk } from '#core/base';
 import { isNetworkPath } from '#shared/files/preview-paths';
-import { ZarnError, errorCode } from '#shared/lib/errors';
+import { ZarnError } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { mayRun } from './programs.ts';
 
@@ -50,13 +48,4 @@ export async function modificationTime(path: string, isKnownShare = refuseShares
   if (isNetworkPath(path) && !(await isKnownShare(path))) throw new ZarnError('路径无效', 'INVALID_PATH');
   const found = await findOnDisk(path);
   return found?.isFile() ? found.mtimeMs : undefined;
-}
-
-/** Returns undefined if nothing is there. Rejects if that can't be told. */
-async function findOnDisk(path: string): Promise<Stats | undefined> {
-  await requireDrive(path);
-  return stat(path).catch((error: unknown) => {
-    if (['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '')) return undefined;
-    throw new ZarnError('无法读取该文件或文件夹', 'UNREADABLE', { cause: error });
-  });
 }
