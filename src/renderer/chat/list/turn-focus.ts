@@ -39,12 +39,15 @@ export function focusTurn(list: HTMLElement, { turn, isQuestion, found }: FocusT
       range?.startContainer.parentElement?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
       if (range) markFoundText(range);
     }
-    centre();
+    const isCentred = centre();
     const position = `${list.scrollTop}/${list.scrollHeight}`;
     stableFrames = position === lastPosition ? stableFrames + 1 : 0;
     lastPosition = position;
-    const isAtRest = stableFrames >= TURN_FOCUS_STABLE_FRAMES || performance.now() >= deadline;
-    if (!turn.isConnected || (isAtRest && (!found || range || attempt === 'anywhere'))) {
+    const isMissing = found && !range && attempt !== 'anywhere';
+    // A turn at either end of the list can never be centred.
+    const isAtRest =
+      (stableFrames >= TURN_FOCUS_STABLE_FRAMES && (isCentred || isMissing)) || performance.now() >= deadline;
+    if (!turn.isConnected || (isAtRest && !isMissing)) {
       stop();
       return onDone();
     }
@@ -59,13 +62,16 @@ export function focusTurn(list: HTMLElement, { turn, isQuestion, found }: FocusT
     deadline = performance.now() + TURN_FOCUS_MAX_MS;
   }
 
-  function centre(): void {
+  /** Returns false if it had to scroll. */
+  function centre(): boolean {
     // Centring a turn that is taller than the list would push its question out of view.
     const question =
       isQuestion && turn.clientHeight > list.clientHeight && turn.querySelector('[data-testid="chat-user"]');
     const box = (range ?? (question || turn)).getBoundingClientRect();
     const offset = middle(box) - middle(list.getBoundingClientRect());
-    if (Math.abs(offset) > TURN_FOCUS_TOLERANCE_PX) list.scrollBy({ top: offset });
+    const isCentred = Math.abs(offset) <= TURN_FOCUS_TOLERANCE_PX;
+    if (!isCentred) list.scrollBy({ top: offset });
+    return isCentred;
   }
 
   function stop(): void {
