@@ -42,6 +42,7 @@ export function createChat(deps: ChatDeps) {
     },
   };
 
+  deps.turns.onState = (event) => deps.broadcast(IPC.chat.stream, event);
   deps.billing.onRoundCost((cost) => missed.noteCost(cost));
 
   /** The conversations from which a skill on this computer may be calling. */

@@ -86,6 +86,7 @@ export function createSend(deps: SendDeps) {
       { ...options, permissionProfile, projectDir, interactionId },
       control,
     );
+    turn.accept();
     turn.syncId = message.syncInteractionId;
     send.check();
     if (moderation.currentSeq(conversationId) === 1) {

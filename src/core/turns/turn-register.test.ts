@@ -56,6 +56,18 @@ test.each<[string, FrameworkEvent[], string]>([
   expect(turns.profileInForce).toBe(state === 'working' ? 'default' : undefined);
 });
 
+test('each state of a turn is told once, and the first one when its conversation is known', () => {
+  const told: string[] = [];
+  turns.onState = ({ runId, conversationId, state }) => void told.push([runId, conversationId, state].join(' '));
+  const phone = turns.begin({ id: 'r2', starter: 'phone' });
+  phone.accept();
+  phone.conversationId = 'c2';
+  for (const event of [tool('a', 'start'), approval('q', 'a')]) turns.observe(event);
+  turns.get('r1')?.closeCard('q');
+  turns.observe({ type: 'done', ...of });
+  expect(told).toEqual(['r2 c2 working', 'r1 c1 working', 'r1 c1 waiting', 'r1 c1 working']);
+});
+
 test('the strictest profile of the turns at work is in force', () => {
   const scheduled = turns.begin({ id: 'r2', starter: 'schedule' });
   scheduled.profile = 'full_access';

@@ -1,6 +1,6 @@
 import type { UserArea } from '#core/base';
 import type { OpenTurn } from '#shared/chat/chat';
-import { type FrameworkEvent, isTerminalEvent } from '#shared/chat/events';
+import { type EventOf, type FrameworkEvent, isTerminalEvent } from '#shared/chat/events';
 import { type PermissionProfile, strictestProfile } from '#shared/chat/permission';
 import { Turn, type TurnStart } from './turn.ts';
 
@@ -8,6 +8,9 @@ import { Turn, type TurnStart } from './turn.ts';
 export class TurnRegister implements UserArea {
   readonly #turns = new Map<string, Turn>();
   readonly #listeners = new Set<() => void>();
+
+  /** Called with each new state of a turn, and with its first one once the turn's conversation is known. */
+  onState: (event: EventOf<'state'>) => void = () => {};
 
   async enter(): Promise<void> {}
 
@@ -20,8 +23,15 @@ export class TurnRegister implements UserArea {
   begin(start: TurnStart): Turn {
     const known = this.#turns.get(start.id);
     if (known) return known;
+    let told: string | undefined;
     const turn = new Turn(start, () => {
       if (turn.state === 'ended') this.#turns.delete(turn.id);
+      const open = turn.describe();
+      if (open && open.state !== told) {
+        const { conversationId, runId, state } = open;
+        told = state;
+        this.onState({ type: 'state', conversationId, runId, state });
+      }
       for (const listener of this.#listeners) listener();
     });
     this.#turns.set(turn.id, turn);

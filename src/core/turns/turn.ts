@@ -1,4 +1,4 @@
-import type { OpenTurn } from '#shared/chat/chat';
+import type { OpenTurn, OpenTurnState } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
 import type { PermissionProfile } from '#shared/chat/permission';
 import { ToolActivity } from './tool-activity.ts';
@@ -12,7 +12,15 @@ type Release = (ending: TurnEnding) => void | Promise<void>;
  *
  * "sending" lasts until the agent has accepted the turn, "waiting" as long as nothing can go on without the user.
  */
-export type TurnState = 'sending' | 'working' | 'waiting' | 'ended';
+export type TurnState = OpenTurnState | 'ended';
+
+/** What a state means to those who don't name it. `isWithAgent`: the agent has accepted the turn and hasn't ended it. */
+const MEANING: Record<TurnState, { isWithAgent: boolean; needsPermissions: boolean }> = {
+  sending: { isWithAgent: false, needsPermissions: true },
+  working: { isWithAgent: true, needsPermissions: true },
+  waiting: { isWithAgent: true, needsPermissions: false },
+  ended: { isWithAgent: false, needsPermissions: false },
+};
 
 export interface TurnStart {
   id: string;
@@ -27,7 +35,6 @@ export interface TurnStart {
 export class Turn {
   readonly id: string;
   readonly starter: TurnStart['starter'];
-  conversationId: string | undefined;
   text: string;
   readonly startedAt: number;
   /** The id by which the cloud and the user's other devices know the turn. */
@@ -35,6 +42,8 @@ export class Turn {
   /** Why the core stops the turn. It then ends with this error. */
   stopReason?: string;
   #state: TurnState = 'sending';
+  #conversationId: string | undefined;
+  #resumedAt: number;
   #profile: PermissionProfile | undefined;
   readonly #tools = new ToolActivity();
   readonly #releases: Release[] = [];
@@ -43,9 +52,10 @@ export class Turn {
   constructor({ id, starter, conversationId, text = '', startedAt = Date.now() }: TurnStart, onChange: () => void) {
     this.id = id;
     this.starter = starter;
-    this.conversationId = conversationId;
+    this.#conversationId = conversationId;
     this.text = text;
     this.startedAt = startedAt;
+    this.#resumedAt = startedAt;
     this.#onChange = onChange;
   }
 
@@ -53,10 +63,30 @@ export class Turn {
     return this.#state === 'working' && this.#tools.isWaiting ? 'waiting' : this.#state;
   }
 
+  get isWithAgent(): boolean {
+    return MEANING[this.state].isWithAgent;
+  }
+
+  get conversationId(): string | undefined {
+    return this.#conversationId;
+  }
+
+  set conversationId(id: string | undefined) {
+    this.#conversationId = id;
+    this.#onChange();
+  }
+
+  /**
+   * The agent may record an end when it pauses for the user, so only an end that it has recorded since then is the
+   * turn's. A turn that waits has none.
+   */
+  get busySince(): number {
+    return this.state === 'waiting' ? Infinity : this.#resumedAt;
+  }
+
   /** The permissions that the turn needs right now. A turn that waits for the user needs none. */
   get profileInUse(): PermissionProfile | undefined {
-    const { state } = this;
-    return state === 'sending' || state === 'working' ? this.#profile : undefined;
+    return MEANING[this.state].needsPermissions ? this.#profile : undefined;
   }
 
   get profile(): PermissionProfile | undefined {
@@ -96,6 +126,7 @@ export class Turn {
    */
   closeCard(cardId: string): () => void {
     const reopen = this.#tools.closeCard(cardId);
+    this.#resumedAt = Date.now();
     this.#onChange();
     return () => {
       reopen();
@@ -106,6 +137,7 @@ export class Turn {
   observe(event: FrameworkEvent): void {
     if (this.#state === 'ended') return;
     this.accept();
+    if (event.type === 'hitl-resolved') this.#resumedAt = Date.now();
     if (this.#tools.observe(event)) this.#onChange();
   }
 
@@ -117,10 +149,10 @@ export class Turn {
     this.#onChange();
   }
 
-  /** Undefined until the conversation is known. */
+  /** Undefined until the conversation is known, and once the turn has ended. */
   describe(): OpenTurn | undefined {
-    const { id: runId, conversationId, startedAt, text } = this;
-    if (conversationId === undefined) return undefined;
-    return { conversationId, runId, startedAt, text, isAskedHere: this.starter === 'window' };
+    const { id: runId, conversationId, state, startedAt, text } = this;
+    if (conversationId === undefined || state === 'ended') return undefined;
+    return { conversationId, runId, state, startedAt, text, isAskedHere: this.starter === 'window' };
   }
 }

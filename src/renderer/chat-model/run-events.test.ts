@@ -86,7 +86,6 @@ test('every terminal event clears pending tools and questions', () => {
   const asking: ChatRun = {
     ...play(sentRun, recordedTurn.slice(0, 5))!,
     approvals: [],
-    hitlResuming: true,
     statusText: '等待中',
   };
   const ends: [Piece, object][] = [
@@ -100,7 +99,7 @@ test('every terminal event clears pending tools and questions', () => {
   for (const [end, expected] of ends) {
     const run = play(asking, [end])!;
     expect(run).toMatchObject(expected);
-    expect([run.approvals, run.hitlResuming, run.statusText]).toEqual([undefined, undefined, undefined]);
+    expect([run.approvals, run.statusText]).toEqual([undefined, undefined]);
   }
 });
 

@@ -16,6 +16,7 @@ import {
   endedRun,
   isRunActive,
   newRun,
+  STATUS_OF_OPEN_TURN,
   type ChatRun,
   type ChatRunTool,
   type TerminalRunStatus,
@@ -40,6 +41,10 @@ export function applyRunEvent(run: ChatRun | undefined, event: ChatStreamEvent, 
     case 'message':
     case 'permission-profile':
       return run;
+    case 'state': {
+      const known = isRunActive(run) && run.status !== 'stopping' && ownRun(run, event.runId);
+      return known ? { ...known, status: STATUS_OF_OPEN_TURN[event.state], lastEventAt: now } : run;
+    }
     case 'stopping':
       return isRunActive(run) && ownRun(run, event.runId) ? { ...run, status: 'stopping' } : run;
     case 'status':
@@ -59,7 +64,6 @@ export function applyRunEvent(run: ChatRun | undefined, event: ChatStreamEvent, 
   if (event.type === 'file') return { ...current, files: upsertFileBlocks(current.files, [event.block]) };
   if (event.type === 'reference') return { ...current, references: upsertReferences(current.references, event.items) };
 
-  current.hitlResuming = undefined;
   current.statusText = event.type === 'status' ? event.text : undefined;
   switch (event.type) {
     case 'delta':

@@ -79,7 +79,7 @@ const answered = [question, stored('r1:assistant', '答')];
 test.each<[string, ChatMessage[], Partial<ChatRun>, number]>([
   ['received an event recently', answered, { lastEventAt: startedAt + 1 }, silent],
   ['has ended', answered, { status: 'completed' }, silent],
-  ['waits for the user', answered, { hitlResuming: true }, silent],
+  ['waits for the user', answered, { status: 'waiting' }, silent],
   ['has an unfinished stored answer', [question, stored('r1:assistant', '答', { historyOpen: true })], {}, silent],
   ['runs beside a turn of the phone', [question, stored('r2:user', '二'), stored('r2:assistant', '答')], {}, silent],
   ['has only an older answer', [question, stored('other', '答', { createdAt: startedAt - 2001 })], {}, silent],

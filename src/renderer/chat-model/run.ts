@@ -3,6 +3,7 @@ import type {
   ChatMessage,
   ExpertIdentity,
   FileBlock,
+  OpenTurnState,
   ReferenceItem,
   TodoItem,
   TurnTimelineEntry,
@@ -15,7 +16,13 @@ import { assistantMessageIdForRunId } from './message-ids.ts';
 import { isNonBlank, WARNING_SIGN } from './messages.ts';
 import { dropRetriedSuffix, friendlyModelWarning } from './model-errors.ts';
 
-export type RunStatus = 'submitting' | 'running' | 'stopping' | 'completed' | 'aborted' | 'error';
+export type RunStatus = 'submitting' | 'running' | 'waiting' | 'stopping' | 'completed' | 'aborted' | 'error';
+/** What the window calls the states of the core. */
+export const STATUS_OF_OPEN_TURN = {
+  sending: 'submitting',
+  working: 'running',
+  waiting: 'waiting',
+} as const satisfies Record<OpenTurnState, RunStatus>;
 /** A turn is "silent" if another device has worked on it, but has sent nothing for a while. */
 export type TurnStatus = RunStatus | 'silent';
 export type TerminalRunStatus = Extract<RunStatus, 'completed' | 'aborted' | 'error'>;
@@ -75,8 +82,6 @@ export interface ChatRun {
   /** Always the first of `approvals`. */
   approval?: ApprovalRequest;
   askUser?: RunAskUser;
-  /** An answered approval or question is resuming the run. */
-  hitlResuming?: boolean;
   /** Set while the run resumes after a question about an expert plan. */
   resumingExpertPlanId?: string;
   resumingExpertNoPlanId?: string;
@@ -113,8 +118,18 @@ export function newRun(init: RunInit & Partial<ChatRun>): ChatRun {
   return { ...init, thinking: '', output: '', tools: [], files: [], genBaseline: EMPTY_BASELINE };
 }
 
+const HAS_ENDED: Record<RunStatus, boolean> = {
+  submitting: false,
+  running: false,
+  waiting: false,
+  stopping: false,
+  completed: true,
+  aborted: true,
+  error: true,
+};
+
 export function isRunActive(run: ChatRun | undefined): run is ActiveRun {
-  return run?.status === 'submitting' || run?.status === 'running' || run?.status === 'stopping';
+  return run !== undefined && !HAS_ENDED[run.status];
 }
 
 /**
@@ -138,9 +153,9 @@ export function hasPendingHitlConfirmation(run: ChatRun | undefined): boolean {
   return pendingApprovals(run).length > 0 || run?.askUser !== undefined;
 }
 
-/** Whether the run is waiting for an approval or answer, or resuming after one. */
+/** Whether nothing goes on in the turn without the user, or one of its cards is open. */
 export function runWaitsForUser(run: ChatRun): boolean {
-  return hasPendingHitlConfirmation(run) || run.hitlResuming === true;
+  return hasPendingHitlConfirmation(run) || run.status === 'waiting';
 }
 
 /** Whether the run has nothing to show but its warnings. */
@@ -157,7 +172,6 @@ export function endedRun(run: ChatRun, status: TerminalRunStatus): ChatRun {
     approvals: undefined,
     approval: undefined,
     askUser: undefined,
-    hitlResuming: undefined,
     resumingExpertPlanId: undefined,
     resumingExpertNoPlanId: undefined,
     statusText: undefined,

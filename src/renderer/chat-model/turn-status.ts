@@ -105,6 +105,7 @@ export function turnRunHeadline(
       if (waitsForChoice) return headline(run?.statusText ?? '等待你的选择');
       return { text: withDuration('已完成', elapsed), failed: false };
     case 'running':
+    case 'waiting':
       if (run?.statusText) return headline(run.statusText);
       if (waitsForChoice) return headline('等待你的选择');
       if (isToolRunning) return headline('正在调用工具');

@@ -76,7 +76,7 @@ test.each<[string, boolean, ChatMessage[], Partial<ChatRun>]>([
     'a placeholder run that waits for the user',
     true,
     [question],
-    { ...unnamed, startedAt: 9_000_000, hitlResuming: true },
+    { ...unnamed, startedAt: 9_000_000, status: 'waiting' },
   ],
   ['a placeholder run with the same answer', true, [question, answer], { ...unnamed, ...ended, output: '答案在此' }],
   ['no placeholder run with a different answer', false, [question, answer], { ...unnamed, ...ended, output: '别的' }],

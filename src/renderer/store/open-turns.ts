@@ -3,7 +3,7 @@ import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
 import { errorMessage } from '#shared/lib/errors';
 import { userMessageIdForRunId } from '../chat-model/message-ids.ts';
 import { textFromMessage } from '../chat-model/messages.ts';
-import { isRunActive, newRun } from '../chat-model/run.ts';
+import { isRunActive, newRun, STATUS_OF_OPEN_TURN } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 
 /** Attaches to turns that started before this window opened, for example before a reload. */
@@ -21,7 +21,7 @@ export async function joinOpenTurns(context: StoreContext): Promise<void> {
 
 function join(
   { get, set, runs }: StoreContext,
-  { conversationId, runId, startedAt, text, isAskedHere }: OpenTurn,
+  { conversationId, runId, state, startedAt, text, isAskedHere }: OpenTurn,
 ): void {
   const run = get().runs[conversationId];
   // A listed card doesn't name its turn, so it may have opened a run that nothing can be matched to.
@@ -42,7 +42,7 @@ function join(
     if (shown.some(({ id }) => id === question.id)) return {};
     return { messages: { ...messages, [conversationId]: [...shown, question] } };
   });
-  const beginning = { userText: textFromMessage(question), isAskedHere, startedAt };
-  const started = { conversationId, runId, userMessageId: question.id, status: 'running', joinedMidway: true } as const;
+  const beginning = { userText: textFromMessage(question), isAskedHere, startedAt, status: STATUS_OF_OPEN_TURN[state] };
+  const started = { conversationId, runId, userMessageId: question.id, joinedMidway: true } as const;
   runs.change(conversationId, opened ? { ...opened, ...beginning } : newRun({ ...started, ...beginning }));
 }

@@ -35,9 +35,7 @@ it('resolves approvals one at a time, then resumes the turn', async () => {
 
   await state().resolveApproval('b', '拒绝');
   expect([waiting(), progress(), state().resolvingApprovals]).toEqual([[], undefined, {}]);
-  expect(state().runs[id]).toMatchObject({ status: 'running', hitlResuming: true });
-  core.lastTurn(id).emit({ type: 'tool', phase: 'start', toolCallId: 't', toolName: 'rm' });
-  expect(state().runs[id]?.hitlResuming).toBeUndefined();
+  expect(state().runs[id]).toMatchObject({ status: 'running' });
 });
 
 it('reopens the question when submitting the answer fails', async () => {
@@ -142,5 +140,5 @@ it('shows the questions of one turn one after another', async () => {
   await state().resolveAskUser('q2', []);
   expect(shown()).toBe('q3');
   await state().resolveAskUser('q3', []);
-  expect([shown(), state().runs[id]?.hitlResuming]).toEqual([undefined, true]);
+  expect(shown()).toBeUndefined();
 });

@@ -5,7 +5,7 @@ import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import type { AnswerProgress } from '../chat-model/answer-draft.ts';
 import { answersSummonExperts } from '../chat-model/expert-questions.ts';
 import { completeAskUserTools, ensureAskUserToolRunning, fallbackRun } from '../chat-model/run-events.ts';
-import { type ChatRun, hasPendingHitlConfirmation, pendingApprovals } from '../chat-model/run.ts';
+import { type ChatRun, hasPendingHitlConfirmation, isRunActive, pendingApprovals } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
 
@@ -116,8 +116,6 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
     if (!run || Object.values(get().resolvingApprovals).includes(run.conversationId)) return;
     const { conversationId } = run;
     set(({ resolvingApprovals }) => ({ resolvingApprovals: { ...resolvingApprovals, [approvalId]: conversationId } }));
-    const isLast = pendingApprovals(run).length === 1;
-    if (isLast) runs.change(conversationId, { ...run, hitlResuming: true });
     try {
       await zarn.approvals.resolve(approvalId, optionLabel);
       if (!signal.aborted) endQuestion(context, conversationId, approvalId);
@@ -142,7 +140,6 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
     runs.change(conversationId, {
       ...run,
       askUser: { ...askUser, status: 'submitting' },
-      hitlResuming: true,
       tools: completeAskUserTools(run.tools, promptId),
       // A placeholder run has no tool call that would tell which plan it resumes.
       ...(run.userMessageId === `ask-user-${promptId}` && {
@@ -177,7 +174,6 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
       ...run,
       askUser,
       tools: hasCall ? ensureAskUserToolRunning(run.tools, askUser.id, run.startedAt) : run.tools,
-      hitlResuming: undefined,
       resumingExpertPlanId: undefined,
       resumingExpertNoPlanId: undefined,
     });
@@ -237,10 +233,9 @@ export function attachQuestion(context: StoreContext, event: QuestionEvent): voi
   }
   const run: ChatRun = {
     ...(known ?? runForQuestion(event)),
-    status: 'running',
+    status: isRunActive(known) ? known.status : 'running',
     endedAt: undefined,
     settledRunId: undefined,
-    hitlResuming: undefined,
     lastEventAt: Date.now(),
   };
   if (event.type === 'approval') addApproval(context, run, event.approval);

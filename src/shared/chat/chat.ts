@@ -201,10 +201,14 @@ export interface ChatSendOptions {
   interactionId?: string;
 }
 
+/** The state of a turn that has not ended. "waiting" lasts as long as nothing can go on without the user. */
+export type OpenTurnState = 'sending' | 'working' | 'waiting';
+
 /** A turn that is being sent to the agent or is running. */
 export interface OpenTurn {
   conversationId: string;
   runId: string;
+  state: OpenTurnState;
   startedAt: number;
   /** The text as sent to the agent. */
   text: string;
@@ -226,7 +230,7 @@ export interface ConversationListing {
 }
 
 /** Messages may have been queued behind it. */
-export interface MissedTurn extends OpenTurn {
+export interface MissedTurn extends Omit<OpenTurn, 'state'> {
   hasFailed: boolean;
 }
 

@@ -1,7 +1,7 @@
 import type { TaskNotice } from '../cron/cron.ts';
 import type { DynamicExpertTeamSnapshot, ExpertHandoff } from '../skills/expert-plans.ts';
 import type { TeamEvent } from '../skills/experts.ts';
-import type { ChatMessage, CompactionMark, FileBlock, ReferenceItem } from './chat.ts';
+import type { ChatMessage, CompactionMark, FileBlock, OpenTurnState, ReferenceItem } from './chat.ts';
 import type { PermissionProfile } from './permission.ts';
 import type { ApprovalRequest, AskUserPrompt } from './questions.ts';
 import type { TopicSyncPush } from './topic-sync.ts';
@@ -65,6 +65,8 @@ export type ChatStreamEvent =
   | (TurnEvent & { type: 'approval'; approval: ApprovalRequest })
   | (TurnEvent & { type: 'ask-user'; prompt: AskUserPrompt })
   | (TurnEvent & { type: 'hitl-resolved'; interruptId: string; kind: 'approval' | 'ask-user' })
+  /** The core's register has a new state for the turn. Its end is told by one of the last three events. */
+  | (TurnEvent & { type: 'state'; state: OpenTurnState })
   | (TurnEvent & { type: 'stopping' })
   | (TurnEvent & { type: 'done'; message?: ChatMessage })
   /** `isUnsent` tells that the question was withdrawn or refused before the agent had it. */

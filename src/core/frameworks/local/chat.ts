@@ -37,9 +37,10 @@ export function createLocalChat(deps: LocalChatDeps): LocalChatFacet {
   const { client, request, turns, sessions, scheduling, files, diffs, signal, awaitAgent, reviveAgent } = deps;
   /** A turn that ends during a read still counts as running, because the read may have missed its end. */
   const watchRunning = (id: string) => {
-    const running = () => deps.register.of(id).map((turn) => turnIds(turn.id).runId);
+    const running = () => deps.register.of(id).map((turn) => ({ ...turnIds(turn.id), busySince: turn.busySince }));
     const before = running();
-    return (runKey: string) => [...before, ...running()].includes(turnIds(runKey).runId);
+    return (runKey: string) =>
+      [...running(), ...before].find(({ runId }) => runId === turnIds(runKey).runId)?.busySince;
   };
 
   return {
@@ -65,7 +66,7 @@ export function createLocalChat(deps: LocalChatDeps): LocalChatFacet {
     async getMessages(id, limit = INTERACTIVE_MESSAGES, options) {
       await reviveAgent();
       const runs = await scheduling.transcripts(id);
-      const read = await readMessages(client, id, limit, { ...options, isRunning: watchRunning(id) });
+      const read = await readMessages(client, id, limit, { ...options, busySince: watchRunning(id) });
       return files.withoutPending(withRecordedRuns(id, read, runs, { isWhole: limit <= 0 }));
     },
     async getHistoryPage(id, page) {
@@ -75,7 +76,7 @@ export function createLocalChat(deps: LocalChatDeps): LocalChatFacet {
       const hold = () => void (release = client.holdStreams());
       try {
         const isNewest = page.cursor === null;
-        const options = { ...page, ...(isNewest && { isRunning: watchRunning(id) }) };
+        const options = { ...page, ...(isNewest && { busySince: watchRunning(id) }) };
         const read = await readHistoryPage(client, id, options, isNewest ? hold : undefined);
         const { until } = readPageCursor(page.cursor);
         const messages = withRecordedRuns(id, read.messages, runs, { isWhole: !read.hasMore, until });

@@ -13,6 +13,7 @@ const CUT_OFF = { icon: <span className={styles.failed}>⚠</span>, title: '任�
 const STEP_STATES: Record<TurnStatus, typeof AT_WORK> = {
   submitting: AT_WORK,
   running: AT_WORK,
+  waiting: AT_WORK,
   stopping: AT_WORK,
   silent: { icon: <CircleHelp />, title: '没有收到新的进展' },
   completed: { icon: <CircleCheck className={styles.done} />, title: '任务处理已完成~' },

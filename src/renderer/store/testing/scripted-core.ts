@@ -147,7 +147,7 @@ export class ScriptedCore {
         this.turns
           .filter((turn) => !turn.hasEnded)
           .map(({ conversationId, runId, startedAt, text }) => {
-            return { conversationId, runId, startedAt, text, isAskedHere: true };
+            return { conversationId, runId, state: 'working', startedAt, text, isAskedHere: true };
           }),
       abort: (conversationId) => this.onAbort(conversationId),
       listConversations: async (localIds) => {

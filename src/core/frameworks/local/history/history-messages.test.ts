@@ -57,16 +57,23 @@ it.each<[string, Fields[], string[]]>([
 });
 
 it('marks an answer without an end as open only while its turn runs', () => {
-  expect(answers([ask('r'), say('半')], { isRunning: (key) => key === 'r' })).toEqual(['historyOpen|半']);
+  expect(answers([ask('r'), say('半')], { busySince: (key) => (key === 'r' ? 0 : undefined) })).toEqual([
+    'historyOpen|半',
+  ]);
+  const paused = [ask('r'), say('先问你', { event_type: 'chat.final', timestamp: 1000 })];
+  expect([500_000, 2_000_000].map((since) => answers(paused, { busySince: () => since }))).toEqual([
+    ['先问你'],
+    ['historyOpen|先问你'],
+  ]);
   expect(answers([ask('r'), call('1')], { hasNewer: true })).toEqual(['historyAborted|tool_use']);
 });
 
 it('takes the latest error of a running turn for a warning, unless the agent has been silent since', () => {
-  const isRunning = () => true;
+  const busySince = () => 0;
   const failure = { ...error('超时'), timestamp: Date.now() };
-  expect(answers([ask('r'), failure], { isRunning })).toEqual(['historyWarning|historyOpen|超时']);
+  expect(answers([ask('r'), failure], { busySince })).toEqual(['historyWarning|historyOpen|超时']);
   expect(answers([ask('r'), failure])).toEqual(['historyError|超时']);
-  expect(answers([ask('r'), error('超时')], { isRunning })).toEqual(['historyError|超时']);
+  expect(answers([ask('r'), error('超时')], { busySince })).toEqual(['historyError|超时']);
 });
 
 it('gives turns without ids distinct ids that are the same in every read', () => {

@@ -11,8 +11,8 @@ import { collectWireTurnWindows, recordRunKey, recordTime, resolveProductTurnRid
 import { handoffOf, StoredTurn } from './stored-turn.ts';
 
 export interface HistoryMapping extends HistoryView {
-  /** Tells an unfinished answer from a finished one if the agent writes no record for a turn's end. */
-  isRunning?(runKey: string): boolean;
+  /** Returns since when a running turn has been busy, which tells its end from a pause. Undefined for any other turn. */
+  busySince?(runKey: string): number | undefined;
   /** The records are an older page, so all their turns are over. */
   hasNewer?: boolean;
 }
@@ -27,7 +27,7 @@ export function mapHistoryRecords(
 ): ChatMessage[] {
   const turns = collectTurns(records, mapping.teamTimeline === true);
   const newest = mapping.hasNewer ? undefined : (turns.findLast((turn) => turn.question) ?? turns.at(-1));
-  if (newest && mapping.isRunning?.(newest.runKey)) newest.resumeAfterError();
+  if (newest && mapping.busySince?.(newest.runKey) !== undefined) newest.resumeAfterError();
   return turns.flatMap((turn) => [
     ...questionMessage(conversationId, turn),
     ...answerMessages(conversationId, turn, stateOf(turn, turn === newest, mapping)),
@@ -65,9 +65,12 @@ function stableRecordId(record: Fields): string {
   return id ?? UNNAMED_KEY_PREFIX + createHash('sha256').update(JSON.stringify(record)).digest('hex').slice(0, 16);
 }
 
-function stateOf(turn: StoredTurn, isNewest: boolean, { isRunning }: HistoryMapping): TurnState {
-  if (turn.end) return ({ final: 'finished', error: 'failed', aborted: 'stopped' } as const)[turn.end.kind];
-  if (isNewest && isRunning?.(turn.runKey)) return 'open';
+function stateOf(turn: StoredTurn, isNewest: boolean, { busySince }: HistoryMapping): TurnState {
+  const since = isNewest ? busySince?.(turn.runKey) : undefined;
+  if (turn.end && turn.endedAt >= (since ?? 0)) {
+    return ({ final: 'finished', error: 'failed', aborted: 'stopped' } as const)[turn.end.kind];
+  }
+  if (since !== undefined) return 'open';
   const blocks = turn.parts.flatMap((part) => (part.memberName ? [] : part.blocks));
   const last = blocks.findLast((block) => block.type !== 'file' && !(block.type === 'text' && block.trace));
   if (last?.type === 'tool_result' && last.isError && last.toolOutput === STOPPED_TOOL_TEXT) return 'stopped';

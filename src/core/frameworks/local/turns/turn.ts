@@ -31,7 +31,7 @@ export interface Turn {
 
 /** The agent has accepted the turn and hasn't ended it. */
 export function isRunning({ open }: Pick<Turn, 'open'>): boolean {
-  return open.state === 'working' || open.state === 'waiting';
+  return open.isWithAgent;
 }
 
 type Untagged<E> = E extends unknown ? Omit<E, 'conversationId' | 'runId' | 'seq'> : never;
