@@ -15,7 +15,7 @@ function turn(key: string, at: number, answer?: string, flags: Partial<ChatMessa
   return answer === undefined ? [question] : [question, { ...message('assistant', answer, at + 500), ...flags }];
 }
 
-const FAILED = { historyError: true } as const;
+const FAILED = { outcome: 'error' } as const;
 const HOUR = 3_600_000;
 
 test.each<[string, ChatMessage[], ChatMessage[], string[]]>([
@@ -31,7 +31,7 @@ test.each<[string, ChatMessage[], ChatMessage[], string[]]>([
   ['shows a failure once', turn('r', 1, '坏了', FAILED), turn('r', 1, '出错', FAILED), ['r:user', 'r:assistant 坏了']],
   [
     'says why a stopped turn failed',
-    turn('r', 1, '我来写', { historyAborted: true }),
+    turn('r', 1, '我来写', { outcome: 'aborted' }),
     turn('r', 1, '没有权限', FAILED),
     ['r:user', 'r:assistant 我来写', 'r:assistant#recorded 没有权限'],
   ],

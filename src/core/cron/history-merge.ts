@@ -46,14 +46,14 @@ function groupTurns(messages: readonly ChatMessage[]): { leading: ChatMessage[];
 function overlayAnswer(turn: Turn, recorded: Turn): ChatMessage[] {
   const answer = recorded.rest.find(cronVisibleAnswerText) ?? recorded.rest.find(messageText);
   if (!answer || hasAnswer(turn)) return flatten(turn);
-  const hasEnded = ({ historyError, historyAborted }: ChatMessage) => historyError || historyAborted;
+  const hasEnded = ({ outcome }: ChatMessage) => outcome === 'error' || outcome === 'aborted';
   // The history already says what went wrong. That of a stopped turn doesn't.
-  if (answer.historyError && turn.rest.some(({ historyError }) => historyError)) return flatten(turn);
+  if (answer.outcome === 'error' && hasFailed(turn)) return flatten(turn);
   const target = turn.rest.findLast((message) => message.role === 'assistant' && !hasEnded(message));
   if (!target) return [...flatten(turn), { ...answer, id: freeId(answer.id, turn.rest) }];
   const isBlank = (block: ChatBlock) => block.type === 'text' && !block.text.trim();
   const blocks = [...target.blocks, ...answer.blocks].filter((block) => !isBlank(block));
-  const completed = { ...target, blocks, ...(answer.historyError && { historyError: answer.historyError }) };
+  const completed = { ...target, blocks, ...(answer.outcome && { outcome: answer.outcome }) };
   return flatten(turn).map((message) => (message === target ? completed : message));
 }
 
@@ -85,8 +85,8 @@ function isSameQuestion({ user }: Turn, recorded: Turn): boolean {
 }
 
 function cronVisibleAnswerText(message: ChatMessage): string {
-  const { role, historyError, historyWarning, historyAborted, blocks } = message;
-  if (role !== 'assistant' || historyError || historyWarning || historyAborted) return '';
+  const { role, outcome, blocks } = message;
+  if (role !== 'assistant' || outcome === 'error' || outcome === 'aborted') return '';
   const answer = blocks.filter((block) => block.type === 'text' && !NOTICE_TRACES.includes(block.trace));
   const text = messageText({ ...message, blocks: answer });
   return isErrorLikeText(text) ? '' : text;
@@ -95,7 +95,8 @@ function cronVisibleAnswerText(message: ChatMessage): string {
 const flatten = ({ user, rest }: Turn) => [user, ...rest];
 const runIdOf = ({ user }: Turn) => turnIdsOf(user).runId;
 const hasAnswer = ({ rest }: Turn) => rest.some(cronVisibleAnswerText);
-const turnLooksFailed = (turn: Turn) => !hasAnswer(turn) && turn.rest.some(({ historyError }) => historyError);
+const hasFailed = ({ rest }: Turn) => rest.some(({ outcome }) => outcome === 'error');
+const turnLooksFailed = (turn: Turn) => !hasAnswer(turn) && hasFailed(turn);
 const normalizePrompt = (message: ChatMessage) => messageText(message).replace(/\s+/g, ' ');
 const isErrorLikeText = (text: string) => /^\[?(?:error|错误)[\]:：][^\n]*$/i.test(text);
 

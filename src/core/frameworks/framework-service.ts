@@ -274,7 +274,7 @@ export class FrameworkService implements UserArea {
     if (!user) return;
     user.marks.markReported(user.topics.resolveRemoteTopicConvId(id, modeOf(user, id)));
     // The turn was interrupted by a crash, and only the cloud's record of it tells how it has ended.
-    if (!user.cloud.store.getMessages(id).some(({ historyOpen }) => historyOpen)) return;
+    if (!user.cloud.store.getMessages(id).some(({ outcome }) => outcome === 'open')) return;
     user.cloud.framework.clearHistoryLoadedSession();
     user.emit({ type: 'conversation-changed', conversationId: id, markUnread: false });
   }

@@ -57,7 +57,6 @@ export function combineAssistantMessages(first: ChatMessage, second: ChatMessage
     createdAt: Math.max(first.createdAt, second.createdAt),
     ...(references.length > 0 && { references }),
     ...(first.transient && second.transient && { transient: true }),
-    ...((first.syncFinalized || second.syncFinalized) && { syncFinalized: true }),
     ...(syncInteractionId && { syncInteractionId }),
     ...(expertIdentity && { expertIdentity }),
     ...((first.expertNone || second.expertNone) && { expertNone: true }),

@@ -40,7 +40,7 @@ describe('merging stored messages into local ones', () => {
     const snapshot = message('a:assistant', [{ type: 'text', text: '答' }, file], { transient: true });
     const local = [question, snapshot];
     const parts = [message('a:assistant#b1', '答'), message('a:assistant#b2', [file])];
-    const open = parts.map((part) => ({ ...part, historyOpen: true as const }));
+    const open = parts.map((part) => ({ ...part, outcome: 'open' as const }));
 
     expect(mergeConversationMessages(local, [question])).toEqual(local);
     expect(mergeConversationMessages(local, [question, ...open])).toEqual(local);
@@ -97,7 +97,7 @@ test('the answer of a run is added only once', () => {
   expect(resolvePreviousRunSnapshot({ ...endedRun, status: 'running' }, [question])).toBeUndefined();
   expect(resolvePreviousRunSnapshot(endedRun, [question, message('b:assistant', '答')])).toBeDefined();
   const joined: ChatRun = { ...endedRun, joinedMidway: true };
-  const opened = message('a:assistant#b1', '开头', { historyOpen: true });
+  const opened = message('a:assistant#b1', '开头', { outcome: 'open' });
   expect(resolvePreviousRunSnapshot(joined, [question, opened])).toBeUndefined();
   const rebuilt: ChatRun = { ...joined, output: '开头和后来的' };
   expect(resolvePreviousRunSnapshot(rebuilt, [question, opened])).toMatchObject({ id: 'a:assistant' });
@@ -114,7 +114,7 @@ test.each<[string, ChatMessage, boolean]>([
     ]),
     false,
   ],
-  ['an added stop flag', message('a:assistant', '答', { historyAborted: true }), false],
+  ['an added stop flag', message('a:assistant', '答', { outcome: 'aborted' }), false],
 ])('compares message lists with %s', (_, next, unchanged) => {
   expect(conversationMessagesUnchanged([message('a:assistant', '答')], [next])).toBe(unchanged);
 });

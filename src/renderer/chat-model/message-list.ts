@@ -125,7 +125,7 @@ export function resolvePreviousRunSnapshot(
   const snapshot = assistantMessageFromRun(run);
   if (!snapshot || run.riskRejected) return snapshot;
   const parts = run.joinedMidway ? answerOf(turnIdsOfRun(run), messages) : [];
-  if (parts.some((part) => !part.historyOpen || !run.output.startsWith(answerText(part)))) return undefined;
+  if (parts.some((part) => part.outcome !== 'open' || !run.output.startsWith(answerText(part)))) return undefined;
   return assistantMessageAlreadyMaterialized(snapshot, messages, run) ? undefined : snapshot;
 }
 

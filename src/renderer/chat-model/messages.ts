@@ -85,10 +85,7 @@ export function isNonBlank(text: string | undefined): text is string {
 const SAME_MOMENT_MS = 2000;
 
 const COMPARED_FIELDS = [
-  'historyError',
-  'historyWarning',
-  'historyAborted',
-  'historyOpen',
+  'outcome',
   'transient',
   'riskRejected',
   'stopRequest',

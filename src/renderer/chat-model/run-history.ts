@@ -3,7 +3,7 @@ import type { ChatStreamEvent } from '#shared/chat/events';
 import { isAnswerComplete, isSameTurn, turnIdsOf } from '#shared/chat/turn-identity';
 import { normalizeExpertHandoffMessages } from './handoff.ts';
 import { answerOf, turnIdsOfRun } from './message-ids.ts';
-import { messageHasVisibleBlocks, answerText, textFromMessage, WARNING_SIGN } from './messages.ts';
+import { isWarningTraceBlock, messageHasVisibleBlocks, answerText, textFromMessage, WARNING_SIGN } from './messages.ts';
 import { applyRunEvent } from './run-events.ts';
 import { endedRun, isRunActive, newRun, runWaitsForUser, type ChatRun } from './run.ts';
 
@@ -79,7 +79,7 @@ export function reconcileRunWithHistory<R extends ChatRun | undefined>(
   const own = answerOf(ids, stored);
   // The agent writes history incrementally. Without a final record it may still be running a long command.
   if (own.length > 0 && !isAnswerComplete(own)) return run;
-  const failure = own.find((message) => message.historyError);
+  const failure = own.find(({ outcome }) => outcome === 'error');
   if (failure) return failRunFromHistory(run, failure);
   const current = inCurrentPhase(run, stored);
   const parts = answerOf(ids, current);
@@ -93,9 +93,8 @@ export function reconcileRunWithHistory<R extends ChatRun | undefined>(
   const unnamed = current.findLast(
     (message) =>
       isSameTurn(turnIdsOf(message), ids) === undefined &&
-      !message.historyError &&
-      !message.historyWarning &&
-      isAnswerComplete([message]) &&
+      (!message.outcome || message.outcome === 'aborted') &&
+      !message.blocks.every(isWarningTraceBlock) &&
       message.createdAt >= run.startedAt - MESSAGE_CLOCK_SLACK_MS &&
       messageHasVisibleBlocks(message),
   );
@@ -116,7 +115,7 @@ function storedAnswersAfter(userMessageId: string, messages: readonly ChatMessag
 }
 
 function finalizeRunFromHistory(run: ChatRun, message: ChatMessage, backfill: boolean): ChatRun {
-  const wasStopped = run.status === 'stopping' || message.historyAborted;
+  const wasStopped = run.status === 'stopping' || message.outcome === 'aborted';
   return endedRun(
     {
       ...run,

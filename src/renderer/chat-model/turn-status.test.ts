@@ -57,7 +57,7 @@ const busyTool: ChatRunTool = { id: 't', name: 'x', status: 'running', startedAt
 const approval = { id: 'q' } as NonNullable<ChatRun['approval']>;
 
 describe('the state of a turn', () => {
-  const failed = { historyError: true } as const;
+  const failed = { outcome: 'error' } as const;
   test.each<[string, ChatTurn, ChatRun | undefined, ChatRunOutcome | undefined, string | undefined]>([
     ['follows its live run', turn(), run({}), outcome({}), 'running'],
     ['prefers the persisted outcome to a finished run', turn({}), run({ status: 'completed' }), outcome({}), 'aborted'],
@@ -66,10 +66,10 @@ describe('the state of a turn', () => {
     ['is failed without any run', turn(failed), undefined, undefined, 'error'],
     ['is undefined when an answer follows the failure', turn(failed, {}), undefined, undefined, undefined],
     ['is failed when a failure follows the answer', turn({}, failed), undefined, undefined, 'error'],
-    ['is stopped when history says so', turn({ historyAborted: true }), undefined, undefined, 'aborted'],
+    ['is stopped when history says so', turn({ outcome: 'aborted' }), undefined, undefined, 'aborted'],
     [
       'is stopped when the answer is unfinished and has no run',
-      turn({ historyOpen: true }),
+      turn({ outcome: 'open' }),
       undefined,
       undefined,
       'aborted',
@@ -99,7 +99,7 @@ test.each<[string, ChatRun | undefined, ChatRunTool[], ChatRunOutcome | undefine
 });
 
 test('a turn that another device is working on is not shown as finished', () => {
-  const { user, responses } = turn({ historyOpen: true });
+  const { user, responses } = turn({ outcome: 'open' });
   const asked = { ...user!, id: 's:user', syncInteractionId: 's', runningElsewhereAt: Date.now() };
   const elsewhere = { id: 'a', user: asked, responses };
   expect(turnRunHeadline(undefined, [], elsewhere, undefined, now).text).toBe('正在生成 1 分 05 秒');
@@ -116,7 +116,7 @@ const text = (value: string, trace?: BlockOf<'text'>['trace']): BlockOf<'text'> 
 test('warnings and errors are separated from the answer', () => {
   const mixed = turn(
     { blocks: [text('答'), text('Error code: 429', 'warning'), text('read timeout', 'warning')] },
-    { blocks: [text('半句'), text('401 Unauthorized', 'error')], historyError: true },
+    { blocks: [text('半句'), text('401 Unauthorized', 'error')], outcome: 'error' },
   );
   expect(aggregateTurnWarnings(mixed)).toEqual({
     count: 2,
@@ -137,10 +137,10 @@ test('warnings and errors are separated from the answer', () => {
     { type: 'timeline', timeline: [{ kind: 'text', key: 'a', text: '一半' }] },
     text('一半'),
   ];
-  expect(aggregateTurnErrorTrace(turn({ historyError: true, blocks: answer }))).toBeUndefined();
-  const unfinished = turn({ historyError: true, blocks: [text('我先检查网络连接')] });
+  expect(aggregateTurnErrorTrace(turn({ outcome: 'error', blocks: answer }))).toBeUndefined();
+  const unfinished = turn({ outcome: 'error', blocks: [text('我先检查网络连接')] });
   expect(aggregateTurnErrorTrace(unfinished)).toBeUndefined();
-  const coded = turn({ historyError: true, blocks: [text('[181001] model call failed')] });
+  const coded = turn({ outcome: 'error', blocks: [text('[181001] model call failed')] });
   expect(aggregateTurnErrorTrace(coded)).toMatchObject({ friendly: '模型调用失败' });
 });
 

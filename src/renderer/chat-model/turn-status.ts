@@ -31,16 +31,15 @@ export function resolveTurnRun(
 ): TurnRunState | undefined {
   if (isRunActive(liveRun)) return runState(liveRun);
   const hasFailed =
-    turn.responses.at(-1)?.historyError ||
-    (turn.responses.some((response) => response.historyError) && !turn.responses.some(isRealAnswer));
+    turn.responses.at(-1)?.outcome === 'error' || (hasOutcome(turn, 'error') && !turn.responses.some(isRealAnswer));
   const source = persisted ?? liveRun;
   if (source) {
     const state = runState(source);
     return state.status === 'completed' && hasFailed ? { ...state, status: 'error' } : state;
   }
-  const isAborted = turn.responses.some((response) => response.historyAborted);
+  const isAborted = hasOutcome(turn, 'aborted');
   if (!hasFailed && !isAborted && turn.user?.stopRequest) return { status: 'stopping', startedAt: turn.user.createdAt };
-  const isOpen = turn.user?.runningElsewhereAt !== undefined || turn.responses.some(({ historyOpen }) => historyOpen);
+  const isOpen = turn.user?.runningElsewhereAt !== undefined || hasOutcome(turn, 'open');
   const { runId, syncId } = turn.user ? turnIdsOf(turn.user) : {};
   if (!hasFailed && !isAborted && isOpen && syncId !== undefined && runId === undefined) {
     return { status: isRunningElsewhere(turn) ? 'running' : 'silent', startedAt: turn.user!.createdAt };
@@ -58,9 +57,12 @@ function runState({ status, startedAt, endedAt, error }: ChatRun | ChatRunOutcom
   return { status, startedAt, endedAt, error };
 }
 
+function hasOutcome({ responses }: ChatTurn, outcome: ChatMessage['outcome']): boolean {
+  return responses.some((response) => response.outcome === outcome);
+}
+
 function isRealAnswer(message: ChatMessage): boolean {
-  const isNotice = message.historyError || message.historyAborted || message.historyWarning;
-  return !isNotice && isNonBlank(answerText(message));
+  return (!message.outcome || message.outcome === 'open') && isNonBlank(answerText(message));
 }
 
 export interface TurnHeadline {
@@ -161,7 +163,7 @@ export interface TurnTraceSummary {
 export function aggregateTurnWarnings(turn: ChatTurn, run?: ChatRun): TurnTraceSummary | undefined {
   if (run?.warnings?.length) return summary(run.warnings, friendlyModelWarning);
   const texts = turn.responses
-    .filter((response) => !response.historyError)
+    .filter(({ outcome }) => outcome !== 'error')
     .flatMap((response) => traceTexts(response, isWarningTraceBlock));
   return summary(texts, friendlyModelWarning);
 }
@@ -190,8 +192,8 @@ function withoutWarningSign(text: string): string {
  * Returns the text of the trace blocks. Other text of a failed message is its unfinished answer, which the timeline
  * shows, unless it has an error's code: other devices may store only that.
  */
-function traceTexts({ blocks, historyError }: ChatMessage, isTrace: (block: ChatBlock) => boolean): string[] {
-  const isOnlyAnswer = historyError && !blocks.some(isTrace);
+function traceTexts({ blocks, outcome }: ChatMessage, isTrace: (block: ChatBlock) => boolean): string[] {
+  const isOnlyAnswer = outcome === 'error' && !blocks.some(isTrace);
   return blocks.flatMap((block) => {
     if (block.type !== 'text' || !isNonBlank(block.text)) return [];
     return isTrace(block) || (isOnlyAnswer && friendlyErrorByCode(block.text)) ? [block.text.trim()] : [];

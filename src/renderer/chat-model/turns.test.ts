@@ -34,7 +34,7 @@ test.each<[string, string[], (string | undefined)[][]]>([
 
 it('omits empty answers unless they record a stop', () => {
   expect(shape([message('a:user'), message('a:assistant', ' ')])).toEqual([['a:user']]);
-  expect(shape([message('a:user'), message('a:assistant', ' ', { historyAborted: true })])).toEqual([
+  expect(shape([message('a:user'), message('a:assistant', ' ', { outcome: 'aborted' })])).toEqual([
     ['a:user', 'a:assistant'],
   ]);
 });
@@ -68,7 +68,7 @@ test.each<[string, boolean, ChatMessage[], Partial<ChatRun>]>([
   ['its own', true, [question], {}],
   ['its finished run until the answer is in the list', true, [question], ended],
   ['no run when the answer is in the list', false, [question, answer], ended],
-  ['its run while the stored answer is unfinished', true, [question, { ...answer, historyOpen: true }], ended],
+  ['its run while the stored answer is unfinished', true, [question, { ...answer, outcome: 'open' }], ended],
   ['no run of another question', false, [question], { runId: 'b', userMessageId: 'b:user' }],
   ['a placeholder run that started with it', true, [question], unnamed],
   ['no placeholder run that started later', false, [question], { ...unnamed, startedAt: 1_005_000 }],

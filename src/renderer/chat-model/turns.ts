@@ -41,7 +41,7 @@ export function groupConversationTurns(
       const turn = { id: message.id, user: message, responses: [] };
       turns.push(turn);
       byUserId.set(message.id, turn);
-    } else if (messageHasVisibleBlocks(message) || message.historyAborted) {
+    } else if (messageHasVisibleBlocks(message) || message.outcome === 'aborted') {
       const answerId = baseMessageId(message.id);
       const paired =
         pairedAnswerIds.has(answerId) && !message.expertHandoff

@@ -84,7 +84,7 @@ it('shows that the agent has refused a phone turn beside a turn of this window',
   refused.emit({ type: 'message', message: message! }).emit({ type: 'error', error: '上一轮任务还在进行' });
   await vi.advanceTimersByTimeAsync(20);
   const answer = state().messages[id]!.find((each) => each.id === `${refused.runId}:assistant`);
-  expect(answer).toMatchObject({ historyError: true, blocks: [{ text: '上一轮任务还在进行' }] });
+  expect(answer).toMatchObject({ outcome: 'error', blocks: [{ text: '上一轮任务还在进行' }] });
 });
 
 it('shows the answer of a phone turn that ends beside a turn of this window', async () => {

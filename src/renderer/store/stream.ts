@@ -34,7 +34,7 @@ function failure({ conversationId, runId, error }: EventOf<'error'>): ChatMessag
     role: 'assistant',
     blocks: [{ type: 'text', text: error, trace: 'error' }],
     createdAt: Date.now(),
-    historyError: true,
+    outcome: 'error',
   };
 }
 

@@ -123,16 +123,11 @@ export interface ChatMessage {
   syncInteractionId?: string;
   syncCompletedAt?: number;
   riskRejected?: true;
-  historyError?: true;
-  historyWarning?: true;
-  historyAborted?: true;
-  /** The stored turn has no final record yet: the agent may still be working on it. */
-  historyOpen?: true;
+  /** How the turn stands if its answer isn't complete. "open": no end is known yet, so it may still be running. */
+  outcome?: 'open' | 'error' | 'aborted';
   references?: ReferenceItem[];
   /** Built from a live run, not yet read back from history. */
   transient?: true;
-  /** The cloud has stored the final form of this answer. */
-  syncFinalized?: true;
   /** In a team timeline, the member who wrote the message. */
   memberName?: string;
   /** In a team timeline, marks a record of a member's tool activity. */

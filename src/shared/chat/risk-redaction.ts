@@ -22,8 +22,7 @@ export function redactMessageForRisk(message: ChatMessage, remind: string): Chat
   const [block, ...others] = message.blocks;
   const showsReminder = block?.type === 'text' && block.trace === 'error' && block.text === reminder.text;
   if (message.riskRejected && showsReminder && others.length === 0) return message;
-  const { historyAborted: _, historyOpen: __, historyWarning: ___, ...kept } = message;
-  return { ...kept, blocks: [reminder], historyError: true, riskRejected: true };
+  return { ...message, blocks: [reminder], outcome: 'error', riskRejected: true };
 }
 
 /** Redacts the answers that the entries name. Without a mode, both rules apply. Returns the same array if none changed. */

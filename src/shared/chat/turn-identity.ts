@@ -35,5 +35,5 @@ export function isSameTurn(a: TurnIds, b: TurnIds): boolean | undefined {
 
 /** Whether the messages, which are the parts of one answer, include its end. */
 export function isAnswerComplete(parts: readonly ChatMessage[]): boolean {
-  return parts.length > 0 && !parts.some(({ historyOpen }) => historyOpen);
+  return parts.length > 0 && !parts.some(({ outcome }) => outcome === 'open');
 }

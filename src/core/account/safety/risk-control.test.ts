@@ -97,7 +97,7 @@ test('aborts a rejected answer immediately and keeps it redacted for that user o
 
   const stored = [answer('r0', '好'), answer('r1', '坏'), answer('r1', '模型出错', '#b-error')];
   const shown = [{ type: 'text', text: DEFAULT_RISK_REMIND, trace: 'error' }];
-  const withheld = [stored[0], { ...stored[1], blocks: shown, riskRejected: true, historyError: true }];
+  const withheld = [stored[0], { ...stored[1], blocks: shown, riskRejected: true, outcome: 'error' }];
   expect(risk.withholdRejected('c', stored)).toEqual(withheld);
   await risk.leave();
   await risk.enter(user('two'));

@@ -44,8 +44,8 @@ export function emitLocalSyncTopicInteraction(
   if (answer && isReady) {
     show('assistant', answer, {
       createdAt: Math.max(createdAt + 1, endedAt),
-      ...(status === INTERACTION_STATUS.failed && { historyError: true }),
-      ...(status === INTERACTION_STATUS.aborted && { historyAborted: true }),
+      ...(status === INTERACTION_STATUS.failed && { outcome: 'error' }),
+      ...(status === INTERACTION_STATUS.aborted && { outcome: 'aborted' }),
     });
   }
   log.info(

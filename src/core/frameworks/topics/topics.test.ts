@@ -353,7 +353,7 @@ test("a phone's binding is removed only when a listing shows that its session is
 
 test.each([
   [0, [{ role: 'user' }]],
-  [1, [{ role: 'user' }, { role: 'assistant', historyError: true, createdAt: 4_000_000_000_000 }]],
+  [1, [{ role: 'user' }, { role: 'assistant', outcome: 'error', createdAt: 4_000_000_000_000 }]],
 ])('a turn from another device with status %i shows its answer only if it has ended', async (status, shown) => {
   const { service, events } = await setUpService();
   const directives = [{ header: STREAMING_TEXT_HEADER, payload: { streamingText: '一半', isFinal: false } }];

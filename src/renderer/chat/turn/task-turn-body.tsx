@@ -125,7 +125,7 @@ function teamTimelineOf(
   nextTurnStart: number | undefined,
 ): TeamTimelineItem[] {
   // An unfinished stored answer repeats what the run holds.
-  const responses = turn.responses.filter(({ historyOpen }) => !(run && historyOpen));
+  const responses = turn.responses.filter(({ outcome }) => !(run && outcome === 'open'));
   const marks = run ? timeline.flatMap((entry) => (entry.kind === 'compact' ? [entry.mark] : [])) : [];
   // A compaction that the end of the turn cut off never reports its result.
   const live = marks.filter(({ status }) => status !== 'compressing' || isRunActive(run));

@@ -28,7 +28,7 @@ export function withStoredWarnings(
     const at = message.createdAt || 0;
     const texts = message.blocks.filter((block) => block.type === 'text');
     const text = texts.map((block) => block.text).join('\n');
-    if (message.historyError || message.historyWarning || texts.at(-1)?.isError) {
+    if (message.outcome === 'error' || texts.at(-1)?.trace === 'warning' || texts.at(-1)?.isError) {
       const error = texts.at(-1)?.isError ? texts.at(-1)!.text : text;
       const isNewest = at > clearedAt && at >= (errors.get(name)?.at ?? 0);
       if (isNewest) errors.set(name, { text: error.replace(WARNING_PREFIX, '').trim(), at });

@@ -77,7 +77,7 @@ it('shows a stored error as a warning until the member produces output or it is 
     const blocks = [{ type: 'text' as const, text }];
     return { id: text, conversationId: id, role: 'assistant', memberName: 'writer', blocks, createdAt, ...more };
   };
-  const error = said('⚠️ 本轮曾发生异常： 超时', 10, { historyWarning: true });
+  const error = said('⚠️ 本轮曾发生异常： 超时', 10, { outcome: 'error' });
   teams().replayMemberWarnings(id, [error, said('继续', 11)]);
   expect(writer().pendingWarning).toBeUndefined();
   teams().replayMemberWarnings(id, [said('开始', 9), error]);

@@ -41,7 +41,7 @@ export class ScriptedTurn {
     this.runId = runId;
     this.text = text;
     this.options = options;
-    this.answer = { ...message, id: `${runId}:assistant`, role: 'assistant', blocks: [], historyOpen: true };
+    this.answer = { ...message, id: `${runId}:assistant`, role: 'assistant', blocks: [], outcome: 'open' };
     const blocks = restoreVisibleUserBlocks([{ type: 'text', text }]);
     core.historyOf(conversationId).push({ ...message, id: `${runId}:user`, role: 'user', blocks }, this.answer);
   }
@@ -69,11 +69,10 @@ export class ScriptedTurn {
         break;
       }
       case 'aborted':
-        this.answer.historyAborted = true;
-        delete this.answer.historyOpen;
+        this.answer.outcome = 'aborted';
         break;
       case 'done':
-        delete this.answer.historyOpen;
+        delete this.answer.outcome;
     }
     return this;
   }

@@ -38,11 +38,13 @@ test('the file is plain JSON, is read back in any layout, and stays with its use
   expect(store.list()).toEqual([]);
 
   const written = readFileSync(path, 'utf8');
-  for (const content of [written, JSON.stringify(JSON.parse(written), null, 2)]) {
+  const ofEarlierVersion = written.replace('"role":"user"', '"role":"user","historyAborted":true');
+  for (const content of [written, JSON.stringify(JSON.parse(written), null, 2), ofEarlierVersion]) {
     writeFileSync(path, content);
     await store.setBaseDir(root);
     expect([texts(), store.getLastSeq('__proto__')]).toEqual([['第一行\n第二行'], 3]);
   }
+  expect(store.getMessages(id)[0]!.outcome).toBe('aborted');
   expect(dirname(store.filesDir('../../x'))).toBe(join(root, 'cloud-files'));
 });
 
@@ -162,7 +164,7 @@ test('an answer that was never streamed is complete when it arrives', async () =
   store.applySyncedInteraction(topic, whole);
   expect(store.getMessages(id)[0]).not.toHaveProperty('runningElsewhereAt');
   store.applySyncedInteraction(topic, { ...whole, finish_time: 1_700_000_099_000 });
-  expect(store.getMessages(id)[1]).toMatchObject({ createdAt: 1_700_000_099_000, syncFinalized: true });
+  expect(store.getMessages(id)[1]).toMatchObject({ createdAt: 1_700_000_099_000 });
 });
 
 test('the notice of a turn that failed without an answer is stored as a notice, also after a reload', async () => {
@@ -171,7 +173,7 @@ test('the notice of a turn that failed without an answer is stored as a notice, 
   store.applySyncedInteraction(topic, failed);
   store.applyQueryConversations(topic, [failed], [], { replace: true });
   const blocks = [{ type: 'text', text: '对话异常结束', trace: 'error' }];
-  expect(store.getMessages(id)[1]).toMatchObject({ historyError: true, blocks });
+  expect(store.getMessages(id)[1]).toMatchObject({ outcome: 'error', blocks });
 });
 
 test("the cloud's copy of a turn from this computer is not shown beside it", async () => {
@@ -203,9 +205,9 @@ test('a turn that was cut short by the end of the core counts as unfinished unti
   store.appendUserMessage(id, '问1', [], { syncInteractionId: syncId(1), messageId: 't:user' });
   await store.setBaseDir(root);
   store.applyQueryConversations(topic, [turn(1, '一半', false)], [], { replace: true });
-  expect(store.getMessages(id)[1]).toMatchObject({ id: 't:assistant', historyOpen: true });
+  expect(store.getMessages(id)[1]).toMatchObject({ id: 't:assistant', outcome: 'open' });
   store.applySyncedInteraction(topic, turn(1));
-  expect(store.getMessages(id)[1]).not.toHaveProperty('historyOpen');
+  expect(store.getMessages(id)[1]).not.toHaveProperty('outcome');
 });
 
 test('a full reload keeps local detail and unreported turns, and drops what the cloud no longer has', async () => {

@@ -71,7 +71,7 @@ export function mergeSyncedTurn(list: readonly ChatMessage[], turn: SyncedTurn):
     ...blank('user', createdAt),
     blocks: questionBlocks(row),
   };
-  const previous: ChatMessage = storedAnswer ?? { ...blank('assistant', createdAt + 1), historyOpen: true };
+  const previous: ChatMessage = storedAnswer ?? { ...blank('assistant', createdAt + 1), outcome: 'open' };
   // Only the computer that asks reports the turn, so nobody will finish one that an earlier run of the core began.
   const isFromElsewhere = !turn.isAskedHere && messageKey === key;
   const isRunningElsewhere = isFromElsewhere && !hasWholeAnswer(row) && !isAnswerComplete([previous]);
@@ -131,7 +131,7 @@ function mergeAnswer(
   const shown = content.filter((block) => block.type !== 'text' || block.text !== '');
   const blocks = shown.length + allFiles.length === 0 && isEnded ? content : [...shown, ...allFiles];
   if (!hasWholeAnswer(row)) return { ...stored, blocks };
-  const { historyOpen: _, ...closed } = stored;
+  const { outcome: _, ...closed } = stored;
   if (!isEnded) return { ...closed, blocks };
   const completedAt = stored.syncCompletedAt ?? Math.max(endedAt, stored.createdAt);
   return {
@@ -140,9 +140,8 @@ function mergeAnswer(
     // The window takes the time between the question and the answer for the turn's duration.
     createdAt: completedAt,
     syncCompletedAt: completedAt,
-    syncFinalized: true,
-    ...(isFailed && { historyError: true }),
-    ...(row.status === INTERACTION_STATUS.aborted && { historyAborted: true }),
+    ...(isFailed && { outcome: 'error' }),
+    ...(row.status === INTERACTION_STATUS.aborted && { outcome: 'aborted' }),
   };
 }
 

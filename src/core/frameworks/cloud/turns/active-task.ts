@@ -94,7 +94,7 @@ export class CloudActiveTask {
       blocks,
       createdAt: startedAt,
       syncInteractionId,
-      historyOpen: true,
+      outcome: 'open',
       ...(references.length > 0 && { references: [...references] }),
     };
   }

@@ -276,7 +276,7 @@ test('a run appears as a turn in the conversation of its task', async () => {
 
   // The agent never accepted the run, so it is missing from the agent history.
   const shown = withRecordedRuns('s1', [], await scheduling.transcripts('s1'), { isWhole: true });
-  expect(shown).toMatchObject([{ id: 'r1:user' }, { id: 'r1:assistant', historyError: true }]);
+  expect(shown).toMatchObject([{ id: 'r1:user' }, { id: 'r1:assistant', outcome: 'error' }]);
   const answered: ChatMessage = { ...shown[0]!, id: 'other:user' };
   expect(withRecordedRuns('s1', [answered], await scheduling.transcripts('s1'), { isWhole: true })).toEqual([
     answered,

@@ -38,7 +38,7 @@ function buildCronTranscriptMessages(conversationId: string, run: CronRunTranscr
       role: 'assistant',
       blocks: [{ type: 'text', text: assistantText, ...(failed && { trace: 'error' }) }],
       createdAt: finishedAt,
-      ...(failed && { historyError: true }),
+      ...(failed && { outcome: 'error' }),
     },
   ];
 }

@@ -21,9 +21,8 @@ function answers(records: Fields[], mapping?: HistoryMapping): string[] {
   return read(records, mapping)
     .filter(({ role }) => role === 'assistant')
     .map((message) => {
-      const flags = Object.keys(message).filter((key) => key.startsWith('history'));
       const blocks = message.blocks.map((block) => (block.type === 'text' ? block.text : block.type));
-      return [...flags, ...blocks].join('|');
+      return [message.outcome ?? [], ...blocks].flat().join('|');
     });
 }
 
@@ -43,10 +42,10 @@ it.each<[string, Fields[], string[]]>([
     ['先看|tool_use|tool_result|完成'],
   ],
   ['text in a tool call', [call('1', { content: '先看' }), result('1'), final('完')], ['先看|tool_use|tool_result|完']],
-  ['a turn that went on after an error', [error('超时'), final('答')], ['historyWarning|超时', '答']],
-  ['an error before an empty final record', [say('半'), error('坏'), final('')], ['半', 'historyError|坏']],
-  ['a turn that breaks off in a tool call', [call('1'), ask('s'), say('二')], ['historyAborted|tool_use', '二']],
-  ['a cancelled tool', [call('1'), result('1', { result: '[cancelled]' })], ['historyAborted|tool_use|tool_result']],
+  ['a turn that went on after an error', [error('超时'), final('答')], ['超时', '答']],
+  ['an error before an empty final record', [say('半'), error('坏'), final('')], ['半', 'error|坏']],
+  ['a turn that breaks off in a tool call', [call('1'), ask('s'), say('二')], ['aborted|tool_use', '二']],
+  ['a cancelled tool', [call('1'), result('1', { result: '[cancelled]' })], ['aborted|tool_use|tool_result']],
   [
     'a resumption stored under another id',
     [call('1'), result('1', { id: 'x:assistant' }), say('完', { id: 'x:assistant' })],
@@ -57,23 +56,21 @@ it.each<[string, Fields[], string[]]>([
 });
 
 it('marks an answer without an end as open only while its turn runs', () => {
-  expect(answers([ask('r'), say('半')], { busySince: (key) => (key === 'r' ? 0 : undefined) })).toEqual([
-    'historyOpen|半',
-  ]);
+  expect(answers([ask('r'), say('半')], { busySince: (key) => (key === 'r' ? 0 : undefined) })).toEqual(['open|半']);
   const paused = [ask('r'), say('先问你', { event_type: 'chat.final', timestamp: 1000 })];
   expect([500_000, 2_000_000].map((since) => answers(paused, { busySince: () => since }))).toEqual([
     ['先问你'],
-    ['historyOpen|先问你'],
+    ['open|先问你'],
   ]);
-  expect(answers([ask('r'), call('1')], { hasNewer: true })).toEqual(['historyAborted|tool_use']);
+  expect(answers([ask('r'), call('1')], { hasNewer: true })).toEqual(['aborted|tool_use']);
 });
 
 it('takes the latest error of a running turn for a warning, unless the agent has been silent since', () => {
   const busySince = () => 0;
   const failure = { ...error('超时'), timestamp: Date.now() };
-  expect(answers([ask('r'), failure], { busySince })).toEqual(['historyWarning|historyOpen|超时']);
-  expect(answers([ask('r'), failure])).toEqual(['historyError|超时']);
-  expect(answers([ask('r'), error('超时')], { busySince })).toEqual(['historyError|超时']);
+  expect(answers([ask('r'), failure], { busySince })).toEqual(['open|超时']);
+  expect(answers([ask('r'), failure])).toEqual(['error|超时']);
+  expect(answers([ask('r'), error('超时')], { busySince })).toEqual(['error|超时']);
 });
 
 it('gives turns without ids distinct ids that are the same in every read', () => {

@@ -109,7 +109,7 @@ function answerMessages(conversationId: string, turn: StoredTurn, state: TurnSta
       id: firsts.includes(part) ? id : `${id}#t-${index}`,
       blocks: state === 'open' ? withRunningTools(blocks) : blocks,
       ...(index < turn.parts.length - 1 && { createdAt: at }),
-      ...(state === 'open' && { historyOpen: true }),
+      ...(state === 'open' && { outcome: 'open' }),
     };
     return handoff && !part.memberName
       ? stampHandoffMessage(answer, handoff, index > boundary ? 'after' : 'before')
@@ -120,20 +120,19 @@ function answerMessages(conversationId: string, turn: StoredTurn, state: TurnSta
   closing?.blocks.push(...todoSnapshot(ofLeader.flatMap((answer) => answer.blocks)));
 
   if (state === 'stopped') {
-    if (closing) closing.historyAborted = true;
-    else answers.push({ ...message, id, blocks: [], historyAborted: true });
+    if (closing) closing.outcome = 'aborted';
+    else answers.push({ ...message, id, blocks: [], outcome: 'aborted' });
   }
   if (turn.end?.kind === 'error') {
     const blocks: ChatBlock[] = [{ type: 'text', text: turn.end.text, trace: 'error' }];
-    answers.push({ ...message, id: answers.length > 0 ? `${id}#b-error` : id, blocks, historyError: true });
+    answers.push({ ...message, id: answers.length > 0 ? `${id}#b-error` : id, blocks, outcome: 'error' });
   }
   const warnings = turn.warnings.map(({ text, at }, index): ChatMessage => ({
     ...message,
     id: `${id}#b-warning-${index}`,
     blocks: [{ type: 'text', text, trace: 'warning' }],
     createdAt: at,
-    historyWarning: true,
-    ...(state === 'open' && { historyOpen: true }),
+    ...(state === 'open' && { outcome: 'open' }),
   }));
   return [...warnings, ...answers].sort((a, b) => a.createdAt - b.createdAt);
 }

@@ -127,8 +127,8 @@ describe('the end of a turn', () => {
     await turn.ended;
     const [, answer, error] = await readMessages(agent.client, 'failed', 0);
     expect(answer).toMatchObject({ id: `${turn.requestId}:assistant`, blocks: [{ type: 'text', text: '说到一半' }] });
-    expect(answer!.historyError).toBeUndefined();
-    expect(error).toMatchObject({ historyError: true, blocks: [{ type: 'text', trace: 'error' }] });
+    expect(answer!.outcome).toBeUndefined();
+    expect(error).toMatchObject({ outcome: 'error', blocks: [{ type: 'text', trace: 'error' }] });
   });
 
   it('marks a running turn as open and a stopped one as aborted', async () => {
@@ -140,12 +140,12 @@ describe('the end of a turn', () => {
       await new Promise((resolve) => setTimeout(resolve, 5));
     }
     const open = (await readMessages(agent.client, 'stopped', 0)).at(-1);
-    expect(open).toMatchObject({ historyOpen: true, blocks: [{ type: 'tool_use', toolStatus: 'running' }] });
+    expect(open).toMatchObject({ outcome: 'open', blocks: [{ type: 'tool_use', toolStatus: 'running' }] });
 
     await agent.client.request('chat.interrupt', { session_id: 'stopped' });
     const aborted = (await readMessages(agent.client, 'stopped', 0)).at(-1)!;
-    expect(aborted).toMatchObject({ historyAborted: true });
-    expect(aborted.historyOpen).toBeUndefined();
+    expect(aborted).toMatchObject({ outcome: 'aborted' });
+    expect(aborted.outcome).toBe('aborted');
     expect(aborted.blocks[1]).toMatchObject({ toolOutput: '工具执行已停止', isError: true, toolStatus: 'failed' });
   });
 
@@ -155,7 +155,7 @@ describe('the end of a turn', () => {
     agent.start();
     const [, answer, error] = await readMessages(agent.client, 'crashed', 0);
     expect(textOfAnswer(answer!)).toBe(streamedText(turn, 'chat.delta'));
-    expect(error).toMatchObject({ historyError: true });
+    expect(error).toMatchObject({ outcome: 'error' });
   });
 });
 

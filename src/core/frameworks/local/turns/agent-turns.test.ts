@@ -126,7 +126,7 @@ it('stops a running command', async () => {
   await event('tool');
   await framework.chat.abort(conversationId);
   expect(events.filter(isTerminalEvent).map((item) => item.type)).toEqual(['aborted']);
-  expect((await framework.chat.getMessages(conversationId, 0)).at(-1)).toMatchObject({ historyAborted: true });
+  expect((await framework.chat.getMessages(conversationId, 0)).at(-1)).toMatchObject({ outcome: 'aborted' });
 });
 
 it('reports a refused turn and tolerates a corrupt frame', async () => {
@@ -141,5 +141,5 @@ it('ends the turn when the agent crashes, and reads it back after a restart', as
   agent.start();
   const [, answer, failure] = await framework.chat.getMessages(conversationId, 0);
   expect(textOf(answer)).toBe(streamedText());
-  expect(failure).toMatchObject({ historyError: true });
+  expect(failure).toMatchObject({ outcome: 'error' });
 });
