@@ -51,6 +51,7 @@ beforeEach(async () => {
       ensure: async () => null,
       invalidate: async () => {},
       getUid: () => null,
+      isReloginRequired: () => false,
       getDeviceId: async () => 'd1',
     },
     network: new AppProxy({ dataDir: root, platform, secrets, log }),

@@ -25,6 +25,7 @@ import { ExpertRepoConfig } from './config/expert-repo.ts';
 import { type PermissionChoiceListener, PermissionLimits } from './config/permission-limits.ts';
 import type { GatewayWebEndpoint, SecretStore } from './contract.ts';
 import {
+  type AccountCredential,
   type ModelCatalog,
   MemoryModelProxy,
   ModelCatalogs,
@@ -66,7 +67,7 @@ export interface RuntimeDeps {
   log: Logger;
   secrets: SecretStore;
   services: { zones: Record<AccessZone, RuntimeServices> };
-  account: MarketAccount;
+  account: MarketAccount & AccountCredential;
   network: AppProxy;
   /** Reviews the agent's actions. If omitted, the agent doesn't report them. */
   behaviorHandler?: BehaviorHandler;

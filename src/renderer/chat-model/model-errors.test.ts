@@ -7,6 +7,7 @@ test.each([
   ['model gateway is busy', '模型服务当前使用人数较多，请稍后重试'],
   ['Error: rate-limit reached', '模型服务繁忙，请稍后重试'],
   ['HTTP 429', '模型服务繁忙，请稍后重试'],
+  ['Error code: 401 - 登录状态已过期，请重新登录', '登录状态已过期，请重新登录'],
   ['\u26A0\uFE0F 401 Unauthorized', '模型服务鉴权失败，请检查设置中的模型凭据'],
   ["This model's maximum context is 8k", '上下文压缩已达上限，建议开始新对话或减少上下文（如禁用不必要的工具/技能）'],
   ['连接断开', '助手已断开，本轮任务已中断，请重新发送'],

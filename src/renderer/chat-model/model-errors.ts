@@ -1,3 +1,4 @@
+import { SIGN_IN_EXPIRED_TEXT } from '#shared/account/unavailable';
 import { WARNING_SIGN } from './messages.ts';
 import type { ChatRun } from './run.ts';
 
@@ -48,6 +49,7 @@ export const RETRY_NOTICE_RE = /\bretry(?:ing)?\b.{0,20}\d+\s*\/\s*\d+|自动重
 
 /** The first match wins, because one message often mentions several causes. */
 const KNOWN_ERRORS: [RegExp, string][] = [
+  [new RegExp(SIGN_IN_EXPIRED_TEXT), SIGN_IN_EXPIRED_TEXT],
   // These are the connections to the agent, the phone and the cloud, not to the model.
   [/^连接断开$/, '助手已断开，本轮任务已中断，请重新发送'],
   [/^这台电脑未允许移动端连接/, '手机连接已关闭，手机上的回答没有提交，本轮任务已停止'],

@@ -1,4 +1,4 @@
-import { ACCOUNT_UNAVAILABLE_TEXT } from '#shared/account/unavailable';
+import { ACCOUNT_UNAVAILABLE_TEXT, SIGN_IN_EXPIRED_TEXT } from '#shared/account/unavailable';
 import { CallError } from '../proxies/call-error.ts';
 import type { Headers } from '../proxies/upstream.ts';
 import type { ModelGateways } from './gateways.ts';
@@ -9,6 +9,8 @@ export interface AccountCredential {
   ensure(url: string): Promise<string | null>;
   /** Discards a rejected credential so that `ensure` creates a new one. */
   invalidate(): Promise<void>;
+  /** Whether the cloud has rejected the user's sign-in, so that there is no credential until they sign in again. */
+  isReloginRequired(): boolean;
 }
 
 /** Returns the auth headers for the configured service: the account's credential for a gateway, or else the user's key. */
@@ -24,6 +26,7 @@ export async function accessHeaders(
     return {};
   }
   const businessCredential = await account.ensure(apiBase);
+  if (!businessCredential && account.isReloginRequired()) throw new CallError(401, SIGN_IN_EXPIRED_TEXT);
   // Not 401: the agent doesn't repeat such a call, and the user would be told to check an API key.
   if (!businessCredential) throw new CallError(503, ACCOUNT_UNAVAILABLE_TEXT);
   return { businessCredential };

@@ -1,3 +1,4 @@
+export type { AccountCredential } from './access.ts';
 export { createModelConfigHandlers, createModelsHandlers } from './handlers.ts';
 export { type ModelCatalog, ModelCatalogs } from './catalog.ts';
 export { ModelGateways } from './gateways.ts';

@@ -21,7 +21,7 @@ test('proxies the memory sidecar to the account models and rejects other callers
   const ignore = () => {};
   const proxy = new MemoryModelProxy({
     gateways: new ModelGateways({ prod: zone, green: zone, blue: zone }, () => 'prod'),
-    account: { ensure: async () => 'ticket', invalidate: async () => {} },
+    account: { ensure: async () => 'ticket', invalidate: async () => {}, isReloginRequired: () => false },
     routes: directRoutes,
     proxyKey: () => 'local-key',
     pipePath,

@@ -21,6 +21,7 @@ let replies: Reply[];
 let received: Received[];
 let config: ModelProxyConfig;
 let credentials: string[];
+let isSignInRefused: boolean;
 let lines: string[];
 let service: ReturnType<typeof createServer>;
 let serviceBase: string;
@@ -33,7 +34,11 @@ async function startProxy(gateway: string) {
   proxy = new ModelProxy({
     settings: { getModelProxyConfig: () => config, readForCall: async () => config },
     gateways: new ModelGateways(zones, () => 'prod'),
-    account: { ensure: async () => credentials[0] ?? null, invalidate: async () => void credentials.shift() },
+    account: {
+      ensure: async () => credentials[0] ?? null,
+      invalidate: async () => void credentials.shift(),
+      isReloginRequired: () => isSignInRefused,
+    },
     routes: directRoutes,
     proxyKey: () => 'local-key',
     log: { info: logLine, warn: logLine, error: logLine, writeRaw: (file, line) => logLine(`${file}: ${line}`) },
@@ -45,7 +50,7 @@ beforeEach(async () => {
   replies = [];
   received = [];
   lines = [];
-  credentials = ['ticket-1', 'ticket-2'];
+  [credentials, isSignInRefused] = [['ticket-1', 'ticket-2'], false];
   service = createServer(async (request, response) => {
     const body = await text(request);
     const { model = '' } = JSON.parse(body || '{}') as { model?: string };
@@ -236,6 +241,8 @@ test('responds with 503 while there is no credential, which the agent may repeat
   const reply = await callModel('m');
   expect(reply.status).toBe(503);
   expect(await reply.text()).toContain('账号服务暂时不可用');
+  isSignInRefused = true;
+  expect(await (await callModel('m')).text()).toContain('登录状态已过期，请重新登录');
   expect(received).toEqual([]);
 });
 
