@@ -63,8 +63,9 @@ test('read marks follow in both directions', async () => {
   const onPhone = phone.getByRole('img', { name: '未读' });
   await startTask(page, '还没读的话题');
   await desktopSays('已完成');
-  // The user has seen the answer arrive.
-  await phoneButton(phone, '还没读的话题').waitFor();
+  // The user may have left the computer with the task open.
+  await onPhone.waitFor();
+  await page.mouse.move(500, 300);
   await onPhone.waitFor({ state: 'detached' });
   const id = page.url().split('/').at(-1)!;
   const answerInBackground = async () => {

@@ -9,6 +9,7 @@ import {
 } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 import { MARK_CHANGES, isTeamConversation } from './conversation-rows.ts';
+import { markReadWhenSeen } from './read-marks.ts';
 import { without } from './records.ts';
 
 /** How often history is polled for a run that sends no events. */
@@ -38,7 +39,7 @@ export interface RunKeeper {
 }
 
 export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper {
-  const { zarn, get, set, user, bindConversation } = context;
+  const { get, set, user, bindConversation } = context;
   /** Conversations that have a silence timer running. */
   const watches = user.own(() => new Set<string>());
   const teamReconcilePermits = new Set<string>();
@@ -56,7 +57,7 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
     void get().refreshConversations();
     if (get().activeConversationId === conversationId) {
       // The other devices count an answer as unread until they are told.
-      zarn.chat.markTopicRead(conversationId).catch(() => undefined);
+      markReadWhenSeen(context, conversationId);
     } else if (status !== 'aborted') {
       bindConversation(conversationId, MARK_CHANGES[status === 'error' ? 'failed' : 'unread']);
     }

@@ -9,6 +9,7 @@ import { resetHistoryPagingState } from '../chat-model/history-paging.ts';
 import { isRunActive } from '../chat-model/run.ts';
 import { composerDraftKey } from './composer-drafts.ts';
 import type { StoreContext } from './context.ts';
+import { markReadWhenSeen } from './read-marks.ts';
 import { without } from './records.ts';
 
 /** An answer of another device sends an update for each piece, and a refresh reads the whole task list. */
@@ -69,7 +70,7 @@ export function createTopicSyncSlice(context: StoreContext): TopicSyncSlice {
     if (conversationId && unread !== undefined) {
       const isOpen = conversationId === get().activeConversationId;
       context.bindConversation(conversationId, { unread: (unread && !isOpen) || undefined });
-      if (unread && isOpen) zarn.chat.markTopicRead(conversationId).catch(() => undefined);
+      if (unread && isOpen) markReadWhenSeen(context, conversationId);
     }
     const refresh: TopicRefresh = refreshes().get(convId) ?? { nextAt: 0 };
     refreshes().set(convId, refresh);
