@@ -173,7 +173,7 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
     shared().setPhase(id, 'unbinding');
     await flow(
       id,
-      async (current) => storeState(id, await current(connectors.unbind(id))),
+      async (current) => storeState(id, withWarningShown(await current(connectors.unbind(id)))),
       () => {
         cancelUnbindConfirm(id);
         shared().setPhase(id, 'idle');

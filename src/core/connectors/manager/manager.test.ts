@@ -85,8 +85,17 @@ test('a command-line connector is signed in, switched off, and unbound in the mi
   const unbinding = manager.unbind('mail');
   await expect(manager.install('mail')).rejects.toThrow('连接器正在断开，请稍后重试');
   expect(await unbinding).toMatchObject({ installed: true, bound: false, health: 'auth-required' });
+  expect(await unbinding).not.toHaveProperty('warning');
   expect(await hanging).toMatchObject({ code: 'PROCESS_ABORTED' });
   expect([skills(), commandsIn(base), readdirSync(join(base, 'profiles'))]).toEqual([{}, [], []]);
+});
+
+test('an unbind says so if the vendor has not confirmed the sign-out', async () => {
+  const { manager, install } = setUpManager();
+  const files = { 'tool.cjs': `if (process.argv[2] === 'logout') process.exit(1);\n${PROGRAM}` };
+  await install({ ...MAIL, files });
+  await manager.login('mail', key('x'));
+  expect(await manager.unbind('mail')).toMatchObject({ bound: false, warning: expect.stringContaining('没有确认') });
 });
 
 test('an unbind that a sign-out interrupts still deletes the credentials', async () => {

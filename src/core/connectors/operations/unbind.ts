@@ -11,6 +11,7 @@ import { stateOf } from '../manager/registry.ts';
 import { isCliPackage } from '../package/read.ts';
 
 const LOGOUT_TIMEOUT_MS = 10_000;
+const NOT_SIGNED_OUT = '已断开，但厂商没有确认退出登录。需要时请到厂商的网站撤销授权。';
 
 /** Deletes the connector's secrets and skills. Its version stays installed. */
 export async function unbind(context: ManagerContext, id: string): Promise<ConnectorState> {
@@ -27,24 +28,26 @@ export async function unbind(context: ManagerContext, id: string): Promise<Conne
     if (!entry)
       return isCloudPackageRequiredConnectorId(id) ? { id, installed: false, bound: false } : legacy.unbind(id);
 
+    let hasLoggedOut: boolean;
     try {
-      await removeSkillsAndLogOut(context, session, id, signal);
+      hasLoggedOut = await removeSkillsAndLogOut(context, session, id, signal);
     } finally {
       // Even if the user signs out meanwhile: the connector is no longer listed as connected, so they can't unbind it
       // again, and the next sign-in would connect it with what is left.
       await removePath(profileDir(session, id));
     }
     commands.writeCliNames(session);
-    return stateOf(id, entry);
+    return { ...stateOf(id, entry), ...(!hasLoggedOut && { warning: NOT_SIGNED_OUT }) };
   });
 }
 
+/** Resolves to false if the vendor's program has failed to sign out. */
 async function removeSkillsAndLogOut(
   { sessions, packages, programs, drivers }: ManagerContext,
   session: ConnectorSession,
   id: string,
   signal: AbortSignal,
-): Promise<void> {
+): Promise<boolean> {
   await drivers.revoke(id);
   const described = await packages.described(session, id).catch(() => undefined);
   sessions.assert(session);
@@ -54,9 +57,10 @@ async function removeSkillsAndLogOut(
   }
   // The program of a package that was changed on disk is not run.
   const pack = described && (await packages.active(session, id).catch(() => undefined));
-  if (!pack || !isCliPackage(pack) || !pack.config.lifecycle.logout) return;
+  if (!pack || !isCliPackage(pack) || !pack.config.lifecycle.logout) return true;
   const call = { signal, timeoutMs: LOGOUT_TIMEOUT_MS };
-  await programs.cli(session, pack, pack.config.lifecycle.logout, call).catch(() => undefined);
+  const result = await programs.cli(session, pack, pack.config.lifecycle.logout, call).catch(() => undefined);
+  return result?.exitCode === 0;
 }
 
 export async function setEnabled(context: ManagerContext, id: string, enabled: boolean): Promise<ConnectorState> {
