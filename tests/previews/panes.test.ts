@@ -7,7 +7,7 @@ import { chartOf } from '#shared/workbook/testing/xlsx';
 import { audit } from '../support/audit.ts';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
 import { ask } from '../support/person.ts';
-import { LinkedFiles } from './linked-files.ts';
+import { copiedText, LinkedFiles } from './linked-files.ts';
 import { docxOf, metafile, pdfOf, silentWav } from './pane-fixtures.ts';
 
 const OUTSIDE = 'https://outside.example';
@@ -243,12 +243,27 @@ test('a long PDF draws only the pages near the view, with selectable Chinese tex
 const lines = (count: number, text = '第') => Array.from({ length: count }, (_, index) => `${text} ${index + 1} 行`);
 const paragraphs = (texts: string[]) => texts.map((text) => `<w:p>${run(text)}</w:p>`).join('');
 
-test.each<[string, (count: number) => string | Buffer, scroller: string]>([
+const LONG_FILES: [string, (count: number) => string | Buffer, scroller: string][] = [
   ['运行.log', (count) => lines(count).join('\n'), '.zarn-code-viewer'],
   ['记录.md', (count) => lines(count).join('\n\n'), '[tabindex]'],
   ['记录.pdf', (count) => pdfOf(lines(count / 20)), '[tabindex]'],
   ['记录.docx', (count) => docxOf(paragraphs(lines(count))), '[tabindex]'],
-])('%s stays where its reader is while the file grows', async (name, contentOf, selector) => {
+];
+
+test.each(LONG_FILES)('%s is copied whole, and nothing else', async (name, contentOf) => {
+  const count = 1000;
+  const expected = lines(name.endsWith('.pdf') ? count / 20 : count);
+  await files.open(`全文/${name}`, contentOf(count));
+  await files.preview.getByText('第 1 行', { exact: true }).click({ position: { x: 10, y: 8 } });
+  // The first line may leave the page while the selection begins there.
+  await page.evaluate(() => document.activeElement!.scrollTo(0, 1e7));
+  await files.preview.getByText(expected.at(-1)!, { exact: true }).click({ modifiers: ['Shift'] });
+  expect((await copiedText(page)).match(/\S.*/g)).toHaveLength(expected.length);
+  await page.keyboard.press('Control+a');
+  expect((await copiedText(page)).match(/\S.*/g)).toEqual(expected);
+});
+
+test.each(LONG_FILES)('%s stays where its reader is while the file grows', async (name, contentOf, selector) => {
   await files.open(name, contentOf(400));
   await shown('第 1 行');
   const scroller = files.preview.locator(selector).last();

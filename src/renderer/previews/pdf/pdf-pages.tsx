@@ -2,6 +2,7 @@ import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist';
 import { type CSSProperties, memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useDerivedState } from '../use-derived-state.ts';
 import type { Size } from '../use-element-size.ts';
+import { copyPages, selectionEndPages } from './copy-pages.ts';
 import { drawPage, erasePage } from './draw-page.ts';
 import styles from './pdf-preview.module.css';
 
@@ -31,13 +32,22 @@ export function PdfPages({ pdf, firstPage, scale, drawnScale }: PdfPagesProps) {
         for (const { target, isIntersecting } of entries) {
           pages[isIntersecting ? 'add' : 'delete'](Number((target as HTMLElement).dataset.page));
         }
-        setNear(new Set(pages));
+        setNear(new Set([...pages, ...selectionEndPages()]));
       },
       { root: column.parentElement, rootMargin: DRAWN_MARGIN },
     );
     for (const page of column.children) observer.observe(page);
     return () => observer.disconnect();
   }, [pdf.numPages]);
+
+  useEffect(() => {
+    const column = columnRef.current!;
+    // After Ctrl+A, the selection begins outside the column.
+    const scroller = column.parentElement!;
+    const copy = (event: ClipboardEvent) => copyPages(event, pdf, column.children);
+    scroller.addEventListener('copy', copy);
+    return () => scroller.removeEventListener('copy', copy);
+  }, [pdf]);
 
   // Keeps the reading position when the scale changes.
   useLayoutEffect(() => {
