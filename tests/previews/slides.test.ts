@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
-import { withHidden } from '../editors/slide-deck.ts';
+import { deckOf, partOf, withHidden, withParts } from '../editors/slide-deck.ts';
 import { audit } from '../support/audit.ts';
 import { switchDockPlugins } from '../support/dock-plugins.ts';
 import { page, setUpJourney } from '../support/journey.ts';
@@ -168,6 +168,27 @@ test('shapes have the fill of their layout, of the slide or of a picture, and a 
       .evaluateAll((paths) => paths.map((path) => getComputedStyle(path).fill));
   await expect.poll(() => fillOf('image + path')).toEqual(['none']);
   expect(await fillOf('path')).toEqual(expect.arrayContaining(['rgb(112, 173, 71)', 'rgb(32, 48, 64)']));
+});
+
+test('a slide follows a layout that swaps dark and light', async () => {
+  const own = '<p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr>';
+  const text = textShape('章节页', [80, 60, 600, 120]).replace(
+    '<a:rPr sz="2800">',
+    '$&<a:solidFill><a:schemeClr val="tx1"/></a:solidFill>',
+  );
+  const file = deckOf([text], undefined, own);
+  const layout = 'slideLayouts/slideLayout1.xml';
+  const map = 'bg1="dk1" tx1="lt1" bg2="dk2" tx2="lt2" accent1="accent1"';
+  const swapped = partOf(file, layout).replace(
+    '</p:sldLayout>',
+    `<p:clrMapOvr><a:overrideClrMapping ${map}/></p:clrMapOvr>$&`,
+  );
+  await files.open('章节.pptx', withParts(file, { [layout]: swapped }));
+  const color = () =>
+    stage()
+      .getByText('章节页')
+      .evaluate((node) => getComputedStyle(node).color);
+  await expect.poll(color).toBe('rgb(255, 255, 255)');
 });
 
 test("a table's header has the fill of its style", async () => {

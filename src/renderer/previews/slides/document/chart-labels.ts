@@ -94,7 +94,7 @@ class LabelText {
       this.#shows('showBubbleSize') && this.#number('bubbleSize'),
     ];
     const separator = childOf(this.own, 'separator') ?? childOf(this.shared, 'separator');
-    return parts.filter(Boolean).join(separator?.textContent || ' ');
+    return parts.filter(Boolean).join(separator?.textContent || (this.#shows('showPercent') ? '\n' : ' '));
   }
 
   /** Returns the text that the author has written or taken from cells. */

@@ -56,7 +56,7 @@ interface Options {
 
 const GAP_PX = 8;
 /** The names around a radar stand outside its radius. */
-const RADAR_LABEL_PX = 24;
+const RADAR_LABEL_PX = 32;
 const LINE_HEIGHT = 1.3;
 const DEFAULT_FONT_PX = 12;
 /** Where a label inside a pie stands, as a part of the radius. */
@@ -210,11 +210,14 @@ function fitPie(chart: Chart, pie: Series, top: number, bottom: number): void {
   const radii = [pie.radius].flat().map((percent) => (Math.min(width, height) / 200) * Number.parseFloat(percent));
   const { fontSize = DEFAULT_FONT_PX, fontFamily } = pie.label ?? {};
   const widthOf = textMeasure(fontSize, fontFamily);
-  const labels = (pie.data ?? []).map(({ label }) => (label?.show && label.formatter ? widthOf(label.formatter()) : 0));
+  const texts = (pie.data ?? []).map(({ label }) =>
+    label?.show && label.formatter ? label.formatter().split('\n') : [],
+  );
+  const labels = texts.map((lines) => Math.max(0, ...lines.map(widthOf)));
   const shares = partsOf(pie);
 
   /** Half the height of a label, which is centred on the end of its line. */
-  const lineLength = (fontSize * LINE_HEIGHT) / 2;
+  const lineLength = (fontSize * LINE_HEIGHT * Math.max(1, ...texts.map((lines) => lines.length))) / 2;
 
   /** What the pie looks like if the given labels stand around it. */
   function arrange(outside: number[]) {

@@ -161,6 +161,8 @@ type Renderer = Awaited<ReturnType<typeof openPptxModel>>['renderer'];
 
 export function drawSlide(renderer: Renderer, model: PresentationData, slide: SlideData, onNavigate?: Navigate) {
   renderer.materializeSlideNodes(model, slide);
+  // Presentation programs take this for "as in the layout", which may swap dark and light.
+  if (slide.colorMapOverrideMode === 'master') slide.colorMapOverrideMode = undefined;
   inheritForms(model, slide);
   const charts = new ArrangedCharts(model.charts);
   const handle = renderer.renderSlide(model, slide, {
