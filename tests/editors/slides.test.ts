@@ -566,6 +566,13 @@ test('a double click edits the text also on a small slide, where the handles cov
   await page.setViewportSize(size);
 });
 
+test('a click passes through an empty text box that covers a table', async () => {
+  const empty = richTextBox('<a:p/>').replace('x="6096000" y="2438400"', 'x="762000" y="2286000"');
+  await open('占位.pptx', deckOf([title('占位') + table(ROWS, [80, 240, 800, 200]) + empty]));
+  await editor.stage.getByText('华东').click({ force: true });
+  await expect.poll(() => editor.ofType('table').getAttribute('data-selected')).toBe('true');
+});
+
 test('dropping a file on the cloud drive asks about the changes in its tab first', async () => {
   await open('上传.pptx', DECK);
   await editor.append(editor.element('季度总结'), '!');

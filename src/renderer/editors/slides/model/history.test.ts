@@ -13,9 +13,9 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-function edit(text: string, pauseMs = 301): void {
+function edit(text: string, pauseMs = 301, field?: string): void {
   remark = text;
-  history.request();
+  history.request(field);
   vi.advanceTimersByTime(pauseMs);
 }
 
@@ -34,6 +34,13 @@ test('a burst of edits is one step, which can be undone at once but not twice in
   edit('first');
   for (const text of ['a', 'ab', 'abc']) edit(text, 100);
   expect([step(-1, 50), step(-1), step(1)]).toEqual(['first', undefined, 'abc']);
+});
+
+test('all that is typed in one field is one step', () => {
+  edit('moved');
+  for (const text of ['a', 'ab', 'abc']) edit(text, 301, 'title');
+  edit('abcd', 301, 'notes');
+  expect([step(-1), step(-1), step(-1), step(1)]).toEqual(['abc', 'moved', 'start', 'moved']);
 });
 
 test('the letters of a composition are no step of their own', () => {

@@ -4,6 +4,8 @@ import type { EditorSlide } from '#shared/slides/model';
 export interface Snapshot {
   index: number;
   slides: EditorSlide[];
+  /** The field in which the user has typed since the snapshot before. */
+  typedIn?: string;
 }
 
 const MAX_SNAPSHOTS = 20;
@@ -13,6 +15,7 @@ const STEP_INTERVAL_MS = 100;
 export class SlideHistory {
   /** The field in which an input method is composing text. */
   composingIn: Pick<Element, 'isConnected'> | undefined;
+  #typedIn: string | undefined;
   readonly #current: () => Snapshot;
   readonly #onChange: () => void;
   #snapshots: Snapshot[];
@@ -34,12 +37,16 @@ export class SlideHistory {
     return this.#cursor < this.#snapshots.length - 1 && this.#pending === undefined;
   }
 
-  /** A burst of requests makes one snapshot, which never holds the letters of an unfinished composition. */
-  request(): void {
+  /**
+   * A burst of requests makes one snapshot, which never holds the letters of an unfinished composition. All that is typed
+   * in one field is one step, or a few sentences would leave nothing else to undo.
+   */
+  request(typedIn?: string): void {
+    this.#typedIn = typedIn;
     clearTimeout(this.#pending);
     this.#pending = setTimeout(() => {
       // A field that is removed doesn't report the end of its composition.
-      if (this.composingIn?.isConnected) this.request();
+      if (this.composingIn?.isConnected) this.request(this.#typedIn);
       else this.flush();
     }, SNAPSHOT_DELAY_MS);
     this.#onChange();
@@ -50,10 +57,11 @@ export class SlideHistory {
     if (this.#pending === undefined) return;
     clearTimeout(this.#pending);
     this.#pending = undefined;
-    const snapshot = this.#current();
+    const snapshot = { ...this.#current(), typedIn: this.#typedIn };
     // Undoing shows the slide on which the change was made.
-    const previous = { ...this.#snapshots[this.#cursor]!, index: snapshot.index };
-    this.#snapshots = [...this.#snapshots.slice(0, this.#cursor), previous, snapshot].slice(-MAX_SNAPSHOTS);
+    const last = { ...this.#snapshots[this.#cursor]!, index: snapshot.index };
+    const previous = last.typedIn && last.typedIn === snapshot.typedIn ? [] : [last];
+    this.#snapshots = [...this.#snapshots.slice(0, this.#cursor), ...previous, snapshot].slice(-MAX_SNAPSHOTS);
     this.#cursor = this.#snapshots.length - 1;
     this.#onChange();
   }
@@ -72,6 +80,6 @@ export class SlideHistory {
 
   /** Applies a change that must survive an undo. */
   rewrite(change: (slides: EditorSlide[]) => EditorSlide[]): void {
-    this.#snapshots = this.#snapshots.map(({ index, slides }) => ({ index, slides: change(slides) }));
+    this.#snapshots = this.#snapshots.map((snapshot) => ({ ...snapshot, slides: change(snapshot.slides) }));
   }
 }

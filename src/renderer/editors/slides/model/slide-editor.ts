@@ -50,6 +50,8 @@ export class SlideEditor {
   readonly requestSlideEditorContextComment: ((target: SlideCommentTarget) => void) | undefined;
   readonly #ratio: number;
   readonly #history: SlideHistory;
+  /** Grows with each selection, and so tells one visit to a text from the next. */
+  #selectionCount = 0;
 
   constructor({ slides, viewportRatio, drawings, onContextComment }: SlideEditorMountOptions) {
     const flags = { isResizing: false, canUndo: false, canRedo: false };
@@ -175,6 +177,7 @@ export class SlideEditor {
   }
 
   select(selectedIds: string[], more: Partial<Pick<SlideEditorState, 'cells' | 'isTyping'>> = {}): void {
+    this.#selectionCount += 1;
     this.store.setState({ ...NO_SELECTION, selectedIds, ...more });
   }
 
@@ -217,6 +220,13 @@ export class SlideEditor {
         ? withCells(current, { from: cell, to: cell }, (old) => ({ ...old, text }))
         : withTextLayout(current, { content: withPlainText(template, text) });
     this.updateElements([element.id], change, slideIndex);
+    const isTyped = this.state.isTyping && this.state.selectedIds.includes(element.id);
+    if (isTyped) this.#history.request(`${this.#selectionCount}`);
+  }
+
+  setRemark(remark: string): void {
+    this.updateSlide({ remark });
+    this.#history.request(`remark of ${this.slide.id}`);
   }
 
   setComposing(field: Element | undefined): void {

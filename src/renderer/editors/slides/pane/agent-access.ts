@@ -9,6 +9,9 @@ import { ELEMENT_ID_PREFIX, type PptHit } from '../view/hit.ts';
 const PICK_TEXT_LIMIT = 4000;
 const LABEL_TEXT_LIMIT = 120;
 const MISMATCH_TEXT_LIMIT = 80;
+/** Whether such a program is installed only turns out when the user saves. */
+const CELL_HINT =
+  '表格文字要由本机 PowerPoint/WPS 保存。没有安装时不要用 setText：请用户先保存其他改动，再直接修改文件';
 
 interface PickRequest {
   tabId: string;
@@ -47,6 +50,7 @@ export function buildPptPickPayload(request: PickRequest): DockElementContextPay
       元素ID: elementId,
       元素序号: ordinal,
       ...(cell && { 行: cell.row, 列: cell.col }),
+      ...(element.type === 'table' && cell && { 提示: CELL_HINT }),
       ...(!isEditable && !forComment && { 提示: '该元素类型暂不支持即时改写；请点选文本、形状或表格单元格' }),
     },
   };

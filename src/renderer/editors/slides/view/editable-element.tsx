@@ -48,7 +48,7 @@ export const EditableElement = memo(function EditableElement({ element }: { elem
       style={boxStyle(element)}
       data-type={element.type}
       data-selected={isSelected || undefined}
-      data-empty={(element.type === 'text' && !elementText(element)) || undefined}
+      data-empty={(element.type === 'text' && !element.fill && !elementText(element)) || undefined}
     >
       <ElementContent element={element} drawings={editor.drawings} isResizing={isResizing} textEditor={textEditor} />
       {isTyping && cells && (

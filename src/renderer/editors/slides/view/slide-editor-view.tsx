@@ -103,7 +103,7 @@ function Notes() {
       placeholder={hasPage ? '点击输入演讲者备注' : '该页还没有备注页，请用本地 PowerPoint/WPS 添加备注'}
       readOnly={!hasPage}
       value={slide.remark ?? ''}
-      onChange={({ target }) => editor.updateSlide({ remark: target.value })}
+      onChange={({ target }) => editor.setRemark(target.value)}
     />
   );
 }

@@ -36,10 +36,11 @@ export function Stage({ zoom, isPicking }: { zoom: number; isPicking: boolean })
   useStageClipboard(editor, ref);
 
   /** Fields, handles and menus handle their own events. */
-  const ownTarget = ({ target }: MouseEvent) =>
-    !isPicking && target instanceof Element && ref.current!.contains(target) && !target.closest(`${FIELDS}, ${HANDLES}`)
-      ? target
-      : undefined;
+  const ownTarget = (event: MouseEvent) => {
+    const { target } = event;
+    const isOwn = !isPicking && target instanceof Element && ref.current!.contains(target);
+    return isOwn && !target.closest(`${FIELDS}, ${HANDLES}`) ? throughEmpty(event, target) : undefined;
+  };
 
   function press(event: MouseEvent): void {
     const target = ownTarget(event);
@@ -126,6 +127,16 @@ export function Stage({ zoom, isPicking }: { zoom: number; isPicking: boolean })
       {menu && <StageMenu {...menu} onClose={() => setMenu(undefined)} />}
     </div>
   );
+}
+
+/** Some programs put placeholders that were left empty over the content. A click passes through them, but not to a picture. */
+function throughEmpty({ clientX, clientY }: MouseEvent, target: Element): Element {
+  if (!wrapperOf(target)?.hasAttribute('data-empty')) return target;
+  const covered = document.elementsFromPoint(clientX, clientY).find((node) => {
+    const { type, empty } = wrapperOf(node)?.dataset ?? {};
+    return type && type !== 'image' && empty === undefined;
+  });
+  return covered ?? target;
 }
 
 /** A press selects an element with its group. Shift adds or removes it, or extends the range of cells. */
