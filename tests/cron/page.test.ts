@@ -152,12 +152,16 @@ test('the agent creates a monthly task, which stays monthly when it is renamed',
   await expect.poll(() => control.analyticsReports.map(({ cd }) => cd).join('\n')).toMatch(/"aid":"create".*整理发票/);
 
   await openTasksPage();
+  const withheld = card('清空回收站').getByText('由助手创建或修改，尚未启用');
+  await withheld.waitFor();
   await chooseFromCard('整理发票', '编辑');
   await editor().getByText('当前频率：每月1日 09:00').waitFor();
   await editor().getByLabel('任务名称').fill('月度报销');
   await save();
   await card('月度报销').getByText('每月1日 09:00').waitFor();
   await audit('tasks');
+  await card('清空回收站').getByRole('switch').click();
+  await withheld.waitFor({ state: 'detached' });
   await page.getByRole('searchbox').fill('发票');
   await card('晨报').waitFor({ state: 'detached' });
   await button('清空').click();

@@ -14,6 +14,7 @@ import { type Fields, isFields, itemsOf, textOf } from '#shared/lib/fields';
 export interface ApprovedTask {
   /** The digest of the text. */
   text: string;
+  /** The cron expression. */
   schedule: string;
   /** When the job was created. */
   createdAt?: number;
@@ -87,5 +88,6 @@ function approvedTask({ text, schedule, createdAt, profile, isOff }: Fields): Ap
   if (typeof text !== 'string' || typeof schedule !== 'string') return [];
   const time = typeof createdAt === 'number' && { createdAt };
   const rest = { ...(isPermissionProfile(profile) && { profile }), ...(isOff === true && { isOff }) };
-  return [{ text, schedule, ...time, ...rest }];
+  // Earlier versions added the time zone to the five fields.
+  return [{ text, schedule: schedule.split(' ').slice(0, 5).join(' '), ...time, ...rest }];
 }

@@ -118,7 +118,12 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
         icon={<TaskCardIcon name={name} />}
         title={name}
         onOpen={() => onEdit(task)}
-        description={visibleText(task.prompt)}
+        description={
+          <>
+            {task.isWithheld && !enabled && <span className={styles.withheld}>由助手创建或修改，尚未启用</span>}
+            {visibleText(task.prompt)}
+          </>
+        }
         actions={
           <Toggle
             checked={enabled}

@@ -41,6 +41,8 @@ export interface CronTask {
   source?: CronSource;
   /** The conversation in which the task runs. */
   conversationId?: string;
+  /** The agent has created or changed the task, and it stays off until the user switches it on. */
+  isWithheld?: true;
   lastRunAt?: number;
   lastRunStatus?: CronRunStatus;
   nextRunAt?: number;

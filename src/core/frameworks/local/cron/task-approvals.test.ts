@@ -115,6 +115,7 @@ test.each<[string, Partial<GatewayCronJobRow>, boolean]>([
   ['schedule', { cron_expr: '* * * * *' }, false],
   ['creation, because it was deleted and made again', { created_at: 300 }, false],
   ['name', { name: '周报' }, true],
+  ['time zone, or the gateway reports it only now', { timezone: 'Asia/Shanghai' }, true],
   ['fraction of a second', { created_at: 100 }, true],
   ['spaces around its text', { description: ' 写周报\r\n' }, true],
 ])('the agent changes the %s of an approved task', async (_, change, mayRun) => {

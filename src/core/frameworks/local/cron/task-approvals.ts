@@ -248,7 +248,8 @@ function describe(job: GatewayCronJobRow, meta: CronJobMeta | undefined): Approv
   const createdAt = secondsToMs(job.created_at);
   return {
     text: createHash('sha256').update(textOfJob(job)).digest('hex'),
-    schedule: [expressionOf(job, meta), textOf(job.timezone) ?? ''].join(' '),
+    // Without the time zone, which the gateway need not report in every response.
+    schedule: expressionOf(job, meta),
     ...(createdAt !== undefined && { createdAt }),
   };
 }

@@ -82,8 +82,13 @@ export class ScheduledTasks {
   async list(): Promise<CronTask[]> {
     const rows = await this.#readRows(await this.#deps.rpc());
     const metas = this.#deps.meta.state;
+    const approved = await this.#deps.approvals.review(rows).catch(() => undefined);
+    const isWithheld = ({ id, enabled }: GatewayCronJobRow) => enabled === false && approved?.has(id) === false;
     return rows
-      .map((row) => mapGatewayCronJob(row, metas.get(row.id)))
+      .map((row) => ({
+        ...mapGatewayCronJob(row, metas.get(row.id)),
+        ...(isWithheld(row) && { isWithheld: true as const }),
+      }))
       .sort((a, b) => b.createdAt - a.createdAt || (a.id < b.id ? -1 : 1));
   }
 
