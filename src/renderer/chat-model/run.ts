@@ -79,8 +79,6 @@ export interface ChatRun {
   statusText?: string;
   /** Pending approvals, in the order they are to be answered. */
   approvals?: ApprovalRequest[];
-  /** Always the first of `approvals`. */
-  approval?: ApprovalRequest;
   askUser?: RunAskUser;
   /** Set while the run resumes after a question about an expert plan. */
   resumingExpertPlanId?: string;
@@ -145,7 +143,7 @@ export function sendsNext(
 }
 
 export function pendingApprovals(run: ChatRun | undefined): ApprovalRequest[] {
-  return run?.approvals ?? (run?.approval ? [run.approval] : []);
+  return run?.approvals ?? [];
 }
 
 /** Whether the run is waiting for an approval or answer. */
@@ -170,7 +168,6 @@ export function endedRun(run: ChatRun, status: TerminalRunStatus): ChatRun {
     status,
     tools: run.tools.map((tool) => (tool.status === 'running' ? cutOffTool(tool, status) : tool)),
     approvals: undefined,
-    approval: undefined,
     askUser: undefined,
     resumingExpertPlanId: undefined,
     resumingExpertNoPlanId: undefined,

@@ -54,7 +54,7 @@ const outcome = (fields: Partial<ChatRunOutcome>): ChatRunOutcome => ({
 });
 
 const busyTool: ChatRunTool = { id: 't', name: 'x', status: 'running', startedAt: askedAt, updatedAt: askedAt };
-const approval = { id: 'q' } as NonNullable<ChatRun['approval']>;
+const approval = { id: 'q' } as NonNullable<ChatRun['approvals']>[number];
 
 describe('the state of a turn', () => {
   const failed = { outcome: 'error' } as const;

@@ -70,7 +70,7 @@ it('does not revive a stopped turn with an approval that is still listed', async
   const { state, id } = await openWaiting();
   await state().abortConversation(id);
   await state().refreshQuestions();
-  expect(state().runs[id]).toMatchObject({ status: 'aborted', approval: undefined });
+  expect(state().runs[id]).toMatchObject({ status: 'aborted', approvals: undefined });
 });
 
 it.each([true, false])('takes the user to the experts after the turn, if the task is open: %s', async (isOpen) => {
@@ -112,7 +112,10 @@ it('ignores questions for a turn that is stopping', async () => {
 it('restores pending questions after a reload and drops resolved ones', async () => {
   const { core, state, id, waiting } = await openWaiting();
   const reloaded = await openWindow(core);
-  expect(reloaded.state().runs[id]).toMatchObject({ userMessageId: 'run-1:user', approval: { id: 'a' } });
+  expect(reloaded.state().runs[id]).toMatchObject({
+    userMessageId: 'run-1:user',
+    approvals: [{ id: 'a' }, { id: 'b' }],
+  });
 
   core.approvals.shift();
   await state().refreshQuestions();

@@ -253,7 +253,7 @@ function addApproval({ get, set, runs }: StoreContext, run: ChatRun, approval: A
   set(({ approvalQueueProgress }) => ({
     approvalQueueProgress: { ...approvalQueueProgress, [conversationId]: progress },
   }));
-  runs.change(conversationId, withApprovals(run, approvals));
+  runs.change(conversationId, { ...run, approvals });
 }
 
 const NO_PROGRESS: ApprovalProgress = { completed: 0, total: 0 };
@@ -279,9 +279,5 @@ export function endQuestion(context: StoreContext, conversationId: string, quest
         ? { ...approvalQueueProgress, [conversationId]: { completed: completed + 1, total } }
         : without(approvalQueueProgress, conversationId),
   }));
-  runs.change(conversationId, withApprovals(run, approvals));
-}
-
-function withApprovals(run: ChatRun, approvals: ApprovalRequest[]): ChatRun {
-  return { ...run, approvals, approval: approvals[0] };
+  runs.change(conversationId, { ...run, approvals });
 }

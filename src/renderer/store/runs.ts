@@ -17,6 +17,8 @@ export const RUN_SILENCE_RECOVERY_MS = 20_000;
 const MISSED_DONE_RETRY_MS = 4000;
 const MISSED_DONE_MAX_ROUNDS = 6;
 
+const UNKNOWN_RESULT = '没有收到这次任务的结果，请查看已有的内容，需要时重新发送';
+
 type EndedRun = ChatRun & { status: TerminalRunStatus };
 
 export interface RunsSlice {
@@ -39,7 +41,7 @@ export interface RunKeeper {
 }
 
 export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper {
-  const { get, set, user, bindConversation } = context;
+  const { zarn, get, set, user, bindConversation } = context;
   /** Conversations that have a silence timer running. */
   const watches = user.own(() => new Set<string>());
   const teamReconcilePermits = new Set<string>();
@@ -78,16 +80,23 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
   }
 
   async function reconcileRunAfterSilence(conversationId: string): Promise<void> {
-    if (isTeamConversation(context.findConversation(conversationId))) {
+    const silent = get().runs[conversationId];
+    const openTurns = await zarn.chat.listOpenTurns().catch(() => undefined);
+    const isOver = silent?.isAskedHere && openTurns?.every(({ runId }) => runId !== silent.runId);
+    if (!isOver && isTeamConversation(context.findConversation(conversationId))) {
       // A lead is silent for as long as the members work.
       const { isAtWork, refreshSnapshot } = context.teams();
       if (isAtWork(conversationId)) return;
       await refreshSnapshot(conversationId);
       if (!isRunActive(get().runs[conversationId]) || isAtWork(conversationId)) return;
-      teamReconcilePermits.add(conversationId);
     }
+    teamReconcilePermits.add(conversationId);
     await get().refreshConversationMessages(conversationId);
     teamReconcilePermits.delete(conversationId);
+    // The agent need not store how a turn has ended, and its event was lost while the bridge was interrupted.
+    const run = get().runs[conversationId];
+    if (!isOver || !isRunActive(run) || run.runId !== silent.runId) return;
+    get().handleStreamEvent({ type: 'error', conversationId, runId: run.runId, error: UNKNOWN_RESULT });
   }
 
   async function recoverMissedDone(conversationId: string): Promise<void> {

@@ -223,6 +223,16 @@ describe('a turn', () => {
   });
 });
 
+it('a turn whose end was lost, and of which nothing is stored, is not shown as running for ever', async () => {
+  const { core, state, id } = await openTask();
+  await state().sendMessage('写一份报告');
+  await vi.advanceTimersByTimeAsync(3 * RUN_SILENCE_RECOVERY_MS);
+  expect(state().runs[id]?.status).toBe('running');
+  core.lastTurn(id).hasEnded = true;
+  await vi.advanceTimersByTimeAsync(RUN_SILENCE_RECOVERY_MS);
+  expect(state().runs[id]).toMatchObject({ status: 'error', error: expect.stringContaining('没有收到') });
+});
+
 it('turns keep their order when the clock is set back', async () => {
   const { core, state, id } = await openTask();
   await state().sendMessage('一');
