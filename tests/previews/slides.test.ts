@@ -86,11 +86,13 @@ test('the width of the thumbnail column is limited and remembered', async () => 
 
 test('single-line texts stay on one line, and others wrap, also if they shrink to fit their box', async () => {
   const long = '华东的销售额比去年同期增长了两成以上';
+  const tall = '华南的销售额比去年同期增长了两成以上';
   const tooLong = 'Sales rose by a fifth. '.repeat(20);
   const shapes = [
     textShape('销售额', [80, 60, 40, 60], { wrap: 'none' }),
     textShape(long, [80, 200, 300, 300]),
     textShape(tooLong, [500, 200, 400, 200], { fit: '<a:normAutofit/>' }),
+    textShape(tall, [1000, 200, 105, 405], { fit: '<a:normAutofit/>' }),
   ];
   await files.open('换行.pptx', pptxOf([shapes.join('')]));
   const wrapOf = (text: string) =>
@@ -102,6 +104,14 @@ test('single-line texts stay on one line, and others wrap, also if they shrink t
     .getByText(tooLong.trim())
     .evaluate((run) => run.getClientRects().length);
   expect(await lines).toBeGreaterThan(1);
+  // Its last line stands below the box.
+  const seen = stage()
+    .getByText(tall)
+    .evaluate((run) => {
+      const { x, y, width, height } = [...run.getClientRects()].at(-1)!;
+      return document.elementsFromPoint(x + width / 2, y + height / 2).includes(run);
+    });
+  expect(await seen).toBe(true);
 });
 
 test('an embedded object of an old program shows its picture', async () => {
