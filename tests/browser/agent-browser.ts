@@ -31,7 +31,7 @@ export async function startAgentBrowser(scaleFactor = 1) {
     // Never answers, like a host that a company blocks.
     if (pathname === '/blocked' || (await pages.handle(request, response))) return;
     const html = `<!doctype html><meta charset="utf-8">${searchParams.get('html') ?? ''}`;
-    response.setHeader('Content-Type', 'text/html').end(html);
+    response.setHeader('Content-Type', searchParams.get('type') ?? 'text/html').end(html);
   });
   await once(site.listen(0, '127.0.0.1'), 'listening');
   const origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;

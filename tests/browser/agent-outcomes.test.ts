@@ -79,6 +79,11 @@ test('scrolling a frame of another site does not count as having reached the end
   expect(await run('scroll', '', '--deltaY', '500')).toMatch(/"state":"unknown"(?!.*scrolled)/);
 });
 
+test('neither does scrolling a PDF', async () => {
+  const run = await agent.open(`${agent.page('%PDF-1.4')}&type=application/pdf`);
+  expect(await run('scroll', '', '--deltaY', '500')).toMatch(/"state":"unknown"(?!.*scrolled)/);
+});
+
 test('a new tab says if its page could not be loaded', async () => {
   expect(await agent.run('open', '--url', 'http://127.0.0.1:9/')).toMatch(/页面加载失败 ERR_\w+/);
 });
@@ -128,4 +133,39 @@ test('an endless list is scrolled to its end, however slowly it loads', async ()
   while (!(await run('scroll', '', '--deltaY', '5000')).includes('"y":0'));
   const { text } = JSON.parse(await run('text')) as { text: string };
   expect(text.match(/商品/g)).toHaveLength(20);
+});
+
+test('what a page says after an action is in the reply, however it says it', async () => {
+  const run = await agent.open(
+    agent.page(`<input aria-label="账号"><button onclick="hint.textContent = '请先同意协议'">登录</button>
+      <button onclick="alert('请输入姓名')">提交</button> <p id="hint"></p>
+      <b role="alert" style="transition: opacity 0.3s">请选择日期</b>
+      <input aria-label="日期" oninput="document.querySelector('b').style.opacity = 0">`),
+  );
+  expect(JSON.parse(await run('click', '"登录"'))).toMatchObject({ messages: ['请选择日期', '请先同意协议'] });
+  expect(await run('type', '"日期"', '--text', '明天')).not.toContain('请选择日期');
+  expect(await run('click', '"提交"')).toContain('"notice":"页面弹出过提示：请输入姓名"');
+  expect(await run('snapshot')).not.toContain('请输入姓名');
+});
+
+test('a list that the page draws itself shows its choices, which only a click changes', async () => {
+  const run = await agent.open(
+    agent.page(`<div style="border: 1px solid"><span id="chosen">甲组</span><input role="combobox" aria-label="小组"
+        aria-expanded="false" onkeydown="if (event.key === 'Delete' && !value) chosen.textContent = ''"></div>
+      <input aria-label="手机">`),
+  );
+  expect(await run('click', '"小组"')).toContain('"value":"甲组"');
+  expect(await run('select', '"小组"', '--value', '乙组')).toContain('不是原生列表');
+  expect(await run('check', '"手机"', '--checked', 'true')).toContain('不是勾选框');
+  await run('type', '"小组"', '--text', '乙');
+  expect(await run('text')).toContain('甲组');
+});
+
+test('radio buttons are named by the text behind them, and text in shadow trees is read', async () => {
+  const run = await agent.open(
+    agent.page(`<table><tr><td>性别：<td><input type="radio" name="a">男<input type="radio" name="a">女</table><div id="host"></div>
+      <script>host.attachShadow({ mode: 'open' }).innerHTML = '<style>p { margin: 0 }</style><p>接收通知</p>'</script>`),
+  );
+  expect(await run('snapshot')).toMatch(/radio "" （男）.*\n.*radio "" （女）/);
+  expect(JSON.parse(await run('text')).text).toMatch(/^性别：\t男女\s+接收通知$/);
 });

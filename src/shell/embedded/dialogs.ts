@@ -26,6 +26,7 @@ export class PageDialogs {
   readonly #opened = new Occurrence();
   #open: ScriptDialog | undefined;
   #unseen: NodeJS.Timeout | undefined;
+  #unseenAlerts: string[] = [];
   #check: { hasChanges: boolean } | undefined;
   /** Receives the answer to our own question. */
   #decide: ((mayLeave: boolean) => void) | undefined;
@@ -49,6 +50,12 @@ export class PageDialogs {
   /** The dialog that waits for the user. */
   get open(): ScriptDialog | undefined {
     return this.#open;
+  }
+
+  takeUnseenAlerts(): string[] {
+    const alerts = this.#unseenAlerts;
+    this.#unseenAlerts = [];
+    return alerts;
   }
 
   next(): Promise<void> {
@@ -99,7 +106,9 @@ export class PageDialogs {
     this.#open = { kind: type, message, defaultText: defaultPrompt };
     this.#opened.happen();
     // Nobody can read it, and it would stop the page.
-    if (type === 'alert' && !isVisible()) this.#unseen = setTimeout(() => answer(true), UNSEEN_ALERT_MS);
-    else emit({ type: 'dialog', ...this.#open });
+    if (type === 'alert' && !isVisible()) {
+      this.#unseenAlerts = [...this.#unseenAlerts, message.slice(0, 200)].slice(-3);
+      this.#unseen = setTimeout(() => answer(true), UNSEEN_ALERT_MS);
+    } else emit({ type: 'dialog', ...this.#open });
   }
 }

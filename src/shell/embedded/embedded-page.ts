@@ -119,6 +119,7 @@ export class EmbeddedPage {
       },
       onNavigated: (listener) => navigation.onNavigated(listener),
       dialog: () => this.#dialogs.open,
+      takeUnseenAlerts: () => this.#dialogs.takeUnseenAlerts(),
       nextDialog: () => this.#dialogs.next(),
       onRefused: (listener) => this.#refusalListeners.push(listener),
       foreignFrames: () =>

@@ -23,6 +23,8 @@ export interface GuestPage {
   onNavigated(listener: (url: string) => void): void;
   /** The dialog that waits for the user. While one is open, the browser drops input. */
   dialog(): ScriptDialog | undefined;
+  /** Returns once what the latest alerts have said that closed before anybody saw them. */
+  takeUnseenAlerts(): string[];
   /** Resolves when the page next opens a dialog. */
   nextDialog(): Promise<void>;
   /**

@@ -36,6 +36,7 @@ function createControl() {
       dialog: () => undefined,
       nextDialog: () => new Promise(() => undefined),
       onRefused: () => undefined,
+      takeUnseenAlerts: () => [],
       foreignFrames: () => [...frames],
     });
     return page;

@@ -32,9 +32,12 @@ export function resolveRef(ref: string, isPlace: boolean, sight: Sight): Resolve
   let blocker = found.blocker;
   const textOf = (each: Element | null) => each?.textContent.replace(/\s+/g, ' ').trim().slice(0, 40);
   const name = blocker?.closest('[aria-label]')?.getAttribute('aria-label');
-  while (blocker?.parentElement && !textOf(blocker) && blocker.parentElement !== document.body)
+  while (blocker?.parentElement && !textOf(blocker) && !sight.contains(blocker.parentElement, element))
     blocker = blocker.parentElement;
-  return { error: 'covered', by: name ?? (textOf(blocker) || blocker?.tagName.toLowerCase()) };
+  return {
+    error: 'covered',
+    by: name ?? (textOf(blocker) || blocker?.getAttribute('class') || blocker?.tagName.toLowerCase()),
+  };
 }
 
 export type SetResult = { ok: true } | StaleRef | { error: 'bad-target'; reason?: string };
@@ -63,6 +66,10 @@ export function setControlValue(ref: string, value: string, sight: Sight): SetRe
     );
     if (!kind) return { error: 'bad-target' };
     if (element.matches(':disabled')) return { error: 'bad-target', reason: '已禁用' };
+    // Text in the field of a list that the page draws itself only searches in the list.
+    if (element.matches('input[role=combobox]')) {
+      return { error: 'bad-target', reason: '不是原生列表，先 click 打开，再 click 选项' };
+    }
     const field = element as HTMLInputElement;
     let wanted = value;
     let choice: HTMLOptionElement | undefined;
@@ -148,8 +155,10 @@ export function inspectTarget(ref: string, sight: Sight): Target {
 export function markTarget(point: Point | undefined, sight: Sight): string {
   const element = (point ? sight.topmostAt(point) : sight.focused()) ?? document.body;
   sight.refs.set('target', element);
+  const tag = element.tagName.toLowerCase();
+  if (tag === 'body' || tag === 'html') return tag;
   const name = element.closest('[aria-label]')?.getAttribute('aria-label');
-  return element.textContent.replace(/\s+/g, ' ').trim().slice(0, 100) || name || element.tagName.toLowerCase();
+  return sight.textOf(element).replace(/\s+/g, ' ').trim().slice(0, 100) || name || tag;
 }
 
 /** What an action has left behind. */
@@ -187,19 +196,22 @@ export function readOutcome(ref: string, sight: Sight): Outcome {
     if (field.matches('input:is([type=checkbox], [type=radio])')) {
       return { state: field.checked ? 'checked' : 'unchecked' };
     }
-    if (field.matches('select')) {
-      const chosen = [...(found as HTMLSelectElement).selectedOptions];
-      return { value: chosen.map((option) => collapse(option.text)).join('、') };
-    }
+    if (field.matches('select')) return { value: sight.shownBy(field) };
     // The user sees as many dots.
     if (field.type === 'password') return { value: '•'.repeat(field.value.length) };
-    if (field.matches('textarea, input:not([type=button], [type=submit], [type=reset], [type=image], [type=file])')) {
-      return { value: shorten(field.value) };
-    }
+    const isField = field.matches(
+      'textarea, input:not([type=button], [type=submit], [type=reset], [type=image], [type=file])',
+    );
+    // Beside its choice, a list often has an empty field to search in.
+    if (isField && (field.value || !field.matches('[role=combobox]'))) return { value: shorten(field.value) };
     if (field.isContentEditable || field.ownerDocument.designMode === 'on') {
       return { value: shorten(field.innerText.replaceAll('\ufeff', '')) };
     }
-    const expanded = flag('aria-expanded');
+    const value = sight.shownBy(field);
+    if (value !== undefined) return { value };
+    const expanded = field.matches('summary')
+      ? String((field.parentElement as HTMLDetailsElement).open)
+      : flag('aria-expanded');
     if (expanded !== null) return { state: expanded === 'true' ? 'expanded' : 'collapsed' };
     return { state: flag('aria-selected') === 'true' ? 'selected' : 'unknown' };
   }
@@ -216,13 +228,13 @@ export function readOutcome(ref: string, sight: Sight): Outcome {
  * Returns the text of the field that has the focus, or null if typing would go nowhere that the user can see. The field
  * gets the ref "target". `isWhole` tells that it is set as a whole, such as a date.
  */
-export function readFocusedField(sight: Sight): { value: string; isWhole?: boolean } | null {
+export function readFocusedField(sight: Sight): { value?: string; isWhole?: boolean } | null {
   const WHOLE = 'input:is([type=date], [type=month], [type=week], [type=time], [type=datetime-local], [type=color])';
   const field = sight.focused();
   if (!field) return null;
   sight.refs.set('target', field);
   // A frame of another site doesn't tell what has the focus in it.
-  if (field.matches('iframe, frame') && !sight.documentIn(field)) return { value: '' };
+  if (field.matches('iframe, frame') && !sight.documentIn(field)) return {};
   const { isContentEditable, ownerDocument } = field as HTMLElement;
   if (isContentEditable || ownerDocument.designMode === 'on')
     return { value: (field as HTMLElement).innerText.replaceAll('\ufeff', '') };
@@ -255,7 +267,7 @@ export function isMoving(): boolean {
 
 /**
  * Adds up how far everything around a point is scrolled. `length` tells whether more content has arrived. A frame of
- * another site, such as a PDF, doesn't tell how far it is scrolled.
+ * another site and a PDF don't tell how far they are scrolled.
  */
 export function readScroll(
   point: Point | undefined,
@@ -265,7 +277,8 @@ export function readScroll(
   const scrolled = { x: 0, y: 0 };
   let length = 0;
   const target = sight.topmostAt(at);
-  const isUnknown = Boolean(target?.matches('iframe, frame') && !sight.documentIn(target));
+  const isPdf = target?.ownerDocument.contentType === 'application/pdf';
+  const isUnknown = isPdf || Boolean(target?.matches('iframe, frame') && !sight.documentIn(target));
   for (let part = target; part; part = sight.parentOf(part)) {
     scrolled.x += part.scrollLeft;
     scrolled.y += part.scrollTop;

@@ -131,7 +131,7 @@ export function createPageTree() {
     return [...lines.values()].map((line) => line.join('\t')).join('\n');
   }
 
-  /** The rendered text, with that of the frames in it. An SVG element has none, but may contain text. */
+  /** The rendered text, with that of the frames and shadow trees in it. An SVG element has none, but may contain text. */
   function textOf(element: Element): string {
     let own = (element as HTMLElement).innerText ?? element.textContent;
     const GRIDS = '[role=grid], [role=treegrid]';
@@ -140,9 +140,11 @@ export function createPageTree() {
       if (text !== undefined) own = own.replace((grid as HTMLElement).innerText.trim(), () => text);
     }
     const texts = [own];
-    for (const frame of element.querySelectorAll('iframe, frame')) {
-      const body = frame.checkVisibility() && documentIn(frame)?.body;
-      if (body) texts.push(textOf(body));
+    // An element that leaves its place to its children doesn't count as visible.
+    const isShown = (part: Element) => part.checkVisibility() || getComputedStyle(part).display === 'contents';
+    for (const part of [element, ...element.querySelectorAll('*')]) {
+      const inner = part.shadowRoot ? [...part.shadowRoot.children] : [documentIn(part)?.body ?? []].flat();
+      if (inner.length > 0 && isShown(part)) texts.push(...inner.filter(isShown).map(textOf));
     }
     return texts.join('\n');
   }

@@ -38,6 +38,26 @@ export function createSight(tree: PageTree, refs: Refs) {
     return isToggle ? (field as HTMLInputElement) : undefined;
   }
 
+  /** What a list or slider shows, if that isn't the value of its field. */
+  function shownBy(element: Element): string | undefined {
+    const collapse = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim();
+    if (element.matches('select')) {
+      const chosen = [...(element as HTMLSelectElement).selectedOptions];
+      return chosen.map((option) => collapse(option.textContent)).join('、');
+    }
+    if (!element.matches('[role=combobox]') || (element as HTMLInputElement).value) {
+      return element.getAttribute('aria-valuetext') ?? element.getAttribute('aria-valuenow') ?? undefined;
+    }
+    let box: Element | null = element;
+    const hasOtherFields = (around: Element) =>
+      [...around.querySelectorAll('input, select, textarea, button')].some((field) => !element.contains(field));
+    for (let level = 0; level < 3 && box && !collapse(box.textContent); level += 1) {
+      box = box.parentElement;
+      if (box && hasOtherFields(box)) return undefined;
+    }
+    return collapse(box?.textContent).slice(0, 100);
+  }
+
   /** A list's choice is often drawn over its field. A dialog in the same part of the page would be larger than that part. */
   function isPartOfSameBox(hit: Element, field: Element): boolean {
     const size = hit.getBoundingClientRect();
@@ -89,5 +109,5 @@ export function createSight(tree: PageTree, refs: Refs) {
     return second ?? { blocker };
   }
 
-  return { ...tree, refs, DRAWN_FIELDS, faceOf, toggleShownBy, reach };
+  return { ...tree, refs, DRAWN_FIELDS, faceOf, toggleShownBy, shownBy, reach };
 }

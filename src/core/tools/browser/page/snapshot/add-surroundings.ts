@@ -74,9 +74,9 @@ export function addSurroundings(
       if (isClear(entry, element, kind.length)) continue;
       const part = partAround(element, counts);
       if (kind.length > 1) sight.refs.set(entry.ref, element, part);
-      const near = element.matches(TEXT_FIELDS)
-        ? textBefore(element)
-        : textOf(part) || (entry.checked === undefined ? '' : textAfter(element));
+      const after = entry.checked === undefined ? '' : textAfter(element);
+      const isShared = counts.get(part)! > 1;
+      const near = element.matches(TEXT_FIELDS) ? textBefore(element) : (isShared && after) || textOf(part) || after;
       entry.near ??= (near !== entry.name && near.slice(0, 30)) || undefined;
     }
   }

@@ -41,7 +41,7 @@ export function createDescriber(
   { rules, sight, selectors }: PageTools,
   looks: Looks,
 ) {
-  const { NATIVE_CONTROLS, CONTROLS, TEXT_FIELDS } = selectors;
+  const { CONTROLS, TEXT_FIELDS } = selectors;
   const focused = sight.focused();
 
   const flagOf = (element: Element, name: string) => {
@@ -58,25 +58,6 @@ export function createDescriber(
       if (at === cell && rules.collapse(walker.currentNode.textContent)) return true;
     }
     return false;
-  }
-
-  /** What a field shows, if that isn't its value. */
-  function shownBy(element: Element, value: string): string | undefined {
-    if (element.matches('select')) {
-      const chosen = [...(element as HTMLSelectElement).selectedOptions];
-      return chosen.map((option) => rules.collapse(option.textContent)).join('、');
-    }
-    if (!element.matches('[role=combobox]') || value) {
-      return element.getAttribute('aria-valuetext') ?? element.getAttribute('aria-valuenow') ?? undefined;
-    }
-    let box: Element | null = element;
-    const hasOtherFields = (around: Element) =>
-      [...around.querySelectorAll(NATIVE_CONTROLS)].some((field) => !element.contains(field));
-    for (let level = 0; level < 3 && box && !rules.collapse(box.textContent); level += 1) {
-      box = box.parentElement;
-      if (box && hasOtherFields(box)) return undefined;
-    }
-    return rules.collapse(box?.textContent).slice(0, 100);
   }
 
   /** Says which icon a button without a text shows. Only the names of its classes or of its file tell that. */
@@ -120,7 +101,7 @@ export function createDescriber(
       checked: flagOf(owner, 'aria-checked') ?? toggle?.checked ?? flagOf(owner, 'aria-pressed'),
       selected: flagOf(owner, 'aria-selected') ?? flagOf(owner, 'aria-current'),
       expanded: tag === 'summary' ? (element.parentElement as HTMLDetailsElement).open : flagOf(owner, 'aria-expanded'),
-      shown: shownBy(element, value) || undefined,
+      shown: sight.shownBy(element) || undefined,
       container: (isContainer && !(element.matches('[role=gridcell]') && hasOwnText(element))) || undefined,
       suggestions:
         (element.matches('input[list]') &&
