@@ -263,6 +263,25 @@ test('a photo that is stored lying on its side is inserted upright, and shown as
   await expect.poll(() => quarters(1)).toEqual(upright);
 });
 
+test('Chinese text is shown in the font that it really has, and gets the chosen one', async () => {
+  const text = '<a:p><a:r><a:rPr><a:latin typeface="微软雅黑"/></a:rPr><a:t>只设了西文字体</a:t></a:r></a:p>';
+  const deck = deckOf([richTextBox(text)]);
+  const theme = partOf(deck, 'theme/theme1.xml').replaceAll(
+    '<a:cs typeface=""/>',
+    '$&<a:font script="Hans" typeface="楷体"/>',
+  );
+  await open('字体.pptx', withParts(deck, { 'theme/theme1.xml': theme }));
+  const box = editor.element('只设了西文字体');
+  const shown = () => box.getByText('只设了西文字体').evaluate((node) => getComputedStyle(node).fontFamily);
+  expect(await shown()).toMatch(/^"?楷体/);
+  await box.click();
+  expect(await editor.field('字体').inputValue()).toBe('楷体');
+  await editor.field('字体').selectOption('微软雅黑');
+  await expect.poll(shown).toMatch(/^"?微软雅黑/);
+  await editor.save();
+  expect(partOf(await onDisk('字体.pptx'), 'slides/slide1.xml')).toContain('<a:ea typeface="微软雅黑"/>');
+});
+
 test('a transition that the editor does not offer is shown as such and can be removed', async () => {
   await open('平滑.pptx', deckOf([title('平滑')], undefined, MORPH));
   const transition = editor.field('切换效果');

@@ -2,6 +2,7 @@
 import type { EditableArchive } from '#shared/files/editable-archive';
 import {
   attributeOf,
+  childrenOf,
   contentOf,
   editAll,
   editChildren,
@@ -11,8 +12,9 @@ import {
   withAttributes,
   withContent,
 } from '#shared/files/xml-text';
+import { nameEasternFont } from '#shared/slides/eastern-font';
 import type { EditorElement } from '#shared/slides/model';
-import { readRelationships, relationshipsPath } from '#shared/slides/patch/package';
+import { PRESENTATION, readRelationships, relatedPart, relationshipsPath } from '#shared/slides/patch/package';
 import { shapeIdOf } from '#shared/slides/patch/shape';
 
 /** The name of a plain shape that takes the place of an object starts with this, followed by the object's kind. */
@@ -20,11 +22,14 @@ export const STAND_IN = '\ue000';
 
 const SLIDE_TYPE = 'application/vnd.openxmlformats-officedocument.presentationml.slide+xml';
 const DRAWN_PART = /^ppt\/(?:slideLayouts|slideMasters|notesSlides)\/[^/]+\.xml$/;
+const TEMPLATE = /^ppt\/(?:slideLayouts|slideMasters)\/[^/]+\.xml$/;
 const UNIT_FRAME =
   '<a:off x="0" y="0"/><a:ext cx="12700" cy="12700"/><a:chOff x="0" y="0"/><a:chExt cx="12700" cy="12700"/>';
 
 /** Rewrites the archive. `slidePaths` are in the order of the presentation. */
 export function simplifyForParser(archive: EditableArchive, slidePaths: string[]): void {
+  const templates = archive.names.filter((name) => TEMPLATE.test(name)).map((name) => archive.read(name)!);
+  const font = easternFontOf(archive);
   for (const name of archive.names.filter((each) => DRAWN_PART.test(each))) {
     // Of layouts and masters, only the placeholders matter here.
     const xml = editAll(archive.read(name)!, ['p:pic', 'p:graphicFrame', 'p:grpSp', 'p:cxnSp'], () => '');
@@ -39,13 +44,22 @@ export function simplifyForParser(archive: EditableArchive, slidePaths: string[]
     const pictures = new Set(present.map(({ id }) => id));
     const slide = editFirst(archive.read(path) ?? '', 'p:spTree', (tree) => simplifyShapes(tree, pictures));
     if (slide === null) throw new Error(`${path} has no shapes`);
-    archive.write(name, simplifyContent(slide));
+    archive.write(name, simplifyContent(nameEasternFont(slide, font, templates)));
     archive.write(relationshipsPath(name), relationshipsOf(archive, path));
     return element('Override', { PartName: `/${name}`, ContentType: SLIDE_TYPE });
   });
   // It can't read a list of one.
   const other = element('Override', { PartName: '/other', ContentType: 'other' });
   archive.write('[Content_Types].xml', element('Types', {}, entries.join('') + other + other));
+}
+
+/** The font of the theme for Chinese text. */
+function easternFontOf(archive: EditableArchive): string | undefined {
+  const theme = archive.read(relatedPart(archive, PRESENTATION, 'theme') ?? '') ?? '';
+  const fonts = childrenOf(findElement(theme, 'a:minorFont')?.xml ?? '').map(({ xml }) => xml);
+  const nameOf = (xml: string | undefined) => attributeOf(xml, 'typeface');
+  const ofScript = fonts.find((xml) => attributeOf(xml, 'script') === 'Hans');
+  return nameOf(fonts.find((xml) => xml.startsWith('<a:ea'))) || nameOf(ofScript);
 }
 
 /** The parser throws on a missing target, and on an empty list. */

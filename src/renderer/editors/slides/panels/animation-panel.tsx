@@ -16,7 +16,11 @@ export function AnimationPanel({ selection: [selected] }: { selection: EditorEle
   const editor = useEditor();
   const slide = useSlide();
   if (editor.drawings.hasForeignAnimations(slide)) {
-    return <Note>该页已有其他程序制作的动画，保存时会原样保留。如需修改，请使用本地 PowerPoint/WPS。</Note>;
+    return (
+      <Note>
+        该页已有其他程序制作的动画，保存时会原样保留，但这里的放映不播放。如需播放或修改，请使用本地 PowerPoint/WPS。
+      </Note>
+    );
   }
   const { animations: list = [], elements } = slide;
   const setList = (animations: SlideAnimation[]) => editor.updateSlide({ animations });

@@ -6,6 +6,7 @@ import type {
   SlideRendererOptions,
   TextBody,
 } from '@aiden0z/pptx-renderer';
+import { nameEasternFont } from '#shared/slides/eastern-font';
 import { OMITTED_CHART_PARTS } from '#shared/workbook/drawings/omitted-chart-parts';
 import { replaceMissingSymbols } from '../../symbols/symbol-fonts.ts';
 import { extractNoWrapSlideTexts } from '../file/no-wrap-texts.ts';
@@ -146,6 +147,8 @@ export async function openPptxModel(buffer: ArrayBuffer) {
   sanitizeColors(files);
   repairTextFlow(files);
   editXmlParts(files, resolveShapeGuides);
+  const templates = [...files.slideLayouts.values(), ...files.slideMasters.values()];
+  for (const [path, xml] of files.slides) files.slides.set(path, nameEasternFont(xml, '+mn-ea', templates));
   const model = renderer.buildPresentation(files, { lazySlides: true });
   if (!(model.width > 0 && model.height > 0)) throw new Error('The presentation has no slide size');
   // The renderer would only tell once it has parsed the slide.
