@@ -8,7 +8,7 @@ import { findCell } from '#shared/workbook/model';
 import { loadWorkbook } from '#shared/workbook/package/load-workbook';
 import { parseWorkbookCharts } from '#shared/workbook/testing/charts';
 import { chartOf, relationshipsOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
-import { LinkedFiles } from '../previews/linked-files.ts';
+import { copiedText, LinkedFiles } from '../previews/linked-files.ts';
 import { audit } from '../support/audit.ts';
 import { page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask } from '../support/person.ts';
@@ -437,11 +437,11 @@ test('after an approval by mouse, the user goes on typing in the grid and saves 
   expect((await cellsOnDisk('批准.xlsx'))('A2')?.value).toBe('华北');
 });
 
-test('the texts of a task can be selected while a workbook is open', async () => {
+test('the texts of a task can be copied while a workbook is open', async () => {
   await open('旁边.xlsx', SALES);
   await page.getByTestId('chat-list').click({ position: { x: 5, y: 5 } });
   await page.keyboard.press('Control+a');
-  expect(await page.evaluate(() => getSelection()!.toString())).toContain('写文件');
+  expect(await copiedText(page)).toContain('写文件');
 });
 
 test('dates and amounts in the form that cells show them are numbers, and keep the format of the cell', async () => {

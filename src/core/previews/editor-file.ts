@@ -12,7 +12,14 @@ const RENAME_WAITS_MS = [80, 160, 320];
 const INVALID_PATH = '路径越界或无效';
 
 /** The file is no longer the one that the editor has read. */
-class Conflict extends Error {}
+class Conflict extends Error {
+  readonly isGone: boolean;
+
+  constructor(message: string, isGone: boolean) {
+    super(message);
+    this.isGone = isGone;
+  }
+}
 
 /** Returns the file's content and its mtime, which a later save uses to detect external changes. */
 export async function readWorkspaceEditorFile(scope: FileScope, filePath: string): Promise<EditorFileReadResult> {
@@ -57,7 +64,9 @@ export async function writeWorkspaceEditorFile(
     });
     return { ok: true, mtimeMs: (await stat(path)).mtimeMs, ...(backupPath && { backupPath }) };
   } catch (error) {
-    if (error instanceof Conflict) return { ok: false, conflict: true, error: error.message };
+    if (error instanceof Conflict) {
+      return { ok: false, conflict: true, isGone: error.isGone, error: error.message };
+    }
     const code = errorCode(error) ?? '';
     if (['ENOSPC', 'EROFS'].includes(code)) return { ok: false, error: failureText(error) };
     const isBusy = ['EBUSY', 'EPERM', 'EACCES'].includes(code);
@@ -69,8 +78,8 @@ export async function writeWorkspaceEditorFile(
 async function requireUnchanged(path: string, expectedMtimeMs: number | undefined): Promise<void> {
   if (expectedMtimeMs === undefined) return;
   const current = await stat(path).catch(() => undefined);
-  if (!current) throw new Conflict('文件已不存在，保存被拒绝');
-  if (current.mtimeMs !== expectedMtimeMs) throw new Conflict('文件已被外部修改，保存被拒绝');
+  if (!current) throw new Conflict('文件已不存在，保存被拒绝', true);
+  if (current.mtimeMs !== expectedMtimeMs) throw new Conflict('文件已被外部修改，保存被拒绝', false);
 }
 
 function isBase64(text: string): boolean {

@@ -77,4 +77,5 @@ export interface EditorFileWriteRequest {
 
 export type EditorFileWriteResult =
   | { ok: true; mtimeMs: number; backupPath?: string }
-  | { ok: false; error: string; conflict?: true };
+  /** `isGone` tells which kind of conflict it is. */
+  | { ok: false; error: string; conflict?: true; isGone?: boolean };

@@ -12,7 +12,7 @@ async function open() {
         : { ok: true, content: btoa(disk.text), mtimeMs: disk.mtimeMs },
     async write({ base64, expectedMtimeMs }) {
       if (expectedMtimeMs !== undefined && (disk.isMissing || expectedMtimeMs !== disk.mtimeMs))
-        return { ok: false, conflict: true, error: '冲突' };
+        return { ok: false, conflict: true, isGone: disk.isMissing, error: '冲突' };
       disk.text = atob(base64);
       return { ok: true, mtimeMs: ++disk.mtimeMs };
     },
@@ -42,7 +42,7 @@ test('saving twice writes once, to spare the backup, unless the file is gone', a
 
   disk.isMissing = true;
   expect(await document.save(() => bytes('c'))).toBe(false);
-  expect(document.getState().conflict).toBe(true);
+  expect(document.getState()).toMatchObject({ conflict: true, isGone: true });
   await document.overwriteWith(() => document.save(() => bytes('c')));
   expect(disk.text).toBe('c');
 });
@@ -56,6 +56,12 @@ test('a document outlives its file, and says that it is gone until it returns', 
     if (isMissing) await document.save(() => bytes('new'));
   }
   expect(document.getState()).toMatchObject({ dirty: true, conflict: false, error: undefined });
+
+  disk.isMissing = true;
+  await document.save(() => bytes('new'));
+  Object.assign(disk, { isMissing: false, mtimeMs: 5 });
+  await document.refresh();
+  expect(document.getState()).toMatchObject({ isGone: false, conflict: true, error: undefined });
 });
 
 test('a change during a save leaves the document dirty', async () => {

@@ -58,7 +58,7 @@ export function createEditorDocument(file: EditorFile) {
 
   async function load(discardsChanges: boolean): Promise<void> {
     const result = await read();
-    const { status, dirty, loadCount } = getState();
+    const { status, dirty, loadCount, isGone: wasGone, error } = getState();
     setState({ isGone: 'isGone' in result && result.isGone === true });
     if (!result.ok) {
       // An open document outlives its file, so that it can still be saved.
@@ -71,7 +71,8 @@ export function createEditorDocument(file: EditorFile) {
     if (isKnown && getState().conflict) setState({ conflict: false, error: undefined });
     if (!discardsChanges && isKnown) return;
     if (!discardsChanges && dirty) {
-      setState({ conflict: true });
+      // A refused save may have said that the file is gone.
+      setState({ conflict: true, error: wasGone ? undefined : error });
       return;
     }
     mtimeMs = result.mtimeMs;
@@ -112,7 +113,8 @@ export function createEditorDocument(file: EditorFile) {
       if (!produced) return false;
       const result = await write(produced, backup);
       if (!result.ok) {
-        setState({ conflict: 'conflict' in result && result.conflict === true, error: result.error });
+        const { conflict = false, isGone = getState().isGone, error } = result;
+        setState({ conflict, isGone, error });
         return false;
       }
       mtimeMs = result.mtimeMs;

@@ -73,12 +73,14 @@ function SaveProblem({ tab: { path, state, document }, onSave }: Pick<EditorFram
       <span>{state.error ?? '文件已有新版本，你有未保存的修改'}</span>
       {state.conflict ? (
         <>
-          <Button small disabled={state.saving} onClick={document.reload}>
-            放弃修改并重新加载
-          </Button>
+          {!state.isGone && (
+            <Button small disabled={state.saving} onClick={document.reload}>
+              放弃修改并重新加载
+            </Button>
+          )}
           <Button
             small
-            title="磁盘上的版本会保留为 .bak 文件"
+            title={state.isGone ? undefined : '磁盘上的版本会保留为 .bak 文件'}
             disabled={state.saving}
             onClick={() => document.overwriteWith(onSave)}
           >
