@@ -144,8 +144,13 @@ test('shapes have the fill of their layout, of the slide or of a picture, and a 
   const diagram = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="8" name="图示"/></p:nvGraphicFramePr>
     <p:xfrm><a:off x="0" y="0"/><a:ext cx="3810000" cy="1905000"/></p:xfrm><a:graphic>
     <a:graphicData uri="${DIAGRAM}"><dgm:relIds xmlns:dgm="${DIAGRAM}" r:dm="d"/></a:graphicData></a:graphic></p:graphicFrame>`;
+  const turned = textShape('竖排', [0, 0, 300, 100]).replace(
+    '<p:nvPr/>',
+    '<p:nvPr><p:ph type="body" idx="14"/></p:nvPr>',
+  );
   const slide = [
     filled('', place, '', text),
+    turned.replace(/<a:xfrm>.*?<\/a:xfrm>/, ''),
     filled(' useBgFill="1"', '', ''),
     filled('', '', '<a:blipFill><a:blip r:embed="i"/><a:stretch/></a:blipFill>'),
     diagram,
@@ -158,7 +163,7 @@ test('shapes have the fill of their layout, of the slide or of a picture, and a 
   const point = (id: string, type: string, content = '') =>
     `<pt modelId="${id}" type="${type}"><t><p><r><t>${content}</t></r></p></t></pt>`;
   const layout = `<p:sldLayout ${NAMESPACES}><p:cSld><p:bg><p:bgPr>${color('203040')}</p:bgPr></p:bg>
-    <p:spTree>${filled('', place, color('70AD47'))}</p:spTree></p:cSld></p:sldLayout>`;
+    <p:spTree>${filled('', place, color('70AD47'))}${turned.replace('<a:xfrm>', '<a:xfrm rot="16200000">')}</p:spTree></p:cSld></p:sldLayout>`;
   const parts = {
     'ppt/slideLayouts/slideLayout1.xml': layout,
     'ppt/diagrams/data1.xml': `<dataModel>${point('0', 'doc')}${point('2', 'node', '验收')}${point('1', 'node', '立项')}
@@ -172,6 +177,8 @@ test('shapes have the fill of their layout, of the slide or of a picture, and a 
       .getByText(/立项|验收/)
       .allTextContents(),
   ).toEqual(['立项', '验收']);
+  const box = (await stage().getByText('竖排').boundingBox())!;
+  expect(box.height).toBeGreaterThan(box.width);
   const fillOf = (selector: string) =>
     stage()
       .locator(selector)

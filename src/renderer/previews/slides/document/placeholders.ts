@@ -3,6 +3,8 @@ import type { PresentationData, SlideData } from '@aiden0z/pptx-renderer';
 const FILLS = ['solidFill', 'gradFill', 'pattFill', 'blipFill', 'grpFill', 'noFill'];
 const GEOMETRY = ['prstGeom', 'custGeom'];
 const FORMS = [FILLS, ['ln'], GEOMETRY];
+const PLACE = ['xfrm'];
+const UNITS_PER_DEGREE = 60_000;
 
 type XmlNode = SlideData['nodes'][number]['source'];
 
@@ -12,8 +14,8 @@ const partOf = (shape: XmlNode | undefined, names: string[]) =>
   names.map((name) => shape?.child('spPr').child(name)).find((part) => part?.exists());
 
 /**
- * The renderer takes only the place and the text style of a placeholder from its layout. Adds the fill, outline and
- * form, without which white text would stand on a white slide.
+ * The renderer takes only the place and the text style of a placeholder from its layout. Adds the angle, and the fill,
+ * outline and form, without which white text would stand on a white slide.
  */
 export function inheritForms(model: PresentationData, slide: SlideData): void {
   const layoutPath = model.slideToLayout.get(slide.index) ?? slide.layoutIndex;
@@ -32,6 +34,9 @@ export function inheritForms(model: PresentationData, slide: SlideData): void {
     const index = placeholderOf(node.source).attr('idx') ?? '0';
     const inLayout = layout?.placeholders.find((each) => (placeholderOf(each.node).attr('idx') ?? '0') === index)?.node;
     const inMaster = master?.placeholders.find((each) => typeOf(each) === typeOf(inLayout ?? node.source));
+    if (!partOf(node.source, PLACE)) {
+      node.rotation = ((partOf(inLayout, PLACE) ?? partOf(inMaster, PLACE))?.numAttr('rot') ?? 0) / UNITS_PER_DEGREE;
+    }
     for (const names of FORMS) {
       if (partOf(node.source, names) || (names !== GEOMETRY && node.source.child('style').exists())) continue;
       const inherited = partOf(inLayout, names) ?? partOf(inMaster, names);
