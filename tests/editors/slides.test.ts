@@ -585,6 +585,13 @@ test('a double click edits the text also on a small slide, where the handles cov
   await page.setViewportSize(size);
 });
 
+test('a table is as large as its rows and columns, whatever its frame says', async () => {
+  const framed = table(ROWS, [80, 240, 800, 200]).replace(/<a:ext [^>]*>/, '<a:ext cx="914400" cy="914400"/>');
+  await open('行高.pptx', deckOf([title('行高') + framed]));
+  const cell = (await editor.stage.locator('[data-cell-index="1_1"]').boundingBox())!;
+  expect(cell.width / cell.height).toBeCloseTo(4, 1);
+});
+
 test('a click passes through an empty text box that covers a table', async () => {
   const empty = richTextBox('<a:p/>').replace('x="6096000" y="2438400"', 'x="762000" y="2286000"');
   await open('占位.pptx', deckOf([title('占位') + table(ROWS, [80, 240, 800, 200]) + empty]));

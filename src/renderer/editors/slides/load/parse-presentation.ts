@@ -74,7 +74,11 @@ function repairElement(element: Element, shapes: Map<string, LooseShape[]>, slid
           fontBold: cell.fontBold && !isSetPlain(rows[at]?.[col]?.xml ?? ''),
         })),
       );
-      return [{ ...element, name, data }];
+      // Scripts often leave a frame that is smaller than the table.
+      const [width, height] = [element.colWidths, element.rowHeights].map((sizes) =>
+        sizes.reduce((sum, size) => sum + size, 0),
+      );
+      return [{ ...element, name, data, width: width || element.width, height: height || element.height }];
     }
     case 'shape':
     case 'text':

@@ -78,6 +78,8 @@ export function completeSeries(chart: Chart, source: Element): void {
     return {
       stack,
       ...(isFilled && hasNoFill(own) && { itemStyle: INVISIBLE }),
+      // An opaque area would hide those behind it.
+      ...(one.areaStyle && { areaStyle: { ...one.areaStyle, opacity: opacityOf(own) } }),
       ...(labels.size > 0 && labelSettings(chart, one, yAxis[0], labelAt)),
       data: one.data?.map((point, at) => {
         const item = { ...itemOf(point) };
@@ -138,6 +140,8 @@ function turnClusters(chart: Chart): void {
 }
 
 const hasNoFill = (element: Element) => !!element.querySelector(':scope > spPr > noFill');
+const opacityOf = (series: Element) =>
+  Number(series.querySelector(':scope > spPr > solidFill alpha')?.getAttribute('val') ?? 100_000) / 100_000;
 const indexOf = (point: Element) => Number(point.querySelector('idx')?.getAttribute('val'));
 
 /** The renderer writes the categories beside zero, where negative bars cover them, and leaves no room for them below. */
