@@ -11,6 +11,8 @@ import { computer, fakeProgram, page, setUpJourney, startApp } from '../support/
 import { whyNoLibreOffice, wordDocument } from '../support/office.ts';
 import { signIn } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
+import { LinkedFiles } from './linked-files.ts';
+import { pdfOf } from './pane-fixtures.ts';
 
 declare const zarn: ZarnApi;
 
@@ -116,4 +118,27 @@ test.runIf(isLinux)('documents are converted in advance, so the first preview co
   await expect.poll(() => computer.log(), LONG).toContain('warm-complete');
   expect(await preview('报告.docx')).toBe('pdf %P');
   expect(await countConversions()).toBe(1);
+});
+
+test.runIf(isLinux)('a reader keeps their place when a changed document is no longer converted in time', async () => {
+  const converted = join(computer.dir, 'converted.pdf');
+  const texts = Array.from({ length: 40 }, (_, index) => `第 ${index + 1} 页`);
+  await writeFile(converted, pdfOf(texts));
+  await fakeProgram(
+    'soffice',
+    `for input; do :; done; mv "${converted}" "\${input%.docx}.pdf" 2>/dev/null || { sleep 600 & wait; }`,
+  );
+  await startApp();
+  await signIn(page);
+  const files = await LinkedFiles.start(page);
+  const document = (title: string) =>
+    wordDocument([title, ...texts.flatMap((text) => Array.from({ length: 40 }, () => text))]);
+  await files.open('长文.docx', document('初稿'));
+  await files.preview.locator('[data-page="30"]').evaluate((element) => element.scrollIntoView());
+  await files.preview.getByText('第 30 页').waitFor();
+  await files.write('长文.docx', document('定稿'));
+  await files.preview.getByTestId('docx-preview').getByText('定稿').waitFor({ state: 'attached', timeout: 30_000 });
+  const scroller = files.preview.locator('[tabindex]').last();
+  const share = () => scroller.evaluate(({ scrollTop, scrollHeight }) => scrollTop / scrollHeight);
+  await expect.poll(share).toBeCloseTo(29 / 40, 1);
 });

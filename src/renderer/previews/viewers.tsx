@@ -1,6 +1,7 @@
 import { Component, type ReactNode } from 'react';
 import { lazyComponent } from '../ui/lazy-component.ts';
 import { PreviewMessage } from './preview-message.tsx';
+import { ReadingPlaceContext } from './reading-place.ts';
 
 const loading = () => <PreviewMessage>加载中…</PreviewMessage>;
 
@@ -22,8 +23,9 @@ interface ViewerBoundaryProps {
   content?: unknown;
 }
 
-/** Keeps a viewer that throws from taking the window with it. */
+/** Keeps a viewer that throws from taking the window with it, and the reader's place for the next viewer of the file. */
 export class ViewerBoundary extends Component<ViewerBoundaryProps, { hasFailed: boolean; content?: unknown }> {
+  readonly #place = { current: 0 };
   override state = { hasFailed: false, content: this.props.content };
 
   static getDerivedStateFromProps({ content }: ViewerBoundaryProps, state: { content?: unknown }) {
@@ -36,6 +38,6 @@ export class ViewerBoundary extends Component<ViewerBoundaryProps, { hasFailed: 
 
   override render() {
     if (this.state.hasFailed) return <PreviewMessage danger>无法显示该文件，请用其他应用打开</PreviewMessage>;
-    return this.props.children;
+    return <ReadingPlaceContext value={this.#place}>{this.props.children}</ReadingPlaceContext>;
   }
 }

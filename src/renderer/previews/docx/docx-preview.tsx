@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { handlePreviewLinkClick } from '../links.ts';
 import { OmittedNotice } from '../omitted-notice.tsx';
 import { PreviewMessage } from '../preview-message.tsx';
+import { useReadingPlace } from '../reading-place.ts';
 import { useElementSize } from '../use-element-size.ts';
 import { docxErrorText, renderDocx } from './render-docx.ts';
 import viewer from '../viewer.module.css';
@@ -15,6 +16,8 @@ export function DocxPreview({ buffer }: { buffer: ArrayBuffer }) {
   const hostRef = useRef<HTMLDivElement>(null);
   const { width } = useElementSize(scrollerRef);
   const [outcome, setOutcome] = useState<{ pageWidth?: number; omitted?: string[]; error?: string }>();
+
+  useReadingPlace(scrollerRef, outcome !== undefined);
 
   useEffect(() => {
     let isCurrent = true;

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { PreviewMessage } from '../preview-message.tsx';
+import { useReadingPlace } from '../reading-place.ts';
 import { type Size, useElementSize } from '../use-element-size.ts';
 import { ZoomButtons } from '../zoom-buttons.tsx';
 import { PdfPages } from './pdf-pages.tsx';
@@ -17,6 +18,7 @@ export function PdfPreview({ data }: { data: ArrayBuffer }) {
   const { width } = useElementSize(scrollerRef);
   const load = usePdfDocument(data);
   const isReady = load.status === 'ready';
+  useReadingPlace(scrollerRef, isReady);
   const [userZoom, setZoom] = useState(1);
   const fit = useFitScale(isReady ? load.firstPage : undefined, width);
 

@@ -1,0 +1,22 @@
+import { createContext, type RefObject, use, useLayoutEffect } from 'react';
+
+/** How far the reader of a file has scrolled, as a share of its height. */
+export const ReadingPlaceContext = createContext({ current: 0 });
+
+/**
+ * Lets a viewer begin where the former one was: a Word document that was converted to PDF is drawn by the window after a
+ * change, if the next conversion takes too long.
+ */
+export function useReadingPlace(scroller: RefObject<HTMLElement | null>, isReady: boolean): void {
+  const place = use(ReadingPlaceContext);
+  useLayoutEffect(() => {
+    if (!isReady) return;
+    const element = scroller.current!;
+    if (place.current > 0) element.scrollTop = place.current * element.scrollHeight;
+    const remember = () => {
+      place.current = element.scrollTop / element.scrollHeight;
+    };
+    element.addEventListener('scroll', remember, { passive: true });
+    return () => element.removeEventListener('scroll', remember);
+  }, [place, scroller, isReady]);
+}
