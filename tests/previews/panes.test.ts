@@ -263,6 +263,14 @@ test.each(LONG_FILES)('%s is copied whole, and nothing else', async (name, conte
   expect((await copiedText(page)).match(/\S.*/g)).toEqual(expected);
 });
 
+test('a table is copied whole, although only its beginning is shown', async () => {
+  const rows = lines(1000);
+  await files.open('表格.md', `| 表头 |\n| --- |\n| ${rows.join(' |\n| ')} |`);
+  await files.preview.getByText('表头').click();
+  await page.keyboard.press('Control+a');
+  expect((await copiedText(page)).match(/\S.*/g)).toEqual(['表头', ...rows]);
+});
+
 test.each(LONG_FILES)('%s stays where its reader is while the file grows', async (name, contentOf, selector) => {
   await files.open(name, contentOf(400));
   await shown('第 1 行');

@@ -12,7 +12,7 @@ export function useReadingPlace(scroller: RefObject<HTMLElement | null>, isReady
   useLayoutEffect(() => {
     if (!isReady) return;
     const element = scroller.current!;
-    if (place.current > 0) element.scrollTop = place.current * element.scrollHeight;
+    if (place.current > 0) element.scrollTo({ top: place.current * element.scrollHeight });
     const remember = () => {
       place.current = element.scrollTop / element.scrollHeight;
     };
