@@ -392,6 +392,17 @@ test("a pie's labels stand between its title and its legend, which shows all ent
   await expect.poll(async () => (await labels())['71']!.y - (await labels())['72']!.y).toBeGreaterThan(10);
 });
 
+test('a radar chart has room for its names where its author has placed it', async () => {
+  const placed = Object.entries({ x: 0.2, y: 0.1, w: 0.6, h: 0.9 }).map(
+    ([name, share]) => `<c:${name} val="${share}"/>`,
+  );
+  const radar = `<c:layout><c:manualLayout>${placed.join('')}</c:manualLayout></c:layout><c:radarChart><c:ser>
+    <c:cat>${chartCache('str', ['春', '夏', '秋', '冬'])}</c:cat><c:val>${chartCache('num', [8, 3, 4, 2])}</c:val></c:ser></c:radarChart>`;
+  const drawn = await openCharts('雷达.pptx', [radar]);
+  const CHART_HEIGHT = 200;
+  await expect.poll(async () => (await drawn())['秋']?.y).toBeLessThan(CHART_HEIGHT - 5);
+});
+
 /** Two points, measured on the axes with the given ids. */
 const plotOf = (kind: string, name: string, values: number[], axes: [number, number]) =>
   `<c:${kind}><c:ser><c:tx>${chartCache('str', [name])}</c:tx><c:cat>${chartCache('str', ['甲', '乙'])}</c:cat>

@@ -34,7 +34,7 @@ interface Title {
 }
 
 interface Radar {
-  center: [string, string];
+  center: [string, string] | [number, number];
   radius: string | number;
 }
 
@@ -258,9 +258,15 @@ function partsOf({ data = [] }: Series): number[] {
 }
 
 function fitRadar(chart: Chart, { center, radius }: Radar, top: number, bottom: number): void {
-  // A radar that the author has placed has its radius in pixels.
-  if (typeof radius === 'number') return;
-  const room = (chart.getHeight() - top - bottom) / 2;
+  const height = chart.getHeight();
+  // A radar that the author has placed is measured in pixels. It stays in its place.
+  if (typeof radius === 'number') {
+    const middle = Number(center[1]);
+    const fitting = Math.min(middle - top, height - bottom - middle) - RADAR_LABEL_PX;
+    if (fitting > 0 && fitting < radius) chart.setOption({ radar: { radius: fitting } });
+    return;
+  }
+  const room = (height - top - bottom) / 2;
   const fullRadius = (Math.min(chart.getWidth(), chart.getHeight()) / 2) * (Number.parseFloat(radius) / 100);
   const fitting = Math.min(fullRadius, room - RADAR_LABEL_PX);
   chart.setOption({ radar: { center: [center[0], top + room], radius: fitting } });
