@@ -41,4 +41,4 @@ export { mergeCronTranscriptIntoHistory } from './history-merge.ts';
 export type { CronJobRpc } from './job-rpc.ts';
 export { CronJobFileStore } from './desktop/job-file.ts';
 export { CronRunFileStore } from './desktop/run-file.ts';
-export { DesktopCronScheduler } from './desktop/scheduler.ts';
+export { DueJobs } from './due-jobs.ts';

@@ -4,7 +4,7 @@ import {
   type CronJobFileStore,
   type CronJobMeta,
   type CronRunFileStore,
-  DesktopCronScheduler,
+  DueJobs,
   type GatewayCronJobRow,
   NEW_JOB_META,
   amendJobMeta,
@@ -59,7 +59,7 @@ interface TrackedRun {
 
 /** Runs jobs without the gateway, and records these runs. */
 export class DesktopRuns {
-  readonly scheduler: DesktopCronScheduler;
+  readonly scheduler: DueJobs;
   readonly #deps: DesktopRunsDeps;
   /** By the id of the run's turn. */
   readonly #tracked = new Map<string, TrackedRun>();
@@ -68,9 +68,9 @@ export class DesktopRuns {
 
   constructor(deps: DesktopRunsDeps) {
     this.#deps = deps;
-    this.scheduler = new DesktopCronScheduler({
+    this.scheduler = new DueJobs({
       list: () => this.#listSchedulableCronJobs(),
-      fire: (job) => this.fireCronJob(job),
+      onDue: (job) => this.fireCronJob(job),
       onError: (error, job) => deps.log.warn(`[cron] 定时任务未能触发 id=${job?.id ?? '-'}: ${formatError(error)}`),
     });
   }

@@ -7,7 +7,7 @@ import {
   type CronRunTranscript,
   type CronSessionBindingStore,
   CronSessionTranscriptStore,
-  DesktopCronScheduler,
+  DueJobs,
   type GatewayCronJobRow,
   isUserCronJob,
   mapGatewayCronJob,
@@ -94,7 +94,7 @@ export class Scheduling {
   readonly #jobs: CronJobFileStore;
   readonly #desktop: DesktopRuns;
   /** Gives a job's run its permissions before the gateway starts it. */
-  readonly #dueJobs: DesktopCronScheduler;
+  readonly #dueJobs: DueJobs;
   readonly #records: CronRemovalDeps & { rpc(): Promise<CronJobRpc> };
   #stopWatching: (() => void) | undefined;
 
@@ -154,13 +154,13 @@ export class Scheduling {
       fireCronJob,
       onRelinked: () => void tasks.reconcile(),
     });
-    this.#dueJobs = new DesktopCronScheduler({
+    this.#dueJobs = new DueJobs({
       async list() {
         const listed = await readCronJobsFile(deps.cronJobsPath);
         for (const job of listed) listedJobs.set(job.id, job);
         return listed;
       },
-      fire: async (job) => {
+      onDue: async (job) => {
         await openRuns.expect(job);
         // Its folder may be gone by now.
         if (this.#stopWatching) void tasks.reconcile();

@@ -1,28 +1,28 @@
 import { expect, test } from 'vitest';
-import { type GatewayCronJobRow, claimDesktopCronJob, desktopCronUnparkPatch, mapGatewayCronJob } from '../job-rows.ts';
-import { DesktopCronScheduler } from './scheduler.ts';
+import { DueJobs } from './due-jobs.ts';
+import { type GatewayCronJobRow, claimDesktopCronJob, desktopCronUnparkPatch, mapGatewayCronJob } from './job-rows.ts';
 
-test('fires each due job once a minute, whatever goes wrong with the others', async () => {
+test('reports each due job once a minute, whatever goes wrong with the others', async () => {
   const job = (id: string, fields = {}): GatewayCronJobRow => ({ id, cron_expr: '* * * * *', ...fields });
   const jobs = [job('zone', { timezone: 'Nowhere/Land' }), job('fails'), job('off', { enabled: false }), job('due')];
   const log: string[] = [];
-  const scheduler = new DesktopCronScheduler({
+  const due = new DueJobs({
     list: async () => jobs,
-    async fire({ id }) {
+    async onDue({ id }) {
       if (id === 'fails') throw new Error('busy');
       log.push(id);
     },
     onError: (_, failed) => log.push(`${failed?.id}!`),
   });
-  for (const now of [0, 15_000, 60_000]) await scheduler.tick(now);
+  for (const now of [0, 15_000, 60_000]) await due.tick(now);
   expect(log).toEqual(['zone!', 'fails!', 'due', 'zone!', 'zone!', 'fails!', 'due']);
 });
 
-test('with a lead, a job is fired once before its minute begins', async () => {
+test('with a lead, a job is reported once before its minute begins', async () => {
   const fired: string[] = [];
-  const scheduler = new DesktopCronScheduler({
+  const due = new DueJobs({
     list: async () => [{ id: 'hourly', cron_expr: '0 * * * *' }],
-    fire: async ({ id }) => void fired.push(id),
+    onDue: async ({ id }) => void fired.push(id),
     onError: () => undefined,
     leadMs: 20_000,
   });
@@ -33,7 +33,7 @@ test('with a lead, a job is fired once before its minute begins', async () => {
     [hour - 5000, 1],
     [hour + 10_000, 1],
   ] as const) {
-    await scheduler.tick(now);
+    await due.tick(now);
     expect(fired).toHaveLength(times);
   }
 });

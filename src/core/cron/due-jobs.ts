@@ -1,28 +1,29 @@
 import { cronMatchesMinute, localTimeZone, zonedDate } from '#shared/cron/cron-expression';
-import { type GatewayCronJobRow, isDesktopParkedCronExpr, isUserCronJob } from '../job-rows.ts';
+import { type GatewayCronJobRow, isDesktopParkedCronExpr, isUserCronJob } from './job-rows.ts';
 
 const TICK_MS = 15_000;
-const FIRED_KEYS_MAX = 2000;
-const FIRED_KEYS_KEPT = 500;
+const REPORTED_KEYS_MAX = 2000;
+const REPORTED_KEYS_KEPT = 500;
 
-export interface DesktopCronSchedulerOptions {
+export interface DueJobsOptions {
   /** Returns the jobs with their real expressions. */
   list(): Promise<GatewayCronJobRow[]>;
-  fire(job: GatewayCronJobRow): Promise<void>;
-  /** Fires a job before its minute begins. Longer than a tick, so that none is late. */
+  /** Called once for each minute in which a job is due. */
+  onDue(job: GatewayCronJobRow): Promise<void>;
+  /** Calls `onDue` before the minute begins. Longer than a tick, so that it is never late. */
   leadMs?: number;
   onError(error: unknown, job?: GatewayCronJobRow): void;
 }
 
-/** Fires parked jobs from the core. A minute in which no tick ran is not made up. */
-export class DesktopCronScheduler {
-  readonly #options: DesktopCronSchedulerOptions;
+/** Tells when jobs are due. A minute in which no tick ran is not made up. */
+export class DueJobs {
+  readonly #options: DueJobsOptions;
   #timer: NodeJS.Timeout | undefined;
-  /** Survives `stop`, so a restart within a minute doesn't fire a job twice. */
-  #fired = new Set<string>();
+  /** Survives `stop`, so a restart within a minute doesn't report a job twice. */
+  #reported = new Set<string>();
   #isTicking = false;
 
-  constructor(options: DesktopCronSchedulerOptions) {
+  constructor(options: DueJobsOptions) {
     this.#options = options;
   }
 
@@ -44,7 +45,7 @@ export class DesktopCronScheduler {
     const { onError } = this.#options;
     try {
       for (const job of await this.#options.list())
-        await this.#fireIfDue(job, now).catch((error) => onError(error, job));
+        await this.#reportIfDue(job, now).catch((error) => onError(error, job));
     } catch (error) {
       onError(error);
     } finally {
@@ -52,17 +53,18 @@ export class DesktopCronScheduler {
     }
   }
 
-  async #fireIfDue(job: GatewayCronJobRow, now: number): Promise<void> {
+  async #reportIfDue(job: GatewayCronJobRow, now: number): Promise<void> {
     const { enabled, expired, cron_expr: expression = '' } = job;
     if (!isUserCronJob(job) || enabled === false || expired === true || isDesktopParkedCronExpr(expression)) return;
     const zone = job.timezone || localTimeZone();
     for (const instant of new Set([now, now + (this.#options.leadMs ?? 0)])) {
       if (!cronMatchesMinute(expression, instant, zone)) continue;
       const key = JSON.stringify([job.id, zonedDate(instant, zone)]);
-      if (this.#fired.has(key)) continue;
-      this.#fired.add(key);
-      if (this.#fired.size > FIRED_KEYS_MAX) this.#fired = new Set([...this.#fired].slice(-FIRED_KEYS_KEPT));
-      await this.#options.fire(job);
+      if (this.#reported.has(key)) continue;
+      this.#reported.add(key);
+      if (this.#reported.size > REPORTED_KEYS_MAX)
+        this.#reported = new Set([...this.#reported].slice(-REPORTED_KEYS_KEPT));
+      await this.#options.onDue(job);
     }
   }
 }
