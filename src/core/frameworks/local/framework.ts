@@ -19,7 +19,7 @@ import type {
   SkillsFacet,
 } from '../contract.ts';
 import { createLocalChat } from './chat.ts';
-import { Scheduling, type SchedulingEnvironment } from './cron/scheduling.ts';
+import { type Scheduling, type SchedulingEnvironment, createScheduling } from './cron/scheduling.ts';
 import { AgentExperts } from './experts/experts.ts';
 import { RezuveVovizClient, type AgentRequest } from './link/client.ts';
 import { StdioTransport, type AgentAttachment, type FrameObserver } from './link/transport.ts';
@@ -174,7 +174,7 @@ export class RezuveVovizFramework implements LocalFramework {
       gateway: () => scheduling.cronApi(),
       onEvent: (event) => sink.onEvent({ type: 'workspace-diff', ...event }),
     });
-    const scheduling: Scheduling = new Scheduling({
+    const scheduling: Scheduling = createScheduling({
       ...deps.scheduling,
       turns: deps.turns,
       sendTurn: (...turn) => turns.send(...turn),

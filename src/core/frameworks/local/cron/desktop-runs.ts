@@ -4,7 +4,6 @@ import {
   type CronJobFileStore,
   type CronJobMeta,
   type CronRunFileStore,
-  DueJobs,
   type GatewayCronJobRow,
   NEW_JOB_META,
   amendJobMeta,
@@ -45,10 +44,8 @@ export interface DesktopRunsDeps extends Pick<ScheduledRunsDeps, SharedDeps> {
   sessions: Pick<LocalSessions, 'isDeleted' | 'isPhoneTopic' | 'rows' | 'create'>;
   sendTurn: ChatTurns['send'];
   billing?: CronBilling;
-  /** Returns the job with a usable folder. */
-  bindCronJobWorkspace(job: GatewayCronJobRow): Promise<GatewayCronJobRow>;
-  /** Removes a one-time job after its run. */
-  removeJob?(jobId: string): Promise<void>;
+  /** Whether a one-time job is deleted after its run. A gateway does that itself. */
+  deletesJobs: boolean;
 }
 
 interface TrackedRun {
@@ -59,7 +56,6 @@ interface TrackedRun {
 
 /** Runs jobs without the gateway, and records these runs. */
 export class DesktopRuns {
-  readonly scheduler: DueJobs;
   readonly #deps: DesktopRunsDeps;
   /** By the id of the run's turn. */
   readonly #tracked = new Map<string, TrackedRun>();
@@ -68,11 +64,6 @@ export class DesktopRuns {
 
   constructor(deps: DesktopRunsDeps) {
     this.#deps = deps;
-    this.scheduler = new DueJobs({
-      list: () => this.#listSchedulableCronJobs(),
-      onDue: (job) => this.fireCronJob(job),
-      onError: (error, job) => deps.log.warn(`[cron] 定时任务未能触发 id=${job?.id ?? '-'}: ${formatError(error)}`),
-    });
   }
 
   /** Returns all runs, after closing those that nothing will end. */
@@ -85,7 +76,7 @@ export class DesktopRuns {
     return (await this.#deps.runs.all()).map((run) => (this.#isTracked(run) ? { ...run, active: true } : run));
   }
 
-  /** Resolves once the agent has accepted the run. */
+  /** The job must have a usable folder. Resolves once the agent has accepted the run. */
   async fireCronJob(job: GatewayCronJobRow): Promise<void> {
     const { runs, approvals, onChange } = this.#deps;
     const profile = await approvals.require(job);
@@ -102,7 +93,7 @@ export class DesktopRuns {
     await this.#closeRunning(({ taskId }) => taskId === job.id, '被后续执行打断');
     runs.append(run);
     try {
-      await this.#start(await this.#deps.bindCronJobWorkspace(job), run, meta, profile);
+      await this.#start(job, run, meta, profile);
     } catch (error) {
       const summary = errorMessage(error);
       const tracked = this.#tracked.get(turnIdOf(run));
@@ -116,7 +107,6 @@ export class DesktopRuns {
   }
 
   close(): Promise<void> {
-    this.scheduler.stop();
     return this.#deps.runs.close();
   }
 
@@ -175,11 +165,15 @@ export class DesktopRuns {
   }
 
   async #finishCronRun(tracked: TrackedRun, end: TerminalEvent): Promise<void> {
-    const { rpc, removeJob, onChange } = this.#deps;
+    const { deletesJobs, onChange } = this.#deps;
     const { taskId } = tracked.run;
     this.#recordEnd(tracked, end.type === 'done', summaryOf(end, tracked.text));
     onChange();
-    if (removeJob && (await (await rpc()).get(taskId))?.delete_after_run) await removeJob(taskId);
+    if (!deletesJobs) return;
+    const rpc = await this.#deps.rpc();
+    if (!(await rpc.get(taskId))?.delete_after_run) return;
+    await rpc.delete(taskId);
+    onChange();
   }
 
   /** Records the end for the conversation too, because the agent knows nothing of a run that it hasn't accepted. */
@@ -223,7 +217,8 @@ export class DesktopRuns {
     return rows?.some((row) => row.session_id === id) ?? true;
   }
 
-  async #listSchedulableCronJobs(): Promise<GatewayCronJobRow[]> {
+  /** Returns the jobs with their real expressions, after taking them over from the gateway. */
+  async listSchedulable(): Promise<GatewayCronJobRow[]> {
     const { jobs, meta: metas } = this.#deps;
     const schedulable: GatewayCronJobRow[] = [];
     for (const stored of await jobs.list()) {

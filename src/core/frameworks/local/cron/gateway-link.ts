@@ -15,6 +15,10 @@ export class GatewayLink {
     this.#events = events;
   }
 
+  get isOpen(): boolean {
+    return this.#rpc !== undefined;
+  }
+
   /** A failed connection isn't cached, so the next call retries. */
   rpc = (): Promise<GatewayCronJobRpc> => {
     if (!this.#rpc) {

@@ -16,7 +16,7 @@ import type { GatewayWebEvents } from '../gateway/web-client.ts';
 import { type AgentSessionRow, mapSessionRow } from '../sessions/sessions-rows.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { AgentPermissions } from '../turns/permissions.ts';
-import { Scheduling, type SchedulingDeps } from './scheduling.ts';
+import { type Scheduling, type SchedulingDeps, createScheduling } from './scheduling.ts';
 import { withRecordedRuns } from './transcript-messages.ts';
 
 let folder: string;
@@ -117,7 +117,7 @@ beforeEach(async () => {
     sink: { onEvent: (event) => events.push(event), onHealthChange: silent },
     log: { info: silent, warn: silent, error: silent, writeAudit: silent },
   };
-  scheduling = new Scheduling(deps);
+  scheduling = createScheduling(deps);
 });
 afterEach(async () => {
   await scheduling.stop();
@@ -488,7 +488,7 @@ test("a run that another turn's stricter profile has stopped is repeated once th
     sent.push(`${conversationId} ${text}`);
     return {} as ChatMessage;
   };
-  scheduling = new Scheduling(deps);
+  scheduling = createScheduling(deps);
   const { id } = await scheduling.facet.create(TASK);
   jobs.set(id, { ...jobOf(id)!, delete_after_run: true });
   const strict = turns.begin({ id: 'strict', starter: 'phone', text: '整理发票' });
@@ -507,7 +507,7 @@ test("a run that another turn's stricter profile has stopped is repeated once th
 
 test('the conversation of a task says why the repetition of a stopped run could not start', async () => {
   deps.sendTurn = () => Promise.reject(new Error('余额不足'));
-  scheduling = new Scheduling(deps);
+  scheduling = createScheduling(deps);
   const { id } = await scheduling.facet.create(TASK);
   const strict = turns.begin({ id: 'strict', starter: 'phone', text: '整理发票' });
   strict.profile = 'default';
@@ -526,7 +526,7 @@ test('a one-time task that ran unnoticed when the computer woke, without its per
     sent.push(`${conversationId} ${text}`);
     return {} as ChatMessage;
   };
-  scheduling = new Scheduling(deps);
+  scheduling = createScheduling(deps);
   const { id } = await scheduling.facet.create({ ...TASK, schedule: { kind: 'once', runAt: Date.now() + 86_400_000 } });
   await writeFile(deps.cronJobsPath, JSON.stringify({ jobs: [jobOf(id)] }));
   await scheduling.expectMissedRuns();
@@ -630,7 +630,7 @@ test('removing a workspace detaches a job whose conversation is bound there, and
 test("a removed workspace's conversations are deleted once the agent has started", async () => {
   let start = () => {};
   const started = new Promise<void>((resolve) => (start = resolve));
-  scheduling = new Scheduling({ ...deps, awaitConnection: () => started });
+  scheduling = createScheduling({ ...deps, awaitConnection: () => started });
   bindings.note(() => new Map([['s1', 'ws-other']]));
   await scheduling.forgetWorkspace('ws-other');
   expect(deleted).toEqual([]);
@@ -657,7 +657,7 @@ test('the list hides the empty source session of a task and dates its conversati
 
 test('without a gateway, the desktop parks, bills, fires and records a job, and removes a one-time job', async () => {
   const calls: unknown[] = [];
-  scheduling = new Scheduling({
+  scheduling = createScheduling({
     ...deps,
     createCronRpc: undefined,
     desktopCronScheduler: true,
@@ -686,7 +686,7 @@ test('without a gateway, the desktop parks, bills, fires and records a job, and 
 });
 
 test('a job with a number as its id is found, and keeps the number in the table', async () => {
-  scheduling = new Scheduling({ ...deps, createCronRpc: undefined });
+  scheduling = createScheduling({ ...deps, createCronRpc: undefined });
   await writeFile(deps.cronJobsPath, JSON.stringify({ jobs: [null, { id: 7, name: '旧', cron_expr: '0 9 * * *' }] }));
   expect(await scheduling.facet.update('7', { name: '新' })).toMatchObject({ id: '7', name: '新' });
   expect(JSON.parse(await readFile(deps.cronJobsPath, 'utf8'))).toMatchObject({ jobs: [{ id: 7, name: '新' }] });
@@ -696,14 +696,14 @@ test.each([
   [null, { name: 'j', prompt: '' }],
   [2026, { name: '2026', prompt: '2026' }],
 ])('a job whose texts are %j is listed', async (value, task) => {
-  scheduling = new Scheduling({ ...deps, createCronRpc: undefined });
+  scheduling = createScheduling({ ...deps, createCronRpc: undefined });
   const texts = { name: value, description: value, timezone: value, targets: value };
   await writeFile(deps.cronJobsPath, JSON.stringify({ jobs: [{ id: 'j', cron_expr: null, ...texts }] }));
   expect(await scheduling.facet.list()).toMatchObject([{ ...task, schedule: { expr: '0 9 * * *' } }]);
 });
 
 test('a run that the desktop fired and lost track of is closed', async () => {
-  scheduling = new Scheduling({ ...deps, createCronRpc: undefined });
+  scheduling = createScheduling({ ...deps, createCronRpc: undefined });
   const run = (id: string, taskId: string, minutesAgo: number, status = 'running') => {
     return { id, taskId, startedAt: Date.now() - minutesAgo * 60_000, status };
   };

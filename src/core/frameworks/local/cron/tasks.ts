@@ -29,7 +29,7 @@ export interface ScheduledTasksDeps extends JobFoldersDeps {
   onChange(): void;
   /** While it is on, jobs stay parked. */
   desktopCronScheduler?: boolean;
-  /** Runs a job where there is no gateway to do so. */
+  /** Runs a job without the gateway. */
   fireCronJob(job: GatewayCronJobRow): Promise<void>;
   openRuns: Pick<OpenRuns, 'start' | 'withdraw'>;
   approvals: Pick<TaskApprovals, 'save' | 'forget' | 'profileOf' | 'require' | 'review' | 'conversationOf'>;
@@ -157,14 +157,14 @@ export class ScheduledTasks {
       const job = await this.#requireJob(rpc, id);
       const profile = await this.#deps.approvals.require(job);
       // In place of a missing folder, the run would create an empty one.
-      await this.bindCronJobWorkspace(job);
+      await this.#bindWorkspace(job);
       const request = async () => {
         await rpc.runNow?.(id);
         return job;
       };
       await this.#deps.openRuns.start(request, job, profile);
     } else {
-      await this.#deps.fireCronJob(await this.#requireJob(rpc, id));
+      await this.runHere(await this.#requireJob(rpc, id));
     }
     this.#deps.onChange();
   }
@@ -188,8 +188,13 @@ export class ScheduledTasks {
     }
   }
 
+  /** Runs the job without the gateway. */
+  async runHere(job: GatewayCronJobRow): Promise<void> {
+    await this.#deps.fireCronJob(await this.#bindWorkspace(job));
+  }
+
   /** Returns the job with a usable folder, if it can have one. */
-  async bindCronJobWorkspace(row: GatewayCronJobRow): Promise<GatewayCronJobRow> {
+  async #bindWorkspace(row: GatewayCronJobRow): Promise<GatewayCronJobRow> {
     const folder = await this.#folders.change(row);
     if (folder) await this.patchJobs(new Set([row.id]), { ...folder });
     return { ...row, ...folder };
