@@ -138,11 +138,14 @@ test('an endless list is scrolled to its end, however slowly it loads', async ()
 test('what a page says after an action is in the reply, however it says it', async () => {
   const run = await agent.open(
     agent.page(`<input aria-label="账号"><button onclick="hint.textContent = '请先同意协议'">登录</button>
-      <button onclick="alert('请输入姓名')">提交</button> <p id="hint"></p>
+      <button onclick="alert('请输入姓名')">提交</button> <a href="#" onclick="hint.textContent = '已暂存'">暂存</a>
+      <button style="pointer-events: none">下一步</button> <p id="hint"></p>
       <b role="alert" style="transition: opacity 0.3s">请选择日期</b>
       <input aria-label="日期" oninput="document.querySelector('b').style.opacity = 0">`),
   );
   expect(JSON.parse(await run('click', '"登录"'))).toMatchObject({ messages: ['请选择日期', '请先同意协议'] });
+  expect(await run('click', '"暂存"')).toContain('"已暂存"');
+  expect(await run('click', '"下一步"')).toContain('已禁用');
   expect(await run('type', '"日期"', '--text', '明天')).not.toContain('请选择日期');
   expect(await run('click', '"提交"')).toContain('"notice":"页面弹出过提示：请输入姓名"');
   expect(await run('snapshot')).not.toContain('请输入姓名');
@@ -168,4 +171,12 @@ test('radio buttons are named by the text behind them, and text in shadow trees 
   );
   expect(await run('snapshot')).toMatch(/radio "" （男）.*\n.*radio "" （女）/);
   expect(JSON.parse(await run('text')).text).toMatch(/^性别：\t男女\s+接收通知$/);
+});
+
+test('an editor that consists of an editable frame is listed as a text field', async () => {
+  const run = await agent.open(
+    agent.page(`<iframe id="editor"></iframe><script>editor.contentDocument.designMode = 'on'</script>`),
+  );
+  expect(await run('type', 'textbox', '--text', '正文')).toContain('"value":"正文"');
+  expect(await run('text')).toContain('正文');
 });

@@ -123,9 +123,11 @@ export class PageDriver {
   async act(action: BrowserTabAction): Promise<ActionReport> {
     if (action.action === 'scroll') return this.#scroll(action);
     const ref = 'ref' in action ? action.ref : undefined;
-    const [url, before] = [this.#page.url(), await this.#readLines(ref)];
+    // Many buttons are links to "#".
+    const address = () => this.#page.url().split('#', 1)[0];
+    const [start, before] = [address(), await this.#readLines(ref)];
     const report = await this.#perform(action);
-    if (this.#page.url() !== url) return report;
+    if (address() !== start) return report;
     const { value = '', messages = [] } = report;
     const after = await withTimeout(this.#readLines(ref), REACTION_MS, () => before).catch(() => before);
     const lines = [...after].filter(

@@ -26,7 +26,9 @@ export function resolveRef(ref: string, isPlace: boolean, sight: Sight): Resolve
     const { width, height } = sight.faceOf(element).getBoundingClientRect();
     if (width < 1 && height < 1) return { error: 'stale-ref' };
     found = sight.reach(element);
-    const isDisabled = element.matches(':disabled, [aria-disabled=true]');
+    // A click on a button that takes none would hit what is behind it.
+    const isPassedThrough = element.matches('button, a') && getComputedStyle(element).pointerEvents === 'none';
+    const isDisabled = isPassedThrough || element.matches(':disabled, [aria-disabled=true]');
     if ('x' in found) return { ...found, tag: element.tagName.toLowerCase(), isDisabled };
   }
   let blocker = found.blocker;

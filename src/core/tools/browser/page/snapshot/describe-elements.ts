@@ -91,7 +91,8 @@ export function createDescriber(
       tag,
       ...place,
       selector: rules.selectorOf(element),
-      role: rules.roleOf(toggle ?? owner),
+      // It is listed only as the text field of an editor.
+      role: tag === 'body' ? 'textbox' : rules.roleOf(toggle ?? owner),
       name,
       icon: (isButton && !name && iconOf(element)) || undefined,
       focused: element === focused || undefined,

@@ -48,6 +48,8 @@ export function findElements({ rules, sight, selectors }: PageTools, looks: Look
   function signOf(element: Element): Sign | undefined {
     if (headings.has(element)) return 'cursor';
     if (element.matches(LISTED)) return 'tag';
+    // The text field of an older editor is a whole frame.
+    if (element.matches('body') && element.ownerDocument.designMode === 'on') return 'tag';
     if (looks.hasHandCursor(element) && !looks.hasHandCursor(sight.parentOf(element))) return 'cursor';
     if (element.matches('td, th')) return 'cell';
     return hasOwnText(element) && looks.popupAround(element) ? 'popup' : undefined;
