@@ -30,6 +30,10 @@ export class ToolActivity {
     return this.#calls.size - named.length <= unnamedCards && !othersAtWork;
   }
 
+  get isTeamBusy(): boolean {
+    return this.#busyMembers.size > 0;
+  }
+
   /** Returns a function that opens the card again. */
   closeCard(cardId: string): () => void {
     const card = this.#cards.get(cardId);

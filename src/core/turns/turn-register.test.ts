@@ -56,6 +56,21 @@ test.each<[string, FrameworkEvent[], string]>([
   expect(turns.profileInForce).toBe(state === 'working' ? 'default' : undefined);
 });
 
+test('an end that the agent records while it waits for the user or its team is only a pause', () => {
+  const isOver = (recordedAt: number) => recordedAt >= turns.get('r1')!.busySince;
+  const recordedAt = Date.now();
+  expect(isOver(recordedAt)).toBe(true);
+  for (const [pause, end] of [
+    [prompt('q'), { type: 'hitl-resolved', ...of, interruptId: 'q', kind: 'ask-user' } as const],
+    [status('m', 'busy'), status('m', 'idle')],
+  ] as const) {
+    turns.observe(pause);
+    expect(isOver(Date.now())).toBe(false);
+    turns.observe(end);
+    expect([isOver(recordedAt - 1), isOver(Date.now())]).toEqual([false, true]);
+  }
+});
+
 test('each state of a turn is told once, and the first one when its conversation is known', () => {
   const told: string[] = [];
   turns.onState = ({ runId, conversationId, state }) => void told.push([runId, conversationId, state].join(' '));

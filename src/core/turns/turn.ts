@@ -77,11 +77,11 @@ export class Turn {
   }
 
   /**
-   * The agent may record an end when it pauses for the user, so only an end that it has recorded since then is the
-   * turn's. A turn that waits has none.
+   * The agent may record an end when it pauses for the user or for its team, so only an end that it has recorded since
+   * then is the turn's. During a pause there is none.
    */
   get busySince(): number {
-    return this.state === 'waiting' ? Infinity : this.#resumedAt;
+    return this.state === 'waiting' || this.#tools.isTeamBusy ? Infinity : this.#resumedAt;
   }
 
   /** The permissions that the turn needs right now. A turn that waits for the user needs none. */
@@ -137,7 +137,8 @@ export class Turn {
   observe(event: FrameworkEvent): void {
     if (this.#state === 'ended') return;
     this.accept();
-    if (event.type === 'hitl-resolved') this.#resumedAt = Date.now();
+    const isTeamWork = event.type === 'team' && event.event.kind !== 'round-complete';
+    if (isTeamWork || event.type === 'hitl-resolved') this.#resumedAt = Date.now();
     if (this.#tools.observe(event)) this.#onChange();
   }
 

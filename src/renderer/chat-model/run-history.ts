@@ -59,8 +59,6 @@ function eventsFromBlock({ conversationId }: ChatRun, block: ChatBlock): ChatStr
 }
 
 export interface ReconcileOptions {
-  /** False while members of a team may still be working although the turn is silent. */
-  allowFinalize?: boolean;
   /** Whether the stored text replaces the streamed text. */
   backfillOutput?: boolean;
   now?: number;
@@ -70,9 +68,9 @@ export interface ReconcileOptions {
 export function reconcileRunWithHistory<R extends ChatRun | undefined>(
   run: R,
   messages: readonly ChatMessage[],
-  { allowFinalize = true, backfillOutput = true, now = Date.now() }: ReconcileOptions = {},
+  { backfillOutput = true, now = Date.now() }: ReconcileOptions = {},
 ): R | ChatRun {
-  if (!isRunActive(run) || runWaitsForUser(run) || isStreamFresh(run, now) || !allowFinalize) return run;
+  if (!isRunActive(run) || runWaitsForUser(run) || isStreamFresh(run, now)) return run;
 
   const stored = storedAnswersAfter(run.userMessageId, messages);
   const ids = turnIdsOfRun(run);

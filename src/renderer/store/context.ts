@@ -14,7 +14,6 @@ import type { HealthState } from './health.ts';
 import type { ModelCatalogState } from './model-catalog.ts';
 import type { PageStorage } from './page-storage.ts';
 import { createRunKeeper, type RunKeeper } from './runs.ts';
-import type { TeamState } from './teams/team-store.ts';
 import { ChatTiming } from './timing.ts';
 import type { ToastState } from './toast.ts';
 import { UnsentTextsKeeper } from './unsent-texts.ts';
@@ -30,7 +29,6 @@ export interface AppStoreDeps {
   onAgentStarted: HealthState['onAgentStarted'];
   reportCommonCall(call: CommonCall): void;
   experts(): ExpertState;
-  teams(): TeamState;
   modelCatalog(): ModelCatalogState;
   getCurrentComposerConnectors(): PickedConnector[];
   /** Undefined if the result of `getCurrentComposerConnectors` is complete already. */

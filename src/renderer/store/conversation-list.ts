@@ -59,7 +59,6 @@ export function createConversationListSlice(context: StoreContext): Conversation
     if (!cron && row && envOfConversation(row) === '云端' && hasMessages(conversationId)) {
       void get().rereadConversationMessages(conversationId);
     }
-    if (hasResult) context.runs.scheduleMissedDoneRecovery(conversationId);
   });
 
   async function readList(): Promise<void> {

@@ -40,7 +40,6 @@ export function createStores(
     onAgentStarted,
     reportCommonCall,
     experts: expertStore.getState,
-    teams: teamStore.getState,
     modelCatalog: modelCatalogStore.getState,
     getCurrentComposerConnectors: () =>
       usableConnectors(composerConnectors.getState().selectedIds, connectorStore.getState()),

@@ -143,9 +143,8 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     changeMessages(conversationId, () => messages);
     logFiles(conversationId, local, page.messages, messages);
 
-    const allowFinalize = !isTeam || runs.hasTeamReconcilePermit(conversationId);
     const run = rebuildJoinedRun(get().runs[conversationId], messages);
-    const reconciled = reconcileRunWithHistory(run, messages, { allowFinalize, backfillOutput: !isTeam });
+    const reconciled = reconcileRunWithHistory(run, messages, { backfillOutput: !isTeam });
     runs.change(conversationId, settleRun(reconciled, messages));
     if (lacksQuestion(run, messages)) rereadForQuestion(conversationId);
   }

@@ -1,4 +1,3 @@
-import { delay } from '#shared/lib/async';
 import { isStreamFresh } from '../chat-model/run-history.ts';
 import {
   type ChatRun,
@@ -14,8 +13,6 @@ import { without } from './records.ts';
 
 /** How often history is polled for a run that sends no events. */
 export const RUN_SILENCE_RECOVERY_MS = 20_000;
-const MISSED_DONE_RETRY_MS = 4000;
-const MISSED_DONE_MAX_ROUNDS = 6;
 
 const UNKNOWN_RESULT = '没有收到这次任务的结果，请查看已有的内容，需要时重新发送';
 
@@ -34,17 +31,12 @@ export interface RunKeeper {
   restore(conversationId: string, run: ChatRun | undefined): void;
   /** Whether this window has seen the run end, which makes any further event of it a late one. */
   hasEnded(runId: string): boolean;
-  /** Reads history a few times for an active run whose answer is known to be complete. */
-  scheduleMissedDoneRecovery(conversationId: string): void;
-  /** A team's run is ended from history only by silence recovery, not by any other refresh. */
-  hasTeamReconcilePermit(conversationId: string): boolean;
 }
 
 export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper {
   const { zarn, get, set, user, bindConversation } = context;
   /** Conversations that have a silence timer running. */
   const watches = user.own(() => new Set<string>());
-  const teamReconcilePermits = new Set<string>();
   const endedRunIds = user.own(() => new Set<string>());
 
   function put(conversationId: string, run: ChatRun | undefined): void {
@@ -83,38 +75,15 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
     const silent = get().runs[conversationId];
     const openTurns = await zarn.chat.listOpenTurns().catch(() => undefined);
     const isOver = silent?.isAskedHere && openTurns?.every(({ runId }) => runId !== silent.runId);
-    if (!isOver && isTeamConversation(context.findConversation(conversationId))) {
-      // A lead is silent for as long as the members work.
-      const { isAtWork, refreshSnapshot } = context.teams();
-      if (isAtWork(conversationId)) return;
-      await refreshSnapshot(conversationId);
-      if (!isRunActive(get().runs[conversationId]) || isAtWork(conversationId)) return;
-    }
-    teamReconcilePermits.add(conversationId);
     await get().refreshConversationMessages(conversationId);
-    teamReconcilePermits.delete(conversationId);
     // The agent need not store how a turn has ended, and its event was lost while the bridge was interrupted.
     const run = get().runs[conversationId];
     if (!isOver || !isRunActive(run) || run.runId !== silent.runId) return;
     get().handleStreamEvent({ type: 'error', conversationId, runId: run.runId, error: UNKNOWN_RESULT });
   }
 
-  async function recoverMissedDone(conversationId: string): Promise<void> {
-    const startedAt = get().runs[conversationId]?.startedAt;
-    const isPending = () => {
-      const run = get().runs[conversationId];
-      return isRunActive(run) && run.startedAt === startedAt;
-    };
-    for (let round = 0; round < MISSED_DONE_MAX_ROUNDS && isPending(); round += 1) {
-      await delay(MISSED_DONE_RETRY_MS);
-      if (isPending()) await get().refreshConversationMessages(conversationId);
-    }
-  }
-
   return {
     hasEnded: (runId) => endedRunIds().has(runId),
-    scheduleMissedDoneRecovery: (conversationId) => void recoverMissedDone(conversationId),
-    hasTeamReconcilePermit: (conversationId) => teamReconcilePermits.has(conversationId),
     change(conversationId, run) {
       const previous = get().runs[conversationId];
       if (!run || run === previous) return;

@@ -2,7 +2,6 @@ import type { ChatMessage } from '#shared/chat/chat';
 import { type ChatStreamEvent, type EventOf, isTerminalEvent, type TerminalEvent } from '#shared/chat/events';
 import { RISK_REJECTED } from '#shared/chat/risk';
 import type { ExpertHandoff } from '#shared/skills/expert-plans';
-import { answerOf, turnIdsOfRun } from '../chat-model/message-ids.ts';
 import { mergeConversationMessages, settleRun, withRunAnswer } from '../chat-model/message-list.ts';
 import { applyRunEvent, fallbackRun } from '../chat-model/run-events.ts';
 import { isRunActive } from '../chat-model/run.ts';
@@ -126,7 +125,6 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
       known.syncInteractionId ?? messages.find(({ id }) => id === known.userMessageId)?.syncInteractionId;
     const run = syncInteractionId === known.syncInteractionId ? known : { ...known, syncInteractionId };
     runs.change(conversationId, settleRun(run, messages));
-    if (answerOf(turnIdsOfRun(run), [message]).length > 0) runs.scheduleMissedDoneRecovery(conversationId);
   }
 
   return {

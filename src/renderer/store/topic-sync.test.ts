@@ -4,7 +4,6 @@ import type { ChatMessage } from '#shared/chat/chat';
 import { RISK_REJECTED } from '#shared/chat/risk';
 import { delay } from '#shared/lib/async';
 import { textFromMessage } from '../chat-model/messages.ts';
-import { RUN_SILENCE_RECOVERY_MS } from './runs.ts';
 import { STOP_CONFIRMATION_MS } from './stop-requests.ts';
 import { openTask } from './testing/open-window.ts';
 
@@ -122,16 +121,11 @@ it('ends a stop from the phone that is never confirmed, with or without a run', 
   ]);
 });
 
-it("ends a team's turn from history only in silence recovery", async () => {
-  const { core, state, id } = await openChat();
+it("reads a team's history whole", async () => {
+  const { state, id } = await openChat();
   state().setConversationExpert(id, 'team-1', 'team');
-  await state().sendMessage('开始');
-  core.lastTurn(id).store({ type: 'delta', text: '完成' }).store({ type: 'done' });
-  await vi.advanceTimersByTimeAsync(RUN_SILENCE_RECOVERY_MS - 1);
   await state().refreshConversationMessages(id);
-  expect([state().runs[id]?.status, state().historyPaging[id]?.fullLoad]).toEqual(['running', true]);
-  await vi.advanceTimersByTimeAsync(1);
-  expect(state().runs[id]?.status).toBe('completed');
+  expect(state().historyPaging[id]?.fullLoad).toBe(true);
 });
 
 it('moves what the user wrote in a task that another device deletes to the new task', async () => {

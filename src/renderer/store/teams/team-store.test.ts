@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ChatMessage } from '#shared/chat/chat';
 import type { TeamMemberStatus } from '#shared/skills/experts';
-import { RUN_SILENCE_RECOVERY_MS } from '../runs.ts';
 import { openTask } from '../testing/open-window.ts';
-import { resolveMemberDisplayStatus, upsertTask } from './team-state.ts';
+import { EMPTY_TEAM, hasBusyMember, resolveMemberDisplayStatus, upsertTask } from './team-state.ts';
 import { BUSY_SETTLE_MS } from './team-store.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -59,14 +58,15 @@ it('does not take a recorded status or question for a present one', async () => 
   } as const;
   const record = [{ ...event, kind: 'member-status', memberId: 'writer', status: 'busy' } as const, question];
   teams().replayEvents(record, true);
-  expect(teams().isAtWork(id)).toBe(true);
+  const isBusy = () => hasBusyMember(teams().bySession[id] ?? EMPTY_TEAM);
+  expect(isBusy()).toBe(true);
   expect(teams().bySession[id]!.pendingHumanPrompts).toEqual({ 我: '哪种颜色？' });
 
   teams().clearSession(id);
   vi.setSystemTime(event.timestamp + 1);
   teams().clearMemberWarnings(id);
   teams().replayEvents(record, false);
-  expect(teams().isAtWork(id)).toBe(false);
+  expect(isBusy()).toBe(false);
   expect(teams().bySession[id]?.pendingHumanPrompts ?? {}).toEqual({});
 });
 
@@ -96,21 +96,4 @@ it('keeps the title of a task that an event names without a body', () => {
   expect(upsertTask(tasks, { taskId: 't', title: '', status: '', assigneeId: 'writer' })).toEqual([
     { taskId: 't', title: '写初稿', status: 'pending', assigneeId: 'writer' },
   ]);
-});
-
-it('ends a silent team turn from history only once no member is busy', async () => {
-  const { core, state, report, id } = await openTeam();
-  state().setConversationExpert(id, 'team', 'team');
-  await state().sendMessage('写报告');
-  await report('busy');
-  const { runId } = state().runs[id]!;
-  const blocks = [{ type: 'text' as const, text: '已分派' }];
-  core
-    .historyOf(id)
-    .push({ id: `${runId}:assistant`, conversationId: id, role: 'assistant', blocks, createdAt: Date.now() });
-  await vi.advanceTimersByTimeAsync(3 * RUN_SILENCE_RECOVERY_MS);
-  expect(state().runs[id]!.status).toBe('running');
-  await report('done');
-  await vi.advanceTimersByTimeAsync(2 * RUN_SILENCE_RECOVERY_MS);
-  expect(state().runs[id]!.status).toBe('completed');
 });

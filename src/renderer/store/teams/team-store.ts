@@ -10,9 +10,7 @@ import {
   changeMember,
   EMPTY_TEAM,
   findMember,
-  hasBusyMember,
   hasMarks,
-  isOpenTeamTask,
   NO_MARKS,
   type TeamMember,
   type TeamSessionState,
@@ -34,8 +32,6 @@ export interface TeamState {
   replayMemberWarnings(sessionId: string, messages: readonly ChatMessage[]): void;
   clearMemberWarnings(sessionId: string): void;
   clearSession(sessionId: string): void;
-  /** Whether a member is busy or a task is open. */
-  isAtWork(sessionId: string): boolean;
 }
 
 /** What is kept beside a conversation's state. */
@@ -154,7 +150,6 @@ export function createTeamStore(zarn: Pick<ZarnApi, 'experts'>, userSwitch: User
         books.delete(sessionId);
         if (sessionId in get().bySession) set({ bySession: without(get().bySession, sessionId) });
       },
-      isAtWork: (sessionId) => hasBusyMember(teamOf(sessionId)) || teamOf(sessionId).tasks.some(isOpenTeamTask),
     };
   });
 
