@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { audit } from '../support/audit.ts';
@@ -55,6 +55,11 @@ test('the file tree shows the workspace and previews a file', async () => {
   await writeFile(join(dirname(file), '资料', '附表.txt'), '');
   await ask(page, '列出文件');
   await pane().getByRole('button', { name: '附表.txt' }).waitFor();
+
+  // The user renames a file in another program and comes back.
+  await rename(join(dirname(file), '资料', '附表.txt'), join(dirname(file), '资料', '附件.txt'));
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await pane().getByRole('button', { name: '附件.txt' }).waitFor();
 });
 
 test.runIf(process.platform === 'linux')('a terminal runs in the workspace and ends with its tab', async () => {

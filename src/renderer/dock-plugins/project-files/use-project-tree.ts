@@ -54,13 +54,18 @@ export function useProjectTree(owner: FolderOwner, payload: DockTabPayload) {
     for (const folder of ['', ...expanded]) readFolder(folder);
   }
 
-  // A turn may have added files. The tree stays as it is while it is read.
-  const rereadAfterTurn = useEffectEvent(() => rereadWith(read));
+  // A turn, or the user in another program, may have changed the files. The tree stays as it is while it is read.
+  const reread = useEffectEvent(() => rereadWith(read));
+  useEffect(() => {
+    const onFocus = () => reread();
+    window.addEventListener('focus', onFocus);
+    return () => window.removeEventListener('focus', onFocus);
+  }, []);
   const { conversationId = '' } = owner;
   useEffect(
     () =>
       useAppStore.subscribe(({ runs }, previous) => {
-        if (isRunActive(previous.runs[conversationId]) && !isRunActive(runs[conversationId])) rereadAfterTurn();
+        if (isRunActive(previous.runs[conversationId]) && !isRunActive(runs[conversationId])) reread();
       }),
     [conversationId],
   );

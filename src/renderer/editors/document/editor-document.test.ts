@@ -4,13 +4,14 @@ import { createEditorDocument, SaveRefusal } from './editor-document.ts';
 const bytes = (text: string) => new TextEncoder().encode(text);
 
 async function open() {
-  const disk = { text: 'old', mtimeMs: 1, isMissing: false };
+  const disk = { text: 'old', mtimeMs: 1, isMissing: false, hasFolder: true };
   const document = createEditorDocument({
     read: async () =>
       disk.isMissing
         ? { ok: false, error: '', isGone: true }
         : { ok: true, content: btoa(disk.text), mtimeMs: disk.mtimeMs },
     async write({ base64, expectedMtimeMs }) {
+      if (!disk.hasFolder) return { ok: false, error: '文件夹已被移动' };
       if (expectedMtimeMs !== undefined && (disk.isMissing || expectedMtimeMs !== disk.mtimeMs))
         return { ok: false, conflict: true, isGone: disk.isMissing, error: '冲突' };
       disk.text = atob(base64);
@@ -47,10 +48,11 @@ test('saving twice writes once, to spare the backup, unless the file is gone', a
   expect(disk.text).toBe('c');
 });
 
-test('a document outlives its file, and says that it is gone until it returns', async () => {
+test.each(['file', 'folder'])('a document outlives its %s, and says that it is gone until it returns', async (lost) => {
   const { disk, document } = await open();
   for (const isMissing of [true, false]) {
     disk.isMissing = isMissing;
+    disk.hasFolder = lost === 'file' || !isMissing;
     await document.refresh();
     expect(document.getState()).toMatchObject({ status: 'ready', isGone: isMissing });
     if (isMissing) await document.save(() => bytes('new'));

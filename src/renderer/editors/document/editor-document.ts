@@ -58,7 +58,7 @@ export function createEditorDocument(file: EditorFile) {
 
   async function load(discardsChanges: boolean): Promise<void> {
     const result = await read();
-    const { status, dirty, loadCount, isGone: wasGone, error } = getState();
+    const { status, dirty, loadCount, isGone: wasGone } = getState();
     setState({ isGone: 'isGone' in result && result.isGone === true });
     if (!result.ok) {
       // An open document outlives its file, so that it can still be saved.
@@ -67,12 +67,11 @@ export function createEditorDocument(file: EditorFile) {
       return;
     }
     const isKnown = result.mtimeMs === mtimeMs;
-    // A file that was moved away may be back.
-    if (isKnown && getState().conflict) setState({ conflict: false, error: undefined });
+    // A save that was refused because the file was away says nothing about the file that is back.
+    if (wasGone || (isKnown && getState().conflict)) setState({ conflict: false, error: undefined });
     if (!discardsChanges && isKnown) return;
     if (!discardsChanges && dirty) {
-      // A refused save may have said that the file is gone.
-      setState({ conflict: true, error: wasGone ? undefined : error });
+      setState({ conflict: true });
       return;
     }
     mtimeMs = result.mtimeMs;
