@@ -56,7 +56,13 @@ function menuPointOf(button: HTMLElement): Point {
   };
 }
 
-export function FileTable({ rows }: { rows: FilesPageEntry[] }) {
+interface FileTableProps {
+  rows: FilesPageEntry[];
+  /** What "全选" selects, if more is known than shown. */
+  all?: FilesPageEntry[];
+}
+
+export function FileTable({ rows, all = rows }: FileTableProps) {
   const isCloud = useBrowsing((state) => state.tab === 'cloud');
   const selection = useBrowsing((state) => state.selection);
   const isAscending = useBrowsing((state) => state.direction === 'asc');
@@ -90,7 +96,7 @@ export function FileTable({ rows }: { rows: FilesPageEntry[] }) {
   const columns: (Column<FilesPageEntry> | false)[] = [
     {
       id: 'select',
-      header: checkbox('全选', rows),
+      header: checkbox('全选', all),
       width: 44,
       cell: (entry) => checkbox(`选择 ${entry.name}`, [entry]),
     },

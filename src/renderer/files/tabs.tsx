@@ -112,11 +112,11 @@ export function LocalTab() {
   const count = `${local.truncated ? '只列出了最近的' : '共'} ${local.entries.length} 个`;
   return (
     <>
-      <Toolbar rows={rows}>
+      <Toolbar rows={matches}>
         <span>{indexing ? `正在整理对话里的文件${progress}…` : `任务生成的文件，${count}`}</span>
       </Toolbar>
       {rows.length > 0 ? (
-        <FileTable rows={rows} />
+        <FileTable rows={rows} all={matches} />
       ) : (
         <NoFiles
           isFiltered={!!(keyword || group)}
