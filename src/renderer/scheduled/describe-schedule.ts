@@ -30,7 +30,7 @@ export function describeReading(reading: ScheduleReading): string {
     case 'several-hours':
       return describeClocks(reading.weekdays, reading.hours, reading.minute);
     case 'monthly':
-      return `每月${reading.day}日 ${clockText(reading.hour, reading.minute)}`;
+      return `每月${reading.days.join('、')}日 ${clockText(reading.hour, reading.minute)}`;
     case 'yearly':
       return `每年${reading.month}月${reading.day}日 ${clockText(reading.hour, reading.minute)}`;
     case 'other':

@@ -4,7 +4,7 @@ import type { IntervalSchedule } from './cron.ts';
 import { ALL_WEEKDAYS, type CronJobFacts, type ScheduleReading, readCron } from './read-cron.ts';
 
 test.each<[string, Partial<ScheduleReading>]>([
-  ['0 0 */3 * *', { kind: 'other' }],
+  ['0 0 */10 * *', { kind: 'monthly', days: [1, 11, 21, 31], hour: 0, minute: 0 }],
   ['*/90 * * * *', { kind: 'interval', everyMs: HOUR_MS }],
   ['0 */24 * * *', { kind: 'weekly', weekdays: ALL_WEEKDAYS, hour: 0, minute: 0 }],
   ['*/15 9-18/3 * * *', { kind: 'odd-interval', everyMs: 15 * MINUTE_MS, hours: [9, 12, 15, 18] }],
@@ -77,6 +77,7 @@ function isRunTime(reading: ScheduleReading, at: Date): boolean {
   if ('hour' in reading && hour !== reading.hour) return false;
   if ('minute' in reading && minute !== reading.minute) return false;
   if ('day' in reading) return at.getUTCDate() === reading.day;
+  if ('days' in reading) return reading.days.includes(at.getUTCDate());
   if ('hours' in reading && !reading.hours!.includes(hour)) return false;
   if (!('everyMs' in reading)) return true;
   const { windowStart = '0', windowEnd = '23' } = reading as IntervalSchedule;

@@ -22,7 +22,7 @@ export type ScheduleReading =
   | { kind: 'weekly'; weekdays: number[]; hour: number; minute: number }
   /** Several times a day. */
   | { kind: 'several-hours'; weekdays: number[]; hours: number[]; minute: number }
-  | { kind: 'monthly'; day: number; hour: number; minute: number }
+  | { kind: 'monthly'; days: number[]; hour: number; minute: number }
   | { kind: 'yearly'; month: number; day: number; hour: number; minute: number }
   | { kind: 'other' };
 
@@ -83,7 +83,7 @@ export function readCron(expression: string, job: CronJobFacts = {}): ScheduleRe
     return job.deleteAfterRun || year ? { kind: 'once', runAt } : { kind: 'yearly', ...date };
   }
   if (!month.isAny) return { kind: 'other' };
-  if (time && day.value && dow.isAny) return { kind: 'monthly', day: day.value, ...time };
+  if (time && !day.isAny && dow.isAny) return { kind: 'monthly', days: day.values, ...time };
   if (!day.isAny) return { kind: 'other' };
   const weekdays = ALL_WEEKDAYS.filter((each) => dow.values.some((value) => value % 7 === each));
   return time ? { kind: 'weekly', weekdays, ...time } : readInterval(minute, hour, weekdays);
