@@ -3,7 +3,7 @@ import { deckOf, partOf, withHidden, withParts } from '../editors/slide-deck.ts'
 import { audit } from '../support/audit.ts';
 import { switchDockPlugins } from '../support/dock-plugins.ts';
 import { page, setUpJourney } from '../support/journey.ts';
-import { LinkedFiles } from './linked-files.ts';
+import { copiedText, LinkedFiles } from './linked-files.ts';
 import { NAMESPACES, picture, pptxOf, relationship, table, textShape } from './slide-fixtures.ts';
 
 const DIAGRAM = 'http://schemas.openxmlformats.org/drawingml/2006/diagram';
@@ -28,6 +28,8 @@ test('a presentation is paged by thumbnails and keys, played, and reloaded', asy
   await thumbnail(2).click();
   await page.keyboard.press('PageDown');
   await stage().getByText('季度总结 3。').waitFor();
+  await page.keyboard.press('Control+a');
+  expect((await copiedText(page)).trim()).toMatch(/^季度总结 3。(?!.*写文件)/s);
   await page.keyboard.press('End');
   await page.keyboard.press('PageDown');
   await thumbnail(40).locator('..').getByText('季度总结 40。').waitFor();

@@ -12,11 +12,16 @@ export function selectContent(event: KeyboardEvent): void {
   getSelection()!.selectAllChildren(content);
 }
 
+/** A presentation shows one slide, which needn't scroll. */
+const SLIDES = '[role="group"][tabindex="0"]';
+
 /** Returns the outermost scroll area. The inner ones, such as a long command, are parts of its content. */
 export function contentAround(node: Node): Element | undefined {
   let content: Element | undefined;
   let element = node instanceof Element ? node : node.parentElement;
-  for (; element; element = element.parentElement) if (isScrollArea(element)) content = element;
+  for (; element; element = element.parentElement) {
+    if (isScrollArea(element) || element.matches(SLIDES)) content = element;
+  }
   return content;
 }
 
