@@ -53,9 +53,10 @@ async function runOfficeProcess([program, args]: Command) {
   return { code: 0, stdout: '', stderr: '' };
 }
 
-async function convertWith(progId: string) {
+async function convertWith(progId: string | undefined) {
   const deps = { tools, runner: { runOfficeProcess }, reporter: new Reporter(() => {}) };
-  const probe = { probe: async () => ({ status: 'found' as const, progId, soffice: 'soffice' }), invalidate() {} };
+  const found = progId ? ({ status: 'found', progId, soffice: 'soffice' } as const) : ({ status: 'missing' } as const);
+  const probe = { probe: async () => found, invalidate() {} };
   const service = new ConversionService({
     ...deps,
     reaper: new AutomationReaper(deps),
@@ -110,6 +111,10 @@ test('remembers a document that no program converts, and leaves no copy of it', 
   failing = ['automate', 'soffice'];
   expect(await convertWith('Word.Application')).toBe('failed');
   expect((await readdir(home)).toSorted()).toEqual(['a.docx', 'profile']);
+});
+
+test('without an office program, a document does not count as one that fails to convert', async () => {
+  expect(await convertWith(undefined)).toBeUndefined();
 });
 
 test('the copy for a converter keeps its hyperlinks and loses all other outside targets', async () => {

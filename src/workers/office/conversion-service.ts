@@ -59,8 +59,9 @@ export class ConversionService {
   async convertOfficeToPdf(conversion: Conversion, signal: AbortSignal): Promise<Uint8Array | undefined> {
     const { probes, cache, reporter } = this.#deps;
     const found = await probes[conversion.kind].probe();
-    if (found.status === 'error') return undefined;
-    const document = found.status === 'found' ? await readVersion(conversion) : undefined;
+    // The document may convert as soon as a program is installed.
+    if (found.status !== 'found') return undefined;
+    const document = await readVersion(conversion);
     let pdf: Uint8Array | undefined;
     try {
       pdf = document && (await this.#convert(conversion, await makeSafeCopy(document), found, signal));
