@@ -20,7 +20,6 @@ import type { RunsSlice } from './runs.ts';
 import { createSendingSlice, type SendingSlice } from './sending.ts';
 import { createStreamSlice, type StreamSlice } from './stream.ts';
 import { createTopicSyncSlice, type TopicSyncSlice } from './topic-sync.ts';
-import { UNSENT_TEXTS_KEY } from './unsent-texts.ts';
 import { createUploadsSlice, type UploadsSlice } from './uploads.ts';
 import { WORKSPACE_CHOICE_KEY } from './workspace-choice.ts';
 import { createWorkspaceFoldersSlice, type WorkspaceFoldersSlice } from './workspace-folders.ts';
@@ -58,7 +57,6 @@ export const CHAT_STORAGE_KEYS = [
   ENVIRONMENT_KEY,
   ROUND_COST_STORAGE_KEY,
   SESSION_RUN_OUTCOME_KEY,
-  UNSENT_TEXTS_KEY,
 ];
 
 export type AppStore = UseBoundStore<StoreApi<AppState>>;

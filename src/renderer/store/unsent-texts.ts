@@ -3,23 +3,18 @@ import { isDockElementContextPayload, isWebElementContextPayload } from '#shared
 import { sendingEntryName } from '#shared/files/unsent-texts';
 import { errorMessage } from '#shared/lib/errors';
 import { isAnswerProgress } from '../chat-model/answer-draft.ts';
-import { type ComposerDraft, EMPTY_DRAFT, joinDrafts, type PlacedChip } from '../chat-model/composer-draft.ts';
+import { type ComposerDraft, joinDrafts, type PlacedChip } from '../chat-model/composer-draft.ts';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import type { AppState } from './app-store.ts';
 import type { StateAccess } from './context.ts';
 import type { CurrentUser } from './current-user.ts';
-import { type PageStorage, readStored } from './page-storage.ts';
 
 interface UnsentTextsDeps {
   zarn: ZarnApi;
-  storage: PageStorage;
   user: CurrentUser;
   get: StateAccess['get'];
   warn(text: string): void;
 }
-
-/** Where earlier versions kept them, together with everything else that the page stores. */
-export const UNSENT_TEXTS_KEY = 'zarn.unsent-texts';
 
 /** Saves are delayed because a large paste is too slow to write on every keystroke. */
 const SAVE_DELAY_MS = 300;
@@ -35,9 +30,9 @@ const PREFIXES = {
 } as const;
 
 /** The names under which the core keeps them. */
-function entriesOf(texts: { [K in keyof UnsentTexts]?: unknown }): [string, unknown][] {
+function entriesOf(texts: UnsentTexts): [string, unknown][] {
   const named = (list: keyof UnsentTexts) =>
-    Object.entries(texts[list] ?? {}).map(([key, value]): [string, unknown] => [PREFIXES[list] + key, value]);
+    Object.entries(texts[list]).map(([key, value]): [string, unknown] => [PREFIXES[list] + key, value]);
   return (Object.keys(PREFIXES) as (keyof UnsentTexts)[]).flatMap(named);
 }
 
@@ -53,7 +48,7 @@ function parseTexts(stored: Record<string, unknown>): UnsentTexts {
   };
 }
 
-/** Keeps both if the user has gone on elsewhere: in a page that is still loading, or in an earlier version. */
+/** Keeps both if the user has begun to type while the stored ones were loading. */
 export function joinTexts(first: UnsentTexts, second: UnsentTexts): UnsentTexts {
   return {
     composerDrafts: joinRecords(first.composerDrafts, second.composerDrafts, joinDrafts),
@@ -86,8 +81,6 @@ function readRecord<T>(
 }
 
 function readDraft(stored: unknown): ComposerDraft | undefined {
-  // Earlier versions stored the text alone.
-  if (typeof stored === 'string') return { ...EMPTY_DRAFT, text: stored };
   const { text, chips, webElements, dockElements } = (stored ?? {}) as Partial<ComposerDraft>;
   if (typeof text !== 'string') return undefined;
   return {
@@ -133,23 +126,15 @@ export class UnsentTextsKeeper {
 
   /** Never rejects. */
   async load(): Promise<UnsentTexts> {
-    const { zarn, storage, warn } = this.#deps;
+    const { zarn, warn } = this.#deps;
     const kept = this.#kept();
-    const earlier = parseTexts(Object.fromEntries(entriesOf(readStored(storage, UNSENT_TEXTS_KEY) ?? {})));
-    try {
-      const stored = await zarn.files.readUnsentTexts();
-      const texts = joinTexts(parseTexts(stored), earlier);
-      const entries = entriesOf(texts);
-      if (storage.getItem(UNSENT_TEXTS_KEY) !== null) {
-        await zarn.files.keepUnsentTexts(Object.fromEntries(entries));
-        storage.removeItem(UNSENT_TEXTS_KEY);
-      }
-      for (const [name, value] of [...Object.entries(stored), ...entries]) kept.set(name, value);
-      return texts;
-    } catch (error) {
+    const stored = await zarn.files.readUnsentTexts().catch((error: unknown) => {
       warn(`未发送内容读取失败：${errorMessage(error)}`);
-      return earlier;
-    }
+      return {};
+    });
+    const texts = parseTexts(stored);
+    for (const [name, value] of [...Object.entries(stored), ...entriesOf(texts)]) kept.set(name, value);
+    return texts;
   }
 
   /** Call it after every change. */

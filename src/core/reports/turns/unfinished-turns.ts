@@ -10,19 +10,10 @@ type Outcome = Pick<ReportFinalTurnInput, 'ok' | 'text' | 'artifacts'>;
  */
 export type UnfinishedTurn = ReportTurnInput & { syncInteractionId: string } & Partial<Outcome>;
 
-type StoredTurn = Omit<UnfinishedTurn, 'runId'> & { interactionId: string };
-
 const FORMAT = {
   initial: (): readonly UnfinishedTurn[] => [],
-  parse(json: unknown): UnfinishedTurn[] | undefined {
-    if (!isFields(json)) return undefined;
-    const stored: object[] = itemsOf(json.turns);
-    return stored.filter(isTurn).map(({ interactionId: runId, ...turn }) => ({ ...turn, runId }));
-  },
-  serialize(turns: readonly UnfinishedTurn[]): string {
-    const stored = turns.map(({ runId, ...turn }): StoredTurn => ({ ...turn, interactionId: runId }));
-    return JSON.stringify({ turns: stored });
-  },
+  parse: (json: unknown) => (isFields(json) ? (itemsOf(json.turns) as object[]).filter(isTurn) : undefined),
+  serialize: (turns: readonly UnfinishedTurn[]) => JSON.stringify({ turns }),
 };
 
 /** One user's turns whose end the cloud doesn't know yet. The next run reports it if this one can't. */
@@ -108,7 +99,7 @@ function without(turns: readonly UnfinishedTurn[], syncInteractionId: string): r
   return others.length < turns.length ? others : turns;
 }
 
-function isTurn(value: object): value is StoredTurn {
-  const { conversationId, interactionId, syncInteractionId, query } = value as Partial<StoredTurn>;
-  return [conversationId, interactionId, syncInteractionId, query].every((text) => typeof text === 'string');
+function isTurn(value: object): value is UnfinishedTurn {
+  const { conversationId, runId, syncInteractionId, query } = value as Partial<UnfinishedTurn>;
+  return [conversationId, runId, syncInteractionId, query].every((text) => typeof text === 'string');
 }

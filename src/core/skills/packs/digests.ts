@@ -37,7 +37,7 @@ export async function computeZipContentHash(zip: string | Buffer): Promise<strin
 }
 
 /** Returns their paths relative to `root`. A folder that doesn't exist has none. */
-export async function contentFiles(root: string, prefix = ''): Promise<string[]> {
+async function contentFiles(root: string, prefix = ''): Promise<string[]> {
   const entries = await readdir(join(root, prefix), { withFileTypes: true }).catch((error: unknown) => {
     if (errorCode(error) === 'ENOENT') return [];
     throw error;

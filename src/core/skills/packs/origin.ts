@@ -1,12 +1,9 @@
-import { access, stat } from 'node:fs/promises';
+import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import { StateFile, stripUrlQuery } from '#core/base';
 import { isFields, textOf } from '#shared/lib/fields';
 import { SKILL_ORIGIN_FILE } from '../folders.ts';
-import { contentFiles, hashDirectory } from './digests.ts';
-
-/** File systems round their times. */
-const TIME_PRECISION_MS = 2000;
+import { hashDirectory } from './digests.ts';
 
 /** Who owns an installed skill's folder. The user's own skills and those of connectors have no marker. */
 export interface SkillOrigin {
@@ -68,11 +65,9 @@ export async function changeSkillOrigin(skillDir: string, origin: SkillOrigin): 
   }));
 }
 
-/** Whether the user has changed the skill since it was installed. Earlier versions recorded only the time. */
-export async function isAdapted(skillDir: string, { content, updatedAt = '' }: SkillOrigin): Promise<boolean> {
-  if (content) return content !== (await hashDirectory(skillDir));
-  const files = await Promise.all((await contentFiles(skillDir)).map((path) => stat(join(skillDir, path))));
-  return files.some(({ mtimeMs }) => mtimeMs > Date.parse(updatedAt) + TIME_PRECISION_MS);
+/** Whether the user has changed the skill since it was installed. */
+export async function isAdapted(skillDir: string, { content }: SkillOrigin): Promise<boolean> {
+  return content !== (await hashDirectory(skillDir));
 }
 
 export function md5Of(value: unknown): string | undefined {

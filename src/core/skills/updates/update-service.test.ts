@@ -84,19 +84,12 @@ test('an update waits for the end of a task, and says so', async () => {
   expect(read('a/SKILL.md')).toBe('two');
 });
 
-test('a skill that the user has changed is left alone, even if an earlier version has installed it', async () => {
+test('a skill that the user has changed is left alone', async () => {
   const { service, publish, dir, read, downloader } = await setUp();
   const installed = await readSkillOrigin(dir);
   writeFiles(dir, { 'SKILL.md': 'one, adapted' });
   await publish('two');
   expect(service.getState()).toMatchObject({ adapted: ['a'], postponed: 0, failed: [] });
-  // Earlier versions recorded no digest.
-  await changeSkillOrigin(dir, {
-    ...installed!,
-    content: undefined,
-    updatedAt: new Date(Date.now() - 60_000).toISOString(),
-  });
-  await publish('two');
   expect(read('a/SKILL.md')).toBe('one, adapted');
   expect(downloader).not.toHaveBeenCalled();
   writeFiles(dir, { 'SKILL.md': 'one' });

@@ -38,13 +38,11 @@ test('the file is plain JSON, is read back in any layout, and stays with its use
   expect(store.list()).toEqual([]);
 
   const written = readFileSync(path, 'utf8');
-  const ofEarlierVersion = written.replace('"role":"user"', '"role":"user","historyAborted":true');
-  for (const content of [written, JSON.stringify(JSON.parse(written), null, 2), ofEarlierVersion]) {
+  for (const content of [written, JSON.stringify(JSON.parse(written), null, 2)]) {
     writeFileSync(path, content);
     await store.setBaseDir(root);
     expect([texts(), store.getLastSeq('__proto__')]).toEqual([['第一行\n第二行'], 3]);
   }
-  expect(store.getMessages(id)[0]!.outcome).toBe('aborted');
   expect(dirname(store.filesDir('../../x'))).toBe(join(root, 'cloud-files'));
 });
 

@@ -25,12 +25,6 @@ const MESSAGES_START = ',"messages":{';
 const FILE_END = '}}';
 const PIECE_LENGTH = 256 * 1024;
 
-/** Earlier versions stored a mark for each outcome. */
-function withOutcome({ historyOpen, historyError, historyAborted, ...message }: Fields): Fields {
-  const outcome = (historyError && 'error') || (historyAborted && 'aborted') || (historyOpen && 'open');
-  return outcome ? { ...message, outcome } : message;
-}
-
 /** A field of the wrong type reads as empty. */
 export function readStoreData(file: Fields = {}): StoreData {
   const entriesOf = (value: unknown) => Object.entries(fieldsOf(value));
@@ -38,10 +32,7 @@ export function readStoreData(file: Fields = {}): StoreData {
     new Map(entriesOf(value).filter((entry): entry is [string, number] => Number.isFinite(entry[1])));
   const rows = itemsOf(file.conversations).filter(({ id }) => typeof id === 'string') as unknown as Conversation[];
   const messagesOf = (list: unknown) =>
-    itemsOf(list).flatMap((message) => {
-      const isReadable = Array.isArray(message.blocks) && message.blocks.every(isFields);
-      return isReadable ? (withOutcome(message) as unknown as ChatMessage) : [];
-    });
+    itemsOf(list).filter(({ blocks }) => Array.isArray(blocks) && blocks.every(isFields)) as unknown as ChatMessage[];
   return {
     conversations: new Map(rows.map((row) => [row.id, row])),
     messages: new Map(entriesOf(file.messages).map(([id, list]) => [id, messagesOf(list)])),
