@@ -12,7 +12,7 @@ import {
   Presentation,
   X,
 } from 'lucide-react';
-import { useState } from 'react';
+import { type CSSProperties, useState } from 'react';
 import { DEFAULT_TASK_WORKSPACE_NAME } from '#shared/files/workspace';
 import { visibleText } from '#shared/lib/visible-text';
 import { menuPoint } from '../artifacts/file-menu.tsx';
@@ -22,7 +22,6 @@ import { Button } from '../ui/button.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { MenuItem, type Point, PointMenu } from '../ui/menu.tsx';
 import { type Column, DataTable } from '../ui/page/data-table.tsx';
-import { Tile } from '../ui/page/tile.tsx';
 import { ignoreSecondClick } from '../ui/second-click.ts';
 import { type FilesPageEntry, fileTypeLabel, TYPE_GROUPS, typeGroupOf } from './entries.ts';
 import { useAddToTask, useEntryActions } from './entry-actions.ts';
@@ -155,6 +154,7 @@ export function FileTable({ rows, all = rows }: FileTableProps) {
 function NameCell({ entry }: { entry: FilesPageEntry }) {
   const { id, name, isFolder } = entry;
   const group = typeGroupOf(entry);
+  const Icon = ICONS[group];
   const activity = useUploadTaskStore(({ transfers }) => {
     const transfer = Object.values(transfers).findLast(({ rowId }) => rowId === id);
     return transfer && (transfer.taskId ? { upload: '上传中', download: '下载中' }[transfer.kind] : PREVIEWING);
@@ -167,7 +167,7 @@ function NameCell({ entry }: { entry: FilesPageEntry }) {
 
   return (
     <div className={styles.name}>
-      <Tile name={name} icon={ICONS[group]} hue={TYPE_GROUPS[group].hue} size={28} />
+      <Icon className={styles.icon} style={{ '--hue': TYPE_GROUPS[group].hue } as CSSProperties} />
       <button type="button" title={visibleText(entry.localPath ?? name)} onClick={ignoreSecondClick(open)}>
         {visibleText(name)}
       </button>

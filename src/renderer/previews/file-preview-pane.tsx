@@ -37,7 +37,7 @@ interface FilePreviewPaneProps extends PreviewSource, OfficeCallbacks {
 export function FilePreviewPane(props: FilePreviewPaneProps) {
   const { path, onResolvedKind } = props;
   const isRefused = !!path && !canPreviewInFilePane(path);
-  const read = usePreviewRead(isRefused ? {} : props, decodePreview, { keepsContent: true });
+  const read = usePreviewRead(isRefused ? {} : props, decodePreview);
   const kind = read.status === 'ready' ? read.preview.kind : undefined;
 
   const report = useEffectEvent((resolved: RenderedKind) => onResolvedKind?.(resolved));

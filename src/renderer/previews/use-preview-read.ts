@@ -19,21 +19,15 @@ export type PreviewRead<T> =
   | { status: 'unsupported'; error?: string; isGone?: boolean }
   | { status: 'ready'; preview: T };
 
-interface PreviewReadOptions {
-  /** Whether the former content is shown while a changed file is read, so that the reader keeps their place. */
-  keepsContent?: boolean;
-}
-
 /**
- * Reads a file through the core. `decode` must be stable; it returns undefined for content that the caller can't show.
+ * Reads a file through the core. While a changed file is read, its former content is shown, so that the reader keeps their place. `decode` must be stable; it returns undefined for content that the caller can't show.
  * The `url` of its result is revoked when the preview is replaced.
  */
 export function usePreviewRead<T extends { kind: string; url?: string }>(
   { path, workspaceId = '', conversationId, reloadToken }: PreviewSource,
   decode: (content: PreviewContent, path: string) => T | undefined,
-  { keepsContent = false }: PreviewReadOptions = {},
 ): PreviewRead<T> {
-  const key = JSON.stringify([path, workspaceId, conversationId, !keepsContent && reloadToken]);
+  const key = JSON.stringify([path, workspaceId, conversationId]);
   const [result, setResult] = useState<{ key: string; read: PreviewRead<T> }>();
 
   useEffect(() => {

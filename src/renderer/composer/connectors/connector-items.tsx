@@ -28,7 +28,7 @@ export function ConnectorItems() {
     return (
       <MenuItem
         key={id}
-        icon={isBusy ? <Spinner /> : <ConnectorImage id={id} remoteIcon={icon} size={16} />}
+        icon={isBusy ? <Spinner /> : <ConnectorImage id={id} remoteIcon={icon} />}
         hint={isBusy ? progress : !isConnected && offer}
         checked={isConnected && selectedIds.includes(id)}
         keepsOpen

@@ -38,7 +38,7 @@ export function MarkdownImage(props: MarkdownImageProps) {
   const [lastAttempt, setLastAttempt] = useState(attempt);
   const path = target?.absolute ?? target?.relative;
   const source = { path, workspaceId, conversationId, reloadToken: reloadToken ?? lastAttempt };
-  const read = usePreviewRead(source, decodeImage, { keepsContent: true });
+  const read = usePreviewRead(source, decodeImage);
   if (read.status === 'unsupported' && lastAttempt !== attempt) setLastAttempt(attempt);
   const url = useDisplayablePicture(read.status === 'ready' ? read.preview.url : isDirect ? src : '');
   const [isBroken, setBroken] = useDerivedState<boolean>(url);

@@ -11,5 +11,5 @@ function decodeFile({ kind, content }: PreviewContent): PreviewFile | undefined 
 }
 
 export function usePreviewFile(source: PreviewSource): PreviewFileState {
-  return usePreviewRead(source, decodeFile, { keepsContent: true });
+  return usePreviewRead(source, decodeFile);
 }

@@ -55,14 +55,14 @@ export function CardGrid<Item>({
 }
 
 interface CardProps {
-  icon?: ReactNode;
+  icon: ReactNode;
   title: string;
   /** Controls beside the title. */
   actions?: ReactNode;
-  description?: ReactNode;
+  description: ReactNode;
   footer?: ReactNode;
   /** Called for a click anywhere but on another control. */
-  onOpen?(): void;
+  onOpen(): void;
   /** The tooltip of the card. Its title has its own. */
   openHint?: string;
   /** For an item that is switched off. */
@@ -75,15 +75,9 @@ export function Card({ icon, title, actions, description, footer, onOpen, openHi
     <div className={styles.card} data-testid={testId} data-dimmed={dimmed || undefined}>
       <div className={styles.head}>
         {icon}
-        {onOpen ? (
-          <button type="button" className={styles.open} title={openHint ?? title} onClick={onOpen}>
-            <span title={title}>{title}</span>
-          </button>
-        ) : (
-          <span className={styles.title} title={title}>
-            {title}
-          </span>
-        )}
+        <button type="button" className={styles.open} title={openHint ?? title} onClick={onOpen}>
+          <span title={title}>{title}</span>
+        </button>
         <div className={styles.actions}>{actions}</div>
       </div>
       <div className={styles.description}>{description}</div>

@@ -34,7 +34,7 @@ export function LoadingState({ text = '加载中…' }: { text?: string }) {
 interface FailedStateProps {
   text: string;
   retryLabel?: string;
-  onRetry?(): void;
+  onRetry(): void;
 }
 
 export function FailedState({ text, retryLabel = '重试', onRetry }: FailedStateProps) {
@@ -42,7 +42,7 @@ export function FailedState({ text, retryLabel = '重试', onRetry }: FailedStat
     <div className={styles.state} role="alert">
       <CircleAlert aria-hidden />
       <p>{text}</p>
-      {onRetry && <Button onClick={() => onRetry()}>{retryLabel}</Button>}
+      <Button onClick={() => onRetry()}>{retryLabel}</Button>
     </div>
   );
 }

@@ -6,11 +6,11 @@ import { roundTo } from './css-units.ts';
 import { convertElements, readColor } from './elements.ts';
 import type { ParsedPresentation, ParsedSlide } from './parsed.ts';
 
-export function convertPptxJsonToSlides({ size, slides }: ParsedPresentation, idPrefix = 'slide'): EditorDeck {
+export function convertPptxJsonToSlides({ size, slides }: ParsedPresentation): EditorDeck {
   const factor = size && size.width > 0 ? CANVAS_WIDTH / size.width : 1;
   return {
     slides: slides.map((slide, index) => ({
-      id: freshId(idPrefix),
+      id: freshId('slide'),
       sourceId: `slide-${index + 1}`,
       ...convertSlide(slide, factor),
     })),
