@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
+import { errorMessage } from '#shared/lib/errors';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { canSubmit, type ComposerDraft, filesOf } from '../chat-model/composer-draft.ts';
 import { cloudTaskPaths } from '../store/cloud-task-files.ts';
@@ -13,14 +14,13 @@ import { draftOf, enqueueFromComposer, startConversation } from './submission.ts
 
 const START_FAILURE = '任务创建失败，请稍后重试';
 
-/** Returns the draft with its drive files downloaded and every upload settled, or why a drive file is missing. */
-async function withUploads(draft: ComposerDraft): Promise<ComposerDraft | string> {
+/** Returns the draft with its drive files downloaded and every upload settled. */
+async function withUploads(draft: ComposerDraft): Promise<ComposerDraft> {
   const { resolveCloudAttachmentsWhenReady, resolveUploads } = useAppStore.getState();
   const local = await resolveCloudAttachmentsWhenReady(filesOf(draft));
-  if (!local.ok) return local.message;
-  const files = local.files.values();
+  const files = local.values();
   const chips = draft.chips.map((chip) => (chip.kind === 'file' ? { ...chip, ...files.next().value } : chip));
-  return { ...draft, chips, uploadStates: await resolveUploads(local.files, draft.uploadStates, undefined) };
+  return { ...draft, chips, uploadStates: await resolveUploads(local, draft.uploadStates, undefined) };
 }
 
 interface ErrorLine {
@@ -43,17 +43,15 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
     return notice !== undefined;
   }
 
-  /** Resolves to undefined if the user cancels or leaves the page. */
+  /** Resolves to undefined if the user cancels or leaves the page, or if a drive file is missing. */
   async function awaitUploads(draft: ComposerDraft): Promise<ComposerDraft | undefined> {
     setAwaitingUploads(true);
     const result = await Promise.race([
       withUploads(draft),
       new Promise<void>((resolve) => (cancelWait.current = resolve)),
-    ]);
+    ]).catch((error: unknown) => showError(errorMessage(error)));
     setAwaitingUploads(false);
-    if (typeof result !== 'string') return result && editor.current ? result : undefined;
-    showError(result);
-    return undefined;
+    return result && editor.current ? result : undefined;
   }
 
   /** The uploads come first, so that a failed one leaves no empty task behind. */

@@ -1,7 +1,6 @@
 import { ChevronDown, CloudOff, FolderOpen, SearchX } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo } from 'react';
 import { type CloudDriveAuthState, type CloudFileListPage, DRIVE_UPLOAD_FOLDER_NAME } from '#shared/drive/files';
-import { isDriveAuthFailure } from '#shared/drive/texts';
 import { Button } from '../ui/button.tsx';
 import { Menu, MenuItem } from '../ui/menu.tsx';
 import { EmptyState, FailedState, LoadingState } from '../ui/page/page-state.tsx';
@@ -69,8 +68,7 @@ export function CloudTab() {
 /** Returns undefined if the user need not authorize the drive, or if that wouldn't help. */
 function whyAuthorize(auth: CloudDriveAuthState | undefined, listed: CloudFileListPage | undefined) {
   const failure = listed?.ok === false ? (listed.error ?? '') : undefined;
-  const isOtherFailure = failure !== undefined && !isDriveAuthFailure(failure);
-  if (!auth?.configured || isOtherFailure) return undefined;
+  if (!auth?.configured || (failure !== undefined && !listed?.authFailed)) return undefined;
   if (auth.phase === 'expired') return auth.message ?? AUTHORIZE_FIRST;
   if (auth.phase === 'authorized') return failure;
   return listed?.ok ? undefined : AUTHORIZE_FIRST;

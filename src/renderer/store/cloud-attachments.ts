@@ -20,16 +20,17 @@ export interface CloudAttachment {
   error?: string;
 }
 
-type Resolved = { ok: true; files: NamedPath[] } | { ok: false; message: string };
-
 /** The downloads of drive files that were added to a task, by their `cloudAttachmentPath`. */
 export interface CloudAttachmentsSlice {
   /** Downloads the file ahead of the send, which then only has to check for a newer version. */
   startCloudAttachmentDownload(file: { id: string; name: string; size?: number | null }): void;
   /** Calls the listener now and on every change. Returns a function that stops this. */
   watchCloudAttachment(path: string, listener: (attachment: CloudAttachment | undefined) => void): () => void;
-  /** Replaces the drive files with copies of their present versions, which only this message gets. */
-  resolveCloudAttachmentsWhenReady(files: NamedPath[]): Promise<Resolved>;
+  /**
+   * Replaces the drive files with copies of their present versions, which only this message gets. Rejects with a text for
+   * the user.
+   */
+  resolveCloudAttachmentsWhenReady(files: NamedPath[]): Promise<NamedPath[]>;
 }
 
 export function createCloudAttachmentsSlice({ zarn, get, user, showToast }: StoreContext): CloudAttachmentsSlice {
@@ -76,14 +77,14 @@ export function createCloudAttachmentsSlice({ zarn, get, user, showToast }: Stor
     return settled;
   }
 
-  async function attach({ name, path }: NamedPath): Promise<NamedPath | string> {
+  async function attach({ name, path }: NamedPath): Promise<NamedPath> {
     if (!isCloudAttachmentPath(path)) return { name, path };
     await registry().get(path)?.settled;
     const result = await download(path, { name, use: 'attach' });
     if (result.ok && result.isUnchecked) showToast(`「${name}」：${DRIVE_COPY_UNCHECKED}`, NOTICE_MS);
     if (result.ok) return { name, path: result.path };
-    if (result.changedInDrive) return `「${name}」未发送：${result.error}`;
-    return `「${name}」下载失败（${explainFailure(result.error)}），请重新添加到任务后再发送`;
+    if (result.changedInDrive) throw new Error(`「${name}」未发送：${result.error}`);
+    throw new Error(`「${name}」下载失败（${explainFailure(result.error)}），请重新添加到任务后再发送`);
   }
 
   return {
@@ -104,18 +105,13 @@ export function createCloudAttachmentsSlice({ zarn, get, user, showToast }: Stor
       const names = [...new Set(inCloud.map(({ name }) => `「${name}」`))].join('、');
       const notice = `云空间文件正在下载中：${names}，需等待下载完成后才可开始执行任务`;
       const timer = setTimeout(() => get().showChatSendNotice(notice), NOTICE_DELAY_MS);
-      const attached = await withTimeout(
-        Promise.all(files.map(attach)),
-        CLOUD_ATTACHMENT_WAIT_TIMEOUT_MS,
-        () => undefined,
-      );
+      const attaching = files.map(attach);
+      const ended = Promise.allSettled(attaching);
+      const hasEnded = await withTimeout(ended, CLOUD_ATTACHMENT_WAIT_TIMEOUT_MS, () => undefined);
       clearTimeout(timer);
       if (get().chatSendNotice === notice) get().clearChatSendNotice();
-      if (!attached) return { ok: false, message: `云空间文件仍在下载中（${names}），请稍候再发送` };
-      const message = attached.find((each) => typeof each === 'string');
-      return message
-        ? { ok: false, message }
-        : { ok: true, files: attached.filter((each) => typeof each !== 'string') };
+      if (!hasEnded) throw new Error(`云空间文件仍在下载中（${names}），请稍候再发送`);
+      return Promise.all(attaching);
     },
   };
 }

@@ -1,6 +1,7 @@
 import type { NamedPath } from '#shared/bridge/files';
 import type { MissedTurn } from '#shared/chat/chat';
 import type { SendContext } from '#shared/chat/user-context';
+import { errorMessage } from '#shared/lib/errors';
 import { isCloudAttachmentPath } from '../chat-model/cloud-attachment-path.ts';
 import { fileKey, type UploadStates } from '../chat-model/composer-draft.ts';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
@@ -95,13 +96,11 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     const { conversationId, files: attached = [], uploadStates = {} } = entry;
     let files = attached;
     if (attached.some(({ path }) => isCloudAttachmentPath(path))) {
-      const local = await get().resolveCloudAttachmentsWhenReady(attached);
-      if (!isCurrent()) return undefined;
-      if (!local.ok) {
-        get().showChatSendNotice(local.message);
-        return undefined;
-      }
-      files = local.files;
+      const local = await get()
+        .resolveCloudAttachmentsWhenReady(attached)
+        .catch((error: unknown) => void (isCurrent() && get().showChatSendNotice(errorMessage(error))));
+      if (!local || !isCurrent()) return undefined;
+      files = local;
     }
     const added = isComposerInCloud(get(), conversationId) ? await findFilesToAdd(context, entry, files) : [];
     const states = await get().resolveUploads([...files, ...added], uploadStates, conversationId);

@@ -16,6 +16,7 @@ export interface CloudFileEntry {
 export interface CloudFileListPage {
   ok: boolean;
   error?: string;
+  authFailed?: true;
   folderId: string;
   entries: CloudFileEntry[];
   nextCursor: string | null;
@@ -24,6 +25,7 @@ export interface CloudFileListPage {
 export interface CloudSpaceUsage {
   ok: boolean;
   error?: string;
+  authFailed?: true;
   totalBytes: number;
   usedBytes: number;
   availableBytes: number;
@@ -91,8 +93,8 @@ export interface DriveFailure {
   networkError?: true;
   /** The file in the drive is not the version that the local copy was made from. */
   changedInDrive?: true;
-  /** The HTTP status of a refused download. */
-  status?: number;
+  /** The user has not authorized the drive, or no longer. */
+  authFailed?: true;
 }
 
 export type DriveResult<T = object> = ({ ok: true } & T) | DriveFailure;

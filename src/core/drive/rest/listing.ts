@@ -18,6 +18,7 @@ import {
   parseDriveFirstEntry,
   parseDriveListPage,
   parseDriveSpace,
+  type ReadFailure,
   spaceFailure,
 } from './replies.ts';
 import { formatDriveAuthorization, isOk } from './request.ts';
@@ -39,14 +40,14 @@ export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUr
     action: 'list' | 'space',
     urlOf: (base: string) => string,
     force = false,
-  ): Promise<{ body: string } | { error: string }> {
+  ): Promise<{ body: string } | ReadFailure> {
     const access = await tokenProvider(force ? { force } : undefined);
-    if (access.token === null) return { error: access.error };
+    if (access.token === null) return { error: access.error, authFailed: true };
     try {
       const headers = { Authorization: formatDriveAuthorization(access.token) };
       const response = await transport({ url: urlOf(await baseUrlProvider()), headers });
       if (response.status === 401 && !force) return await read(action, urlOf, true);
-      if (!isOk(response)) return { error: describeDriveStatusError(response.status, action) };
+      if (!isOk(response)) return describeDriveStatusError(response.status, action);
       return isDriveReply(response.body) ? response : { error: DRIVE_PARSE_ERROR };
     } catch (error) {
       return { error: error instanceof ZarnError ? error.message : DRIVE_NETWORK_ERROR };
@@ -59,8 +60,8 @@ export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUr
       const reply = await read('list', (base) => buildDriveListUrl(base, folderId, cursor, options));
       const page = 'body' in reply && parseDriveListPage(reply.body);
       if (!page) {
-        const error = 'error' in reply ? reply.error : DRIVE_PARSE_ERROR;
-        return { ok: false, error, folderId, entries: [], nextCursor: null };
+        const failure = 'error' in reply ? reply : { error: DRIVE_PARSE_ERROR };
+        return { ok: false, ...failure, folderId, entries: [], nextCursor: null };
       }
       const entries = options?.orderBy
         ? page.entries
@@ -80,14 +81,14 @@ export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUr
     },
 
     /** Returns the id of the folder's entry with this name, or null if there is none. */
-    async child(folderId: string, name: string): Promise<{ id: string | null } | { error: string }> {
+    async child(folderId: string, name: string): Promise<{ id: string | null } | ReadFailure> {
       const reply = await read('list', (base) => buildDriveFindChildUrl(base, folderId, name));
       return 'body' in reply ? { id: parseDriveFirstEntry(reply.body)?.id ?? null } : reply;
     },
 
     async space(): Promise<CloudSpaceUsage> {
       const reply = await read('space', (base) => `${base}${DRIVE_SPACE_PATH}`);
-      return 'body' in reply ? parseDriveSpace(reply.body) : spaceFailure(reply.error);
+      return 'body' in reply ? parseDriveSpace(reply.body) : spaceFailure(reply);
     },
   };
 }

@@ -1,4 +1,4 @@
-import type { CloudFileEntry, CloudFileListPage, CloudSpaceUsage } from '#shared/drive/files';
+import type { CloudFileEntry, CloudFileListPage, CloudSpaceUsage, DriveFailure } from '#shared/drive/files';
 import { DRIVE_FOLDER_MIME_TYPE, DRIVE_SPACE_FULL_CODE } from '#shared/drive/protocol';
 import { DRIVE_AUTH_ERROR, DRIVE_FOLDER_MISSING_ERROR } from '#shared/drive/texts';
 import { type Fields, fieldsOf, firstText, itemsOf, textOf, textsOf } from '#shared/lib/fields';
@@ -6,6 +6,8 @@ import { parseJson } from '#shared/lib/json';
 
 export const DRIVE_PARSE_ERROR = '云空间返回的内容无法识别，请稍后重试';
 const DRIVE_SERVICE_ERROR = '云空间服务暂时不可用，请稍后重试';
+
+export type ReadFailure = Pick<DriveFailure, 'error' | 'authFailed'>;
 
 /** Whether the drive may have sent this. A company gateway or a Wi-Fi portal answers any request with a page. */
 export const isDriveReply = (body: string) => !body.trim() || parseJson(body) !== undefined;
@@ -92,15 +94,15 @@ export function parseDriveFile(body: string): DriveFile {
 export const parseDriveFolderId = (body: string) => textOf(bodyFields(body).id);
 export const parseDriveFileName = (body: string) => firstText(bodyFields(body).fileName);
 
-export function spaceFailure(error: string): CloudSpaceUsage {
-  return { ok: false, error, totalBytes: 0, usedBytes: 0, availableBytes: 0 };
+export function spaceFailure(failure: ReadFailure): CloudSpaceUsage {
+  return { ok: false, ...failure, totalBytes: 0, usedBytes: 0, availableBytes: 0 };
 }
 
 export function parseDriveSpace(body: string): CloudSpaceUsage {
   const { storageQuota, user } = bodyFields(body);
   const total = toFiniteNumber(fieldsOf(storageQuota).userCapacity);
   const used = toFiniteNumber(fieldsOf(storageQuota).usedSpace);
-  if (total === null || used === null) return spaceFailure(DRIVE_PARSE_ERROR);
+  if (total === null || used === null) return spaceFailure({ error: DRIVE_PARSE_ERROR });
   return buildCloudSpaceUsage(total, used, textOf(fieldsOf(user).displayName));
 }
 
@@ -136,8 +138,8 @@ export function hasSpaceFullCode(value: unknown): boolean {
   return false;
 }
 
-export function describeDriveStatusError(status: number, action: 'list' | 'space'): string {
-  if (status === 401 || status === 403) return DRIVE_AUTH_ERROR;
-  if (status === 404 && action === 'list') return DRIVE_FOLDER_MISSING_ERROR;
-  return status === 404 || status >= 500 ? DRIVE_SERVICE_ERROR : `云空间请求失败（HTTP ${status}）`;
+export function describeDriveStatusError(status: number, action: 'list' | 'space'): ReadFailure {
+  if (status === 401 || status === 403) return { error: DRIVE_AUTH_ERROR, authFailed: true };
+  if (status === 404 && action === 'list') return { error: DRIVE_FOLDER_MISSING_ERROR };
+  return { error: status === 404 || status >= 500 ? DRIVE_SERVICE_ERROR : `云空间请求失败（HTTP ${status}）` };
 }

@@ -17,7 +17,7 @@ import { createDriveCloudFilesProvider } from '../rest/listing.ts';
 import type { DriveNetwork } from '../rest/request.ts';
 import { createDriveTokenProvider, createDriveTransport, type DriveTokenSources } from '../rest/transport.ts';
 import { entryIdOf, normalizeListOptions } from '../rest/urls.ts';
-import type { DriveAccess, WriteResult } from '../upload/session.ts';
+import type { DriveAccess } from '../upload/session.ts';
 import { createDriveUploader } from '../upload/uploader.ts';
 import { createDriveDownload, type DriveFolders } from './download.ts';
 import type { LocalCopies } from './local-copies.ts';
@@ -61,22 +61,17 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
   /** Runs a write operation, and once more with a refreshed token if the drive rejects the first. */
   async function write<T>(
     label: string,
-    run: (access: DriveAccess) => Promise<WriteResult<T>>,
+    run: (access: DriveAccess) => Promise<DriveResult<T>>,
+    force?: { force: true },
   ): Promise<DriveResult<T>> {
-    const baseUrl = await baseUrlProvider();
+    const access = await tokenProvider(force);
+    if (access.token === null) return { ...refuse(access.error), authFailed: true };
     // A device-code grant can't be renewed, and asking for a lost one would show the QR code.
     const renewToken = async () => (deviceAuth?.isConfigured() ? null : (await tokenProvider()).token);
-    async function attempt(force?: { force: true }): Promise<WriteResult<T>> {
-      const access = await tokenProvider(force);
-      return access.token === null ? refuse(access.error) : run({ token: access.token, baseUrl, renewToken });
-    }
-    let result = await attempt();
-    if (!result.ok && result.unauthorized) {
-      logger?.warn(`[cloud-files] ${label}被拒（${result.error}），换票后重试一次`);
-      result = await attempt({ force: true });
-    }
-    if (!result.ok) delete result.unauthorized;
-    return result;
+    const result = await run({ token: access.token, baseUrl: await baseUrlProvider(), renewToken });
+    if (result.ok || !result.authFailed || force) return result;
+    logger?.warn(`[cloud-files] ${label}被拒（${result.error}），换票后重试一次`);
+    return write(label, run, { force: true });
   }
 
   async function upload(input: DriveUploadInput, signal: AbortSignal): Promise<DriveUploadResult> {

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { copyFile, mkdir, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { DriveDownloadInput, DriveDownloadResult } from '#shared/drive/files';
-import { failureText } from '#shared/lib/errors';
+import { failureText, ZarnError } from '#shared/lib/errors';
 import { textOf } from '#shared/lib/fields';
 import { hasContent } from '../content-mark.ts';
 import { DOWNLOAD_CANCELED, type DownloadCloudFile } from '../download/downloader.ts';
@@ -62,7 +62,7 @@ export function createDriveDownload(deps: DownloadDeps) {
     signal: AbortSignal,
   ): Promise<DriveDownloadResult> {
     const access = await tokenProvider();
-    if (access.token === null) return refuse(access.error);
+    if (access.token === null) return { ...refuse(access.error), authFailed: true };
     const url = buildDriveContentUrl(await baseUrlProvider(), id);
     if (signal.aborted) return refuse(DOWNLOAD_CANCELED);
     const transferId = textOf(input.transferId);
@@ -87,9 +87,12 @@ export function createDriveDownload(deps: DownloadDeps) {
         emit(loaded, total);
       },
     });
-    if (result.ok) emit(total ?? loaded, total);
-    else logger?.warn(`[cloud-files] 云盘文件下载失败 id=${id}：${result.error}`);
-    return result;
+    if (result.ok) {
+      emit(total ?? loaded, total);
+      return result;
+    }
+    logger?.warn(`[cloud-files] 云盘文件下载失败 id=${id}：${result.error}`);
+    return { ...refuse(result.error), ...(result.status === 401 && { authFailed: true }) };
   }
 
   /**
@@ -109,17 +112,15 @@ export function createDriveDownload(deps: DownloadDeps) {
     }
   }
 
-  async function destinationOf(
-    input: DriveDownloadInput,
-    nameInDrive: string | undefined,
-  ): Promise<{ destDir: string; name: unknown } | string> {
+  async function destinationOf(input: DriveDownloadInput, nameInDrive: string | undefined) {
     const destPath = textOf(input.destPath);
     if (!destPath) return { destDir: join(folders.downloads, ...sanitizeRelativeDir(input.subdir)), name: input.name };
     const path = resolve(destPath);
     const isFolder = /[\\/]$/.test(destPath) || (await stat(path).catch(() => undefined))?.isDirectory();
     if (!isFolder) return { destDir: dirname(path), name: basename(path) };
     const name = textOf(input.name) ?? nameInDrive;
-    return name ? { destDir: path, name } : '目标路径是目录但无法确定文件名，请在路径里带上文件名后重试';
+    if (!name) throw new ZarnError('目标路径是目录但无法确定文件名，请在路径里带上文件名后重试', 'NO_FILE_NAME');
+    return { destDir: path, name };
   }
 
   /**
@@ -128,10 +129,8 @@ export function createDriveDownload(deps: DownloadDeps) {
    */
   async function download(id: string, input: DriveDownloadInput, signal: AbortSignal): Promise<DriveDownloadResult> {
     const version = await provider.file(id);
-    const destination = await destinationOf(input, version?.name);
-    if (typeof destination === 'string') return refuse(destination);
-    const { destDir } = destination;
-    const fileName = sanitizeFileName(destination.name);
+    const { destDir, name } = await destinationOf(input, version?.name);
+    const fileName = sanitizeFileName(name);
     const wanted = join(destDir, fileName);
     const copy = await copies.downloaded(id, wanted);
     if (copy && !copy.isChanged && version && isSameVersion(copy.version, version)) {

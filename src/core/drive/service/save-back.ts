@@ -8,8 +8,6 @@ export interface DrivePlace {
   fileName: string;
 }
 
-const refuse = (error: string) => ({ ok: false as const, error });
-
 function findIn(provider: DriveProvider, { parentId = CLOUD_FILES_ROOT_ID, fileName }: DrivePlace) {
   return provider.child(parentId, fileName);
 }
@@ -40,9 +38,9 @@ export async function findConflict(
   sentBytes?: number,
 ): Promise<DriveFailure | undefined> {
   const replaced = await findIn(provider, place);
-  if ('error' in replaced) return refuse(replaced.error);
+  if ('error' in replaced) return { ok: false, ...replaced };
   if (replaced.id === null) return undefined;
   const version = replaced.id === copy?.id && (await provider.file(replaced.id));
   if (version && (version.size === sentBytes || (await isInDrive(copy, version)))) return undefined;
-  return { ...refuse('云空间里的文件已被修改，未覆盖'), changedInDrive: true };
+  return { ok: false, error: '云空间里的文件已被修改，未覆盖', changedInDrive: true };
 }

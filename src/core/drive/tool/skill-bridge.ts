@@ -1,5 +1,4 @@
 import { CLOUD_FILES_ROOT_ID, type DriveResult } from '#shared/drive/files';
-import { isDriveAuthFailure } from '#shared/drive/texts';
 import type { DriveLog } from '../rest/request.ts';
 import type { CloudFilesService } from '../service/cloud-files.ts';
 
@@ -16,11 +15,10 @@ interface SkillBridgeDeps {
 export type DriveExecutor = ReturnType<typeof createDriveSkillBridge>;
 
 function failed(
-  { error, status }: { error?: string; status?: number },
+  { error, authFailed = false }: { error?: string; authFailed?: boolean },
   fallback = '云空间读取失败',
 ): ToolResult<never> {
-  const text = error || fallback;
-  return { ok: false, error: text, authFailed: status === 401 || isDriveAuthFailure(text) };
+  return { ok: false, error: error || fallback, authFailed };
 }
 
 /** Maps the drive server's routes onto the cloud files service. */
@@ -68,8 +66,9 @@ export function createDriveSkillBridge({ service, hasToken, logger }: SkillBridg
     },
 
     async space() {
-      const { ok, error, totalBytes, usedBytes, availableBytes } = await service.space();
-      return ok ? { ok, totalBytes, usedBytes, availableBytes } : failed({ error }, '云空间容量查询失败');
+      const usage = await service.space();
+      const { ok, totalBytes, usedBytes, availableBytes } = usage;
+      return ok ? { ok, totalBytes, usedBytes, availableBytes } : failed(usage, '云空间容量查询失败');
     },
 
     async upload(input: {

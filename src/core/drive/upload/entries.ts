@@ -1,4 +1,9 @@
-import { CLOUD_FILES_ROOT_ID, DRIVE_LIST_PAGE_SIZE, type DriveFolderInput } from '#shared/drive/files';
+import {
+  CLOUD_FILES_ROOT_ID,
+  DRIVE_LIST_PAGE_SIZE,
+  type DriveFolderInput,
+  type DriveResult,
+} from '#shared/drive/files';
 import { DRIVE_FOLDER_MIME_TYPE } from '#shared/drive/protocol';
 import { DRIVE_FOLDER_MISSING_ERROR } from '#shared/drive/texts';
 import { textOf, textsOf } from '#shared/lib/fields';
@@ -19,7 +24,7 @@ import {
   buildDriveListUrl,
   buildDriveMoveUrl,
 } from '../rest/urls.ts';
-import { isSameNameClash, type WriteResult, type WriteSession } from './session.ts';
+import { isSameNameClash, type WriteSession } from './session.ts';
 
 // The service has checked the ids and names that these operations receive. All of them throw on a network failure.
 
@@ -76,7 +81,7 @@ function postFolder(session: WriteSession, parentId: string, fileName: string) {
 export async function createFolder(
   session: WriteSession,
   { parentId, name, reuseIfExists, renameIfExists }: DriveFolderInput & { parentId: string },
-): Promise<WriteResult<{ id?: string; name?: string; reused?: true }>> {
+): Promise<DriveResult<{ id?: string; name?: string; reused?: true }>> {
   const finalName = renameIfExists && !reuseIfExists ? await chooseFreeName(session, parentId, name, '文件夹') : name;
   logFreeName(session, finalName, name, '文件夹');
   const response = await postFolder(session, parentId, finalName);
@@ -93,7 +98,7 @@ export async function createFolder(
   return { ok: true, id: existing.id, reused: true };
 }
 
-export async function removeEntry(session: WriteSession, fileId: string): Promise<WriteResult> {
+export async function removeEntry(session: WriteSession, fileId: string): Promise<DriveResult> {
   const action = '删除云空间条目';
   const url = buildDriveEntryUrl(session.baseUrl, fileId);
   const response = await session.send(action, { method: 'DELETE', url, headers: { Accept: 'application/json' } });
@@ -104,7 +109,7 @@ export async function renameEntry(
   session: WriteSession,
   fileId: string,
   fileName: string,
-): Promise<WriteResult<{ name: string }>> {
+): Promise<DriveResult<{ name: string }>> {
   const action = '重命名云空间条目';
   const url = buildDriveEntryUrl(session.baseUrl, fileId);
   const response = await session.send(action, { method: 'PATCH', url, json: { fileName } });
@@ -118,7 +123,7 @@ export async function moveEntry(
   fileId: string,
   target: string,
   source: string,
-): Promise<WriteResult<{ name?: string }>> {
+): Promise<DriveResult<{ name?: string }>> {
   const action = '移动云空间条目';
   const url = buildDriveMoveUrl(session.baseUrl, fileId, target, source);
   const response = await session.send(action, { method: 'PATCH', url, json: { parentFolder: [target] } });
@@ -134,7 +139,7 @@ export async function ensureDir(
   session: WriteSession,
   parentId: string | undefined,
   dirName: string,
-): Promise<WriteResult<{ id: string }>> {
+): Promise<DriveResult<{ id: string }>> {
   const given = textOf(parentId);
   if (given) return { ok: true, id: given };
   let name = dirName;

@@ -31,15 +31,12 @@ export interface DriveAccess {
   renewToken(): Promise<string | null>;
 }
 
-export type WriteFailure = DriveFailure & { unauthorized?: true };
-export type WriteResult<T = object> = ({ ok: true } & T) | WriteFailure;
-
 type Request = Pick<DriveRequestSpec, 'method' | 'url' | 'fileRange' | 'onBytes'> & {
   headers?: Record<string, string>;
   json?: object;
   timeoutMs?: number;
   /** The computer may have slept since the last attempt. */
-  checkBeforeRetry?(): Promise<WriteFailure | undefined>;
+  checkBeforeRetry?(): Promise<DriveFailure | undefined>;
 };
 
 /** The requests of one write operation. Those of an upload, which has a signal, are retried. */
@@ -118,9 +115,9 @@ export class WriteSession {
   }
 
   /** Turns a failed status into a failure. `namesClash` is false if the caller has already looked for the clash. */
-  describeStatus(response: DriveResponse, action: string, namesClash = true): WriteFailure {
+  describeStatus(response: DriveResponse, action: string, namesClash = true): DriveFailure {
     const { status, body } = response;
-    if (status === 401) return { ok: false, error: DRIVE_AUTH_ERROR, unauthorized: true };
+    if (status === 401) return { ok: false, error: DRIVE_AUTH_ERROR, authFailed: true };
     if (isDriveSpaceFullError(body)) {
       this.warn(`${action} HTTP ${status} 云空间已满（${DRIVE_SPACE_FULL_CODE}）`);
       return { ok: false, error: DRIVE_SPACE_FULL, spaceFull: true };
@@ -148,7 +145,7 @@ function describeDriveErrorBody(body: string): string {
   return `${textOf(detail.reason) ?? (code ? `errorCode=${code}` : '')}${description ? `：${description}` : ''}`.trim();
 }
 
-export function failure(error: unknown): WriteFailure {
+export function failure(error: unknown): DriveFailure {
   return {
     ok: false,
     error: failureText(error),

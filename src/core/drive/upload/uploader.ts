@@ -1,5 +1,6 @@
 import type { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
+import type { DriveFailure, DriveResult } from '#shared/drive/files';
 import { DRIVE_UPLOAD_PATH, type DriveUploadRequest, driveContentRange } from '#shared/drive/protocol';
 import { DRIVE_FOLDER_MISSING_ERROR } from '#shared/drive/texts';
 import { errorMessage } from '#shared/lib/errors';
@@ -15,14 +16,7 @@ import {
   removeEntry,
   renameEntry,
 } from './entries.ts';
-import {
-  type DriveAccess,
-  failure,
-  isSameNameClash,
-  type WriteFailure,
-  type WriteResult,
-  WriteSession,
-} from './session.ts';
+import { type DriveAccess, failure, isSameNameClash, WriteSession } from './session.ts';
 
 const RANGE_BYTES = 32 * 1024 * 1024;
 const RANGE_TIMEOUT_MS = 120_000;
@@ -39,16 +33,16 @@ interface Upload {
   refusesSameName?: boolean;
   signal: AbortSignal;
   /** Returns why an interrupted upload must not go on. */
-  checkBeforeRetry?(): Promise<WriteFailure | undefined>;
+  checkBeforeRetry?(): Promise<DriveFailure | undefined>;
   onProgress?(uploadedBytes: number): void;
 }
 
-type Uploaded = WriteResult<{ fileId: string; name: string }>;
+type Uploaded = DriveResult<{ fileId: string; name: string }>;
 
 /** Writes to the drive. No operation rejects. */
 export function createDriveUploader(network: DriveNetwork) {
-  function operation<A extends unknown[], T>(run: (session: WriteSession, ...args: A) => Promise<WriteResult<T>>) {
-    return (access: DriveAccess, ...args: A): Promise<WriteResult<T>> =>
+  function operation<A extends unknown[], T>(run: (session: WriteSession, ...args: A) => Promise<DriveResult<T>>) {
+    return (access: DriveAccess, ...args: A): Promise<DriveResult<T>> =>
       run(new WriteSession(network, access), ...args).catch((error: unknown) => ({
         ok: false,
         error: errorMessage(error),
@@ -104,7 +98,7 @@ async function sendFile(
   fileName: string,
   onOpened: (url: string) => void,
 ): Promise<Uploaded> {
-  const fail = (response: DriveResponse, action: string): WriteFailure => ({
+  const fail = (response: DriveResponse, action: string): DriveFailure => ({
     ...session.describeStatus(response, action),
     ...(isSameNameClash(response) && { sameName: true }),
   });

@@ -51,8 +51,8 @@ export function useWordElements(tab: EditorTab, engine: WordEngine | undefined, 
 
   return () => {
     const picked = pickSelection(engine, { tabId, source: path, docVersion, hints, readParagraphText });
-    if (typeof picked === 'string') showToast(picked);
-    else requestElementComment(picked, selectionCommentAnchor());
+    if (picked.ok) requestElementComment(picked.element, selectionCommentAnchor());
+    else showToast(picked.error);
   };
 }
 

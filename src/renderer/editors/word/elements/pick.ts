@@ -15,7 +15,7 @@ const REFUSALS: Record<string, string> = {
   invalidArgs: '选区参数不合法，请重新划选',
 };
 
-const pickFailureMessage = ({ code }: { code: string }) => REFUSALS[code] ?? '该选区暂不支持对话改写，请重新划选';
+const refuse = (error: string) => ({ ok: false as const, error });
 
 interface PickContext {
   tabId: string;
@@ -26,21 +26,21 @@ interface PickContext {
   readParagraphText: ParagraphReader;
 }
 
-/** Turns the selection into an element for the chat, or returns the message that says why it can't. */
+/** Turns the selection into an element for the chat. */
 export function pickSelection(
   engine: WordEngine | undefined,
   context: PickContext,
-): DockElementContextPayload | string {
-  if (!engine) return '编辑器尚未就绪，请稍后再试';
+): { ok: true; element: DockElementContextPayload } | { ok: false; error: string } {
+  if (!engine) return refuse('编辑器尚未就绪，请稍后再试');
   const [candidate] = attempt(() => readWordSelection(engine, context)) ?? [];
-  if (!candidate) return '请在同一段落内划选要拾取的文字';
+  if (!candidate) return refuse('请在同一段落内划选要拾取的文字');
   const { paraId, nodeId, text, start, end } = candidate;
   const permission = attempt(() => engine.can({ type: 'insertText', text }));
   if (permission?.ok === false) {
     console.warn('[word-editor] 划选拾取校验失败:', permission);
-    return pickFailureMessage(permission);
+    return refuse(REFUSALS[permission.code] ?? '该选区暂不支持对话改写，请重新划选');
   }
-  if (text.length > MAX_PICK_TEXT) return '选区过长，请缩短划选范围后再拾取';
+  if (text.length > MAX_PICK_TEXT) return refuse('选区过长，请缩短划选范围后再拾取');
 
   const { tabId, source, docVersion, hints } = context;
   const location = attempt(() => describeWordSelection(engine, candidate, context)) ?? {};
@@ -50,7 +50,7 @@ export function pickSelection(
     if (hints.size >= MAX_HINTS) hints.clear();
     hints.set(ref, { nodeId, scope });
   }
-  return {
+  const element: DockElementContextPayload = {
     surfaceKind: 'docx',
     tabId,
     ref,
@@ -60,8 +60,9 @@ export function pickSelection(
     text,
     editable: true,
     docVersion,
-    fields: fieldsOf(candidate, location),
+    fields: describePlace(candidate, location),
   };
+  return { ok: true, element };
 }
 
 function labelOf(text: string, { page, region, paragraphIndex }: WordLocation): string {
@@ -75,7 +76,7 @@ function labelOf(text: string, { page, region, paragraphIndex }: WordLocation): 
     .join(' · ');
 }
 
-function fieldsOf({ paraId, start, end }: WordCandidate, location: WordLocation): Record<string, string | number> {
+function describePlace({ paraId, start, end }: WordCandidate, location: WordLocation): Record<string, string | number> {
   const { table } = location;
   const fields = Object.entries({
     元素类型: '文本选区',
