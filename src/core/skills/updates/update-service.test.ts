@@ -7,7 +7,7 @@ import { PAGE_QUERY_PATH } from '#shared/skills/gallery';
 import { buildPack, signPack } from '../../../../dev/cloud/gallery/packs.ts';
 import type { Gallery } from '../gallery/client.ts';
 import { readSkillStatus, setSkillEnabled } from '../install/installed.ts';
-import { changeSkillOrigin, readSkillOrigin, writeSkillOrigin } from '../packs/origin.ts';
+import { readSkillOrigin, writeSkillOrigin } from '../packs/origin.ts';
 import { createUserFolder, skillText, writeFiles } from '../testing/user-folder.ts';
 import { type SkillCatalogEntry, fetchCatalog } from './catalog.ts';
 import { SkillUpdateService } from './update-service.ts';
