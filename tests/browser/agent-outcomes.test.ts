@@ -180,3 +180,15 @@ test('an editor that consists of an editable frame is listed as a text field', a
   expect(await run('type', 'textbox', '--text', '正文')).toContain('"value":"正文"');
   expect(await run('text')).toContain('正文');
 });
+
+test('a page still takes clicks after links to other programs', async () => {
+  const run = await agent.open(
+    agent.page(`<a href="tel:10086">电话</a> <a href="mailto:lin@example.com"><b>邮件</b></a> <p></p>
+      <button onclick="document.querySelector('p').append('到')">签到</button>
+      <script>addEventListener('click', (event) => document.querySelector('p').append(event.defaultPrevented ? '拦' : ''))</script>`),
+  );
+  await run('click', '"电话"');
+  await run('click', '"邮件"');
+  await run('click', '"签到"');
+  expect(JSON.parse(await run('text', '', '--selector', 'p')).text).toBe('拦拦到');
+});

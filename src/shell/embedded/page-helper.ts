@@ -90,9 +90,15 @@ export const INTERRUPTIBLE_DIALOGS = `for (const name of ['alert', 'confirm', 'p
 
 /**
  * Runs in the page's own world. The browser would wait in dialogs that nobody sees, and the page would take no more
- * clicks. Without passkeys, sites offer the password. While a page locks the pointer, all clicks hit the same place.
+ * clicks. Without passkeys, sites offer the password. While a page locks the pointer, all clicks hit the same place. For
+ * a link such as "tel:", the browser asks whether to open another program.
  */
 export const NO_HIDDEN_DIALOGS = `
+addEventListener('click', (event) => {
+  const { protocol } = event.composedPath().find((part) => part.protocol && part.href) ?? {};
+  if (protocol && !['http:', 'https:', 'file:', 'blob:', 'data:', 'javascript:', 'about:'].includes(protocol))
+    event.preventDefault();
+}, true);
 for (const name of ['PublicKeyCredential', 'DigitalCredential', 'IdentityCredential']) delete globalThis[name];
 delete Navigator.prototype.credentials;
 if (globalThis.MediaDevices) delete MediaDevices.prototype.getDisplayMedia;
