@@ -210,7 +210,9 @@ test('every kind of change that a save can write is there on reopening', async (
 
 test('a slide show skips hidden slides, follows links, and goes on when the file changes', async () => {
   const toLast = textShape('到末页', [80, 400, 300, 80], { link: '" action="ppaction://hlinkshowjump?jump=lastslide' });
-  const deck = deckOf([title('首页') + toLast, title('隐藏页'), title('中间页'), title('末页')]);
+  // Some programs put placeholders that were left empty over the content.
+  const empty = richTextBox('<a:p/>').replace('x="6096000" y="2438400"', 'x="762000" y="3810000"');
+  const deck = deckOf([title('首页') + toLast + empty, title('隐藏页'), title('中间页'), title('末页')]);
   await open('放映.pptx', withHidden(deck, 'slides/slide3.xml'));
   await editor.button('放映').click();
   const show = page.getByRole('dialog', { name: '幻灯片放映' });
@@ -219,6 +221,9 @@ test('a slide show skips hidden slides, follows links, and goes on when the file
   await page.keyboard.press('PageUp');
   await show.getByText('到末页').click();
   await show.getByText('末页', { exact: true }).waitFor();
+  await page.keyboard.press('PageUp');
+  await show.getByText('中间页').waitFor();
+  await page.keyboard.press('PageDown');
 
   await files.rewrite('放映.pptx', deckOf([title('第二稿')]), editor.element('第二稿'));
   await show.getByText('末页', { exact: true }).click();

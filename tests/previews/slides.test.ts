@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
-import { deckOf, partOf, withHidden, withParts } from '../editors/slide-deck.ts';
+import { deckOf, partOf, richTextBox, withHidden, withParts } from '../editors/slide-deck.ts';
 import { audit } from '../support/audit.ts';
 import { switchDockPlugins } from '../support/dock-plugins.ts';
 import { page, setUpJourney } from '../support/journey.ts';
@@ -54,6 +54,20 @@ test('a presentation is paged by thumbnails and keys, played, and reloaded', asy
   await stage().getByText('季度总结 3。').waitFor();
 
   await files.rewrite('汇报.pptx', deck(4, '第二稿'), stage().getByText('第二稿 3。'));
+});
+
+test('a link under an empty placeholder is followed while playing, and the keys still turn pages', async () => {
+  const toLast = textShape('到末页', [80, 400, 300, 80], { link: '" action="ppaction://hlinkshowjump?jump=lastslide' });
+  const empty = richTextBox('<a:p/>').replace('x="6096000" y="2438400"', 'x="762000" y="3810000"');
+  const slides = ['首页', '中间页', '末页'].map((text) => textShape(text, [80, 60, 1120, 120]));
+  await files.open('链接.pptx', pptxOf([slides[0] + toLast + empty, ...slides.slice(1)]));
+  await page.getByRole('button', { name: '放映' }).click();
+  const player = page.getByRole('dialog', { name: '幻灯片放映' });
+  await player.getByText('到末页').click();
+  await player.getByText('末页', { exact: true }).waitFor();
+  await page.keyboard.press('PageUp');
+  await player.getByText('中间页').waitFor();
+  await page.keyboard.press('Escape');
 });
 
 test('a hidden slide is marked and skipped while playing, unless the show starts there', async () => {

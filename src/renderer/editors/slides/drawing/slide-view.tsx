@@ -84,7 +84,7 @@ export function SlideFrame(props: SlideFrameProps & { children: ReactNode }) {
 
 const StillElement = memo(function StillElement(props: ElementContentProps) {
   return (
-    <div style={boxStyle(props.element)} data-element-id={props.element.id}>
+    <div className={styles.still} style={boxStyle(props.element)} data-element-id={props.element.id}>
       <ElementContent {...props} />
     </div>
   );

@@ -27,11 +27,10 @@ export function Slideshow({ onClose }: { onClose(): void }) {
   /** After the last slide there is an empty page, or one press too many would show the editor to the audience. */
   const slide = slides[index];
 
+  useLayoutEffect(() => dialog.current!.showModal(), []);
   useLayoutEffect(() => {
-    dialog.current!.showModal();
+    // A link that was followed has taken the focus with it.
     dialog.current!.focus();
-  }, []);
-  useLayoutEffect(() => {
     if (!slide) return undefined;
     page.current!.animate(TRANSITIONS[slide.turningMode ?? ''] ?? [], TRANSITION_MS);
     const [atOnce = [], ...later] = prepareAnimations(page.current!, slide.animations);
@@ -83,8 +82,12 @@ export function Slideshow({ onClose }: { onClose(): void }) {
       <div
         className={styles.showArea}
         role="presentation"
-        onClickCapture={(event) => handlePreviewLinkClick(event, event.currentTarget)}
-        onClick={(event) => (isOnPlayer(event) ? dialog.current!.focus() : advance())}
+        onClickCapture={(event) => {
+          // Neither a link nor a video may keep the show's keys.
+          dialog.current!.focus();
+          handlePreviewLinkClick(event, event.currentTarget);
+        }}
+        onClick={(event) => isOnPlayer(event) || advance()}
       >
         {slide ? (
           <div key={slide.id} ref={page} className={styles.showPage} style={{ width, height: width * ratio }}>

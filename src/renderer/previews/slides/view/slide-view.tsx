@@ -29,6 +29,8 @@ export function PptxSlideView(props: PptxSlideViewProps) {
   const elements = useMemo(() => (pickMode ? doc.getPageElements(pageIndex) : undefined), [doc, pageIndex, pickMode]);
 
   const navigate = useEffectEvent(({ slideIndex, url }: { slideIndex?: number; url?: string }) => {
+    // The link disappears with its slide, and would take the focus and the keys for turning pages with it.
+    surfaceRef.current!.closest<HTMLElement>('[tabindex]')?.focus();
     if (slideIndex !== undefined) onGoToPage?.(slideIndex);
     else if (url && isSafeExternalHref(url)) openInBrowser(url);
   });
