@@ -17,12 +17,18 @@ import { areUploadsSettled, isComposerInCloud, uploadFailureNotice } from './upl
 
 export const QUEUED_SENDS_MAX = 10;
 
+/**
+ * A question takes three steps:
+ * 1. It waits in the conversation's queue while a turn is running.
+ * 2. It is prepared: its files are uploaded and its expert is loaded. It stays in the queue and holds back the others.
+ * 3. It leaves the queue and is being sent until the agent has it. If that fails, it returns to its place.
+ */
 export interface QueueSlice {
   /** Entries waiting for the conversation's running turn to end. */
   queuedSends: Record<string, ComposerEntry[]>;
   /** The question of each conversation that is being sent, until the agent has it. */
   sendingEntries: Record<string, ComposerEntry>;
-  /** The id of the entry whose attachments or team are being loaded. It stays queued and holds back the others. */
+  /** The id of each conversation's entry that is being prepared. */
   preparingSends: Record<string, string>;
   /** Starts sending immediately if no turn is running. Returns false if the queue is full. */
   enqueueQueuedSend(entry: ComposerEntry): boolean;
@@ -116,36 +122,43 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     return { files, states };
   }
 
-  /** `claim` runs right before the send and can still call it off. Both run at once if nothing has to be prepared. */
-  async function dispatch(entry: ComposerEntry, hooks?: SendHooks, claim = () => true): Promise<boolean> {
-    const { conversationId, files: attached = [], uploadStates = {} } = entry;
+  /** `leaveQueue` runs right before the send and can still call it off. */
+  async function dispatch(entry: ComposerEntry, hooks?: SendHooks, leaveQueue = () => true): Promise<boolean> {
+    const { conversationId, files = [], uploadStates: states = {} } = entry;
     const isInCloud = isComposerInCloud(get(), conversationId);
     // The cloud agent has only copies, which may be older than the files.
-    const mayBeOutdated = isInCloud && (attached.length > 0 || cloudTaskPaths(get(), conversationId).length > 0);
+    const mayBeOutdated = isInCloud && (files.length > 0 || cloudTaskPaths(get(), conversationId).length > 0);
     const connectorsKnown = isInCloud ? undefined : context.awaitComposerConnectors();
-    const isPrepared =
-      areUploadsSettled(attached, uploadStates) &&
-      !mayBeOutdated &&
-      !connectorsKnown &&
-      !needsExpertPreparation(context, entry);
-    const prepared = isPrepared ? { files: attached, states: uploadStates } : await prepare(entry, connectorsKnown);
-    if (!prepared) return false;
-    const { files, states } = prepared;
-    const notice = uploadFailureNotice(files, states);
+    const isUploading = !areUploadsSettled(files, states);
+    const isReady = !isUploading && !mayBeOutdated && !connectorsKnown && !needsExpertPreparation(context, entry);
+    // Without an await if it is ready, so that the question shows at once.
+    const attachments = isReady ? { files, states } : await prepare(entry, connectorsKnown);
+    if (!attachments) return false;
+    const notice = uploadFailureNotice(attachments.files, attachments.states);
     if (notice) get().showChatSendNotice(notice);
-    if (notice || !claim()) return false;
+    if (notice || !leaveQueue()) return false;
+    return send(entry, attachments, isInCloud, hooks);
+  }
+
+  async function send(
+    entry: ComposerEntry,
+    { files, states }: Attachments,
+    isInCloud: boolean,
+    hooks: SendHooks | undefined,
+  ): Promise<boolean> {
+    const { conversationId, text, skillNames = [], pendingTeam } = entry;
     const conversation = findConversation(conversationId);
-    const expert = entry.pendingTeam ?? experts().byId(conversation?.expertId?.trim());
+    const expert = pendingTeam ?? experts().byId(conversation?.expertId?.trim());
     const connectors = isInCloud ? [] : context.getCurrentComposerConnectors();
     const sendContext = {
       ...sendContextOf({ ...entry, files }, states, isInCloud),
       ...(connectors.length > 0 && { connectors }),
       expertIdentity: buildExpertIdentityForSend(conversation, expert),
     };
-    reportCommonCall({ type: 'skill', names: entry.skillNames ?? [], conversationId });
+    reportCommonCall({ type: 'skill', names: skillNames, conversationId });
     reportCommonCall({ type: 'expert', expert });
     setSending(conversationId, entry);
-    const isSent = await get().sendMessage(entry.text, sendContext, hooks, conversationId);
+    const isSent = await get().sendMessage(text, sendContext, hooks, conversationId);
     if (isSent && isInCloud) noteSentFiles(context, files, states);
     // A very short turn has ended by now, and the next entry is being sent.
     if (get().sendingEntries[conversationId] === entry) setSending(conversationId, undefined);
