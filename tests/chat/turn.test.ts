@@ -164,6 +164,11 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     expect(await page.getByTestId('chat-user').count()).toBe(2);
   });
 
+  test('an answer without a word says so', async () => {
+    await startTask(page, '原样回答：');
+    await page.getByText('模型没有返回内容，请换个说法重试').waitFor();
+  });
+
   test('switching between two streaming conversations is immediate', async () => {
     for (const request of ['长答案 慢 甲', '长答案 慢 乙']) {
       await page.getByRole('button', { name: '新建任务' }).click();

@@ -17,7 +17,7 @@ import { TeamTimeline } from '../team/team-timeline.tsx';
 import { AttachmentBlocks, TurnReferences } from './attachment-blocks.tsx';
 import { TurnFoot } from './turn-foot.tsx';
 import { TurnHeadline } from './turn-headline.tsx';
-import { TurnError, TurnWarnings } from './turn-notices.tsx';
+import { EmptyAnswer, TurnError, TurnWarnings } from './turn-notices.tsx';
 import { TurnSpeaker } from './turn-speaker.tsx';
 import { TurnTimeline } from './turn-timeline.tsx';
 import { UserBubble } from './user-bubble.tsx';
@@ -67,6 +67,13 @@ export function TaskTurnBody({
 
   const status = resolveTurnRun(turn, run, persisted)?.status ?? 'completed';
   const hasProcess = steps.length > 0 || (!team && work.timeline.some(({ kind }) => kind !== 'text'));
+  const hasContent =
+    work.timeline.length > 0 ||
+    work.tools.length > 0 ||
+    !!run?.files.length ||
+    turn.responses.some(({ blocks }) => blocks.length > 0);
+  // The beginning of a turn that this window has joined is in the history, which may still be loading.
+  const isEmptyAnswer = run?.status === 'completed' && !run.joinedMidway && !team && !hasContent;
   const isGrowing = isActive && run.askUser === undefined;
   const precedesTeam = nextTurnStart !== undefined && nextTurnStart <= (team?.session.firstEventAt ?? 0);
   const [approval] = pendingApprovals(run);
@@ -104,6 +111,7 @@ export function TaskTurnBody({
       )}
       {status !== 'error' && <TurnWarnings turn={turn} run={run} />}
       <TurnError turn={turn} run={run} persisted={persisted} />
+      {isEmptyAnswer && <EmptyAnswer />}
       <TurnReferences turn={turn} run={run} />
       <AttachmentBlocks turn={turn} run={run} />
       {/* Last, where the list stays scrolled to: many files would push them out of sight. */}

@@ -93,6 +93,15 @@ interface TurnNoticeProps {
   persisted?: ChatRunOutcome;
 }
 
+/** A model may end without a word, such as when its own filter has stopped it. */
+export function EmptyAnswer() {
+  return (
+    <div className={styles.notice} data-kind="warning" data-testid="chat-warning">
+      <div className={styles.text}>模型没有返回内容，请换个说法重试</div>
+    </div>
+  );
+}
+
 /** The error of a failed turn. */
 export function TurnError({ turn, run, persisted }: TurnNoticeProps) {
   const stored = aggregateTurnErrorTrace(turn);
