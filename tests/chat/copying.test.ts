@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
-import { openSessions } from '../bench/sessions.ts';
+import { endOf, openSessions, writeConversation } from '../bench/sessions.ts';
 import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { ask, headline, startTask } from '../support/person.ts';
 
@@ -115,6 +115,30 @@ test('a conversation is copied whole, with what is folded or was never in view, 
     getSelection()!.setBaseAndExtent(start, 0, end, end.childNodes.length);
   });
   expect(await copied(() => page.keyboard.press('Control+c'))).toBe(all);
+});
+
+test('a conversation is not copied before its older messages have been read', async () => {
+  await computer.closeWindow(page);
+  writeConversation(await openSessions(computer), { id: 'long', turns: 150 });
+  await startApp();
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.evaluate(() => navigator.clipboard.writeText('别处的文字'));
+  await page.getByText('150 轮').first().click();
+  await answer().getByText(endOf(150)).waitFor();
+  // In one step, so that no older message can arrive in between.
+  await page.evaluate(() => {
+    getSelection()!.selectAllChildren(document.querySelector('[data-testid="chat-list"]')!);
+    document.execCommand('copy');
+  });
+  await page.getByText('更早的消息还在加载').waitFor();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('别处的文字');
+
+  const copiedTurns = async () => {
+    await page.keyboard.press('Control+c');
+    const text = await page.evaluate(() => navigator.clipboard.readText());
+    return text.match(/^到此是第 \d+ 轮。$/gm)?.length;
+  };
+  await expect.poll(copiedTurns, { timeout: 30_000 }).toBe(150);
 });
 
 test('every field can be pasted into by mouse, and a password is never copied', async () => {

@@ -32,15 +32,20 @@ export function useOlderTurns(conversationId: string, view: RefObject<HTMLElemen
     };
     // Every key in the composer moves its caret, which must not lay out the page.
     const checkSelection = () => selectedRange() && checkPosition();
-    const checkCopy = () => {
-      if (paging?.hasMore && isSelectedFromTop(list)) showToast('更早的消息还在加载，请稍后再复制一次');
+    // The user may paste elsewhere without looking here again, so a part must not pass for the whole.
+    const checkCopy = (event: ClipboardEvent) => {
+      if (!paging?.hasMore || !isSelectedFromTop(list)) return;
+      if (paging.error) return showToast('更早的消息加载失败，没有复制到');
+      event.preventDefault();
+      showToast('更早的消息还在加载，请稍后再复制');
     };
     checkPosition();
     const listening = new AbortController();
     const { signal } = listening;
     list.addEventListener('scroll', checkPosition, { passive: true, signal });
     document.addEventListener('selectionchange', checkSelection, { signal });
-    document.addEventListener('copy', checkCopy, { signal });
+    // Before others prepare the selection.
+    document.addEventListener('copy', checkCopy, { capture: true, signal });
     return () => listening.abort();
   });
 
