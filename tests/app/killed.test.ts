@@ -52,14 +52,18 @@ test.runIf(process.platform === 'linux').each(['agent', 'gateway'])(
   },
 );
 
-test.runIf(process.platform === 'linux')('a scheduled run that a shutdown cuts off is marked as failed', async () => {
+test.runIf(process.platform === 'linux')('tasks that a shutdown cuts off are marked as failed', async () => {
   await fire('夜间备份', '迟答 60 备份');
+  await startTask(page, '迟答 60 年终总结');
+  await headline(page).filter({ hasText: '正在思考' }).waitFor();
   process.kill(computer.pid, 'SIGTERM');
   await expect.poll(() => processesOf(computer.dir)).toEqual([]);
   expect(reported().map(answerText)).toContain('执行被中断');
   await startApp();
   await page.getByRole('button', { name: '新建任务' }).click();
-  await failureMark('夜间备份').waitFor();
+  for (const name of ['夜间备份', '年终总结']) await failureMark(name).waitFor();
+  await taskRow('年终总结').click();
+  await headline(page).filter({ hasText: '失败' }).waitFor();
 });
 
 test.runIf(process.platform === 'linux')('killing a busy app leaves no processes and no open turns', async () => {

@@ -349,7 +349,7 @@ describe('stopping', () => {
 
   test.each<[string, () => unknown, string]>([
     ['the agent dies', () => agent.die(), 'error'],
-    ['the framework disconnects', () => framework.disconnect(), 'aborted'],
+    ['the framework disconnects', () => framework.disconnect(), 'error'],
     [
       'their conversations are deleted',
       () => ['c1', 'c2'].map((id) => framework.chat.deleteConversation(id)),

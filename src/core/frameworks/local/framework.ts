@@ -227,7 +227,7 @@ export class RezuveVovizFramework implements LocalFramework {
     if (wasConnected) this.#deps.sink.onHealthChange(this.#health('running'));
   }
 
-  /** Ends running turns as aborted. */
+  /** Fails the running turns. */
   async disconnect(): Promise<void> {
     const schedulingStopped = this.#scheduling.stop();
     await this.#turns.endAll();

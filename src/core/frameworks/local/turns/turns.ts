@@ -158,7 +158,10 @@ export class ChatTurns {
     if (turn?.open.state === 'waiting') this.#end(turn, { type: 'aborted' });
   }
 
-  /** Ends the turns of one conversation, or all turns. Resolves when the agent confirms or the interrupts time out. */
+  /**
+   * Ends the turns of one conversation, or all turns because the application quits or the user signs out. Resolves when
+   * the agent confirms or the interrupts time out.
+   */
   async endAll(conversationId?: string): Promise<void> {
     const turns = conversationId === undefined ? [...this.#turns] : this.#of(conversationId);
     const timeoutMs = conversationId === undefined ? SHUTDOWN_TIMEOUT_MS : INTERRUPT_TIMEOUT_MS;
@@ -170,7 +173,9 @@ export class ChatTurns {
     for (const turn of turns) {
       turn.streams.closeAll();
       turn.cancellation?.abort();
-      this.#end(turn, { type: 'aborted' });
+      // The computer may restart while the user is away. They must find a failure, not a task that somebody has stopped.
+      const isCutOff = conversationId === undefined && !turn.isStopping;
+      this.#end(turn, isCutOff ? { type: 'error', error: '执行被中断' } : { type: 'aborted' });
     }
     await Promise.all(interrupts);
   }
