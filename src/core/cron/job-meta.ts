@@ -8,7 +8,7 @@ import {
   type CronSource,
 } from '#shared/cron/cron';
 import { cutText } from '#shared/lib/cut-text';
-import { type Fields, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { type EveryField, type Fields, isFields, itemsOf, textOf } from '#shared/lib/fields';
 
 /** A text with a schedule, for which the user lets a job run without asking. */
 export interface ApprovedTask {
@@ -81,7 +81,7 @@ function normalizeCronJobMeta(stored: unknown): CronJobMeta | undefined {
     lostWorkspaceId: textOf(stored.lostWorkspaceId),
     sidebarSessionId: textOf(stored.sidebarSessionId),
     approvals: Array.isArray(stored.approvals) ? itemsOf(stored.approvals).flatMap(approvedTask) : undefined,
-  });
+  } satisfies EveryField<CronJobMeta>);
 }
 
 function approvedTask({ text, schedule, createdAt, profile, isOff }: Fields): ApprovedTask[] {

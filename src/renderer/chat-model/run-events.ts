@@ -76,7 +76,7 @@ export function applyRunEvent(run: ChatRun | undefined, event: ChatStreamEvent, 
       return withGenBaseline({ ...current, timeline: upsertCompaction(current.timeline, { at: now, ...event.mark }) });
     case 'status':
       return event.warning ? addWarning(current, event.warning) : current;
-    default:
+    case 'lifecycle':
       return current;
   }
 }

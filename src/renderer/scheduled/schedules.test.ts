@@ -160,6 +160,7 @@ test('a list ignores an overtaken answer, survives a failure and is restored on 
     enabled: true,
     createdAt: 1,
     scope: 'my-pc',
+    isWithheld: true,
   };
   const { refresh } = store.getState();
 

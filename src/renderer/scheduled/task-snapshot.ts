@@ -1,5 +1,5 @@
 import type { CronRunStatus, CronTask, TaskSchedule } from '#shared/cron/cron';
-import { fieldsOf, itemsOf } from '#shared/lib/fields';
+import { type EveryField, fieldsOf, itemsOf } from '#shared/lib/fields';
 import { type PageStorage, readStored, writeStored } from '../store/page-storage.ts';
 
 /** The last lists of both scopes, which the page shows until the core replies. */
@@ -27,7 +27,6 @@ function parseTask(value: unknown): CronTask | undefined {
   const { id, name, prompt, schedule, createdAt, updatedAt, conversationId, lastRunAt, nextRunAt } = stored;
   if (typeof id !== 'string' || !id || typeof name !== 'string' || typeof prompt !== 'string') return undefined;
   if (!isSchedule(schedule) || typeof createdAt !== 'number') return undefined;
-  const lastRunStatus = RUN_STATUSES.find((status) => status === stored.lastRunStatus);
   return {
     id,
     name,
@@ -38,9 +37,10 @@ function parseTask(value: unknown): CronTask | undefined {
     updatedAt: typeof updatedAt === 'number' ? updatedAt : createdAt,
     scope: stored.scope === 'cloud-pc' ? 'cloud-pc' : 'my-pc',
     source: stored.source === 'chat' ? 'chat' : 'manual',
-    ...(typeof conversationId === 'string' && { conversationId }),
-    ...(typeof lastRunAt === 'number' && { lastRunAt }),
-    ...(lastRunStatus && { lastRunStatus }),
-    ...(typeof nextRunAt === 'number' && { nextRunAt }),
-  };
+    conversationId: typeof conversationId === 'string' ? conversationId : undefined,
+    isWithheld: stored.isWithheld === true || undefined,
+    lastRunAt: typeof lastRunAt === 'number' ? lastRunAt : undefined,
+    lastRunStatus: RUN_STATUSES.find((status) => status === stored.lastRunStatus),
+    nextRunAt: typeof nextRunAt === 'number' ? nextRunAt : undefined,
+  } satisfies EveryField<CronTask>;
 }

@@ -1,6 +1,9 @@
 /** An untrusted record: any field may be missing or have an unexpected type. */
 export type Fields = Record<string, unknown>;
 
+/** For a reader of stored records: it doesn't compile if it forgets a field, even an optional one. */
+export type EveryField<T> = { [K in keyof Required<T>]: T[K] };
+
 export function isFields(value: unknown): value is Fields {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
@@ -17,6 +20,11 @@ export function itemsOf(value: unknown): Fields[] {
 /** For a peer that sends a missing value as null. */
 export function withoutNulls(fields: Fields): Fields {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null));
+}
+
+/** Removes the members that are undefined, so that spreading the record overwrites nothing by accident. */
+export function defined<T extends object>(record: T): T {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
 }
 
 /** Returns the trimmed string, or undefined if the value is blank or not a string. */

@@ -3,7 +3,7 @@ import { maskCredentialInJson } from '#core/base';
 import type { OrderRecord, OrderRecordsPage, PrivilegePackage, TamselPremiumInfo } from '#shared/account/billing';
 import { REMAINING_POINTS, parseDetailNumber, parseNumber } from '#shared/account/membership';
 import { MEMBERSHIP_CONTROL_PAGE_TYPE, PRIVILEGE_DEVICE_TYPE } from '#shared/account/protocol';
-import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { defined, type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import { isSuccessCode } from '../account-client.ts';
 import { type MarketAuth, buildMarketHeaders } from '../market/market-auth.ts';
 import { tryTwice } from '../market/try-twice.ts';
@@ -144,7 +144,7 @@ function parseTamselPremiumPrivilege(premium: Fields): TamselPremiumInfo {
     subscriptionSkuName: textOf(fieldsOf(subscription).skuName),
     subscriptionExpireTime: textOf(fieldsOf(subscription).expireTime),
   };
-  return withoutUndefined(info);
+  return defined(info);
 }
 
 export function parseOrderOperateResponse(reply: Fields): OrderRecordsPage {
@@ -164,7 +164,7 @@ export function parseOrderOperateResponse(reply: Fields): OrderRecordsPage {
 function parseOrderRecord(record: Fields): OrderRecord {
   const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
   const textOrNumber = (value: unknown) => (typeof value === 'number' ? String(value) : text(value));
-  return withoutUndefined({
+  return defined({
     change: textOrNumber(record.change),
     type: textOrNumber(record.type),
     bizId: text(record.bizId),
@@ -218,8 +218,4 @@ function failOnBusinessError(label: string, codes: unknown[], texts: unknown[]):
 
 function booleanIn(value: unknown): boolean | undefined {
   return typeof value === 'boolean' ? value : undefined;
-}
-
-function withoutUndefined<T extends object>(record: T): T {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { type Log, StateFile, type UserArea, type UserScope } from '#core/base';
-import { isFields } from '#shared/lib/fields';
+import { defined, type EveryField, isFields } from '#shared/lib/fields';
 import type { Bounds } from '#shell';
 
 /** The user may still be moving the window. */
@@ -112,12 +112,12 @@ export class UiPrefs implements UserArea {
 function parsePrefs(value: unknown): UiPrefsFile | undefined {
   if (!isFields(value)) return undefined;
   const { lastDirectory, lastAttachmentDirectory, windowState, telemetryEnabled } = value;
-  return {
-    ...(typeof lastDirectory === 'string' && { lastDirectory }),
-    ...(typeof lastAttachmentDirectory === 'string' && { lastAttachmentDirectory }),
-    ...(isWindowState(windowState) && { windowState }),
-    ...(typeof telemetryEnabled === 'boolean' && { telemetryEnabled }),
-  };
+  return defined({
+    lastDirectory: typeof lastDirectory === 'string' ? lastDirectory : undefined,
+    lastAttachmentDirectory: typeof lastAttachmentDirectory === 'string' ? lastAttachmentDirectory : undefined,
+    windowState: isWindowState(windowState) ? windowState : undefined,
+    telemetryEnabled: typeof telemetryEnabled === 'boolean' ? telemetryEnabled : undefined,
+  } satisfies EveryField<UiPrefsFile>);
 }
 
 export function isWindowState(value: unknown): value is SavedWindowState {

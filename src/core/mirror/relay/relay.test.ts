@@ -223,9 +223,11 @@ test("a phone turn's card shows hidden characters, and no long secret, on the ph
   const { socket } = await connect();
   const question = { question_id: 'q', question: '执行？', options: [{ label: '本次\u200B允许' }] };
   const command = 'TOKEN=abcdefghijklmnop1234 ls \u202Efdp.exe';
-  socket.send(JSON.stringify(artifactFrame('t', [cardPart({ questions: [{ ...question, tool_args: { command } }] })])));
+  const asked = { ...question, tool_args: { command }, preview: command };
+  socket.send(JSON.stringify(artifactFrame('t', [cardPart({ questions: [asked] })])));
   await expect.poll(() => sent('agent_response')).toHaveLength(1);
-  const shown = { ...question, tool_args: { command: 'TOKEN=*** ls [U+202E]fdp.exe' } };
+  const preview = 'TOKEN=*** ls [U+202E]fdp.exe';
+  const shown = { ...question, tool_args: { command: preview }, preview };
   expect(JSON.parse(String(sent('agent_response')[0]!.msgDetail))).toMatchObject({
     result: { artifact: { parts: [cardPart({ questions: [shown] })] } },
   });

@@ -1,13 +1,12 @@
 import type { FileBlock } from '#shared/chat/chat';
 import { fileTypeOf } from '#shared/files/preview-kinds';
-import { fieldsOf, itemsOf, textOf, type Fields } from '#shared/lib/fields';
+import { defined, fieldsOf, itemsOf, textOf, type Fields } from '#shared/lib/fields';
 import { FILE_INFO_HEADER } from '#shared/mirror/ids';
 import { FORM_CARD_HEADER, IMAGE_CARD_HEADER } from '#shared/mirror/protocol';
 import type { SyncInteractionRow } from '../topics/types.ts';
 import type { ReportQueryAttachment } from '../turns/types.ts';
 import { directivesOf, hasHeader, valueAt } from './directives.ts';
 import { extensionOf, isWebUrl, nameOfUrl } from './file-names.ts';
-import { defined } from './rows.ts';
 
 /** Drops the items that have neither a name nor a URL. */
 export function normalizeQueryAttachments(items: unknown): ReportQueryAttachment[] {

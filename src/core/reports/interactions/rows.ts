@@ -1,4 +1,4 @@
-import { idOf, isFields, itemsOf, type Fields } from '#shared/lib/fields';
+import { defined, idOf, isFields, itemsOf, type Fields } from '#shared/lib/fields';
 import type { DeletedInteraction, SyncInteractionRow } from '../topics/types.ts';
 
 /** Reads a finite number or its decimal text. */
@@ -15,11 +15,6 @@ export function timeOf(value: unknown): number | undefined {
 export function parseConsumedPoints(value: unknown): number | undefined {
   const points = numberOf(value);
   return points !== undefined && points >= 0 ? points : undefined;
-}
-
-/** Removes the members that are undefined, so that spreading the record overwrites nothing by accident. */
-export function defined<T extends object>(record: T): T {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
 }
 
 export const stringOf = (value: unknown) => (typeof value === 'string' ? value : undefined);

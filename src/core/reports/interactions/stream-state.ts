@@ -1,10 +1,9 @@
 // A running turn arrives again and again as a snapshot of its whole text, and not always in order.
 import { pushSnapshotSegment } from '#shared/chat/answer-parts';
 import type { ChatBlock, TimelineSegment, TurnTimelineEntry } from '#shared/chat/chat';
-import { textOf } from '#shared/lib/fields';
+import { defined, textOf } from '#shared/lib/fields';
 import type { ReportReference } from '../turns/types.ts';
 import { upsertReferences, type DisplayStreamingSlice } from './directives.ts';
-import { defined } from './rows.ts';
 
 type Timeline = TurnTimelineEntry[];
 type Kind = TimelineSegment['kind'];

@@ -1,5 +1,5 @@
 // Every parser returns undefined for a response that it can't read.
-import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { defined, type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import { withinDepth } from '#shared/lib/json';
 import { isSoftDeletedStatus, REPORT_EVENT } from '#shared/mirror/ids';
 import {
@@ -11,14 +11,7 @@ import {
   TOPIC_READ_EVENT,
   UPDATE_TOPIC_TITLE_EVENT,
 } from '#shared/mirror/protocol';
-import {
-  defined,
-  numberOf,
-  parseDeletedInteractions,
-  parseInteractionRow,
-  stringOf,
-  timeOf,
-} from '../interactions/rows.ts';
+import { numberOf, parseDeletedInteractions, parseInteractionRow, stringOf, timeOf } from '../interactions/rows.ts';
 import { DEFAULT_PAGE_SIZE } from './request-frames.ts';
 import type { InteractionsPage, TopicRow } from './types.ts';
 

@@ -1,9 +1,8 @@
 import { type CardQuestion, readCardQuestion } from '#shared/chat/card-questions';
 import type { AskUserAnswer } from '#shared/chat/questions';
-import { isFields, textOf } from '#shared/lib/fields';
+import { defined, isFields, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { optionTexts } from '../interactions/directives.ts';
-import { defined } from '../interactions/rows.ts';
 import type { ReportAskUserAnswer } from '../topics/types.ts';
 import type { ReportAskUserQuestion } from './types.ts';
 

@@ -1,11 +1,11 @@
 // Every operation returns a new state, or the same one if nothing changes.
 import { randomUUID } from 'node:crypto';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
-import { textOf } from '#shared/lib/fields';
+import { defined, textOf } from '#shared/lib/fields';
 import { toLocalConvId } from '#shared/mirror/ids';
 import { extensionOf, isWebUrl } from '../interactions/file-names.ts';
 import { normalizeQueryAttachments } from '../interactions/files.ts';
-import { defined, numberOf } from '../interactions/rows.ts';
+import { numberOf } from '../interactions/rows.ts';
 import type {
   AskUserCardInput,
   AskUserResponseInput,

@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { defined, type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import type {
   DynamicExpertTeamSnapshot,
   ExpertHandoff,
@@ -24,13 +24,12 @@ const SUMMARY_CHARACTERS = 80;
 export function parseExpertToolResult(toolName: string, record: Fields, now = Date.now()): ExpertToolOutcome {
   if (toolName !== EXPERT_PLANNING_TOOL) return {};
   const output = fieldsOf(parseHistoryToolInput(extractToolRawOutput(record)));
-  const outcome: ExpertToolOutcome = {
+  return defined<ExpertToolOutcome>({
     dynamicExpertTeam: parseDynamicExpertTeamSnapshot(output, now),
     expertHandoff: parseExpertHandoff(output, now),
     expertHandoffFailedPlanId: parseExpertHandoffFailedPlanId(output),
     expertNoPlanDecision: parseExpertNoPlanDecision(output),
-  };
-  return Object.fromEntries(Object.entries(outcome).filter(([, value]) => value !== undefined));
+  });
 }
 
 function extractToolRawOutput(record: Fields): unknown {

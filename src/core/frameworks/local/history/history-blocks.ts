@@ -1,6 +1,6 @@
 import { CANCELLED_TOOL_RESULT, REASONING_EVENT } from '#shared/agent/protocol';
 import type { BlockOf, ChatBlock, CompactStats, FileBlock } from '#shared/chat/chat';
-import { type Fields, fieldsOf, idOf, isFields, textOf } from '#shared/lib/fields';
+import { defined, type Fields, fieldsOf, idOf, isFields, textOf } from '#shared/lib/fields';
 import { parseExpertToolResult } from '../experts/expert-results.ts';
 import {
   contentOf,
@@ -90,14 +90,13 @@ export function extractCompactStats(record: Fields): CompactStats {
   const metadata = fieldsOf(record.compact_metadata);
   const before = fieldsOf(metadata.before);
   const after = fieldsOf(metadata.after);
-  const stats: CompactStats = {
+  return defined<CompactStats>({
     beforeTokens: firstNumber(before.tokens, metadata.raw_total_tokens),
     afterTokens: firstNumber(after.tokens, metadata.total_tokens),
     savedPercent: firstNumber(fieldsOf(metadata.saved).percent),
     contextPercent: firstNumber(after.context_percent),
     memberName: textOf(metadata.member_name),
-  };
-  return Object.fromEntries(Object.entries(stats).filter(([, value]) => value !== undefined));
+  });
 }
 
 function firstNumber(...values: unknown[]): number | undefined {

@@ -4,12 +4,13 @@ import { isFields } from '#shared/lib/fields';
 import { visibleText } from '#shared/lib/visible-text';
 import { maskLongSecrets } from '../records/redaction.ts';
 
-const SHOWN = ['question', 'header', 'tool', 'tool_args', 'toolArgs'];
+/** What the answer names. */
+const ANSWERED = ['question_id', 'questionId', 'tool_call_id', 'toolCallId', 'options'];
 
-/** Returns what other devices show of a question. The options' labels stay as they are, since they are the answer. */
+/** Returns a question as other devices show it. What they answer with stays as it is. */
 export function shownElsewhere<Question extends object>(question: Question): Question {
-  const shown = Object.entries(question).filter(([name]) => SHOWN.includes(name));
-  return { ...question, ...(mapTexts(maskLongSecrets(Object.fromEntries(shown))) as Partial<Question>) };
+  const answered = Object.entries(question).filter(([name]) => ANSWERED.includes(name));
+  return { ...(mapTexts(maskLongSecrets(question)) as Question), ...Object.fromEntries(answered) };
 }
 
 function mapTexts(value: unknown): unknown {
