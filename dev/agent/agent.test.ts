@@ -202,7 +202,7 @@ describe('a turn', () => {
         text: '我来写。',
         tools: [{ name: 'write_file', args: { path: 'a.txt', content: '你好' } }],
       },
-      { text: '写好了。' },
+      { text: '<think>1 < 2。</think>写好了。' },
     );
     const first = chat('写一个文件');
     const asked = await question('permission_interrupt');
@@ -225,6 +225,7 @@ describe('a turn', () => {
       ['chat.tool_call', undefined],
       ['chat.tool_result', `已写入 ${join(projectDir, 'a.txt')}`],
       ['chat.file', undefined],
+      ['chat.reasoning', '1 < 2。'],
       ['chat.delta', '\n\n写好了。'],
       ['chat.final', undefined],
     ]);

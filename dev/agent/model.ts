@@ -106,6 +106,9 @@ class Answer {
   readonly #request: ModelRequest;
   readonly #calls: ModelToolCall[] = [];
   #finished = false;
+  #part: 'start' | 'thoughts' | 'answer' = 'start';
+  /** The end of the text so far, if it may be the beginning of a tag. */
+  #held = '';
 
   constructor(request: ModelRequest) {
     this.#request = request;
@@ -117,7 +120,7 @@ class Answer {
     if (!choice) return;
     const piece = choice.delta ?? choice.message;
     if (piece?.reasoning_content) this.#request.onReasoning(piece.reasoning_content);
-    if (piece?.content) this.#request.onText(piece.content);
+    if (piece?.content) this.#addContent(piece.content);
     piece?.tool_calls?.forEach((call, position) => this.#addCall(call, call.index ?? position));
     if (choice.finish_reason) this.finish();
   }
@@ -127,8 +130,24 @@ class Answer {
   }
 
   end(): ModelToolCall[] {
+    if (this.#held) this.#request[this.#part === 'thoughts' ? 'onReasoning' : 'onText'](this.#held);
     if (!this.#finished) throw new ModelError('模型的回答中途断开', 'MODEL_ANSWER_CUT');
     return this.#calls.filter(Boolean);
+  }
+
+  /** Some models write their thoughts in front of the answer, as "<think>…</think>". */
+  #addContent(piece: string): void {
+    const text = this.#held + piece;
+    const tagAt = this.#part === 'answer' ? -1 : text.search(/^\s*$|\s*<[^>]{0,7}$/);
+    const known = tagAt < 0 ? text : text.slice(0, tagAt);
+    this.#held = text.slice(known.length);
+    if (!known) return;
+    if (this.#part === 'start') this.#part = /^\s*<think>/.test(known) ? 'thoughts' : 'answer';
+    if (this.#part === 'answer') return this.#request.onText(known);
+    const [thoughts, answer] = known.replace(/^\s*<think>/, '').split('</think>');
+    if (thoughts) this.#request.onReasoning(thoughts);
+    if (answer !== undefined) this.#part = 'answer';
+    if (answer) this.#request.onText(answer);
   }
 
   #addCall(piece: ToolCallPiece, index: number): void {

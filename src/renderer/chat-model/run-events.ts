@@ -78,6 +78,8 @@ export function applyRunEvent(run: ChatRun | undefined, event: ChatStreamEvent, 
       return event.warning ? addWarning(current, event.warning) : current;
     case 'lifecycle':
       return current;
+    default:
+      return event satisfies never;
   }
 }
 
