@@ -120,25 +120,37 @@ test.runIf(isLinux)('documents are converted in advance, so the first preview co
   expect(await countConversions()).toBe(1);
 });
 
-test.runIf(isLinux)('a reader keeps their place when a changed document is no longer converted in time', async () => {
+test.runIf(isLinux)('a reader keeps their place when a changed document is no longer converted', async () => {
   const converted = join(computer.dir, 'converted.pdf');
   const texts = Array.from({ length: 40 }, (_, index) => `第 ${index + 1} 页`);
   await writeFile(converted, pdfOf(texts));
-  await fakeProgram(
-    'soffice',
-    `for input; do :; done; mv "${converted}" "\${input%.docx}.pdf" 2>/dev/null || { sleep 600 & wait; }`,
-  );
+  await fakeProgram('soffice', `for input; do :; done; mv "${converted}" "\${input%.docx}.pdf"`);
   await startApp();
   await signIn(page);
   const files = await LinkedFiles.start(page);
   const document = (title: string) =>
     wordDocument([title, ...texts.flatMap((text) => Array.from({ length: 40 }, () => text))]);
-  await files.open('长文.docx', document('初稿'));
+  await files.write('长文.docx', document('初稿'));
+  // On a busy machine the first previews miss their budget.
+  const path = join(files.folder, '长文.docx');
+  const kind = () =>
+    page.evaluate(async (name) => {
+      const result = await zarn.files.readPreview('', name, decodeURIComponent(location.href.split('/').at(-1)!));
+      return result.ok && result.kind;
+    }, path);
+  await expect.poll(kind, LONG).toBe('pdf');
+  await files.open('长文.docx');
   await files.preview.locator('[data-page="30"]').evaluate((element) => element.scrollIntoView());
   await files.preview.getByText('第 30 页').waitFor();
-  await files.write('长文.docx', document('定稿'));
-  await files.preview.getByTestId('docx-preview').getByText('定稿').waitFor({ state: 'attached', timeout: 30_000 });
+
   const scroller = files.preview.locator('[tabindex]').last();
   const share = () => scroller.evaluate(({ scrollTop, scrollHeight }) => scrollTop / scrollHeight);
-  await expect.poll(share).toBeCloseTo(29 / 40, 1);
+  for (const title of ['二稿', '定稿']) {
+    // The program that saves the document may empty it first.
+    await files.write('长文.docx', '');
+    await files.preview.getByText('无法预览该文档').waitFor({ timeout: 30_000 });
+    await files.write('长文.docx', document(title));
+    await files.preview.getByTestId('docx-preview').getByText(title).waitFor({ state: 'attached', timeout: 30_000 });
+    await expect.poll(share).toBeCloseTo(29 / 40, 1);
+  }
 });

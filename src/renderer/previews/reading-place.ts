@@ -12,11 +12,20 @@ export function useReadingPlace(scroller: RefObject<HTMLElement | null>, isReady
   useLayoutEffect(() => {
     if (!isReady) return;
     const element = scroller.current!;
-    if (place.current > 0) element.scrollTo({ top: place.current * element.scrollHeight });
     const remember = () => {
-      place.current = element.scrollTop / element.scrollHeight;
+      // What was replaced by an error keeps its place.
+      if (element.scrollHeight > element.clientHeight) place.current = element.scrollTop / element.scrollHeight;
     };
-    element.addEventListener('scroll', remember, { passive: true });
-    return () => element.removeEventListener('scroll', remember);
+    // Its first call comes when the frame has been laid out. Until then, new pages may have no height.
+    const observer = new ResizeObserver(() => {
+      observer.disconnect();
+      if (place.current > 0) element.scrollTo({ top: place.current * element.scrollHeight });
+      element.addEventListener('scroll', remember, { passive: true });
+    });
+    observer.observe(element);
+    return () => {
+      observer.disconnect();
+      element.removeEventListener('scroll', remember);
+    };
   }, [place, scroller, isReady]);
 }

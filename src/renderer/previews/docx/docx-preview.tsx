@@ -17,7 +17,7 @@ export function DocxPreview({ buffer }: { buffer: ArrayBuffer }) {
   const { width } = useElementSize(scrollerRef);
   const [outcome, setOutcome] = useState<{ pageWidth?: number; omitted?: string[]; error?: string }>();
 
-  useReadingPlace(scrollerRef, outcome !== undefined);
+  useReadingPlace(scrollerRef, !!outcome && !outcome.error);
 
   useEffect(() => {
     let isCurrent = true;
