@@ -77,7 +77,8 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
 
       await startApp();
       await page.getByText('失败工具 看看').first().click();
-      await headline(page).filter({ hasText: '失败' }).waitFor();
+      // The list comes from the disk, but the messages only once the agent has started.
+      await headline(page).filter({ hasText: '失败' }).waitFor({ timeout: 60_000 });
       await openSteps();
       expect(await shown()).toBe(before);
     },

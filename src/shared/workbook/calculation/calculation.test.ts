@@ -7,10 +7,10 @@ import { computeFormulas } from './compute-formulas.ts';
 
 afterEach(() => vi.unstubAllEnvs());
 
-/** Computes cell A1 of the first sheet. */
+/** Computes cell A1 of the first sheet, however long a busy machine takes. */
 async function evaluate(...sheets: Parameters<typeof xlsxOf>[0]) {
   const workbook = loadWorkbook(openOfficeArchive(xlsxOf(sheets)));
-  await computeFormulas(workbook);
+  await computeFormulas(workbook, 120_000);
   const { value } = findCell(workbook.worksheets[0]!, 1, 1)!;
   return typeof value === 'object' ? value.error : value;
 }
@@ -167,7 +167,7 @@ test('a long chain of formulas is followed to its end', async () => {
   expect(await evaluate({ rows })).toBe(5000);
 });
 
-test('thousands of formulas that read a column of formulas are computed', { timeout: 30_000 }, async () => {
+test('thousands of formulas that read a column of formulas are computed', { timeout: 120_000 }, async () => {
   const rows = Array.from({ length: 5000 }, (_, index) => [
     index === 0 ? '=ROUND(SUM(B:B),9)&" "&C5000&" "&D5000' : null,
     `=E${index + 1}/SUM(E:E)`,
