@@ -8,11 +8,14 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import { type Browser, type Page, chromium } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { type BridgeHandlers, IPC, type ZarnApi } from '#shared/bridge/contract';
 import { ZarnError } from '#shared/lib/errors';
 import type { BrowserProxy } from './browser/start-browser.ts';
 import { type Shell, type ShellOptions, claimInstance, createPlatform, openShell } from './index.ts';
+
+// Each test starts at least one browser.
+vi.setConfig({ testTimeout: 180_000 });
 
 declare const zarn: ZarnApi;
 declare const seenAtStart: string;
@@ -46,7 +49,16 @@ async function start(
   await rm(portFile, { force: true });
   const instance = await claimInstance(platform, dataDir);
   if (!instance) throw new Error('the data directory is in use');
-  const shell = await openShell({
+  let shell: Shell | undefined;
+  let stopped: Promise<void> | undefined;
+  const stop = () =>
+    (stopped ??= (async () => {
+      await shell?.dispose();
+      await instance.dispose();
+    })());
+  // A test that fails must not keep the data directory from the next one.
+  onTestFinished(stop);
+  shell = await openShell({
     platform,
     instance,
     log,
@@ -68,15 +80,7 @@ async function start(
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const page = browser.contexts()[0]!.pages()[0]!;
   await page.waitForFunction(() => 'seenAtStart' in window);
-  return {
-    shell,
-    browser,
-    page,
-    async stop() {
-      await shell.dispose();
-      await instance.dispose();
-    },
-  };
+  return { shell, browser, page, stop };
 }
 
 beforeAll(async () => {
@@ -204,7 +208,7 @@ test('sign-in resolves with the callback URL, or null when the popup is closed',
   await stop();
 });
 
-test("once a user has signed out, the sign-in pages don't know them", { timeout: 180_000 }, async () => {
+test("once a user has signed out, the sign-in pages don't know them", async () => {
   const callback = 'http://127.0.0.1:28123/callback';
   const site = await serve(`<script>
     const known = [document.cookie, localStorage.user ?? ''].join();
