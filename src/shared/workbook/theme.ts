@@ -39,7 +39,9 @@ export class DrawingColorReader {
   open(name: string, val: string | undefined): string | undefined {
     if (name === 'srgbClr') this.#base = isHexColor(val) ? val.toUpperCase() : '';
     else if (name === 'schemeClr') {
-      const index = DRAWING_NAMES.includes(val!) ? DRAWING_NAMES.indexOf(val!) : THEME_COLOR_NAMES.indexOf(val!);
+      const index = Math.max(
+        ...[DRAWING_NAMES, THEME_COLOR_NAMES].map((names) => names.findIndex((each) => each === val)),
+      );
       this.#base = this.palette[index] ?? '';
     } else if (name !== 'lumMod' && name !== 'lumOff') return undefined;
     if (!this.#base) return undefined;
@@ -59,37 +61,19 @@ export function colorChannels(hex: string): [red: number, green: number, blue: n
   return [value >> 16, (value >> 8) & 255, value & 255];
 }
 
-/** Moves the lightness towards white (tint up to 1) or black (down to -1). */
+/** Moves the colour's HSL lightness towards white (tint up to 1) or black (down to -1). Hue and saturation stay. */
 export function applyTint(hex: string, tint: number): string {
   const amount = Math.max(-1, Math.min(1, tint));
   if (!amount) return hex.toUpperCase();
-  const [red, green, blue] = colorChannels(hex).map((channel) => channel / 255) as [number, number, number];
-  const max = Math.max(red, green, blue);
-  const min = Math.min(red, green, blue);
-  const spread = max - min;
-  const original = (max + min) / 2;
+  const channels = colorChannels(hex).map((channel) => channel / 255);
+  const original = (Math.max(...channels) + Math.min(...channels)) / 2;
   const lightness = amount < 0 ? original * (1 + amount) : original * (1 - amount) + amount;
-
-  let channels = [lightness, lightness, lightness];
-  if (spread) {
-    const saturation = spread / (original > 0.5 ? 2 - max - min : max + min);
-    let sector = (red - green) / spread + 4;
-    if (max === red) sector = (green - blue) / spread + (green < blue ? 6 : 0);
-    else if (max === green) sector = (blue - red) / spread + 2;
-    channels = [1 / 3, 0, -1 / 3].map((shift) => hueToRgb(lightness, saturation, sector / 6 + shift));
-  }
+  // How far the channels may be from the lightness. Black and white leave no room.
+  const roomAt = (light: number) => Math.min(light, 1 - light);
+  const scale = roomAt(lightness) / (roomAt(original) || 1);
   const toHex = (channel: number) =>
-    Math.round(channel * 255)
+    Math.round((lightness + (channel - original) * scale) * 255)
       .toString(16)
       .padStart(2, '0');
   return channels.map(toHex).join('').toUpperCase();
-}
-
-function hueToRgb(lightness: number, saturation: number, hue: number): number {
-  const h = hue < 0 ? hue + 1 : hue > 1 ? hue - 1 : hue;
-  const q = lightness < 0.5 ? lightness * (1 + saturation) : lightness + saturation - lightness * saturation;
-  const p = 2 * lightness - q;
-  if (h < 1 / 6) return p + (q - p) * 6 * h;
-  if (h < 1 / 2) return q;
-  return h < 2 / 3 ? p + (q - p) * (2 / 3 - h) * 6 : p;
 }

@@ -68,7 +68,7 @@ function applyFill(css: PreviewStyle, fill: CellStyle['fill'], palette: ThemePal
     css.backgroundImage =
       fill.gradient === 'path'
         ? `radial-gradient(circle at ${fill.center.left * 100}% ${fill.center.top * 100}%, ${stops})`
-        : `linear-gradient(${((((fill.degree || 0) + 90) % 360) + 360) % 360}deg, ${stops})`;
+        : `linear-gradient(${(fill.degree || 0) + 90}deg, ${stops})`;
   }
 }
 

@@ -34,10 +34,12 @@ export async function extractSkillZip(zipFile: string, workDir: string): Promise
   return root;
 }
 
+const MAX_ROOT_DEPTH = 3;
+
 /** Returns the folders with a "SKILL.md" on the shallowest level that has any. */
-export async function findSkillRoots(dir: string, maxDepth = 3): Promise<string[]> {
+export async function findSkillRoots(dir: string): Promise<string[]> {
   let level = [dir];
-  for (let depth = 0; depth <= maxDepth; depth += 1) {
+  for (let depth = 0; depth <= MAX_ROOT_DEPTH; depth += 1) {
     const roots: string[] = [];
     const next: string[] = [];
     for (const folder of level) {
