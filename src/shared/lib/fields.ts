@@ -42,6 +42,15 @@ export function idOf(value: unknown): string | undefined {
   return textOf(typeof value === 'number' ? String(value) : value);
 }
 
+export function numberOf(value: unknown): number | undefined {
+  return Number.isFinite(value) ? (value as number) : undefined;
+}
+
+/** Like `numberOf`, but also accepts the number as text. */
+export function numericOf(value: unknown): number | undefined {
+  return numberOf(textOf(value) ? Number(value) : value);
+}
+
 export function textsOf(value: unknown): string[] {
   return Array.isArray(value) ? value.flatMap((item) => idOf(item) ?? []) : [];
 }

@@ -1,6 +1,6 @@
 import type { CronRun, CronRunStatus, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
-import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, itemsOf, numberOf, textOf } from '#shared/lib/fields';
 import { clipCronTaskName } from '../job-meta.ts';
 import { cloudJobNameForSchedule, cloudScheduleToTaskSchedule, scheduleToCloudCron } from './cloud-schedules.ts';
 
@@ -98,8 +98,4 @@ export function mapRunStatus(value: unknown): CronRunStatus | undefined {
 function clipKeepingSuffix(name: string): string {
   const base = stripCronScheduleNameSuffix(name);
   return clipCronTaskName(base) + name.slice(base.length);
-}
-
-function numberOf(value: unknown): number | undefined {
-  return typeof value === 'number' && Number.isFinite(value) ? value : undefined;
 }

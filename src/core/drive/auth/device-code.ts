@@ -1,8 +1,8 @@
 import { CLOUD_DRIVE_SCOPE, DRIVE_AUTH_PATHS } from '#shared/drive/protocol';
 import { errorMessage } from '#shared/lib/errors';
-import { fieldsOf, idOf, textOf } from '#shared/lib/fields';
+import { fieldsOf, idOf, numericOf, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
-import { bodyFields, toFiniteNumber } from '../rest/replies.ts';
+import { bodyFields } from '../rest/replies.ts';
 import { isOk } from '../rest/request.ts';
 import type { CloudDriveAuthConfig } from './config.ts';
 import type { FormPoster } from './poster.ts';
@@ -38,7 +38,7 @@ const describeDriveSubError = (subError = 0) => SUB_ERRORS[subError]?.[1];
 
 function describeFailure(status: number, text: string): { message: string; subError?: number } {
   const body = bodyFields(text);
-  const subError = toFiniteNumber(body.sub_error) ?? undefined;
+  const subError = numericOf(body.sub_error);
   const error = body.error ? (idOf(body.error) ?? JSON.stringify(body.error)) : undefined;
   const parts = [
     `HTTP ${status}`,
@@ -68,13 +68,13 @@ export async function requestDriveDeviceCode(
   const deviceCode = textOf(body.device_code);
   const userCode = textOf(body.user_code);
   if (!deviceCode || !userCode) return { ok: false, error: '设备码响应缺少 device_code / user_code' };
-  const interval = toFiniteNumber(body.interval);
+  const interval = numericOf(body.interval);
   const intervalMs = Math.max(
     DRIVE_POLL_MIN_INTERVAL_MS,
-    interval === null ? DRIVE_POLL_DEFAULT_INTERVAL_MS : Math.round(interval * 1000),
+    interval === undefined ? DRIVE_POLL_DEFAULT_INTERVAL_MS : Math.round(interval * 1000),
   );
   // The service does spell it "expire_in" here, and "expires_in" for a token.
-  const expiresAt = Date.now() + ((toFiniteNumber(body.expire_in) ?? 0) * 1000 || DRIVE_DEVICE_CODE_DEFAULT_TTL_MS);
+  const expiresAt = Date.now() + ((numericOf(body.expire_in) ?? 0) * 1000 || DRIVE_DEVICE_CODE_DEFAULT_TTL_MS);
   const verificationUrl = textOf(body.verification_url) ?? `${host}${DRIVE_AUTH_PATHS.page}`;
   return { ok: true, code: { deviceCode, userCode, verificationUrl, intervalMs, expiresAt } };
 }
@@ -94,7 +94,7 @@ export async function pollDriveDeviceToken(
   const body = bodyFields(response.text);
   const accessToken = textOf(body.access_token);
   if (accessToken) {
-    const seconds = toFiniteNumber(body.expires_in) ?? 0;
+    const seconds = numericOf(body.expires_in) ?? 0;
     return { kind: 'token', accessToken, expiresIn: seconds > 0 ? seconds : 3600, openId: textOf(body.open_id) };
   }
   const failure = describeFailure(response.status, response.text);

@@ -1,7 +1,7 @@
 import type { CloudFileEntry, CloudFileListPage, CloudSpaceUsage, DriveFailure } from '#shared/drive/files';
 import { DRIVE_FOLDER_MIME_TYPE, DRIVE_SPACE_FULL_CODE } from '#shared/drive/protocol';
 import { DRIVE_AUTH_ERROR, DRIVE_FOLDER_MISSING_ERROR } from '#shared/drive/texts';
-import { type Fields, fieldsOf, firstText, itemsOf, textOf, textsOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, firstText, itemsOf, numericOf, textOf, textsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 
 export const DRIVE_PARSE_ERROR = '云空间返回的内容无法识别，请稍后重试';
@@ -13,11 +13,6 @@ export type ReadFailure = Pick<DriveFailure, 'error' | 'authFailed'>;
 export const isDriveReply = (body: string) => !body.trim() || parseJson(body) !== undefined;
 
 export const bodyFields = (body: string): Fields => fieldsOf(parseJson(body));
-
-export function toFiniteNumber(value: unknown): number | null {
-  const number = textOf(value) ? Number(value) : value;
-  return typeof number === 'number' && Number.isFinite(number) ? number : null;
-}
 
 /** Accepts seconds, milliseconds and date texts. */
 export function parseDriveEditedTime(value: unknown): string | null {
@@ -53,7 +48,7 @@ function parseDriveFileEntry(item: Fields): CloudFileEntry | null {
     id,
     name,
     isFolder,
-    size: isFolder ? null : toFiniteNumber(item.size),
+    size: isFolder ? null : (numericOf(item.size) ?? null),
     modifiedAt: parseDriveEditedTime(item.editedTime),
   };
 }
@@ -86,7 +81,7 @@ export function parseDriveFile(body: string): DriveFile {
   return {
     name: firstText(fileName),
     parentId: textsOf(parentFolder)[0],
-    size: toFiniteNumber(size),
+    size: numericOf(size) ?? null,
     modifiedAt: parseDriveEditedTime(editedTime),
   };
 }
@@ -100,9 +95,9 @@ export function spaceFailure(failure: ReadFailure): CloudSpaceUsage {
 
 export function parseDriveSpace(body: string): CloudSpaceUsage {
   const { storageQuota, user } = bodyFields(body);
-  const total = toFiniteNumber(fieldsOf(storageQuota).userCapacity);
-  const used = toFiniteNumber(fieldsOf(storageQuota).usedSpace);
-  if (total === null || used === null) return spaceFailure({ error: DRIVE_PARSE_ERROR });
+  const total = numericOf(fieldsOf(storageQuota).userCapacity);
+  const used = numericOf(fieldsOf(storageQuota).usedSpace);
+  if (total === undefined || used === undefined) return spaceFailure({ error: DRIVE_PARSE_ERROR });
   return buildCloudSpaceUsage(total, used, textOf(fieldsOf(user).displayName));
 }
 

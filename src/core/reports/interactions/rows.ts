@@ -1,19 +1,13 @@
-import { defined, idOf, isFields, itemsOf, type Fields } from '#shared/lib/fields';
+import { defined, type Fields, idOf, isFields, itemsOf, numericOf } from '#shared/lib/fields';
 import type { DeletedInteraction, SyncInteractionRow } from '../topics/types.ts';
-
-/** Reads a finite number or its decimal text. */
-export function numberOf(value: unknown): number | undefined {
-  const number = typeof value === 'string' && value.trim() ? Number(value) : value;
-  return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
-}
 
 /** Reads milliseconds, given as a number or as text, or a written date. */
 export function timeOf(value: unknown): number | undefined {
-  return numberOf(value) ?? (typeof value === 'string' ? numberOf(Date.parse(value)) : undefined);
+  return numericOf(value) ?? (typeof value === 'string' ? numericOf(Date.parse(value)) : undefined);
 }
 
 export function parseConsumedPoints(value: unknown): number | undefined {
-  const points = numberOf(value);
+  const points = numericOf(value);
   return points !== undefined && points >= 0 ? points : undefined;
 }
 
@@ -28,7 +22,7 @@ export function readInteractionFields(row: Fields): SyncInteractionRow {
   const response = recordOf(row.response);
   return defined({
     sync_interaction_id: syncIdOf(row),
-    seq: numberOf(row.seq),
+    seq: numericOf(row.seq),
     status: typeof row.status === 'number' ? row.status : undefined,
     created_at: timeOf(row.created_at) ?? timeOf(row.createdAt),
     finish_time: timeOf(row.finish_time) ?? timeOf(row.finishTime),

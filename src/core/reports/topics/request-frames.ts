@@ -1,5 +1,5 @@
 // Members that are undefined are left out when a frame is serialized.
-import { type Fields, textOf } from '#shared/lib/fields';
+import { type Fields, numericOf, textOf } from '#shared/lib/fields';
 import {
   CARD_ANSWER_HEADER,
   DELETE_TOPICS_EVENT,
@@ -11,7 +11,6 @@ import {
   TOPIC_READ_EVENT,
   UPDATE_TOPIC_TITLE_EVENT,
 } from '#shared/mirror/protocol';
-import { numberOf } from '../interactions/rows.ts';
 import type { MobileInvokeRsp, ReportAskUserAnswer, ReportDevice, TopicTarget } from './types.ts';
 
 export const DEFAULT_PAGE_SIZE = 50;
@@ -47,7 +46,7 @@ export function buildQueryTopicsFrame(
   options: { lastMessageAt?: number; queryFlag?: string; pageSize?: number; sandboxType?: string },
 ): TopicRequestFrame {
   const { lastMessageAt, queryFlag = 'old', pageSize = DEFAULT_PAGE_SIZE, sandboxType = 'cloud' } = options;
-  const cursor = String(numberOf(lastMessageAt) ?? Date.now());
+  const cursor = String(numericOf(lastMessageAt) ?? Date.now());
   const paging = { page_size: Math.max(1, pageSize), last_message_at: cursor, query_flag: queryFlag };
   return { event: QUERY_TOPICS_EVENT, data: { sandboxtype: sandboxType, ...deviceFields(device), ...paging } };
 }
@@ -57,7 +56,7 @@ export function buildQueryConversationsFrame(
   options: TopicTarget & { page: number; pageSize?: number; lastSeq?: number },
 ): TopicRequestFrame {
   const { convId, sandboxType, page, pageSize = DEFAULT_PAGE_SIZE, lastSeq } = options;
-  const paging = { page: Math.max(1, page), page_size: Math.max(1, pageSize), last_seq: numberOf(lastSeq) };
+  const paging = { page: Math.max(1, page), page_size: Math.max(1, pageSize), last_seq: numericOf(lastSeq) };
   return {
     event: QUERY_CONVERSATIONS_EVENT,
     data: { ...sideFields(device, sandboxType), conv_id: convId.trim(), ...paging },
@@ -68,7 +67,7 @@ export function buildTopicReadFrame(
   device: ReportDevice,
   { convId, sandboxType, syncInteractionId = '', seq }: TopicTarget & { syncInteractionId?: string; seq?: number },
 ): TopicRequestFrame {
-  const position = { sync_interaction_id: syncInteractionId.trim(), seq: numberOf(seq) };
+  const position = { sync_interaction_id: syncInteractionId.trim(), seq: numericOf(seq) };
   return {
     event: TOPIC_READ_EVENT,
     data: { conv_id: convId.trim(), sandboxtype: sideOf(device, sandboxType), ...position },

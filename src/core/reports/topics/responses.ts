@@ -1,5 +1,5 @@
 // Every parser returns undefined for a response that it can't read.
-import { defined, type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { defined, type Fields, fieldsOf, isFields, itemsOf, numericOf, textOf } from '#shared/lib/fields';
 import { withinDepth } from '#shared/lib/json';
 import { isSoftDeletedStatus, REPORT_EVENT } from '#shared/mirror/ids';
 import {
@@ -11,7 +11,7 @@ import {
   TOPIC_READ_EVENT,
   UPDATE_TOPIC_TITLE_EVENT,
 } from '#shared/mirror/protocol';
-import { numberOf, parseDeletedInteractions, parseInteractionRow, stringOf, timeOf } from '../interactions/rows.ts';
+import { parseDeletedInteractions, parseInteractionRow, stringOf, timeOf } from '../interactions/rows.ts';
 import { DEFAULT_PAGE_SIZE } from './request-frames.ts';
 import type { InteractionsPage, TopicRow } from './types.ts';
 
@@ -23,7 +23,7 @@ function dataOf(response: unknown, event: string): Fields | undefined {
 }
 
 function pagingOf({ page, page_size: pageSize, has_more: hasMore }: Fields) {
-  const positive = (value: unknown) => (typeof value === 'number' && value > 0 ? numberOf(value) : undefined);
+  const positive = (value: unknown) => (typeof value === 'number' && value > 0 ? numericOf(value) : undefined);
   return { page: positive(page) ?? 1, page_size: positive(pageSize) ?? DEFAULT_PAGE_SIZE, has_more: hasMore === true };
 }
 
@@ -101,7 +101,7 @@ export function parseDeleteTopicsResponse(response: unknown) {
 export function parseTopicReadResponse(response: unknown) {
   const data = dataOf(response, TOPIC_READ_EVENT);
   const id = textOf(data?.conv_id);
-  return id ? defined({ conv_id: id, seq: numberOf(data?.seq) }) : undefined;
+  return id ? defined({ conv_id: id, seq: numericOf(data?.seq) }) : undefined;
 }
 
 /** Takes the parsed message and its text. A response that names no interaction acknowledges any. */

@@ -1,11 +1,10 @@
 // Every operation returns a new state, or the same one if nothing changes.
 import { randomUUID } from 'node:crypto';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
-import { defined, textOf } from '#shared/lib/fields';
+import { defined, numericOf, textOf } from '#shared/lib/fields';
 import { toLocalConvId } from '#shared/mirror/ids';
 import { extensionOf, isWebUrl } from '../interactions/file-names.ts';
 import { normalizeQueryAttachments } from '../interactions/files.ts';
-import { numberOf } from '../interactions/rows.ts';
 import type {
   AskUserCardInput,
   AskUserResponseInput,
@@ -109,7 +108,7 @@ export function applyArtifact(state: ReportTurnState, input: ReportArtifactInput
     url,
     taskId: textOf(input.taskId) ?? randomUUID(),
     fileType: (textOf(input.fileType)?.replace(/^\./, '') || extensionOf(name)).toLowerCase() || undefined,
-    fileSize: numberOf(input.fileSize) ?? 0,
+    fileSize: numericOf(input.fileSize) ?? 0,
   });
   return { ...state, artifacts: upsert(state.artifacts, artifact, 'taskId') };
 }
@@ -133,7 +132,7 @@ export function applyAskUserCard(state: ReportTurnState, input: AskUserCardInput
   const source = input.source.trim();
   if (!interruptId || !source || input.questions.length === 0) return state;
   const askUserId = state.askUserIds.get(interruptId) ?? textOf(input.askUserId) ?? createAskUserId();
-  const expiry = numberOf(input.expiresAt);
+  const expiry = numericOf(input.expiresAt);
   const card = defined({
     interruptId,
     source,

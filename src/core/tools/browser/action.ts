@@ -1,4 +1,4 @@
-import { fieldsOf, firstText } from '#shared/lib/fields';
+import { fieldsOf, firstText, numberOf } from '#shared/lib/fields';
 
 export interface ActionTarget {
   ref?: string;
@@ -15,14 +15,12 @@ export type BrowserTabAction =
   | { action: 'select'; ref: string; value: string }
   | { action: 'check'; ref: string; checked: boolean };
 
-export const finiteOf = (value: unknown) => (Number.isFinite(value) ? (value as number) : undefined);
-
 /** Returns a new record with only the action's own fields, or undefined if it is invalid. */
 export function parseBrowserTabAction(input: unknown): BrowserTabAction | undefined {
   const fields = fieldsOf(input);
   const { action, value, checked } = fields;
   const [ref, text, key] = [fields.ref, fields.text, fields.key].map((each) => firstText(each));
-  const [x, y, deltaX, deltaY] = [fields.x, fields.y, fields.deltaX, fields.deltaY].map(finiteOf);
+  const [x, y, deltaX, deltaY] = [fields.x, fields.y, fields.deltaX, fields.deltaY].map(numberOf);
   const point = x !== undefined && y !== undefined ? { x, y } : undefined;
   const target = ref ? { ref, ...point } : point;
   switch (action) {

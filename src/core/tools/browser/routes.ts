@@ -1,6 +1,6 @@
 import { ZarnError } from '#shared/lib/errors';
-import { type Fields, textOf } from '#shared/lib/fields';
-import { finiteOf, parseBrowserTabAction } from './action.ts';
+import { type Fields, numberOf, textOf } from '#shared/lib/fields';
+import { parseBrowserTabAction } from './action.ts';
 import type { BrowserExecutor, TabCall } from './executor.ts';
 import { isNavigableUrl } from './navigation-url.ts';
 
@@ -42,12 +42,12 @@ export const ROUTES = new Map<string, Route>(
       executor.navigate({ ...tab, url: urlOf(body), waitUntil: textOf(body.waitUntil) }),
     ),
     '/browser/state': onPage((executor, _body, tab) => executor.state(tab)),
-    '/browser/snapshot': onPage((executor, body, tab) => executor.snapshot({ ...tab, max: finiteOf(body.max) })),
+    '/browser/snapshot': onPage((executor, body, tab) => executor.snapshot({ ...tab, max: numberOf(body.max) })),
     '/browser/text': onPage((executor, body, tab) =>
-      executor.text({ ...tab, selector: textOf(body.selector), maxChars: finiteOf(body.maxChars) }),
+      executor.text({ ...tab, selector: textOf(body.selector), maxChars: numberOf(body.maxChars) }),
     ),
     '/browser/element-info': onPage((executor, { x, y }, tab) =>
-      executor.elementInfo({ ...tab, x: need(finiteOf(x), '缺少 x/y'), y: need(finiteOf(y), '缺少 x/y') }),
+      executor.elementInfo({ ...tab, x: need(numberOf(x), '缺少 x/y'), y: need(numberOf(y), '缺少 x/y') }),
     ),
     '/browser/act': onPage((executor, body, tab) => {
       const action = need(parseBrowserTabAction(body.action), 'action 非法（缺少 ref/x/y 或未知 action）');
@@ -57,7 +57,7 @@ export const ROUTES = new Map<string, Route>(
     '/browser/wait': onPage((executor, body, tab) => {
       const [selector, text] = [textOf(body.selector), textOf(body.text)];
       need(selector ?? text, '需要 selector 或 text');
-      return executor.wait({ ...tab, selector, text, timeoutMs: finiteOf(body.timeoutMs) });
+      return executor.wait({ ...tab, selector, text, timeoutMs: numberOf(body.timeoutMs) });
     }),
   }),
 );

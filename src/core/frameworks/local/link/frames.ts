@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, idOf, isFields, textOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, idOf, isFields, numberOf, textOf } from '#shared/lib/fields';
 import { withinDepth } from '#shared/lib/json';
 import { FrameworkError } from '../../errors.ts';
 import { diskFullText } from './disk-full.ts';
@@ -145,8 +145,4 @@ export function unwrapResult(frame: E2aResponseFrame): Fields {
 /** Some methods report failure through a `success` flag in their result instead of an error frame. */
 export function requireSuccess({ success, error }: Fields): void {
   if (success === false) throw new FrameworkError(errorText(error) ?? 'RPC 失败', 'RPC_FAILED');
-}
-
-function numberOf(value: unknown): number | undefined {
-  return typeof value === 'number' ? value : undefined;
 }
