@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { type Log, StateFile, editRecords, recordsFormat } from '#core/base';
+import { isPointsNumber } from '#shared/account/membership';
 import type { CronRun } from '#shared/cron/cron';
 import { DAY_MS } from '#shared/cron/cron-expression';
 import { isFields, textOf } from '#shared/lib/fields';
@@ -164,7 +165,7 @@ function parseTranscript(stored: unknown): CronRunTranscript | undefined {
 }
 
 export function pointsOf(value: unknown): number | undefined {
-  return typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : undefined;
+  return isPointsNumber(value) ? value : undefined;
 }
 
 function timeOf(value: unknown): number | undefined {

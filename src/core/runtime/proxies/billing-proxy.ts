@@ -2,6 +2,7 @@ import type { IncomingHttpHeaders } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import type { Log } from '#core/base';
 import type { RoundCostPush } from '#shared/account/billing';
+import { isPointsNumber } from '#shared/account/membership';
 import { fieldsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { type CloudAccess, requestCloud } from './cloud-call.ts';
@@ -54,7 +55,7 @@ export function extractProxiedRoundCost(
   const { conversationStatus } = fieldsOf(parseJson(report));
   const { consumedPoints } = fieldsOf(parseJson(reply));
   if (!conversationId || !interactionId || conversationStatus !== 'FINISH') return undefined;
-  if (typeof consumedPoints !== 'number' || !Number.isFinite(consumedPoints) || consumedPoints < 0) return undefined;
+  if (!isPointsNumber(consumedPoints)) return undefined;
   return { conversationId, interactionId, consumedPoints, at };
 }
 
