@@ -364,6 +364,24 @@ test("a chart's legend has the colours of its parts, and stands below the axis, 
   expect(Object.keys(await drawn())).toContain('2026-03-01');
 });
 
+test('the number behind the longest bar is drawn whole', async () => {
+  const large = '<c:txPr><a:bodyPr/><a:p><a:pPr><a:defRPr sz="1800"/></a:pPr></a:p></c:txPr>';
+  const label = `<c:dLbls><c:numFmt formatCode="#,##0" sourceLinked="0"/>${large}<c:showVal val="1"/></c:dLbls>`;
+  const bars = `<c:barChart><c:barDir val="bar"/><c:ser>${label}<c:cat>${chartCache('str', ['甲'])}</c:cat>
+    <c:val>${chartCache('num', [139_999_999_999])}</c:val></c:ser></c:barChart>`;
+  const drawn = await openCharts('数值.pptx', [bars]);
+  // The number moves with the end of its bar, which grows at first.
+  let x = 0;
+  const hasArrived = async () => {
+    const before = x;
+    x = (await drawn())['139,999,999,999']?.x ?? 0;
+    return x > 500 && x === before;
+  };
+  await expect.poll(hasArrived).toBe(true);
+  // The chart is 1000 pixels wide, and the number at least 160.
+  expect(x).toBeLessThan(840);
+});
+
 test("a chart's title that is longer than the chart continues on the next line, above the plot", async () => {
   const text = '本年度上半年各地区销售额与去年同期相比的变化情况、主要原因以及下半年的计划（单位：万元）';
   const title = `<c:title><c:tx><c:rich><a:p><a:r><a:rPr sz="2000"/><a:t>${text}</a:t></a:r></a:p></c:rich></c:tx></c:title>`;

@@ -92,6 +92,7 @@ export class ArrangedCharts extends Set<Chart> {
     makeRoomBeside(chart);
     makeRoom(chart);
     separateLabels(chart);
+    makeRoomBehindBars(chart);
     return super.add(chart);
   }
 }
@@ -298,4 +299,26 @@ function separateLabels(chart: Chart): void {
     : Math.ceil(widest / (axisLabel.width ?? widest)) * lineHeight;
   // The title of the axis stands below its labels.
   chart.setOption({ xAxis: { axisLabel, nameGap: height + GAP_PX } });
+}
+
+/** A number behind a long bar would lose its last digits at the edge of the chart. */
+function makeRoomBehindBars(chart: Chart): void {
+  const { grid, series = [], xAxis } = chart.getOption() as Options;
+  const [plot] = grid ?? [];
+  if (xAxis?.[0]?.type !== 'value' || typeof plot?.right !== 'number') return;
+  const width = chart.getWidth();
+  const pixelOf = (value: number) => Number(chart.convertToPixel({ xAxisIndex: 0 }, value));
+  const [start, plotEnd] = [pixelOf(0), width - plot.right];
+  const missing = series.flatMap(({ type, label, data = [] }) => {
+    const widthOf = textMeasure(label?.fontSize ?? DEFAULT_FONT_PX, label?.fontFamily);
+    return data.map(({ value, label: own }) => {
+      const end = pixelOf(Number(value));
+      if (type !== 'bar' || own?.position !== 'outside' || !own.formatter || !(end > start)) return 0;
+      const overhang = end + GAP_PX + widthOf(own.formatter()) - width;
+      // The bar becomes shorter with the plot, but by less.
+      return (overhang * (plotEnd - start)) / (end - start);
+    });
+  });
+  const room = Math.min(Math.max(0, ...missing), width * MAX_SHARE.labels);
+  if (room > 0) chart.setOption({ grid: { right: plot.right + room } });
 }
