@@ -9,6 +9,7 @@ import { fixedDateExpression } from '#shared/cron/write-cron';
 import { phoneButton, waitForChannel } from '../phone/both-devices.ts';
 import { DIALECTS } from '../support/dialects.ts';
 import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
+import { holdModel } from '../support/model.ts';
 import { ask, headline, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
 import { soon } from './tasks-page.ts';
@@ -83,19 +84,22 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
 
   test('tasks for which the agent has no room at their time run as soon as it has', async () => {
     const names = Array.from({ length: 10 }, (_, index) => `整点 ${index}`);
-    await Promise.all(names.map((name) => createTask(name, `迟答 3 ${name}`, soon())));
+    const answer = holdModel();
+    await Promise.all(names.map((name) => createTask(name, name, soon())));
     const outcomes = async (status: string) => {
       const named = (await runs()).filter((run) => run.status === status && run.taskName?.startsWith('整点'));
       return named.flatMap(({ taskName }) => taskName ?? []).toSorted((a, b) => a.localeCompare(b));
     };
-    await expect.poll(() => outcomes('success'), { timeout: 40_000 }).toEqual(names);
     // The turns of the other tests may still take up some of the room.
-    expect((await outcomes('failed')).length).toBeGreaterThanOrEqual(2);
+    await expect.poll(async () => (await outcomes('failed')).length, { timeout: 40_000 }).toBeGreaterThanOrEqual(2);
+    answer();
+    await expect.poll(() => outcomes('success'), { timeout: 40_000 }).toEqual(names);
     await expect.poll(() => page.getByRole('img', { name: '执行失败' }).count()).toBe(0);
   });
 
   test('a run that comes while the last one is at work is skipped', async () => {
-    const { id } = await createTask('巡检', '迟答 4 巡检', { kind: 'interval', everyMs: 60 * MINUTE_MS });
+    const answer = holdModel();
+    const { id } = await createTask('巡检', '巡检', { kind: 'interval', everyMs: 60 * MINUTE_MS });
     const runNow = () => page.evaluate((taskId) => zarn.cron.runNow(taskId), id);
     await runNow();
     await page.getByRole('link', { name: '巡检', exact: true }).click();
@@ -106,6 +110,8 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
       return own.map(({ status, summary }) => `${status} ${summary?.slice(0, 30)}`);
     };
     const skipped = expect.stringMatching(/^failed .*上一次执行还没有结束/);
+    await expect.poll(async () => (await outcomes())[0]).toEqual(skipped);
+    answer();
     await expect.poll(outcomes).toEqual([skipped, expect.stringMatching(/^success/)]);
     await headline(page).filter({ hasText: '已完成' }).waitFor();
     expect(await page.getByTestId('chat-user').count()).toBe(1);
