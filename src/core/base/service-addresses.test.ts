@@ -26,6 +26,6 @@ test('an entry that is missing or wrong is named', async () => {
   await expect(read({ zones: { prod: zones.prod }, ...client })).rejects.toThrow('"zones.green"');
   const withoutBilling = { ...zones, prod: { ...zones.prod, billing: undefined } };
   await expect(read({ zones: withoutBilling, ...client })).rejects.toThrow('"zones.prod.billing"');
-  const wrong = { ...zones, blue: { ...zones.blue, modelApi: 'model.example' } };
+  const wrong = { ...zones, blue: { ...zones.blue, modelApi: 'localhost:8000/v1' } };
   await expect(read({ zones: wrong, ...client })).rejects.toThrow('"zones.blue.modelApi"');
 });

@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import * as z from 'zod/mini';
 import { parseJson } from '#shared/lib/json';
 
-const url = z.url();
+/** "localhost:8000" would be an address of the scheme "localhost". */
+const url = z.url({ protocol: /^(?:https?|wss?)$/ });
 const optionalUrl = z.optional(url);
 
 /** Without it, no usage is reported. */

@@ -98,7 +98,11 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
         log,
         deleteConversations,
         getAgent: () => runtime.getAgent(user),
-        startAgent: () => service.ensureRunning(),
+        async startAgent() {
+          const { phase, error } = await service.ensureRunning();
+          // To retry later wouldn't help.
+          if (phase === 'framework-missing') throw new Error(error);
+        },
         turns: deps.turns,
         applyPermissionProfile: (profile) => runtime.applyPermissionProfile(profile),
         expectAddedPermissions: () => runtime.expectAddedPermissions(),
