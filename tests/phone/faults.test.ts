@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { deeplyNestedFrame } from '../../dev/cloud/socket-endpoint.ts';
-import { computer, control, page, setUpJourney } from '../support/journey.ts';
+import { computer, control, page, setUpJourney, startApp } from '../support/journey.ts';
 import { signIn, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
 import { processesOf } from '../support/processes.ts';
@@ -90,6 +90,20 @@ test.runIf(process.platform === 'linux')(
     await phoneSays(phone, '本地服务已断开');
     await expect.poll(() => page.evaluate(() => zarn.chat.listOpenTurns()), WAIT).toEqual([]);
     expect(await page.evaluate(() => zarn.approvals.list())).toEqual([]);
+  },
+);
+
+test.runIf(process.platform === 'linux').each(['SIGTERM', 'SIGKILL'])(
+  'a turn that %s cuts off with the application counts as failed on both devices',
+  async (signal) => {
+    const phone = await openPhone();
+    await startOnPhone(phone, '慢慢说完');
+    await phone.getByText('第 2 秒').waitFor();
+    process.kill(computer.pid, signal);
+    await expect.poll(() => processesOf(computer.dir)).toEqual([]);
+    await startApp();
+    await page.getByRole('listitem').filter({ hasText: '慢慢说完' }).getByRole('img', { name: '执行失败' }).waitFor();
+    await phoneSays(phone, '未完成');
   },
 );
 

@@ -213,6 +213,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     reports: reports.client,
     notifications,
     noteUnread: (conversationId, unread) => chat.noteUnread(conversationId, unread),
+    noteBrokenOff: (conversationId) => chat.noteBrokenOff(conversationId),
   });
 
   const skills: Skills = createSkills({

@@ -32,6 +32,7 @@ export interface PhoneSessionDeps {
   platform: Pick<Platform, 'machineId' | 'path'>;
   broadcast: Broadcast;
   noteUnread(conversationId: string, unread: boolean): void;
+  noteBrokenOff(conversationId: string): void;
   addresses(): Pick<ZoneAddresses, 'phoneRelay'>;
   account: Pick<CredentialLocker, 'ensure' | 'invalidate' | 'isReloginRequired'>;
   routes: Pick<AppProxy, 'onChange' | 'resolveAppProxyAgent' | 'resolveFallbackAgent'>;
@@ -176,6 +177,15 @@ export async function openPhoneSession(
           deps.turns.get(originTaskIdFromMobileHitlTaskId(mirrored.taskId))?.end('done');
       });
     },
+    onBrokenOff(convId) {
+      const find = async () =>
+        sessionMap.getByPhoneConvId(convId)?.localSessionId ??
+        (await topics.findConversationByRemoteConvId(convId))?.conversation.id;
+      find().then(
+        (id) => id !== undefined && !signal.aborted && deps.noteBrokenOff(id),
+        (error: unknown) => log.warn(`中断的手机任务未能标记: ${formatError(error)}`),
+      );
+    },
     onConnected(isFirst) {
       reports.reportMissedEnds();
       catchUp.begin([updates.applyMissedAnswers(), updates.applyMissedChanges()]);
@@ -202,6 +212,9 @@ export async function openPhoneSession(
       mirror.forgetConversation(conversationId);
     },
     async close(): Promise<void> {
+      // Nobody follows these turns any more, so the next window has to tell.
+      for (const { starter, conversationId } of deps.turns.all())
+        if (starter === 'phone' && conversationId) deps.noteBrokenOff(conversationId);
       closed.abort();
       relay.stop();
       await mobileStore.close();

@@ -13,9 +13,15 @@ export interface AgentResponseFrame {
 
 type Addressee = UserTaskContext & { agentId: string };
 
-function artifactFrame(to: Addressee, id: string, final: boolean, artifact: object): AgentResponseFrame {
+interface ArtifactUpdate {
+  final: boolean;
+  artifact: object;
+  status?: { state: 'failed' };
+}
+
+function artifactFrame(to: Addressee, id: string, update: ArtifactUpdate): AgentResponseFrame {
   const { agentId, sessionId, taskId } = to;
-  const result = { taskId, kind: 'artifact-update', append: false, lastChunk: true, final, artifact };
+  const result = { taskId, kind: 'artifact-update', append: false, lastChunk: true, ...update };
   const msgDetail = JSON.stringify({ id, jsonrpc: '2.0', result });
   return { msgType: 'agent_response', agentId, sessionId, taskId, msgDetail };
 }
@@ -23,7 +29,9 @@ function artifactFrame(to: Addressee, id: string, final: boolean, artifact: obje
 /** Ends a turn that the agent won't answer. */
 export function buildChannelOfflineFinalFrame(to: Addressee, text = CHANNEL_OFFLINE_NOTICE): AgentResponseFrame {
   const now = Date.now();
-  return artifactFrame(to, `msg_${now}`, true, { artifactId: `artifact_${now}`, parts: [{ kind: 'text', text }] });
+  const artifact = { artifactId: `artifact_${now}`, parts: [{ kind: 'text', text }] };
+  // Without the status, the phone would call the turn completed.
+  return artifactFrame(to, `msg_${now}`, { final: true, artifact, status: { state: 'failed' } });
 }
 
 /** A complete artifact that doesn't end the task. */
@@ -32,5 +40,5 @@ export function buildAgentEventQueryResponse(
   commands: object[],
 ): AgentResponseFrame {
   const artifact = { artifactId: randomUUID(), parts: [{ kind: 'data', data: { commands } }] };
-  return artifactFrame(to, to.requestId, false, artifact);
+  return artifactFrame(to, to.requestId, { final: false, artifact });
 }

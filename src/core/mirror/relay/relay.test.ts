@@ -71,6 +71,7 @@ async function setUp(overrides: Partial<CloudWsRelayDeps> = {}, serverOptions: S
     prepareTurn: async () => {},
     onSyncTopicUpdate() {},
     onMobileDesktopMirror: (signal) => void signals.push(signal),
+    onBrokenOff() {},
     onConnected() {},
     onDisconnected() {},
     onChannelMissing() {},

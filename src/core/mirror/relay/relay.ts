@@ -38,6 +38,8 @@ export interface CloudWsRelayDeps
   workspaceListProvider(): Promise<RelayWorkspace[]>;
   defaultWsUrlProvider(): string;
   onMobileDesktopMirror(signal: MobileMirrorSignal): void;
+  /** Called for each phone turn that broke off with an earlier run of the application. */
+  onBrokenOff(convId: string): void;
   /** Updates from other devices are missed while there is no connection. */
   onConnected(isFirst: boolean): void;
   onDisconnected(): void;
@@ -146,9 +148,11 @@ export class CloudWsRelay {
     for (const [taskId, frame] of mobileStore.listUndelivered())
       if (!this.#undelivered.has(taskId)) this.#deliverToCloud(taskId, frame);
     const running = new Set(Array.from(this.#runningTasks.keys(), originTaskIdFromMobileHitlTaskId));
-    for (const { sessionId, taskId } of mobileStore.listUnfinished())
-      if (!running.has(originTaskIdFromMobileHitlTaskId(taskId)))
-        this.#replyChannelOffline(taskId, sessionId, CHANNEL_LOST_NOTICE);
+    for (const { sessionId, taskId } of mobileStore.listUnfinished()) {
+      if (running.has(originTaskIdFromMobileHitlTaskId(taskId))) continue;
+      this.#replyChannelOffline(taskId, sessionId, CHANNEL_LOST_NOTICE);
+      this.#deps.onBrokenOff(sessionId);
+    }
   }
 
   /** Keeps the old list if the new one can't be read. */
