@@ -59,7 +59,7 @@ test('a workspace can be listed and searched, and a file read, saved and watched
     names: ['数据', '汇总.md'],
     found: ['数据/一月.csv'],
     saved: true,
-    savedAgain: { ok: false, conflict: true, error: '文件已被外部修改，保存被拒绝' },
+    savedAgain: { ok: false, conflict: true, isGone: false, error: '文件已被外部修改，保存被拒绝' },
     shown: { ok: true, kind: 'text', content: '# changed' },
     isTheSame: true,
   });
