@@ -55,6 +55,11 @@ export interface RelayStartConfig {
   allowMobileConnect: boolean;
 }
 
+interface Undelivered {
+  frame: object;
+  isEnd: boolean;
+}
+
 /** Passes frames between the cloud's phone channel and the gateway, and tells the desktop what they mean. */
 export class CloudWsRelay {
   readonly #deps: CloudWsRelayDeps;
@@ -66,7 +71,7 @@ export class CloudWsRelay {
   /** The session ids of the prompts that the channel hasn't finished, by task id. */
   readonly #runningTasks = new BoundedMap<string | undefined>(MAX_TASKS);
   /** The last card or end of each turn until the cloud has read it. The phone would wait for it forever. */
-  readonly #undelivered = new BoundedMap<object>(MAX_TASKS);
+  readonly #undelivered = new BoundedMap<Undelivered>(MAX_TASKS);
   /** Undefined while stopped. */
   #config: RelayStartConfig | undefined;
   #workspaces: RelayWorkspace[] = [];
@@ -100,7 +105,7 @@ export class CloudWsRelay {
       conversationOfTask: (taskId) => this.#taskConversations.get(taskId),
       emitMirror: (signal) => this.#emitMobileDesktopMirror(signal),
       forwardToCloud: (value) => this.#forwardToCloud(value),
-      deliverToCloud: (taskId, value) => this.#deliverToCloud(taskId, value),
+      deliverToCloud: (taskId, frame) => this.#deliverToCloud(taskId, { frame, isEnd: true }),
       stopTurn: (taskId, notice) => this.stopTurn(taskId, notice),
       forwardToPlugin: (text) => this.#local.forwardToPlugin(text),
       forwardToPelvo: (frame) => this.#forwardToPelvo(frame),
@@ -146,7 +151,7 @@ export class CloudWsRelay {
     if (!this.#config) return;
     const { mobileStore } = this.#deps;
     for (const [taskId, frame] of mobileStore.listUndelivered())
-      if (!this.#undelivered.has(taskId)) this.#deliverToCloud(taskId, frame);
+      if (!this.#undelivered.has(taskId)) this.#deliverToCloud(taskId, { frame, isEnd: true });
     const running = new Set(Array.from(this.#runningTasks.keys(), originTaskIdFromMobileHitlTaskId));
     for (const { sessionId, taskId } of mobileStore.listUnfinished()) {
       if (running.has(originTaskIdFromMobileHitlTaskId(taskId))) continue;
@@ -184,7 +189,7 @@ export class CloudWsRelay {
 
   #handleOpen(): void {
     this.#cloudSend(this.#ownFrame('init'));
-    for (const [taskId, frame] of Array.from(this.#undelivered)) this.#deliverToCloud(taskId, frame);
+    for (const [taskId, unread] of Array.from(this.#undelivered)) this.#deliverToCloud(taskId, unread);
     this.#deps.onConnected(!this.#wasConnected);
     this.#wasConnected = true;
     this.#cronList.startRefreshing();
@@ -232,7 +237,7 @@ export class CloudWsRelay {
     );
   }
 
-  /** What isn't JSON has no value, and its text is sent as it is. */
+  /** Sends a frame with what the cloud must know about this computer. What isn't JSON is sent as its text. */
   #cloudSend(value: unknown, text = ''): boolean {
     if (this.#link.state !== 'open') return false;
     const frame = isFields(value) ? this.#decorate(value) : value;
@@ -252,6 +257,7 @@ export class CloudWsRelay {
     }
   }
 
+  /** Sends a frame that may get lost: the next ones say more, such as the pieces of an answer. */
   #forwardToCloud(value: unknown, text?: string): void {
     const { log } = this.#deps;
     if (this.#link.state === 'down') return log.warn('[cloud-relay] 云端未连接，丢弃 pelvo 消息');
@@ -260,14 +266,15 @@ export class CloudWsRelay {
     this.#cloudSend(value, text);
   }
 
-  #deliverToCloud(taskId: string, frame: object): void {
+  /** Sends a frame that must not get lost, and again after each reconnect until the cloud has read it. */
+  #deliverToCloud(taskId: string, unread: Undelivered): void {
     const { mobileStore } = this.#deps;
-    this.#undelivered.set(taskId, frame);
+    this.#undelivered.set(taskId, unread);
     // The application may end before the connection is back. A card is worthless then, but the phone waits for the end.
-    if (isEnd(frame)) mobileStore.keepUndelivered(taskId, fieldsOf(frame));
-    if (!this.#cloudSend(frame)) return;
+    if (unread.isEnd) mobileStore.keepUndelivered(taskId, fieldsOf(unread.frame));
+    if (!this.#cloudSend(unread.frame)) return;
     this.#link.confirmDelivery(() => {
-      if (this.#undelivered.get(taskId) !== frame) return;
+      if (this.#undelivered.get(taskId) !== unread) return;
       this.#undelivered.delete(taskId);
       mobileStore.keepUndelivered(taskId);
     });
@@ -287,9 +294,10 @@ export class CloudWsRelay {
     const signals = extractOutboundAgentMirror(fields, result);
     for (const signal of signals) this.#emitMobileDesktopMirror(signal);
     const awaited = signals.find((signal) => signal.kind === 'assistant-done' || 'questions' in signal);
-    if (awaited?.kind === 'assistant-done') this.#closeRecord(awaited);
     if (!awaited) return this.#forwardToCloud(value, text);
-    this.#deliverToCloud(awaited.taskId, 'questions' in awaited ? withCardsShownElsewhere(fields) : fields);
+    const isEnd = awaited.kind === 'assistant-done';
+    if (isEnd) this.#closeRecord(awaited);
+    this.#deliverToCloud(awaited.taskId, { frame: isEnd ? fields : withCardsShownElsewhere(fields), isEnd });
   }
 
   /** The frame that ends a turn may have no text, or the id of an answered card. */
@@ -298,8 +306,16 @@ export class CloudWsRelay {
     const origin = originTaskIdFromMobileHitlTaskId(taskId);
     for (const turn of mobileStore.listUnfinished()) {
       if (turn.sessionId !== convId || originTaskIdFromMobileHitlTaskId(turn.taskId) !== origin) continue;
-      mobileStore.recordResponse(convId, turn.taskId, '', true, true);
+      this.#noteEnd(convId, turn.taskId);
     }
+  }
+
+  #noteStart(sessionId: string, taskId: string): void {
+    this.#deps.mobileStore.recordResponse(sessionId, taskId, '', true, false);
+  }
+
+  #noteEnd(sessionId: string, taskId: string): void {
+    this.#deps.mobileStore.recordResponse(sessionId, taskId, '', true, true);
   }
 
   #recordMobileResponse(frame: Fields, result: Fields): void {
@@ -325,7 +341,7 @@ export class CloudWsRelay {
       if (!prompt) return;
       this.#runningTasks.set(prompt.taskId, prompt.sessionId);
       // After a kill, the next run has to know about the turn, even if the agent hasn't answered yet.
-      if (prompt.sessionId) this.#deps.mobileStore.recordResponse(prompt.sessionId, prompt.taskId, '', true, false);
+      if (prompt.sessionId) this.#noteStart(prompt.sessionId, prompt.taskId);
       return;
     }
 
@@ -361,8 +377,8 @@ export class CloudWsRelay {
   #endTurn(taskId: string, sessionId: string | undefined, error: string, notice?: string): void {
     const { localAuth } = this.#deps;
     const frame = buildChannelOfflineFinalFrame({ agentId: localAuth.agentId, sessionId, taskId }, notice);
-    this.#deliverToCloud(taskId, frame);
-    if (sessionId) this.#deps.mobileStore.recordResponse(sessionId, taskId, '', true, true);
+    this.#deliverToCloud(taskId, { frame, isEnd: true });
+    if (sessionId) this.#noteEnd(sessionId, taskId);
     const convId = this.#taskConversations.get(taskId);
     if (convId) this.#emitMobileDesktopMirror({ kind: 'assistant-done', convId, taskId, error });
   }
@@ -383,11 +399,4 @@ export class CloudWsRelay {
       this.#deps.log.warn(`[cloud-relay] mobileDesktopMirror 推送失败: ${errorMessage(error)}`);
     }
   }
-}
-
-function isEnd(frame: object): boolean {
-  const fields = fieldsOf(frame);
-  return extractOutboundAgentMirror(fields, resultOfAgentResponse(fields)).some(
-    ({ kind }) => kind === 'assistant-done',
-  );
 }

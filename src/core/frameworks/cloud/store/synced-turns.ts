@@ -55,12 +55,12 @@ function syncFieldsFromInteraction(row: SyncInteractionRow, key: string) {
 }
 
 /** Merges the cloud's record of a turn into the list. Stored messages keep their ids and their local detail. */
-export function mergeSyncedTurn(list: readonly ChatMessage[], turn: SyncedTurn): ChatMessage[] {
+export function mergeSyncedTurn(list: readonly ChatMessage[], turn: SyncedTurn, now = Date.now()): ChatMessage[] {
   const { conversationId, key, row } = turn;
   const stored = list.filter((message) => belongsTo(message, key));
   const storedQuestion = stored.find(({ role }) => role === 'user');
   const storedAnswer = stored.find(({ role }) => role === 'assistant');
-  const createdAt = stored[0]?.createdAt ?? interactionTimeOf(row) ?? Date.now();
+  const createdAt = stored[0]?.createdAt ?? interactionTimeOf(row) ?? now;
   // All messages of a turn share its key.
   const messageKey = runKeyFromMessageId(stored[0]?.id) ?? key;
   const blank = (role: ChatMessage['role'], at: number): ChatMessage => {
@@ -75,12 +75,14 @@ export function mergeSyncedTurn(list: readonly ChatMessage[], turn: SyncedTurn):
   // Only the computer that asks reports the turn, so nobody will finish one that an earlier run of the core began.
   const isFromElsewhere = !turn.isAskedHere && messageKey === key;
   const isRunningElsewhere = isFromElsewhere && !hasWholeAnswer(row) && !isAnswerComplete([previous]);
-  const runningElsewhereAt = turn.isPushed ? Date.now() : seenAt;
+  const runningElsewhereAt = turn.isPushed ? now : seenAt;
   const question: ChatMessage = isRunningElsewhere && runningElsewhereAt ? { ...asked, runningElsewhereAt } : asked;
   // Both times are the cloud's. The question's may be from a computer whose clock is wrong.
   const finishedAt = row.finish_time && createdAt + row.finish_time - (row.created_at ?? createdAt);
   // The cloud may not say when the turn ended. If it was seen running, it has ended just now.
-  const endedAt = finishedAt || (turn.isPushed && (storedAnswer ?? turn.isAskedHere) ? Date.now() : 0);
+  const wasSeenRunning = storedAnswer !== undefined || turn.isAskedHere;
+  const hasJustEnded = turn.isPushed && wasSeenRunning;
+  const endedAt = finishedAt || (hasJustEnded ? now : 0);
   const answer = mergeAnswer(previous, turn, endedAt);
   const merged = [question, answer]
     .filter(({ blocks }) => blocks.length > 0)
