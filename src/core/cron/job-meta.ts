@@ -88,6 +88,5 @@ function approvedTask({ text, schedule, createdAt, profile, isOff }: Fields): Ap
   if (typeof text !== 'string' || typeof schedule !== 'string') return [];
   const time = typeof createdAt === 'number' && { createdAt };
   const rest = { ...(isPermissionProfile(profile) && { profile }), ...(isOff === true && { isOff }) };
-  // Earlier versions added the time zone to the five fields.
-  return [{ text, schedule: schedule.split(' ').slice(0, 5).join(' '), ...time, ...rest }];
+  return [{ text, schedule, ...time, ...rest }];
 }

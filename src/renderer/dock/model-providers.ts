@@ -5,10 +5,10 @@ export type DockEditCode = 'STALE_REF' | 'VALUE_MISMATCH' | 'NOT_FOUND' | 'UNSUP
 /** A refusal's message is a Chinese sentence for the agent. */
 export type DockEditResult = { ok: true; dirty: true } | { ok: false; code: DockEditCode; message: string };
 
-/** Lets the agent reach the live document of an open tab. Refusals are returned, not thrown. */
 /** A preview only shows the new value, and can't save it. */
 export type DockCellEdit = 'in-editor' | 'in-preview';
 
+/** Lets the agent reach the live document of an open tab. Refusals are returned, not thrown. */
 export interface DockModelProvider {
   getModel(): Promise<unknown>;
   /** `status` is "ready" once the file is loaded. `conflict` means that the last save found the file changed on disk. */

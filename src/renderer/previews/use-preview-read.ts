@@ -20,8 +20,9 @@ export type PreviewRead<T> =
   | { status: 'ready'; preview: T };
 
 /**
- * Reads a file through the core. While a changed file is read, its former content is shown, so that the reader keeps their place. `decode` must be stable; it returns undefined for content that the caller can't show.
- * The `url` of its result is revoked when the preview is replaced.
+ * Reads a file through the core. While a changed file is read, its former content is shown, so that the reader keeps
+ * their place. `decode` must be stable; it returns undefined for content that the caller can't show. The `url` of its
+ * result is revoked when the preview is replaced.
  */
 export function usePreviewRead<T extends { kind: string; url?: string }>(
   { path, workspaceId = '', conversationId, reloadToken }: PreviewSource,

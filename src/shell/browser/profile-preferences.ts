@@ -16,7 +16,10 @@ function readPreferences(file: string): Fields {
   }
 }
 
-/** Stops the browser from signing in to an account, and from offering to save passwords, fill in forms, translate and the like. Call before it starts. */
+/**
+ * Stops the browser from signing in to an account, and from offering to save passwords, fill in forms, translate and the
+ * like. Call before it starts.
+ */
 export function switchOffBrowserPrompts(profileDir: string): void {
   const file = join(profileDir, 'Default', 'Preferences');
   try {

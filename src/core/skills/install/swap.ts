@@ -51,7 +51,10 @@ export interface SwapOptions {
 
 const renameDir = (from: string, to: string) => retryBusy(() => rename(from, to));
 
-/** Replaces a skill's folder by a copy of `skillRoot`, without the origin marker that it may contain. A failure keeps the old version. */
+/**
+ * Replaces a skill's folder by a copy of `skillRoot`, without the origin marker that it may contain. A failure keeps the
+ * old version.
+ */
 export async function installSkillFromDir(
   userRoot: string,
   slug: string,

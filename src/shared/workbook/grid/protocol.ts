@@ -17,7 +17,8 @@ export interface SheetCopy {
 /** What the sheet editor's worker does. Each call gets a worker of its own. */
 export interface SheetJobs {
   /**
-   * The workbook is JSON, which the page reads faster than it receives objects. `omitted` names what the grid can't show. With `isComputed`, formulas without a stored result get one.
+   * The workbook is JSON, which the page reads faster than it receives objects. `omitted` names what the grid can't show.
+   * With `isComputed`, formulas without a stored result get one.
    */
   import(bytes: Uint8Array, isComputed: boolean): { json: string; drawings: SheetDrawings; omitted: string[] };
   patch(source: Uint8Array, changes: WorkbookChanges): Uint8Array;

@@ -36,7 +36,6 @@ import { watchCronJobs } from './jobs-watch.ts';
 import { applyCronFireTimestamps, isOrphanCronSourceRow, readCronJobsFile } from './listing.ts';
 import { OpenRuns, RUN_LEAD_MS } from './open-runs.ts';
 import {
-  type CronRemovalDeps,
   cleanupWorkspaceRemoval,
   cronJobIdsForConversation,
   detachWorkspaceForRemoval,
@@ -83,7 +82,7 @@ export interface SchedulingDeps extends SchedulingEnvironment {
 }
 
 /** Only what is passed as "on…", which is called later, may use an object that is created further down. */
-export function createScheduling(deps: SchedulingDeps): Scheduling {
+function createParts(deps: SchedulingDeps) {
   const { recordsDir, cronJobsPath, createCronRpc, desktopCronScheduler, workspaces, billing, signal } = deps;
   const { bindings, sessions, history, permissions, files, reports, diffs, turns, sink, log } = deps;
   const { sendTurn, dropQuestion, endTurns } = deps;
@@ -197,7 +196,7 @@ export function createScheduling(deps: SchedulingDeps): Scheduling {
     // Nobody knows when a job with an unknown time zone is due.
     onError: () => undefined,
   });
-  return new Scheduling({
+  return {
     ...records,
     cronJobsPath,
     jobs,
@@ -209,37 +208,23 @@ export function createScheduling(deps: SchedulingDeps): Scheduling {
     tasks,
     runs,
     dueJobs: desktopCronScheduler ? desktopJobs : gatewayJobs,
+    /** Whether the desktop fires the jobs instead of the gateway. */
     firesJobs: desktopCronScheduler === true,
     sessions,
-    patchJobs: (jobIds, patch) => tasks.patchJobs(jobIds, patch),
+    patchJobs: tasks.patchJobs.bind(tasks),
     awaitConnection: () => deps.awaitConnection(),
     sink,
     signal,
     log,
     onChange,
-  });
+  };
 }
 
-interface SchedulingParts extends CronRemovalDeps {
-  cronJobsPath: string;
-  jobs: CronJobFileStore;
-  rpc(): Promise<CronJobRpc>;
-  link: GatewayLink;
-  approvals: TaskApprovals;
-  openRuns: OpenRuns;
-  desktop: DesktopRuns;
-  tasks: ScheduledTasks;
-  runs: ScheduledRuns;
-  dueJobs: DueJobs;
-  /** Whether the desktop fires the jobs instead of the gateway. */
-  firesJobs: boolean;
-  sessions: LocalSessions;
-  awaitConnection(): Promise<void>;
-  sink: FrameworkEventSink;
-  signal: AbortSignal;
-  log: Log;
-  onChange(): void;
+export function createScheduling(deps: SchedulingDeps): Scheduling {
+  return new Scheduling(createParts(deps));
 }
+
+type SchedulingParts = ReturnType<typeof createParts>;
 
 /** Local scheduled tasks. */
 export class Scheduling {

@@ -185,7 +185,10 @@ function numberLabels(format: string | undefined): object {
   return { axisLabel: { formatter: (value: number) => safeNumberFormat(format, value, false).trim() } };
 }
 
-/** The renderer adds up all stacked values, so its axis is too short for positive and negative ones, and too long for several stacks. */
+/**
+ * The renderer adds up all stacked values, so its axis is too short for positive and negative ones, and too long for
+ * several stacks.
+ */
 function widenValueAxis(chart: Chart, source: Element, name: 'xAxis' | 'yAxis'): void {
   const limitOf = (side: string) => {
     const limit = source.querySelector('valAx')?.querySelector(`scaling > ${side}`)?.getAttribute('val');
