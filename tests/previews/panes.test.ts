@@ -614,11 +614,16 @@ test('a program that passes for a PDF shows its real name, and is never started'
   await expect.poll(opened).toBe(files.folder);
 });
 
-test('a link in an answer to a file that the agent delivered opens no other file of that name', async () => {
-  await files.write('旧/目录.md', '去年的目录');
-  await ask(page, '原样回答：见 [案卷](目录.md)');
-  await rename(join(files.folder, '目录.md'), join(files.folder, '目录-终稿.md'));
-  await page.getByTestId('chat-page').getByRole('link', { name: '案卷' }).click();
+test.each(['目录.md', '附件.md'])('a link in an answer to %s opens no other file of that name', async (name) => {
+  // The agent has delivered only the first one.
+  await files.write(name, '今年的');
+  await files.write(`旧/${name}`, '去年的');
+  await ask(page, `原样回答：见 [案卷 ${name}](${name})`);
+  const link = page.getByTestId('chat-page').getByRole('link', { name: `案卷 ${name}` });
+  await link.click();
+  await shown('今年的');
+  await rename(join(files.folder, name), join(files.folder, `终稿-${name}`));
+  await link.click();
   await shown('文件已被移动、改名或删除');
-  await rename(join(files.folder, '目录-终稿.md'), join(files.folder, '目录.md'));
+  await rename(join(files.folder, `终稿-${name}`), join(files.folder, name));
 });

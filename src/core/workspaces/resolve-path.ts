@@ -1,12 +1,7 @@
 import { realpath, stat } from 'node:fs/promises';
-import { checkOnDrive, isDriveAnswering, requireDrive } from '#core/base';
+import { checkOnDrive, requireDrive } from '#core/base';
 import { fileNameFromPath, isNetworkPath, normalizePreviewPath } from '#shared/files/preview-paths';
-import { readWithoutLinks } from './browse/folder-page.ts';
 import type { FolderRules } from './paths.ts';
-
-const MAX_BASENAME_DIRS = 2000;
-const MAX_BASENAME_DEPTH = 8;
-const SKIP_DIR_NAMES = new Set(['node_modules', '.git', '__pycache__', '.venv', 'venv', '$recycle.bin']);
 
 const hasDotDotSegment = (path: string) => path.split(/[\\/]/).includes('..');
 
@@ -75,9 +70,9 @@ export async function isReallyUnderRoots(folders: FolderRules, real: string, roo
 }
 
 /**
- * Finds the path of the file that the agent's words name, for the moment when it is opened. A path on this computer is
- * returned as it is, even if the file is gone. A relative one may start at a folder that the agent worked in, so it is
- * searched for, unless the agent has delivered that very file, which may be gone. The folders of another system's path don't exist here, so only its name is.
+ * Finds the path of the file that the agent's words mean. They are a path in the task's folder, or the end of the path of
+ * a file that the agent has delivered. No other file is looked for, so the result may be gone. A path on this computer is
+ * returned as it is. The folders of another system's path don't exist here, so only its file name counts.
  */
 export async function locateNamedFile(
   folders: FolderRules,
@@ -91,33 +86,12 @@ export async function locateNamedFile(
   const own = wslToWindowsPath(folders, path) ?? (!isForeign && folders.path.isAbsolute(path) ? path : undefined);
   if (own) return folders.path.resolve(own);
   const named = folders.path.join(root, path);
-  if (delivered.some((file) => folders.same(folders.path.resolve(root, file), named))) return named;
+  const known = delivered.map((file) => folders.path.resolve(root, toLocalPath(file) ?? '.'));
+  if (known.some((file) => folders.same(file, named))) return named;
   const existing = await requireDrive(named)
     .then(() => stat(named))
     .catch(() => undefined);
   if (existing) return named;
-  return (await findWorkspaceFileByBasename(folders, isForeign ? fileNameFromPath(path) : path, root)) ?? named;
-}
-
-/** Searches the folder breadth first for a file whose path ends with the given one. Never follows symlinks. */
-async function findWorkspaceFileByBasename(
-  folders: FolderRules,
-  path: string,
-  root: string,
-): Promise<string | undefined> {
-  const key = (text: string) => (folders.path.sep === '\\' ? text.toLowerCase() : text);
-  const ending = key(folders.path.join(folders.path.sep, path));
-  if (folders.isDrive(root) || !(await isDriveAnswering(root))) return undefined;
-  const queue = [{ dir: folders.path.resolve(root), depth: 0 }];
-  for (const { dir, depth } of queue.values()) {
-    const entries = await readWithoutLinks(dir).catch(() => []);
-    const found = entries.find((entry) => entry.isFile() && key(folders.path.join(dir, entry.name)).endsWith(ending));
-    if (found) return folders.path.join(dir, found.name);
-    if (depth === MAX_BASENAME_DEPTH) continue;
-    for (const { name } of entries.filter((entry) => entry.isDirectory())) {
-      const shouldVisit = queue.length <= MAX_BASENAME_DIRS && !SKIP_DIR_NAMES.has(name.toLowerCase());
-      if (shouldVisit) queue.push({ dir: folders.path.join(dir, name), depth: depth + 1 });
-    }
-  }
-  return undefined;
+  const ending = folders.path.join(folders.path.sep, isForeign ? fileNameFromPath(path) : path);
+  return known.findLast((file) => folders.same(file.slice(-ending.length), ending)) ?? named;
 }
