@@ -139,15 +139,21 @@ test('compares folders by the rules of the platform', () => {
   expect(windowsToRuntimeHost('D:\\工作\\一')).toBe('/mnt/d/工作/一');
 });
 
-test('reuses the folder of a scheduled task and gives each cloud conversation its own', async () => {
+test('scheduled tasks of the same second and cloud conversations have folders of their own, and keep them', async () => {
   const createdAt = new Date(2024, 0, 2, 3, 4, 5).getTime();
   const [first, second] = await Promise.all([1, 2].map(() => workspaces.ensureCronWorkspace(createdAt)));
   expect(first).toMatchObject({ name: '定时任务-2024-01-02-03-04-05', kind: 'cron', origin: 'app-created' });
-  expect(second).toEqual(first);
+  expect(basename(second!.hostPath)).toBe('定时任务-2024-01-02-03-04-05 (2)');
   await rm(first!.hostPath, { recursive: true });
   // The agent recorded the task a second later.
   expect(await workspaces.ensureCronWorkspace(createdAt + 1000, first!.id)).toEqual(first);
   expect(await exists(first!.hostPath)).toBe(true);
+  // The registry was lost.
+  for (const { hostPath } of [first!, second!]) await writeFile(join(hostPath, 'report.md'), 'x');
+  await workspaces.leave();
+  await rm(join(home, 'data/workspaces.json'));
+  workspaces = open();
+  expect(await workspaces.ensureCronWorkspace(createdAt, second!.id)).toMatchObject({ hostPath: second!.hostPath });
 
   const keys = ['a', 'b', ' a '];
   const [one, other, again] = await Promise.all(keys.map((key) => workspaces.ensureCloudDefaultTaskDir(key)));

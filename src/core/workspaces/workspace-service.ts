@@ -177,7 +177,7 @@ export class WorkspaceService implements UserArea {
   async #create(
     records: Records,
     rawName: string,
-    { hostPath, kind }: { hostPath?: string; kind?: Workspace['kind'] },
+    { hostPath, kind, ownId }: { hostPath?: string; kind?: Workspace['kind']; ownId?: string },
   ): Promise<Workspace> {
     const name = normalizeWorkspaceName(rawName);
     const known = await records.registry.read();
@@ -185,7 +185,7 @@ export class WorkspaceService implements UserArea {
     if (isNameTaken) throw new Error('已存在同名工作空间');
 
     const chosen = hostPath?.trim();
-    const folder = chosen ? this.#folders.path.resolve(chosen) : await this.#findFreeFolder(records, name, kind);
+    const folder = chosen ? this.#folders.path.resolve(chosen) : await this.#findFreeFolder(records, name, ownId);
     const origin = chosen ? await this.#checkChosenFolder(folder) : await this.#makeNamedFolder(folder);
     if (known.some((workspace) => this.#folders.same(workspace.hostPath, folder))) {
       throw new ZarnError('该文件夹已是工作空间', WORKSPACE_ALREADY_REGISTERED);
@@ -218,20 +218,16 @@ export class WorkspaceService implements UserArea {
   }
 
   /**
-   * Finds or creates a scheduled task's workspace and locks its folder while the application runs. Pass the task's own
-   * workspace to have its folder again if that is gone: the agent may give the task a later time of creation.
+   * Creates a scheduled task's workspace, named by the task's time of creation, and locks its folder while the application
+   * runs. Pass the id of the task's own workspace to get that one again, with its folder if that is gone.
    */
   ensureCronWorkspace(createdAt: number, ownId?: string): Promise<Workspace> {
     const records = this.#records;
     return this.#changes.run(async () => {
-      const name = formatCronWorkspaceName(createdAt);
-      const folder = this.#folders.path.join(await records.defaultRoot.ensure(), name);
       const known = await records.registry.read();
       const workspace =
         known.find((item) => item.id === ownId && item.kind === 'cron') ??
-        known.find((item) => item.kind === 'cron' && sameWorkspaceName(item.name, name)) ??
-        known.find((item) => this.#folders.same(item.hostPath, folder)) ??
-        (await this.#create(records, name, { kind: 'cron' }));
+        (await this.#create(records, formatCronWorkspaceName(createdAt), { kind: 'cron', ownId }));
       await requireDrive(workspace.hostPath);
       await mkdir(workspace.hostPath, { recursive: true });
       await this.#deps.guard.lock(workspace.hostPath);
@@ -376,14 +372,15 @@ export class WorkspaceService implements UserArea {
   }
 
   /**
-   * Another user may have a project of the same name, or may have left its files here when they signed out for good. A
-   * scheduled task goes on in its folder even if the registry was lost.
+   * Another user may have a project of the same name, or may have left its files here when they signed out for good. The
+   * workspace `ownId` gets its own folder again, with the files in it, if the registry was lost.
    */
-  async #findFreeFolder({ registry, defaultRoot }: Records, name: string, kind: Workspace['kind']): Promise<string> {
+  async #findFreeFolder({ registry, defaultRoot }: Records, name: string, ownId?: string): Promise<string> {
     const path = this.#folders.path.join(await defaultRoot.ensure(), name);
-    const others = await this.#listOthers(registry.path);
+    const inUse = [...registry.state, ...(await this.#listOthers(registry.path))];
     const isTaken = async (folder: string) =>
-      this.#holdsWorkspace(folder, others) || (kind !== 'cron' && (await this.#hasFiles(folder)));
+      this.#holdsWorkspace(folder, inUse) ||
+      (this.#folders.workspaceId(folder) !== ownId && (await this.#hasFiles(folder)));
     let folder = path;
     for (let number = 2; await isTaken(folder); number += 1) folder = `${path} (${number})`;
     return folder;

@@ -64,7 +64,8 @@ export class JobFolders {
     const isLost = isBound && !isUsable && (await this.#workspaces.resolveProjectDir(known).catch(() => undefined));
     const folder = isUsable
       ? undefined
-      : ((await this.#projectOf(row)) ?? (await this.create(secondsToMs(row.created_at) ?? Date.now(), known)));
+      : ((await this.#projectOf(row)) ??
+        (await this.create(secondsToMs(row.created_at) ?? Date.now(), known || meta.workspaceId)));
     if (folder && isLost) {
       // The task's own folder is created again in its place. A project may come back with its drive.
       const mayReturn = folder.workspace_id !== known;
