@@ -66,11 +66,16 @@ test('uses an avatar URL directly, and an avatar path only for an installed expe
 
 test('stops reading team history when the cursor does not advance', async () => {
   let requestCount = 0;
-  const experts = new AgentExperts(async (_, params) => {
+  const request = async (_: string, params?: Fields) => {
     requestCount += 1;
     const records = [{ event_type: 'team.completed', timestamp: 1_700_000_000 + Number(params?.cursor) }, 7];
     return { records, next_cursor: 1, has_more: true };
-  });
+  };
+  const experts = new AgentExperts(
+    request,
+    () => false,
+    async () => {},
+  );
   const event = { kind: 'round-complete', action: 'completed', summary: '本轮已完成', conversationId: 'c' };
   expect(await experts.getTeamHistory('c')).toEqual([
     { ...event, timestamp: 1_700_000_000_000 },

@@ -20,6 +20,7 @@ import type {
 } from '../contract.ts';
 import { createLocalChat } from './chat.ts';
 import { type Scheduling, type SchedulingEnvironment, createScheduling } from './cron/scheduling.ts';
+import { BusyMembers } from './experts/busy-members.ts';
 import { AgentExperts } from './experts/experts.ts';
 import { RezuveVovizClient, type AgentRequest } from './link/client.ts';
 import { StdioTransport, type AgentAttachment, type FrameObserver } from './link/transport.ts';
@@ -88,6 +89,7 @@ export class RezuveVovizFramework implements LocalFramework {
   constructor(deps: RezuveVovizFrameworkDeps) {
     const { sink, log } = deps;
     let hasConnected = false;
+    const busyMembers = new BusyMembers();
     const client = new RezuveVovizClient({
       createTransport: (events) =>
         deps.transport === 'ws' ? new AgentSocketTransport(deps, events) : new StdioTransport(deps, events),
@@ -102,6 +104,7 @@ export class RezuveVovizFramework implements LocalFramework {
       },
       onDisconnect: () => {
         turns.handleDisconnect();
+        for (const event of busyMembers.stopAll()) sink.onEvent(event);
         sink.onHealthChange(this.#health('stopped'));
       },
       onTimeout: () => void this.#watchHealth().catch(() => undefined),
@@ -137,6 +140,7 @@ export class RezuveVovizFramework implements LocalFramework {
         ...sink,
         onEvent(event) {
           scheduling.observe(event);
+          busyMembers.observe(event);
           sink.onEvent(event);
         },
       },
@@ -201,7 +205,11 @@ export class RezuveVovizFramework implements LocalFramework {
     this.#discarded = discarded;
     this.cron = scheduling.facet;
     this.skills = new AgentSkills(request, deps.builtinSkillSlugs);
-    this.experts = new AgentExperts(request, (id, type) => sessions.noteExpert(id, type));
+    this.experts = new AgentExperts(
+      request,
+      (id) => deps.turns.of(id).length > 0 || busyMembers.isTeamBusy(id),
+      (id, type) => sessions.noteExpert(id, type),
+    );
     this.memory = new AgentMemory(request, log);
     this.approvals = turns.questions.approvals;
     this.askUser = turns.questions.askUser;

@@ -23,9 +23,12 @@ type OnExpertChange = (conversationId: string, type?: ExpertType) => Promise<voi
 export class AgentExperts implements ExpertsFacet {
   readonly #request: AgentRequest;
   readonly #onChange: OnExpertChange;
+  readonly #isAtWork: (conversationId: string) => boolean;
 
-  constructor(request: AgentRequest, onChange: OnExpertChange = async () => {}) {
+  /** `isAtWork` tells whether the agent may be working in a conversation. */
+  constructor(request: AgentRequest, isAtWork: (conversationId: string) => boolean, onChange: OnExpertChange) {
     this.#request = request;
+    this.#isAtWork = isAtWork;
     this.#onChange = onChange;
   }
 
@@ -54,7 +57,13 @@ export class AgentExperts implements ExpertsFacet {
   }
 
   async getTeamSnapshot(conversationId: string): Promise<TeamSnapshot> {
-    return mapTeamSnapshot(await this.#request(TEAM_STATUS_METHOD, { session_id: conversationId }));
+    const team = mapTeamSnapshot(await this.#request(TEAM_STATUS_METHOD, { session_id: conversationId }));
+    if (this.#isAtWork(conversationId)) return team;
+    // The agent was killed, and its record ends while they were working.
+    const members = team.members.map((member) =>
+      member.status === 'busy' ? { ...member, status: 'offline' as const } : member,
+    );
+    return { ...team, members };
   }
 
   async getTeamHistory(conversationId: string): Promise<TeamEvent[]> {
