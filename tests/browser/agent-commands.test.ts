@@ -225,9 +225,12 @@ test('a long page is scrolled in its middle, and a snapshot begins with what is 
 test('a question of the page is reported at once, with its text', async () => {
   const run = await agent.open(agent.page(`<button onclick="textContent = confirm('确定删除吗？')">删除</button>`));
   expect(await run('click', '"删除"')).toContain('确定删除吗？');
-  const start = Date.now();
-  for (const command of ['snapshot', 'text', 'screenshot']) expect(await run(command)).toContain('确定删除吗？');
-  expect(Date.now() - start).toBeLessThan(9000);
+  for (const command of ['snapshot', 'text', 'screenshot']) {
+    const start = Date.now();
+    expect(await run(command)).toContain('确定删除吗？');
+    // Without the question, each would wait for ten seconds.
+    expect(Date.now() - start).toBeLessThan(9000);
+  }
 });
 
 test('refused downloads and requests for a file are reported', async () => {

@@ -1,7 +1,15 @@
+import { MINUTE_MS } from '#shared/cron/cron-expression';
 import { page } from '../support/journey.ts';
 
-/** A new task begins after two seconds at the earliest. A time in a minute that has ended on the way is refused. */
-export const soon = () => ({ kind: 'once', runAt: Date.now() + 2000 }) as const;
+/**
+ * A new task begins after two seconds at the earliest. A time in a minute that has ended on the way is refused, so one at
+ * the end of a minute is put off to the next.
+ */
+export function soon() {
+  const time = Date.now() + 2000;
+  const left = MINUTE_MS - (time % MINUTE_MS);
+  return { kind: 'once', runAt: left > 8000 ? time : time + left } as const;
+}
 
 export const button = (name: string) => page.getByRole('button', { name, exact: true });
 export const card = (name: string) => page.getByTestId('task-card').filter({ has: button(name) });
