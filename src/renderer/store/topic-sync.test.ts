@@ -128,13 +128,27 @@ it("reads a team's history whole", async () => {
   expect(state().historyPaging[id]?.fullLoad).toBe(true);
 });
 
-it('moves what the user wrote in a task that another device deletes to the new task', async () => {
-  const { state, id, toast } = await openTask();
+it('moves what the user wrote in tasks that another device deletes to new tasks, one by one', async () => {
+  const { core, state, id, toast } = await openTask();
+  const { id: otherId } = core.addConversation('另一个任务');
+  await state().refreshConversations();
+  core.readEnvironments = ['本地', '云端'];
   state().setComposerDraft(id, '写到一半');
+  state().setComposerDraft(otherId, '另一段');
   state().setComposerDraft('new-task', '已有的草稿');
-  await state().handleTopicSync({ convId: 'c', conversationId: id, deleted: true });
-  expect(state().composerDrafts).toMatchObject({ 'new-task': { text: '写到一半\n已有的草稿' } });
-  expect(toast()?.message).toContain('未发送的内容已放入新任务');
+  const texts = () => Object.values(state().composerDrafts).map(({ text }) => text);
+  for (const conversationId of [id, otherId]) {
+    core.conversations.splice(0, 1);
+    await state().handleTopicSync({ convId: 'c', conversationId, deleted: true });
+    expect(toast()?.message).toContain('空出后放入');
+  }
+  for (const draft of ['已有的草稿', '写到一半', '另一段']) {
+    expect(state().composerDrafts['new-task']?.text).toBe(draft);
+    expect(texts()).toContain('另一段');
+    state().clearComposerAfterSend('new-task');
+    await state().refreshConversations();
+  }
+  expect([texts(), toast()?.message]).toEqual([[], '任务已被删除，未发送的内容已放入新任务']);
 });
 
 it('reads a long task list only now and then while an answer of another device arrives', async () => {
