@@ -4,6 +4,7 @@ import { beforeAll, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { DELETE_TOPICS_EVENT } from '#shared/mirror/protocol';
 import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
+import { audit } from '../support/audit.ts';
 import { computer, control, fakeProgram, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask, headline, startTask } from '../support/person.ts';
 
@@ -70,7 +71,8 @@ test('a task whose folder is gone is found and read, and its next question offer
 test('a question is not sent while the folder has another name, and stays where it was typed', async () => {
   const closeDialog = async () => {
     await missing().waitFor();
-    await page.keyboard.press('Escape');
+    await audit('missing folder');
+    await page.keyboard.press('Enter');
     await missing().waitFor({ state: 'detached' });
   };
   await rename(folder, `${folder}（旧）`);

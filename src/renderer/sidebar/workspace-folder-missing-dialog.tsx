@@ -31,17 +31,14 @@ export function WorkspaceFolderMissingDialog({
       onClose={onClose}
       buttons={
         <>
-          <Button disabled={busy} onClick={onClose}>
+          {/* The folder may have another name now, or its drive may be away. Creating it would then split the project. */}
+          <Button kind="primary" autoFocus disabled={busy} onClick={onClose}>
             取消
           </Button>
           <Button style={{ color: 'var(--danger)' }} disabled={busy} onClick={() => onRemove(workspaceId)}>
             从列表移除
           </Button>
-          <Button
-            kind="primary"
-            disabled={busy}
-            onClick={() => void run(() => recreateWorkspaceFolder(workspaceId), '')}
-          >
+          <Button disabled={busy} onClick={() => void run(() => recreateWorkspaceFolder(workspaceId), '')}>
             {busy ? '处理中…' : '重新创建目录'}
           </Button>
         </>
