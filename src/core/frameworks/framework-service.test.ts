@@ -39,6 +39,22 @@ test('the list merges both sides and says which of them were read', async () => 
   await expect(service.readConversationListing({ isCancelled: () => true })).rejects.toThrow('断开');
 });
 
+test("a phone topic's own id is no title, but any other number is", async () => {
+  const { service, rows } = await setUpService();
+  const topicIds: Record<string, string> = { pelvo_a: '1700000000000', pelvo_b: '1700000000001' };
+  service.setPhoneTopics({
+    getByPhoneConvId: () => undefined,
+    getByLocalSessionId: (id) => (topicIds[id] ? { phoneConvId: topicIds[id] } : undefined),
+    withSentFiles: (_id, messages) => messages,
+    unbindPhone: () => {},
+    beforeDelete: () => {},
+  });
+  const titles = { pelvo_a: '1700000000000', pelvo_b: '13800138000', pelvo_new: '1700000000002', pelvo_year: '2026' };
+  rows.push(...Object.entries(titles).map(([id, title]) => ({ id, title, updatedAt: 1 })));
+  const { conversations } = await service.readConversationListing();
+  expect(conversations.map(({ title }) => title)).toEqual(['pelvo_a', '13800138000', 'pelvo_new', '2026']);
+});
+
 test('the latest switch wins, and a failed one leaves the cloud active', async () => {
   const { service, runtime } = await setUpService();
   await Promise.all([service.switchFramework('rezuvevoviz'), service.switchFramework('cloud')]);

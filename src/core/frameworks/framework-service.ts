@@ -2,6 +2,7 @@ import { type Log, type UserArea, type UserScope, formatError } from '#core/base
 import type { ConversationReportSink } from '#core/reports';
 import type { FrameworkHealth, FrameworkId, RuntimeHealth } from '#shared/agent/runtime';
 import type { ChatMessage, Conversation, ConversationListing } from '#shared/chat/chat';
+import { isLikelyPhoneNativeConvId, isPelvoSessionId } from '#shared/chat/conversation-ids';
 import type { FrameworkEvent } from '#shared/chat/events';
 import { findDeletedMessageIds } from '#shared/chat/turn-deletion';
 import type { CronScope } from '#shared/cron/cron';
@@ -260,7 +261,19 @@ export class FrameworkService implements UserArea {
     const { local, cloud } = this.#requireUser();
     // A store that couldn't be read must not look empty.
     const frameworks = { local, cloud: cloud.store.isLoaded ? cloud.framework : undefined };
-    return readConversationListing(frameworks, this.#deps.log, options);
+    const listing = await readConversationListing(frameworks, this.#deps.log, options);
+    const conversations = listing.conversations.map((row) =>
+      this.#isNamedByPhoneId(row) ? { ...row, title: row.id } : row,
+    );
+    return { ...listing, conversations };
+  }
+
+  /** The gateway may name a session after the phone's id of the topic, which the window doesn't know. */
+  #isNamedByPhoneId({ id, title }: Conversation): boolean {
+    if (!isPelvoSessionId(id) || !isLikelyPhoneNativeConvId(title)) return false;
+    const phoneId = this.#phone?.getByLocalSessionId(id)?.phoneConvId;
+    // Until a new session is paired with its topic, a long number is taken for the id.
+    return phoneId ? title === phoneId : title.length >= 10;
   }
 
   /** Newest first. */

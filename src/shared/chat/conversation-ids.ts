@@ -25,9 +25,11 @@ export function isLikelyPhoneNativeConvId(id: string): boolean {
   return /^\d+$/.test(id);
 }
 
-/** Whether the title is only an id that stands in until the phone sends a real one. */
-export function isPhoneTopicTitlePlaceholder(title: string, sessionId: string): boolean {
+/**
+ * Whether the title is only an id that stands in until the phone sends a real one. `ids` are the topic's own: its session's
+ * and, where it is known, the phone's. Any other number may be a name, such as a phone number.
+ */
+export function isPhoneTopicTitlePlaceholder(title: string, ...ids: string[]): boolean {
   const text = title.trim();
-  if (!text || text === sessionId.trim() || isPelvoSessionId(text)) return true;
-  return isLikelyPhoneNativeConvId(text) && text.length >= 10;
+  return !text || isPelvoSessionId(text) || ids.some((id) => id.trim() === text);
 }

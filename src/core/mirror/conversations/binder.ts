@@ -65,7 +65,7 @@ export class PhoneBinder {
     sessionMap.bind(convId, id, conversation.title);
 
     const wanted = initialTaskTitle(text) || (files?.length ? FILES_ONLY_TITLE : '');
-    const needsTitle = wanted && isPhoneTopicTitlePlaceholder(conversation.title, id);
+    const needsTitle = wanted && isPhoneTopicTitlePlaceholder(conversation.title, id, convId);
     if (needsTitle && (await this.titles.renamePhoneTopicTitle(convId, id, wanted))) {
       conversation.title = wanted;
       sessionMap.bind(convId, id, wanted);

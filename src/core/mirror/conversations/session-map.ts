@@ -54,7 +54,8 @@ export class PhonePelvoSessionMap {
     const boundAt = Date.now();
     this.#file.note((bindings) => {
       const old = bindings.get(phoneConvId)?.title ?? '';
-      const title = (isPhoneTopicTitlePlaceholder(old, localSessionId) && givenTitle.trim()) || old || undefined;
+      const isReplaced = isPhoneTopicTitlePlaceholder(old, localSessionId, phoneConvId);
+      const title = (isReplaced && givenTitle.trim()) || old || undefined;
       const others = [...bindings].filter(([, binding]) => binding.localSessionId !== localSessionId);
       return new Map(others).set(phoneConvId, { phoneConvId, localSessionId, title, boundAt });
     });

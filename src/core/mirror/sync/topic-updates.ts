@@ -200,7 +200,8 @@ export class TopicUpdates {
   async #rename({ mode, conversation }: RemoteConvMatch, update: SyncTopicUpdate): Promise<Changes> {
     const { topics, reports } = this.#deps;
     const { title } = update.topic_summary;
-    if (title === conversation.title || isPhoneTopicTitlePlaceholder(title, conversation.id)) return undefined;
+    if (title === conversation.title || isPhoneTopicTitlePlaceholder(title, conversation.id, update.conv_id))
+      return undefined;
     if (!isRename(update) && reports.isFormerTitle(conversation.id, title)) return undefined;
     await topics.renameConversationFromRemoteSync(mode, conversation, title);
     return {};
