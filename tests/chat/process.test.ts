@@ -165,4 +165,16 @@ test('a long task is copied whole, and a message of an older page is brought int
     await page.getByRole('button', { name: '回到底部' }).click();
     await page.getByRole('button', { name: '回到底部' }).waitFor({ state: 'hidden' });
   }
+
+  // Whoever looks something up elsewhere finds the place again.
+  const read = turns.nth(4);
+  const place = () => read.evaluate((turn) => Math.round(turn.getBoundingClientRect().top));
+  await read.evaluate((turn) => turn.scrollIntoView());
+  await page.getByRole('button', { name: '回到底部' }).waitFor();
+  const before = await place();
+  await page.getByRole('navigation', { name: '页面' }).getByRole('link', { name: '技能' }).click();
+  await page.getByTestId('chat-list').waitFor({ state: 'detached' });
+  await page.goBack();
+  await page.getByRole('button', { name: '回到底部' }).waitFor();
+  await expect.poll(place).toBeCloseTo(before, -1);
 });

@@ -10,6 +10,7 @@ import { useFadingScrollbar } from './use-fading-scrollbar.ts';
 import { useFocusMessage } from './use-focus-message.ts';
 import { useFollowOutput } from './use-follow-output.ts';
 import { useOlderTurns } from './use-older-turns.ts';
+import { useReadingPlace } from './use-reading-place.ts';
 import styles from './turn-list.module.css';
 
 const LAZY_TURN_MARGIN = '1200px 0px';
@@ -30,6 +31,7 @@ export function TurnList({ conversationId, turns, isSyncing }: TurnListProps) {
   const [visibility] = useState(() => new OnceVisible(view, LAZY_TURN_MARGIN));
   const runStatus = useAppStore((state) => state.runs[conversationId]?.status);
   const { isAway, follow, release } = useFollowOutput(view, content);
+  useReadingPlace(conversationId, view, release);
   useFadingScrollbar(view);
   const { paging, retry } = useOlderTurns(conversationId, view, turns);
   const focusedTurnId = useFocusMessage({ conversationId, view, turns, isSyncing, stopFollowing: release });
