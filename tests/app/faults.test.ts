@@ -51,7 +51,8 @@ test('a missing agent is reported, and the repair starts it once it is back', as
   await page.getByRole('button', { name: '已安装', exact: true }).click();
   await page.getByText('技能列表读取失败，请重试').waitFor();
   const repair = banner.getByRole('button', { name: '一键修复' });
-  await repair.click({ trial: true });
+  await repair.click();
+  await page.getByText('修复未成功：PelvoDevu 本地运行时未安装，请重新安装 PelvoDevu').waitFor();
   await rename(`${program}.gone`, program);
   // Sent at once, since the regular check also starts an agent that is back, and then the button is gone.
   await repair.dispatchEvent('click');

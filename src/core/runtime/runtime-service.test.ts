@@ -193,7 +193,7 @@ test('never starts a tampered executable, and repair reports why', async () => {
   await started('agent');
 
   await rm(program);
-  await expect(runtime.repair(() => {})).rejects.toThrow('本地运行时未安装');
+  await expect(runtime.repair(() => {})).rejects.toThrow('本地运行时未安装，请重新安装');
   expect(runtime.current().phase).toBe('framework-missing');
 });
 

@@ -199,6 +199,8 @@ export class RuntimeService implements AgentControl, UserArea {
         this.#health.reset();
         report({ message: '正在重新启动本地服务', percent: 40 });
       });
+      const isIncomplete = phase === 'framework-missing' && !this.#deps.sourceRoot;
+      if (isIncomplete) throw new Error(`${error}，请重新安装 PelvoDevu`);
       if (phase !== 'connecting') throw new Error(error ?? '本地服务未能启动');
       report({ message: '本地服务已恢复', percent: 100 });
     });

@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react';
 import type { RuntimeHealth } from '#shared/agent/runtime';
+import { errorMessage } from '#shared/lib/errors';
 import { zarn } from '../bridge/zarn.ts';
 import { newTaskEnvironment } from '../store/environment.ts';
-import { useAppStore, useHealthStore } from '../store/index.ts';
+import { showToast, useAppStore, useHealthStore } from '../store/index.ts';
 import { failureText, isRepairable, isStartingUp, isUnanswered, startupText } from './health-texts.ts';
 import styles from './health-banner.module.css';
 
@@ -71,11 +72,11 @@ function FailureBanner({ health }: { health: RuntimeHealth }) {
   const [isRepairing, setRepairing] = useState(false);
   const [progress, setProgress] = useState('');
 
-  /** The next health update reports the result. */
+  /** The next health update reports a success. After a failure, the banner may look as it did before. */
   async function repair() {
     setRepairing(true);
     const stopListening = zarn.setup.onProgress(({ message, percent }) => setProgress(` — ${message} (${percent}%)`));
-    await zarn.setup.repair().catch(() => undefined);
+    await zarn.setup.repair().catch((error) => showToast(`修复未成功：${errorMessage(error)}`, 5000));
     stopListening();
     setRepairing(false);
     setProgress('');
