@@ -17,11 +17,11 @@ import { buildMobileInvokeRspAnswers } from '../frames/card-records.ts';
 import type { CardSignal, SignalOf } from '../frames/signals.ts';
 import type { MirrorContext } from './context.ts';
 
-const MOBILE_HITL_PENDING_CAP = 200;
+const MAX_CARDS = 200;
 const SEND_FAILED = '未能提交，请重试，或在手机上作答。';
 const ACCESS_OFF = '这个任务来自手机。请先在设置中允许手机连接，或停止任务。';
 
-interface MobileHitlPending extends Omit<CardSignal, 'kind'> {
+interface OpenCard extends Omit<CardSignal, 'kind'> {
   /** What the window was given. */
   event: EventOf<'approval' | 'ask-user'>;
   /** The sync id of the card's turn, if the phone has named it. */
@@ -34,10 +34,13 @@ export interface OpenCardsDeps extends MirrorContext {
   noteApprovalAnswer(approval: ApprovalRequest, label: string): void;
 }
 
-/** The approvals and questions of phone turns, which stay open on both devices until one of them answers. */
+/**
+ * The approvals and questions of phone turns, which stay open on both devices until one of them answers. The cloud calls
+ * a card "HITL", and another device's answer to it "remote rsp".
+ */
 export class OpenCards {
   readonly #deps: OpenCardsDeps;
-  readonly #cards = new Map<string, MobileHitlPending>();
+  readonly #cards = new Map<string, OpenCard>();
 
   constructor(deps: OpenCardsDeps) {
     this.#deps = deps;
@@ -52,13 +55,13 @@ export class OpenCards {
   }
 
   /** A new card supersedes the others of its turn and topic. */
-  rememberMobileHitl(signal: CardSignal, event: MobileHitlPending['event'], syncId?: string): void {
+  rememberMobileHitl(signal: CardSignal, event: OpenCard['event'], syncId?: string): void {
     const { interruptId, taskId, convId } = signal;
     for (const card of this.#cards.values()) {
       if (card.interruptId !== interruptId && (card.taskId === taskId || card.convId === convId)) this.#close(card);
     }
     this.#cards.set(interruptId, { ...signal, event, syncId });
-    if (this.#cards.size > MOBILE_HITL_PENDING_CAP) this.#close(this.#cards.values().next().value!);
+    if (this.#cards.size > MAX_CARDS) this.#close(this.#cards.values().next().value!);
   }
 
   closeCardsOfTurn(taskId: string): void {
@@ -110,29 +113,29 @@ export class OpenCards {
   cancelMobileHitlOnAbort(conversationId: string): void {
     for (const card of this.#ofConversation(conversationId.trim())) {
       // The turn is stopped either way.
-      this.#reportMobileHitlRsp(card, [], true).catch(() => undefined);
+      this.#sendAnswer(card, [], true).catch(() => undefined);
       this.#close(card);
     }
   }
 
-  async #answer(card: MobileHitlPending, answers: ReportAskUserAnswer[]): Promise<void> {
+  async #answer(card: OpenCard, answers: ReportAskUserAnswer[]): Promise<void> {
     // The answer reaches the agent through the relay, which would refuse it.
     if (!this.#deps.allowsMobileConnect()) throw new Error(ACCESS_OFF);
-    await this.#reportMobileHitlRsp(card, answers, false);
+    await this.#sendAnswer(card, answers, false);
     if (this.#cards.get(card.interruptId) === card) this.#cards.delete(card.interruptId);
   }
 
-  #noteChoice(card: MobileHitlPending | undefined, label: string | undefined): void {
+  #noteChoice(card: OpenCard | undefined, label: string | undefined): void {
     if (card?.event.type === 'approval' && label) this.#deps.noteApprovalAnswer(card.event.approval, label);
   }
 
-  #ofConversation(id: string): MobileHitlPending[] {
+  #ofConversation(id: string): OpenCard[] {
     return [...this.#cards.values()].filter(({ event, convId }) => event.conversationId === id || convId === id);
   }
 
-  #match(conversationId: string, questionIds: string[], taskId?: string): MobileHitlPending | undefined {
-    const isOfTask = (card: MobileHitlPending) => taskId !== undefined && originOf(card.taskId) === originOf(taskId);
-    const isNamed = ({ interruptId, questions }: MobileHitlPending) => {
+  #match(conversationId: string, questionIds: string[], taskId?: string): OpenCard | undefined {
+    const isOfTask = (card: OpenCard) => taskId !== undefined && originOf(card.taskId) === originOf(taskId);
+    const isNamed = ({ interruptId, questions }: OpenCard) => {
       const ownIds = questions.map(({ question_id }) => question_id);
       return questionIdsMatchInterrupt(questionIds, interruptId, ownIds);
     };
@@ -142,12 +145,12 @@ export class OpenCards {
     );
   }
 
-  #close({ interruptId, taskId, event: { conversationId, type } }: MobileHitlPending): void {
+  #close({ interruptId, taskId, event: { conversationId, type } }: OpenCard): void {
     this.#cards.delete(interruptId);
     this.#deps.emit({ type: 'hitl-resolved', conversationId, runId: originOf(taskId), interruptId, kind: type });
   }
 
-  async #reportMobileHitlRsp(card: MobileHitlPending, answers: ReportAskUserAnswer[], userCancel: boolean) {
+  async #sendAnswer(card: OpenCard, answers: ReportAskUserAnswer[], userCancel: boolean) {
     const { log, reports } = this.#deps;
     const { convId, taskId, interruptId, event, askUserId = createAskUserId() } = card;
     const syncInteractionId = card.syncId ?? reports.latestInteractionId(event.conversationId);
