@@ -1,21 +1,10 @@
 import { createHash } from 'node:crypto';
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { readFile } from 'node:fs/promises';
+import { expect, test } from 'vitest';
 import { type Cloud, startCloud } from './cloud.ts';
+import { sharedCloud } from './testing/shared-cloud.ts';
 
-let dir: string;
-let cloud: Cloud;
-
-beforeAll(async () => {
-  dir = await mkdtemp(join(tmpdir(), 'cloud-'));
-  cloud = await startCloud({ dir });
-});
-afterAll(async () => {
-  await cloud.close();
-  await rm(dir, { recursive: true, force: true });
-});
+const cloud = sharedCloud();
 
 const VERIFIER = 'a verifier that only the client knows';
 
@@ -47,7 +36,7 @@ const exchange = (code: string, more: Record<string, string> = {}) => ({
   grant_type: 'authorization_code',
   code,
   code_verifier: VERIFIER,
-  redirect_uri: cloud.services.redirectUri,
+  redirect_uri: cloud().services.redirectUri,
   ...more,
 });
 
@@ -56,19 +45,19 @@ test.each([
   ['another redirect URI', { redirect_uri: 'http://127.0.0.1:1/' }],
   ['another client', { client_id: 'somebody' }],
 ])('a code is rejected with %s', async (_case, difference) => {
-  const response = await requestToken(cloud, exchange(await obtainCode(cloud), difference));
+  const response = await requestToken(cloud(), exchange(await obtainCode(cloud()), difference));
   expect(response).toHaveProperty('error');
   expect(response).not.toHaveProperty('access_token');
 });
 
 test('a code works only once, and its refresh token and the CA survive a restart', async () => {
-  const code = await obtainCode(cloud);
-  const tokens = await requestToken(cloud, exchange(code));
-  expect(tokens).toMatchObject({ token_type: 'Bearer', scope: cloud.services.userScope });
-  expect(await requestToken(cloud, exchange(code))).toMatchObject({ error: 'invalid_grant' });
+  const code = await obtainCode(cloud());
+  const tokens = await requestToken(cloud(), exchange(code));
+  expect(tokens).toMatchObject({ token_type: 'Bearer', scope: cloud().services.userScope });
+  expect(await requestToken(cloud(), exchange(code))).toMatchObject({ error: 'invalid_grant' });
 
-  const authority = await readFile(cloud.caFile, 'utf8');
-  const again = await startCloud({ dir });
+  const authority = await readFile(cloud().caFile, 'utf8');
+  const again = await startCloud({ dir: cloud().dir });
   const refresh = { grant_type: 'refresh_token', refresh_token: String(tokens.refresh_token) };
   expect(await requestToken(again, refresh)).toHaveProperty('access_token');
   expect(await readFile(again.caFile, 'utf8')).toBe(authority);
@@ -76,8 +65,8 @@ test('a code works only once, and its refresh token and the CA survive a restart
 });
 
 test('the control endpoint changes a running cloud', async () => {
-  const control = new URL('/control', cloud.services.zones.prod.authorize);
+  const control = new URL('/control', cloud().services.zones.prod.authorize);
   await fetch(control, { method: 'POST', body: JSON.stringify({ failNext: { '/oauth2/v3/token': 503 } }) });
-  const responses = [await requestToken(cloud, {}), await requestToken(cloud, {})];
+  const responses = [await requestToken(cloud(), {}), await requestToken(cloud(), {})];
   expect(responses).toMatchObject([{ error: 'temporarily_unavailable' }, { error: 'invalid_request' }]);
 });

@@ -12,7 +12,7 @@ import { copiedText, LinkedFiles } from '../previews/linked-files.ts';
 import { audit } from '../support/audit.ts';
 import { page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask } from '../support/person.ts';
-import { DOCK_CLI, dockCli, dockTabId, skillEnvironment } from '../tools/skill-client.ts';
+import { DOCK_CLI, dockCli, dockTabId, setCell, skillEnvironment } from '../tools/skill-client.ts';
 import { sheetEditor, switchOnSheetEditor } from './sheet-grid.ts';
 
 const GRID = ['[data-testid="sheet-grid"]', 'body > [id^="univer"]', '.univer-popup'];
@@ -454,20 +454,7 @@ test('dates and amounts in the form that cells show them are numbers, and keep t
   const texts = ['2024年3月2日', '1,500元', '20.5万', '2024年3月2日'];
   for (const [index, text] of texts.entries()) {
     const address = 'ABCD'[index]!;
-    const result = await dockCli(
-      env,
-      'editor',
-      'setCell',
-      '--tab',
-      tabId,
-      '--sheet',
-      '表',
-      '--a1',
-      `${address}1`,
-      '--value',
-      text,
-    );
-    expect(result).toMatchObject({ ok: true });
+    expect(await setCell(env, tabId, '表', `${address}1`, text)).toMatchObject({ ok: true });
     await editor.type(`${address}2`, text);
   }
   await editor.type('E2', '3月');
@@ -815,8 +802,7 @@ test('no part of an array formula can be replaced, also after its references hav
   await editor.select('B3:B4');
   await refused(() => page.keyboard.press('Delete'));
   const tabId = await dockTabId(env, '剪切.xlsx');
-  const cellArguments = ['--tab', tabId, '--sheet', 'S1', '--a1', 'B2', '--value', '9'];
-  expect(await dockCli(env, 'editor', 'setCell', ...cellArguments)).toMatchObject({ ok: false });
+  expect(await setCell(env, tabId, 'S1', 'B2', '9')).toMatchObject({ ok: false });
 
   // A part is copied as values.
   await press('B2:B3', 'c');

@@ -5,7 +5,7 @@ import { BrowserClient } from '../browser/browser-client.ts';
 import { LinkedFiles } from '../previews/linked-files.ts';
 import { computer, page, setUpJourney } from '../support/journey.ts';
 import { approve, ask, headline } from '../support/person.ts';
-import { DOCK_CLI, conversationOnScreen, dockCli, dockTabId, skillEnvironment } from './skill-client.ts';
+import { DOCK_CLI, conversationOnScreen, dockCli, dockTabId, setCell, skillEnvironment } from './skill-client.ts';
 
 let env: Record<string, string>;
 let tabId: string;
@@ -47,19 +47,7 @@ test('the agent writes a cell of the open workbook with the dock skill', async (
 
 test('the agent is told that a preview writes nothing, and a reload shows the file again', async () => {
   await startLongTurn();
-  const write = await dockCli(
-    env,
-    'editor',
-    'setCell',
-    '--tab',
-    tabId,
-    '--sheet',
-    '销售',
-    '--a1',
-    'A1',
-    '--value',
-    '华中',
-  );
+  const write = await setCell(env, tabId, '销售', 'A1', '华中');
   expect(write).toMatchObject({ ok: true, result: { written: false } });
   const { result } = await dockCli(env, 'tab', 'info', '--tab', tabId);
   expect(result).toMatchObject({ tabId, path: expect.stringContaining('销售.xlsx') });

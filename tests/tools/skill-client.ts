@@ -40,6 +40,11 @@ export function dockCli(env: Record<string, string>, ...args: string[]): Promise
   });
 }
 
+/** Lets the agent write into a cell of an open workbook. */
+export function setCell(env: Record<string, string>, tabId: string, sheet: string, a1: string, value: string) {
+  return dockCli(env, 'editor', 'setCell', '--tab', tabId, '--sheet', sheet, '--a1', a1, '--value', value);
+}
+
 /** Waits until the core knows a tab with this title, and returns its id. */
 export async function dockTabId(env: Record<string, string>, title: string): Promise<string> {
   const find = async () => (await dockCli(env, 'state')).tabs?.find((tab) => tab.title === title)?.tabId;

@@ -1,23 +1,14 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Cloud, startCloud } from '../../../dev/cloud/cloud.ts';
+import { expect, test } from 'vitest';
+import { sharedCloud } from '../../../dev/cloud/testing/shared-cloud.ts';
 import { readServiceAddresses } from './service-addresses.ts';
 
-let dir: string;
-let cloud: Cloud;
-beforeAll(async () => {
-  dir = await mkdtemp(join(tmpdir(), 'services-'));
-  cloud = await startCloud({ dir });
-});
-afterAll(async () => {
-  await cloud.close();
-  await rm(dir, { recursive: true });
-});
+const cloud = sharedCloud();
 
 test('an entry that is missing or wrong is named', async () => {
-  const { zones, ...client } = cloud.services;
+  const { dir, services } = cloud();
+  const { zones, ...client } = services;
   const read = async (content: object) => {
     await writeFile(join(dir, 'services.json'), `\uFEFF${JSON.stringify(content)}`);
     return readServiceAddresses(dir);
