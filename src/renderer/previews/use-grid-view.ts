@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect, useState } from 'react';
+import { watchView } from '../ui/watch-view.ts';
 import { selectionEnds } from './copy-cells.ts';
 
 /**
@@ -23,12 +24,9 @@ export function useGridView(ref: RefObject<HTMLElement | null>) {
       if (width) setView({ scrollLeft, scrollTop, width, height, ends: selectionEnds(element) });
     };
     const schedule = () => void (frame ||= requestAnimationFrame(read));
-    const observer = new ResizeObserver(schedule);
-    observer.observe(element);
-    element.addEventListener('scroll', schedule);
+    const stopWatching = watchView(element, schedule);
     return () => {
-      observer.disconnect();
-      element.removeEventListener('scroll', schedule);
+      stopWatching();
       cancelAnimationFrame(frame);
     };
   }, [ref]);

@@ -12,6 +12,7 @@ import { useMatch, useNavigate } from 'react-router-dom';
 import type { Conversation } from '#shared/chat/chat';
 import { useAppStore } from '../store/index.ts';
 import type { SidebarGroup } from '../store/sidebar-groups.ts';
+import { watchView } from '../ui/watch-view.ts';
 import {
   type GroupView,
   inOrderOf,
@@ -150,16 +151,7 @@ function useVisibleSpan() {
     setSpan((current) => (current.top === top && current.bottom === bottom ? current : { top, bottom }));
   }, []);
 
-  useLayoutEffect(() => {
-    const element = viewport.current!;
-    const observer = new ResizeObserver(measure);
-    observer.observe(element);
-    element.addEventListener('scroll', measure);
-    return () => {
-      observer.disconnect();
-      element.removeEventListener('scroll', measure);
-    };
-  }, [measure]);
+  useLayoutEffect(() => watchView(viewport.current!, measure), [measure]);
 
   return { viewport, span, measure };
 }

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useState } from 'react';
+import { watchView } from './watch-view.ts';
 
 /** The share of the visible width that an arrow scrolls by. */
 const STEP = 0.8;
@@ -11,17 +12,10 @@ export function useSideScroll(contentKey: unknown) {
 
   useLayoutEffect(() => {
     if (!row) return undefined;
-    const measure = () => {
+    return watchView(row, () => {
       setCanGoBack(row.scrollLeft > 1);
       setCanGoOn(row.scrollLeft + row.clientWidth < row.scrollWidth - 1);
-    };
-    const observer = new ResizeObserver(measure);
-    observer.observe(row);
-    row.addEventListener('scroll', measure, { passive: true });
-    return () => {
-      observer.disconnect();
-      row.removeEventListener('scroll', measure);
-    };
+    });
   }, [row, contentKey]);
 
   const scroll = (direction: 1 | -1) => row?.scrollBy({ left: direction * row.clientWidth * STEP, behavior: 'smooth' });

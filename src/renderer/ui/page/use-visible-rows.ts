@@ -1,4 +1,5 @@
 import { use, useLayoutEffect, useState } from 'react';
+import { watchView } from '../watch-view.ts';
 import { PageScroller } from './page-frame.tsx';
 
 /** Rows drawn beyond the view, so that the keyboard focus can move on and fast scrolling shows no gap. */
@@ -23,14 +24,8 @@ export function useVisibleRows(rowHeight: number) {
       setView((old) => (old.first === first && old.end === end && old.width === width ? old : { first, end, width }));
     };
     measure();
-    const observer = new ResizeObserver(measure);
     // The page's content changes its size whenever something above the list moves it.
-    for (const element of [scroller, list, ...scroller.children]) observer.observe(element);
-    scroller.addEventListener('scroll', measure, { passive: true });
-    return () => {
-      observer.disconnect();
-      scroller.removeEventListener('scroll', measure);
-    };
+    return watchView(scroller, measure, [list, ...scroller.children]);
   }, [scroller, list, rowHeight]);
 
   return { ref, ...view };
