@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { type HttpResponse, type Log, type NetworkRoutes, httpRequest, maskCredentialInJson } from '#core/base';
 import { CREDENTIAL_EXPIRY_FIELD } from '#shared/account/protocol';
 import { ZarnError } from '#shared/lib/errors';
-import { fieldsOf } from '#shared/lib/fields';
+import { fieldsOf, idOf } from '#shared/lib/fields';
 import { isSuccess, isSuccessCode, parseObject } from './account-client.ts';
 import { buildMarketHeaders } from './market/market-auth.ts';
 
@@ -52,7 +52,7 @@ export async function createBusinessCredential(
   if (!response) throw new BusinessCredentialError(`business-credential 响应非 JSON（HTTP ${status}）`, status);
   log.info(`[credential] 创建响应: HTTP ${status} ${maskCredentialInJson(response)}`);
 
-  const code = codeOf(response);
+  const code = idOf(response.code) ?? '';
   const issued = extractCredential(response);
   // Services differ in how they say "success", but only a successful one issues a credential.
   if (isSuccess(status) && issued) return issued;
@@ -96,7 +96,7 @@ export async function refreshAccessTokenViaGateway(
   log.info(`网关刷新 响应: HTTP ${status} ${maskCredentialInJson(response)}`);
 
   if (!isSuccess(status)) {
-    const code = codeOf(response);
+    const code = idOf(response.code) ?? '';
     const where = `HTTP ${status}${code && `, code=${code}`}`;
     throw new GatewayRefreshError(`网关刷新失败（${where}）: ${response.desc || text.slice(0, 120)}`, status, code);
   }
@@ -115,8 +115,4 @@ function postJson(
   const type = { 'Content-Type': 'application/json' };
   const request = { method: 'POST', headers: { ...type, ...headers, ...trace }, body: JSON.stringify(body) };
   return routes.requestWithProxyFallback(url, (agent) => httpRequest(url, { ...request, agent }));
-}
-
-function codeOf(response: Record<string, unknown>): string {
-  return typeof response.code === 'string' || typeof response.code === 'number' ? String(response.code) : '';
 }

@@ -1,6 +1,7 @@
 import { type Log, formatError } from '#core/base';
 import { PASSING_OAUTH_ERRORS } from '#shared/account/protocol';
 import { singleFlight } from '#shared/lib/async';
+import { idOf, textOf } from '#shared/lib/fields';
 import {
   type AccountClient,
   DEFAULT_LIFETIME_SECONDS,
@@ -166,17 +167,13 @@ export function parseRefreshTokenResponse(body: string): RefreshTokenResult {
   const invalid = (errorDescription: string) => ({ ok: false, error: UNREADABLE, errorDescription }) as const;
   const response = parseObject(body);
   if (!response) return invalid('刷新响应非 JSON');
-  const error = textOrNumber(response.error);
+  const error = idOf(response.error);
   if (error) {
-    const subError = textOrNumber(response.sub_error);
-    const description = typeof response.error_description === 'string' ? response.error_description : '';
+    const subError = idOf(response.sub_error);
+    const description = textOf(response.error_description);
     const parts = [description, subError && `sub_error=${subError}`].filter(Boolean);
     return { ok: false, error, errorDescription: parts.join(' ') || undefined };
   }
   const tokens = readTokens(response);
   return tokens.accessToken ? { ok: true, ...tokens } : invalid('刷新响应缺少 access_token');
-}
-
-function textOrNumber(value: unknown): string {
-  return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 }

@@ -1,3 +1,4 @@
+import { idOf } from '#shared/lib/fields';
 const INVALID_NAME_CHARS = /[<>:"/\\|?*\p{Cc}]/gu;
 const WINDOWS_DEVICE = /^(?:con|conin\$|conout\$|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³]) *(?:\.|$)/i;
 // Office programs can't open a Windows path of more than 259 characters. Elsewhere, a name may have 255 bytes.
@@ -6,9 +7,7 @@ const MAX_EXT = { units: 16, bytes: 24 };
 
 /** Turns any value into a name that is safe on every system, and never empty. */
 export function cleanFileName(value: unknown): string {
-  const text = typeof value === 'string' || typeof value === 'number' ? String(value) : '';
-  const name = text
-    .trim()
+  const name = (idOf(value) ?? '')
     .replace(INVALID_NAME_CHARS, '_')
     .replace(/^[.\s]+/, '')
     // Windows drops trailing dots and blanks, so such a name would stand for another file.

@@ -1,3 +1,4 @@
+import { fieldsOf, idOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 
 /** Returns the complaint's category, or an empty string if the page sent none. */
@@ -6,6 +7,5 @@ export function parseComplainReasonType(submission: string): string {
 }
 
 export function readField(json: string, name: string): string {
-  const value = (Object(parseJson(json)) as Record<string, unknown>)[name];
-  return typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
+  return idOf(fieldsOf(parseJson(json))[name]) ?? '';
 }

@@ -1,3 +1,4 @@
+import { stringOf } from '#shared/lib/fields';
 import type { DockArtifact } from '../artifacts/artifacts.ts';
 
 export type DockTabPayload = Readonly<Record<string, unknown>>;
@@ -41,6 +42,5 @@ export const PAGE_TAB_PREFIX = 'page:';
 export const isPageTab = (tabId: string) => tabId.startsWith(PAGE_TAB_PREFIX);
 
 export function dockTabPayloadString(payload: DockTabPayload, field: string): string | undefined {
-  const value = payload[field];
-  return typeof value === 'string' ? value : undefined;
+  return stringOf(payload[field]);
 }

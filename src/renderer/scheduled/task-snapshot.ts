@@ -1,5 +1,5 @@
 import type { CronRunStatus, CronTask, TaskSchedule } from '#shared/cron/cron';
-import { type EveryField, fieldsOf, itemsOf } from '#shared/lib/fields';
+import { type EveryField, fieldsOf, itemsOf, numberOf, stringOf } from '#shared/lib/fields';
 import { type PageStorage, readStored, writeStored } from '../store/page-storage.ts';
 
 /** The last lists of both scopes, which the page shows until the core replies. */
@@ -34,13 +34,13 @@ function parseTask(value: unknown): CronTask | undefined {
     schedule,
     enabled: stored.enabled !== false,
     createdAt,
-    updatedAt: typeof updatedAt === 'number' ? updatedAt : createdAt,
+    updatedAt: numberOf(updatedAt) ?? createdAt,
     scope: stored.scope === 'cloud-pc' ? 'cloud-pc' : 'my-pc',
     source: stored.source === 'chat' ? 'chat' : 'manual',
-    conversationId: typeof conversationId === 'string' ? conversationId : undefined,
+    conversationId: stringOf(conversationId),
     isWithheld: stored.isWithheld === true || undefined,
-    lastRunAt: typeof lastRunAt === 'number' ? lastRunAt : undefined,
+    lastRunAt: numberOf(lastRunAt),
     lastRunStatus: RUN_STATUSES.find((status) => status === stored.lastRunStatus),
-    nextRunAt: typeof nextRunAt === 'number' ? nextRunAt : undefined,
+    nextRunAt: numberOf(nextRunAt),
   } satisfies EveryField<CronTask>;
 }

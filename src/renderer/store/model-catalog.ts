@@ -2,7 +2,7 @@ import { create } from 'zustand';
 import type { ModelOption } from '#shared/agent/runtime';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { errorMessage } from '#shared/lib/errors';
-import { fieldsOf, itemsOf } from '#shared/lib/fields';
+import { fieldsOf, itemsOf, stringOf } from '#shared/lib/fields';
 import type { OfferedModels } from './models.ts';
 import { type PageStorage, readStored, writeStored } from './page-storage.ts';
 import type { UserSwitch } from './user-switch.ts';
@@ -63,5 +63,5 @@ function readCatalogSnapshot(storage: PageStorage): OfferedModels | undefined {
     ({ id, label }) => typeof id === 'string' && typeof label === 'string',
   );
   if (models.length === 0) return undefined;
-  return { models: models as ModelOption[], defaultModel: typeof defaultModel === 'string' ? defaultModel : '' };
+  return { models: models as ModelOption[], defaultModel: stringOf(defaultModel) ?? '' };
 }

@@ -5,6 +5,7 @@ import {
   toWorkspaceName,
   WORKSPACE_NAME_LENGTH,
 } from '#shared/files/workspace-names';
+import { fieldsOf, stringOf } from '#shared/lib/fields';
 import { type PageStorage, readStored, writeStored } from './page-storage.ts';
 
 export const WORKSPACE_CHOICE_KEY = 'zarn.workspace-choice';
@@ -19,10 +20,9 @@ export interface WorkspaceChoice {
 }
 
 export function readWorkspaceChoice(storage: PageStorage): WorkspaceChoice {
-  const stored = (readStored(storage, WORKSPACE_CHOICE_KEY) ?? {}) as Record<string, unknown>;
-  const { selectedWorkspaceId: selected, recentWorkspaceIds: recent } = stored;
+  const { selectedWorkspaceId, recentWorkspaceIds: recent } = fieldsOf(readStored(storage, WORKSPACE_CHOICE_KEY));
   return {
-    selectedWorkspaceId: typeof selected === 'string' ? selected : undefined,
+    selectedWorkspaceId: stringOf(selectedWorkspaceId),
     recentWorkspaceIds: Array.isArray(recent) ? recent.filter((id) => typeof id === 'string') : [],
   };
 }

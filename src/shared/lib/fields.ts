@@ -32,6 +32,11 @@ export function textOf(value: unknown): string | undefined {
   return (typeof value === 'string' && value.trim()) || undefined;
 }
 
+/** Returns the string as it is, even if it is blank. */
+export function stringOf(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined;
+}
+
 /** Returns the first non-empty string. */
 export function firstText(...values: unknown[]): string | undefined {
   return values.find((value): value is string => typeof value === 'string' && value !== '');
@@ -40,6 +45,11 @@ export function firstText(...values: unknown[]): string | undefined {
 /** Like `textOf`, but also accepts a number. */
 export function idOf(value: unknown): string | undefined {
   return textOf(typeof value === 'number' ? String(value) : value);
+}
+
+/** Like `stringOf`, but also accepts a number. */
+export function anyStringOf(value: unknown): string | undefined {
+  return stringOf(value) ?? idOf(value);
 }
 
 export function numberOf(value: unknown): number | undefined {

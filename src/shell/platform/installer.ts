@@ -1,5 +1,5 @@
 import type { InstallKind } from '#shared/desktop/updates';
-import { fieldsOf } from '#shared/lib/fields';
+import { fieldsOf, stringOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 
 export interface InstallerLaunch {
@@ -32,12 +32,11 @@ export function parseInstallerLaunchDiagnostic(text: string): InstallerLaunchDia
   const line = rest.split(/[\r\n]/, 1)[0]!.trim();
   const fields = /^\d+$/.test(line) ? { code: Number(line) } : fieldsOf(parseJson(line));
   if (!Number.isInteger(fields.code)) return undefined;
-  const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
   return {
     code: fields.code as number,
-    exceptionType: textOf(fields.exceptionType),
-    message: textOf(fields.message),
+    exceptionType: stringOf(fields.exceptionType) ?? '',
+    message: stringOf(fields.message) ?? '',
     attempts: Number.isInteger(fields.attempts) ? (fields.attempts as number) : 1,
-    details: textOf(fields.details),
+    details: stringOf(fields.details) ?? '',
   };
 }

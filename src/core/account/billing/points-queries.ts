@@ -3,7 +3,7 @@ import { maskCredentialInJson } from '#core/base';
 import type { OrderRecord, OrderRecordsPage, PrivilegePackage, TamselPremiumInfo } from '#shared/account/billing';
 import { REMAINING_POINTS, parseDetailNumber, parseNumber } from '#shared/account/membership';
 import { MEMBERSHIP_CONTROL_PAGE_TYPE, PRIVILEGE_DEVICE_TYPE } from '#shared/account/protocol';
-import { defined, type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { anyStringOf, defined, type Fields, fieldsOf, isFields, itemsOf, stringOf, textOf } from '#shared/lib/fields';
 import { isSuccessCode } from '../account-client.ts';
 import { type MarketAuth, buildMarketHeaders } from '../market/market-auth.ts';
 import { tryTwice } from '../market/try-twice.ts';
@@ -162,17 +162,15 @@ export function parseOrderOperateResponse(reply: Fields): OrderRecordsPage {
 }
 
 function parseOrderRecord(record: Fields): OrderRecord {
-  const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
-  const textOrNumber = (value: unknown) => (typeof value === 'number' ? String(value) : text(value));
   return defined({
-    change: textOrNumber(record.change),
-    type: textOrNumber(record.type),
-    bizId: text(record.bizId),
-    bizTitle: text(record.bizTitle),
-    bizDescription: text(record.bizDescription),
-    subType: text(record.subType),
-    mediaIcon: text(record.mediaIcon),
-    createTime: text(record.createTime),
+    change: anyStringOf(record.change),
+    type: anyStringOf(record.type),
+    bizId: stringOf(record.bizId),
+    bizTitle: stringOf(record.bizTitle),
+    bizDescription: stringOf(record.bizDescription),
+    subType: stringOf(record.subType),
+    mediaIcon: stringOf(record.mediaIcon),
+    createTime: stringOf(record.createTime),
   });
 }
 

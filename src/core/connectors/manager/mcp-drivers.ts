@@ -1,3 +1,4 @@
+import { stringOf } from '#shared/lib/fields';
 import type { McpDriver, McpDriverOptions } from '../collaborators.ts';
 import { refuse } from '../errors.ts';
 import type { McpPackage } from '../package/read.ts';
@@ -108,8 +109,7 @@ export class McpDrivers {
       allowedDomains,
       fetcher: options.mcpFetcher,
       async resolveSecret(name) {
-        const value = (await secrets.read(session, id))[name];
-        return typeof value === 'string' ? value : undefined;
+        return stringOf((await secrets.read(session, id))[name]);
       },
     };
     if (authentication.kind === 'token') {

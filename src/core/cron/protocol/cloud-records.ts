@@ -1,6 +1,6 @@
 import type { CronRun, CronRunStatus, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
-import { type Fields, fieldsOf, itemsOf, numberOf, textOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, itemsOf, numberOf, stringOf, textOf } from '#shared/lib/fields';
 import { clipCronTaskName } from '../job-meta.ts';
 import { cloudJobNameForSchedule, cloudScheduleToTaskSchedule, scheduleToCloudCron } from './cloud-schedules.ts';
 
@@ -24,7 +24,7 @@ export function mapCloudCronJob(row: Fields): CronTask | undefined {
   return {
     id,
     name: clipKeepingSuffix(name ?? id),
-    prompt: typeof message === 'string' ? message : '',
+    prompt: stringOf(message) ?? '',
     schedule: cloudScheduleToTaskSchedule(fieldsOf(row.schedule), {
       deleteAfterRun: row.deleteAfterRun === true,
       nextRunAtMs: nextRunAt,

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { type Log, StateFile, type UserArea, type UserScope } from '#core/base';
-import { defined, type EveryField, isFields } from '#shared/lib/fields';
+import { defined, type EveryField, isFields, stringOf } from '#shared/lib/fields';
 import type { Bounds } from '#shell';
 
 /** The user may still be moving the window. */
@@ -113,8 +113,8 @@ function parsePrefs(value: unknown): UiPrefsFile | undefined {
   if (!isFields(value)) return undefined;
   const { lastDirectory, lastAttachmentDirectory, windowState, telemetryEnabled } = value;
   return defined({
-    lastDirectory: typeof lastDirectory === 'string' ? lastDirectory : undefined,
-    lastAttachmentDirectory: typeof lastAttachmentDirectory === 'string' ? lastAttachmentDirectory : undefined,
+    lastDirectory: stringOf(lastDirectory),
+    lastAttachmentDirectory: stringOf(lastAttachmentDirectory),
     windowState: isWindowState(windowState) ? windowState : undefined,
     telemetryEnabled: typeof telemetryEnabled === 'boolean' ? telemetryEnabled : undefined,
   } satisfies EveryField<UiPrefsFile>);

@@ -1,6 +1,7 @@
 import { type Log, maskIdentifier } from '#core/base';
 import type { Operations } from '#shared/bridge/contract';
 import type { ComplainMeta } from '#shared/desktop/complaint';
+import { stringOf, textOf } from '#shared/lib/fields';
 import { describePayload } from './describe-payload.ts';
 
 export interface ComplainDeps {
@@ -32,8 +33,8 @@ export class ComplainService {
     const { log } = this.#deps;
     const deviceId = await this.#deps.deviceId();
     const url = this.#deps.url();
-    const content = truncate(textOf(complaint.content), MAX_CONTEXT_CHARS);
-    const [contentId, conversationId] = [complaint.contentId, complaint.conversationId].map((id) => textOf(id).trim());
+    const content = truncate(stringOf(complaint.content) ?? '', MAX_CONTEXT_CHARS);
+    const [contentId, conversationId] = [complaint.contentId, complaint.conversationId].map((id) => textOf(id) ?? '');
     this.#pendingInfo = JSON.stringify({
       appId: COMPLAIN_APP_ID,
       sceneId: COMPLAIN_SCENE_ID,
@@ -61,10 +62,6 @@ export class ComplainService {
     const meta: ComplainMeta = { uid: this.#deps.uid?.() ?? '', descPrefix: COMPLAIN_DESC_PREFIX };
     return JSON.stringify(meta);
   }
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }
 
 /** Truncates without splitting a surrogate pair. */

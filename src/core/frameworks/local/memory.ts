@@ -1,6 +1,6 @@
 import { type Log, formatError } from '#core/base';
 import type { MemoryModifyResult, MemoryProfile, MemoryResetResult, MemorySettings } from '#shared/agent/memory';
-import { type Fields, fieldsOf, isFields, textsOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, isFields, stringOf, textsOf } from '#shared/lib/fields';
 import type { MemoryFacet } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
 import type { AgentRequest } from './link/client.ts';
@@ -32,7 +32,7 @@ export class AgentMemory implements MemoryFacet {
     const { userMd, memoryMd } = fieldsOf(reply.payload);
     const { project_id, projectFilter } = fieldsOf(reply.meta);
     return {
-      payload: { userMd: stringOrEmpty(userMd), memoryMd: stringOrEmpty(memoryMd) },
+      payload: { userMd: stringOf(userMd) ?? '', memoryMd: stringOf(memoryMd) ?? '' },
       meta: {
         project_id: fieldsOf(project_id),
         projectFilter: isFields(projectFilter) ? projectFilter : NO_PROJECT_FILTER,
@@ -78,8 +78,4 @@ function isMemoryResetResult(value: unknown): value is MemoryResetResult {
 
 function settingsOf({ enabled }: Fields): MemorySettings {
   return { enabled: enabled === true };
-}
-
-function stringOrEmpty(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }

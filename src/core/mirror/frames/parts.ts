@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, itemsOf, stringOf } from '#shared/lib/fields';
 import { type ItemHeader } from '#shared/mirror/ids';
 import { CARD_ANSWER_HEADER, OTHER_ANSWER_NAMESPACE } from '#shared/mirror/protocol';
 
@@ -11,7 +11,7 @@ export function messageParts(frame: Fields): Fields[] {
 }
 
 export function textFromParts(parts: Fields[]): string {
-  return parts.map(({ text }) => (typeof text === 'string' ? text : '')).join('');
+  return parts.map(({ text }) => stringOf(text)).join('');
 }
 
 export function hasHeader(item: Fields, { namespace, name }: ItemHeader): boolean {

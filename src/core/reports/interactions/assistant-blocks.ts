@@ -1,10 +1,9 @@
 import { UNKNOWN_FAILURE_TEXT } from '#shared/chat/answer-parts';
 import type { ChatBlock } from '#shared/chat/chat';
-import { defined, fieldsOf, idOf, textOf } from '#shared/lib/fields';
+import { defined, fieldsOf, idOf, stringOf, textOf } from '#shared/lib/fields';
 import type { SyncInteractionRow } from '../topics/types.ts';
 import { extractDisplayStreamingSlice, isInteractionEnded } from './directives.ts';
 import { extractSyncTopicFileBlocks, extractSyncTopicQueryAttachments } from './files.ts';
-import { stringOf } from './rows.ts';
 import type { SyncStreamState } from './stream-state.ts';
 
 const PREVIEW_LENGTH = 80;

@@ -1,10 +1,10 @@
-import { defined, fieldsOf, isFields, itemsOf, textOf, textsOf, type Fields } from '#shared/lib/fields';
+import { defined, fieldsOf, isFields, itemsOf, stringOf, textOf, textsOf, type Fields } from '#shared/lib/fields';
 import { INTERACTION_STATUS, STREAMING_TEXT_HEADER, type ItemHeader } from '#shared/mirror/ids';
 import { CARD_ANSWER_HEADER } from '#shared/mirror/protocol';
 import type { ReportAskUserAnswer, SyncInteractionRow } from '../topics/types.ts';
 import type { ReportReference } from '../turns/types.ts';
 import { isWebUrl } from './file-names.ts';
-import { parseConsumedPoints, stringOf } from './rows.ts';
+import { parseConsumedPoints } from './rows.ts';
 
 /** The whole reasoning and the whole answer of a turn so far. */
 export interface DisplayStreamingSlice {

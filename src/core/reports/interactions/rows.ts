@@ -1,4 +1,4 @@
-import { defined, type Fields, idOf, isFields, itemsOf, numericOf } from '#shared/lib/fields';
+import { defined, type Fields, idOf, isFields, itemsOf, numberOf, numericOf, stringOf } from '#shared/lib/fields';
 import type { DeletedInteraction, SyncInteractionRow } from '../topics/types.ts';
 
 /** Reads milliseconds, given as a number or as text, or a written date. */
@@ -11,7 +11,6 @@ export function parseConsumedPoints(value: unknown): number | undefined {
   return points !== undefined && points >= 0 ? points : undefined;
 }
 
-export const stringOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 const recordOf = (value: unknown) => (isFields(value) ? value : undefined);
 const listOf = (value: unknown) => (Array.isArray(value) ? (value as unknown[]) : undefined);
 const syncIdOf = (row: Fields) => idOf(row.sync_interaction_id) ?? idOf(row.interaction_id);
@@ -23,7 +22,7 @@ export function readInteractionFields(row: Fields): SyncInteractionRow {
   return defined({
     sync_interaction_id: syncIdOf(row),
     seq: numericOf(row.seq),
-    status: typeof row.status === 'number' ? row.status : undefined,
+    status: numberOf(row.status),
     created_at: timeOf(row.created_at) ?? timeOf(row.createdAt),
     finish_time: timeOf(row.finish_time) ?? timeOf(row.finishTime),
     consumedPoints: parseConsumedPoints(row.consumedPoints),

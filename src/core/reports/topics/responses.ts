@@ -1,5 +1,5 @@
 // Every parser returns undefined for a response that it can't read.
-import { defined, type Fields, fieldsOf, isFields, itemsOf, numericOf, textOf } from '#shared/lib/fields';
+import { defined, type Fields, fieldsOf, isFields, itemsOf, numericOf, stringOf, textOf } from '#shared/lib/fields';
 import { withinDepth } from '#shared/lib/json';
 import { isSoftDeletedStatus, REPORT_EVENT } from '#shared/mirror/ids';
 import {
@@ -11,7 +11,7 @@ import {
   TOPIC_READ_EVENT,
   UPDATE_TOPIC_TITLE_EVENT,
 } from '#shared/mirror/protocol';
-import { parseDeletedInteractions, parseInteractionRow, stringOf, timeOf } from '../interactions/rows.ts';
+import { parseDeletedInteractions, parseInteractionRow, timeOf } from '../interactions/rows.ts';
 import { DEFAULT_PAGE_SIZE } from './request-frames.ts';
 import type { InteractionsPage, TopicRow } from './types.ts';
 

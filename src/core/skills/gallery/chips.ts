@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, firstText, idOf, itemsOf, textOf } from '#shared/lib/fields';
+import { anyStringOf, type Fields, fieldsOf, firstText, idOf, itemsOf, textOf } from '#shared/lib/fields';
 import {
   CHIPS_PAGE_TYPE,
   COLUMN_QUERY_PATH,
@@ -8,7 +8,7 @@ import {
 } from '#shared/skills/gallery';
 import type { ChipsCategory, ChipsItem, ChipsPage, MarketColumnQuery } from '#shared/skills/market';
 import type { Gallery } from './client.ts';
-import { firstPage, mapSlice, pagination, stringOf } from './pages.ts';
+import { firstPage, mapSlice, pagination } from './pages.ts';
 
 const CHIPS_DEFAULT_SUPPORT_MODES = ['local_win', 'cloud_sandbox'];
 
@@ -44,7 +44,7 @@ export function mapChipsPage(reply: unknown): ChipsPage {
   const scenes = itemsOf(page.columns).map((column) => {
     const displayName = firstText(column.columnConfigName);
     return {
-      scene: stringOf(column.columnIdentifier) ?? stringOf(column.columnName) ?? '',
+      scene: anyStringOf(column.columnIdentifier) ?? anyStringOf(column.columnName) ?? '',
       ...(displayName && { displayName }),
       supportMode: [...CHIPS_DEFAULT_SUPPORT_MODES],
       categories: itemsOf(column.subColumns).map(mapChipsCategory),
@@ -65,12 +65,12 @@ function mapChipsCategory(column: Fields): ChipsCategory {
 
 export function mapChipsItem(item: Fields): ChipsItem {
   const params = fieldsOf(item.contentExtendParam);
-  const contentId = stringOf(item.contentId);
+  const contentId = anyStringOf(item.contentId);
   const icon = firstText(params.icon);
   return {
     ...(contentId && { contentId }),
-    chipName: stringOf(params.chip_name) ?? stringOf(item.title) ?? '',
-    content: stringOf(params.content) ?? '',
+    chipName: anyStringOf(params.chip_name) ?? anyStringOf(item.title) ?? '',
+    content: anyStringOf(params.content) ?? '',
     skills: itemsOf(params.skills).flatMap(({ skill }) => textOf(skill) ?? []),
     ...(icon && { icon }),
   };

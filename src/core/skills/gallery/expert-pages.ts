@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, firstText, itemsOf, textOf } from '#shared/lib/fields';
+import { anyStringOf, type Fields, fieldsOf, firstText, itemsOf, textOf } from '#shared/lib/fields';
 import { COLUMN_QUERY_PATH, COLUMN_SORT_TYPE, EXPERT_OS_FILTER, PAGE_QUERY_PATH } from '#shared/skills/gallery';
 import type {
   ExpertColumnPage,
@@ -8,7 +8,7 @@ import type {
   MarketColumnQuery,
 } from '#shared/skills/market';
 import type { Gallery } from './client.ts';
-import { extractPackSignature, httpUrl, mapPage, mapSlice, pagination, readZhList, stringOf } from './pages.ts';
+import { extractPackSignature, httpUrl, mapPage, mapSlice, pagination, readZhList } from './pages.ts';
 
 const LABEL = '专家页接口';
 
@@ -55,7 +55,7 @@ export function mapExpertPage(reply: unknown): ExpertPage {
 export function mapExpertContent(item: Fields, columnName: string): ExpertPageItem {
   const params = fieldsOf(item.contentExtendParam);
   const name = textOf(params.name);
-  const contentId = stringOf(item.contentId) ?? '';
+  const contentId = anyStringOf(item.contentId) ?? '';
   const subTitle = firstText(item.subTitle);
   const avatar = httpUrl(params.icon);
   const expertPackUrl = textOf(params.expertPackUrl);

@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, firstText, itemsOf, textOf } from '#shared/lib/fields';
+import { anyStringOf, type Fields, fieldsOf, firstText, itemsOf, textOf } from '#shared/lib/fields';
 import { parseJson, withinDepth } from '#shared/lib/json';
 import { COLUMN_QUERY_PATH, PAGE_QUERY_PATH, PAGE_TYPE, ZARN_TYPE_FILTER } from '#shared/skills/gallery';
 import type {
@@ -10,7 +10,7 @@ import type {
   MarketSkill,
 } from '#shared/skills/market';
 import type { Gallery } from './client.ts';
-import { extractPackSignature, mapPage, mapSlice, pagination, stringOf, toEntryList } from './pages.ts';
+import { extractPackSignature, mapPage, mapSlice, pagination, toEntryList } from './pages.ts';
 
 const WEB_ADDRESS = /^https?:\/\//i;
 
@@ -47,13 +47,13 @@ export function mapMarketPage(reply: unknown): MarketPage {
 
 export function mapMarketContent(item: Fields, columnName: string): MarketSkill {
   const params = fieldsOf(item.contentExtendParam);
-  const contentId = stringOf(item.contentId);
-  const skillId = stringOf(params.skillId);
-  const description = stringOf(item.subTitle) ?? stringOf(params.skillDesc) ?? '';
+  const contentId = anyStringOf(item.contentId);
+  const skillId = anyStringOf(params.skillId);
+  const description = anyStringOf(item.subTitle) ?? anyStringOf(params.skillDesc) ?? '';
   const icon = firstText(params.skillIcon);
   const author = firstText(params.developerName ?? itemsOf(params.skillSource)[0]?.name);
   const packUrl = firstText(params.packUrl);
-  const installCount = params.installCount ? stringOf(params.installCount) : undefined;
+  const installCount = params.installCount ? anyStringOf(params.installCount) : undefined;
   const introduction = textOf(params.skillDesc);
   const sources = itemsOf(params.skillSource).flatMap((source) => mapSource(source) ?? []);
   const examples = parseExampleEntries(params.examples ?? params.skillExamples);
@@ -62,7 +62,7 @@ export function mapMarketContent(item: Fields, columnName: string): MarketSkill 
   return {
     id: contentId ?? skillId ?? '',
     slug: skillId ?? contentId ?? '',
-    name: stringOf(item.title) ?? stringOf(params.skillName) ?? skillId ?? '',
+    name: anyStringOf(item.title) ?? anyStringOf(params.skillName) ?? skillId ?? '',
     description,
     category: columnName,
     ...(icon && { icon }),

@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, idOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { anyStringOf, type Fields, fieldsOf, idOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import { parseJson, withinDepth } from '#shared/lib/json';
 import type { GalleryPage, GallerySlice, MarketColumnQuery } from '#shared/skills/market';
 
@@ -27,7 +27,7 @@ export function mapPage<Item>(reply: unknown, mapItem: MapItem<Item>, emptyText:
       contents: itemsOf(column.contents).map((item) => mapItem(item, columnName)),
     };
   });
-  return { pageId, pageName: stringOf(page.pageName) ?? '', columns };
+  return { pageId, pageName: anyStringOf(page.pageName) ?? '', columns };
 }
 
 /**
@@ -69,11 +69,6 @@ export function inOrder(list: unknown): Fields[] {
 function asOrder(value: unknown): number {
   const order = Number(idOf(value));
   return Number.isFinite(order) ? order : Number.MAX_SAFE_INTEGER;
-}
-
-/** Unlike `textOf`, keeps blanks and the empty string. */
-export function stringOf(value: unknown): string | undefined {
-  return typeof value === 'string' ? value : idOf(value);
 }
 
 export function httpUrl(value: unknown): string | undefined {
