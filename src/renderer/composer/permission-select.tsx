@@ -75,7 +75,6 @@ function FullAccessConfirmDialog({ onConfirm, onClose }: { onConfirm(): void; on
       title="允许完全访问？"
       desc="这个任务里，助手可以不经询问就运行任何命令、访问网络，并修改或删除这台电脑上的文件。"
       confirmText="允许"
-      cancelText="取消"
       onConfirm={onConfirm}
       onClose={onClose}
     />

@@ -101,7 +101,6 @@ export function ConnectorDetailModal({ def, conn, onClose, onTryExample }: Conne
         <ConfirmModal
           title={`解绑${name}`}
           desc={def.unbindHint ?? '解绑会清除该连接器在本机的授权和技能，再次使用需要重新连接。'}
-          cancelText="取消"
           confirmText="确认解绑"
           danger
           onClose={() => conn.cancelUnbindConfirm(id)}

@@ -37,7 +37,6 @@ function ActiveGuard({ mayAsk }: { mayAsk: boolean }) {
       title="退出 PelvoDevu？"
       desc="还有任务正在运行，退出会中断它们。"
       confirmText="退出"
-      cancelText="取消"
       onConfirm={() => void zarn.app.quit().catch(() => undefined)}
       onClose={() => setAsking(false)}
     />

@@ -88,7 +88,6 @@ export function UnsavedGuard({ children }: { children(mayAsk: boolean): ReactNod
           title={request === 'quit' ? '退出 PelvoDevu？' : '关闭窗口？'}
           desc={interruption}
           confirmText={request === 'quit' ? '退出' : '关闭'}
-          cancelText="取消"
           onConfirm={() => setInterruption('')}
           onClose={cancel}
         />

@@ -54,7 +54,6 @@ export function EmbeddedPage({ partition, url, label, className, onEvent }: Embe
           title="提示"
           desc={dialog.message}
           confirmText="确定"
-          cancelText="取消"
           onConfirm={() => answer(true)}
           onClose={() => answer(false)}
         />

@@ -99,14 +99,6 @@ export function UninstallConfirmModal({
   onConfirm(): void;
 }) {
   return (
-    <ConfirmModal
-      title="卸载技能"
-      desc={text}
-      cancelText="取消"
-      confirmText="确认卸载"
-      danger
-      onClose={onCancel}
-      onConfirm={onConfirm}
-    />
+    <ConfirmModal title="卸载技能" desc={text} confirmText="确认卸载" danger onClose={onCancel} onConfirm={onConfirm} />
   );
 }

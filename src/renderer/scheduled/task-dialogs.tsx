@@ -2,7 +2,6 @@ import { CircleAlert } from 'lucide-react';
 import { Button } from '../ui/button.tsx';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
-import { useAction } from '../ui/use-action.ts';
 import styles from './task-card.module.css';
 
 const BUSY_TEXTS = {
@@ -50,7 +49,6 @@ interface DeleteProps {
 }
 
 export function DeleteCronConfirmDialog({ taskName, onCancel, onConfirm }: DeleteProps) {
-  const { busy, run } = useAction();
   return (
     <ConfirmModal
       title="删除定时任务"
@@ -60,11 +58,9 @@ export function DeleteCronConfirmDialog({ taskName, onCancel, onConfirm }: Delet
         </>
       }
       confirmText="确认删除"
-      cancelText="取消"
       busyText="删除中…"
       danger
-      busy={busy}
-      onConfirm={() => void run(onConfirm, '')}
+      onConfirm={onConfirm}
       onClose={onCancel}
     />
   );

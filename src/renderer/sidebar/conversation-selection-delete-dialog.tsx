@@ -2,7 +2,6 @@ import type { Conversation } from '#shared/chat/chat';
 import { isRunActive } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
-import { useAction } from '../ui/use-action.ts';
 import { deletionNotice } from './selection/selection-rules.ts';
 
 interface ConversationSelectionDeleteDialogProps {
@@ -17,7 +16,6 @@ interface ConversationSelectionDeleteDialogProps {
 export function ConversationSelectionDeleteDialog(props: ConversationSelectionDeleteDialogProps) {
   const { conversations, groupLabel, onConfirm, onClose } = props;
   const runActive = useAppStore((state) => conversations.some(({ id }) => isRunActive(state.runs[id])));
-  const { busy, error, run } = useAction();
   const scope = groupLabel ? `「${groupLabel}」中的全部` : '选中的';
   const consequence = runActive
     ? '其中有正在进行中的任务，删除后将终止任务且对话记录无法恢复。'
@@ -27,12 +25,10 @@ export function ConversationSelectionDeleteDialog(props: ConversationSelectionDe
       title={groupLabel ? '删除全部任务' : '删除选中的任务'}
       desc={`确定删除${scope} ${conversations.length} 个任务吗？${consequence}${deletionNotice(conversations)}`}
       confirmText="删除"
-      cancelText="取消"
       busyText="删除中…"
       danger
-      busy={busy}
-      error={error}
-      onConfirm={() => void run(() => onConfirm().then(onClose), '删除失败')}
+      failure="删除失败"
+      onConfirm={() => onConfirm().then(onClose)}
       onClose={onClose}
     />
   );

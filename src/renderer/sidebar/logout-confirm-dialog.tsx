@@ -1,18 +1,16 @@
 import { useState } from 'react';
 import { useAuthStore } from '../store/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
-import { useAction } from '../ui/use-action.ts';
 import styles from './logout-confirm-dialog.module.css';
 
 /** Needs no closing on success: it unmounts with the signed-in UI. */
 export function LogoutConfirmDialog({ onClose }: { onClose(): void }) {
   const logout = useAuthStore((state) => state.logout);
   const [deleteLocalData, setDeleteLocalData] = useState(false);
-  const { busy, error, run } = useAction();
   return (
     <ConfirmModal
       title="退出登录"
-      desc={
+      desc={(busy) => (
         <>
           <p>退登后会停止所有正在执行中的任务(包括后台会话)，确认退出吗？</p>
           <label className={styles.choice}>
@@ -31,14 +29,12 @@ export function LogoutConfirmDialog({ onClose }: { onClose(): void }) {
             </span>
           </label>
         </>
-      }
+      )}
       confirmText="确认退出"
-      cancelText="取消"
       busyText="退出中…"
       danger={deleteLocalData}
-      busy={busy}
-      error={error}
-      onConfirm={() => void run(() => logout({ deleteLocalData }), '退出登录失败')}
+      failure="退出登录失败"
+      onConfirm={() => logout({ deleteLocalData })}
       onClose={onClose}
     />
   );

@@ -2,14 +2,12 @@ import type { Conversation } from '#shared/chat/chat';
 import { isRunActive } from '../chat-model/run.ts';
 import { showToast, useAppStore } from '../store/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
-import { useAction } from '../ui/use-action.ts';
 import { deletionNotice, WAITING_TASK_NOTICE } from './selection/selection-rules.ts';
 import { dropFromSelection } from './selection/selection-store.ts';
 import { isWaitingForAnswer } from './task-mark.ts';
 
 export function TaskDeleteDialog({ task, onClose }: { task: Conversation; onClose(): void }) {
   const isRunning = useAppStore((state) => isRunActive(state.runs[task.id]));
-  const { busy, error, run } = useAction();
 
   async function remove(): Promise<void> {
     const { runs, deleteConversation } = useAppStore.getState();
@@ -25,12 +23,10 @@ export function TaskDeleteDialog({ task, onClose }: { task: Conversation; onClos
       title="删除任务"
       desc={`确定删除「${task.title}」吗？${consequence}${deletionNotice([task])}`}
       confirmText="删除"
-      cancelText="取消"
       busyText="删除中…"
       danger
-      busy={busy}
-      error={error}
-      onConfirm={() => void run(remove, '删除失败')}
+      failure="删除失败"
+      onConfirm={remove}
       onClose={onClose}
     />
   );

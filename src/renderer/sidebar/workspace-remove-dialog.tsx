@@ -1,7 +1,6 @@
 import { isRunActive } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
-import { useAction } from '../ui/use-action.ts';
 
 interface WorkspaceRemoveDialogProps {
   workspaceId: string;
@@ -15,13 +14,6 @@ export function WorkspaceRemoveDialog({ workspaceId, onClose }: WorkspaceRemoveD
   const conversations = useAppStore((state) => state.conversations);
   const taskIds = conversations.filter((task) => task.workspaceId === workspaceId).map(({ id }) => id);
   const hasRunningTask = useAppStore((state) => taskIds.some((id) => isRunActive(state.runs[id])));
-  const { busy, error, run } = useAction();
-
-  const remove = () =>
-    run(async () => {
-      await removeWorkspace(workspaceId);
-      onClose();
-    }, '移除失败');
 
   return (
     <ConfirmModal
@@ -37,12 +29,10 @@ export function WorkspaceRemoveDialog({ workspaceId, onClose }: WorkspaceRemoveD
         </>
       }
       confirmText="移除"
-      cancelText="取消"
       busyText="移除中…"
       danger
-      busy={busy}
-      error={error}
-      onConfirm={() => void remove()}
+      failure="移除失败"
+      onConfirm={() => removeWorkspace(workspaceId).then(onClose)}
       onClose={onClose}
     />
   );

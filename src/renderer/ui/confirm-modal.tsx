@@ -1,18 +1,21 @@
 import type { ReactNode } from 'react';
 import { Button } from './button.tsx';
 import { MessageModal } from './message-modal.tsx';
+import { useAction } from './use-action.ts';
 
 interface ConfirmModalProps {
   title: string;
-  desc: ReactNode;
+  /** A function is told whether the dialog is busy. */
+  desc: ReactNode | ((busy: boolean) => ReactNode);
   confirmText: string;
-  cancelText: string;
+  cancelText?: string;
   danger?: boolean;
-  busy?: boolean;
   /** The confirm button's label while busy. */
   busyText?: string;
-  error?: string;
-  onConfirm(): void;
+  /** What the dialog says if `onConfirm` rejects without a message. */
+  failure?: string;
+  /** While it runs, the dialog is busy and can't be closed. */
+  onConfirm(): void | Promise<void>;
   onClose(): void;
 }
 
@@ -20,14 +23,15 @@ export function ConfirmModal({
   title,
   desc,
   confirmText,
-  cancelText,
+  cancelText = '取消',
   danger,
-  busy,
   busyText = '处理中…',
-  error,
+  failure = '操作失败，请重试',
   onConfirm,
   onClose,
 }: ConfirmModalProps) {
+  const { busy, error, run } = useAction();
+  const confirm = () => void run(async () => onConfirm(), failure);
   return (
     <MessageModal
       title={title}
@@ -40,13 +44,13 @@ export function ConfirmModal({
           <Button onClick={onClose} disabled={busy} autoFocus={danger}>
             {cancelText}
           </Button>
-          <Button kind={danger ? 'danger' : 'primary'} onClick={onConfirm} disabled={busy} autoFocus={!danger}>
+          <Button kind={danger ? 'danger' : 'primary'} onClick={confirm} disabled={busy} autoFocus={!danger}>
             {busy ? busyText : confirmText}
           </Button>
         </>
       }
     >
-      {desc}
+      {typeof desc === 'function' ? desc(busy) : desc}
     </MessageModal>
   );
 }

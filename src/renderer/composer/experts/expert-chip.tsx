@@ -23,7 +23,6 @@ export function CurrentExpert({ expert }: { expert: ComposerExpert }) {
         <ConfirmModal
           title="切换专家团将开启新对话"
           desc="当前对话使用过专家团协作，切换到其他专家需要开启新对话。"
-          cancelText="取消"
           confirmText="确认"
           onClose={expert.cancelSwitch}
           onConfirm={expert.confirmSwitch}

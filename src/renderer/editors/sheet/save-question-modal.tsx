@@ -23,7 +23,6 @@ export function SaveQuestionModal({ question, onAnswer }: Props) {
       title={title}
       desc={text}
       confirmText={confirm}
-      cancelText="取消"
       onConfirm={() => onAnswer(true)}
       onClose={() => onAnswer(false)}
     />

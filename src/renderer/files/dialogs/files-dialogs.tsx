@@ -89,17 +89,14 @@ function NewFolderDialog() {
 }
 
 function DeleteDialog({ entries }: { entries: FilesPageEntry[] }) {
-  const { busy, run } = useAction();
   const what = entries.length === 1 ? `「${entries[0]?.name}」` : `所选的 ${entries.length} 项`;
   return (
     <ConfirmModal
       title="删除文件"
       desc={`确定从云空间删除${what}吗？${entries.some(({ isFolder }) => isFolder) ? '文件夹里的内容会一并删除。' : ''}`}
       confirmText="删除"
-      cancelText="取消"
       danger
-      busy={busy}
-      onConfirm={() => void run(() => deleteCloudEntries(entries), '删除失败')}
+      onConfirm={() => deleteCloudEntries(entries)}
       onClose={close}
     />
   );
