@@ -1,5 +1,6 @@
 import { errorMessage } from '#shared/lib/errors';
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
+import { messageParts } from '#shared/mirror/frames';
 import { AGENT_EVENT_NAMESPACE } from '#shared/mirror/ids';
 import type { Backend } from '../backend.ts';
 import type { CloudModule } from '../http.ts';
@@ -7,7 +8,7 @@ import { type ServiceDeps, defineService } from '../service.ts';
 import { type Peer, type SocketControl, createSocketEndpoint, socketControl } from '../socket-endpoint.ts';
 import { payloadsOf } from '../topics/topic.ts';
 import { Restatement, alternateCronAnswer } from './alternate.ts';
-import { requestEvents, requestParts, requestText } from './cloud-agent.ts';
+import { requestEvents, requestText } from './cloud-agent.ts';
 import type { TurnRequest } from './cloud-turn.ts';
 import { type MemoryControl, answerMemoryQuery } from './memory-files.ts';
 
@@ -101,7 +102,7 @@ function createAgentService({ tickets, control, agent, cron, peers }: ServiceDep
       sessionId: textOf(params.sessionId) ?? '',
       taskId: textOf(params.id) ?? '',
       question: requestText(frame),
-      attachments: requestParts(frame).flatMap(({ file }) => textOf(fieldsOf(file).name) ?? []),
+      attachments: messageParts(frame).flatMap(({ file }) => textOf(fieldsOf(file).name) ?? []),
     };
     const cancel = () => void agent.cancel(({ uid, taskId }) => uid === peer.uid && taskId === request.taskId);
     if (frame.method === 'tasks/cancel') return cancel();

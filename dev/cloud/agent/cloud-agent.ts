@@ -1,6 +1,7 @@
 import { basename } from 'node:path';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
 import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
+import { messageParts, textFromParts } from '#shared/mirror/frames';
 import { playScene } from '../model-scenes.ts';
 import { CLOUD_SCENES } from './cloud-scenes.ts';
 import { CloudTurn, type TurnOutput, type TurnRequest } from './cloud-turn.ts';
@@ -13,20 +14,13 @@ interface Session {
   createJob(job: Fields): unknown;
 }
 
-/** Returns the parts of a "message/stream" request. */
-export function requestParts(frame: Fields): Fields[] {
-  return itemsOf(fieldsOf(fieldsOf(frame.params).message).parts);
-}
-
 export function requestText(frame: Fields): string {
-  return requestParts(frame)
-    .map(({ text }) => (typeof text === 'string' ? text : ''))
-    .join('');
+  return textFromParts(messageParts(frame));
 }
 
 /** Returns the events in the data parts of a "message/stream" request. */
 export function requestEvents(frame: Fields): Fields[] {
-  return requestParts(frame).flatMap(({ data }) => itemsOf(fieldsOf(data).events));
+  return messageParts(frame).flatMap(({ data }) => itemsOf(fieldsOf(data).events));
 }
 
 /** Plays the scenes of the development model in a simulated sandbox, for desktops, the phone and scheduled tasks. */

@@ -1,8 +1,9 @@
 import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
+import { hasHeader } from '#shared/mirror/frames';
 import { FILE_INFO_HEADER, INTERACTION_STATUS, STREAMING_TEXT_HEADER } from '#shared/mirror/ids';
 import { CARD_ANSWER_HEADER, CARD_HEADER } from '#shared/mirror/protocol';
 import type { TopicFields, TopicStore } from './topic-store.ts';
-import { type Directive, hasHeader, payloadsOf } from './topic.ts';
+import { type Directive, payloadsOf } from './topic.ts';
 
 const PUBLISH_INTERVAL_MS = 100;
 const END_STATUS: Record<string, number> = {

@@ -1,4 +1,5 @@
 import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
+import { hasHeader } from '#shared/mirror/frames';
 import { INTERACTION_STATUS, STREAMING_TEXT_HEADER } from '#shared/mirror/ids';
 import { CARD_ANSWER_HEADER, CARD_HEADER } from '#shared/mirror/protocol';
 
@@ -57,11 +58,6 @@ export interface TopicUpdate {
 }
 
 export const TOPIC_DELETED_STATUS = 'deleted';
-
-export function hasHeader(item: { header?: unknown }, { namespace, name }: Directive['header']): boolean {
-  const header = fieldsOf(item.header);
-  return header.namespace === namespace && header.name === name;
-}
 
 /** Returns the payloads of the directives, events or commands that have the header. */
 export function payloadsOf(items: unknown, header: Directive['header']): Fields[] {

@@ -11,7 +11,7 @@ import type {
   FeedbackUploadTarget,
   FeedbackVote,
 } from '#shared/bridge/feedback';
-import { type Fields, isFields, itemsOf } from '#shared/lib/fields';
+import { type Fields, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import type { FeedbackLogPack } from './log-pack.ts';
 import { type FeedbackRoute, postFeedback, putObject } from './requests.ts';
 import {
@@ -21,7 +21,6 @@ import {
   countChars,
   logScopeDays,
   sanitizeFeedbackAttachments,
-  trimmed,
 } from './submission.ts';
 
 export interface FeedbackDeps {
@@ -154,18 +153,18 @@ export class FeedbackService implements AreaHandlers<'feedback'> {
   async like(vote: FeedbackVote): Promise<void> {
     const { log } = this.#deps;
     const { likeOrDislike } = vote;
-    const [sessionId, messageId] = [trimmed(vote.sessionId), trimmed(vote.messageId)];
+    const [sessionId, messageId] = [textOf(vote.sessionId), textOf(vote.messageId)];
     if (!sessionId || !messageId) throw new Error('缺少回答关联标识');
     if (!['LIKE', 'DISLIKE'].includes(likeOrDislike)) throw new Error('无效的评价类型');
     const query = clipVoteText(vote.query, VOTE_QUERY_MAX_CHARS);
     const answer = clipVoteText(vote.answer, VOTE_ANSWER_MAX_CHARS);
     const payload = {
-      intent: trimmed(vote.intent) ?? 'ANSWER',
+      intent: textOf(vote.intent) ?? 'ANSWER',
       likeOrDislike,
       sessionId,
       messageId,
-      interactionId: trimmed(vote.interactionId),
-      dialogId: trimmed(vote.dialogId),
+      interactionId: textOf(vote.interactionId),
+      dialogId: textOf(vote.dialogId),
       query,
       answer,
     };
@@ -228,13 +227,13 @@ export class FeedbackService implements AreaHandlers<'feedback'> {
 }
 
 function feedbackIdBody(feedbackId: string) {
-  const id = trimmed(feedbackId);
+  const id = textOf(feedbackId);
   if (!id) throw new Error('反馈编号不能为空');
   return { feedbackId: id };
 }
 
 function clipVoteText(text: string | undefined, maxChars: number): string | undefined {
-  const whole = trimmed(text);
+  const whole = textOf(text);
   return whole && [...whole].slice(0, maxChars).join('');
 }
 

@@ -8,6 +8,7 @@ import {
   type FeedbackLogScope,
   type FeedbackSubmission,
 } from '#shared/bridge/feedback';
+import { textOf } from '#shared/lib/fields';
 
 export interface AcceptedAttachment {
   name: string;
@@ -49,10 +50,10 @@ export function buildFeedback(submission: FeedbackSubmission, content: string, p
     datetime: datetime ?? new Date().toISOString(),
     timestamp: normalizeFeedbackTimestamp(timestamp),
     // Undefined fields are omitted from the JSON.
-    contactInfo: trimmed(contactInfo),
-    problemOneLevel: trimmed(problemOneLevel),
-    problemSecondLevel: trimmed(problemSecondLevel),
-    agentInfo: { agentId: trimmed(agentInfo?.agentId) ?? platformAgentId },
+    contactInfo: textOf(contactInfo),
+    problemOneLevel: textOf(problemOneLevel),
+    problemSecondLevel: textOf(problemSecondLevel),
+    agentInfo: { agentId: textOf(agentInfo?.agentId) ?? platformAgentId },
   };
 }
 
@@ -81,11 +82,6 @@ function rejectReason(mime: string, bytes: Buffer): string | undefined {
   if (!FEEDBACK_ATTACHMENT_TYPES.includes(mime)) return `不支持的类型 ${mime}`;
   if (bytes.length === 0) return '内容为空';
   return bytes.length > FEEDBACK_ATTACHMENT_MAX_BYTES ? '超出大小上限' : undefined;
-}
-
-/** Returns undefined for blank text. */
-export function trimmed(text: string | undefined): string | undefined {
-  return (typeof text === 'string' && text.trim()) || undefined;
 }
 
 /** Counts code points rather than UTF-16 units. */

@@ -1,5 +1,4 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { open, readdir, rename, rm, stat } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { basename, dirname, join } from 'node:path';
@@ -8,6 +7,7 @@ import { pipeline } from 'node:stream/promises';
 import { formatError, openRequest, retryBusy } from '#core/base';
 import { UPDATE_ERROR_MESSAGES } from '#shared/desktop/updates';
 import { errorCode, errorMessage } from '#shared/lib/errors';
+import { percentDecoded } from '#shared/lib/percent-decoded';
 import { MAX_REDIRECTS, type UpdateRoute, updateTarget, USER_AGENT } from './requests.ts';
 
 export interface InstallerDownload {
@@ -137,19 +137,11 @@ function watchIdle(timeoutMs: number) {
 /** Derives a file name from the response that is valid on all platforms. */
 export function safeDownloadName(url: URL, disposition = ''): string {
   const [, given] = /filename\*?\s*=\s*(?:UTF-8'[\w-]*'|["']?)([^"';]+)/i.exec(disposition) ?? [];
-  const name = decode(given ?? (url.pathname.split('/').at(-1) || 'update.exe')).replaceAll(
+  const name = percentDecoded(given ?? (url.pathname.split('/').at(-1) || 'update.exe')).replaceAll(
     /[<>:"/\\|?*\u0000-\u001f]/g,
     '_',
   );
   return ['', '.', '..'].includes(name) ? 'update.exe' : name;
-}
-
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }
 
 /** Moves a verified file to `destination`, or to a unique name next to it if a running installer locks that path. */
@@ -170,10 +162,4 @@ function isDestBusyError(error: unknown): boolean {
     ['EPERM', 'EBUSY', 'EEXIST'].includes(errorCode(error) ?? '') ||
     /EPERM|EBUSY|EEXIST|sharing violation|being used by another process|正在使用此文件/i.test(errorMessage(error))
   );
-}
-
-export async function hashInstallerFile(path: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(path), hash);
-  return hash.digest('hex');
 }

@@ -2,7 +2,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import type { Agent } from 'node:http';
 import { dirname, join } from 'node:path';
 import { callWithMarketAuth, type MarketAccount } from '#core/account';
-import { applyAccessZoneToUrl, formatError, type Log, type NetworkRoutes } from '#core/base';
+import { applyAccessZoneToUrl, formatError, type Log, type NetworkRoutes, sha256OfFile } from '#core/base';
 import type { AccessZone } from '#shared/account/account';
 import type { Result } from '#shared/bridge/app';
 import type { InstallKind, UpdateState } from '#shared/desktop/updates';
@@ -11,12 +11,7 @@ import { errorCode } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { formatInstallerLaunchError, formatUpdateOperationError } from './failure-texts.ts';
 import { isRemoteNewer, parseUpdateFeed, pickUpdateArtifact, type UpdateArtifact, type UpdateFeed } from './feed.ts';
-import {
-  type DownloadedInstaller,
-  downloadInstallerFile,
-  hashInstallerFile,
-  removeOldDownloads,
-} from './installer-download.ts';
+import { type DownloadedInstaller, downloadInstallerFile, removeOldDownloads } from './installer-download.ts';
 import { NoUpdateFeedError, queryUpdateFeedLocatorUrl } from './locator.ts';
 import { fetchJson, type UpdateRoute } from './requests.ts';
 import { findingOf, type State, toUpdateState } from './state.ts';
@@ -231,7 +226,7 @@ export class AppUpdateService {
   async #verify({ feed, installer }: Ready, { sha256 }: UpdateArtifact): Promise<DownloadedInstaller | undefined> {
     this.#enter({ type: 'verifying', notice: this.#state.notice, feed, installer });
     try {
-      if ((await hashInstallerFile(installer.path)) === sha256) return installer;
+      if ((await sha256OfFile(installer.path)) === sha256) return installer;
       await rm(installer.path, { force: true });
     } catch {
       // An unreadable installer is downloaded again.

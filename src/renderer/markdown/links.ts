@@ -1,4 +1,5 @@
 import { fileUrlToFsPath, isNetworkPath, isWindowsPath } from '#shared/files/preview-paths';
+import { percentDecoded } from '#shared/lib/percent-decoded';
 
 export interface TextLink {
   href: string;
@@ -22,17 +23,9 @@ const LINE_NUMBER = /(?<=\.[a-z][a-z\d]{0,7}):\d+(?::\d+)?$/i;
 export function dockLinkTarget(href: string): string | undefined {
   if (/^https?:\/\//i.test(href)) return href;
   if (href.startsWith('#')) return undefined;
-  const path = (fileUrlToFsPath(href) ?? decodePath(href.replace(FRAGMENT, ''))).replace(LINE_NUMBER, '');
+  const path = (fileUrlToFsPath(href) ?? percentDecoded(href.replace(FRAGMENT, ''))).replace(LINE_NUMBER, '');
   const hasScheme = /^[a-z][a-z\d+.-]*:/i.test(path) && !isWindowsPath(path);
   return !path || hasScheme || isNetworkPath(path) ? undefined : path;
-}
-
-function decodePath(path: string): string {
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    return path;
-  }
 }
 
 /** Distinguishes external links from file names, which the agent also writes as links. */

@@ -7,6 +7,7 @@ import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
+import { characterHueOf } from '../ui/avatar-style.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { MenuItem, MenuSeparator, type Point, PointMenu } from '../ui/menu.tsx';
 import { Card } from '../ui/page/card-grid.tsx';
@@ -192,12 +193,6 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
 
 function TaskCardIcon({ name }: { name: string }) {
   const [letter = '任'] = name.trim();
-  const background = `hsl(${taskIconHue(name)} 68% 52%)`;
+  const background = `hsl(${characterHueOf(name)} 68% 52%)`;
   return <span className={styles.icon} style={{ background }} data-letter={letter.toLocaleUpperCase()} aria-hidden />;
-}
-
-function taskIconHue(name: string): number {
-  let hue = 0;
-  for (const character of name) hue = (hue * 31 + character.charCodeAt(0)) % 360;
-  return hue;
 }

@@ -1,3 +1,4 @@
+import { percentDecoded } from '../lib/percent-decoded.ts';
 /** Text files that have no extension. */
 const TEXT_BASENAMES = new Set([
   'dockerfile',
@@ -83,12 +84,7 @@ export function fileNameFromPath(text: string): string {
       .split(/[\\/]/)
       .at(-1) ?? '';
   if (!/^https?:\/\//i.test(text.trim())) return name || text;
-  const segment = name.split(/[?#]/, 1)[0]!;
-  try {
-    return decodeURIComponent(segment) || text;
-  } catch {
-    return segment || text;
-  }
+  return percentDecoded(name.split(/[?#]/, 1)[0]!) || text;
 }
 
 /** In lower case and without the dot. */

@@ -61,6 +61,11 @@ export function numericOf(value: unknown): number | undefined {
   return numberOf(textOf(value) ? Number(value) : value);
 }
 
+/** Returns a place in a list. Those without one come last. */
+export function orderOf(value: unknown): number {
+  return numericOf(idOf(value)) ?? Number.MAX_SAFE_INTEGER;
+}
+
 export function textsOf(value: unknown): string[] {
   return Array.isArray(value) ? value.flatMap((item) => idOf(item) ?? []) : [];
 }

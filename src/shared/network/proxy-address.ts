@@ -1,3 +1,4 @@
+import { percentDecoded } from '../lib/percent-decoded.ts';
 import type { ManualProxy } from './network.ts';
 
 const DEFAULT_MANUAL_PROXY_PORT = 8080;
@@ -27,8 +28,8 @@ export function parseManualProxyAddress(input: string): ProxyAddress {
   if (!host) throw new Error('代理地址缺少主机名');
   const port = url.port ? Number(url.port) : writtenPort(address);
   if (!isPort(port)) throw new Error('代理端口需在 1-65535 之间');
-  const username = decoded(url.username);
-  const password = decoded(url.password);
+  const username = percentDecoded(url.username);
+  const password = percentDecoded(url.password);
   return { host, port, ...(username && { username }), ...(password && { password }) };
 }
 
@@ -41,14 +42,6 @@ function writtenPort(address: string): number {
 
 export function isPort(value: unknown): value is number {
   return Number.isInteger(value) && (value as number) >= 1 && (value as number) <= 65535;
-}
-
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }
 
 export function buildManualProxyUrl({ host, port, username }: ManualProxy, password: string): string {

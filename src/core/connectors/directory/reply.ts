@@ -1,7 +1,7 @@
 import type { ConnectorDirectoryEntry, ConnectorDirectoryResult } from '#shared/connectors/connectors';
 import { MAX_TITLE_LENGTH, displayText, remoteConnectorIcon } from '#shared/connectors/directory';
 import { connectorIsPublic, connectorPackUrl } from '#shared/connectors/ids';
-import { type Fields, fieldsOf, idOf, itemsOf, textOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, idOf, itemsOf, orderOf, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { CONNECTOR_PAGE_TYPE, DATA_NO_CHANGE } from '#shared/skills/gallery';
 import { refuse } from '../errors.ts';
@@ -75,13 +75,13 @@ function entryOf(column: Fields, item: Fields): ConnectorDirectoryEntry | undefi
   const id = localIdOf(item);
   if (!id) return undefined;
   const params = paramsOf(item);
-  const order = orderOf(item);
+  const order = orderOf(item.order);
   const examples = promptsOf(params);
   const [categoryId = '', name = ''] = [idOf(column.columnId), column.columnName].map((text) => displayText(text, 128));
   return {
     id,
     order,
-    categories: [{ id: categoryId, name, order: orderOf(column), contentOrder: order }],
+    categories: [{ id: categoryId, name, order: orderOf(column.order), contentOrder: order }],
     packUrl: connectorPackUrl(params.packUrl),
     contentId: displayText(idOf(item.contentId), 32),
     title: displayText(item.title, MAX_TITLE_LENGTH),
@@ -102,12 +102,6 @@ function localIdOf(item: Fields): string | undefined {
 
 function promptsOf({ quickPrompts }: Fields): string[] {
   return itemsOf(quickPrompts).flatMap(({ zh }) => displayText(zh) ?? []);
-}
-
-/** Those without an order come last. */
-function orderOf({ order }: Fields): number {
-  const value = Number(idOf(order));
-  return Number.isFinite(value) ? value : Number.MAX_SAFE_INTEGER;
 }
 
 function countOf(value: unknown): number | null {

@@ -1,5 +1,4 @@
-import { createHash } from 'node:crypto';
-import { createReadStream, readFileSync, readdirSync } from 'node:fs';
+import { readFileSync, readdirSync } from 'node:fs';
 import { chmod, copyFile, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { retryBusy } from '#core/base';
@@ -33,12 +32,6 @@ export async function copyExecutable(source: string, target: string): Promise<vo
   } finally {
     await rm(partial, { force: true });
   }
-}
-
-export async function sha256Of(file: string): Promise<string> {
-  const hash = createHash('sha256');
-  for await (const chunk of createReadStream(file)) hash.update(chunk as Buffer);
-  return hash.digest('hex');
 }
 
 export async function findFileRecursive(folder: string, name: string): Promise<string | undefined> {

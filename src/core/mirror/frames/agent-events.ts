@@ -1,11 +1,12 @@
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
+import { hasHeader, messageParts } from '#shared/mirror/frames';
 import { AGENT_EVENT_NAMESPACE } from '#shared/mirror/ids';
 import {
   AGENT_EVENT_PERMISSION_QUERY,
   AGENT_EVENT_WORKSPACE_QUERY,
   SYNC_TOPIC_UPDATE_NAME,
 } from '#shared/mirror/protocol';
-import { hasHeader, messageParts, STREAM_METHOD } from './parts.ts';
+import { STREAM_METHOD } from './parts.ts';
 import { parseSyncTopicPayload, type SyncTopicUpdate } from './sync-update.ts';
 
 const SUPPORTED_QUERIES = [AGENT_EVENT_WORKSPACE_QUERY, AGENT_EVENT_PERMISSION_QUERY];

@@ -1,9 +1,10 @@
 import { shownElsewhere } from '#core/frameworks';
 import { cardKindOf, cardSourceOf, readCardQuestion } from '#shared/chat/card-questions';
 import { type Fields, fieldsOf, isFields, itemsOf, textOf, textsOf } from '#shared/lib/fields';
+import { hasHeader } from '#shared/mirror/frames';
 import { type ItemHeader, interruptIdFromQuestionId } from '#shared/mirror/ids';
 import { CARD_HEADER } from '#shared/mirror/protocol';
-import { ANSWER_HEADERS, firstId, hasHeader } from './parts.ts';
+import { ANSWER_HEADERS, firstId } from './parts.ts';
 import type { CardSignal, MobileHitlQuestion, MobileTurn, SignalOf } from './signals.ts';
 
 function parseMobileHitlQuestions(value: unknown): MobileHitlQuestion[] {

@@ -3,9 +3,10 @@ import { permissionProfileFromMobileClientVariable } from '#shared/chat/permissi
 import { restoreVisibleUserText } from '#shared/chat/user-context';
 import { fileTypeOf } from '#shared/files/preview-kinds';
 import { type Fields, fieldsOf, firstText, idOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { messageParts, textFromParts } from '#shared/mirror/frames';
 import { originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
 import { findNamedDirectivePayload, hitlResolvedFromInvokeRspPayload, invokeRspPayloadFromCommands } from './cards.ts';
-import { firstId, messageParts, ANSWER_HEADERS, STREAM_METHOD, textFromParts } from './parts.ts';
+import { ANSWER_HEADERS, firstId, STREAM_METHOD } from './parts.ts';
 import type { MobileFile, SignalOf } from './signals.ts';
 
 /** The session id of frames that belong to no conversation. */

@@ -1,5 +1,6 @@
 import { TODO_TOOL } from '#shared/chat/todo-list';
 import { type Fields, fieldsOf, firstText, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { textFromParts } from '#shared/mirror/frames';
 import {
   hitlSignalFromInvokePayload,
   invokePayloadFromCommands,
@@ -7,7 +8,7 @@ import {
   invokeRspPayloadFromCommands,
 } from './cards.ts';
 import { resultOfAgentResponse } from './parse-frame.ts';
-import { firstId, textFromParts } from './parts.ts';
+import { firstId } from './parts.ts';
 import type { CardSignal, MobileMirrorSignal, MobileTurn, SignalOf } from './signals.ts';
 
 const END_STATES = ['completed', 'canceled'];

@@ -7,6 +7,7 @@ import { BoundedMap } from '#shared/lib/bounded-map';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { type Fields, fieldsOf, firstText } from '#shared/lib/fields';
 import { isTooDeep, parseJson } from '#shared/lib/json';
+import { messageParts, textFromParts } from '#shared/mirror/frames';
 import type { MobileChatStore } from '../chat-store.ts';
 import type { TurnMessage } from '../conversations/preparation.ts';
 import {
@@ -26,7 +27,7 @@ import {
   mobileFrameNeedsDefaultWorkspace,
   mobileFrameSenderDeviceType,
 } from '../frames/inbound.ts';
-import { messageParts, STREAM_METHOD, textFromParts } from '../frames/parts.ts';
+import { STREAM_METHOD } from '../frames/parts.ts';
 import { buildChannelOfflineFinalFrame, CHANNEL_OFFLINE_NOTICE } from '../frames/replies.ts';
 import type { MobileMirrorSignal } from '../frames/signals.ts';
 import type { SyncTopicUpdate } from '../frames/sync-update.ts';

@@ -1,5 +1,6 @@
 import { defined, fieldsOf, isFields, itemsOf, stringOf, textOf, textsOf, type Fields } from '#shared/lib/fields';
-import { INTERACTION_STATUS, STREAMING_TEXT_HEADER, type ItemHeader } from '#shared/mirror/ids';
+import { hasHeader } from '#shared/mirror/frames';
+import { INTERACTION_STATUS, STREAMING_TEXT_HEADER } from '#shared/mirror/ids';
 import { CARD_ANSWER_HEADER } from '#shared/mirror/protocol';
 import type { ReportAskUserAnswer, SyncInteractionRow } from '../topics/types.ts';
 import type { ReportReference } from '../turns/types.ts';
@@ -24,11 +25,6 @@ export interface RemoteAnswer {
 }
 
 export const directivesOf = (interaction: SyncInteractionRow): Fields[] => itemsOf(interaction.response?.directives);
-
-export function hasHeader(directive: Fields, { namespace, name }: ItemHeader): boolean {
-  const header = fieldsOf(directive.header);
-  return header.namespace === namespace && header.name === name;
-}
 
 /** Follows a path of member names through untrusted records. */
 export function valueAt(value: unknown, ...path: string[]): unknown {

@@ -1,3 +1,4 @@
+import { percentDecoded } from '#shared/lib/percent-decoded';
 /** Returns what follows the last dot, or an empty string. */
 export function extensionOf(name: string): string {
   return name.includes('.') ? name.slice(name.lastIndexOf('.') + 1) : '';
@@ -6,12 +7,7 @@ export function extensionOf(name: string): string {
 /** Returns the decoded last path segment. It is outside input: clean it before using it in a path. */
 export function nameOfUrl(url: string, fallback: string): string {
   const path = URL.parse(url)?.pathname ?? url.split(/[?#]/, 1)[0]!;
-  const segment = path.slice(path.lastIndexOf('/') + 1);
-  try {
-    return decodeURIComponent(segment).trim() || fallback;
-  } catch {
-    return segment;
-  }
+  return percentDecoded(path.slice(path.lastIndexOf('/') + 1)).trim() || fallback;
 }
 
 export function isWebUrl(url: string | undefined): url is string {

@@ -1,11 +1,12 @@
 import type { FileBlock } from '#shared/chat/chat';
 import { fileTypeOf } from '#shared/files/preview-kinds';
 import { defined, fieldsOf, itemsOf, textOf, type Fields } from '#shared/lib/fields';
+import { hasHeader } from '#shared/mirror/frames';
 import { FILE_INFO_HEADER } from '#shared/mirror/ids';
 import { FORM_CARD_HEADER, IMAGE_CARD_HEADER } from '#shared/mirror/protocol';
 import type { SyncInteractionRow } from '../topics/types.ts';
 import type { ReportQueryAttachment } from '../turns/types.ts';
-import { directivesOf, hasHeader, valueAt } from './directives.ts';
+import { directivesOf, valueAt } from './directives.ts';
 import { extensionOf, isWebUrl, nameOfUrl } from './file-names.ts';
 
 /** Drops the items that have neither a name nor a URL. */

@@ -1,14 +1,5 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { pipeline } from 'node:stream/promises';
-import { type Log, readTextFile } from '#core/base';
-
-async function sha256File(path: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(path), hash);
-  return hash.digest('hex');
-}
+import { type Log, readTextFile, sha256OfFile } from '#core/base';
 
 /**
  * Throws unless the executable matches the checksum shipped with it. Without a checksum it passes, because an attacker
@@ -23,7 +14,7 @@ export async function verifyExeIntegrity(path: string, log: Pick<Log, 'info' | '
     return;
   }
   if (!/^[0-9a-f]{64}$/.test(checksum)) throw new Error(`镜像完整性旁车格式非法: ${checksumFile}`);
-  const actual = await sha256File(path);
+  const actual = await sha256OfFile(path);
   if (actual !== checksum) {
     const digests = `expected=${checksum.slice(0, 12)}… actual=${actual.slice(0, 12)}…`;
     throw new Error(`子进程镜像完整性校验失败（SHA-256 不匹配，可能被篡改）: ${path} ${digests}`);

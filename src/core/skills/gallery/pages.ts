@@ -1,4 +1,4 @@
-import { anyStringOf, type Fields, fieldsOf, idOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { anyStringOf, type Fields, fieldsOf, idOf, isFields, itemsOf, orderOf, textOf } from '#shared/lib/fields';
 import { parseJson, withinDepth } from '#shared/lib/json';
 import type { GalleryPage, GallerySlice, MarketColumnQuery } from '#shared/skills/market';
 
@@ -23,7 +23,7 @@ export function mapPage<Item>(reply: unknown, mapItem: MapItem<Item>, emptyText:
     return {
       columnId: idOf(column.columnId) ?? '',
       columnName,
-      order: asOrder(column.order),
+      order: orderOf(column.order),
       contents: itemsOf(column.contents).map((item) => mapItem(item, columnName)),
     };
   });
@@ -62,13 +62,7 @@ export async function readColumn<Item>(
 }
 
 export function inOrder(list: unknown): Fields[] {
-  return itemsOf(list).toSorted((a, b) => asOrder(a.order) - asOrder(b.order));
-}
-
-/** Entries without an order come last. */
-function asOrder(value: unknown): number {
-  const order = Number(idOf(value));
-  return Number.isFinite(order) ? order : Number.MAX_SAFE_INTEGER;
+  return itemsOf(list).toSorted((a, b) => orderOf(a.order) - orderOf(b.order));
 }
 
 export function httpUrl(value: unknown): string | undefined {

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readZip } from '#core/base';
+import { digestOf, readZip, sha256OfFile } from '#core/base';
 import { errorCode } from '#shared/lib/errors';
 import { shouldIgnoreZipEntry } from '#shared/skills/gallery';
 import { SKILL_ORIGIN_FILE } from '../folders.ts';
@@ -22,7 +22,7 @@ export function md5File(path: string): Promise<string> {
 export async function hashDirectory(dir: string): Promise<string> {
   const hash = createHash('sha256');
   for (const path of (await contentFiles(dir)).sort()) {
-    hash.update(`${path}\0${await digestOf('sha256', createReadStream(join(dir, path)))}\0`);
+    hash.update(`${path}\0${await sha256OfFile(join(dir, path))}\0`);
   }
   return hash.digest('hex');
 }
@@ -48,10 +48,4 @@ async function contentFiles(root: string, prefix = ''): Promise<string[]> {
     else if (entry.isFile()) paths.push(prefix + entry.name);
   }
   return paths;
-}
-
-async function digestOf(algorithm: string, stream: AsyncIterable<Buffer>): Promise<string> {
-  const hash = createHash(algorithm);
-  for await (const chunk of stream) hash.update(chunk);
-  return hash.digest('hex');
 }

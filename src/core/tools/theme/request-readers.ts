@@ -3,6 +3,7 @@ import { throwTimeout, withTimeout } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
 import { type Fields, isFields } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
+import { percentDecoded } from '#shared/lib/percent-decoded';
 
 export const MAX_JSON_BYTES = 256 * 1024;
 const PREFIX_TIMEOUT_MS = 10_000;
@@ -50,12 +51,7 @@ export function readPrefix(request: Readable, length: number): Promise<Buffer> {
 }
 
 export function sanitizeFileName(value: string | undefined, fallback: string): string {
-  let name = value?.trim() ?? '';
-  try {
-    name = decodeURIComponent(name);
-  } catch {
-    // A malformed escape is left as it is.
-  }
+  const name = percentDecoded(value?.trim() ?? '');
   const lastPart = name.split(/[/\\]/).at(-1) ?? '';
   return lastPart.replace(/[^\w.()\u4e00-\u9fa5-]/g, '').slice(0, MAX_FILE_NAME_LENGTH) || fallback;
 }

@@ -1,5 +1,6 @@
 import type { EmbeddedEvent, ScriptDialog } from '#shared/desktop/embedded';
 import { fileNameFromPath, normalizePreviewUrl } from '#shared/files/preview-paths';
+import { percentDecoded } from '#shared/lib/percent-decoded';
 import type { DockTabMeta } from '../../dock/tabs.ts';
 
 /** "resend" is our own question: whether to reload a page that answers a form. */
@@ -47,12 +48,8 @@ export function readAddress(text: string): string | undefined {
  */
 export function readableUrl(url: string): string {
   return url.replace(/^(https?:\/\/)[^/?#]*@/i, '$1').replace(/(?:%[89a-f][\da-f])+/gi, (encoded) => {
-    try {
-      const text = decodeURIComponent(encoded);
-      return /[\p{C}\p{Z}]/u.test(text) ? encoded : text;
-    } catch {
-      return encoded;
-    }
+    const text = percentDecoded(encoded);
+    return /[\p{C}\p{Z}]/u.test(text) ? encoded : text;
   });
 }
 

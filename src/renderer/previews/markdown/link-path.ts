@@ -1,4 +1,5 @@
 import { fileUrlToFsPath } from '#shared/files/preview-paths';
+import { percentDecoded } from '#shared/lib/percent-decoded';
 
 /** `relative` uses "/" and starts at the folder of the workspace or conversation. */
 export type LinkTarget = { absolute: string; relative?: undefined } | { relative: string; absolute?: undefined };
@@ -31,14 +32,6 @@ export function resolveMarkdownLinkPath(href: string, currentPath: string): Link
 
 function isWindowsAbsolute(path: string): boolean {
   return DRIVE_PATH.test(path) || path.startsWith('\\\\');
-}
-
-function percentDecoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }
 
 export function splitRelativePath(path: string): { parent: string; name: string } {

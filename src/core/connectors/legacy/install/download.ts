@@ -1,9 +1,8 @@
 import { createWriteStream } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
-import { type NetworkRoutes, openRequest } from '#core/base';
+import { type NetworkRoutes, openRequest, sha256OfFile } from '#core/base';
 import type { PerArch } from '#shared/connectors/runtime-spec';
 import type { ServiceContext } from '../context.ts';
-import { sha256Of } from '../files.ts';
 
 const MAX_REDIRECTS = 5;
 const IDLE_MS = 60_000;
@@ -64,7 +63,7 @@ export function digestForThisMachine(digests: PerArch | undefined): string {
 }
 
 export async function assertDigest(id: string, file: string, expected: string | undefined): Promise<void> {
-  if ((await sha256Of(file)) !== expected) throw new Error(`${id} 下载包 SHA256 校验失败`);
+  if ((await sha256OfFile(file)) !== expected) throw new Error(`${id} 下载包 SHA256 校验失败`);
 }
 
 /** Returns the first candidate for which `attempt` succeeds, or throws the last error. */
