@@ -1,10 +1,11 @@
-import { ArrowUp, Pencil, X } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { ArrowUp, type LucideIcon, Pencil, X } from 'lucide-react';
+import { useState } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { cardTitle, type ComposerEntry } from '../chat-model/composer-entry.ts';
 import { hasPendingHitlConfirmation } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
 import { willQueueGoOn } from '../store/queue.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { ignoreSecondClick } from '../ui/second-click.ts';
 import { Spinner } from '../ui/spinner.tsx';
 import { focusComposer } from './editing-surface.tsx';
@@ -56,21 +57,19 @@ export function QueuedSends({ conversationId }: { conversationId: string }) {
           >
             <EntryText entry={entry} />
             {entry.id === preparingId ? (
-              <span className={styles.button}>
+              <span className={styles.preparing}>
                 <Spinner />
               </span>
             ) : (
               <>
                 {' '}
-                <EntryButton label="立即发送" onClick={() => sendQueuedEntryNow(conversationId, entry.id)}>
-                  <ArrowUp />
-                </EntryButton>
-                <EntryButton label="取回编辑" onClick={() => restoreQueuedEntry(entry)}>
-                  <Pencil />
-                </EntryButton>
-                <EntryButton label="删除" onClick={() => removeQueuedSend(conversationId, entry.id)}>
-                  <X />
-                </EntryButton>
+                <EntryButton
+                  icon={ArrowUp}
+                  label="立即发送"
+                  onClick={() => sendQueuedEntryNow(conversationId, entry.id)}
+                />
+                <EntryButton icon={Pencil} label="取回编辑" onClick={() => restoreQueuedEntry(entry)} />
+                <EntryButton icon={X} label="删除" onClick={() => removeQueuedSend(conversationId, entry.id)} />
               </>
             )}
           </li>
@@ -90,20 +89,10 @@ function EntryText({ entry }: { entry: ComposerEntry }) {
 }
 
 /** The entry leaves the queue with its buttons, and the focus goes on to the text. */
-function EntryButton({ label, onClick, children }: { label: string; onClick(): void; children: ReactNode }) {
+function EntryButton({ onClick, ...look }: { icon: LucideIcon; label: string; onClick(): void }) {
   function choose(): void {
     onClick();
     focusComposer();
   }
-  return (
-    <button
-      type="button"
-      className={styles.button}
-      title={label}
-      aria-label={label}
-      onClick={ignoreSecondClick(choose)}
-    >
-      {children}
-    </button>
-  );
+  return <IconButton {...look} onClick={ignoreSecondClick(choose)} />;
 }

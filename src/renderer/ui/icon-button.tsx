@@ -1,10 +1,9 @@
-import type { LucideIcon } from 'lucide-react';
-import type { ComponentProps } from 'react';
+import type { ComponentProps, ComponentType } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import styles from './icon-button.module.css';
 
 interface IconButtonProps extends ComponentProps<'button'> {
-  icon: LucideIcon;
+  icon: ComponentType;
   label: string;
 }
 

@@ -76,26 +76,22 @@ export function BrowserToolbar({ page, picker, onError, onOpen }: ToolbarProps) 
         </p>
       )}
       {picker && (
-        <button
-          type="button"
-          className={styles.pick}
-          aria-label="选取网页元素"
+        <IconButton
+          icon={IconPick}
+          label="选取网页元素"
           title={picker.picking ? '取消选取（Esc）' : '选取网页元素到对话'}
           aria-pressed={picker.picking}
           disabled={!link}
           onClick={picker.start}
-        >
-          <IconPick active={picker.picking} />
-        </button>
+        />
       )}
     </div>
   );
 }
 
-function IconPick({ active }: { active: boolean }) {
-  const stroke = active ? '#2563eb' : 'currentColor';
+function IconPick() {
   return (
-    <svg width={15} height={15} viewBox="0 0 24 24" fill="none" stroke={stroke} strokeWidth={2} aria-hidden>
+    <svg width={15} height={15} viewBox="0 0 24 24" fill="none" stroke="currentColor" strokeWidth={2} aria-hidden>
       <circle cx={12} cy={12} r={3} />
       <path d="M12 2v4M12 18v4M2 12h4M18 12h4" strokeLinecap="round" />
     </svg>
