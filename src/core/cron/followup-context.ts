@@ -1,5 +1,5 @@
-import type { CronRun, CronRunStatus } from '#shared/cron/cron';
-import { formatRunClock, runStatusLabel } from '#shared/cron/run-texts';
+import type { CronRun } from '#shared/cron/cron';
+import { type RunState, formatRunClock, runStateOf, runStatusLabel } from '#shared/cron/run-texts';
 import { cutText } from '#shared/lib/cut-text';
 import { type CronJobMeta, clipCronTaskName } from './job-meta.ts';
 import { type GatewayCronJobRow, resolveCronTaskPrompt } from './job-rows.ts';
@@ -22,7 +22,7 @@ export interface CronTaskBrief {
 
 interface RunResult {
   startedAt: number;
-  status: CronRunStatus;
+  state: RunState;
   text: string;
 }
 
@@ -47,8 +47,8 @@ export function buildCronFollowupContext(
   const lines = mergeTranscriptAndRuns(transcripts, runs)
     .slice(0, RECENT_RUNS)
     .map(
-      ({ startedAt, status, text }) =>
-        `  · [${formatRunClock(startedAt)} ${runStatusLabel(status)}] ${clipRunText(text)}`,
+      ({ startedAt, state, text }) =>
+        `  · [${formatRunClock(startedAt)} ${runStatusLabel(state)}] ${clipRunText(text)}`,
     );
   for (; lines.length > 0; lines.pop()) {
     const block = [
@@ -69,11 +69,11 @@ function mergeTranscriptAndRuns(transcripts: readonly CronRunTranscript[], runs:
   const results = new Map<string, RunResult>();
   for (const { runId, startedAt, assistantText, failed } of transcripts) {
     const text = assistantText?.trim();
-    if (text) results.set(runId.trim(), { startedAt, status: failed ? 'failed' : 'success', text });
+    if (text) results.set(runId.trim(), { startedAt, state: failed ? 'failed' : 'success', text });
   }
-  for (const { id, startedAt, status, summary } of runs) {
-    const text = summary?.trim();
-    if (text && !results.has(id.trim())) results.set(id.trim(), { startedAt, status, text });
+  for (const run of runs) {
+    const [id, text] = [run.id.trim(), run.summary?.trim()];
+    if (text && !results.has(id)) results.set(id, { startedAt: run.startedAt, state: runStateOf(run), text });
   }
   return [...results.values()].sort((a, b) => b.startedAt - a.startedAt);
 }

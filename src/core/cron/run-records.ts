@@ -14,6 +14,7 @@ const MAX_RUNS_PER_SESSION = 100;
 export interface CronRunEnrichment {
   sessionId?: string;
   consumedPoints?: number;
+  isStopped?: true;
   /** Replaces the gateway's reason for a failure. */
   summary?: string;
   updatedAt: number;
@@ -125,6 +126,7 @@ function parseEnrichment(stored: unknown): CronRunEnrichment | undefined {
   return {
     ...(sessionId && { sessionId }),
     ...(consumedPoints !== undefined && { consumedPoints }),
+    ...(stored.isStopped === true && { isStopped: true }),
     ...(summary && { summary }),
     updatedAt: timeOf(stored.updatedAt) ?? 0,
   };

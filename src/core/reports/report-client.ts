@@ -111,7 +111,10 @@ export class ConversationReportClient extends TopicRequests implements Conversat
       true,
     );
     const turn = artifacts.filter(({ name }) => name.trim()).reduce(state.applyArtifact, answered);
-    this.#createReport(id, state.applyReferences(turn, references)).end({ ok: input.ok, aborted: false });
+    this.#createReport(id, state.applyReferences(turn, references)).end({
+      ok: input.ok,
+      aborted: input.aborted ?? false,
+    });
   }
 
   /** Ends the turns that an earlier run left open, because other devices would show them as running forever. */
@@ -322,7 +325,7 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     const unfinished = this.#unfinished;
     const noteEnd = () => {
       const { syncInteractionId, output: text, artifacts } = report.turn;
-      unfinished?.end(syncInteractionId, { ok: ok && !aborted, text, artifacts });
+      unfinished?.end(syncInteractionId, { ok: ok && !aborted, aborted, text, artifacts });
     };
     noteEnd();
     // By then the turn has more artifacts.

@@ -26,7 +26,8 @@ const CLOUD_CRON_UNAVAILABLE_HINT = '云电脑环境正在准备中，请稍后�
 const LOCAL_CRON_UNAVAILABLE_HINT = '本地电脑环境正在准备中，请稍后重试。';
 /** The cloud doesn't announce its changes, and a scope that was unavailable doesn't announce its return. */
 const POLL_MS = 30_000;
-const FAILURE_MS = 4000;
+/** Long enough for a user who has been waiting for a hanging request and looks elsewhere. */
+const FAILURE_MS = 10_000;
 
 const SCOPES = (
   [

@@ -36,13 +36,14 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
   const { id, scope } = task;
   const name = stripCronScheduleNameSuffix(task.name);
   const conversationId = task.conversationId?.trim();
-  // Holds the switch in its new position until a later record of the task arrives after the update.
-  const [switched, setSwitched] = useState<{ enabled: boolean; shownFor?: CronTask }>();
+  // What an update has stored, until a later record of the task arrives.
+  const [stored, setStored] = useState<{ enabled: boolean; shownFor: CronTask }>();
+  const [isSwitching, setSwitching] = useState(false);
   const latestTask = useRef(task);
   useEffect(() => {
     latestTask.current = task;
   }, [task]);
-  const enabled = switched && (switched.shownFor ?? task) === task ? switched.enabled : task.enabled;
+  const { enabled } = stored?.shownFor === task ? stored : task;
   const runNowPending = useRef(false);
   const [confirmRunBusy, setConfirmRunBusy] = useState<{ mode: 'active' | 'stale'; conversationId?: string }>();
   const [menuAt, setMenuAt] = useState<Point>();
@@ -51,7 +52,7 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
 
   async function toggle(): Promise<void> {
     const next = { enabled: !enabled };
-    setSwitched(next);
+    setSwitching(true);
     reportClick(ORVASH_PAGE.automation, {
       aid: next.enabled ? 'on_click' : 'off_click',
       text: name,
@@ -59,13 +60,13 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
       tab: scopeLabel(scope),
     });
     try {
-      await zarn.cron.update(id, next, scope);
-      setSwitched((current) => (current === next ? { ...next, shownFor: latestTask.current } : current));
-      onChanged();
+      const updated = await zarn.cron.update(id, next, scope);
+      setStored({ enabled: updated.enabled, shownFor: latestTask.current });
     } catch (error) {
-      setSwitched(undefined);
       onError(friendlyIpcErrorMessage(error, '更新任务失败'));
     }
+    setSwitching(false);
+    onChanged();
   }
 
   async function runNow(force = false): Promise<void> {
@@ -130,6 +131,7 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
             checked={enabled}
             label={enabled ? '已启用' : '已停用'}
             title={enabled ? '停用' : '启用'}
+            disabled={isSwitching}
             onChange={() => void toggle()}
           />
         }

@@ -73,6 +73,8 @@ export interface CronRun {
   startedAt: number;
   finishedAt?: number;
   status: CronRunStatus;
+  /** The user has stopped the run. Its status is "failed". */
+  isStopped?: true;
   /** The answer, or why the run failed. */
   summary?: string;
   taskName?: string;

@@ -1,15 +1,23 @@
 import { formatTime, twoDigits } from '../lib/format-time.ts';
-import type { CronRunStatus } from './cron.ts';
+import type { CronRun, CronRunStatus } from './cron.ts';
 
-const STATUS_LABELS: Record<CronRunStatus, string> = {
+/** What a run's records show as its state. */
+export type RunState = CronRunStatus | 'stopped';
+
+const STATE_LABELS: Record<RunState, string> = {
   success: '成功',
   failed: '失败',
+  stopped: '已停止',
   running: '执行中',
   pending: '等待中',
 };
 
-export function runStatusLabel(status: CronRunStatus): string {
-  return STATUS_LABELS[status] ?? STATUS_LABELS.pending;
+export function runStateOf({ status, isStopped }: Pick<CronRun, 'status' | 'isStopped'>): RunState {
+  return isStopped ? 'stopped' : status;
+}
+
+export function runStatusLabel(state: RunState): string {
+  return STATE_LABELS[state] ?? STATE_LABELS.pending;
 }
 
 export function clockText(hour: number | string, minute: number | string): string {

@@ -45,6 +45,8 @@ export interface ReportArtifactInput {
 
 export interface ReportFinalTurnInput extends ReportTurnInput {
   ok: boolean;
+  /** The user has stopped the turn. */
+  aborted?: boolean;
   text?: string;
   thinking?: string;
   references?: ReportReference[];
@@ -116,7 +118,7 @@ export interface ConversationReportSink {
    * Keeps a turn that `reportFinalTurn` will report, with its outcome if it has one. If the application ends before that,
    * the next start reports it.
    */
-  expectFinalTurn(input: ReportTurnInput & Partial<Pick<ReportFinalTurnInput, 'ok' | 'text'>>): void;
+  expectFinalTurn(input: ReportTurnInput & Partial<Pick<ReportFinalTurnInput, 'ok' | 'aborted' | 'text'>>): void;
   /** Reports a turn that has already ended, in one message. A later report of the same turn replaces the earlier one. */
   reportFinalTurn(input: ReportFinalTurnInput): void;
   /** The topics with an unfinished report, which the cloud may not list yet. */

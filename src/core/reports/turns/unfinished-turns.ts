@@ -3,7 +3,7 @@ import { type Log, StateFile } from '#core/base';
 import { isFields, itemsOf } from '#shared/lib/fields';
 import type { ReportFinalTurnInput, ReportTurnInput, ReportedTurn } from './types.ts';
 
-type Outcome = Pick<ReportFinalTurnInput, 'ok' | 'text' | 'artifacts'>;
+type Outcome = Pick<ReportFinalTurnInput, 'ok' | 'aborted' | 'text' | 'artifacts'>;
 /**
  * Has an outcome if the turn has ended, but the report of its end hasn't gone out. A turn that broke off with an earlier
  * run has no text.

@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react';
 import type { CronRun } from '#shared/cron/cron';
-import { formatRunClock, runStatusLabel } from '#shared/cron/run-texts';
+import { formatRunClock, runStateOf, runStatusLabel } from '#shared/cron/run-texts';
 import { type MarkdownComponents, MarkdownComponentsContext } from '../../markdown/markdown-components.ts';
 import { MemoMarkdown } from '../../markdown/memo-markdown.tsx';
 import { openInBrowser } from '../../store/open-in-browser.ts';
@@ -27,14 +27,15 @@ const COMPONENTS: MarkdownComponents = {
 export function RunSummary({ run }: { run: CronRun }) {
   const duration = formatDuration(run.startedAt, run.finishedAt);
   const summary = runSummaryOf(run);
+  const state = runStateOf(run);
   return (
     <>
       <div className={styles.head}>
         <h2>{cronRunDisplayName(run.taskName)}</h2>
         <p>
           {formatRunClock(run.startedAt)} ·{' '}
-          <span className={styles.status} data-status={run.status}>
-            {runStatusLabel(run.status)}
+          <span className={styles.status} data-status={state}>
+            {runStatusLabel(state)}
           </span>
           {duration && ` · 耗时 ${duration}`}
         </p>

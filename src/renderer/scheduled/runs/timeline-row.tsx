@@ -1,9 +1,9 @@
-import type { CronRun, CronRunStatus } from '#shared/cron/cron';
-import { formatRunClock, runStatusLabel } from '#shared/cron/run-texts';
+import type { CronRun } from '#shared/cron/cron';
+import { type RunState, formatRunClock, runStateOf, runStatusLabel } from '#shared/cron/run-texts';
 import { cronRunDisplayName, formatDuration, previewRunSummary, runSummaryOf } from './run-model.ts';
 import styles from './runs.module.css';
 
-const GLYPHS: Record<CronRunStatus, string> = { success: '✓', failed: '✕', running: '●', pending: '●' };
+const GLYPHS: Record<RunState, string> = { success: '✓', failed: '✕', stopped: '■', running: '●', pending: '●' };
 
 interface TimelineRowProps {
   run: CronRun;
@@ -16,15 +16,16 @@ interface TimelineRowProps {
 
 export function TimelineRow(props: TimelineRowProps) {
   const { run, isLast, showTaskName, onPreview, onPreviewEnd, onActivate } = props;
+  const state = runStateOf(run);
   const duration = formatDuration(run.startedAt, run.finishedAt);
   const preview = ({ currentTarget }: { currentTarget: HTMLElement }) => onPreview(run, currentTarget);
   return (
-    <li className={styles.row} data-status={run.status} data-last={isLast}>
+    <li className={styles.row} data-status={state} data-last={isLast}>
       <div className={styles.facts}>
         <span>{formatRunClock(run.startedAt)}</span>
         <span className={styles.status}>
-          <StatusDot status={run.status} />
-          {runStatusLabel(run.status)}
+          <StatusDot state={state} />
+          {runStatusLabel(state)}
         </span>
         {showTaskName && <span className={styles.taskName}>{cronRunDisplayName(run.taskName)}</span>}
         {duration && <span>耗时 {duration}</span>}
@@ -47,6 +48,6 @@ export function TimelineRow(props: TimelineRowProps) {
   );
 }
 
-function StatusDot({ status }: { status: CronRunStatus }) {
-  return <i className={styles.dot} data-glyph={GLYPHS[status]} aria-hidden />;
+function StatusDot({ state }: { state: RunState }) {
+  return <i className={styles.dot} data-glyph={GLYPHS[state]} aria-hidden />;
 }

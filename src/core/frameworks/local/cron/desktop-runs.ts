@@ -19,7 +19,7 @@ import { errorMessage } from '#shared/lib/errors';
 import { isInternalDovrinSessionId } from '../sessions/sessions-rows.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { ChatTurns } from '../turns/turns.ts';
-import type { ScheduledRunsDeps } from './runs.ts';
+import { STOPPED_RUN_TEXT, type ScheduledRunsDeps } from './runs.ts';
 import type { TaskApprovals } from './task-approvals.ts';
 
 const STALE_CRON_RUNNING_MS = 30 * 60_000;
@@ -98,7 +98,7 @@ export class DesktopRuns {
       const summary = errorMessage(error);
       const tracked = this.#tracked.get(turnIdOf(run));
       this.#tracked.delete(turnIdOf(run));
-      if (tracked) this.#recordEnd(tracked, false, summary);
+      if (tracked) this.#recordEnd(tracked, 'error', summary);
       else runs.patch(run.id, { status: 'failed', finishedAt: Date.now(), summary });
       throw error;
     } finally {
@@ -167,7 +167,7 @@ export class DesktopRuns {
   async #finishCronRun(tracked: TrackedRun, end: TerminalEvent): Promise<void> {
     const { deletesJobs, onChange } = this.#deps;
     const { taskId } = tracked.run;
-    this.#recordEnd(tracked, end.type === 'done', summaryOf(end, tracked.text));
+    this.#recordEnd(tracked, end.type, summaryOf(end, tracked.text));
     onChange();
     if (!deletesJobs) return;
     const rpc = await this.#deps.rpc();
@@ -177,11 +177,13 @@ export class DesktopRuns {
   }
 
   /** Records the end for the conversation too, because the agent knows nothing of a run that it hasn't accepted. */
-  #recordEnd({ run, userPrompt }: TrackedRun, isDone: boolean, summary: string): void {
+  #recordEnd({ run, userPrompt }: TrackedRun, ending: TerminalEvent['type'], summary: string): void {
+    const isDone = ending === 'done';
+    const isStopped = ending === 'aborted' || undefined;
     const { runs, transcripts, sessions, sink } = this.#deps;
     const { id: runId, taskId, sessionId, startedAt } = run;
     const finishedAt = Date.now();
-    runs.patch(runId, { status: isDone ? 'success' : 'failed', finishedAt, summary });
+    runs.patch(runId, { status: isDone ? 'success' : 'failed', isStopped, finishedAt, summary });
     if (sessions.isDeleted(sessionId)) return;
     const answer = { assistantText: summary, finishedAt, ...(!isDone && { failed: true as const }) };
     transcripts.upsert(sessionId, { runId, taskId, userPrompt, startedAt, ...answer });
@@ -253,7 +255,7 @@ function turnIdOf(run: CronRun): string {
 }
 
 function summaryOf(end: TerminalEvent, streamed: string): string {
-  if (end.type !== 'done') return end.type === 'error' ? end.error : '已中断';
+  if (end.type !== 'done') return end.type === 'error' ? end.error : STOPPED_RUN_TEXT;
   const final = end.message?.blocks.flatMap((block) => (block.type === 'text' ? block.text : [])).join('\n');
   return final?.trim() || streamed.trim();
 }

@@ -31,6 +31,8 @@ const NEWEST_RUNS = 100;
 /** The longest time that a run's final push may take to arrive. */
 const JUST_ENDED_MS = 5000;
 const INTERRUPTED = '执行被中断';
+/** What the list of runs says about one that the user has stopped. */
+export const STOPPED_RUN_TEXT = '已中断';
 
 export interface ScheduledRunsDeps extends Omit<BlockedRunsDeps, 'sessions'> {
   /** Aborted when the user's session ends. */
@@ -244,12 +246,16 @@ export class ScheduledRuns {
     const isExplicable = open && failure && !open.turn.stopReason;
     const blockage = isExplicable ? await this.#blocked.explain(open, { ...turn, ...failure }) : undefined;
     if (blockage) push.content = blockage.isSkipped ? blockage.text : `${blockage.text}（${push.content}）`;
-    const isAborted = open?.isStopped || blockage?.isSkipped;
+    if (open?.isStopped && hasFailed(push)) {
+      // The agent's own history says so.
+      Object.assign(push, { isStopped: true, content: '' });
+      enrichment.patch(runId, { isStopped: true, summary: STOPPED_RUN_TEXT });
+    }
+    const isAborted = push.isStopped || blockage?.isSkipped;
     const ending = hasFailed(push) ? (isAborted ? 'aborted' : 'error') : 'done';
     // Only the list of runs tells about a skipped one. The conversation goes on with the run before.
     if (blockage?.isSkipped) enrichment.patch(runId, { sessionId: conversationId, summary: push.content });
-    // The agent's own history says that the user has stopped the run.
-    else await this.#record(isAborted ? { ...push, content: '' } : push, run, true);
+    else await this.#record(push, run, true);
     sink.onEvent(ending === 'error' ? { type: ending, ...turn, error: push.content } : { type: ending, ...turn });
     void this.#report(push, run);
     sink.onEvent({ type: 'conversation-changed', conversationId, cron: true, markUnread: ending !== 'aborted' });
@@ -271,7 +277,7 @@ export class ScheduledRuns {
   async #report(push: GatewayCronPush, run: ShownRun): Promise<void> {
     const files = this.#files.get(run.runId) ?? [];
     this.#files.delete(run.runId);
-    const result = { content: push.content, files, ok: !hasFailed(push) };
+    const result = { content: push.content, files, ok: !hasFailed(push), aborted: push.isStopped === true };
     await this.#deps.reports.reportGatewayCronToCloud({ ...(await this.#describe(push, run)), ...result });
   }
 

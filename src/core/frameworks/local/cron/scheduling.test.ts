@@ -537,13 +537,34 @@ test('a one-time task that ran unnoticed when the computer woke, without its per
   await expect.poll(() => sent).toEqual(['s1 写周报']);
 });
 
-test('a run that the user stops is shown as stopped', async () => {
+test('a run that the user stops is shown as stopped in its conversation, in the list of runs and on the phone', async () => {
   const { id } = await scheduling.facet.create(TASK);
+  const report = vi.spyOn(deps.reports, 'reportGatewayCronToCloud');
+  const run = { id: 'r1', taskId: id, startedAt: 1, status: 'failed' as const, summary: '任务已取消' };
+  vi.spyOn(rpc, 'listRuns').mockResolvedValue([run]);
   push(id, 'r1', 'begins');
   await expect.poll(() => turns.list()).toHaveLength(1);
   scheduling.noteStop('s1');
   push(id, 'r1', 'failed', '任务已取消');
   await expect.poll(() => events).toContainEqual({ type: 'aborted', conversationId: 's1', runId: 'r1' });
+  await expect.poll(() => report.mock.calls).toMatchObject([[{ runId: 'r1', ok: false, aborted: true, content: '' }]]);
+  expect(await scheduling.facet.listRuns(id)).toMatchObject([{ status: 'failed', isStopped: true, summary: '已中断' }]);
+});
+
+test('a change that the gateway does not answer in time is refused, and not made later', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  let answer = () => {};
+  vi.spyOn(rpc, 'get').mockImplementationOnce(async () => {
+    await new Promise<void>((resolve) => (answer = resolve));
+    return jobs.get(id);
+  });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const refusal = expect(scheduling.facet.update(id, { enabled: false })).rejects.toThrow('超时');
+  await vi.advanceTimersByTimeAsync(20_000);
+  await refusal;
+  vi.useRealTimers();
+  answer();
+  expect(await scheduling.facet.list()).toMatchObject([{ id, enabled: true }]);
 });
 
 test('a live run ends when the gateway disconnects', async () => {

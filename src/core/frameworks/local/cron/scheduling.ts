@@ -18,10 +18,12 @@ import type { Conversation } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
 import type { ApprovalRequest } from '#shared/chat/questions';
 import type { RunSelection } from '#shared/cron/select-runs';
+import { withTimeout } from '#shared/lib/async';
 import { BoundedMap } from '#shared/lib/bounded-map';
 import type { CronFacet, FrameworkEventSink, ListOptions } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
+import { REQUEST_TIMEOUT_MS } from '../gateway/web-client.ts';
 import type { HistoryClient } from '../history/history-records.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { WorkspaceDiffs } from '../sessions/workspace-diffs.ts';
@@ -224,6 +226,13 @@ export function createScheduling(deps: SchedulingDeps): Scheduling {
   return new Scheduling(createParts(deps));
 }
 
+/** A change may take several requests, a new connection and a wait for other changes. The user gets an answer in time. */
+function inTime<T>(change: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  return withTimeout(change, REQUEST_TIMEOUT_MS, () => {
+    throw new FrameworkError('定时任务的修改超时', 'RPC_TIMEOUT');
+  });
+}
+
 type SchedulingParts = ReturnType<typeof createParts>;
 
 /** Local scheduled tasks. */
@@ -238,13 +247,13 @@ export class Scheduling {
     this.facet = {
       list: () => tasks.list(),
       create: (task) => tasks.create(task),
-      update: (id, patch) => tasks.update(id, patch),
+      update: (id, patch) => inTime((signal) => tasks.update(id, patch, signal)),
       remove(id) {
         runs.noteDeletion(id);
-        return tasks.remove(id);
+        return inTime((signal) => tasks.remove(id, signal));
       },
       annotate: (id, meta) => tasks.annotate(id, meta),
-      runNow: (id) => tasks.runNow(id),
+      runNow: (id) => inTime((signal) => tasks.runNow(id, signal)),
       listRuns: async (id, limit) => runs.list(id, limit, await desktop.list()),
     };
   }

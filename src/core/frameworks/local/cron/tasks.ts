@@ -117,14 +117,18 @@ export class ScheduledTasks {
     return this.#record(row, { scope, source, ...(folder && { workspaceId: folder.workspace_id }) });
   }
 
-  async update(id: string, patch: CronTaskPatch): Promise<CronTask> {
+  /** Changes nothing once the signal has aborted. So do `remove` and `runNow`. */
+  async update(id: string, patch: CronTaskPatch, signal?: AbortSignal): Promise<CronTask> {
     const rpc = await this.#deps.rpc();
     const { scope, source, enabled, schedule } = patch;
     const job = await this.#requireJob(rpc, id);
     // The gateway keeps an expired one off, and would run one that was paused at its time at once, or next year.
     if (enabled && !schedule && isMissed(job)) throw oncePastError();
     const changes = { ...expiryOf(job), ...toCronJobPatch(patch) };
-    const update = () => rpc.update(id, changes);
+    const update = async () => {
+      signal?.throwIfAborted();
+      return rpc.update(id, changes);
+    };
     // Any other change doesn't tell whether the user has seen what the agent has written.
     const isApproval = enabled || patch.prompt !== undefined;
     const profile = isApproval ? APPROVED_PROFILE : await this.#deps.approvals.profileOf(job);
@@ -135,11 +139,12 @@ export class ScheduledTasks {
   }
 
   /** Keeps the task's meta, folder, conversation and past runs. */
-  async remove(id: string): Promise<void> {
+  async remove(id: string, signal?: AbortSignal): Promise<void> {
     const rpc = await this.#deps.rpc();
     const row = await rpc.get(id);
     if (row && !isUserCronJob(row)) throw new FrameworkError('系统任务不可删除', 'TASK_PROTECTED');
     if (row) this.#remember([row]);
+    signal?.throwIfAborted();
     await rpc.delete(id);
     this.#deps.approvals.forget(id);
     this.#deps.onChange();
@@ -151,7 +156,7 @@ export class ScheduledTasks {
     return this.#record(row, { scope: meta.scope, source: meta.source });
   }
 
-  async runNow(id: string): Promise<void> {
+  async runNow(id: string, signal?: AbortSignal): Promise<void> {
     const rpc = await this.#deps.rpc();
     if (rpc.runNow) {
       const job = await this.#requireJob(rpc, id);
@@ -159,6 +164,7 @@ export class ScheduledTasks {
       // In place of a missing folder, the run would create an empty one.
       await this.#bindWorkspace(job);
       const request = async () => {
+        signal?.throwIfAborted();
         await rpc.runNow?.(id);
         return job;
       };

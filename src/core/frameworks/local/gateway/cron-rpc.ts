@@ -143,6 +143,8 @@ export interface GatewayCronPush {
   /** True for the push that announces the start of a run. */
   isPlaceholder: boolean;
   status?: string;
+  /** The user has stopped the run. The gateway doesn't tell. */
+  isStopped?: true;
   consumedPoints?: number;
   /** Files delivered by the run. */
   files: FileBlock[];

@@ -7,7 +7,7 @@ import { isConnectionAck } from '../link/frames.ts';
 import { Replies } from '../link/replies.ts';
 import { PipeTransport, WebSocketTransport, type GatewayTransport } from './transports.ts';
 
-const REQUEST_TIMEOUT_MS = 20_000;
+export const REQUEST_TIMEOUT_MS = 20_000;
 const HANDSHAKE_TIMEOUT_MS = 10_000;
 /** Takes some 10 ms to parse. */
 const LARGE_MESSAGE_BYTES = 2 * 1024 * 1024;

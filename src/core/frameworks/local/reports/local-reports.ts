@@ -43,6 +43,8 @@ export interface FinishedRun extends ScheduledRun {
   content: string;
   files: Promise<CheckedFile[]>[];
   ok: boolean;
+  /** The user has stopped the run. */
+  aborted: boolean;
 }
 
 /** Reports the local agent's turns, files and scheduled runs to the cloud. */
@@ -133,7 +135,7 @@ export class LocalReports {
 
   /** Reports a run that the gateway has finished. Never rejects. */
   async reportGatewayCronToCloud(run: FinishedRun): Promise<void> {
-    const { conversationId, runId, content: text, ok } = run;
+    const { conversationId, runId, content: text, ok, aborted } = run;
     const { log, signal } = this.#deps;
     const names = `runId=${runId} conv=${conversationId}`;
     try {
@@ -141,7 +143,7 @@ export class LocalReports {
       const sink = !signal.aborted && this.#deps.reportSink?.();
       if (!sink) return;
       // Checking the files may take long.
-      sink.expectFinalTurn({ ...turn, ok, text });
+      sink.expectFinalTurn({ ...turn, ok, aborted, text });
       const files = (await Promise.all(run.files)).flat();
       if (signal.aborted) return;
       const claimed = this.#artifacts.claim(conversationId, files, runId);
@@ -149,7 +151,7 @@ export class LocalReports {
         log.info(`[conv-report] cron 产物准备 ${names} files=${files.length} reported=${claimed.length}`);
       const artifacts = [...(this.#runArtifacts.get(runId) ?? []), ...claimed];
       this.#runArtifacts.set(runId, artifacts);
-      sink.reportFinalTurn({ ...turn, ok, text, artifacts });
+      sink.reportFinalTurn({ ...turn, ok, aborted, text, artifacts });
     } catch (error) {
       log.warn(`[conv-report] 定时任务终帧上报失败 ${names} ${formatError(error)}`);
     }
