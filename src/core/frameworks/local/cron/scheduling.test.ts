@@ -564,7 +564,8 @@ test('a change that the gateway does not answer in time is refused, and not made
   await refusal;
   vi.useRealTimers();
   answer();
-  expect(await scheduling.facet.list()).toMatchObject([{ id, enabled: true }]);
+  // Takes the same way, so the first change would be made before it.
+  expect(await scheduling.facet.update(id, { name: '月报' })).toMatchObject({ enabled: true });
 });
 
 test('a live run ends when the gateway disconnects', async () => {
