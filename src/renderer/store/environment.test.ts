@@ -106,7 +106,16 @@ it('tells the other devices only about a permission change that was made here', 
   state().setPermissionProfile('full_access', id, { fromRemote: true });
   state().setPermissionProfile('full_access', id);
   state().setPermissionProfile('default', id);
-  expect(core.topicProfiles).toEqual(['default']);
+  await vi.waitFor(() => expect(core.topicProfiles).toEqual(['default']));
+});
+
+it('shows the permissions that hold if a choice is refused, and tells no other device about it', async () => {
+  const { core, state, toast, id } = await openTask();
+  core.onSetLimit = () => Promise.reject(new Error('磁盘已满'));
+  state().setPermissionProfile('full_access', id);
+  await vi.waitFor(() => expect(toast()?.message).toBe('权限设置未能保存，请重试'));
+  expect(state().conversations).toMatchObject([{ id, permissionProfile: 'default' }]);
+  expect(core.topicProfiles).toEqual([]);
 });
 
 it('takes over the permissions that were chosen on the phone while the window was closed', async () => {

@@ -27,15 +27,32 @@ export function createPermissionProfileSlice(context: StoreContext): PermissionP
     }
   });
 
+  /** Returns whether the choice holds. Otherwise the conversation shows again what does. */
+  async function save(id: string, chosen: PermissionProfile, previous: PermissionProfile): Promise<boolean> {
+    const { signal } = user;
+    try {
+      await zarn.permissions.setLimit(id, chosen);
+      return !signal.aborted;
+    } catch {
+      const limits = await zarn.permissions.listLimits().catch(() => ({ [id]: previous }));
+      if (signal.aborted) return false;
+      bindConversation(id, { permissionProfile: limits[id] ?? DEFAULT_SESSION_PERMISSION });
+      showToast('权限设置未能保存，请重试');
+      return false;
+    }
+  }
+
   return {
     permissionProfile: DEFAULT_SESSION_PERMISSION,
     setPermissionProfile(permissionProfile, conversationId, { fromRemote } = {}) {
       if (!conversationId) return set({ permissionProfile });
       const previous = bindings().of(conversationId).permissionProfile ?? DEFAULT_SESSION_PERMISSION;
       bindConversation(conversationId, { permissionProfile });
-      zarn.permissions.setLimit(conversationId, permissionProfile).catch(() => showToast('权限设置未能保存，请重试'));
-      if (fromRemote || permissionProfile === previous) return;
-      zarn.chat.updateTopicProperty(conversationId, permissionProfile).catch(() => undefined);
+      const isNews = !fromRemote && permissionProfile !== previous;
+      void save(conversationId, permissionProfile, previous).then((isSaved) => {
+        if (isSaved && isNews)
+          void zarn.chat.updateTopicProperty(conversationId, permissionProfile).catch(() => undefined);
+      });
     },
     restorePermissionProfiles,
   };

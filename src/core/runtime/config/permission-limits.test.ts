@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { UserScope } from '#core/base';
 import { holdFile } from '#core/base/testing';
 import { PermissionLimits } from './permission-limits.ts';
@@ -24,5 +24,19 @@ test('a turn that starts before the file can be read does not restore access tha
   await limits.enter(user);
   expect(limits.list()).toEqual({ withdrawn: 'default', new: 'full_access' });
   expect(limits.limit('withdrawn', 'full_access')).toBe('default');
+  await limits.leave();
+});
+
+test('a refused choice gives no new access, and leaves withdrawn access withdrawn', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'limits-'));
+  onTestFinished(() => rm(root, { recursive: true }));
+  const onChoice = vi.fn(async () => {});
+  const limits = new PermissionLimits({ warn() {} }, onChoice);
+  await limits.enter({ root } as UserScope);
+  await limits.set('withdrawn', 'full_access');
+  onChoice.mockRejectedValue(new Error('The settings of the agent are held'));
+  await expect(limits.set('new', 'full_access')).rejects.toThrow('held');
+  await expect(limits.set('withdrawn', 'default')).rejects.toThrow('held');
+  expect(limits.list()).toEqual({ new: 'default', withdrawn: 'default' });
   await limits.leave();
 });

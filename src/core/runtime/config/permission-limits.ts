@@ -4,6 +4,7 @@ import {
   DEFAULT_SESSION_PERMISSION,
   type PermissionProfile,
   isPermissionProfile,
+  isStricter,
   strictestProfile,
 } from '#shared/chat/permission';
 
@@ -46,11 +47,23 @@ export class PermissionLimits implements UserArea {
     return this.#file?.state.get(conversationId) ?? DEFAULT_SESSION_PERMISSION;
   }
 
-  /** Applies at once, and resolves when it is on disk and the agent works with it. */
+  /**
+   * Applies at once, and resolves when it is on disk and the agent works with it. After a failure, withdrawn access stays
+   * withdrawn, and new access is not given.
+   */
   async set(conversationId: string, profile: PermissionProfile): Promise<void> {
-    if (!this.#file) throw new Error('请先登录');
-    this.#file.note((limits) => new Map(limits).set(conversationId, profile));
-    await Promise.all([this.#onChoice(conversationId, profile), this.#file.flush()]);
+    const file = this.#file;
+    if (!file) throw new Error('请先登录');
+    const earlier = this.of(conversationId);
+    file.note((limits) => new Map(limits).set(conversationId, profile));
+    try {
+      await Promise.all([this.#onChoice(conversationId, profile), file.flush()]);
+    } catch (error) {
+      const isCurrent = this.of(conversationId) === profile;
+      if (isCurrent && isStricter(earlier, profile))
+        file.note((limits) => new Map(limits).set(conversationId, earlier));
+      throw error;
+    }
   }
 
   /** Returns the stricter of the requested profile and the user's last choice. */

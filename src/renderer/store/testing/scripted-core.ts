@@ -111,6 +111,7 @@ export class ScriptedCore {
 
   /** Hooks that let a test delay a call, fail it, or emit events before it resolves. */
   onSend = (_turn: ScriptedTurn): void | Promise<void> => {};
+  onSetLimit = (): void | Promise<void> => {};
   onAbort = (conversationId: string): void | Promise<void> => {
     this.lastTurn(conversationId).emit({ type: 'aborted' });
   };
@@ -227,7 +228,7 @@ export class ScriptedCore {
       },
     },
     log: { write: () => {} },
-    permissions: { listLimits: () => this.permissionLimits, setLimit: () => {} },
+    permissions: { listLimits: () => this.permissionLimits, setLimit: () => this.onSetLimit() },
     experts: {
       list: () => this.experts,
       load: async (_id, expertId) => {
