@@ -139,6 +139,10 @@ test('a conversation is not copied before its older messages have been read', as
     return text.match(/^到此是第 \d+ 轮。$/gm)?.length;
   };
   await expect.poll(copiedTurns, { timeout: 30_000 }).toBe(150);
+  // The looks of so many elements would freeze the window.
+  const html = await copied(() => page.keyboard.press('Control+c'), 'text/html');
+  expect(html.match(/<td>第一版<\/td>/g)).toHaveLength(150);
+  expect(html.match(/style=|复制/)).toBeNull();
 });
 
 test('every field can be pasted into by mouse, and a password is never copied', async () => {

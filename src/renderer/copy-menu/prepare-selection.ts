@@ -1,31 +1,43 @@
 import { isWebAddress } from '../markdown/links.ts';
 import { drawSelectedParts } from '../ui/copied-parts.ts';
 import { selectedRange } from '../ui/selected-range.ts';
+import { plainCopy } from './plain-copy.ts';
 import { contentAround } from './select-content.ts';
 
 /**
  * Call it when the user copies. The browser then copies the selection as it is drawn, which a document can't use as it
  * is: it would lack what is folded, and get the light text of the dark theme and formulas as scattered characters.
  */
-export function prepareSelection({ defaultPrevented }: ClipboardEvent): void {
+export function prepareSelection(event: ClipboardEvent): void {
   const range = selectedRange();
   // Some views copy their selection themselves.
-  if (!range || defaultPrevented) return;
+  if (!range || event.defaultPrevented) return;
   // Dragging past the end of a conversation also selects the composer with its draft.
   const content = contentAround(range.startContainer);
   if (content && !content.contains(range.endContainer)) range.setEnd(content, content.childNodes.length);
   const foldParts = drawSelectedParts(range);
-  const { body } = document;
   const restoreFormulas = showTex(range);
   const restoreLinks = removeLinks(range);
+  const restore = () => {
+    restoreLinks();
+    restoreFormulas();
+    foldParts();
+  };
+  const plain = plainCopy(range);
+  if (plain) {
+    event.clipboardData?.setData('text/plain', plain.text);
+    event.clipboardData?.setData('text/html', plain.html);
+    event.preventDefault();
+    // Before the browser lays out what has been drawn.
+    return restore();
+  }
+  const { body } = document;
   // Not on the root element, whose theme others watch.
   body.dataset.theme = 'light';
   // After the copy, and before the window is drawn again.
   requestAnimationFrame(() => {
     delete body.dataset.theme;
-    restoreLinks();
-    restoreFormulas();
-    foldParts();
+    restore();
   });
 }
 

@@ -15,7 +15,7 @@ function languageLabel(language: string): string {
 export function CodeFrame({ language, actions, children }: CodeFrameProps) {
   return (
     <div className={styles.block}>
-      <div className={styles.head}>
+      <div className={styles.head} data-uncopied>
         <span className={styles.language}>{languageLabel(language)}</span>
         {actions}
       </div>

@@ -1,4 +1,5 @@
 import { memo, useEffect, useRef, useState } from 'react';
+import { useUnfolded } from '../../ui/copied-parts.ts';
 import { TaskTurn, type TaskTurnProps } from '../turn/task-turn.tsx';
 import type { OnceVisible } from './once-visible.ts';
 import { TurnHeights } from './turn-heights.ts';
@@ -18,6 +19,7 @@ export const LazyTurn = memo(function LazyTurn({ visibility, forceMount, ...prop
   const section = useRef<HTMLElement>(null);
   const [isMounted, setMounted] = useState(forceMount);
   if (forceMount && !isMounted) setMounted(true);
+  const isDrawn = useUnfolded(isMounted, section);
 
   useEffect(() => {
     const element = section.current!;
@@ -31,11 +33,11 @@ export const LazyTurn = memo(function LazyTurn({ visibility, forceMount, ...prop
     <section
       ref={section}
       className={styles.turn}
-      style={isMounted ? undefined : { height: heights.estimate(id) }}
-      aria-hidden={!isMounted}
+      style={isDrawn ? undefined : { height: heights.estimate(id) }}
+      aria-hidden={!isDrawn}
       data-testid={`chat-turn-${id}`}
     >
-      {isMounted && <TaskTurn {...props} />}
+      {isDrawn && <TaskTurn {...props} />}
     </section>
   );
 });

@@ -1,6 +1,5 @@
 import type { RefObject } from 'react';
 import { flushSync } from 'react-dom';
-import { drawWhenCopied } from '../../ui/copied-parts.ts';
 
 /** Time per frame for running callbacks. The rest are deferred to the next frame. */
 const FRAME_BUDGET_MS = 6;
@@ -27,11 +26,7 @@ export class OnceVisible {
     });
     this.#callbacks.set(element, callback);
     this.#observer.observe(element);
-    const unwatch = drawWhenCopied({ mark: { current: element }, draw: callback });
-    return () => {
-      unwatch();
-      this.#forget(element);
-    };
+    return () => this.#forget(element);
   }
 
   #onIntersection(entries: IntersectionObserverEntry[]): void {
