@@ -106,7 +106,7 @@ test('lists each file once, follows moved files and omits missing ones', async (
     file('/dev/null'),
     file('https://example.org/report.pdf'),
   ]);
-  setConversation('two', [file('c.md')]);
+  setConversation('two', [file(join(project, 'c.md'))]);
   expect(await service.list()).toMatchObject({ ok: true, entries: [], indexing: { active: true } });
   await untilIndexed();
   const all = ['one a.md', 'one outside.md', 'one sub/b.md', 'two c.md'];
@@ -131,12 +131,17 @@ test('lists each file once, follows moved files and omits missing ones', async (
   await rm(join(project, 'sub/b.md'));
   expect(await listed()).toEqual(['one a.md', 'one outside.md', 'two sub/c.md']);
 
+  // It is also known after its conversation has gone on.
+  await write('d.md');
+  setConversation('two', [file(join(project, 'c.md')), file(join(project, 'd.md'))], 2);
+  service.noteTurnEnd('two');
+  await expect.poll(listed).toEqual(['one a.md', 'one outside.md', 'two d.md', 'two sub/c.md']);
+
   // None of these is known to be the file that is gone.
-  await mkdir(join(project, 'other'));
-  await write('outside.md', 'sub/a.md', 'other/a.md');
+  await write('outside.md', 'sub/a.md');
   await rm(join(project, 'a.md'));
   await rm(join(home, 'outside.md'));
-  expect(await listed()).toEqual(['two sub/c.md']);
+  expect(await listed()).toEqual(['two d.md', 'two sub/c.md']);
 });
 
 test('rescans only changed conversations, and reassigns a file when its first conversation is deleted', async () => {

@@ -51,6 +51,7 @@ const COLUMNS: Record<keyof ArtifactRow, string> = {
   verifiedAt: 'verified_at',
 };
 const FIELDS = Object.keys(COLUMNS) as (keyof ArtifactRow)[];
+const LOCATION: (keyof ArtifactRow)[] = ['resolvedPath', 'relativePath', 'name', 'size', 'modifiedAt', 'status'];
 const SELECT = `SELECT ${FIELDS.map((field) => `${COLUMNS[field]} AS ${field}`).join(', ')} FROM artifact_rows`;
 const INSERT = `INSERT INTO artifact_rows (${Object.values(COLUMNS).join(', ')})
   VALUES (${FIELDS.map((field) => `@${field}`).join(', ')}) ON CONFLICT (conversation_id, declared_key) DO`;
@@ -219,7 +220,12 @@ export const ARTIFACT_INDEX: CacheFormat<ArtifactIndexDb> = {
 export type ArtifactIndex = CacheDatabase<ArtifactIndexDb>;
 
 function prepare(db: Database) {
-  const updates = FIELDS.slice(2).map((field) => `${COLUMNS[field]} = excluded.${COLUMNS[field]}`);
+  const updates = FIELDS.slice(2).map((field) => {
+    const column = COLUMNS[field];
+    // A file that isn't at its path may have been moved, and the next listing looks for it by what is known of it.
+    const isKept = LOCATION.includes(field) && 'excluded.resolved_path IS NULL AND resolved_path IS NOT NULL';
+    return `${column} = ${isKept ? `iif(${isKept}, ${column}, excluded.${column})` : `excluded.${column}`}`;
+  });
   return {
     upsert: db.prepare<ArtifactRow>(`${INSERT} UPDATE SET ${updates.join(', ')}`),
     insert: db.prepare<ArtifactRow>(`${INSERT} NOTHING`),

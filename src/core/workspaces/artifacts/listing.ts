@@ -60,10 +60,11 @@ export class ArtifactListing {
       const file = await readLocalFile(row.resolvedPath!);
       if (file?.size === row.size && file.modifiedAt === row.modifiedAt) return row;
       const projectDir = await reader.projectDirOf(row.conversationId);
-      const { conversationId, declaredPath } = row;
+      const { conversationId, declaredPath, size, modifiedAt } = row;
+      const last = { size: size ?? 0, modifiedAt };
       return update(
         row,
-        file ?? (await locator.resolveLocalFile(conversationId, declaredPath, projectDir)),
+        file ?? (await locator.resolveLocalFile(conversationId, declaredPath, projectDir, last)),
         projectDir,
       );
     });

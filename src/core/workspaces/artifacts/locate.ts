@@ -63,12 +63,22 @@ export class FileLocator {
     this.#cloud = cloud;
   }
 
-  /** Tries the path itself, then the only file of its name in the project that it was in, then a copy from the cloud. */
-  async resolveLocalFile(conversationId: string, path: string, projectDir?: string): Promise<LocalFile | undefined> {
+  /**
+   * Tries the path itself, then the only file of its name in the project that it was in, then a copy from the cloud. An
+   * equal name alone proves something only if no folder is known: a file that was moved still is as it was seen `last`.
+   */
+  async resolveLocalFile(
+    conversationId: string,
+    path: string,
+    projectDir?: string,
+    last?: Pick<LocalFile, 'size' | 'modifiedAt'>,
+  ): Promise<LocalFile | undefined> {
     const named = await this.findNamed(conversationId, path, projectDir);
     if (named) return named;
-    const moved = await this.#findMoved(path, projectDir);
-    return firstFile([moved, (await this.#knownCopies()).get(path)]);
+    const mayBeMoved = last || !/[\\/]/.test(path);
+    const moved = mayBeMoved && (await firstFile([await this.#findMoved(path, projectDir)]));
+    const isSame = moved && (!last || (moved.size === last.size && moved.modifiedAt === last.modifiedAt));
+    return isSame ? moved : firstFile([(await this.#knownCopies()).get(path)]);
   }
 
   /** Finds a file that was missing. To search for each cloud file that was never downloaded would block for seconds. */
