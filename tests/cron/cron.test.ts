@@ -20,7 +20,6 @@ const createTask = (name: string, prompt: string, schedule: TaskSchedule = soon(
 const listTasks = () => page.evaluate(() => zarn.cron.list());
 const taskRow = (name: string) => page.getByRole('link', { name, exact: true });
 
-/** Tasks that are created in the same second share a folder. */
 async function taskFolders(): Promise<string[]> {
   const names = await readdir(join(computer.dataDir, 'Documents/PelvoDevu工作空间'));
   return names.filter((name) => name.startsWith('定时任务-')).toSorted();
