@@ -36,11 +36,14 @@ test('artifacts are listed, tracked when moved, and recovered from a corrupt ind
   expect(conversationTitle).toContain('计划.md');
   expect(size).toBe((await readFile(path)).length);
   await mkdir(join(dirname(path), '归档'));
-  await rename(path, join(dirname(path), '归档', basename(path)));
+  const movedTo = join(dirname(path), '归档', basename(path));
+  await rename(path, movedTo);
   expect((await names()).sort()).toEqual(['归档/计划.md', '总结.md'].sort());
   await rm((await summary!())!.path);
   expect(await names()).toEqual(['归档/计划.md']);
 
+  // Only the index knows where a moved file is.
+  await rename(movedTo, path);
   await computer.closeWindow(page);
   const users = join(computer.dataDir, 'pelvoDevuDebug/users');
   const root = join(users, (await readdir(users))[0]!);
@@ -50,6 +53,6 @@ test('artifacts are listed, tracked when moved, and recovered from a corrupt ind
 
   await startApp();
   await page.getByRole('button', { name: '新建任务' }).waitFor();
-  await expect.poll(names).toEqual(['归档/计划.md']);
+  await expect.poll(names).toEqual(['计划.md']);
   expect(await computer.log()).toContain('产物索引重建');
 });
