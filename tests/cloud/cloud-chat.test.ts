@@ -81,6 +81,18 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
     await expect.poll(() => topic()?.read_seq).toBe(2);
   });
 
+  test('a cloud task that ends with the application has failed, and is marked', async () => {
+    const id = await startCloudTask(page, '慢');
+    await page.getByTestId('chat-answer').waitFor();
+    await restartApp();
+    await row(id).getByRole('img', { name: '执行失败' }).waitFor();
+    await row(id).getByRole('link').click();
+    await ended('失败');
+    await page.getByText('执行被中断').waitFor();
+    await button('新建任务').click();
+    await chooseEnvironment(page, '本地');
+  });
+
   test('what is changed in a delivered file goes along with the next question, and a lost copy is fetched again', async () => {
     await newCloudTask();
     await ask(page, '云端文件');

@@ -91,7 +91,7 @@ export class UserFiles implements UserArea {
       this.#deps;
     const cloudFiles = () => this.#deps.frameworks().cloudFiles;
     const isKnownShare = async (path: string) => {
-      const known = await workspaces.list().catch(() => []);
+      const known = await workspaces.list();
       return this.#folders.isPathUnderRoots(
         path,
         known.map(({ hostPath }) => hostPath),
@@ -171,7 +171,7 @@ export class UserFiles implements UserArea {
 
   async #uploadAllowedRoots(): Promise<string[]> {
     const { workspaces } = this.#deps;
-    const known = await workspaces.list().catch(() => []);
+    const known = await workspaces.list();
     return [
       ...known.flatMap(({ hostPath, runtimePath }) => [hostPath, runtimePath]),
       ...workspaces.previewExtraRoots(),

@@ -149,7 +149,7 @@ export class OpenFiles {
       return { roots: { hostPath: folders.path.dirname(direct) }, details: { direct: true } };
     }
 
-    const known = isText(workspaceId) ? await workspaces.list().catch(() => []) : [];
+    const known = isText(workspaceId) ? await workspaces.list() : [];
     const workspace = known.find(({ id }) => id === String(workspaceId).trim());
     if (workspace) {
       const { id, hostPath, runtimePath } = workspace;

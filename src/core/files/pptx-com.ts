@@ -64,7 +64,7 @@ async function resolveFile(deps: PptxComDeps, { path, workspaceId, conversationI
     return real && (await isReallyInside({ folders, ...roots }, real)) ? { named, real } : undefined;
   }
 
-  const known = textOf(workspaceId) ? await deps.workspaces.list().catch(() => []) : [];
+  const known = textOf(workspaceId) ? await deps.workspaces.list() : [];
   const workspace = known.find(({ id }) => id === textOf(workspaceId));
   if (workspace) {
     const { hostPath, runtimePath } = workspace;

@@ -15,7 +15,7 @@ export async function resolveWorkspaceToolsRoot(
   { workspaces, resolveConversationProjectDir }: WorkspaceRootDeps,
   { workspaceId, conversationId }: FolderOwner,
 ): Promise<string | undefined> {
-  const known = workspaceId?.trim() ? await workspaces.list().catch(() => []) : [];
+  const known = workspaceId?.trim() ? await workspaces.list() : [];
   const hostPath = known.find(({ id }) => id === workspaceId?.trim())?.hostPath;
   const root = hostPath || (conversationId?.trim() ? await resolveConversationProjectDir(conversationId) : undefined);
   if (root) await requireDrive(root);

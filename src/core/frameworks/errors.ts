@@ -10,3 +10,6 @@ export class FrameworkError extends ZarnError {
     if (nativeStatus !== undefined) this.nativeStatus = nativeStatus;
   }
 }
+
+/** Why a turn failed that was cut off: the application quit, the user signed out, or the gateway is gone. */
+export const CUT_OFF_TEXT = '执行被中断';

@@ -110,8 +110,8 @@ export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFol
         await openWorkspaceFolder(workspaceId);
         return;
       }
-      const folder = await zarn.workspaces.resolveConversationDirectory(id).catch(() => undefined);
-      const hostPath = folder?.ok && folder.hostPath?.trim();
+      const folder = await zarn.workspaces.resolveConversationDirectory(id);
+      const hostPath = folder.ok && folder.hostPath?.trim();
       await (hostPath ? openFolder(hostPath) : openDefaultFolder());
     },
     async recreateWorkspaceFolder(workspaceId) {

@@ -1,5 +1,5 @@
 import type { Stats } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { findOnDisk } from '#core/base';
 import type { DriveFailure, DriveResult } from '#shared/drive/files';
 import { DRIVE_UPLOAD_PATH, type DriveUploadRequest, driveContentRange } from '#shared/drive/protocol';
 import { DRIVE_FOLDER_MISSING_ERROR } from '#shared/drive/texts';
@@ -72,7 +72,7 @@ export function createDriveUploader(network: DriveNetwork) {
 }
 
 async function uploadFile(session: WriteSession, upload: Upload, onOpened: (url: string) => void): Promise<Uploaded> {
-  const file = await stat(upload.filePath).catch(() => undefined);
+  const file = await findOnDisk(upload.filePath);
   if (!file?.isFile()) return { ok: false, error: '找不到要上传的文件，它可能已被移动或删除' };
   const folder = await ensureDir(session, upload.parentId, upload.dirName);
   if (!folder.ok) return folder;

@@ -173,7 +173,7 @@ test.each<[string, (setup: Setup) => unknown, object]>([
   ],
   ['a stop', ({ framework, id }) => framework.chat.abort(id), { type: 'aborted', runId: 't' }],
   ['a deletion', ({ framework, id }) => framework.chat.deleteConversation(id), { type: 'aborted', runId: 't' }],
-  ['a disconnect', ({ framework }) => framework.disconnect(), { type: 'aborted', runId: 't' }],
+  ['a disconnect', ({ framework }) => framework.disconnect(), { type: 'error', error: '执行被中断' }],
 ])('%s ends the turn exactly once and stores no answer', async (_name, act, end) => {
   const setup = await setUp();
   await setup.ask('t');

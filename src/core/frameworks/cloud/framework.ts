@@ -14,7 +14,7 @@ import type {
   FrameworkEventSink,
   HistoryReadOptions,
 } from '../contract.ts';
-import { FrameworkError } from '../errors.ts';
+import { CUT_OFF_TEXT, FrameworkError } from '../errors.ts';
 import { withTimesInOrder } from '../times-in-order.ts';
 import type { CloudChatClient } from './client/client.ts';
 import { CloudConnectionError, toConnectionFailure } from './client/connect.ts';
@@ -97,9 +97,9 @@ export class CloudFramework implements AgentFramework {
     ];
   }
 
-  /** Stops every running turn and leaves the client, which may outlive this framework. A send subscribes again. */
+  /** Fails every running turn and leaves the client, which may outlive this framework. A send subscribes again. */
   async disconnect(): Promise<void> {
-    for (const task of this.#turns.all()) this.#turns.abort(task);
+    for (const task of this.#turns.all()) this.#turns.fail(task, CUT_OFF_TEXT, { cancel: true });
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
   }
 

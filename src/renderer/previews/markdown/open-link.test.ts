@@ -6,6 +6,7 @@ test.each([
   ['A.TXT', ['file c c:\\ws\\a.txt']],
   ['images', ['tree c images']],
   ['gone.txt', ['找不到该文件或目录']],
+  ['silent/a.txt', ['磁盘没有响应']],
   ['C:/tools/run.exe', ['stat', 'file c C:/tools/run.exe']],
   ['C:/tools', ['stat', 'system C:/tools']],
   ['C:/WS/images', ['stat', 'tree c images']],
@@ -34,10 +35,12 @@ test.each([
       },
       workspaces: {
         // A very large folder keeps returning the last offset.
-        listDirectory: async ({ offset }) =>
-          offset
+        async listDirectory({ offset, relativePath }) {
+          if (relativePath === 'silent') return { ok: false, error: '磁盘没有响应' };
+          return offset
             ? { ok: true, entries: [{ name: 'a.txt', kind: 'file', relativePath: 'a.txt' }], nextOffset: 1 }
-            : { ok: true, entries: [{ name: 'images', kind: 'directory', relativePath: 'images' }], nextOffset: 1 },
+            : { ok: true, entries: [{ name: 'images', kind: 'directory', relativePath: 'images' }], nextOffset: 1 };
+        },
       },
     },
     dock: {

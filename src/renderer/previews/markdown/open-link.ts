@@ -37,7 +37,7 @@ export async function openMarkdownLink(deps: OpenLinkDeps, source: LinkSource, h
   const path = target.absolute ?? target.relative;
   const dockKey = source.conversationId || 'none';
 
-  /** Resolves to false if the workspace lists no such file or folder. */
+  /** Resolves to false if the workspace lists no such file or folder, and rejects if it can't be listed. */
   async function openRelative(written: string): Promise<boolean> {
     const { kind, relativePath } = (await findEntry(deps, source, written)) ?? {};
     if (!relativePath) return false;
@@ -50,7 +50,11 @@ export async function openMarkdownLink(deps: OpenLinkDeps, source: LinkSource, h
   }
 
   if (!target.absolute && !DRIVE_PATH.test(path)) {
-    if (!(await openRelative(path))) showToast(NOT_FOUND);
+    try {
+      if (!(await openRelative(path))) showToast(NOT_FOUND);
+    } catch (error) {
+      showToast(openFailureText(error));
+    }
     return;
   }
   if (isNetworkPath(path)) return showToast(NOT_FOUND);
@@ -59,7 +63,7 @@ export async function openMarkdownLink(deps: OpenLinkDeps, source: LinkSource, h
   if (stat?.ok) return dock.openFile(dockKey, path);
   // A tab usually holds an absolute path, which makes its relative links absolute too.
   const inner = await pathInWorkspace(deps, source, path);
-  if (inner && (await openRelative(inner))) return;
+  if (inner && (await openRelative(inner).catch(() => false))) return;
   await zarn.files.openPath(path).catch((error: unknown) => showToast(openFailureText(error)));
 }
 
@@ -80,8 +84,8 @@ async function findEntry({ zarn }: OpenLinkDeps, { workspaceId, conversationId }
       relativePath: parent,
       offset,
     };
-    const listing = await zarn.workspaces.listDirectory(request).catch(() => undefined);
-    if (!listing?.ok) break;
+    const listing = await zarn.workspaces.listDirectory(request);
+    if (!listing.ok) throw new Error(listing.error);
     const entry =
       listing.entries.find((one) => one.name === name) ??
       listing.entries.find((one) => one.name.toLowerCase() === name.toLowerCase());

@@ -16,6 +16,7 @@ import type { RunSelection } from '#shared/cron/select-runs';
 import { SerialQueue } from '#shared/lib/async';
 import { BoundedMap } from '#shared/lib/bounded-map';
 import type { FrameworkEventSink } from '../../contract.ts';
+import { CUT_OFF_TEXT } from '../../errors.ts';
 import { type GatewayCronPush, parseGatewayCronPush } from '../gateway/cron-rpc.ts';
 import type { GatewayEvent } from '../gateway/web-client.ts';
 import type { LocalReports, ScheduledRun } from '../reports/local-reports.ts';
@@ -30,7 +31,6 @@ const SHOWN_RUNS = 20;
 const NEWEST_RUNS = 100;
 /** The longest time that a run's final push may take to arrive. */
 const JUST_ENDED_MS = 5000;
-const INTERRUPTED = '执行被中断';
 /** What the list of runs says about one that the user has stopped. */
 export const STOPPED_RUN_TEXT = '已中断';
 
@@ -153,8 +153,8 @@ export class ScheduledRuns {
             startedAt,
             status: 'failed' as const,
           };
-          this.#deps.sink.onEvent({ type: 'error', conversationId, runId, error: INTERRUPTED });
-          void this.#report(pushOf({ ...failed, summary: INTERRUPTED }, true), { conversationId, runId, startedAt });
+          this.#deps.sink.onEvent({ type: 'error', conversationId, runId, error: CUT_OFF_TEXT });
+          void this.#report(pushOf({ ...failed, summary: CUT_OFF_TEXT }, true), { conversationId, runId, startedAt });
         }
         this.#deps.openRuns.end(run, 'error');
       }

@@ -7,6 +7,7 @@ import { buildConnectorInstruction } from '#shared/connectors/instruction';
 import { BoundedMap } from '#shared/lib/bounded-map';
 import { type Fields, textOf } from '#shared/lib/fields';
 import type { ChatSendControl } from '../../contract.ts';
+import { CUT_OFF_TEXT } from '../../errors.ts';
 import { unlessCancelled } from '../link/cancellation.ts';
 import { AdmissionRefusal, type AgentRequest, type RezuveVovizClient } from '../link/client.ts';
 import { isLast, requireSuccess, type AgentFailure, type E2aResponseFrame } from '../link/frames.ts';
@@ -175,7 +176,7 @@ export class ChatTurns {
       turn.cancellation?.abort();
       // The computer may restart while the user is away. They must find a failure, not a task that somebody has stopped.
       const isCutOff = conversationId === undefined && !turn.isStopping;
-      this.#end(turn, isCutOff ? { type: 'error', error: '执行被中断' } : { type: 'aborted' });
+      this.#end(turn, isCutOff ? { type: 'error', error: CUT_OFF_TEXT } : { type: 'aborted' });
     }
     await Promise.all(interrupts);
   }
