@@ -1,0 +1,34 @@
+import { describe, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { audit } from '../support/audit.ts';
+import { DIALECTS } from '../support/dialects.ts';
+import { page, setUpJourney } from '../support/journey.ts';
+import { headline } from '../support/person.ts';
+import { openPhone } from '../support/phone.ts';
+import { card, chooseFromCard, history, openTasksPage } from './tasks-page.ts';
+
+declare const zarn: ZarnApi;
+
+describe.each(DIALECTS)('$dialect dialect', ({ env }) => {
+  setUpJourney({ prepare: async () => env });
+
+  test('a run that the user stops is stopped in its conversation, in the list of runs and on the phone', async () => {
+    const schedule = { kind: 'cron', expr: '0 8 * * *', timezone: 'Asia/Shanghai' } as const;
+    await page.evaluate((task) => zarn.cron.create(task), { name: '晨报', prompt: '慢', schedule });
+    await openTasksPage();
+    await card('晨报').getByRole('button', { name: '立即执行' }).click();
+    await page.getByTestId(/^task-/).filter({ hasText: '晨报' }).getByRole('link').click();
+    await page.getByTestId('chat-answer').waitFor();
+    await page.getByTestId('composer-stop').click();
+    await headline(page).filter({ hasText: '已停止' }).waitFor();
+
+    await openTasksPage();
+    await chooseFromCard('晨报', '运行记录');
+    await history().getByRole('listitem').filter({ hasText: '已停止' }).getByText('已中断').waitFor();
+    await audit('stopped run');
+
+    const phone = await openPhone();
+    await phone.getByText('晨报').first().click();
+    await phone.getByRole('article', { name: '回答' }).locator('..').getByText('已停止').waitFor();
+  });
+});
