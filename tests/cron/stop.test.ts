@@ -17,7 +17,11 @@ describe.each(DIALECTS)('$dialect dialect', ({ env }) => {
     await page.evaluate((task) => zarn.cron.create(task), { name: '晨报', prompt: '慢', schedule });
     await openTasksPage();
     await card('晨报').getByRole('button', { name: '立即执行' }).click();
-    await page.getByTestId(/^task-/).filter({ hasText: '晨报' }).getByRole('link').click();
+    await page
+      .getByTestId(/^task-/)
+      .filter({ hasText: '晨报' })
+      .getByRole('link')
+      .click();
     await page.getByTestId('chat-answer').waitFor();
     await page.getByTestId('composer-stop').click();
     await headline(page).filter({ hasText: '已停止' }).waitFor();
