@@ -16,6 +16,7 @@ interface ConversationSelectionDeleteDialogProps {
 export function ConversationSelectionDeleteDialog(props: ConversationSelectionDeleteDialogProps) {
   const { conversations, groupLabel, onConfirm, onClose } = props;
   const runActive = useAppStore((state) => conversations.some(({ id }) => isRunActive(state.runs[id])));
+  const notice = useAppStore((state) => deletionNotice(conversations, state));
   const scope = groupLabel ? `「${groupLabel}」中的全部` : '选中的';
   const consequence = runActive
     ? '其中有正在进行中的任务，删除后将终止任务且对话记录无法恢复。'
@@ -23,7 +24,7 @@ export function ConversationSelectionDeleteDialog(props: ConversationSelectionDe
   return (
     <ConfirmModal
       title={groupLabel ? '删除全部任务' : '删除选中的任务'}
-      desc={`确定删除${scope} ${conversations.length} 个任务吗？${consequence}${deletionNotice(conversations)}`}
+      desc={`确定删除${scope} ${conversations.length} 个任务吗？${consequence}${notice}`}
       confirmText="删除"
       busyText="删除中…"
       danger

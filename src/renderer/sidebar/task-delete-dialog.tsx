@@ -8,6 +8,7 @@ import { isWaitingForAnswer } from './task-mark.ts';
 
 export function TaskDeleteDialog({ task, onClose }: { task: Conversation; onClose(): void }) {
   const isRunning = useAppStore((state) => isRunActive(state.runs[task.id]));
+  const notice = useAppStore((state) => deletionNotice([task], state));
 
   async function remove(): Promise<void> {
     const { runs, deleteConversation } = useAppStore.getState();
@@ -21,7 +22,7 @@ export function TaskDeleteDialog({ task, onClose }: { task: Conversation; onClos
   return (
     <ConfirmModal
       title="删除任务"
-      desc={`确定删除「${task.title}」吗？${consequence}${deletionNotice([task])}`}
+      desc={`确定删除「${task.title}」吗？${consequence}${notice}`}
       confirmText="删除"
       busyText="删除中…"
       danger

@@ -1,6 +1,7 @@
 import { isRunActive } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
+import { unsentTextNotice } from './selection/selection-rules.ts';
 
 interface WorkspaceRemoveDialogProps {
   workspaceId: string;
@@ -14,6 +15,7 @@ export function WorkspaceRemoveDialog({ workspaceId, onClose }: WorkspaceRemoveD
   const conversations = useAppStore((state) => state.conversations);
   const taskIds = conversations.filter((task) => task.workspaceId === workspaceId).map(({ id }) => id);
   const hasRunningTask = useAppStore((state) => taskIds.some((id) => isRunActive(state.runs[id])));
+  const unsentNotice = useAppStore((state) => unsentTextNotice(taskIds, state));
 
   return (
     <ConfirmModal
@@ -22,6 +24,7 @@ export function WorkspaceRemoveDialog({ workspaceId, onClose }: WorkspaceRemoveD
         <>
           <p>{`确定从列表移除「${workspace?.name.trim() || '该工作空间'}」吗？`}</p>
           {taskIds.length > 0 && <p>{`其中 ${taskIds.length} 个任务的对话记录会一并删除，无法恢复。`}</p>}
+          {unsentNotice && <p>{unsentNotice}</p>}
           {hasRunningTask && <p>有任务正在运行，结束后才能移除。</p>}
           {/* Said of a missing folder, too: its drive may be back by now. */}
           {workspace?.origin === 'app-created' && <p>文件夹由 PelvoDevu 创建，会连同其中的文件一起删除。</p>}

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { EMPTY_DRAFT } from '../../chat-model/composer-draft.ts';
 import { deletionNotice, extendSidebarSelection } from './selection-rules.ts';
 
 test.each([
@@ -10,8 +11,10 @@ test.each([
   expect([...extendSidebarSelection(selected, ['a', 'b', 'c', 'd'], anchor, target)].join('')).toBe(result);
 });
 
-test("says that a scheduled task's other conversations are deleted too", () => {
-  const others = '同一定时任务的其他对话也会一并删除。';
-  expect(deletionNotice([{}, { isScheduled: true }])).toContain(others);
-  expect(deletionNotice([{}])).not.toContain(others);
+test('a deletion says what else is lost', () => {
+  const [others, unsent] = ['同一定时任务的其他对话也会一并删除。', '已输入但未发送的内容也会删除。'];
+  const files = '任务保存在这台电脑上的文件不会被删除。';
+  const texts = { composerDrafts: { a: EMPTY_DRAFT }, queuedSends: { b: [] } };
+  expect(deletionNotice([{ id: 'b' }], texts)).toBe(files);
+  expect(deletionNotice([{ id: 'a' }, { id: 'b', isScheduled: true }], texts)).toBe(others + unsent + files);
 });

@@ -1,15 +1,28 @@
 import type { Conversation, DeleteConversationsResult } from '#shared/chat/chat';
 import { isCloudMainTopicConversation } from '#shared/chat/conversation-ids';
 import type { ChatRun } from '../../chat-model/run.ts';
+import type { AppState } from '../../store/app-store.ts';
 import { isWaitingForAnswer } from '../task-mark.ts';
 
 export const WAITING_TASK_NOTICE = '待确认的任务暂不支持删除';
 
+type UnsentTexts = Pick<AppState, 'composerDrafts' | 'queuedSends'>;
+
+/** Says that what the user has written in these tasks and not sent is lost with them. Empty if there is nothing. */
+export function unsentTextNotice(taskIds: readonly string[], { composerDrafts, queuedSends }: UnsentTexts): string {
+  const hasUnsent = taskIds.some((id) => id in composerDrafts || queuedSends[id]?.length);
+  return hasUnsent ? '已输入但未发送的内容也会删除。' : '';
+}
+
 /** What else the deletion of these tasks does, and what it doesn't. */
-export function deletionNotice(tasks: readonly Pick<Conversation, 'isScheduled'>[]): string {
+export function deletionNotice(tasks: readonly Pick<Conversation, 'id' | 'isScheduled'>[], texts: UnsentTexts): string {
   // Their scheduled task may have conversations that aren't selected.
   const others = tasks.some(({ isScheduled }) => isScheduled) ? '同一定时任务的其他对话也会一并删除。' : '';
-  return `${others}任务保存在这台电脑上的文件不会被删除。`;
+  const unsent = unsentTextNotice(
+    tasks.map(({ id }) => id),
+    texts,
+  );
+  return `${others}${unsent}任务保存在这台电脑上的文件不会被删除。`;
 }
 
 export function isSelectable(task: Conversation, run: ChatRun | undefined): boolean {
