@@ -5,7 +5,8 @@ import { beforeAll, expect, test } from 'vitest';
 import { strictForm } from '#shared/testing/strict-form';
 import { UID } from '../phone/both-devices.ts';
 import { LinkedFiles } from '../previews/linked-files.ts';
-import { picture, table, textShape } from '../previews/slide-fixtures.ts';
+import { recordVideo } from '../previews/record-video.ts';
+import { picture, relationship, table, textShape } from '../previews/slide-fixtures.ts';
 import { audit } from '../support/audit.ts';
 import { openMyFiles, storedDrive } from '../support/drive.ts';
 import { computer, page, setUpJourney } from '../support/journey.ts';
@@ -221,6 +222,12 @@ test('a slide show skips hidden slides, follows links, and goes on when the file
   await page.keyboard.press('PageUp');
   await show.getByText('到末页').click();
   await show.getByText('末页', { exact: true }).waitFor();
+  await page.keyboard.press('Escape');
+  // The editor goes on where the show has ended, and its keys no longer start it.
+  await expect.poll(() => editor.thumbnail(4).getAttribute('aria-current')).toBe('page');
+  await expect.poll(() => editor.stage.evaluate((stage) => stage === document.activeElement)).toBe(true);
+  await editor.button('放映').click();
+  await show.getByText('末页', { exact: true }).waitFor();
   await page.keyboard.press('PageUp');
   await show.getByText('中间页').waitFor();
   await page.keyboard.press('PageDown');
@@ -230,6 +237,46 @@ test('a slide show skips hidden slides, follows links, and goes on when the file
   // One press too many doesn't show the editor.
   await show.getByText('放映结束').click();
   await show.waitFor({ state: 'detached' });
+});
+
+test('a video plays in a slide show, without turning the slide', async () => {
+  const film = picture('r:embed="picture"', [80, 240, 640, 360]).replace(
+    '<p:nvPr/>',
+    '<p:nvPr><a:videoFile r:link="film"/></p:nvPr>',
+  );
+  const deck = deckOf([title('现场录像') + film, title('下一页')]);
+  const links = 'slides/_rels/slide2.xml.rels';
+  const link = relationship('film', 'video', '../media/film.webm');
+  await open(
+    '录像.pptx',
+    withParts(deck, {
+      [links]: partOf(deck, links).replace('</Relationships>', `${link}$&`),
+      'media/film.webm': await recordVideo(page),
+    }),
+  );
+  await editor.button('放映').click();
+  const show = page.getByRole('dialog', { name: '幻灯片放映' });
+  const video = show.locator('video');
+  await video.click();
+  await expect.poll(() => video.evaluate((player: HTMLVideoElement) => player.currentTime)).toBeGreaterThan(0);
+  expect(await show.getByText('现场录像').isVisible()).toBe(true);
+  await page.keyboard.press('PageDown');
+  await show.getByText('下一页').waitFor();
+  await page.keyboard.press('Escape');
+});
+
+test('a new text box has the text colour of the theme, also on a dark slide', async () => {
+  const deck = deckOf([title('浅色'), title('深色')]);
+  const swapped =
+    '<p:clrMapOvr><a:overrideClrMapping bg1="dk1" tx1="lt1" bg2="dk2" tx2="lt2" accent1="accent1" accent2="accent2" accent3="accent3" accent4="accent4" accent5="accent5" accent6="accent6" hlink="hlink" folHlink="folHlink"/></p:clrMapOvr>';
+  const dark = partOf(deck, 'slides/slide1.xml').replace('</p:sld>', `${swapped}$&`);
+  await open('深浅.pptx', withParts(deck, { 'slides/slide1.xml': dark }));
+  for (const [number, color] of ['#000000', '#ffffff'].entries()) {
+    await editor.thumbnail(number + 1).click();
+    await editor.button('插入文本框').click();
+    expect(await editor.field('文字颜色').inputValue()).toBe(color);
+  }
+  await discard('深浅.pptx');
 });
 
 test('a photo that is stored lying on its side is inserted upright, and shown as presentation programs do', async () => {
@@ -595,6 +642,17 @@ test('a table is as large as its rows and columns, whatever its frame says', asy
   await open('行高.pptx', deckOf([title('行高') + framed]));
   const cell = (await editor.stage.locator('[data-cell-index="1_1"]').boundingBox())!;
   expect(cell.width / cell.height).toBeCloseTo(4, 1);
+});
+
+test('pasted cells that a table has no place for are counted', async () => {
+  await open('放不下.pptx', deckOf([title('放不下') + table(ROWS, [80, 240, 800, 200])]));
+  await page.context().grantPermissions(['clipboard-write']);
+  await page.evaluate(() => navigator.clipboard.writeText('一\t二\n三\t四\n五\t六'));
+  await editor.stage.locator('[data-cell-index="0_1"]').click();
+  await page.keyboard.press('Control+v');
+  await page.getByText('表格放不下，最后 1 行、1 列没有粘贴').waitFor();
+  expect(await editor.stage.locator('td').allInnerTexts()).toEqual(['地区', '一', '华东', '三']);
+  await discard('放不下.pptx');
 });
 
 test('a click passes through an empty text box that covers a table', async () => {

@@ -9,6 +9,7 @@ import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts
 import { ask } from '../support/person.ts';
 import { copiedText, LinkedFiles } from './linked-files.ts';
 import { docxOf, metafile, pdfOf, silentWav } from './pane-fixtures.ts';
+import { recordVideo } from './record-video.ts';
 
 const OUTSIDE = 'https://outside.example';
 const SVG = `<svg xmlns="http://www.w3.org/2000/svg" width="1200" height="900" onload="top.wasHacked = true">
@@ -180,21 +181,9 @@ test("a TIFF picture is converted, as browsers can't show it", async () => {
 });
 
 test('audio and video play', async () => {
-  const video = await page.evaluate(async () => {
-    const canvas = document.createElement('canvas');
-    const recorder = new MediaRecorder(canvas.captureStream(), { mimeType: 'video/webm' });
-    const context = canvas.getContext('2d')!;
-    const painter = setInterval(() => context.fillRect(0, 0, 100, 100), 20);
-    const chunks: Blob[] = [];
-    recorder.ondataavailable = ({ data }) => chunks.push(data) >= 4 && recorder.stop();
-    recorder.start(100);
-    await new Promise((resolve) => (recorder.onstop = resolve));
-    clearInterval(painter);
-    return [...new Uint8Array(await new Blob(chunks).arrayBuffer())];
-  });
   for (const [name, tag, content] of [
     ['录音.wav', 'audio', silentWav()],
-    ['录像.webm', 'video', Buffer.from(video)],
+    ['录像.webm', 'video', await recordVideo(page)],
   ] as const) {
     await files.open(name, content);
     const player = files.preview.locator(tag);

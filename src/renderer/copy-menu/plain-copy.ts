@@ -1,3 +1,4 @@
+import { escapeAttribute, escapeText } from '#shared/files/xml-text';
 import { isWebAddress } from '../markdown/links.ts';
 
 /** The browser needs about a second to describe the looks of this many elements. */
@@ -30,7 +31,7 @@ function append(copy: Copy, node: Node): void {
     if (!node.data) return;
     copy.text += node.data;
     copy.breaks = /\n*$/.exec(node.data)![0].length;
-    copy.html += escape(node.data).replaceAll('\n', '<br>');
+    copy.html += escapeText(node.data).replaceAll('\n', '<br>');
     return;
   }
   if (!(node instanceof Element) || node.matches(UNCOPIED)) return;
@@ -38,7 +39,7 @@ function append(copy: Copy, node: Node): void {
   const isBlock = !INLINE.test(name);
   if (isBlock) endLine(copy, SPACED.test(name));
   const address = name === 'a' ? (node.getAttribute('href') ?? '') : '';
-  const [start, end] = isWebAddress(address) ? [`a href="${escape(address)}"`, 'a'] : tagsOf(name, isBlock);
+  const [start, end] = isWebAddress(address) ? [`a href="${escapeAttribute(address)}"`, 'a'] : tagsOf(name, isBlock);
   if (start) copy.html += `<${start}>`;
   for (const child of node.childNodes) append(copy, child);
   if (end) copy.html += `</${end}>`;
@@ -56,6 +57,3 @@ function tagsOf(name: string, isBlock: boolean): [start?: string, end?: string] 
 function endLine(copy: Copy, isSpaced: boolean): void {
   for (; copy.breaks < (isSpaced ? 2 : 1); copy.breaks += 1) copy.text += '\n';
 }
-
-const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
-const escape = (text: string) => text.replace(/[&<>"]/g, (character) => ENTITIES[character]!);

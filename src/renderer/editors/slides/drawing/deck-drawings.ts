@@ -1,5 +1,6 @@
 import type { SlideData, SlideHandle } from '@aiden0z/pptx-renderer';
 import { editChildren, editFirst, findElement, withContent } from '#shared/files/xml-text';
+import { cssColorToHex } from '#shared/slides/colors';
 import { CANVAS_WIDTH, type EditorElement, type EditorSlide } from '#shared/slides/model';
 import { EMU_PER_POINT } from '#shared/slides/patch/drawing';
 import { createNewImageShapeXml } from '#shared/slides/patch/new-shapes';
@@ -43,6 +44,7 @@ export interface Origin {
 
 const EMU_PER_PIXEL = 9525;
 const ADDED_PICTURE = 'added-picture';
+const THEME_TEXT = `<p:sp><p:nvSpPr><p:cNvPr id="2" name=""/><p:cNvSpPr txBox="1"/><p:nvPr/></p:nvSpPr><p:spPr/><p:txBody><a:bodyPr/><a:p><a:r><a:rPr><a:solidFill><a:schemeClr val="tx1"/></a:solidFill></a:rPr><a:t>-</a:t></a:r></a:p></p:txBody></p:sp>`;
 const NO_BACKGROUND = '<p:bg><p:bgPr><a:noFill/></p:bgPr></p:bg>';
 
 /**
@@ -105,6 +107,17 @@ export class DeckDrawings {
     const xml = (isChanged && patchSlideBackground(empty, info, ADDED_PICTURE)) || empty;
     const { model, data } = this.#read(slide, xml, isChanged ? info.image : undefined);
     return drawSlide(this.#source.renderer, model, data, onNavigate);
+  }
+
+  /** The theme's colour for text on the slide, which may be a dark one. */
+  textColorOn({ sourceId }: EditorSlide): string {
+    const slide = this.#slides.get(sourceId) ?? this.#slides.get('slide-1')!;
+    const element: EditorElement = { id: '', type: 'text', left: 0, top: 0, width: 100, height: 50, rotate: 0 };
+    const drawing = this.#drawShape(slide, { xml: THEME_TEXT, flipH: false, flipV: false }, element, {});
+    const text = Array.from(drawing?.element.querySelectorAll<HTMLElement>('span') ?? []).find(
+      ({ style }) => style.color,
+    );
+    return `#${cssColorToHex(text?.style.color, '333333')}`;
   }
 
   drawAddedPicture(picture: EditorElement): SlideHandle | undefined {

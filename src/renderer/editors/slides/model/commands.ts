@@ -78,7 +78,7 @@ export function insertTextBox(editor: SlideEditor, text = ''): void {
     height: 49,
     rotate: 0,
     content: uniformContent(text),
-    defaultColor: '#333333',
+    defaultColor: editor.drawings.textColorOn(editor.slide),
     defaultFontName: DEFAULT_FONT,
     fontSize: 24 / editor.drawings.pointsPerUnit,
     paragraphSpace: 0,

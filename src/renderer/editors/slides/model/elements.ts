@@ -69,14 +69,26 @@ export const textOfCells = (table: EditorElement, range: CellRange) =>
     .map((cells) => cells.map(({ text }) => text ?? '').join('\t'))
     .join('\n');
 
+interface PastedCells {
+  table: EditorElement;
+  /** What the table has no place for. */
+  missingRows: number;
+  missingColumns: number;
+}
+
 /** Fills the cells from the range's first one on. Only text with tabs is spread over several cells. */
-export function withPastedCells(table: EditorElement, { from, to }: CellRange, pasted: string): EditorElement {
+export function pasteCells(table: EditorElement, { from, to }: CellRange, pasted: string): PastedCells {
+  const { data = [] } = table;
   const [top, left] = [Math.min(from.row, to.row) - 1, Math.min(from.col, to.col) - 1];
   const isGrid = pasted.includes('\t') && !hasMergedCells(table);
   const content = pasted.replace(/\r\n?/g, '\n').replace(/\n$/, '');
   const grid = isGrid ? content.split('\n').map((line) => line.split('\t')) : [[content]];
-  const data = table.data?.map((cells, row) =>
+  const filled = data.map((cells, row) =>
     cells.map((cell, col) => ({ ...cell, text: grid[row - top]?.[col - left] ?? cell.text })),
   );
-  return { ...table, data };
+  return {
+    table: { ...table, data: filled },
+    missingRows: Math.max(0, top + grid.length - data.length),
+    missingColumns: Math.max(0, left + Math.max(...grid.map(({ length }) => length)) - data[0]!.length),
+  };
 }

@@ -63,9 +63,18 @@ function Toolbar({ zoom, onZoom, hasPanel, onTogglePanel }: ToolbarProps) {
   const canRedo = useEditorState((state) => state.canRedo);
   const [isPlaying, setPlaying] = useState(false);
   const picker = useRef<HTMLInputElement>(null);
+  const bar = useRef<HTMLDivElement>(null);
   const [smaller, larger] = [ZOOMS[ZOOMS.indexOf(zoom) - 1], ZOOMS[ZOOMS.indexOf(zoom) + 1]];
+
+  function endShow(slideIndex: number): void {
+    setPlaying(false);
+    editor.setSlideEditorSlideIndex(slideIndex);
+    // On the button, the next press of the space bar would start the show again.
+    bar.current!.parentElement!.querySelector<HTMLElement>('[role="application"]')!.focus();
+  }
+
   return (
-    <div className={styles.toolbar}>
+    <div ref={bar} className={styles.toolbar}>
       <IconButton icon={Undo2} label="撤销" disabled={!canUndo} onClick={editor.undo} />
       <IconButton icon={Redo2} label="重做" disabled={!canRedo} onClick={editor.redo} />
       <IconButton icon={Type} label="插入文本框" onClick={() => insertTextBox(editor)} />
@@ -85,7 +94,7 @@ function Toolbar({ zoom, onZoom, hasPanel, onTogglePanel }: ToolbarProps) {
       <IconButton icon={ZoomIn} label="放大" disabled={!larger} onClick={() => onZoom(larger!)} />
       <IconButton icon={Play} label="放映" onClick={() => setPlaying(true)} />
       <IconButton icon={PanelRight} label="属性面板" aria-pressed={hasPanel} onClick={onTogglePanel} />
-      {isPlaying && <Slideshow onClose={() => setPlaying(false)} />}
+      {isPlaying && <Slideshow onClose={endShow} />}
     </div>
   );
 }

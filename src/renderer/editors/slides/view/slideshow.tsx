@@ -15,8 +15,8 @@ import styles from './slide-editor.module.css';
 
 const TRANSITION_MS = 500;
 
-/** Plays the slides from the current one, with their transitions and animations. */
-export function Slideshow({ onClose }: { onClose(): void }) {
+/** Plays the slides from the current one, with their transitions and animations, and tells where the user ends. */
+export function Slideshow({ onClose }: { onClose(slideIndex: number): void }) {
   // A file that is written meanwhile doesn't disturb the show.
   const [editor] = useState(useEditor());
   const [{ slides, slideIndex }] = useState(editor.state);
@@ -76,7 +76,7 @@ export function Slideshow({ onClose }: { onClose(): void }) {
       className={styles.show}
       aria-label="幻灯片放映"
       tabIndex={-1}
-      onClose={onClose}
+      onClose={() => onClose(slide ? index : nextShown(-1))}
       onKeyDown={handleKey}
     >
       <div

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type RefObject, useEffect } from 'react';
 import type { EditorElement } from '#shared/slides/model';
 import { elementText } from '#shared/slides/text';
+import { showToast } from '../../../store/index.ts';
 import {
   clipboardKey,
   copySelection,
@@ -14,10 +15,10 @@ import {
   cellAt,
   hasMergedCells,
   holdsText,
+  pasteCells,
   shownCells,
   textOfCells,
   withCells,
-  withPastedCells,
 } from '../model/elements.ts';
 import type { SlideEditor } from '../model/slide-editor.ts';
 import { insertPictureFile } from './pictures.ts';
@@ -33,6 +34,15 @@ const COPY_TYPE = 'application/x-zarn-slide-elements';
 
 const clearCells = (editor: SlideEditor, cells: CellRange) =>
   editor.updateSelection((table) => withCells(table, cells, (cell) => ({ ...cell, text: '' })));
+
+/** The file's table can't grow here, so the user is told what it had no place for. */
+function pasteIntoTable(editor: SlideEditor, cells: CellRange, text: string): void {
+  const { table, missingRows, missingColumns } = pasteCells(editor.selection[0]!, cells, text);
+  editor.updateSelection(() => table);
+  const missing = [missingRows && `${missingRows} 行`, missingColumns && `${missingColumns} 列`].filter(Boolean);
+  if (missing.length === 0) return;
+  showToast(`表格放不下，最后 ${missing.join('、')}没有粘贴。可以让助手先给表格增加行列`, 8000);
+}
 
 /** Some keys act on the selected cells instead of their table. */
 function handleCellKey(editor: SlideEditor, table: EditorElement, cells: CellRange, event: KeyboardEvent): boolean {
@@ -119,7 +129,7 @@ export function useStageClipboard(editor: SlideEditor, stage: RefObject<HTMLElem
       if (event.type === 'paste') {
         const text = data.getData('text/plain');
         if (data.getData(COPY_TYPE) === clipboardKey()) pasteElements(editor);
-        else if (cells && text) editor.updateSelection((table) => withPastedCells(table, cells, text));
+        else if (cells && text) pasteIntoTable(editor, cells, text);
         else if (data.files[0]) void insertPictureFile(editor, data.files[0]);
         else if (text.trim()) insertTextBox(editor, text);
       } else if (cells) {

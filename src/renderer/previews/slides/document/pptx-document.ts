@@ -175,6 +175,7 @@ export function drawSlide(renderer: Renderer, model: PresentationData, slide: Sl
     chartInstances: charts,
   });
   unmaskLinks(handle.element);
+  translateLinks(handle.element);
   charts.findAreas(handle.element);
   turnCellTexts(handle.element, slide);
   replaceMissingSymbols(handle.element);
@@ -182,13 +183,25 @@ export function drawSlide(renderer: Renderer, model: PresentationData, slide: Sl
   return handle;
 }
 
-/** The renderer puts its own message where it can't draw a picture or another element. */
+/** What the renderer says where it can't draw something. */
+const FAILURES: [RegExp, string][] = [
+  [/^(?:Image not found|Missing image reference|No image data|Unsupported format: .*)$/, '无法显示该图片'],
+  [/^Chart (?:not found|render error)$/, '无法显示该图表'],
+  [/^(?:Render Error|Group child error)$/, '无法显示该形状'],
+];
+
 function translateFailures(slide: HTMLElement): void {
   for (const area of slide.querySelectorAll('div:not(:has(*))')) {
-    if (/^(?:Image not found|Missing image reference|No image data)$/.test(area.textContent)) {
-      area.textContent = '无法显示该图片';
-    }
-    if (area.textContent === 'Render Error') area.textContent = '无法显示该形状';
+    const [, text] = FAILURES.find(([message]) => message.test(area.textContent)) ?? [];
+    if (text) area.textContent = text;
+  }
+}
+
+const LINK_TITLE = 'Go to slide ';
+
+function translateLinks(slide: HTMLElement): void {
+  for (const link of slide.querySelectorAll<HTMLElement>(`[title^="${LINK_TITLE}"]`)) {
+    link.title = `转到第 ${link.title.slice(LINK_TITLE.length)} 页`;
   }
 }
 
