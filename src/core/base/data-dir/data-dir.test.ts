@@ -124,18 +124,6 @@ test('migrates single-user data to the first account, once', async () => {
   expect(readdirSync(dir).sort()).toEqual(['downloads', 'migrations.json', 'ostrum', 'ui-prefs.json', 'users']);
 });
 
-test('what was refused for all users stays refused for each of them', async () => {
-  lay('users/a/x', 'users/b/x', 'users/b/cloud-relay.json', `users/${uidToKey('first')}/x`);
-  writeFileSync(join(dir, 'ui-prefs.json'), '{"telemetryEnabled": false, "lastDirectory": "/home"}');
-  writeFileSync(join(dir, 'cloud-relay.json'), '{"allowMobileConnect": false, "deviceName": "PC"}');
-  await new MultiUserMigration(dir, { info() {}, warn() {} }).runOnce('first');
-  expect(read('users/a/ui-prefs.json')).toBe('{"telemetryEnabled":false}');
-  expect(read('users/a/cloud-relay.json')).toBe('{"allowMobileConnect":false}');
-  expect(read('users/b/cloud-relay.json')).toBe('users/b/cloud-relay.json');
-  // This user gets the shared files themselves.
-  expect(readdirSync(userDataRoot(dir, uidToKey('first')))).toEqual(['x']);
-});
-
 test('the identity file keeps the creation time and updates the last login time', async () => {
   const root = join(dir, 'users', 'a');
   vi.useFakeTimers({ toFake: ['Date'], now: 1000 });

@@ -1,9 +1,7 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, rename, writeFile } from 'node:fs/promises';
+import { mkdir, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { fieldsOf, isFields } from '#shared/lib/fields';
-import { parseJson } from '#shared/lib/json';
-import { readTextFile } from '../files/atomic-file.ts';
+import { isFields } from '#shared/lib/fields';
 import { retryBusy } from '../files/busy.ts';
 import { StateFile } from '../files/state-file.ts';
 import type { Log } from '../log/logger.ts';
@@ -23,9 +21,6 @@ const LEGACY_USER_ENTRIES = [
   'cloud-files',
 ];
 
-/** Consent that earlier versions kept once for all users, by settings file. */
-const SHARED_CONSENT = { 'ui-prefs.json': 'telemetryEnabled', 'cloud-relay.json': 'allowMobileConnect' };
-
 /** Contents of "migrations.json", with one key per migration. */
 interface Marker {
   multiUserV1?: { at: number; outcome: 'none' | 'assigned' };
@@ -36,7 +31,7 @@ const FORMAT = {
   parse: (json: unknown) => (isFields(json) ? (json as Marker) : undefined),
 };
 
-/** Divides what earlier versions kept for the whole computer among its users. Call it before a user's data is opened. */
+/** Gives what single-user versions kept to the first user who signs in. Call it before a user's data is opened. */
 export class MultiUserMigration {
   readonly #dataDir: string;
   readonly #log: Pick<Log, 'info' | 'warn'>;
@@ -51,28 +46,10 @@ export class MultiUserMigration {
       this.#log.warn('[migration] runOnce 缺少 uid，跳过（未登录不做归属）');
       return;
     }
-    await this.#keepRefusals(uidToKey(uid));
     const texts = { readFailure: '[migration] 打点读取失败', writeFailure: '[migration] 打点写入失败' };
     const file = new StateFile(join(this.#dataDir, 'migrations.json'), FORMAT, { log: this.#log, ...texts });
     // While the file can't be read, nothing is moved, because the data may be that of a later user.
     await file.change((marker) => this.#migrate(uid, marker)).catch(() => undefined);
-  }
-
-  /**
-   * The first user who signs in gets the shared settings. The others would start with the defaults, so what was refused
-   * for all of them would be allowed again.
-   */
-  async #keepRefusals(heir: string): Promise<void> {
-    const users = await readdir(userDataRoot(this.#dataDir, '')).catch(() => []);
-    for (const [name, field] of Object.entries(SHARED_CONSENT)) {
-      const text = await readTextFile(join(this.#dataDir, name)).catch(() => undefined);
-      if (fieldsOf(parseJson(text ?? ''))[field] !== false) continue;
-      for (const user of users.filter((key) => key !== heir)) {
-        const path = join(userDataRoot(this.#dataDir, user), name);
-        // Fails if the user has settings of their own.
-        await writeFile(path, JSON.stringify({ [field]: false }), { flag: 'wx' }).catch(() => undefined);
-      }
-    }
   }
 
   async #migrate(uid: string, marker: Marker): Promise<Marker> {
