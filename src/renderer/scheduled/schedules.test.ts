@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import type { CronTask, TaskSchedule } from '#shared/cron/cron';
 import { localTimeZone } from '#shared/cron/cron-expression';
 import { describeSchedule, scheduleText } from './describe-schedule.ts';
@@ -120,19 +120,31 @@ test('checks the prompt', () => {
   expect(validateCronTaskPrompt('周报', '每周写周报', { skipGatewayKeywordGuard: true })).toBeUndefined();
 });
 
-test('formats the parts of a run', () => {
+test('a duration has the unit that fits its length', () => {
   const durations = [3456, 12_345, 59_800, 307_000, 65 * MINUTE, -1].map((end) => formatDuration(0, end));
   expect(durations).toEqual(['3.5秒', '12秒', '1分00秒', '5分07秒', '1小时05分', '']);
+});
+
+test('a summary is shown as plain text, cut between characters', () => {
   expect(previewRunSummary('**粗**\n `码`')).toBe('粗 码');
   expect([80, 81].map((count) => previewRunSummary('😀'.repeat(count)))).toEqual([
     '😀'.repeat(80),
     `${'😀'.repeat(80)}…`,
   ]);
+});
+
+test('a failed run says why in plain words', () => {
   const failed = { id: 'r', taskId: 't', startedAt: 0, status: 'failed', scope: 'my-pc' } as const;
   expect(
     ['upstream connect failed: read ECONNRESET', '报告写到一半'].map((summary) => runSummaryOf({ ...failed, summary })),
   ).toEqual(['模型服务连接失败，请检查网络或代理', '报告写到一半']);
+});
+
+test('a run of a deleted task has a name', () => {
   expect(cronRunDisplayName(crypto.randomUUID())).toBe('已删除的任务');
+});
+
+test('runs are grouped by their local day', () => {
   const days = ['2026-01-01T08:00', '2026-01-01T00:00', '2025-12-31T23:59', '2025-12-30T09:00'].map(Date.parse);
   const groups = groupByLocalDay(days, (time) => time, days[0]);
   expect(groups.map(({ label, items }) => `${label} ${items.length}`)).toEqual([
@@ -142,7 +154,7 @@ test('formats the parts of a run', () => {
   ]);
 });
 
-test('a list ignores an overtaken answer, survives a failure and is restored on the next visit', async () => {
+describe('the list of tasks', () => {
   const stored = new Map<string, string>();
   const storage = {
     getItem: (key: string) => stored.get(key) ?? null,
@@ -151,7 +163,6 @@ test('a list ignores an overtaken answer, survives a failure and is restored on 
   };
   const calls: { resolve(tasks: CronTask[]): void; reject(): void }[] = [];
   const list = () => new Promise<CronTask[]>((resolve, reject) => calls.push({ resolve, reject }));
-  const store = createTaskLists(list, storage);
   const task: CronTask = {
     id: 'a',
     name: '',
@@ -162,18 +173,34 @@ test('a list ignores an overtaken answer, survives a failure and is restored on 
     scope: 'my-pc',
     isWithheld: true,
   };
-  const { refresh } = store.getState();
+  beforeEach(() => void calls.splice(0));
 
-  const [older, newer] = [refresh('my-pc'), refresh('my-pc')];
-  calls[1]!.resolve([task]);
-  await newer;
-  expect(store.getState().lists['my-pc'].loadingCount).toBe(1);
-  calls[0]!.resolve([]);
-  await older;
-  const failing = refresh('my-pc', { silent: true });
-  calls[2]!.reject();
-  await failing;
-  expect(store.getState().lists['my-pc']).toEqual({ tasks: [task], loadingCount: 0, isUnavailable: true });
-  writeSnapshot(storage, [task]);
-  expect(createTaskLists(list, storage).getState().lists['my-pc'].tasks).toMatchObject([task]);
+  test('ignores an overtaken answer', async () => {
+    const store = createTaskLists(list, storage);
+    const { refresh } = store.getState();
+    const [older, newer] = [refresh('my-pc'), refresh('my-pc')];
+    calls[1]!.resolve([task]);
+    await newer;
+    expect(store.getState().lists['my-pc'].loadingCount).toBe(1);
+    calls[0]!.resolve([]);
+    await older;
+    expect(store.getState().lists['my-pc']).toMatchObject({ tasks: [task], loadingCount: 0 });
+  });
+
+  test("keeps its tasks when it can't be read again", async () => {
+    const store = createTaskLists(list, storage);
+    const { refresh } = store.getState();
+    const first = refresh('my-pc');
+    calls[0]!.resolve([task]);
+    await first;
+    const failing = refresh('my-pc', { silent: true });
+    calls[1]!.reject();
+    await failing;
+    expect(store.getState().lists['my-pc']).toEqual({ tasks: [task], loadingCount: 0, isUnavailable: true });
+  });
+
+  test('is restored on the next visit', () => {
+    writeSnapshot(storage, [task]);
+    expect(createTaskLists(list, storage).getState().lists['my-pc'].tasks).toMatchObject([task]);
+  });
 });
