@@ -35,10 +35,12 @@ export async function fetchPackage(repository: RepositoryAddress, id: string): P
 
 function get({ pipe, url = '', token }: RepositoryAddress, path: string): Promise<IncomingMessage> {
   const signal = AbortSignal.timeout(TIMEOUT_MS);
+  const headers = { authorization: `Bearer ${token}` };
+  const send = url.startsWith('https:') ? httpsGet : httpGet;
   return new Promise((resolve, reject) => {
     const request = /^https?:/.test(url)
-      ? (url.startsWith('https') ? httpsGet : httpGet)(url.replace(/\/+$/, '') + path, { signal }, resolve)
-      : httpGet({ socketPath: pipe, path, signal, headers: { authorization: `Bearer ${token}` } }, resolve);
+      ? send(url.replace(/\/+$/, '') + path, { signal }, resolve)
+      : send({ socketPath: pipe, path, signal, headers }, resolve);
     request.on('error', reject);
   });
 }

@@ -26,7 +26,7 @@ export interface ChatRequest {
   messages?: { role: string; content?: unknown }[];
 }
 
-export function textOf(content: unknown): string {
+export function contentText(content: unknown): string {
   if (!Array.isArray(content)) return typeof content === 'string' ? content : '';
   return content.map((part: { text?: string }) => part.text ?? '').join('');
 }
@@ -34,15 +34,15 @@ export function textOf(content: unknown): string {
 function readTurn(messages: ChatRequest['messages'] = []): SceneTurn {
   const questions = messages.filter(({ role }) => role === 'user');
   const [earlier, question] = [questions.at(-2), questions.at(-1)].map(
-    (message) => message && restoreVisibleUserText(textOf(message.content)),
+    (message) => message && restoreVisibleUserText(contentText(message.content)),
   );
   const since = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
-  const results = since.filter(({ role }) => role === 'tool').map(({ content }) => textOf(content));
-  const sent = textOf(questions.at(-1)?.content);
+  const results = since.filter(({ role }) => role === 'tool').map(({ content }) => contentText(content));
+  const sent = contentText(questions.at(-1)?.content);
   const { dock: elements } = parseElementContextBlocks(sent);
   const { files, skillNames: skills } = parseInjectedContext(sent) ?? {};
-  const role = /^You work as ([^.]+)\./m.exec(textOf(messages[0]?.content))?.[1];
-  const instructions = textOf(messages[0]?.content) + sent;
+  const role = /^You work as ([^.]+)\./m.exec(contentText(messages[0]?.content))?.[1];
+  const instructions = contentText(messages[0]?.content) + sent;
   const connectors = [...instructions.matchAll(/（CLI 命令：([\w-]+)/g)].map((match) => match[1]!);
   const offeredSkills = [...instructions.matchAll(/^Skill (.+?): /gm)].map((match) => match[1]!);
   return { question: question ?? '', files, elements, skills, offeredSkills, connectors, role, earlier, results };

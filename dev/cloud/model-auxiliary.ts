@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type CloudModule, readJson, requestUrl } from './http.ts';
-import { type ChatRequest, COMPLETIONS_PATH, isAuthorized, respond, textOf } from './model-api.ts';
+import { type ChatRequest, COMPLETIONS_PATH, isAuthorized, respond, contentText } from './model-api.ts';
 import { defineService, type ServiceDeps } from './service.ts';
 
 type AuxiliaryKind = 'title' | 'rename' | 'polish' | 'task-name';
@@ -47,7 +47,7 @@ function replyTo(
   { messages = [] }: ChatRequest,
   hasTitles: boolean,
 ): { kind: AuxiliaryKind; text: string } | undefined {
-  const texts = messages.map(({ content }) => textOf(content));
+  const texts = messages.map(({ content }) => contentText(content));
   const [instructions = '', request = ''] = [texts[0], texts.at(-1)];
   const tagged = (text: string) => {
     const [, open = '', close = ''] = [...request.matchAll(/放在 (<\S+>) 和 (<\S+>) 标记之间/g)].at(-1) ?? [];

@@ -30,7 +30,7 @@ async function saveTelemetry(enabled: boolean): Promise<void> {
   await setTrackingEnabled(enabled);
 }
 
-/** The settings that belong to this computer. */
+/** What the application does on this computer. Some of it is stored for the computer, the rest for the user. */
 export function LocalPreferencesSettings() {
   return (
     <>

@@ -21,7 +21,8 @@ function syncContentCenterX(): void {
   const panel = document.querySelector('.app-main-panel');
   const box = panel?.getBoundingClientRect();
   const dock = panel?.querySelector('.my-files-dock:not(.is-fullscreen)')?.getBoundingClientRect();
-  const center = box?.width ? `${Math.round((box.left + (dock?.width ? dock.left : box.right)) / 2)}px` : '50%';
+  const right = dock?.width ? dock.left : box?.right;
+  const center = box?.width ? `${Math.round((box.left + right!) / 2)}px` : '50%';
   const { style } = document.documentElement;
   style.setProperty('--content-center-x', center);
   style.setProperty('--window-center-x', `${Math.round(window.innerWidth / 2)}px`);

@@ -2,7 +2,6 @@ import type { LocalListing, LocalPageOptions } from '../files/files.ts';
 import type { Result } from './app.ts';
 import { operation } from './define.ts';
 
-/** The local file system. */
 export const localFs = {
   listDrives: operation<() => Promise<LocalListing>>(),
   listDirectory: operation<(path: string, page?: LocalPageOptions) => Promise<LocalListing>>(),

@@ -14,8 +14,8 @@ export const UNFINISHED = 'unfinished';
 const BLOCK_MARKS: Record<string, string> = { $$: '$$', '\\[': '\\]' };
 
 function readFormulaBlock(state: StateBlock, firstLine: number, endLine: number, silent: boolean): boolean {
-  const textOf = (line: number) => state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line]);
-  const opening = textOf(firstLine);
+  const lineText = (line: number) => state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line]);
+  const opening = lineText(firstLine);
   const closingMark = BLOCK_MARKS[opening.slice(0, 2)];
   if (!closingMark || state.sCount[firstLine]! - state.blkIndent >= 4) return false;
 
@@ -23,7 +23,7 @@ function readFormulaBlock(state: StateBlock, firstLine: number, endLine: number,
   let info = UNFINISHED;
   let rest = '';
   let line = firstLine;
-  for (let text = opening.slice(2); ; text = textOf(line)) {
+  for (let text = opening.slice(2); ; text = lineText(line)) {
     const end = text.indexOf(closingMark);
     line += 1;
     if (end >= 0) {

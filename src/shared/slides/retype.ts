@@ -33,7 +33,7 @@ const { INSERT, EQUAL } = diff;
 
 /** Plain text drops the blanks around a line, but not the wide spaces that indent Chinese text. */
 const EDGES = /^([ \t\u00a0]*)(.*?)([ \t\u00a0]*)$/su;
-const textOf = (pieces: readonly RetypedPiece[]) => pieces.map(({ text }) => text).join('');
+const pieceText = (pieces: readonly RetypedPiece[]) => pieces.map(({ text }) => text).join('');
 const leadOf = (text: string) => EDGES.exec(text)![1]!;
 const withBlanks = (text: string) => text.replaceAll('\u00a0', ' ');
 const comparable = (text: string) => withBlanks(text.replace(EDGES, '$2')).replaceAll('\t', '    ');
@@ -125,7 +125,7 @@ function matchLines(lines: readonly OldLine[], words: readonly string[]): NewLin
     [removed, added] = [[], []];
   };
   for (const [kind, run] of diff(
-    lines.map(({ pieces }) => codeOf(textOf(pieces))).join(''),
+    lines.map(({ pieces }) => codeOf(pieceText(pieces))).join(''),
     words.map(codeOf).join(''),
   )) {
     if (kind === EQUAL) replace();
@@ -146,14 +146,14 @@ function replaceLines(lines: readonly OldLine[], removed: readonly number[], add
   if (removed.length === 0) return added.map((text) => ({ pieces: [{ text }] }));
   const old = removed.flatMap((line) => lines[line]!.pieces);
   // The editor shows a tab as four blanks.
-  const words = textOf(old).includes('\t') ? added.map((text) => text.replaceAll('    ', '\t')) : added;
+  const words = pieceText(old).includes('\t') ? added.map((text) => text.replaceAll('    ', '\t')) : added;
   const retyped = (line: number, text: string) => ({ line, pieces: retypeLine(lines[line]!.pieces, text) });
   if (removed.length === words.length) return words.map((text, index) => retyped(removed[index]!, text));
 
   const rest = retypeLine(old, words.join(''));
   return words.map((text, index): NewLine => {
     // Blanks that plain text lacks are at the ends.
-    const blanks = index === 0 ? leadOf(textOf(rest)).length - leadOf(text).length : 0;
+    const blanks = index === 0 ? leadOf(pieceText(rest)).length - leadOf(text).length : 0;
     const pieces = takeText(rest, index === words.length - 1 ? Infinity : text.length + blanks);
     const source = pieces.find(({ isShared }) => isShared)?.from;
     const line = source && removed.find((each) => lines[each]!.pieces.some(({ from }) => from === source));
@@ -166,7 +166,7 @@ function replaceLines(lines: readonly OldLine[], removed: readonly number[], add
 type LinePiece = RetypedPiece & { isShared?: boolean };
 
 function retypeLine(old: readonly Required<RetypedPiece>[], text: string): LinePiece[] {
-  const [, lead = '', core = '', tail = ''] = EDGES.exec(textOf(old))!;
+  const [, lead = '', core = '', tail = ''] = EDGES.exec(pieceText(old))!;
   const [, newLead = '', next = '', newTail = ''] = EDGES.exec(text)!;
   const rest = old.map((piece): LinePiece => ({ ...piece, isShared: true }));
   const pieces = takeText(rest, lead.length);

@@ -6,12 +6,14 @@ const KNOWN_RULES = new Set('colorScale dataBar cellIs containsText notContainsT
 
 const NUMBER = /^-?(?:\d+(?:\.\d+)?|\.\d+)$/;
 const TEXT = /^"((?:[^"]|"")*)"$/;
-const textOf = (formula: string) => formula.trim().replace(/^=/, '');
+const withoutEquals = (formula: string) => formula.trim().replace(/^=/, '');
 
 /** Whether a rule has no effect here, such as one with icons or a comparison with TODAY(). */
 export const hasUnknownRules = ({ conditionalFormats }: Worksheet): boolean =>
   conditionalFormats.some(({ rules }) =>
-    rules.some(({ type, style, formulae }) => type === 'iconSet' || (style && !isKnown(type, formulae.map(textOf)))),
+    rules.some(
+      ({ type, style, formulae }) => type === 'iconSet' || (style && !isKnown(type, formulae.map(withoutEquals))),
+    ),
   );
 
 const isKnown = (type: string, criteria: string[]) =>
@@ -22,7 +24,7 @@ export type Criterion = number | string | undefined;
 
 /** Understands a number, a quoted text and a reference to a cell of the same sheet. */
 export function resolveConditionalFormula(formula: string, sheet: Worksheet): Criterion {
-  const text = textOf(formula);
+  const text = withoutEquals(formula);
   if (NUMBER.test(text)) return Number(text);
   const address = matchCellAddress(text);
   if (address) return cellValue(findCell(sheet, address.row, address.column));

@@ -231,9 +231,11 @@ export class AppProxy implements NetworkRoutes {
     const username = manual?.username?.trim() || address.username;
     const noProxy = manual?.noProxy?.trim();
     const next: ManualProxy = { host, port, ...(username && { username }), ...(noProxy && { noProxy }) };
+    const settings = { mode, manual: next };
+    if (!username) return { settings, password: '' };
     const given = manual?.password?.trim() ? manual.password : address.password;
-    const password = username ? (given ?? (this.#isCurrentProxy(next) ? this.#password : '')) : '';
-    return { settings: { mode, manual: next }, password };
+    const stored = this.#isCurrentProxy(next) ? this.#password : '';
+    return { settings, password: given ?? stored };
   }
 
   /** A stored password is only reused for the same proxy and username, so it can't leak to another proxy. */

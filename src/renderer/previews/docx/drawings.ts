@@ -38,12 +38,12 @@ export function convertDrawings(xml: Document): void {
 
 const child = (parent: Element | undefined, name: string) =>
   Array.from(parent?.children ?? []).find(({ localName }) => localName === name);
-const numberOf = (owner: Element | undefined, name: string) => Number(owner?.getAttribute(name)) || 0;
+const numberAttribute = (owner: Element | undefined, name: string) => Number(owner?.getAttribute(name)) || 0;
 const points = (emu: number) => `${emu / EMU_PER_POINT}pt`;
 
 function placeOf(frame: Element): string {
   const extent = child(frame, 'extent');
-  const size = `width:${points(numberOf(extent, 'cx'))};height:${points(numberOf(extent, 'cy'))}`;
+  const size = `width:${points(numberAttribute(extent, 'cx'))};height:${points(numberAttribute(extent, 'cy'))}`;
   if (frame.localName === 'inline') return size;
   const axes = [
     ['horizontal', 'positionH', 'margin-left'],
@@ -56,14 +56,14 @@ function placeOf(frame: Element): string {
     const from = position?.getAttribute('relativeFrom') ?? '';
     return `${margin}:${offset};mso-position-${axis}:${aligned};mso-position-${axis}-relative:${from}`;
   });
-  const layer = frame.getAttribute('behindDoc') === '1' ? -1 : Math.max(1, numberOf(frame, 'relativeHeight'));
+  const layer = frame.getAttribute('behindDoc') === '1' ? -1 : Math.max(1, numberAttribute(frame, 'relativeHeight'));
   return `position:absolute;${size};${places.join(';')};z-index:${layer}`;
 }
 
 function convert(content: Element, place: string, frame?: Element): Element {
   const properties = child(content, 'spPr') ?? child(content, 'grpSpPr');
   const transform = child(properties, 'xfrm');
-  const rotation = numberOf(transform, 'rot') / 60_000;
+  const rotation = numberAttribute(transform, 'rot') / 60_000;
   const flip = `${transform?.getAttribute('flipH') === '1' ? 'x' : ''}${transform?.getAttribute('flipV') === '1' ? 'y' : ''}`;
   const style = content.localName === 'pic' ? place : `${place};rotation:${rotation};flip:${flip}`;
   if (GROUPS.has(content.localName)) return convertGroup(content, style, transform, frame);
@@ -81,7 +81,7 @@ function convert(content: Element, place: string, frame?: Element): Element {
   const references = child(content, 'style');
   paint(shape, ['fillcolor', 'filled'], properties, child(references, 'fillRef'));
   paint(shape, ['strokecolor', 'stroked'], line, child(references, 'lnRef'));
-  if (line?.hasAttribute('w')) shape.setAttribute('strokeweight', points(numberOf(line, 'w')));
+  if (line?.hasAttribute('w')) shape.setAttribute('strokeweight', points(numberAttribute(line, 'w')));
   return shape;
 }
 
@@ -91,12 +91,15 @@ function convertGroup(group: Element, style: string, transform?: Element, frame?
     const place = child(child(member, 'spPr') ?? child(member, 'grpSpPr'), 'xfrm');
     const [from, size] = [child(place, 'off'), child(place, 'ext')];
     if (!from || !size) return [];
-    const [left, top] = [numberOf(from, 'x'), numberOf(from, 'y')];
-    return convert(member, `left:${left};top:${top};width:${numberOf(size, 'cx')};height:${numberOf(size, 'cy')}`);
+    const [left, top] = [numberAttribute(from, 'x'), numberAttribute(from, 'y')];
+    return convert(
+      member,
+      `left:${left};top:${top};width:${numberAttribute(size, 'cx')};height:${numberAttribute(size, 'cy')}`,
+    );
   });
   const shape = element(group, 'group', style, members);
-  shape.setAttribute('coordorigin', `${numberOf(offset, 'x')},${numberOf(offset, 'y')}`);
-  if (extent) shape.setAttribute('coordsize', `${numberOf(extent, 'cx')},${numberOf(extent, 'cy')}`);
+  shape.setAttribute('coordorigin', `${numberAttribute(offset, 'x')},${numberAttribute(offset, 'y')}`);
+  if (extent) shape.setAttribute('coordsize', `${numberAttribute(extent, 'cx')},${numberAttribute(extent, 'cy')}`);
   return shape;
 }
 

@@ -41,7 +41,7 @@ const AFTER_RUN_FILL = [
 const piecesOf = (paragraph: string) =>
   childrenOf(paragraph).filter(({ name }) => name !== 'a:pPr' && name !== 'a:endParaRPr');
 
-function textOf({ name, xml }: XmlSpan): string {
+function spanText({ name, xml }: XmlSpan): string {
   if (name === 'a:br') return '\n';
   return Array.from(findElements(xml, 'a:t'), (text) => decodeXmlText(contentOf(text.xml))).join('');
 }
@@ -52,7 +52,7 @@ export function patchShapeText(block: string, text: string): string | null {
     const old = [...findElements(body, 'a:p')];
     if (old.length === 0) return null;
     const pieces = old.map(({ xml }) => piecesOf(xml));
-    const texts = pieces.map((paragraph) => paragraph.map(textOf));
+    const texts = pieces.map((paragraph) => paragraph.map(spanText));
     const write = ({ text: words, from }: RetypedPiece, template: string) => {
       const piece = from && pieces[from.paragraph]![from.piece]!;
       const old = from && texts[from.paragraph]![from.piece]!;
@@ -76,7 +76,7 @@ export function patchShapeText(block: string, text: string): string | null {
 /** The format of a line that is added after the paragraph. A link isn't continued. */
 function runPropertiesOf(paragraph: string): string {
   const runs = piecesOf(paragraph).filter(({ name }) => name === 'a:r' || name === 'a:fld');
-  const run = runs.findLast((each) => textOf(each).trim()) ?? runs[0];
+  const run = runs.findLast((each) => spanText(each).trim()) ?? runs[0];
   const properties = run && findElement(run.xml, 'a:rPr')?.xml;
   if (run) return properties ? editChildren(properties, { remove: LINKS }) : '';
   // An empty paragraph keeps its format there.

@@ -61,12 +61,12 @@ function withoutAlternative(entry: XmlElement): XmlElement {
   return fallback ?? entry;
 }
 
-const numberOf = (text: string | undefined) => (text ? Number(text) : undefined);
+const optionalNumber = (text: string | undefined) => (text ? Number(text) : undefined);
 
 /** Returns undefined for a missing and for an automatic colour. */
 export function readColor({ rgb, theme, indexed, tint }: XmlAttributes = {}): CellColor | undefined {
   if (!rgb && !theme && !indexed) return undefined;
-  return { argb: rgb, theme: numberOf(theme), indexed: numberOf(indexed), tint: numberOf(tint) };
+  return { argb: rgb, theme: optionalNumber(theme), indexed: optionalNumber(indexed), tint: optionalNumber(tint) };
 }
 
 function readFont(font: XmlElement | undefined): CellStyle['font'] {
@@ -76,7 +76,7 @@ function readFont(font: XmlElement | undefined): CellStyle['font'] {
   const underline = property('u');
   return {
     name: property('name')?.val,
-    size: numberOf(property('sz')?.val),
+    size: optionalNumber(property('sz')?.val),
     bold: isOn('b'),
     italic: isOn('i'),
     strike: isOn('strike'),
@@ -127,13 +127,13 @@ function readBorder(border: XmlElement | undefined): CellStyle['border'] {
 function readAlignment(alignment: XmlElement | undefined): CellStyle['alignment'] {
   if (!alignment) return undefined;
   const { horizontal, vertical, wrapText, shrinkToFit, indent, textRotation, readingOrder } = alignment.attributes;
-  const angle = numberOf(textRotation);
+  const angle = optionalNumber(textRotation);
   return {
     horizontal: horizontal === 'general' ? undefined : (horizontal as Alignment['horizontal']),
     vertical: vertical === 'center' ? 'middle' : (vertical as Alignment['vertical']),
     wrapText: isXmlTrue(wrapText),
     shrinkToFit: isXmlTrue(shrinkToFit),
-    indent: numberOf(indent),
+    indent: optionalNumber(indent),
     // The file counts 1 to 90 upwards and 91 to 180 downwards.
     textRotation: angle === 255 ? 'vertical' : angle && angle > 90 ? 90 - angle : angle,
     readingOrder: readingOrder === '2' ? 'rtl' : undefined,

@@ -89,14 +89,22 @@ const diagonals: Aspects<1 | undefined> = ({ bd }) => ({
   diagonalUp: bd?.bl_tr?.s ? 1 : undefined,
 });
 
+/** The rotation of letters that stand below each other. */
+const STACKED = 255;
+
 const alignmentAttributes: Aspects<string | number | undefined> = ({ ht, vt, tb, stf, tr }) => ({
   horizontal: HORIZONTAL[ht ?? 0],
   vertical: VERTICAL[vt ?? 0],
   wrapText: tb === WRAP ? 1 : undefined,
   shrinkToFit: stf || undefined,
-  // The file counts 1 to 90 upwards and 91 to 180 downwards.
-  textRotation: tr?.v ? 255 : tr?.a ? Math.round(tr.a < 0 ? -tr.a : 90 + tr.a) : undefined,
+  textRotation: tr?.v ? STACKED : rotationOf(tr?.a),
 });
+
+/** The file counts 1 to 90 upwards and 91 to 180 downwards. */
+function rotationOf(degrees: number | undefined): number | undefined {
+  if (!degrees) return undefined;
+  return Math.round(degrees < 0 ? -degrees : 90 + degrees);
+}
 
 const withChild = (xml: string, order: string[], name: string, insert: string) =>
   editChildren(xml, { remove: [name], insert, before: order.slice(order.indexOf(name) + 1) });

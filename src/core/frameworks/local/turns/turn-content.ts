@@ -92,9 +92,12 @@ export class ContentEmitter {
     const calls = this.#calls.get(runId) ?? new Map<string, string | undefined>();
     this.#calls.set(runId, calls);
     const isStart = content.phase === 'start';
-    const isNamed = toolCallId !== toolName;
-    const latest = isStart ? undefined : [...calls].findLast(([, name]) => name === toolName)?.[0];
-    const id = calls.has(toolCallId) ? toolCallId : (latest ?? (isStart && !isNamed ? randomUUID() : toolCallId));
+    const hasId = toolCallId !== toolName;
+    let id = toolCallId;
+    if (!calls.has(toolCallId)) {
+      if (isStart && !hasId) id = randomUUID();
+      if (!isStart) id = [...calls].findLast(([, name]) => name === toolName)?.[0] ?? toolCallId;
+    }
     calls.set(id, isStart ? toolName : undefined);
     return { ...content, toolCallId: id };
   }

@@ -1,3 +1,4 @@
+import type { SVGProps } from 'react';
 import type { AxisLimits } from '#shared/workbook/drawings/types';
 import { isDateFormat, safeNumberFormat } from '#shared/workbook/number-format';
 import { categoryCenter, categoryPoint, clusteredCategoryBand, linearPosition } from './geometry.ts';
@@ -251,18 +252,16 @@ function Labels({ frame, part, place, color }: SeriesProps) {
   const isInside = isBars(chart) && isStacked(chart);
   return placeMarks({ frame, part, place }).map(({ point, x, y }) => {
     const isBelow = point.value < 0 && isBars(chart);
-    const position = isInside
-      ? { x, y: y + 4, textAnchor: 'middle' as const, fill: readableOn(series.pointColors?.[point.index] ?? color) }
-      : frame.isHorizontal
-        ? { x: isBelow ? x - 4 : x + 4, y: y + 4, textAnchor: isBelow ? ('end' as const) : undefined }
-        : { x, y: y + (isBelow ? 13 : -5), textAnchor: 'middle' as const };
-    const halo = isInside
-      ? {}
-      : { stroke: '#fff', strokeWidth: 3, strokeLinejoin: 'round' as const, paintOrder: 'stroke' };
+    let position: SVGProps<SVGTextElement> = { x, y: y + (isBelow ? 13 : -5), textAnchor: 'middle' };
+    if (frame.isHorizontal) position = { x: x + (isBelow ? -4 : 4), y: y + 4, textAnchor: isBelow ? 'end' : undefined };
+    if (isInside) position = { x, y: y + 4, textAnchor: 'middle' };
+    const look: SVGProps<SVGTextElement> = isInside
+      ? { fill: readableOn(series.pointColors?.[point.index] ?? color) }
+      : { stroke: '#fff', strokeWidth: 3, strokeLinejoin: 'round', paintOrder: 'stroke' };
     const text = series.values[point.index] === undefined ? '' : pointLabel(chart, series, point, total);
     return (
       text && (
-        <text key={point.index} {...position} {...halo}>
+        <text key={point.index} {...position} {...look}>
           {text}
         </text>
       )

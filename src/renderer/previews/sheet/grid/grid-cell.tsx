@@ -1,4 +1,4 @@
-import type { CSSProperties } from 'react';
+import type { CSSProperties, HTMLAttributes } from 'react';
 import type { CellRange } from '#shared/workbook/address';
 import type { SheetComment } from '#shared/workbook/drawings/types';
 import type { PreviewCell, PreviewRow, PreviewSheet, PreviewStyle } from '#shared/workbook/preview-model';
@@ -58,14 +58,15 @@ export function renderCell(grid: GridModel, { row, column, cell, merge, occupied
   // Only the text spills. A wider box would carry its fill along, and move a right-aligned number out of its column.
   const room = cell?.text && !merge ? computeOverflowWidth(columnOffsets, occupiedColumns, column, width) : width;
   const indent = Number.parseFloat(String(style.paddingLeft ?? PADDING));
-  const textProps = textRotation
-    ? { className: classes.turned, style: turnedText(textRotation, style.alignItems) }
-    : wrapsText(style)
-      ? {
-          className: classes.wrapped,
-          style: { textAlign: style.justifyContent === 'center' ? ('center' as const) : undefined },
-        }
-      : { className: classes.line, style: { maxWidth: Math.max(0, room - indent - 1) } };
+  let textProps: HTMLAttributes<HTMLElement> = {
+    className: classes.line,
+    style: { maxWidth: Math.max(0, room - indent - 1) },
+  };
+  if (wrapsText(style)) {
+    const isCentred = style.justifyContent === 'center';
+    textProps = { className: classes.wrapped, style: { textAlign: isCentred ? 'center' : undefined } };
+  }
+  if (textRotation) textProps = { className: classes.turned, style: turnedText(textRotation, style.alignItems) };
   const comment = grid.comments.get(cellKey(row, column));
   const filter = grid.sheet.autoFilter;
 

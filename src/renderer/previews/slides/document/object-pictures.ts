@@ -27,15 +27,15 @@ export function showControls(files: PptxFiles): void {
 export function addObjectPictures(files: PptxFiles, buffer: ArrayBuffer): void {
   if (![...files.slides.values()].some((xml) => xml.includes('<p:oleObj'))) return;
   const drawings = unzipSync(new Uint8Array(buffer), { filter: ({ name }) => /^ppt\/drawings\/.*\.vml/.test(name) });
-  const textOf = (path: string) => (drawings[path] ? strFromU8(drawings[path]) : '');
+  const readText = (path: string) => (drawings[path] ? strFromU8(drawings[path]) : '');
 
   for (const [path, xml] of files.slides) {
     const relsPath = [...files.slideRels.keys()].find((key) => fileName(key).startsWith(fileName(path)));
     const rels = relsPath && files.slideRels.get(relsPath);
     const drawing = /vmlDrawing[^"/]*\.vml/.exec(rels || '')?.[0];
     if (!rels || !drawing) continue;
-    const shapes = textOf(`ppt/drawings/${drawing}`);
-    const targets = textOf(`ppt/drawings/_rels/${drawing}.rels`);
+    const shapes = readText(`ppt/drawings/${drawing}`);
+    const targets = readText(`ppt/drawings/_rels/${drawing}.rels`);
     const added: string[] = [];
     const slide = xml
       .replace(EMPTY_OBJECT, '$1></p:oleObj>')

@@ -236,17 +236,17 @@ const treeOf = ({ element }: XmlNode) => (element ? sourceTreeOf(element) : unde
 /** The first child of a shape holds its id and name, and says whether it is a placeholder. */
 const identityOf = (shape: XmlNode) => shape.allChildren()[0];
 
-function textOf(body: TextBody | undefined): string {
+function bodyText(body: TextBody | undefined): string {
   const lines = body?.paragraphs.map(({ runs }) => runs.map(({ text }) => text).join('')) ?? [];
   return lines.join('\n').trim();
 }
 
 function slideNodeOf(node: ModelNode): SlideNode {
-  if (node.nodeType === 'shape') return { ...node, text: textOf(node.textBody) };
+  if (node.nodeType === 'shape') return { ...node, text: bodyText(node.textBody) };
   if (node.nodeType !== 'table') return node;
   const rows = node.rows.map(({ height, cells }) => ({
     height,
-    cells: cells.map((cell) => ({ ...cell, text: textOf(cell.textBody) })),
+    cells: cells.map((cell) => ({ ...cell, text: bodyText(cell.textBody) })),
   }));
   return { ...node, rows };
 }
