@@ -2,7 +2,11 @@ import { createStore } from 'zustand';
 import type { ZarnApi } from '#shared/bridge/contract';
 import type { ConnectorState } from '#shared/connectors/connectors';
 import { errorCode, errorMessage } from '#shared/lib/errors';
-import { type ConnectorDirectoryStore, isConnectorBusy } from '../store/connectors/directory-store.ts';
+import {
+  type ConnectorDirectoryStore,
+  type ConnectorPhase,
+  isConnectorBusy,
+} from '../store/connectors/directory-store.ts';
 import { without } from '../store/records.ts';
 
 /** What the card of a connector says about newer versions. */
@@ -116,38 +120,39 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
     storeState(id, state);
   }
 
+  /** Shows the phase on the connector's card until `work` ends. */
+  async function runPhase(
+    id: string,
+    phase: ConnectorPhase,
+    work: (current: Current) => Promise<void>,
+    onEnd?: () => void,
+  ): Promise<void> {
+    put('error', id, '');
+    put('update', id, undefined);
+    shared().setPhase(id, phase);
+    await flow(id, work, () => {
+      onEnd?.();
+      shared().setPhase(id, 'idle');
+    });
+  }
+
   /** An empty `cltZipPath` means that the user skipped the prerequisite. */
   async function connect(id: string, credential?: string, cltZipPath?: string): Promise<void> {
     if (!shared().user) return;
-    put('error', id, '');
-    put('update', id, undefined);
-    shared().setPhase(id, 'installing');
-    await flow(
-      id,
-      async (current) => {
-        const attempt = () => tryToConnect(id, current, credential, cltZipPath);
-        await attempt().catch(async (error: unknown) => {
-          if (errorCode(error) !== 'CONNECTOR_BUSY' || !canCancel(id)) throw error;
-          // It has been waiting for a sign-in since before the page was reloaded.
-          await current(connectors.cancel(id));
-          await attempt();
-        });
-      },
-      () => shared().setPhase(id, 'idle'),
-    );
+    await runPhase(id, 'installing', async (current) => {
+      const attempt = () => tryToConnect(id, current, credential, cltZipPath);
+      await attempt().catch(async (error: unknown) => {
+        if (errorCode(error) !== 'CONNECTOR_BUSY' || !canCancel(id)) throw error;
+        // It has been waiting for a sign-in since before the page was reloaded.
+        await current(connectors.cancel(id));
+        await attempt();
+      });
+    });
   }
 
   /** Returns to the version before the last update. */
-  async function rollBack(id: string): Promise<void> {
-    put('error', id, '');
-    put('update', id, undefined);
-    shared().setPhase(id, 'installing');
-    await flow(
-      id,
-      async (current) => storeState(id, await current(connectors.rollback(id))),
-      () => shared().setPhase(id, 'idle'),
-    );
-  }
+  const rollBack = (id: string) =>
+    runPhase(id, 'installing', async (current) => storeState(id, await current(connectors.rollback(id))));
 
   /** The user didn't ask for it, so a failure is a notice rather than the connector's error. */
   async function checkUpdate(id: string): Promise<void> {
@@ -168,17 +173,8 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
 
   async function unbind(id: string): Promise<void> {
     if (!shared().user) return;
-    put('error', id, '');
-    put('update', id, undefined);
-    shared().setPhase(id, 'unbinding');
-    await flow(
-      id,
-      async (current) => storeState(id, withWarningShown(await current(connectors.unbind(id)))),
-      () => {
-        cancelUnbindConfirm(id);
-        shared().setPhase(id, 'idle');
-      },
-    );
+    const work = async (current: Current) => storeState(id, withWarningShown(await current(connectors.unbind(id))));
+    await runPhase(id, 'unbinding', work, () => cancelUnbindConfirm(id));
   }
 
   async function setEnabled(id: string, enabled: boolean): Promise<boolean> {
