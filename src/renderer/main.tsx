@@ -1,5 +1,6 @@
 import './styles/tokens.css';
 import './styles/base.css';
+import './styles/motion.css';
 // Applies the theme before the first render.
 import './preferences/preferences.ts';
 import { createRoot } from 'react-dom/client';
