@@ -605,12 +605,12 @@ test('a program that passes for a PDF shows its real name, and is never started'
 
 test.each(['目录.md', '附件.md'])('a link in an answer to %s opens no other file of that name', async (name) => {
   // The agent has delivered only the first one.
-  await files.write(name, '今年的');
+  await files.write(name, `今年的${name}`);
   await files.write(`旧/${name}`, '去年的');
   await ask(page, `原样回答：见 [案卷 ${name}](${name})`);
   const link = page.getByTestId('chat-page').getByRole('link', { name: `案卷 ${name}` });
   await link.click();
-  await shown('今年的');
+  await shown(`今年的${name}`);
   await rename(join(files.folder, name), join(files.folder, `终稿-${name}`));
   await link.click();
   await shown('文件已被移动、改名或删除');

@@ -95,14 +95,16 @@ test('reads the named file only, and nothing outside the roots', async () => {
   await expect(readWorkspacePreview({ ...scope, admit }, 'sub/plan.md', log)).rejects.toThrow('rejected');
 });
 
-test("an agent's words mean a file at that path or one that it has delivered, and no other one of that name", async () => {
+test("an agent's words find a file in any folder, but a path on this computer only its own file", async () => {
   const work = join(home, 'work');
   await mkdir(join(work, 'sub/docs'));
   for (const name of ['plan.md', 'sub/plan.md', 'sub/docs/notes.md', 'sub/notes.md']) await put(name, name);
   const locate = (text: string, delivered?: string[]) => locateNamedFile(scope.folders, work, text, delivered);
   const delivered = ['https://example.com/notes.md', 'sub/docs/notes.md', join(work, 'sub/my-notes.md')];
   expect(await locate('plan.md', [join(work, 'sub/plan.md')])).toBe(join(work, 'plan.md'));
-  expect(await locate('notes.md')).toBe(join(work, 'notes.md'));
+  expect(await locate('notes.md')).toBe(join(work, 'sub/notes.md'));
+  expect(await locate('docs/plan.md')).toBe(join(work, 'docs/plan.md'));
+  // A delivered file may be renamed since, and another one has its name.
   expect(await locate('notes.md', delivered)).toBe(join(work, 'sub/docs/notes.md'));
   expect(await locate('./docs/notes.md', delivered)).toBe(join(work, 'sub/docs/notes.md'));
   expect(await locate('notes.md', [...delivered, join(work, 'notes.md')])).toBe(join(work, 'notes.md'));

@@ -1,7 +1,12 @@
 import { realpath, stat } from 'node:fs/promises';
-import { checkOnDrive, requireDrive } from '#core/base';
+import { checkOnDrive, isDriveAnswering, requireDrive } from '#core/base';
 import { fileNameFromPath, isNetworkPath, normalizePreviewPath } from '#shared/files/preview-paths';
+import { readWithoutLinks } from './browse/folder-page.ts';
 import type { FolderRules } from './paths.ts';
+
+const MAX_BASENAME_DIRS = 2000;
+const MAX_BASENAME_DEPTH = 8;
+const SKIP_DIR_NAMES = new Set(['node_modules', '.git', '__pycache__', '.venv', 'venv', '$recycle.bin']);
 
 const hasDotDotSegment = (path: string) => path.split(/[\\/]/).includes('..');
 
@@ -70,9 +75,10 @@ export async function isReallyUnderRoots(folders: FolderRules, real: string, roo
 }
 
 /**
- * Finds the path of the file that the agent's words mean. They are a path in the task's folder, or the end of the path of
- * a file that the agent has delivered. No other file is looked for, so the result may be gone. A path on this computer is
- * returned as it is. The folders of another system's path don't exist here, so only its file name counts.
+ * Finds the path of the file that the agent's words name. Call it only when the file is first opened, since later another
+ * one may have that name. A path on this computer is returned as it is, even if the file is gone. A relative one may start
+ * at a folder that the agent worked in, so it is searched for: first among the files that the agent has delivered, which
+ * may be gone too. The folders of another system's path don't exist here, so only its file name counts.
  */
 export async function locateNamedFile(
   folders: FolderRules,
@@ -93,5 +99,27 @@ export async function locateNamedFile(
     .catch(() => undefined);
   if (existing) return named;
   const ending = folders.path.join(folders.path.sep, isForeign ? fileNameFromPath(path) : path);
-  return known.findLast((file) => folders.same(file.slice(-ending.length), ending)) ?? named;
+  const isMeant = (file: string) => folders.same(file.slice(-ending.length), ending);
+  return known.findLast(isMeant) ?? (await searchFile(folders, root, isMeant)) ?? named;
+}
+
+/** Searches the folder breadth first. Never follows symlinks. */
+async function searchFile(
+  folders: FolderRules,
+  root: string,
+  isMeant: (file: string) => boolean,
+): Promise<string | undefined> {
+  if (folders.isDrive(root) || !(await isDriveAnswering(root))) return undefined;
+  const queue = [{ dir: folders.path.resolve(root), depth: 0 }];
+  for (const { dir, depth } of queue.values()) {
+    const entries = await readWithoutLinks(dir).catch(() => []);
+    const found = entries.find((entry) => entry.isFile() && isMeant(folders.path.join(dir, entry.name)));
+    if (found) return folders.path.join(dir, found.name);
+    if (depth === MAX_BASENAME_DEPTH) continue;
+    for (const { name } of entries.filter((entry) => entry.isDirectory())) {
+      const shouldVisit = queue.length <= MAX_BASENAME_DIRS && !SKIP_DIR_NAMES.has(name.toLowerCase());
+      if (shouldVisit) queue.push({ dir: folders.path.join(dir, name), depth: depth + 1 });
+    }
+  }
+  return undefined;
 }

@@ -3,6 +3,7 @@ import { create } from 'zustand';
 import { fileNameFromPath, fileUrlToFsPath } from '#shared/files/preview-paths';
 import { artifactOpenTarget, isHttpUrl, remoteFileUrlCandidate } from '#shared/files/preview-targets';
 import { extractPanelData } from '../artifacts/artifacts.ts';
+import { isFileGone } from '../artifacts/file-actions.tsx';
 import { openFailureText } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast, useAppStore, userSwitch } from '../store/index.ts';
@@ -94,15 +95,22 @@ export function showInDock(key: string, target: string, hostPath?: string): void
   openPreview(key, target, hostPath);
 }
 
+/** The files that were found by the agent's words. The same words never mean another file later. */
+const locatedFiles = new Map<string, string>();
+
 /** Returns the path of the file that the words of a conversation name, or the words if they name none. */
 export async function locateNamedFile(conversationId: string, name: string): Promise<string> {
-  if (isHttpUrl(name)) return name;
+  const key = JSON.stringify([conversationId, name]);
+  const known = isHttpUrl(name) ? name : locatedFiles.get(key);
+  if (known) return known;
   const { conversations, messages } = useAppStore.getState();
   const { workspaceId } = conversations.find(({ id }) => id === conversationId) ?? {};
   const delivered = extractPanelData(messages[conversationId] ?? []).artifacts.map(({ path }) => path);
   const request = { workspaceId, conversationId, path: name, delivered };
   const file = await zarn.workspaces.locateFile(request).catch(() => undefined);
-  return file?.ok ? file.path : name;
+  if (!file?.ok) return name;
+  if (!(await isFileGone(file.path))) locatedFiles.set(key, file.path);
+  return file.path;
 }
 
 /** Returns a number that grows whenever the tab's file changes on disk. */

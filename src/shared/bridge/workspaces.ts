@@ -21,7 +21,10 @@ export const workspaces = {
   defaultRootReplaced: push<{ from: string; to: string }>(),
   listDirectory:
     operation<(request: FolderOwner & PageOptions & { relativePath: string }) => Promise<DirectoryListing>>(),
-  /** Finds the path of the file that the agent's words mean. `delivered` are the files that the agent has delivered there. */
+  /**
+   * Finds the path of a file that the agent's words name. Call it once, when the user opens the file, since later another
+   * one may have that name. `delivered` are the files that the agent has delivered there: their names mean no other ones.
+   */
   locateFile:
     operation<(request: FolderOwner & { path: string; delivered: string[] }) => Promise<Result<{ path: string }>>>(),
   /** An empty query returns the most recent files. */
