@@ -18,6 +18,7 @@ interface Watch {
 const MAX_WATCHED_PATHS = 64;
 const CHECK_MS = 300;
 const MISSING = 'missing';
+const UNKNOWN = 'unknown';
 
 /** Differs whenever the content may have changed, but not after a change of attributes or permissions. */
 const versionOf = (found: Stats) => (found.isFile() ? [found.ino, found.size, found.mtimeMs].join(':') : 'folder');
@@ -77,7 +78,8 @@ export class FileWatchService {
     // A file that still changes is perhaps half written.
     const isSettled = version === watch.latest;
     watch.latest = version;
-    watch.known ??= version;
+    // The window may have read a file that has vanished before this first check, so it is told.
+    watch.known ??= version === MISSING ? UNKNOWN : version;
     if (!isSettled || version === watch.known) return;
     watch.known = version;
     this.#deps.onChanged(path);
