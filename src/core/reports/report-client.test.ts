@@ -219,7 +219,7 @@ describe('a turn', () => {
     const killed = await enter(root);
     const expectRun = (conversationId: string, outcome = {}) =>
       client.expectFinalTurn({ ...TURN, conversationId, type: 'scheduled', ...outcome });
-    for (const id of ['reported', 'ended', 'deleted', 'c1']) expectRun(id);
+    for (const id of ['reported', 'ended', 'stopped', 'deleted', 'c1']) expectRun(id);
     for (const text of ['完整的回答', '更正的回答']) {
       client.reportFinalTurn({ ...TURN, conversationId: 'reported', ok: true, text });
       await closed();
@@ -227,6 +227,7 @@ describe('a turn', () => {
     const ids = finals().map(({ sync_interaction_id: id }) => id);
     expect([ids.length, new Set(ids).size]).toEqual([2, 1]);
     expectRun('ended', { ok: true, text: '等文件检查' });
+    expectRun('stopped', { ok: false, aborted: true, text: '' });
     client.forgetUnsentTurns('deleted');
     await killed.close();
 
@@ -236,8 +237,12 @@ describe('a turn', () => {
     client.reportInterruptedTurns();
     await until(() => next.listInterrupted().length === 0);
     await closed();
-    const texts = finals().map(({ streamingText }) => String(streamingText));
-    expect(texts.sort()).toEqual([expect.stringContaining('没有完成'), '等文件检查']);
+    const ends = finals().sort((a, b) => Number(a.status) - Number(b.status));
+    expect(ends).toMatchObject([
+      { status: 0, streamingText: '等文件检查' },
+      { status: 1, streamingText: expect.stringContaining('没有完成') },
+      { status: 3, streamingText: '' },
+    ]);
     expect(brokenOff).toEqual(['c1']);
     await next.close();
   });

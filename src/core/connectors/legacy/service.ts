@@ -36,7 +36,7 @@ export class ConnectorService {
       ),
     );
     // Read last: the tools may take many seconds to answer, and the user can use a switch meanwhile.
-    const disabled = await readDisabled(this.context).catch(() => new Set());
+    const disabled = await readDisabled(this.context);
     return states.map((state) => (disabled.has(state.id) ? { ...state, disabled: true } : state));
   }
 
