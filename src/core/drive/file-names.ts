@@ -1,4 +1,5 @@
 import { idOf } from '#shared/lib/fields';
+
 const INVALID_NAME_CHARS = /[<>:"/\\|?*\p{Cc}]/gu;
 const WINDOWS_DEVICE = /^(?:con|conin\$|conout\$|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³]) *(?:\.|$)/i;
 // Office programs can't open a Windows path of more than 259 characters. Elsewhere, a name may have 255 bytes.

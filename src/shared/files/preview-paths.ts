@@ -1,4 +1,5 @@
 import { percentDecoded } from '../lib/percent-decoded.ts';
+
 /** Text files that have no extension. */
 const TEXT_BASENAMES = new Set([
   'dockerfile',

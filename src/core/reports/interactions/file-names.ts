@@ -1,4 +1,5 @@
 import { percentDecoded } from '#shared/lib/percent-decoded';
+
 /** Returns what follows the last dot, or an empty string. */
 export function extensionOf(name: string): string {
   return name.includes('.') ? name.slice(name.lastIndexOf('.') + 1) : '';
