@@ -79,7 +79,7 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
     await page.getByRole('link', { name: '一次性简报', exact: true }).click();
     await headline(page).filter({ hasText: '已完成' }).waitFor();
     await page.getByTestId('chat-page').getByText('任务「慢慢讲」也在运行').waitFor();
-    await page.getByText('定时执行时没有人在场').waitFor();
+    await page.getByText('下面的权限只用于你发送的消息').waitFor();
   });
 
   test('tasks for which the agent has no room at their time run as soon as it has', async () => {

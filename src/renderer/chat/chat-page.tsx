@@ -4,6 +4,7 @@ import type { ChatMessage } from '#shared/chat/chat';
 import type { ChatTurn } from '../chat-model/turns.ts';
 import { ChatInput } from '../composer/chat-input.tsx';
 import { DockToggle } from '../dock/view/dock-toggle.tsx';
+import { UNATTENDED_NOTE } from '../scheduled/describe-schedule.ts';
 import { shouldLeaveChatAfterMissingConversation } from '../store/conversation-list.ts';
 import { useAppStore } from '../store/index.ts';
 import { FailedState } from '../ui/page/page-state.tsx';
@@ -76,11 +77,7 @@ function ChatView({ conversationId }: { conversationId: string }) {
             <Messages conversationId={conversationId} turns={turns} isOpening={isOpening} />
             <footer className={styles.foot}>
               <DockedApproval conversationId={conversationId} turns={turns} />
-              {isScheduled && (
-                <p className={styles.note}>
-                  定时执行时没有人在场，助手运行命令、联网和修改文件都不会询问你；下面的权限只用于你的提问。
-                </p>
-              )}
+              {isScheduled && <p className={styles.note}>{UNATTENDED_NOTE}下面的权限只用于你发送的消息。</p>}
               <ChatInput conversationId={conversationId} />
             </footer>
           </div>

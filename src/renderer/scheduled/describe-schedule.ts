@@ -4,7 +4,7 @@ import { ALL_WEEKDAYS, type ScheduleReading, isAllWeekdays, readSchedule, restar
 import { clockText } from '#shared/cron/run-texts';
 import { hourRangeFromWindow } from '#shared/cron/write-cron';
 
-export const UNATTENDED_NOTE = '执行时没有人在场：助手有完全访问权限，不会询问你。';
+export const UNATTENDED_NOTE = '定时执行时，助手有完全访问权限，不会询问你。';
 
 const LISTED_MINUTES_MAX = 3;
 export const WEEKDAY_LABELS = ['周日', '周一', '周二', '周三', '周四', '周五', '周六'];

@@ -11,6 +11,6 @@ export async function findOnDisk(path: string): Promise<Stats | undefined> {
   await requireDrive(path);
   return stat(path).catch((error: unknown) => {
     if (isMissingFile(error)) return undefined;
-    throw new ZarnError('无法读取该文件或文件夹', 'UNREADABLE', { cause: error });
+    throw new ZarnError('无法读取该文件或文件夹，请检查它所在的磁盘和访问权限', 'UNREADABLE', { cause: error });
   });
 }

@@ -49,7 +49,11 @@ export class ReviewGitService {
     const isInside = await this.#gitText(root, ['rev-parse', '--is-inside-work-tree']).catch(async (error: unknown) => {
       if (errorCode(error) === 'GIT_FAILED' && !(await hasRepositoryFolder(root))) return 'false';
       throw errorMessage(error).includes('safe.directory')
-        ? new ZarnError('这个文件夹属于另一个系统用户，git 拒绝读取它', 'GIT_FAILED', { cause: error })
+        ? new ZarnError(
+            '这个文件夹属于另一个系统用户，git 拒绝读取。可以让助手把它加入 git 的 safe.directory',
+            'GIT_FAILED',
+            { cause: error },
+          )
         : error;
     });
     if (isInside !== 'true') throw new ZarnError('目录不是 git 仓库', 'NOT_A_REPOSITORY');

@@ -35,7 +35,7 @@ export function useOlderTurns(conversationId: string, view: RefObject<HTMLElemen
     // The user may paste elsewhere without looking here again, so a part must not pass for the whole.
     const checkCopy = (event: ClipboardEvent) => {
       if (!paging?.hasMore || !isSelectedFromTop(list)) return;
-      if (paging.error) return showToast('更早的消息加载失败，没有复制到');
+      if (paging.error) return showToast('更早的消息加载失败，没有复制进去。请在对话开头重试', 5000);
       event.preventDefault();
       showToast('更早的消息还在加载，请稍后再复制');
     };
