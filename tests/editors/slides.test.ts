@@ -265,13 +265,18 @@ test('a video plays in a slide show, without turning the slide', async () => {
   await page.keyboard.press('Escape');
 });
 
-test('a new text box has the text colour of the theme, also on a dark slide', async () => {
-  const deck = deckOf([title('浅色'), title('深色')]);
+test('a new text box has the text colour of the theme that can be read on the slide', async () => {
+  const deck = deckOf([title('浅色'), title('深色背景'), title('深浅对调')]);
   const swapped =
     '<p:clrMapOvr><a:overrideClrMapping bg1="dk1" tx1="lt1" bg2="dk2" tx2="lt2" accent1="accent1" accent2="accent2" accent3="accent3" accent4="accent4" accent5="accent5" accent6="accent6" hlink="hlink" folHlink="folHlink"/></p:clrMapOvr>';
   const dark = partOf(deck, 'slides/slide1.xml').replace('</p:sld>', `${swapped}$&`);
-  await open('深浅.pptx', withParts(deck, { 'slides/slide1.xml': dark }));
-  for (const [number, color] of ['#000000', '#ffffff'].entries()) {
+  const master = 'slideMasters/slideMaster1.xml';
+  const background = '<p:bg><p:bgPr><a:solidFill><a:schemeClr val="bg1"/></a:solidFill></p:bgPr></p:bg>';
+  const filled = partOf(deck, master).replace('<p:cSld>', `$&${background}`);
+  await open('深浅.pptx', withParts(deck, { 'slides/slide1.xml': dark, [master]: filled }));
+  await editor.thumbnail(2).click();
+  await editor.field('背景颜色').fill('#12233d');
+  for (const [number, color] of ['#000000', '#ffffff', '#ffffff'].entries()) {
     await editor.thumbnail(number + 1).click();
     await editor.button('插入文本框').click();
     expect(await editor.field('文字颜色').inputValue()).toBe(color);

@@ -44,7 +44,9 @@ export interface Origin {
 
 const EMU_PER_PIXEL = 9525;
 const ADDED_PICTURE = 'added-picture';
-const THEME_TEXT = `<p:sp><p:nvSpPr><p:cNvPr id="2" name=""/><p:cNvSpPr txBox="1"/><p:nvPr/></p:nvSpPr><p:spPr/><p:txBody><a:bodyPr/><a:p><a:r><a:rPr><a:solidFill><a:schemeClr val="tx1"/></a:solidFill></a:rPr><a:t>-</a:t></a:r></a:p></p:txBody></p:sp>`;
+const themeText = (color: string) =>
+  `<a:r><a:rPr><a:solidFill><a:schemeClr val="${color}"/></a:solidFill></a:rPr><a:t>-</a:t></a:r>`;
+const THEME_TEXTS = `<p:sp><p:nvSpPr><p:cNvPr id="2" name=""/><p:cNvSpPr txBox="1"/><p:nvPr/></p:nvSpPr><p:spPr/><p:txBody><a:bodyPr/><a:p>${themeText('tx1')}${themeText('bg1')}</a:p></p:txBody></p:sp>`;
 const NO_BACKGROUND = '<p:bg><p:bgPr><a:noFill/></p:bgPr></p:bg>';
 
 /**
@@ -109,15 +111,18 @@ export class DeckDrawings {
     return drawSlide(this.#source.renderer, model, data, onNavigate);
   }
 
-  /** The theme's colour for text on the slide, which may be a dark one. */
-  textColorOn({ sourceId }: EditorSlide): string {
-    const slide = this.#slides.get(sourceId) ?? this.#slides.get('slide-1')!;
+  /** The theme's colour for text, or on a background that would hide it, the theme's other one. */
+  textColorOn(shown: EditorSlide): string {
+    const slide = this.#slides.get(shown.sourceId) ?? this.#slides.get('slide-1')!;
     const element: EditorElement = { id: '', type: 'text', left: 0, top: 0, width: 100, height: 50, rotate: 0 };
-    const drawing = this.#drawShape(slide, { xml: THEME_TEXT, flipH: false, flipV: false }, element, {});
-    const text = Array.from(drawing?.element.querySelectorAll<HTMLElement>('span') ?? []).find(
-      ({ style }) => style.color,
-    );
-    return `#${cssColorToHex(text?.style.color, '333333')}`;
+    const drawing = this.#drawShape(slide, { xml: THEME_TEXTS, flipH: false, flipV: false }, element, {});
+    const runs = Array.from(drawing?.element.querySelectorAll<HTMLElement>('span') ?? []);
+    const [text = '333333', other = text] = runs.flatMap(({ style }) => style.color && cssColorToHex(style.color));
+    // Of a gradient, this is the first colour.
+    const { backgroundImage, backgroundColor } = this.drawBackdrop(shown).element.style;
+    const [behind] = /rgba?\(.*?\)/.exec(backgroundImage + backgroundColor) ?? [];
+    const distance = (one: string) => Math.abs(brightnessOf(one) - brightnessOf(cssColorToHex(behind)));
+    return `#${behind && distance(other) > distance(text) ? other : text}`;
   }
 
   drawAddedPicture(picture: EditorElement): SlideHandle | undefined {
@@ -231,4 +236,10 @@ function withEdits(shape: string, saved: EditorElement, current: EditorElement, 
   const patch = { ...shapePatchOf({ before, after }), geometry: undefined };
   if (!findElement(xml, 'p:txBody')) patch.text = undefined;
   return patchSlideXml(xml, new Map([[shapeIdOf(xml), patch]]), slideCx) ?? xml;
+}
+
+/** From 0 for black to 255 for white, as the eye sees it. */
+function brightnessOf(hex: string): number {
+  const [red = 0, green = 0, blue = 0] = Array.from(hex.matchAll(/../g), ([channel]) => Number.parseInt(channel, 16));
+  return 0.299 * red + 0.587 * green + 0.114 * blue;
 }
