@@ -18,13 +18,13 @@ it('persists turn costs across a reload', async () => {
   expect((await openWindow(core, storage)).state().roundCosts).toEqual(known);
 });
 
-it('keeps the latest 2000 entries', async () => {
+it('keeps the latest 10,000 entries', async () => {
   const { core, storage } = await openWindow();
-  const costs = Object.fromEntries(Array.from({ length: 2000 }, (_, run) => [`c:run-${run}`, 1]));
+  const costs = Object.fromEntries(Array.from({ length: 10_000 }, (_, run) => [`c:run-${run}`, 1]));
   storage.setItem(ROUND_COST_STORAGE_KEY, JSON.stringify(costs));
   const { state } = await openWindow(core, storage);
   core.push(IPC.billing.roundCost, { conversationId: 'c', interactionId: 'later', consumedPoints: 1, at: 1 });
-  expect(Object.keys(state().roundCosts)).toHaveLength(2000);
+  expect(Object.keys(state().roundCosts)).toHaveLength(10_000);
   expect(state().roundCosts).not.toHaveProperty('c:run-0');
 });
 

@@ -4,7 +4,8 @@ import type { StoreContext } from './context.ts';
 import { type PageStorage, readStored, writeStored } from './page-storage.ts';
 
 export const ROUND_COST_STORAGE_KEY = 'zarn.round-costs';
-const MAX_ENTRIES = 2000;
+/** Two for each turn. They take 0.8 MB of the 5 MB that the page may store for all users of the computer. */
+const MAX_ENTRIES = 10_000;
 
 export interface RoundCostsSlice {
   /** Points keyed by `roundCostKey`, in insertion order. */
@@ -29,9 +30,9 @@ export function createRoundCostsSlice({ zarn, storage, get, set }: StoreContext)
     if (keys.every((key) => roundCosts[key] === consumedPoints)) return;
 
     const costs = { ...roundCosts, ...Object.fromEntries(keys.map((key) => [key, consumedPoints])) };
-    const kept = Object.fromEntries(Object.entries(costs).slice(-MAX_ENTRIES));
-    set({ roundCosts: kept });
-    writeStored(storage, ROUND_COST_STORAGE_KEY, kept);
+    for (const key of Object.keys(costs).slice(0, -MAX_ENTRIES)) delete costs[key];
+    set({ roundCosts: costs });
+    writeStored(storage, ROUND_COST_STORAGE_KEY, costs);
   };
   zarn.billing.onRoundCost(recordRoundCost);
   return { roundCosts: {}, recordRoundCost };

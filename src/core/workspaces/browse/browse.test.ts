@@ -76,7 +76,7 @@ test('reports a missing or unreadable folder', async () => {
 });
 
 test('ranks the best matches first, and returns recent files for an empty query', async () => {
-  const names = ['deep/report.docx', 'myreport.docx', 'Report.docx', 'other.txt', '.report-notes'];
+  const names = ['deep/report.docx', 'myreport.docx', 'Report.docx', 'other.txt', '.report-notes', '~$report.docx'];
   for (const name of names) await put(name);
   const search = async (query: string, limit?: number) => {
     const result = await searchWorkspaceFiles(folders, root, query, { limit });

@@ -97,7 +97,8 @@ export async function scan(root: string, maxEntries: number, visit: (hit: Hit) =
         const folder = batch[index]!;
         for (const entry of entries) {
           const { name } = entry;
-          if (SKIP_DIR_NAMES.has(name)) continue;
+          // An office program keeps such a file beside each document that it has open.
+          if (SKIP_DIR_NAMES.has(name) || name.startsWith('~$')) continue;
           seen += 1;
           if (seen > maxEntries) return false;
           if (entry.isFile()) visit({ name, folder, depth });

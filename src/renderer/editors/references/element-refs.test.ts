@@ -31,7 +31,8 @@ test.each([
 ])('rejects %s', (ref) => expect(parseEditorElementRef(ref)).toBeUndefined());
 
 test('reads back what the builders write', () => {
-  const sheet = '销售! 100%21 `x`';
+  const sheet = '销售! 100%21 `x` & (2)';
+  expect(buildSheetCellRef(2, sheet, 'C3')).toMatch(/^[\p{L}\d:%!]+$/u);
   expect(parseEditorElementRef(buildSheetCellRef(2, sheet, 'C3'))).toMatchObject({ sheet, a1: 'C3' });
   expect(parseEditorElementRef(buildWordRangeRef(2, '0A', '你好', 1, 3))).toMatchObject({ start: 1, end: 3 });
   const cell = { row: 1, col: 2 };
