@@ -474,6 +474,20 @@ test('table text is saved by the office application, whose failure leaves the fi
   await editor.state.getByText('已保存').waitFor();
   const slide = await slideOnDisk('表格.pptx', 2);
   expect(slide.match(/(?<=<a:t>)[^<]+/g)).toEqual(['销售数据', '金额', '350']);
+
+  // It deletes nothing.
+  await editor.ofType('table').click({ position: { x: 3, y: 3 } });
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Delete');
+  await editor.append(editor.element('销售数据'), '表');
+  await editor.button('保存').click();
+  await editor.dialog.getByText('检测到 A 无法直接写回的改动（元素已删除）').waitFor();
+  await answer('确定');
+  await editor.dialog.getByText('有些改动本机 Office 也无法写入（元素已删除），仍未保存').waitFor();
+  await answer('确定');
+  await expect.poll(() => slideOnDisk('表格.pptx', 2)).toMatch(/销售数据表<[^]*350/);
+  await editor.state.getByText('未保存').waitFor();
+  await discard('表格.pptx');
 });
 
 test('what cannot be written is refused with its reason, and a save of the texts alone keeps the slides apart', async () => {

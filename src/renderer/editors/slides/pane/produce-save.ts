@@ -79,7 +79,17 @@ async function producePartialSave(
     );
     if (!isAgreed) return undefined;
     const result = await host.applyInOffice(office.operations);
-    if (result.ok && result.base64) return produced(new Uint8Array(decodeBase64(result.base64)), office.operations);
+    if (result.ok && result.base64) {
+      const saved = produced(new Uint8Array(decodeBase64(result.base64)), office.operations);
+      // What can be written directly goes with the next save.
+      const rest = buildSurgicalPptxBytes(saved.nextBaseline(), slides, {});
+      if (!rest.ok) {
+        await host.alert(
+          `有些改动本机 Office 也无法写入（${rest.reason}），仍未保存，请在 PowerPoint/WPS 里完成。\n\n其他改动照常保存。`,
+        );
+      }
+      return saved;
+    }
     const error = (!result.ok && result.error) || '未知错误';
     await host.alert(`本机 Office 保存失败：${error}。\n\n将尝试只保存文字改动，原文件暂时不动。`);
   }
