@@ -133,7 +133,7 @@ test('lists each file once, follows moved files and omits missing ones', async (
 
   // It is also known after its conversation has gone on.
   await write('d.md');
-  setConversation('two', [file(join(project, 'c.md')), file(join(project, 'd.md'))], 2);
+  setConversation('two', [file(join(project, 'c.md')), file('d.md')], 2);
   service.noteTurnEnd('two');
   await expect.poll(listed).toEqual(['one a.md', 'one outside.md', 'two d.md', 'two sub/c.md']);
 
@@ -142,6 +142,11 @@ test('lists each file once, follows moved files and omits missing ones', async (
   await rm(join(project, 'a.md'));
   await rm(join(home, 'outside.md'));
   expect(await listed()).toEqual(['two d.md', 'two sub/c.md']);
+  await rename(join(project, 'd.md'), join(project, 'final.md'));
+  await writeFile(join(project, 'sub/d.md'), 'last year');
+  setConversation('two', [file(join(project, 'c.md')), file('d.md'), file('final.md')], 3);
+  service.noteTurnEnd('two');
+  await expect.poll(listed).toEqual(['two final.md', 'two sub/c.md']);
 });
 
 test('rescans only changed conversations, and reassigns a file when its first conversation is deleted', async () => {

@@ -161,6 +161,11 @@ export class ArtifactIndexDb {
     measureSync('sqlite.write', 'artifact:prune', () => this.#db.transaction(prune));
   }
 
+  /** Returns the declared keys of the conversation's files that have been found at some time. */
+  foundKeys(conversationId: string): Set<string> {
+    return new Set(this.#statements.foundKeys(conversationId));
+  }
+
   scanStates(): Map<string, ConversationScanState> {
     const states = measureSync('sqlite.read', 'artifact:scanStates', () => this.#statements.scanStates.all());
     return new Map(states.map((state) => [state.conversationId, state]));
@@ -235,6 +240,9 @@ function prepare(db: Database) {
       'SELECT conversation_id AS conversationId, declared_key AS declaredKey FROM artifact_rows WHERE resolved_path = ?',
     ),
     keysOf: db.prepareTexts<string>('SELECT declared_key FROM artifact_rows WHERE conversation_id = ?'),
+    foundKeys: db.prepareTexts<string>(
+      'SELECT declared_key FROM artifact_rows WHERE conversation_id = ? AND size IS NOT NULL',
+    ),
     markResolved: db.prepare<
       FoundArtifact & ArtifactKey & { verifiedAt: number }
     >(`UPDATE artifact_rows SET resolved_path = @resolvedPath, relative_path = @relativePath, name = @name, size = @size,

@@ -94,7 +94,7 @@ export class ArtifactListing {
       const { conversations } = await readConversationListing();
       reader.keepOnly(conversations);
       const pass = await reader.startPass();
-      const read = (conversation: Conversation) => reader.readRows(pass, conversation, true);
+      const read = (conversation: Conversation) => reader.readRows(pass, conversation, { useCache: true });
       const rows = (await mapLimited(conversations, CONVERSATION_CONCURRENCY, read)).flatMap((found) => found ?? []);
       const entries = this.#toEntries(rows);
       log.info(

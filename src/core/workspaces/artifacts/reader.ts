@@ -79,19 +79,25 @@ export class ArtifactReader {
 
   /**
    * Resolves to undefined if the messages can't be read or the drive of the project doesn't answer. `useCache` reuses
-   * the artifacts of an unchanged conversation.
+   * the artifacts of an unchanged conversation. Files that have been `found` before aren't searched for, because the next
+   * listing follows them, and by now another file may have the name.
    */
-  async readRows(pass: ReadingPass, conversation: Conversation, useCache = false): Promise<ArtifactRow[] | undefined> {
+  async readRows(
+    pass: ReadingPass,
+    conversation: Conversation,
+    { useCache = false, found }: { useCache?: boolean; found?: ReadonlySet<string> } = {},
+  ): Promise<ArtifactRow[] | undefined> {
     const projectDir = await this.projectDirOf(conversation.id);
     if (projectDir && !(await isDriveAnswering(projectDir))) return undefined;
     const artifacts = await this.#readArtifacts(conversation, useCache);
-    return artifacts && (artifacts.length > 0 ? this.buildRows(pass, conversation, artifacts) : []);
+    return artifacts && (artifacts.length > 0 ? this.buildRows(pass, conversation, artifacts, found) : []);
   }
 
   async buildRows(
     { locator, workspaces }: ReadingPass,
     conversation: Conversation,
     artifacts: readonly CollectedArtifact[],
+    known?: ReadonlySet<string>,
   ): Promise<ArtifactRow[]> {
     const { folders } = this.#deps;
     const { id, title, workspaceId, group } = conversation;
@@ -100,7 +106,10 @@ export class ArtifactReader {
       workspaceId ? known.id === workspaceId : projectDir !== undefined && folders.same(known.hostPath, projectDir),
     );
     return mapLimited(artifacts, FILE_CONCURRENCY, async ({ path, messageId }): Promise<ArtifactRow> => {
-      const file = await locator.resolveLocalFile(id, path, projectDir);
+      const declaredKey = artifactRecordKey(path);
+      const file = known?.has(declaredKey)
+        ? await locator.findNamed(id, path, projectDir)
+        : await locator.resolveLocalFile(id, path, projectDir);
       const isRemote = isRemoteUrl(path);
       const name = fileNameFromPath(path);
       const found = file
@@ -109,7 +118,7 @@ export class ArtifactReader {
       return {
         ...found,
         conversationId: id,
-        declaredKey: artifactRecordKey(path),
+        declaredKey,
         declaredPath: path,
         messageId: messageId ?? null,
         conversationTitle: title,

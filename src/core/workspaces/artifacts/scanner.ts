@@ -197,9 +197,9 @@ export class ArtifactScanner {
 
   /** An unreadable conversation keeps its rows and is retried by a later scan. */
   async #scanConversation(db: ArtifactIndexDb, pass: ReadingPass, conversation: Conversation): Promise<void> {
-    const rows = await this.#deps.reader.readRows(pass, conversation);
-    if (!rows) return;
     const { id, updatedAt } = conversation;
+    const rows = await this.#deps.reader.readRows(pass, conversation, { found: db.foundKeys(id) });
+    if (!rows) return;
     await this.#writes.run(async () => {
       // Yield between writes so that a burst of them doesn't block requests from the window.
       await setImmediate();

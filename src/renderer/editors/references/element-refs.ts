@@ -97,7 +97,10 @@ export function a1ToRowColumn(a1: string): { row: number; column: number } | und
 
 /** Escapes the separator and what a command line would trip over. Chinese names stay readable for the agent. */
 function encodeSheetName(name: string): string {
-  return name.replace(/[%!`'"$ \t\r\n()&;<>|{},^#]/g, (character) => `%${character.charCodeAt(0).toString(16).padStart(2, '0')}`);
+  return name.replace(
+    /[%!`'"$ \t\r\n()&;<>|{},^#]/g,
+    (character) => `%${character.charCodeAt(0).toString(16).padStart(2, '0')}`,
+  );
 }
 
 function decodeSheetName(encoded: string): string {
