@@ -74,7 +74,11 @@ export function InstalledSkillsPage() {
   const toMarket = () => void navigate('/skills');
   const removeDialog = removeTarget && (
     <UninstallConfirmModal
-      text={`卸载后，助手不能再使用「${displayOf(removeTarget).name}」。`}
+      text={
+        removeTarget.connectorId
+          ? `只会卸载「${displayOf(removeTarget).name}」的使用说明。连接器会保留，助手仍能调用它。`
+          : `卸载后，助手不能再使用「${displayOf(removeTarget).name}」。`
+      }
       onCancel={() => setRemoveTarget(undefined)}
       onConfirm={() => void uninstallSkill(removeTarget)}
     />
