@@ -286,7 +286,8 @@ test('a row that is inserted between the last subtotal and the grand total is co
     ['设备', 10, 2],
     ['软件', 20, 4],
     ['小计', formula('SUBTOTAL(9,B2:B3)', 30), formula('AVERAGE(C2:C3)', 3)],
-    ['总计', formula('SUBTOTAL(9,B2:B4)', 30), formula('AVERAGE(C3:C4)', 3.5)],
+    ['总计', formula('SUBTOTAL(9,B2:B4)', 30), formula('AVERAGE(C3:C4)', 3.5), formula('AVERAGE(C2:C4)', 3)],
+    [null, null, null, formula('AVERAGE(C3:C5)', 3.5)],
   ];
   await open('预算.xlsx', xlsxOf([{ rows }]));
   await insertRow(110);
