@@ -295,7 +295,7 @@ test('a row that is inserted between the last subtotal and the grand total is co
   await editor.type('C5', '9');
   await saveAnyway();
   const cell = await cellsOnDisk('预算.xlsx');
-  expect(['B4', 'B6', 'C6'].map((address) => cell(address)?.value)).toEqual([30, 35, 3.5]);
+  expect(['B4', 'B6', 'C6', 'D6'].map((address) => cell(address)?.value)).toEqual([30, 35, 3.5, 3]);
 });
 
 test('a typed formula fills as many cells as it needs, also after the file was opened again', async () => {
@@ -937,6 +937,16 @@ test('a workbook without results is computed while it loads, and shown without t
   await editor.type('A2', '完');
   await save();
   expect((await cellsOnDisk('算不完.xlsx'))('A2')?.value).toBe('完');
+}, 120_000);
+
+test('a typed formula that never ends holds up neither the window nor a save', async () => {
+  await open('没完.xlsx', xlsxOf([{ rows: [[1, '=A1*2']] }]));
+  await editor.type('C1', '=BINOM.DIST(5000000000,10000000000,0.5,TRUE)');
+  await editor.type('A2', '在');
+  await button('保存').click();
+  await page.getByText('有公式一直算不完').waitFor({ timeout: 60_000 });
+  await editor.state('已保存').waitFor();
+  expect((await cellsOnDisk('没完.xlsx'))('A2')?.value).toBe('在');
 }, 120_000);
 
 test('an error that the user causes is saved, and results that the grid cannot compute are kept', async () => {

@@ -85,6 +85,7 @@ export function SheetEditorPane(props: DockPaneProps) {
       onPictureRefused: () => showToast('图表和图片只能查看，不能在这里修改'),
       onMoveRefused: () => showToast('这里或下方有筛选隐藏的行，不能移动单元格，请改用复制'),
       onArrayRefused: () => showToast('这些单元格属于一个数组公式，不能只修改其中一部分'),
+      onCalculationStopped: () => showToast('有公式一直算不完，已停止计算，部分结果还是修改前的。请检查刚才的修改'),
       onComment: commentable ? () => commentOnSelection() : undefined,
       ask: (question: SaveQuestion) =>
         new Promise<boolean>((resolve) => {

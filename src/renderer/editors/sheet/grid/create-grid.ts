@@ -1,4 +1,4 @@
-import { CalculationMode, ICalculateFormulaService, UniverSheetsCorePreset } from '@univerjs/preset-sheets-core';
+import { CalculationMode, UniverSheetsCorePreset } from '@univerjs/preset-sheets-core';
 import coreTexts from '@univerjs/preset-sheets-core/locales/zh-CN';
 import { UniverSheetsDrawingPreset } from '@univerjs/preset-sheets-drawing';
 import drawingTexts from '@univerjs/preset-sheets-drawing/locales/zh-CN';
@@ -36,9 +36,12 @@ export type GridParts = ReturnType<typeof createGrid>;
 export function createGrid(container: HTMLElement, records: LoadedWorkbook, onArrayRefused: () => void) {
   const addArrayResults = takeArrayResults(records.sheets);
   markOrdinaryFormulas(records.sheets);
-  const isMissing = records.sheets.some(({ cellData }) =>
-    Object.values(cellData).some((cells) => Object.values(cells).some(({ f, v }) => f && v === undefined)),
-  );
+  // If the calculation of a file didn't end, the grid computes only what a change affects.
+  const isMissing =
+    records.isComputed &&
+    records.sheets.some(({ cellData }) =>
+      Object.values(cellData).some((cells) => Object.values(cells).some(({ f, v }) => f && v === undefined)),
+    );
   const { univer, univerAPI: api } = createUniver({
     locale: LocaleType.ZH_CN,
     locales: { [LocaleType.ZH_CN]: mergeLocales(coreTexts, drawingTexts) },
@@ -77,8 +80,6 @@ export function createGrid(container: HTMLElement, records: LoadedWorkbook, onAr
   workbook.setActiveSheet(records.activeSheetId);
   addArrayResults(services, workbook.getId());
   repairEngine(services);
-  // A calculation that doesn't end would freeze the window.
-  if (!records.isComputed) services.get(ICalculateFormulaService).execute = () => Promise.resolve();
   followSheetRanges({ api, services, workbook });
   return { univer, api, workbook, services };
 }

@@ -10,6 +10,7 @@ import { CommandType, ICommandService } from '@univerjs/presets';
 import { type CellRange, columnLabel } from '#shared/workbook/address';
 import { CELL_TYPE, type GridWorkbook, type LoadedWorkbook } from '#shared/workbook/grid/records';
 import type { CellGrid, SheetCellTarget, SheetSelectionSnapshot } from '../cell-access.ts';
+import { computeInWorker } from './calculation.ts';
 import { copyResults } from './copied-results.ts';
 import { type GridParts, createGrid } from './create-grid.ts';
 import { showFilteredRows, tellFilteredRows } from './filtered-rows.ts';
@@ -26,7 +27,6 @@ import { keepRemovedLines } from './removed-lines.ts';
 import { keepFormats } from './result-formats.ts';
 import { completeSelectedLines } from './selected-lines.ts';
 import { ShiftLog, type ShiftParams } from './shift-log.ts';
-import { dropStaleResults } from './stale-results.ts';
 import { readTypedNumbers, typedCellOf } from './typed-numbers.ts';
 import { followTables } from './typed-tables.ts';
 import { showUndoneMoves } from './undone-moves.ts';
@@ -50,6 +50,8 @@ export interface GridHooks {
   onMoveRefused(): void;
   /** Tells that only a part of an array formula's range would have changed. */
   onArrayRefused(): void;
+  /** Tells that a calculation didn't end, so some results are those from before the change. */
+  onCalculationStopped(): void;
   onSaveKey(): void;
   /** Adds "评论" to the menu of the cells. */
   onComment?: () => void;
@@ -65,15 +67,19 @@ export class SheetGrid implements CellGrid {
   /** The sheets that others are copies of. */
   readonly #originals = new Map<string, string>();
   readonly #stopWatchingFocus: () => void;
+  readonly #stopComputing: () => void;
   #calculation: Promise<void> | undefined;
-  readonly #isComputed: boolean;
   /** Whether a cell has changed since the last calculation started. */
   #isOutdated = false;
 
   constructor(container: HTMLElement, records: LoadedWorkbook, hooks: GridHooks) {
     this.#container = container;
-    this.#isComputed = records.isComputed;
     this.#parts = createGrid(container, records, () => hooks.onArrayRefused());
+    this.#stopComputing = computeInWorker(this.#parts, () => {
+      // A save goes on with the results that there are.
+      this.#isOutdated = false;
+      hooks.onCalculationStopped();
+    });
     const { api } = this.#parts;
     let isTyping = false;
     this.rendered = new Promise((resolve) => {
@@ -107,7 +113,6 @@ export class SheetGrid implements CellGrid {
     followMovedText(this.#parts.services);
     tellFilteredRows(this.#parts, () => hooks.onMoveRefused());
     keepRemovedLines(this.#parts);
-    dropStaleResults(this.#parts);
     keepMovedResults(this.#parts);
     keepFormats(this.#parts);
     keepArraysWhole(this.#parts, () => hooks.onArrayRefused());
@@ -232,11 +237,11 @@ export class SheetGrid implements CellGrid {
 
   dispose(): void {
     this.#stopWatchingFocus();
+    this.#stopComputing();
     this.#parts.univer.dispose();
   }
 
   #expectResults(): void {
-    if (!this.#isComputed) return;
     this.#isOutdated = true;
     this.#calculation ??= this.#awaitResults();
   }

@@ -1,0 +1,106 @@
+import {
+  FormulaDataModel,
+  FormulaExecutedStateType,
+  ICalculateFormulaService,
+  IDefinedNamesService,
+  SetArrayFormulaDataMutation,
+  SetFormulaCalculationNotificationMutation,
+  SetFormulaCalculationStartMutation,
+  SetFormulaCalculationStopMutation,
+  SetTriggerFormulaCalculationStartMutation,
+} from '@univerjs/preset-sheets-core';
+import { CommandType, ICommandService } from '@univerjs/presets';
+import type {
+  CalculationMessage,
+  CalculationRequest,
+  GridMutation,
+} from '#shared/workbook/calculation/worker-protocol';
+import type { GridParts } from './create-grid.ts';
+
+const SYNCED = /^(?:sheet|formula)\./;
+const MOVES_CELLS = /^sheet\.mutation\.(?:insert|remove|delete|move)-/;
+/** The engine looks for messages after every 500 formulas, so a worker that is silent for so long is stuck in one. */
+const MAX_SILENCE_MS = 20_000;
+
+/**
+ * Has the formulas computed by a worker, which follows all changes of the workbook. One that is stuck is replaced, and
+ * the next calculation includes what it has left out. Returns a function that ends the worker.
+ */
+export function computeInWorker({ services, workbook }: GridParts, onStuck: () => void): () => void {
+  const commands = services.get(ICommandService);
+  let worker: Worker | undefined = createWorker();
+  let hasWorkbook = false;
+  /** How often cells have moved. */
+  let moves = 0;
+  services.get(ICalculateFormulaService).execute = () => Promise.resolve();
+
+  function createWorker(): Worker {
+    const created = new Worker(new URL('../../../../workers/sheet-calculation/main.ts', import.meta.url), {
+      type: 'module',
+    });
+    created.addEventListener('message', ({ data }: MessageEvent<CalculationMessage>) => {
+      if (data !== 'pong') follow(data);
+    });
+    return created;
+  }
+
+  const send = (message: CalculationRequest) => worker?.postMessage(message, []);
+  const run = (id: string, params: object | undefined, options?: GridMutation['options']) =>
+    commands.syncExecuteCommand(id, params, { ...options, onlyLocal: true, fromSync: true });
+  const endCalculation = () =>
+    run(SetFormulaCalculationNotificationMutation.id, {
+      functionsExecutedState: FormulaExecutedStateType.STOP_EXECUTION,
+    });
+
+  function follow({ id, params, options, moves: known }: GridMutation): void {
+    if (known === moves) run(id, params, options);
+    // These results belong to the places where the formulas were, so they are computed again.
+    else if (id === SetFormulaCalculationNotificationMutation.id && 'functionsExecutedState' in params!)
+      endCalculation();
+  }
+
+  function sendWorkbook(): void {
+    hasWorkbook = true;
+    const names = services.get(IDefinedNamesService).getDefinedNameMap(workbook.getId()) ?? {};
+    send({ workbook: workbook.getWorkbook().getSnapshot(), names });
+    const model = services.get(FormulaDataModel);
+    const arrayFormulaRange = model.getArrayFormulaRange();
+    const params = { arrayFormulaRange, arrayFormulaCellData: model.getArrayFormulaCellData() };
+    send({ id: SetArrayFormulaDataMutation.id, params, options: undefined, moves });
+  }
+
+  function replaceIfSilent(): void {
+    const asked = worker;
+    let isSilent = true;
+    asked?.addEventListener('message', () => (isSilent = false), { once: true });
+    send('ping');
+    setTimeout(() => {
+      if (!isSilent || !asked || worker !== asked) return;
+      asked.terminate();
+      worker = createWorker();
+      hasWorkbook = false;
+      endCalculation();
+      onStuck();
+    }, MAX_SILENCE_MS);
+  }
+
+  commands.onCommandExecuted(({ id, type, params }, options) => {
+    const isOwn = options?.fromSync || options?.applyFormulaCalculationResult;
+    if (type !== CommandType.MUTATION || !SYNCED.test(id) || isOwn) return;
+    const movesCells = MOVES_CELLS.test(id);
+    if (movesCells) moves += 1;
+    if (!hasWorkbook && id === SetFormulaCalculationStartMutation.id) sendWorkbook();
+    if (!hasWorkbook) return;
+    send({ id, params, options, moves });
+    if (!movesCells) return;
+    for (const next of [SetFormulaCalculationStopMutation.id, SetTriggerFormulaCalculationStartMutation.id])
+      void commands.executeCommand(next, {}, { onlyLocal: true });
+  });
+
+  const timer = setInterval(() => hasWorkbook && replaceIfSilent(), MAX_SILENCE_MS);
+  return () => {
+    clearInterval(timer);
+    worker?.terminate();
+    worker = undefined;
+  };
+}

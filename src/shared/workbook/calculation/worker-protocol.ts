@@ -1,0 +1,15 @@
+import type { IExecutionOptions, IWorkbookData } from '@univerjs/core';
+import type { IDefinedNameMapItem } from '@univerjs/engine-formula';
+
+/** A change of the workbook, or a step of the calculation. */
+export interface GridMutation {
+  id: string;
+  params: object | undefined;
+  options: IExecutionOptions | undefined;
+  /** How often cells had moved in the window before it. */
+  moves: number;
+}
+
+/** What the sheet editor sends to the worker that computes its formulas. The workbook comes first. */
+export type CalculationRequest = 'ping' | GridMutation | { workbook: IWorkbookData; names: IDefinedNameMapItem };
+export type CalculationMessage = 'pong' | GridMutation;

@@ -1,0 +1,37 @@
+// Computes the sheet editor's formulas in a copy of its workbook, so that a long calculation can't freeze the window.
+import { CommandType, ICommandService, LocaleType, LogLevel, Univer, UniverInstanceType } from '@univerjs/core';
+import { IDefinedNamesService, UniverFormulaEnginePlugin } from '@univerjs/engine-formula';
+import { UniverSheetsPlugin } from '@univerjs/sheets/worker';
+import { keepOutsideResults } from '#shared/workbook/calculation/outside-results';
+import { repairEngine } from '#shared/workbook/calculation/repair-engine';
+import type { CalculationMessage, CalculationRequest } from '#shared/workbook/calculation/worker-protocol';
+
+const univer = new Univer({ locale: LocaleType.ZH_CN, logLevel: LogLevel.SILENT });
+univer.registerPlugin(UniverSheetsPlugin, { onlyRegisterFormulaRelatedMutations: true });
+univer.registerPlugin(UniverFormulaEnginePlugin);
+// oxlint-disable-next-line no-underscore-dangle -- This is how the library hands out its services.
+const services = univer.__getInjector();
+const commands = services.get(ICommandService);
+const reply = (message: CalculationMessage) => postMessage(message);
+let moves = 0;
+
+addEventListener('message', ({ data }: MessageEvent<CalculationRequest>) => {
+  if (data === 'ping') {
+    reply('pong');
+  } else if ('workbook' in data) {
+    const unitId = univer.createUnit(UniverInstanceType.UNIVER_SHEET, data.workbook).getUnitId();
+    services.get(IDefinedNamesService).registerDefinedNames(unitId, data.names);
+    repairEngine(services);
+    keepOutsideResults(services, unitId);
+  } else {
+    ({ moves } = data);
+    // What can't change a result is unknown here.
+    if (commands.hasCommand(data.id))
+      commands.syncExecuteCommand(data.id, data.params, { ...data.options, fromSync: true });
+  }
+});
+
+commands.onCommandExecuted(({ id, type, params }, options) => {
+  if (type === CommandType.MUTATION && id.startsWith('formula.') && !options?.fromSync)
+    reply({ id, params, options, moves });
+});
