@@ -64,6 +64,9 @@ test('the agent uses the bundled runtime and obeys the sandbox settings', async 
   await page.getByText('请输入绝对路径').waitFor();
   await page.getByRole('button', { name: '知道了' }).click();
   await denied.fill(secret);
+  // A rule that is typed but not added yet holds the save back.
+  await page.getByRole('button', { name: '保存' }).click();
+  expect(await denied.evaluate((field) => field === document.activeElement)).toBe(true);
   await denied.press('Enter');
   await page.getByRole('button', { name: '保存' }).click();
   await page.getByText('规则已生效').waitFor();

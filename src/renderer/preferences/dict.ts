@@ -145,6 +145,10 @@ export const dict = {
   },
   'sandbox.choose': { 'zh-CN': '选择', 'en-US': 'Choose' },
   'sandbox.add': { 'zh-CN': '添加', 'en-US': 'Add' },
+  'sandbox.pending': {
+    'zh-CN': '这一项还没有添加。请按回车键添加，或清空输入框',
+    'en-US': 'This entry is not in the list yet. Press Enter to add it, or clear the field',
+  },
   'sandbox.remove': { 'zh-CN': '删除', 'en-US': 'Remove' },
   'sandbox.restarting': {
     'zh-CN': '正在重启本地服务，完成后生效',

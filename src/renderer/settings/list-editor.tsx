@@ -126,7 +126,9 @@ function ListEditor({
         </ul>
       )}
       <div className={styles.entry}>
+        {/* A save leaves out what is still in the field, but would look as if it was in force. */}
         <TextField
+          ref={(field) => field?.setCustomValidity(text.trim() && t('sandbox.pending'))}
           id={id}
           value={text}
           placeholder={placeholder}

@@ -1,7 +1,7 @@
-import type { InputHTMLAttributes, TextareaHTMLAttributes } from 'react';
+import type { ComponentProps, TextareaHTMLAttributes } from 'react';
 import styles from './text-field.module.css';
 
-export function TextField(props: InputHTMLAttributes<HTMLInputElement>) {
+export function TextField(props: ComponentProps<'input'>) {
   return <input type="text" autoComplete="off" spellCheck={false} {...props} className={styles.field} />;
 }
 
