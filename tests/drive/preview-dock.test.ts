@@ -75,7 +75,7 @@ test('what was saved here is shown again, and replaces nothing that was saved el
   await openMyFiles();
   await open('方案.pptx');
   await editor.element('初稿上午改').waitFor();
-  await page.getByText('另有别处的修改').waitFor();
+  await page.getByText('也在别处修改过').waitFor();
   await button('保存回云空间').click();
   await audit('changed in the cloud');
   await conflict.getByRole('button', { name: '另存为' }).click();
@@ -99,7 +99,7 @@ test('what was saved here is shown again, and replaces nothing that was saved el
   await page.getByRole('button', { name: '新建任务' }).click();
   await answer('保存回云空间');
   await conflict.getByRole('button', { name: '取消' }).click();
-  await page.getByText('另有别处的修改').waitFor();
+  await page.getByText('也在别处修改过').waitFor();
   await question.getByRole('button', { name: '保存回云空间' }).click();
   await conflict.getByRole('button', { name: '覆盖' }).click();
   await page.getByTestId('home-page').waitFor();

@@ -106,7 +106,7 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
         <div className={styles.notice} role="status">
           <span>
             修改已保存在这台电脑上，云空间里还没有。
-            {active.changedInDrive && '云空间里的版本另有别处的修改，这里看不到。'}
+            {active.changedInDrive && '云空间里的文件也在别处修改过，这里看不到。'}
           </span>
           {active.changedInDrive && (
             <Button small onClick={() => void renewPreview(active.entry, 'restore')}>

@@ -64,6 +64,11 @@ test.each(['file', 'folder'])('a document outlives its %s, and says that it is g
   Object.assign(disk, { isMissing: false, mtimeMs: 5 });
   await document.refresh();
   expect(document.getState()).toMatchObject({ isGone: false, conflict: true, error: undefined });
+
+  await document.save(() => bytes('new'));
+  disk.isMissing = true;
+  await document.refresh();
+  expect(document.getState()).toMatchObject({ isGone: true, conflict: false, error: undefined });
 });
 
 test('a change during a save leaves the document dirty', async () => {

@@ -59,7 +59,9 @@ export function createEditorDocument(file: EditorFile) {
   async function load(discardsChanges: boolean): Promise<void> {
     const result = await read();
     const { status, dirty, loadCount, isGone: wasGone } = getState();
-    setState({ isGone: 'isGone' in result && result.isGone === true });
+    const isGone = 'isGone' in result && result.isGone === true;
+    // What a refused save has said no longer holds once the file goes or comes back.
+    if (isGone !== wasGone) setState({ isGone, conflict: false, error: undefined });
     if (!result.ok) {
       // An open document outlives its file, so that it can still be saved.
       if (status !== 'ready') setState({ status: 'error', error: result.error });
@@ -67,8 +69,7 @@ export function createEditorDocument(file: EditorFile) {
       return;
     }
     const isKnown = result.mtimeMs === mtimeMs;
-    // A save that was refused because the file was away says nothing about the file that is back.
-    if (wasGone || (isKnown && getState().conflict)) setState({ conflict: false, error: undefined });
+    if (isKnown && getState().conflict) setState({ conflict: false, error: undefined });
     if (!discardsChanges && isKnown) return;
     if (!discardsChanges && dirty) {
       setState({ conflict: true });

@@ -84,7 +84,7 @@ function SaveProblem({ tab: { path, state, document }, onSave }: Pick<EditorFram
             disabled={state.saving}
             onClick={() => document.overwriteWith(onSave)}
           >
-            覆盖保存
+            {state.isGone ? '仍然保存' : '覆盖保存'}
           </Button>
         </>
       ) : (

@@ -195,7 +195,7 @@ async function saveBack({ entry, localPath }: PreviewTarget, parentId: string): 
     set({ previewTabs: tabsWith(id, { changedInDrive: true }), activePreviewId: id });
     const choice = await askToOverwrite(
       '云空间里的文件已被修改',
-      `「${name}」打开之后，云空间里的版本又有了别处的修改。「覆盖」会丢掉那些修改，「另存为」会把你的版本存成另一个文件。`,
+      `你打开「${name}」之后，云空间里的文件在别处修改过。「覆盖」会丢掉那些修改，「另存为」会把你的版本存成另一个文件。`,
     );
     stored = choice && (await saveBackToCloud({ ...file, overwrite: choice === 'overwrite' ? 'changed' : false }));
   }
