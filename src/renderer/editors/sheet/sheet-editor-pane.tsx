@@ -83,9 +83,10 @@ export function SheetEditorPane(props: DockPaneProps) {
       onTyping: setTyping,
       onSaveKey: () => saveFromGrid(),
       onPictureRefused: () => showToast('图表和图片只能查看，不能在这里修改'),
-      onMoveRefused: () => showToast('这里或下方有筛选隐藏的行，不能移动单元格，请改用复制'),
-      onArrayRefused: () => showToast('这些单元格属于一个数组公式，不能只修改其中一部分'),
-      onCalculationStopped: () => showToast('有公式一直算不完，已停止计算，部分结果还是修改前的。请检查刚才的修改'),
+      onMoveRefused: () => showToast('这里或下方有筛选隐藏的行，不能移动单元格，请改用复制', 5000),
+      onArrayRefused: () => showToast('这些单元格属于一个数组公式，不能只修改其中一部分', 5000),
+      onCalculationStopped: () =>
+        showToast('有公式一直算不完，已停止计算，部分结果还是修改前的。请检查刚才的修改', 8000),
       onComment: commentable ? () => commentOnSelection() : undefined,
       ask: (question: SaveQuestion) =>
         new Promise<boolean>((resolve) => {

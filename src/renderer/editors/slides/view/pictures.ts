@@ -48,7 +48,7 @@ export async function readPicture(file: File): Promise<{ src: string; width: num
   });
   const picture = bitmap && parseImageDataUrl(src) ? { src, width: bitmap.width, height: bitmap.height } : undefined;
   bitmap?.close();
-  if (!picture) showToast('无法读取该图片，请使用 PNG、JPEG、GIF、BMP 或 WebP 格式');
+  if (!picture) showToast('无法读取该图片，请使用 PNG、JPEG、GIF、BMP 或 WebP 格式', 5000);
   return picture;
 }
 
