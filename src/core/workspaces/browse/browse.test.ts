@@ -87,6 +87,7 @@ test('ranks the best matches first, and returns recent files for an empty query'
     undefined,
   ]);
   expect(await search('rep', 1)).toEqual([['Report.docx'], true]);
+  expect(await search('Deep/rep')).toEqual([['deep/report.docx'], undefined]);
   await utimes(join(root, 'other.txt'), new Date(), new Date(Date.now() + 60_000));
   expect(await search('', 1)).toEqual([['other.txt'], undefined]);
 });

@@ -23,7 +23,10 @@ interface Hit {
   depth: number;
 }
 
-/** Returns files whose name contains the query, best match first, or the most recent files for an empty query. */
+/**
+ * Returns files whose name contains the query, best match first, or the most recent files for an empty query. A query with
+ * a slash is looked for in the path, because many files may share a name.
+ */
 export async function searchWorkspaceFiles(
   folders: FolderRules,
   root: string,
@@ -31,7 +34,7 @@ export async function searchWorkspaceFiles(
   options: { limit?: number } = {},
 ): Promise<FileSearchResult> {
   const limit = clampLimit(options.limit, DEFAULT_SEARCH_LIMIT);
-  const wanted = query.trim().toLowerCase();
+  const wanted = query.trim().toLowerCase().replaceAll(folders.path.sep, '/');
   const toFound = ({ name, folder }: Hit): FoundFile => ({
     name,
     relativePath: folder + name,
@@ -54,8 +57,10 @@ async function findNamed(root: string, wanted: string, limit: number, toFound: T
     (a, b) =>
       begins(b) - begins(a) || a.depth - b.depth || compareNames(a.folder, b.folder) || compareNames(a.name, b.name),
   );
+  const isPath = wanted.includes('/');
   const isWhole = await scan(root, MAX_SEARCH_SCAN_ENTRIES, (hit) => {
-    if (hit.name.toLowerCase().includes(wanted)) best.add(hit);
+    const text = isPath ? hit.folder + hit.name : hit.name;
+    if (text.toLowerCase().includes(wanted)) best.add(hit);
   });
   const entries = best.take().map(toFound);
   return isWhole && !best.hasMore ? { ok: true, entries } : { ok: true, entries, truncated: true };
