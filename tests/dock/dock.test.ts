@@ -60,6 +60,12 @@ test('the file tree shows the workspace and previews a file', async () => {
   await rename(join(dirname(file), '资料', '附表.txt'), join(dirname(file), '资料', '附件.txt'));
   await page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await pane().getByRole('button', { name: '附件.txt' }).waitFor();
+
+  // Such as from a terminal in another tab.
+  await page.getByRole('tab', { name: '季度总结.md' }).click();
+  await writeFile(join(dirname(file), '资料', '目录.txt'), '');
+  await page.getByRole('tab', { name: '工作空间文件' }).click();
+  await pane().getByRole('button', { name: '目录.txt' }).waitFor();
 });
 
 test.runIf(process.platform === 'linux')('a terminal runs in the workspace and ends with its tab', async () => {

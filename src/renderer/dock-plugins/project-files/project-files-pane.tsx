@@ -32,7 +32,7 @@ export function ProjectFilesPane(props: DockPaneProps) {
 
 function ProjectView({ tabId, payload, active, ctx }: DockPaneProps) {
   const { conversationId, workspaceId, hostPath } = ctx;
-  const tree = useProjectTree({ workspaceId, conversationId }, payload);
+  const tree = useProjectTree({ workspaceId, conversationId }, payload, active);
   const path = tree.selected && joinWorkspaceRelativePath(hostPath, tree.selected);
   const reloadToken = useFileReloadToken(tabId, path);
   const { width, isResizing, splitter } = useColumnResize(TREE_WIDTH);

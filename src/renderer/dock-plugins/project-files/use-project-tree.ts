@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import type { FolderOwner } from '#shared/bridge/files';
 import type { DirectoryListing } from '#shared/files/files';
 import { zarn } from '../../bridge/zarn.ts';
-import { isRunActive } from '../../chat-model/run.ts';
+import { type ChatRun, isRunActive } from '../../chat-model/run.ts';
 import { dockTabPayloadString, type DockTabPayload } from '../../dock/pane.ts';
 import { useAppStore } from '../../store/index.ts';
 
@@ -18,7 +18,7 @@ const EMPTY_SNAPSHOT: FolderSnapshot = { entries: [], truncated: false, loading:
 export type ProjectTree = ReturnType<typeof useProjectTree>;
 
 /** Paths are relative to the workspace, and the root is "". The path of each new `payload` is revealed. */
-export function useProjectTree(owner: FolderOwner, payload: DockTabPayload) {
+export function useProjectTree(owner: FolderOwner, payload: DockTabPayload, isVisible: boolean) {
   const [snapshots, setSnapshots] = useState<ReadonlyMap<string, FolderSnapshot>>(new Map());
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const [selected, select] = useState<string>();
@@ -54,21 +54,24 @@ export function useProjectTree(owner: FolderOwner, payload: DockTabPayload) {
     for (const folder of ['', ...expanded]) readFolder(folder);
   }
 
-  // A turn, or the user in another program, may have changed the files. The tree stays as it is while it is read.
+  // A turn of any task, or the user in a terminal or another program, may have changed the files. The tree stays as it is
+  // while it is read.
   const reread = useEffectEvent(() => rereadWith(read));
   useEffect(() => {
+    if (!isVisible) return;
+    // oxlint-disable-next-line react/set-state-in-effect -- What is shown changes only after a listing has arrived.
+    reread();
     const onFocus = () => reread();
     window.addEventListener('focus', onFocus);
-    return () => window.removeEventListener('focus', onFocus);
-  }, []);
-  const { conversationId = '' } = owner;
-  useEffect(
-    () =>
-      useAppStore.subscribe(({ runs }, previous) => {
-        if (isRunActive(previous.runs[conversationId]) && !isRunActive(runs[conversationId])) reread();
-      }),
-    [conversationId],
-  );
+    const stop = useAppStore.subscribe(({ runs }, previous) => {
+      const hasEnded = ([id, run]: [string, ChatRun]) => isRunActive(run) && !isRunActive(runs[id]);
+      if (runs !== previous.runs && Object.entries(previous.runs).some(hasEnded)) reread();
+    });
+    return () => {
+      window.removeEventListener('focus', onFocus);
+      stop();
+    };
+  }, [isVisible]);
 
   const reveal = useEffectEvent(async (path: string) => {
     let folder = await read('');
