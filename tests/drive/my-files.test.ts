@@ -126,11 +126,15 @@ test('a folder that is too large to list is refused', async () => {
   expect(storedDrive().find('太多')).toBeUndefined();
 });
 
-test('an upload shows its progress and speed, and leaves nothing when cancelled', async () => {
-  control.drive.bytesPerSecond = 3_000_000;
+test('an upload shows its progress and speed, warns before a sign-out, and leaves nothing when cancelled', async () => {
+  control.drive.bytesPerSecond = 2_000_000;
   await drop({ '大.bin': randomBytes(60_000_000) });
   await card(/正在上传大.bin 到云空间.*%）.*\/s/).waitFor();
   await audit('transfer card');
+  await page.getByRole('button', { name: /^账号：/ }).click();
+  await page.getByRole('menuitem', { name: '退出登录' }).click();
+  await page.getByRole('dialog').getByText('还有文件正在上传或下载').waitFor();
+  await button('取消').click();
   await button('取消上传').click();
   await card('文件已取消上传').waitFor();
   await expect.poll(() => computer.log()).toContain('已按用户请求中断上传');

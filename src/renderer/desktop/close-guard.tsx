@@ -9,7 +9,7 @@ import { useAppStore } from '../store/index.ts';
 import { hasUnsentTask } from '../store/new-conversation.ts';
 import { willQueueGoOn } from '../store/queue.ts';
 import { useUnsavedTabs } from '../store/unsaved-tabs.ts';
-import { useUploadTaskStore } from '../transfers/index.ts';
+import { TRANSFER_WARNING, isTransferring, useUploadTaskStore } from '../transfers/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 
 /** How long the window may take to close before it is guarded again. */
@@ -20,10 +20,9 @@ type LeaveRequest = 'close' | 'quit';
 
 /** Returns what leaving would interrupt, or an empty text. */
 function describeInterruption(request: LeaveRequest, endsTasks: boolean): string {
-  const isTransferring = useUploadTaskStore.getState().tasks.some(({ status }) => status === 'uploading');
   return [
     endsTasks && '还有任务正在运行，退出会中断它们。',
-    isTransferring && '还有文件正在上传或下载，现在离开会中断它们。',
+    isTransferring() && TRANSFER_WARNING,
     hasUnsentTask(useAppStore.getState()) && '刚发送的任务还没有开始，现在离开会取消它。',
     request === 'close' && hasQueue(useAppStore.getState()) && '排队的消息要等窗口再次打开才会发送。',
   ]
@@ -63,10 +62,10 @@ function useEndsTasks(): boolean {
  */
 export function CloseGuard() {
   const hasUnsaved = useUnsavedTabs((tabs) => Object.keys(tabs).length > 0);
-  const isTransferring = useUploadTaskStore(({ tasks }) => tasks.some(({ status }) => status === 'uploading'));
+  const hasTransfers = useUploadTaskStore(isTransferring);
   const isSending = useAppStore((state) => hasUnsentTask(state) || hasQueue(state));
   const endsTasks = useEndsTasks();
-  const mustAsk = isSending || hasUnsaved || isTransferring || endsTasks;
+  const mustAsk = isSending || hasUnsaved || hasTransfers || endsTasks;
   const [request, setRequest] = useState<LeaveRequest>();
   /** Stays until the user has decided, even if the work ends meanwhile: a task that has just started must not be quit. */
   const [interruption, setInterruption] = useState('');

@@ -1,11 +1,13 @@
 import { useState } from 'react';
 import { useAuthStore } from '../store/index.ts';
+import { TRANSFER_WARNING, isTransferring, useUploadTaskStore } from '../transfers/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import styles from './logout-confirm-dialog.module.css';
 
 /** Needs no closing on success: it unmounts with the signed-in UI. */
 export function LogoutConfirmDialog({ onClose }: { onClose(): void }) {
   const logout = useAuthStore((state) => state.logout);
+  const hasTransfers = useUploadTaskStore(isTransferring);
   const [deleteLocalData, setDeleteLocalData] = useState(false);
   return (
     <ConfirmModal
@@ -13,6 +15,7 @@ export function LogoutConfirmDialog({ onClose }: { onClose(): void }) {
       desc={(busy) => (
         <>
           <p>退登后会停止所有正在执行中的任务(包括后台会话)，确认退出吗？</p>
+          {hasTransfers && <p>{TRANSFER_WARNING}</p>}
           <label className={styles.choice}>
             <input
               type="checkbox"

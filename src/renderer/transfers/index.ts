@@ -17,6 +17,13 @@ export const {
   uploadCloudFileWithProgress,
 } = transfers;
 
+/** Whether leaving would interrupt an upload or a download. */
+export function isTransferring({ tasks } = useUploadTaskStore.getState()): boolean {
+  return tasks.some(({ status }) => status === 'uploading');
+}
+
+export const TRANSFER_WARNING = '还有文件正在上传或下载，现在离开会中断它们。';
+
 /** The store's actions. */
 export const cards = useUploadTaskStore.getState();
 

@@ -4,7 +4,7 @@ import { UPDATE_ERROR_MESSAGES, type UpdateState } from '#shared/desktop/updates
 import { zarn } from '../bridge/zarn.ts';
 import { useUnsavedFirst } from '../dock/view/use-unsaved-first.tsx';
 import { useConsent } from '../store/use-consent.tsx';
-import { useUploadTaskStore } from '../transfers/index.ts';
+import { isTransferring } from '../transfers/index.ts';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { useAction } from '../ui/use-action.ts';
@@ -49,8 +49,7 @@ export function UpdateCardModal({ state, onClose }: UpdateCardModalProps) {
 
   /** The installer ends the application, and the window can't ask then. */
   async function apply(): Promise<void> {
-    const isOtherWorkRunning = useUploadTaskStore.getState().tasks.some(({ status }) => status === 'uploading');
-    if (await askConsent({ isOtherWorkRunning })) askUnsaved(() => proceed(zarn.app.applyUpdate));
+    if (await askConsent({ isOtherWorkRunning: isTransferring() })) askUnsaved(() => proceed(zarn.app.applyUpdate));
   }
 
   function close() {
