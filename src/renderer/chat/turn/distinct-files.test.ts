@@ -6,11 +6,20 @@ test.each<[string, Partial<FileBlock>[], (string | undefined)[]]>([
   [
     'the newest of two versions',
     [
-      { name: 'a.md', url: '/x/a.md', fileId: '1' },
-      { name: 'A.md', url: '/x/a (1).md', fileId: '2' },
-      { name: 'a.md', url: '/x/a.md', fileId: '1' },
+      { name: 'a.md', url: '/x/a.md' },
+      { name: 'A.md', url: '/x/a (1).md' },
+      { name: 'a.md', url: '/x/a.md' },
     ],
     ['/x/a (1).md'],
+  ],
+  [
+    'two files that were delivered under one name',
+    [
+      { name: 'a.md', url: '/x/a.md', fileId: '1' },
+      { name: 'a.md', url: '/x/a (1).md', fileId: '2' },
+      { name: 'a.md', url: 'https://cloud.example/a.md', fileId: '1' },
+    ],
+    ['/x/a.md', '/x/a (1).md'],
   ],
   [
     'the same name in two folders',

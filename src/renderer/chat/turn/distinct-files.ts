@@ -2,7 +2,10 @@ import type { ChatBlock, FileBlock } from '#shared/chat/chat';
 import { stripCollisionSuffix } from '../../artifacts/artifact-paths.ts';
 import { artifactIdentityKey } from '../../artifacts/artifacts.ts';
 
-/** Returns one block for each file. Of the numbered copies that the downloader makes, the last has the newest version. */
+/**
+ * Returns one block for each file. Of the numbered copies that the downloader makes, the last has the newest version. But
+ * those with ids of their own can be different files, such as the reports on two people of the same name.
+ */
 export function distinctFiles(blocks: readonly ChatBlock[]): FileBlock[] {
   const files: FileBlock[] = [];
   const seen = new Set<string>();
@@ -12,7 +15,7 @@ export function distinctFiles(blocks: readonly ChatBlock[]): FileBlock[] {
     if (!path || seen.has(fileBlockKey(file))) continue;
     seen.add(fileBlockKey(file));
     const name = file.name?.trim().toLowerCase();
-    const copyKey = name ? `${name}|${stripCollisionSuffix(path)}` : fileBlockKey(file);
+    const copyKey = name && !file.fileId ? `${name}|${stripCollisionSuffix(path)}` : fileBlockKey(file);
     const slot = slots.get(copyKey) ?? files.length;
     slots.set(copyKey, slot);
     files[slot] = file;
