@@ -31,15 +31,17 @@ test('the PDF and Word plug-ins show their files and reload them', async () => {
 });
 
 test('the Excel plug-in shows a long CSV file as a table', async () => {
-  const rows = Array.from({ length: 6000 }, (_, index) => `"华东, ${index + 1}",${index * 7}`);
+  const rows = Array.from({ length: 6000 }, (_, index) => `"华东, ${index + 1}",${8_000_000_000 + index * 7}`);
   await files.open('销售.csv', ['地区,金额', ...rows].join('\r\n'));
   const grid = page.getByRole('grid', { name: '销售.csv' });
-  expect(await grid.locator('[aria-rowindex="3"][aria-colindex="2"]').textContent()).toBe('7');
+  const amount = grid.locator('[aria-rowindex="3"][aria-colindex="2"]');
+  expect(await amount.textContent()).toBe('8000000007');
+  expect(await amount.evaluate((cell) => cell.scrollWidth <= cell.clientWidth)).toBe(true);
   await page.getByText('文件共约 6001 行，已截断显示前 5000 行').waitFor();
   await audit('CSV table');
   await grid.getByText('地区').click();
   await page.keyboard.press('Control+a');
-  expect(await copiedText(page)).toMatch(/^地区\t金额\n华东, 1\t0\n.*\n华东, 6000\t41993$/s);
+  expect(await copiedText(page)).toMatch(/^地区\t金额\n华东, 1\t8000000000\n.*\n华东, 6000\t8000041993$/s);
   await page.getByRole('button', { name: '显示更多' }).click();
   await page.getByText('已截断').waitFor({ state: 'detached' });
   await grid.evaluate(({ parentElement, clientHeight }) => parentElement!.scrollTo(0, clientHeight));

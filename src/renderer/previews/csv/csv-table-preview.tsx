@@ -121,7 +121,8 @@ function CsvGrid({ rows, label, onCopy }: CsvGridProps) {
 const inOrder = (items: number[]) => [...new Set(items)].toSorted((a, b) => a - b);
 
 const SAMPLED_ROWS = 200;
-const LETTER_WIDTH_PX = 7.5;
+/** That of the widest digit. A number that is cut off could be taken for another one. */
+const LETTER_WIDTH_PX = 8.6;
 const CELL_PADDING_PX = 24;
 const MIN_COLUMN_PX = 72;
 const MAX_COLUMN_PX = 360;
