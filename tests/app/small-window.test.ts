@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { pptxOf, textShape } from '../previews/slide-fixtures.ts';
+import { startCloudTask } from '../support/cloud-tasks.ts';
 import { page, setUpJourney } from '../support/journey.ts';
 import { approve, ask, connectWordCount, headline, startTask } from '../support/person.ts';
 
@@ -67,6 +68,19 @@ test('the file tree gives way to a slide, and comes back', async () => {
   expect(x + width).toBeLessThan(SIZE.width);
   await button('返回文件列表').click();
   await button('汇报.pptx').waitFor();
+});
+
+test('beside the task panel and the dock, each of two files of one name shows its name', async () => {
+  await startCloudTask(page, '云端同名');
+  const names = page.getByTestId('file-card').getByText('调研报告.md');
+  await names.nth(1).click();
+  await page.getByTestId('workspace-dock').getByText('另一份调研报告').waitFor();
+  await button('任务面板').click();
+  await page.getByText(/^产物（/).waitFor();
+  expect(await names.evaluateAll((all) => all.map((name) => name.scrollWidth > name.clientWidth))).toEqual([
+    false,
+    false,
+  ]);
 });
 
 test('the close button of the settings never lies over a switch', async () => {
