@@ -99,7 +99,8 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
 
   test('a run that comes while the last one is at work is skipped', async () => {
     const answer = holdModel();
-    const { id } = await createTask('巡检', '巡检', { kind: 'interval', everyMs: 60 * MINUTE_MS });
+    // Never due by itself during the test, not even at a full hour.
+    const { id } = await createTask('巡检', '巡检', { kind: 'cron', expr: '30 3 1 7 *', timezone: 'Asia/Shanghai' });
     const runNow = () => page.evaluate((taskId) => zarn.cron.runNow(taskId), id);
     await runNow();
     await page.getByRole('link', { name: '巡检', exact: true }).click();
