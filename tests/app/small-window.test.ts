@@ -4,10 +4,15 @@ import type { Locator } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { pptxOf, textShape } from '../previews/slide-fixtures.ts';
 import { startCloudTask } from '../support/cloud-tasks.ts';
-import { page, setUpJourney } from '../support/journey.ts';
+import { control, page, setUpJourney } from '../support/journey.ts';
 import { approve, ask, connectWordCount, headline, startTask } from '../support/person.ts';
 
-setUpJourney();
+setUpJourney({
+  async prepare() {
+    control.isMember = false;
+    control.packages = Array.from({ length: 6 }, () => ({ privilegeStatus: 'Active', total: 1000, remaining: 250 }));
+  },
+});
 
 /** The smallest size of the window. */
 const SIZE = { width: 1100, height: 650 };
@@ -91,5 +96,17 @@ test('the close button of the settings never lies over a switch', async () => {
   const before = await boxOf(title);
   const lastRow = dialog.getByText('数据文件夹');
   await lastRow.scrollIntoViewIfNeeded();
+  expect(await boxOf(title)).toEqual(before);
+  await page.keyboard.press('Escape');
+});
+
+test('the title and close button of the membership stay while its packages scroll', async () => {
+  await page.getByRole('button', { name: /^账号：/ }).click();
+  await page.getByRole('menuitem', { name: '会员与点数' }).click();
+  const dialog = page.getByRole('dialog', { name: '会员与点数' });
+  await dialog.getByText('已使用 750/1,000').last().waitFor();
+  const title = dialog.getByRole('heading', { name: '会员与点数' });
+  const before = await boxOf(title);
+  await dialog.getByRole('button', { name: '查看全部' }).scrollIntoViewIfNeeded();
   expect(await boxOf(title)).toEqual(before);
 });

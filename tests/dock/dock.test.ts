@@ -80,6 +80,7 @@ test.runIf(process.platform === 'linux')('a terminal runs in the workspace and e
   expect(await pane().getByText('30 120').count()).toBe(0);
   await audit('terminal');
   // The shell gets Tab.
+  expect(await page.getByRole('textbox', { name: '终端，按 F6 离开' }).count()).toBe(1);
   await page.keyboard.press('F6');
   expect(await pane().locator(':focus').count()).toBe(0);
 

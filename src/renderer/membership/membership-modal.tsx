@@ -24,9 +24,9 @@ export function MembershipModal() {
   return (
     isOpen && (
       <ModalShell raised width={480} label="会员与点数" onClose={close}>
+        <h2 className={styles.title}>会员与点数</h2>
+        <CloseButton onClose={close} />
         <div className={styles.membership} data-testid="membership">
-          <h2 className={styles.title}>会员与点数</h2>
-          <CloseButton onClose={close} />
           <MembershipOverview source="membership" />
         </div>
       </ModalShell>

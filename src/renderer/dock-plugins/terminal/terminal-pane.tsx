@@ -11,6 +11,9 @@ import styles from './terminal-pane.module.css';
 
 const FONT_SIZE = 13;
 
+// The shell uses Tab, so a keyboard user has to know the way out.
+Terminal.strings.promptLabel = '终端，按 F6 离开';
+
 const token = (name: string) => getComputedStyle(document.documentElement).getPropertyValue(name).trim();
 
 function currentTheme(): ITheme {
