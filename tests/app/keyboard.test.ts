@@ -87,3 +87,12 @@ test('the focus follows what is opened and closed in the dock', async () => {
   await headline(page).filter({ hasText: '已停止' }).waitFor();
   expect(await page.locator('[role="tab"]:focus').count()).toBe(1);
 });
+
+test('the focus goes on to the page that a button leads to', async () => {
+  await page.getByRole('link', { name: '技能' }).press('Enter');
+  await button('已安装').press('Enter');
+  await expect.poll(focused).toBe('已安装的技能');
+  await button('返回技能市场').press('Enter');
+  await expect.poll(focused).toBe('技能');
+  expect(await page.locator('h1:focus').count()).toBe(1);
+});

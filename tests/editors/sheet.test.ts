@@ -152,8 +152,9 @@ test('cells are typed, composed, formatted, undone and saved into the original f
 
   // The grid's own fields keep Tab to themselves, also while another page is shown.
   await editor.select('A1');
-  await page.keyboard.press('F6');
   const field = page.locator('[data-u-comp="editor"]');
+  expect(await page.getByRole('textbox', { name: '单元格，按 F6 离开' }).and(page.locator(':focus')).count()).toBe(1);
+  await page.keyboard.press('F6');
   expect(await field.and(page.locator(':focus')).count()).toBe(0);
   expect(await field.and(page.locator(':not([tabindex="-1"])')).count()).toBe(0);
 });

@@ -113,9 +113,9 @@ export function LocalTab() {
       <Toolbar rows={matches}>
         <span>{indexing ? `正在整理对话里的文件${progress}…` : `任务生成的文件，${count}`}</span>
       </Toolbar>
-      {rows.length > 0 ? (
-        <FileTable rows={rows} all={matches} />
-      ) : (
+      {rows.length > 0 && <FileTable rows={rows} all={matches} />}
+      {rows.length === 0 && indexing && <LoadingState />}
+      {rows.length === 0 && !indexing && (
         <NoFiles
           isFiltered={!!(keyword || group)}
           searched="换个关键词或类型试试"

@@ -18,7 +18,7 @@ interface PageFrameProps extends Omit<HTMLAttributes<HTMLDivElement>, 'title'> {
 export function PageFrame({ title, siblings, before, lead, actions, children, ...props }: PageFrameProps) {
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const heading = (
-    <h1 key="current">
+    <h1 key="current" ref={takeLostFocus} tabIndex={-1}>
       {siblings?.find((page) => page.title === title)?.icon}
       {title}
     </h1>
@@ -45,6 +45,11 @@ export function PageFrame({ title, siblings, before, lead, actions, children, ..
       </div>
     </div>
   );
+}
+
+/** The button that led here has gone with its page. */
+function takeLostFocus(heading: HTMLElement | null): void {
+  if (document.activeElement === document.body) heading?.focus({ preventScroll: true });
 }
 
 export function PageSection({ title, action, children }: { title: string; action?: ReactNode; children: ReactNode }) {

@@ -18,7 +18,10 @@ export function watchFocus(
 
   function follow({ target }: Event): void {
     // The invisible fields that take the grid's keys stay in the document on every page, and Tab would never leave them.
-    for (const field of document.querySelectorAll<HTMLElement>('[data-u-comp="editor"]')) field.tabIndex = -1;
+    for (const field of document.querySelectorAll<HTMLElement>('[data-u-comp="editor"]')) {
+      Object.assign(field, { tabIndex: -1, role: 'textbox', ariaLabel: '单元格，按 F6 离开' });
+    }
+    container.querySelector('[data-u-comp="defined-name"] input')?.setAttribute('aria-label', '名称框');
     // The grid's menus and the input of its formula bar lie outside the application's root.
     if (!application?.contains(target as Node)) return;
     // A click on an approval, for instance, leaves the focus in the grid, where the user goes on typing.
