@@ -46,10 +46,14 @@ export function AboutSettings() {
         <Button onClick={() => setOpen('feedback')}>{t('about.writeFeedback')}</Button>
       </SettingRow>
       <SettingRow label={t('about.terms')}>
-        <Button onClick={() => openInBrowser(SERVICE_TERMS_URL)}>{t('about.open')}</Button>
+        <Button title={t('about.terms')} onClick={() => openInBrowser(SERVICE_TERMS_URL)}>
+          {t('about.open')}
+        </Button>
       </SettingRow>
       <SettingRow label={t('about.privacy')}>
-        <Button onClick={() => openInBrowser(PRIVACY_POLICY_URL)}>{t('about.open')}</Button>
+        <Button title={t('about.privacy')} onClick={() => openInBrowser(PRIVACY_POLICY_URL)}>
+          {t('about.open')}
+        </Button>
       </SettingRow>
       {open === 'card' && update && <UpdateCardModal state={update} onClose={() => setOpen(undefined)} />}
       {open === 'log' && <UpdateLogModal changelog={update?.changelog} onClose={() => setOpen(undefined)} />}

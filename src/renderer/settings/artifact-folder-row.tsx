@@ -44,7 +44,11 @@ export function ArtifactFolderRow() {
   );
   return (
     <SettingRow label={t('local.artifactPath')} hint={hint}>
-      <Button disabled={busy} onClick={() => void run(pickPath, t('local.artifactPath.failed'))}>
+      <Button
+        title={t('local.artifactPath')}
+        disabled={busy}
+        onClick={() => void run(pickPath, t('local.artifactPath.failed'))}
+      >
         {t('local.artifactPath.change')}
       </Button>
     </SettingRow>
