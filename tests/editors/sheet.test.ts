@@ -1250,9 +1250,13 @@ test('a conflict and a failed save leave the file alone, and closing asks', asyn
 
   await editor.type('A2', 'second');
   const repairWorkers = await page.evaluateHandle(() => {
-    const own = Object.getOwnPropertyDescriptor(Worker.prototype, 'postMessage')!;
-    Object.defineProperty(Worker.prototype, 'postMessage', { ...own, value: undefined });
-    return () => void Object.defineProperty(Worker.prototype, 'postMessage', own);
+    const { postMessage } = Worker.prototype;
+    // The worker that computes goes on.
+    Worker.prototype.postMessage = function post(this: Worker, message: { name?: string }) {
+      if (message.name === 'patch') throw new Error('broken');
+      postMessage.call(this, message);
+    };
+    return () => void (Worker.prototype.postMessage = postMessage);
   });
   await page.keyboard.press('Control+s');
   await editor.pane.getByRole('alert').getByText('保存失败，文件未被改动').waitFor();
@@ -1285,10 +1289,11 @@ test('what is typed during a save stays unsaved until the next one', async () =>
   // Holds back the job that builds the file.
   const release = await page.evaluateHandle(() => {
     const held: (() => void)[] = [];
-    const own = Object.getOwnPropertyDescriptor(Worker.prototype, 'postMessage')!;
-    Worker.prototype.postMessage = function (this: Worker, message: unknown) {
-      Object.defineProperty(Worker.prototype, 'postMessage', own);
-      held.push(() => this.postMessage(message, []));
+    const { postMessage } = Worker.prototype;
+    Worker.prototype.postMessage = function post(this: Worker, message: { name?: string }) {
+      if (message.name !== 'patch') return postMessage.call(this, message);
+      Worker.prototype.postMessage = postMessage;
+      held.push(() => this.postMessage(message));
     };
     return held;
   });
