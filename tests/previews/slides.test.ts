@@ -81,6 +81,7 @@ test('a hidden slide is marked and skipped while playing, unless the show starts
   await page.keyboard.press('PageUp');
   await player.getByText('季度总结 1。').waitFor();
   await page.keyboard.press('Escape');
+  await player.waitFor({ state: 'detached' });
   await page.keyboard.press('PageDown');
   await stage().getByText('季度总结 2。').waitFor();
   await play.click();
