@@ -22,7 +22,8 @@ describe.each(DIALECTS)('$dialect dialect', ({ env }) => {
       .filter({ hasText: '晨报' })
       .getByRole('link')
       .click();
-    await page.getByTestId('chat-answer').waitFor();
+    // The agent doesn't stream a run's answer. If it has recorded nothing at first, it is read again after 20 seconds.
+    await page.getByTestId('chat-answer').waitFor({ timeout: 45_000 });
     await page.getByTestId('composer-stop').click();
     await headline(page).filter({ hasText: '已停止' }).waitFor();
 
