@@ -166,7 +166,7 @@ test('a long task is copied whole, and a message of an older page is brought int
     await page.getByRole('button', { name: '回到底部' }).waitFor({ state: 'hidden' });
   }
 
-  // Whoever looks something up elsewhere finds the place again.
+  // The scroll position is restored when the user returns from another page.
   const read = turns.nth(4);
   const place = () => read.evaluate((turn) => Math.round(turn.getBoundingClientRect().top));
   await read.evaluate((turn) => turn.scrollIntoView());
