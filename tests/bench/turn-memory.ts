@@ -8,6 +8,8 @@ import { AGENT_IS_READY } from './windows.ts';
 const FIRST = 100;
 const LAST = 1000;
 const TURNS_PER_TASK = 50;
+/** Most of a turn is waiting. The core runs at most eight tasks at once. */
+const TASKS_AT_ONCE = 6;
 /** Lets reports and saves of the last turns finish. */
 const SETTLE_MS = 5_000;
 
@@ -40,21 +42,25 @@ export async function measureTurnMemory(computer: TestComputer): Promise<Row[]> 
 
 async function runTurns(page: PageTools, count: number): Promise<void> {
   await page.evaluate(`(async () => {
-    let conversationId;
-    for (let turn = 0; turn < ${count}; turn++) {
-      if (turn % ${TURNS_PER_TASK} === 0) {
-        conversationId = (await zarn.chat.createConversation('任务', undefined, 'devu')).id;
-      }
-      const ended = new Promise((resolve) => {
-        const stop = zarn.chat.onStream((event) => {
-          if (event.conversationId !== conversationId || !['done', 'error', 'aborted'].includes(event.type)) return;
-          stop();
-          resolve();
+    async function runTask() {
+      const { id } = await zarn.chat.createConversation('任务', undefined, 'devu');
+      for (let turn = 0; turn < ${TURNS_PER_TASK}; turn++) {
+        const ended = new Promise((resolve) => {
+          const stop = zarn.chat.onStream((event) => {
+            if (event.conversationId !== id || !['done', 'error', 'aborted'].includes(event.type)) return;
+            stop();
+            resolve();
+          });
         });
-      });
-      await zarn.chat.send(conversationId, '你好 ' + turn, { permissionProfile: 'default' });
-      await ended;
+        await zarn.chat.send(id, '你好 ' + turn, { permissionProfile: 'default' });
+        await ended;
+      }
     }
+    let left = ${count / TURNS_PER_TASK};
+    const runTasks = async () => {
+      while (left-- > 0) await runTask();
+    };
+    await Promise.all(Array.from({ length: ${TASKS_AT_ONCE} }, runTasks));
   })()`);
 }
 
