@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { parse } from 'yaml';
+import { AGENT_PROGRAM } from '#shared/agent/agent-files';
 import { EMPTY_FS, EMPTY_NETWORK } from '#shared/agent/sandbox';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { createPlatform } from '#shell';
@@ -103,4 +104,16 @@ test('the agent uses the bundled runtime and obeys the sandbox settings', async 
     mcp: { servers: [{ name: 'tamsel-memory' }] },
     channels: { pelvo: { enabled: true, uid: '${PELVO_CHANNEL_UID}' } },
   });
+});
+
+test('sandbox settings saved while the agent cannot run are not said to be in effect', async () => {
+  await computer.closeWindow(page);
+  await rm(join(computer.dir, 'installation/resources', AGENT_PROGRAM));
+  await startApp();
+  await page.getByRole('button', { name: '设置' }).click();
+  await page.getByRole('button', { name: '安全中心' }).click();
+  await page.getByRole('switch', { name: '沙箱' }).click();
+  await page.getByRole('button', { name: '保存' }).click();
+  await page.getByText('已保存，本地服务启动后生效').waitFor();
+  expect(await page.getByText('规则已生效').count()).toBe(0);
 });

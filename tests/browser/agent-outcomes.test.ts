@@ -71,6 +71,26 @@ test('each command returns what is there afterwards', async () => {
   expect(await run('snapshot')).toMatch(/"邮箱".*不能提交：.*@/);
 });
 
+test('the key that the skill advises for dates keeps the typed date and does not send the form', async () => {
+  const skill = await readFile(join(import.meta.dirname, '../../resources/skills/in-app-browser/SKILL.md'), 'utf8');
+  const [, key] = /日期框：.*?`press (\w+)`/.exec(skill)!;
+  // Some calendars enter today on Enter, others let it send the form, and some drop a typed date when they lose focus.
+  const run = await agent.open(
+    agent.page(`<form onsubmit="document.body.append('已提交'); return false">
+        <input aria-label="开始日期" onkeydown="if (event.key === 'Enter') { value = '2026-12-29'; return false }">
+        <input aria-label="结束日期"> <input aria-label="付款日期" onblur="value = ''"> <button>提交</button>
+      </form>`),
+  );
+  const enter = async (name: string) => {
+    await run('type', `"${name}"`, '--text', '2027-01-15');
+    return (JSON.parse(await run('press', '', '--key', key!)) as { value: string }).value;
+  };
+  expect(await enter('开始日期')).toBe('2027-01-15');
+  expect(await enter('结束日期')).toBe('2027-01-15');
+  expect(await enter('付款日期')).toBe('');
+  expect(await run('text')).not.toContain('已提交');
+});
+
 test('scrolling a frame of another site does not count as having reached the end', async () => {
   const long = agent.page('<p style="height: 9000px">条款</p>').replace('127.0.0.1', 'localhost');
   const run = await agent.open(
