@@ -6,7 +6,7 @@ const BLOCK_BYTES = 1024 * 1024;
 type Bytes = Uint8Array<ArrayBuffer>;
 type FileState = Pick<Stats, 'size' | 'mtimeMs'>;
 
-/** Tells later whether a file still has the same content. Its time doesn't: programs also save what they haven't changed. */
+/** Tells later whether a file still has the same content. Its time isn't enough, because programs also save unchanged files. */
 export interface ContentMark extends FileState {
   /** Undefined if the file was changed before it could be read. */
   digest?: string;
@@ -14,18 +14,18 @@ export interface ContentMark extends FileState {
 
 /** `file` is the file's state while it had the content that counts. */
 export async function markContent(path: string, { size, mtimeMs }: FileState): Promise<ContentMark> {
-  const digest = await digestOf(path);
+  const digest = await blockDigestOf(path);
   const now = await stat(path).catch(() => undefined);
   return { size, mtimeMs, digest: now?.size === size && now.mtimeMs === mtimeMs ? digest : undefined };
 }
 
 export async function hasContent(path: string, now: FileState, mark: ContentMark): Promise<boolean> {
   if (now.size !== mark.size || now.mtimeMs === mark.mtimeMs) return now.size === mark.size;
-  return mark.digest !== undefined && (await digestOf(path)) === mark.digest;
+  return mark.digest !== undefined && (await blockDigestOf(path)) === mark.digest;
 }
 
 /** Returns undefined if the file can't be read. */
-async function digestOf(path: string): Promise<string | undefined> {
+async function blockDigestOf(path: string): Promise<string | undefined> {
   const blocks: AsyncIterable<Bytes> = createReadStream(path, { highWaterMark: BLOCK_BYTES });
   const digests: Buffer[] = [];
   try {

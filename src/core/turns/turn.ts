@@ -14,7 +14,7 @@ type Release = (ending: TurnEnding) => void | Promise<void>;
  */
 export type TurnState = OpenTurnState | 'ended';
 
-/** What a state means to those who don't name it. `isWithAgent`: the agent has accepted the turn and hasn't ended it. */
+/** What follows from each state. `isWithAgent`: the agent has accepted the turn and hasn't ended it. */
 const MEANING: Record<TurnState, { isWithAgent: boolean; needsPermissions: boolean }> = {
   sending: { isWithAgent: false, needsPermissions: true },
   working: { isWithAgent: true, needsPermissions: true },
@@ -77,8 +77,8 @@ export class Turn {
   }
 
   /**
-   * The agent may record an end when it pauses for the user or for its team, so only an end that it has recorded since
-   * then is the turn's. During a pause there is none.
+   * The agent may also record an end when it pauses for the user or for its team. So only an end that was recorded after
+   * this time is the turn's own. It is `Infinity` during a pause.
    */
   get busySince(): number {
     return this.state === 'waiting' || this.#tools.isTeamBusy ? Infinity : this.#resumedAt;

@@ -5,11 +5,11 @@ import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 
 /**
  * Whether what is drawn may request other hosts without a click. An address can carry what the agent has read to any
- * host, so nothing may that doesn't say otherwise.
+ * host, so the default is no.
  */
 export const WebAccessContext = createContext(false);
 
-/** What the agent writes may do what the agent may do without asking. */
+/** If the agent may use the network without asking, so may what it has written. */
 export function mayRequestWeb(
   conversations: readonly Pick<Conversation, 'id' | 'group' | 'permissionProfile'>[],
   conversationId: string | undefined,

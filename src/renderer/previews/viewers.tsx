@@ -23,7 +23,7 @@ interface ViewerBoundaryProps {
   content?: unknown;
 }
 
-/** Keeps a viewer that throws from taking the window with it, and the reader's place for the next viewer of the file. */
+/** Shows an error in place of a viewer that throws. Remembers the reader's place for the next viewer of the file. */
 export class ViewerBoundary extends Component<ViewerBoundaryProps, { hasFailed: boolean; content?: unknown }> {
   readonly #place = { current: 0 };
   override state = { hasFailed: false, content: this.props.content };

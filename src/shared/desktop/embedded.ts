@@ -108,8 +108,7 @@ export type EmbeddedEvent =
   | { type: 'fail'; errorDescription: string; isMainFrame: boolean; url: string }
   | { type: 'gone'; reason: string }
   | { type: 'message'; channel: string; text: string }
-  /** The CSS cursor under the pointer. */
-  /** `title` is the tooltip of what the pointer is on, or empty. */
+  /** The CSS cursor under the pointer, and the tooltip of what is there, or an empty text. */
   | { type: 'cursor'; cursor: string; title: string }
   /** The bottom left of the focused field, where the IME shows its candidates. */
   | { type: 'caret'; x: number; y: number }

@@ -48,7 +48,6 @@ export interface CloudTaskFile {
   isChanged: boolean;
 }
 
-/** `content` is plain text for the kind "text" and base64 otherwise. */
 /** Shown for a file that was open, or that a link names. */
 export const FILE_GONE = '文件已被移动、改名或删除';
 
@@ -59,6 +58,7 @@ export interface FileRefusal {
   isGone?: boolean;
 }
 
+/** `content` is plain text for the kind "text" and base64 otherwise. */
 export type FilePreviewResult = { ok: true; kind: PreviewKind; content: string; mime?: string } | FileRefusal;
 
 /** `mtimeMs` identifies the version that was read. */

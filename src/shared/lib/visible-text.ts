@@ -7,7 +7,7 @@ export function visibleText(text: string): string {
   return text.replace(HIDDEN, (mark) => `[U+${mark.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')}]`);
 }
 
-/** Those of a flag such as Scotland's spell the region's code. */
+/** Tag characters. In a flag such as Scotland's, they spell the code of the region. */
 const TAGS = /(\u{1F3F4}[\u{E0030}-\u{E0039}\u{E0061}-\u{E007A}]{3,6}\u{E007F})|[\u{E0000}-\u{E007F}]/gu;
 
 /** Removes the tag characters, which no screen shows. A pasted prompt could carry an order in them that a model reads. */

@@ -15,7 +15,7 @@ export interface PointsQueryResults {
   isBenefitOn: boolean;
   /** Absent if the query failed. */
   legacy?: SkuInfoResult;
-  /** Of any of the queries. */
+  /** Why a query has failed, if one has. */
   error?: string;
 }
 

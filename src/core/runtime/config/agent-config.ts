@@ -27,7 +27,7 @@ export interface AgentConfigDeps {
   modelEndpoint(): AgentModelEndpoint;
   phoneChannel(): PelvoRuntimeConfig | Promise<PelvoRuntimeConfig>;
   hasMemory(): Promise<boolean>;
-  /** Called when something else than the core has changed the agent's rules. Tell the user why any turn at work is stopped. */
+  /** Called when another program has changed the agent's rules. `reason` tells the user why turns are stopped. */
   onRulesBroken(reason: string): void;
   /** Called when the agent had written other permissions to its settings than those that it was given. */
   onPermissionsRestored(): void;

@@ -1,29 +1,12 @@
-import { useEffect, useRef } from 'react';
-import {
-  type DockPaneProps,
-  dockTabPayloadString,
-  registerModelProvider,
-  unregisterModelProvider,
-  useFileReloadToken,
-} from '../../dock/index.ts';
+import { type DockPaneProps, dockTabPayloadString, useFileReloadToken } from '../../dock/index.ts';
 import { FilePreviewPane } from '../../previews/file-preview-pane.tsx';
+import { useWorkbookProvider } from '../../previews/panes/use-workbook-provider.ts';
 import { dockSurfaceKindForPath } from '../../previews/pick/surfaces.ts';
-import type { WorkbookApi } from '../../previews/sheet/spreadsheet-preview.tsx';
 
 export function FilesPane({ tabId, payload, active, ctx }: DockPaneProps) {
   const path = dockTabPayloadString(payload, 'path');
   const reloadToken = useFileReloadToken(tabId, path);
-  const workbook = useRef<WorkbookApi>(undefined);
-  const isWorkbook = dockSurfaceKindForPath(path) === 'xlsx';
-
-  useEffect(() => {
-    if (!isWorkbook || !tabId) return undefined;
-    registerModelProvider(tabId, {
-      getModel: async () => workbook.current,
-      setCell: (sheetName, a1, value) => workbook.current?.setCellValue(sheetName, a1, value) === true && 'in-preview',
-    });
-    return () => unregisterModelProvider(tabId);
-  }, [isWorkbook, tabId]);
+  const onWorkbookApi = useWorkbookProvider(tabId, dockSurfaceKindForPath(path) === 'xlsx');
 
   return (
     <FilePreviewPane
@@ -33,7 +16,7 @@ export function FilesPane({ tabId, payload, active, ctx }: DockPaneProps) {
       active={active}
       reloadToken={reloadToken}
       openPath={ctx.openPath}
-      onWorkbookApi={(api) => (workbook.current = api)}
+      onWorkbookApi={onWorkbookApi}
     />
   );
 }

@@ -25,7 +25,7 @@ export interface TeamState {
   /** Never rejects. */
   refreshSnapshot(sessionId: string): Promise<void>;
   applyEvent(event: TeamEvent): void;
-  /** Applies what the agent has recorded. Nobody is still busy if no turn runs, even if the record ends that way. */
+  /** Applies what the agent has recorded. If no turn runs, members whose record ends with "busy" don't count as busy. */
   replayEvents(events: readonly TeamEvent[], isTurnRunning: boolean): void;
   clearHumanPrompt(sessionId: string, memberId: string): void;
   replayMemberOutputs(sessionId: string, messages: readonly ChatMessage[]): void;

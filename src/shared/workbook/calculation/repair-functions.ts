@@ -379,7 +379,7 @@ const withCellFormats =
     return value!.isArray() ? (value as ArrayValueObject).map(write) : write(value!);
   };
 
-/** These would count a blank cell as 0. Any other cell can take its place, as it changes neither end of the list. */
+/** MAXA and MINA would count a blank cell as 0. A copy of another cell in its place changes neither result. */
 const withoutBlanks =
   (calculate: Calculate): Calculate =>
   (...values) =>

@@ -55,7 +55,8 @@ function syncFieldsFromInteraction(row: SyncInteractionRow, key: string) {
 }
 
 /** Merges the cloud's record of a turn into the list. Stored messages keep their ids and their local detail. */
-export function mergeSyncedTurn(list: readonly ChatMessage[], turn: SyncedTurn, now = Date.now()): ChatMessage[] {
+export function mergeSyncedTurn(list: readonly ChatMessage[], turn: SyncedTurn): ChatMessage[] {
+  const now = Date.now();
   const { conversationId, key, row } = turn;
   const stored = list.filter((message) => belongsTo(message, key));
   const storedQuestion = stored.find(({ role }) => role === 'user');

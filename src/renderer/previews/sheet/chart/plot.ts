@@ -33,7 +33,7 @@ export function fitText(text: string, width: number): string {
   return `${kept}…`;
 }
 
-/** Whatever is too long for its line is cut. */
+/** Cuts off what is too long for its line. */
 export const fitLines = (text: string, width: number, maxLines: number): string[] =>
   wrapText(text, width, textWidth, maxLines).map((line) => fitText(line, width));
 
