@@ -61,7 +61,8 @@ export {
 export { Patience } from './network/patience.ts';
 export { directRoutes, type NetworkRoutes } from './network/routes.ts';
 export { mergeSystemCAIntoDefaultTrust, tlsOptions } from './network/trust.ts';
-export { readServiceAddresses, type ServiceAddresses, type ZoneAddresses } from './service-addresses.ts';
+export { readServiceAddresses } from './read-service-addresses.ts';
+export type { ServiceAddresses, ZoneAddresses } from './service-addresses.ts';
 
 export { auditShellCrash } from './process/crash-audit.ts';
 export { reapOwnedChildren } from './process/reap.ts';

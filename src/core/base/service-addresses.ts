@@ -1,7 +1,4 @@
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import * as z from 'zod/mini';
-import { parseJson } from '#shared/lib/json';
 
 /** "localhost:8000" would be an address of the scheme "localhost". */
 const url = z.url({ protocol: /^(?:https?|wss?)$/ });
@@ -72,7 +69,7 @@ const zone = z.object({
 });
 
 /** Contents of "services.json" in the installation's resources. */
-const services = z.object({
+export const services = z.object({
   clientId: z.string(),
   /** Sent when tokens are refreshed, if the account service requires one. */
   clientSecret: z.optional(z.string()),
@@ -86,14 +83,3 @@ const services = z.object({
 
 export type ZoneAddresses = z.output<typeof zone>;
 export type ServiceAddresses = z.output<typeof services>;
-
-/** Throws an error that names the first entry that is missing or wrong. */
-export async function readServiceAddresses(resourcesDir: string): Promise<ServiceAddresses> {
-  const file = join(resourcesDir, 'services.json');
-  // The decoder drops the byte-order mark that Windows editors write.
-  const content = parseJson(new TextDecoder().decode(await readFile(file)));
-  if (content === undefined) throw new Error(`${file} is not valid JSON`);
-  const { data, error } = services.safeParse(content);
-  if (data) return data;
-  throw new Error(`${file}: "${error!.issues[0]!.path.join('.')}" is missing or not valid`);
-}

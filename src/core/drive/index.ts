@@ -1,5 +1,5 @@
 export { createDrive, type Drive } from './create-drive.ts';
-export { driveFolders } from './user-drive.ts';
+export { driveFolders } from './service/folders.ts';
 export { uploadFileToQuarn } from './quarn-upload.ts';
 export {
   DOWNLOAD_CANCELED,

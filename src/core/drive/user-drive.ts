@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { openUserStore } from '#core/account';
 import { type UserScope, applyAccessZoneToUrl } from '#core/base';
 import { IPC } from '#shared/bridge/contract';
@@ -7,8 +6,8 @@ import { createDriveFormPoster } from './auth/poster.ts';
 import type { DriveDeps } from './create-drive.ts';
 import { createDriveBaseUrlResolver } from './rest/base-url.ts';
 import { createCloudFilesService } from './service/cloud-files.ts';
-import type { DriveFolders } from './service/download.ts';
-import { LocalCopies, downloadsIn } from './service/local-copies.ts';
+import { driveFolders } from './service/folders.ts';
+import { LocalCopies } from './service/local-copies.ts';
 import { createDriveSkillBridge } from './tool/skill-bridge.ts';
 
 const DRIVE_CONFIG_URL = 'https://gateway.pelvodevu.example/drive/config';
@@ -17,13 +16,6 @@ const DRIVE_DEFAULT_BASE_URL = 'https://drive.pelvodevu.example';
 const SKILL_AUTHORIZATION_WAIT_MS = 90_000;
 
 export type UserDrive = ReturnType<typeof openUserDrive>;
-
-/** The folders that receive files of the drive. The window may show and open what they hold. */
-export const driveFolders = (userRoot: string): DriveFolders => ({
-  downloads: downloadsIn(userRoot),
-  opened: join(userRoot, 'downloads', 'cloud-drive-opened'),
-  attached: join(userRoot, 'downloads', 'cloud-drive-attached'),
-});
 
 /** Builds the drive's services for one user. Once they have left, no operation gets a token. */
 export function openUserDrive(deps: DriveDeps, { root, signal }: UserScope) {

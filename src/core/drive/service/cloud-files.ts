@@ -19,7 +19,8 @@ import { createDriveTokenProvider, createDriveTransport, type DriveTokenSources 
 import { entryIdOf, normalizeListOptions } from '../rest/urls.ts';
 import type { DriveAccess } from '../upload/session.ts';
 import { createDriveUploader } from '../upload/uploader.ts';
-import { createDriveDownload, type DriveFolders } from './download.ts';
+import { createDriveDownload } from './download.ts';
+import type { DriveFolders } from './folders.ts';
 import type { LocalCopies } from './local-copies.ts';
 import { createProgressEmitter, type ProgressOptions } from './progress.ts';
 import { type DrivePlace, findConflict, findOriginal } from './save-back.ts';

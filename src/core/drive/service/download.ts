@@ -13,18 +13,11 @@ import { type DriveFile, type DriveVersion, isOtherVersion, isSameVersion } from
 import { formatDriveAuthorization } from '../rest/request.ts';
 import type { DriveTokenProvider } from '../rest/transport.ts';
 import { buildDriveContentUrl, entryIdOf } from '../rest/urls.ts';
+import type { DriveFolders } from './folders.ts';
 import type { LocalCopies, LocalCopy } from './local-copies.ts';
 import { createProgressEmitter, type ProgressOptions } from './progress.ts';
 
 const DRIVE_DOWNLOAD_BAD_REQUEST = '没有指定要下载的文件';
-
-export interface DriveFolders {
-  downloads: string;
-  /** The copies in which the user reads and edits cloud files. */
-  opened: string;
-  /** The copies that were sent with messages. */
-  attached: string;
-}
 
 const CHANGED_TWICE = '这台电脑上和云空间里各有不同的修改，请先在「我的文件」里打开它，保存回云空间或放弃修改';
 

@@ -5,19 +5,19 @@ import { StateFile } from '#core/base';
 import { type Fields, itemsOf, textOf } from '#shared/lib/fields';
 import { type ContentMark, hasContent, markContent } from '../content-mark.ts';
 import type { DriveVersion } from '../rest/replies.ts';
+import { driveFolders } from './folders.ts';
 
 /** Enough for several large folders: a folder that doesn't fit would be downloaded again as a whole. */
 const MAX_DOWNLOADS = 10_000;
 const SAVE_DELAY_MS = 500;
 const UNUSED_MS = 7 * 24 * 3600 * 1000;
 
-/** The folder of the files that the user or the agent has downloaded. */
-export const downloadsIn = (userRoot: string) => join(userRoot, 'downloads', 'cloud-drive');
 const RECORDS = 'drive-copies.json';
 
 /** Returns what stays when the user's data is deleted: their downloads, and which cloud files they are. */
 export function keptDownloads(userRoot: string): string[] {
-  return existsSync(downloadsIn(userRoot)) ? [downloadsIn(userRoot), join(userRoot, RECORDS)] : [];
+  const { downloads } = driveFolders(userRoot);
+  return existsSync(downloads) ? [downloads, join(userRoot, RECORDS)] : [];
 }
 
 const FORMAT = {

@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { sharedCloud } from '../../../dev/cloud/testing/shared-cloud.ts';
-import { readServiceAddresses } from './service-addresses.ts';
+import { readServiceAddresses } from './read-service-addresses.ts';
 
 const cloud = sharedCloud();
 
