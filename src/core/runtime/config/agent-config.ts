@@ -227,6 +227,8 @@ export class AgentConfig implements UserArea {
       return log.warn(`[dovrin] 设置文件无法监听: ${formatError(error)}`);
     }
     for (const file of files) this.#valid.set(file, await read(file));
+    // The user would wait for the parser when they send the first question.
+    void import('./permissions-section.ts');
   }
 
   /** Undoes a foreign change of the file's rules. Never rejects. Call it within `#edits`. */
