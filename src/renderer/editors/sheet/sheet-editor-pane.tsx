@@ -127,6 +127,8 @@ export function SheetEditorPane(props: DockPaneProps) {
       await grid.settle();
       let version: WorkbookVersion | undefined;
       const produce = async () => {
+        // The save may have waited for a read of the file, and the user may have gone on typing.
+        await grid.settle();
         version = await saver.build(grid.readRecords(), grid.shifts).catch((error: unknown) => {
           throw codeOf(error) === SHEET_REFUSED ? new SaveRefusal(errorMessage(error)) : error;
         });
