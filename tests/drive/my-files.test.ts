@@ -203,7 +203,13 @@ test('files of equal name and size keep their own previews, and an edit is saved
   // A question about one of them shows which.
   for (const [, path] of copies) await writeFile(path, `${await readFile(path, 'utf8')}，再改`);
   await saveElsewhere("甲's/报告.txt", '同事的版本');
-  await page.getByTestId('file-preview').getByText('改过了，再改').waitFor();
+  // Closing asks only about the changes that the window has noticed.
+  const dock = page.getByLabel('文件预览');
+  for (const [index, text] of ['甲方版本，再改', '改过了，再改'].entries()) {
+    await dock.getByRole('button', { name: '报告.txt', exact: true }).nth(index).click();
+    await dock.getByText(text).waitFor();
+    await dock.getByText('云空间里还没有').waitFor();
+  }
   await button('关闭预览').click();
   await page.getByRole('dialog', { name: '保存回云空间？' }).getByRole('button', { name: '保存回云空间' }).click();
   const conflict = page.getByRole('dialog', { name: '云空间里的文件已被修改' });

@@ -16,6 +16,8 @@ const OPEN_TIMEOUT_MS = 15_000;
 const OPEN_POLL_MS = 300;
 /** How long a new tab's document may take before the agent gets the tab anyway. */
 const FIRST_DOCUMENT_MS = 5000;
+/** How long a new page may take to say whether it has failed. Its scripts or a dialog may keep it busy. */
+const ARRIVAL_MS = 2000;
 
 export interface BrowserControlDeps {
   pageById(id: number): GuestPage | undefined;
@@ -59,7 +61,8 @@ async function describeArrival(page: GuestPage): Promise<Outcome> {
   if (!page.url()) return { state: 'unknown', messages: ['页面还没有打开'] };
   // The browser's own page names the reason.
   const script = `location.protocol === 'chrome-error:' && (/ERR_\\w+/.exec(document.body.innerText)?.[0] ?? '')`;
-  const reason = await withTimeout(page.evaluate(script), OPEN_POLL_MS, () => undefined).catch(() => undefined);
+  const reason = await withTimeout(page.evaluate(script), ARRIVAL_MS, () => undefined).catch(() => undefined);
+  if (reason === undefined) return { state: 'unknown' };
   return typeof reason === 'string' ? { state: 'gone', messages: [`页面加载失败 ${reason}`.trim()] } : {};
 }
 
