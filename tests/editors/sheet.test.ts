@@ -944,6 +944,10 @@ test('a typed formula that never ends holds up neither the window nor a save', a
   await open('没完.xlsx', xlsxOf([{ rows: [[1, '=A1*2']] }]));
   await editor.type('C1', '=BINOM.DIST(5000000000,10000000000,0.5,TRUE)');
   await editor.type('A2', '在');
+  // The grid's own button beside it would leave old results, which a save stores.
+  const progress = editor.pane.getByText(/^正在.*公式/);
+  await progress.waitFor();
+  expect(await progress.locator('xpath=ancestor::*[.//button][1]').getByRole('button').count()).toBe(0);
   await button('保存').click();
   await page.getByText('有公式一直算不完').waitFor({ timeout: 60_000 });
   await editor.state('已保存').waitFor();
