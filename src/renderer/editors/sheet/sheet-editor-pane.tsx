@@ -124,10 +124,9 @@ export function SheetEditorPane(props: DockPaneProps) {
     const { grid, saver } = workbook;
     await grid.commitEdit();
     return saves.run(async () => {
-      await grid.settle();
       let version: WorkbookVersion | undefined;
       const produce = async () => {
-        // The save may have waited for a read of the file, and the user may have gone on typing.
+        // Not before the save's turn: the user may go on typing while it waits for a read of the file.
         await grid.settle();
         version = await saver.build(grid.readRecords(), grid.shifts).catch((error: unknown) => {
           throw codeOf(error) === SHEET_REFUSED ? new SaveRefusal(errorMessage(error)) : error;
