@@ -19,6 +19,8 @@ beforeAll(async () => {
 const deck = (count: number, title = '季度总结') =>
   pptxOf(Array.from({ length: count }, (_, index) => textShape(`${title} ${index + 1}。`, [80, 60, 1120, 120])));
 const stage = () => page.locator('.zarn-pptx-stage');
+/** Counts until it has gone from the document: a show that is only hidden still turns the pages. */
+const player = () => page.getByRole('dialog', { name: '幻灯片放映', includeHidden: true });
 const thumbnail = (number: number) => page.getByRole('button', { name: `第 ${number} 页` });
 
 test('a presentation is paged by thumbnails and keys, played, and reloaded', async () => {
@@ -37,19 +39,18 @@ test('a presentation is paged by thumbnails and keys, played, and reloaded', asy
   expect(await page.locator('.zarn-pptx-thumb [data-zarn-pptx-content]').count()).toBeLessThan(20);
 
   await page.getByRole('button', { name: '放映' }).click();
-  const player = page.getByRole('dialog', { name: '幻灯片放映' });
-  await player.getByText('季度总结 40。').waitFor();
+  await player().getByText('季度总结 40。').waitFor();
   await audit('slideshow');
   await page.keyboard.press('Shift+Space');
-  await player.getByText('季度总结 39。').waitFor();
-  const slide = (await player.locator('[data-zarn-pptx-content]').boundingBox())!;
+  await player().getByText('季度总结 39。').waitFor();
+  const slide = (await player().locator('[data-zarn-pptx-content]').boundingBox())!;
   const { width, height } = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
   expect(Math.min(width - slide.width, height - slide.height)).toBeCloseTo(16, 0);
-  await player.getByRole('button', { name: '下一页' }).click();
+  await player().getByRole('button', { name: '下一页' }).click();
   await page.keyboard.press('Home');
-  await player.getByText('季度总结 1。').click();
+  await player().getByText('季度总结 1。').click();
   await page.keyboard.press('Escape');
-  await player.waitFor({ state: 'detached' });
+  await player().waitFor({ state: 'detached' });
   await page.keyboard.press('ArrowRight');
   await stage().getByText('季度总结 3。').waitFor();
 
@@ -62,30 +63,28 @@ test('a link under an empty placeholder is followed while playing, and the keys 
   const slides = ['首页', '中间页', '末页'].map((text) => textShape(text, [80, 60, 1120, 120]));
   await files.open('链接.pptx', pptxOf([slides[0] + toLast + empty, ...slides.slice(1)]));
   await page.getByRole('button', { name: '放映' }).click();
-  const player = page.getByRole('dialog', { name: '幻灯片放映' });
-  await player.getByText('到末页').click();
-  await player.getByText('末页', { exact: true }).waitFor();
+  await player().getByText('到末页').click();
+  await player().getByText('末页', { exact: true }).waitFor();
   await page.keyboard.press('PageUp');
-  await player.getByText('中间页').waitFor();
+  await player().getByText('中间页').waitFor();
   await page.keyboard.press('Escape');
 });
 
 test('a hidden slide is marked and skipped while playing, unless the show starts there', async () => {
   await files.open('隐藏.pptx', withHidden(deck(3), 'slides/slide2.xml'));
   const play = page.getByRole('button', { name: '放映' });
-  const player = page.getByRole('dialog', { name: '幻灯片放映' });
   expect(await thumbnail(2).getAttribute('title')).toBe('放映时跳过');
   await play.click();
-  await player.getByText('季度总结 1。').click();
-  await player.getByText('季度总结 3。').waitFor();
+  await player().getByText('季度总结 1。').click();
+  await player().getByText('季度总结 3。').waitFor();
   await page.keyboard.press('PageUp');
-  await player.getByText('季度总结 1。').waitFor();
+  await player().getByText('季度总结 1。').waitFor();
   await page.keyboard.press('Escape');
-  await player.waitFor({ state: 'detached' });
+  await player().waitFor({ state: 'detached' });
   await page.keyboard.press('PageDown');
   await stage().getByText('季度总结 2。').waitFor();
   await play.click();
-  await player.getByText('季度总结 2。').waitFor();
+  await player().getByText('季度总结 2。').waitFor();
   await page.keyboard.press('Escape');
 });
 
