@@ -42,18 +42,38 @@ export function createEntryReader(deps: EntryReaderDeps) {
       return [...conversations.filter(isCached), ...conversations.filter((each) => !isCached(each))];
     },
 
-    async readEntries(conversation: Conversation, isCancelled: CancelTest, signal: string | undefined) {
-      const running = deps.isConversationRunning(conversation.id);
-      if (signal === undefined) return readTexts(conversation, running, isCancelled);
-      const state = [conversation.updatedAt, deps.revisionOf(conversation.id), signal, running ? 'run' : 'idle'];
-      const stamp = JSON.stringify(state);
-      const cached = cache.get(conversation.id, stamp);
-      if (cached) return cached;
-      const shared = pending.get(conversation.id);
-      if (shared?.stamp === stamp) return shared.entries;
-      return readIntoCache(conversation, running, stamp);
+    /** Parses only the answers that may say the keyword: parsing all, as for an empty one, takes half of a search. */
+    async readEntries(
+      conversation: Conversation,
+      isCancelled: CancelTest,
+      signal: string | undefined,
+      keyword: string,
+    ): Promise<SearchTextEntry[]> {
+      const entries = await readStored(conversation, isCancelled, signal);
+      // Imported lazily to keep the Markdown parser off the startup path.
+      const { createMarkdownTest, makeReadable } = await import('./message-text.ts');
+      const mayMatch = createMarkdownTest(keyword);
+      for (const entry of entries) {
+        if (!entry.isMarkdown || !mayMatch(entry.text)) continue;
+        await pause();
+        // Another search may have done so meanwhile.
+        if (entry.isMarkdown) makeReadable(entry);
+      }
+      return entries;
     },
   };
+
+  async function readStored(conversation: Conversation, isCancelled: CancelTest, signal: string | undefined) {
+    const running = deps.isConversationRunning(conversation.id);
+    if (signal === undefined) return readTexts(conversation, running, isCancelled);
+    const state = [conversation.updatedAt, deps.revisionOf(conversation.id), signal, running ? 'run' : 'idle'];
+    const stamp = JSON.stringify(state);
+    const cached = cache.get(conversation.id, stamp);
+    if (cached) return cached;
+    const shared = pending.get(conversation.id);
+    if (shared?.stamp === stamp) return shared.entries;
+    return readIntoCache(conversation, running, stamp);
+  }
 
   /**
    * Goes on after its request was cancelled, since the next one wants the same texts: otherwise a long conversation
@@ -76,15 +96,13 @@ export function createEntryReader(deps: EntryReaderDeps) {
 
   async function readTexts(conversation: Conversation, running: boolean, isCancelled: CancelTest) {
     const messages = await deps.readMessages(conversation, isCancelled);
-    // Imported lazily to keep the Markdown parser off the startup path.
-    const { searchableMessageText } = await import('./message-text.ts');
+    const { toEntry } = await import('./message-text.ts');
     const entries: SearchTextEntry[] = [];
     for (const message of messages) {
       if (message.conversationId !== conversation.id) continue;
       await pause();
-      const { id, role, createdAt } = message;
-      const text = searchableMessageText(message, !running);
-      if (text) entries.push({ id, role, createdAt, text });
+      const entry = toEntry(message, !running);
+      if (entry?.text) entries.push(entry);
     }
     return entries;
   }

@@ -4,6 +4,8 @@ import { cutText } from '#shared/lib/cut-text';
 
 export interface SearchTextEntry extends Pick<ChatMessage, 'id' | 'role' | 'createdAt'> {
   text: string;
+  /** Whether `text` is the Markdown of an answer that can't say the last keyword, and not yet what the user reads. */
+  isMarkdown?: boolean;
 }
 
 const SNIPPET_CONTEXT = 48;
@@ -22,6 +24,7 @@ export function findHits(conversationId: string, entries: SearchTextEntry[], key
   const hasCase = keyword.toLowerCase() !== keyword.toUpperCase();
   const hits = new Map<string, ChatSearchHit>();
   for (const entry of entries) {
+    if (entry.isMarkdown) continue;
     const position = hasCase ? entry.text.search(pattern) : entry.text.indexOf(keyword);
     if (position < 0 || hits.has(entry.id)) continue;
     hits.set(entry.id, buildHit(conversationId, entry, position, keyword.length));

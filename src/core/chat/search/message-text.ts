@@ -1,14 +1,38 @@
 import type { ChatMessage } from '#shared/chat/chat';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { readableText } from '#shared/markdown/readable-text';
-import { foldSpaces } from './hits.ts';
+import { type SearchTextEntry, foldSpaces } from './hits.ts';
 
-/** Returns what the user reads of a message, without the marks of an answer's Markdown. */
-export function searchableMessageText(message: ChatMessage, allowsTransient: boolean): string {
-  const { role, blocks, memberName, riskRejected, transient } = message;
-  if (memberName || riskRejected || (transient && !allowsTransient)) return '';
+/** Separates the blocks of an answer. Each is Markdown of its own. */
+const BLOCK_END = '\0';
+/** The page shows characters for these that the Markdown doesn't have. */
+const ENCODED = /&|%[\da-f]{2}|xn--/i;
+
+/** Returns nothing for a message that the user doesn't see. */
+export function toEntry(message: ChatMessage, allowsTransient: boolean): SearchTextEntry | undefined {
+  const { id, role, createdAt, blocks, memberName, riskRejected, transient } = message;
+  if (memberName || riskRejected || (transient && !allowsTransient)) return undefined;
   const texts = blocks.flatMap((block) => (block.type === 'text' && !block.trace ? block.text : []));
-  return foldSpaces(
-    role === 'user' ? stripCronScheduleNameSuffix(texts.join('\n')) : texts.map(readableText).join('\n'),
-  );
+  if (role === 'user') return { id, role, createdAt, text: foldSpaces(stripCronScheduleNameSuffix(texts.join('\n'))) };
+  const entry = { id, role, createdAt, text: texts.join(BLOCK_END), isMarkdown: true };
+  if (ENCODED.test(entry.text)) makeReadable(entry);
+  return entry;
+}
+
+/** Replaces the Markdown of an answer by what the user reads. */
+export function makeReadable(entry: SearchTextEntry): void {
+  entry.text = foldSpaces(entry.text.split(BLOCK_END).map(readableText).join('\n'));
+  entry.isMarkdown = false;
+}
+
+/**
+ * Returns a test for the Markdown of answers that may say the keyword: it has the characters of the keyword in their
+ * order, with marks and addresses between them. Characters with two cases are left out, which is much faster.
+ */
+export function createMarkdownTest(keyword: string): (markdown: string) => boolean {
+  const characters = [...keyword].filter((each) => each.trim() && each.toLowerCase() === each.toUpperCase());
+  return (markdown) => {
+    let at = -1;
+    return characters.every((each) => (at = markdown.indexOf(each, at + 1)) >= 0);
+  };
 }

@@ -98,6 +98,24 @@ test('a keystroke during the read of a long conversation waits for the same read
   expect(reads).toHaveLength(1);
 });
 
+test.each([
+  ['甲方应在**十五日内**支付', '在十五日内支付'],
+  ['违约金[明显过高](https://law.example/585)的', '明显过高的'],
+  ['按 AT&amp;T 的报价 &copy; 2026', 'at&t 的报价 © 2026'],
+  ['见**附件** https://example.com/%E5%90%88%E5%90%8C', '/合同'],
+  ['| 定金 | **24,250** |\n| --- | --- |', '定金 24,250'],
+])('the answer %j is found by %j', async (answer, query) => {
+  const blocks = [answer, '```\n没有结束', '**第二**段'].map((text) => ({ type: 'text' as const, text }));
+  const { service, request } = setUp({ a: [message('a', 1, { blocks })] });
+  // The first search leaves the answer as it is.
+  for (const [wanted, total] of [
+    ['不在其中', 0],
+    [query, 1],
+    ['没有结束 第二段', 1],
+  ] as const)
+    expect(await service.search({ ...request, query: wanted })).toMatchObject({ total });
+});
+
 test('a search that needs more than the cache holds reads only the rest again', async () => {
   const long = (id: string) => [message(id, 1, { blocks: [{ type: 'text', text: 'x'.repeat(9_000_000) }] })];
   const { service, state, request } = setUp({ a: long('a'), b: long('b'), c: long('c'), d: long('d') });

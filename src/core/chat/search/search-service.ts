@@ -89,9 +89,14 @@ export function createChatSearchService(deps: ChatSearchDeps) {
   }
 
   /** Reads what is stored, even if it can't be completed. */
-  async function read(conversation: Conversation, isCancelled: CancelTest, signal: string | undefined) {
+  async function read(
+    conversation: Conversation,
+    isCancelled: CancelTest,
+    signal: string | undefined,
+    keyword: string,
+  ) {
     const failure = await deps.loadMissedTurns(conversation).catch((error: unknown) => ({ error }));
-    return { entries: await readEntries(conversation, isCancelled, signal), failure };
+    return { entries: await readEntries(conversation, isCancelled, signal, keyword), failure };
   }
 
   async function scan(
@@ -173,7 +178,7 @@ export function createChatSearchService(deps: ChatSearchDeps) {
       notify(onProgress, { ...batch, requestId, totalConversations: total });
     });
     const hitsOf = async (conversation: Conversation) => {
-      const { entries, failure } = await read(conversation, isCancelled, signal);
+      const { entries, failure } = await read(conversation, isCancelled, signal, keyword);
       return { entries: entries.length, hits: findHits(conversation.id, entries, keyword), failure };
     };
     const { hits, scanned, failedIds } = await scan(run, toCacheOrder(conversations), hitsOf, progress.add);
@@ -218,7 +223,7 @@ export function createChatSearchService(deps: ChatSearchDeps) {
       const pause = createPause();
       for (const conversation of toCacheOrder(targets)) {
         await pause();
-        if (!isCancelled()) await read(conversation, isCancelled, signal).catch(() => undefined);
+        if (!isCancelled()) await read(conversation, isCancelled, signal, '').catch(() => undefined);
         if (isCancelled()) break;
         counts.warmedConversations += 1;
         notify(onProgress, { ...counts, done: false });
