@@ -114,6 +114,7 @@ export class StoredTurn {
 
   /** A final record may repeat the whole answer or its last passage, complete a passage, or be its only copy. */
   #notYetSaid(blocks: ChatBlock[], member: string | undefined): ChatBlock[] {
+    if (blocks.length === 0) return [];
     const own = this.parts.filter((part) => part.memberName === member).flatMap((part) => part.blocks);
     const said = own.flatMap((block) => (block.type === 'text' && !block.trace ? [block] : []));
     const passages = said.map(({ text }) => squeeze(text));
