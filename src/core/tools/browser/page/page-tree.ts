@@ -143,8 +143,8 @@ export function createPageTree() {
     // An element that leaves its place to its children doesn't count as visible.
     const isShown = (part: Element) => part.checkVisibility() || getComputedStyle(part).display === 'contents';
     for (const part of [element, ...element.querySelectorAll('*')]) {
-      const inner = part.shadowRoot ? [...part.shadowRoot.children] : [documentIn(part)?.body ?? []].flat();
-      if (inner.length > 0 && isShown(part)) texts.push(...inner.filter(isShown).map(textOf));
+      const inner = part.shadowRoot ?? documentIn(part);
+      if (inner && isShown(part)) texts.push(...[...inner.children].filter(isShown).map(textOf));
     }
     return texts.join('\n');
   }
