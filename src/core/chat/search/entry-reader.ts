@@ -87,7 +87,8 @@ export function createEntryReader(deps: EntryReaderDeps) {
     pending.set(id, read);
     try {
       const entries = await read.entries;
-      if (!isOutdated()) cache.put(id, stamp, entries);
+      // An answer that is arriving changes nothing of the stamp.
+      if (!running && !isOutdated()) cache.put(id, stamp, entries);
       return entries;
     } finally {
       if (pending.get(id) === read) pending.delete(id);

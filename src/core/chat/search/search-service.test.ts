@@ -86,6 +86,14 @@ test('a history is read again only after it, the rejections or the user have cha
   expect(reads).toEqual([1, 2, 3, 4, 5, 5]);
 });
 
+test('an answer is found up to where it has arrived', async () => {
+  const history = [message('running', 1)];
+  const { service, request } = setUp({ running: history });
+  await service.warm(request);
+  history[0] = message('running', 1, { blocks: [{ type: 'text', text: '刚刚写到这里' }] });
+  expect(await service.search({ ...request, query: '写到这里' })).toMatchObject({ total: 1 });
+});
+
 test('a keystroke during the read of a long conversation waits for the same read', async () => {
   const reads: ((history: ChatMessage[]) => void)[] = [];
   const readMessages = () => new Promise<ChatMessage[]>((resolve) => reads.push(resolve));
