@@ -26,9 +26,13 @@ beforeAll(async () => {
     const sentence = '甲方应在收到通知后**十五日内**支付[违约金](https://law.example/585)，付款期限从次日起算。';
     say(
       turn,
-      [...clauses.slice(0, 48), sentence, ...clauses, '| 项目 | 金额 |\n| --- | --- |\n| 定金 | **24,250** |'].join(
-        '\n\n',
-      ),
+      [
+        ...clauses.slice(0, 48),
+        sentence,
+        ...clauses,
+        '| 项目 | 金额 |\n| --- | --- |\n| 定金 | **24,250** |',
+        '1. 先签字\n2. 再付款',
+      ].join('\n\n'),
     );
   });
   for (let index = 0; index < 30; index += 1)
@@ -39,6 +43,7 @@ beforeAll(async () => {
 test.each([
   ['in a long answer', '收到通知后十五日内支付违约金'],
   ['in a table', '定金 24,250'],
+  ['across list items', '签字 再付款'],
   ['in the closed steps', '付款期限写得'],
   ['in a folded question', '甲方所在地法院'],
 ])('a click on a hit shows the sentence %s', async (_, sentence) => {

@@ -9,14 +9,11 @@ export interface FoundText {
 
 const HIGHLIGHT = 'found-text';
 
-/** The beginning of a list item. The page draws its number without a text. */
-const ITEM_NUMBER = /^\d+[.)] /;
-
 export function foundTextOf({ snippet, matchStart, matchLength }: ChatSearchHit): FoundText {
   const end = matchStart + matchLength;
   return {
     before: /[^\s…]{0,12}$/.exec(snippet.slice(0, matchStart))![0],
-    match: snippet.slice(matchStart, end).replace(ITEM_NUMBER, ''),
+    match: snippet.slice(matchStart, end),
     after: /^[^\s…]{0,12}/.exec(snippet.slice(end))![0],
   };
 }
@@ -39,9 +36,15 @@ export function markFoundText(range: Range): void {
   document.addEventListener('pointerdown', () => CSS.highlights.delete(HIGHLIGHT), { once: true });
 }
 
-/** The search folds white space, and the page has none between blocks. */
+/**
+ * The search folds white space, and the page has none between blocks. It also draws the numbers of list items without a
+ * text.
+ */
 function patternOf(text: string): string {
-  return text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replace(/\s+/g, '\\s*');
+  return text
+    .replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+    .replace(/(?<!\S)\d+\\[.)] /g, '(?:$&)?')
+    .replace(/\s+/g, '\\s*');
 }
 
 function textsIn(element: Element): Text[] {

@@ -4,11 +4,22 @@ import { parseBlocks, parseInline } from './syntax.ts';
 /** Without one of these, inline content is read as it is written. Most is, and parsing it takes most of the time. */
 const INLINE_MARK = /[\\`*_~[<&$]/;
 
+/** How the page shows the TeX of calculations. Other commands are read as they are written. */
+export const TEX_SIGNS: Record<string, string> = {
+  '\\times': '×',
+  '\\div': '÷',
+  '\\approx': '≈',
+  '\\%': '%',
+  '\\,': ' ',
+  '{,}': ',',
+};
+
 /** Returns a Markdown text as the user reads it: with the numbers of lists, and without marks and addresses. */
 export function readableText(source: string): string {
   const { tokens, definitions } = parseBlocks(source);
   const texts = tokens.map(({ type, content, info, markup }) => {
     if (type === 'list_item_open') return info && info + markup;
+    if (type === 'math_block') return readableTex(content);
     return type === 'inline' && INLINE_MARK.test(content) ? plainText(parseInline(content, definitions)) : content;
   });
   return texts.filter(Boolean).join('\n');
@@ -19,7 +30,12 @@ export function plainText(inline: readonly Token[]): string {
   return inline
     .map(({ type, content, children }) => {
       if (type === 'softbreak' || type === 'hardbreak') return '\n';
+      if (type === 'math_inline') return readableTex(content);
       return type === 'image' ? plainText(children ?? []) : content;
     })
     .join('');
+}
+
+function readableTex(tex: string): string {
+  return tex.replace(/\\text\{([^{}]*)\}/g, '$1').replace(/\\(?:[a-z]+|.)|\{,\}/gi, (mark) => TEX_SIGNS[mark] ?? mark);
 }

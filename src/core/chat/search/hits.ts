@@ -19,15 +19,15 @@ export function foldSpaces(text: string): string {
 
 /** Returns at most one hit for each message id. */
 export function findHits(conversationId: string, entries: SearchTextEntry[], keyword: string): ChatSearchHit[] {
+  // What is copied from a list lacks the numbers of its items.
+  const source = keyword.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replaceAll(' ', ' (?:\\d+[.)] )?');
   // Lower-casing would copy every text, and it shifts the positions after letters such as "İ".
-  const pattern = new RegExp(keyword.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'i');
-  const hasCase = keyword.toLowerCase() !== keyword.toUpperCase();
+  const pattern = new RegExp(source, keyword.toLowerCase() === keyword.toUpperCase() ? '' : 'i');
   const hits = new Map<string, ChatSearchHit>();
   for (const entry of entries) {
-    if (entry.isMarkdown) continue;
-    const position = hasCase ? entry.text.search(pattern) : entry.text.indexOf(keyword);
-    if (position < 0 || hits.has(entry.id)) continue;
-    hits.set(entry.id, buildHit(conversationId, entry, position, keyword.length));
+    const match = !entry.isMarkdown && pattern.exec(entry.text);
+    if (!match || hits.has(entry.id)) continue;
+    hits.set(entry.id, buildHit(conversationId, entry, match.index, match[0].length));
   }
   return [...hits.values()];
 }

@@ -111,6 +111,8 @@ test.each([
   ['违约金[明显过高](https://law.example/585)的', '明显过高的'],
   ['按 AT&amp;T 的报价 &copy; 2026', 'at&t 的报价 © 2026'],
   ['见**附件** https://example.com/%E5%90%88%E5%90%8C', '/合同'],
+  ['按 $100{,}000 \\times 0.05\\%$ 计算', '100,000 × 0.05% 计'],
+  ['1. 先签**字**\n2. 再付款', '签字 再付'],
   ['| 定金 | **24,250** |\n| --- | --- |', '定金 24,250'],
 ])('the answer %j is found by %j', async (answer, query) => {
   const blocks = [answer, '```\n没有结束', '**第二**段'].map((text) => ({ type: 'text' as const, text }));
