@@ -63,5 +63,10 @@ function rangeOf(nodes: readonly Text[], start: number, end: number): Range {
     if (end > from && end <= to) range.setEnd(node, end - from);
     from = to;
   }
+  // The texts of a formula are beside what is drawn of it, and have no place on the page.
+  const formulaOf = (node: Node) => node.parentElement?.closest('.katex');
+  const [first, last] = [formulaOf(range.startContainer), formulaOf(range.endContainer)];
+  if (first) range.setStartBefore(first);
+  if (last) range.setEndAfter(last);
   return range;
 }
