@@ -954,6 +954,26 @@ test('a typed formula that never ends holds up neither the window nor a save', a
   expect((await cellsOnDisk('没完.xlsx'))('A2')?.value).toBe('在');
 }, 120_000);
 
+test('a save waits for the results of a calculation, however long it takes', async () => {
+  const count = 4000;
+  const total = (count * (count + 1)) / 2;
+  const formula = `<c><f>SUMPRODUCT((A$1:A$${count}&gt;0)*A$1:A$${count})</f><v>${total}</v></c>`;
+  const rows = Array.from({ length: count }, (_, row) => [row + 1, formula]);
+  await open('慢.xlsx', xlsxOf([{ rows }]));
+  // Every long timeout expires at once.
+  const restoreTimeouts = await page.evaluateHandle(() => {
+    const original = window.setTimeout;
+    const hurried = (run: () => void, delay = 0) => original(run, delay > 30_000 ? 0 : delay);
+    window.setTimeout = hurried as typeof setTimeout;
+    return () => void (window.setTimeout = original);
+  });
+  await editor.type('A1', '1001');
+  await save();
+  await restoreTimeouts.evaluate((restore) => restore());
+  const cell = await cellsOnDisk('慢.xlsx');
+  expect([cell('B1')?.value, cell(`B${count}`)?.value]).toEqual([total + 1000, total + 1000]);
+});
+
 test('an error that the user causes is saved, and results that the grid cannot compute are kept', async () => {
   const formula = (text: string, value: number) => `<c><f>${text}</f><v>${value}</v></c>`;
   const growing = '<c cm="1"><f t="array" ref="C1:C2">_xlfn._xlws.FILTER(A1:A2,A1:A2&gt;0)</f><v>1</v></c>';

@@ -35,8 +35,6 @@ import { isInArray, keepArraysWhole } from './whole-arrays.ts';
 const CHANGE = /^sheet\.mutation\.(?!set-worksheet-row-auto-height|empty)|^formula\.mutation\.\w+-defined-name/;
 const COPY_SHEET = 'sheet.command.copy-sheet';
 const COMMENT_ENTRY = 'zarn-sheet-comment-menu-item';
-/** After it, a save stores the old results. Thousands of lookups in a long list take more than 10 seconds. */
-const CALCULATION_TIMEOUT_MS = 60_000;
 /** As a number, these would lose their leading zeros or last digits. */
 const DIGITS_AS_TEXT = /^(?:0\d+|\d{16,})$/;
 
@@ -250,7 +248,8 @@ export class SheetGrid implements CellGrid {
     const formulas = this.#parts.api.getFormula();
     do {
       this.#isOutdated = false;
-      await formulas.onCalculationResultApplied(CALCULATION_TIMEOUT_MS).catch(() => undefined);
+      // Without a timeout, after which a save would store old results. A calculation that is stuck gets ended.
+      await formulas.onCalculationResultApplied();
     } while (this.#isOutdated);
     this.#calculation = undefined;
   }
