@@ -193,6 +193,19 @@ test('radio buttons are named by the text behind them, and text in shadow trees 
   expect(JSON.parse(await run('text')).text).toMatch(/^性别：\t男女\s+接收通知$/);
 });
 
+test('what a frame says after a click is in the reply, and the code of a picture is no text', async () => {
+  const run = await agent.open(
+    agent.page(`<iframe srcdoc="<button onclick='hint.textContent = &quot;请先选择部门&quot;'>提交</button><p id='hint'></p>"></iframe>
+      <iframe id="chart"></iframe>
+      <script>
+        const picture = '<svg xmlns="http://www.w3.org/2000/svg"><style>.bar { fill: red }</style></svg>';
+        chart.src = URL.createObjectURL(new Blob([picture], { type: 'image/svg+xml' }));
+      </script>`),
+  );
+  expect(JSON.parse(await run('click', '"提交"'))).toMatchObject({ messages: ['请先选择部门'] });
+  expect(JSON.parse(await run('text')).text).not.toContain('fill');
+});
+
 test('an editor that consists of an editable frame is listed as a text field', async () => {
   const run = await agent.open(
     agent.page(`<iframe id="editor"></iframe><script>editor.contentDocument.designMode = 'on'</script>`),

@@ -143,8 +143,10 @@ export function createPageTree() {
     // An element that leaves its place to its children doesn't count as visible.
     const isShown = (part: Element) => part.checkVisibility() || getComputedStyle(part).display === 'contents';
     for (const part of [element, ...element.querySelectorAll('*')]) {
-      const inner = part.shadowRoot ?? documentIn(part);
-      if (inner && isShown(part)) texts.push(...[...inner.children].filter(isShown).map(textOf));
+      // An SVG document has no body, and its text would include its styles and scripts.
+      const body = documentIn(part)?.body;
+      const inner = part.shadowRoot?.children ?? (body && [body]);
+      if (inner && isShown(part)) texts.push(...[...inner].filter(isShown).map(textOf));
     }
     return texts.join('\n');
   }
