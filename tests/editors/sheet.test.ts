@@ -955,20 +955,21 @@ test('a typed formula that never ends holds up neither the window nor a save', a
 }, 120_000);
 
 test('a save waits for the results of a calculation, however long it takes', async () => {
-  const count = 4000;
+  const count = 5000;
   const total = (count * (count + 1)) / 2;
   const formula = `<c><f>SUMPRODUCT((A$1:A$${count}&gt;0)*A$1:A$${count})</f><v>${total}</v></c>`;
   const rows = Array.from({ length: count }, (_, row) => [row + 1, formula]);
   await open('慢.xlsx', xlsxOf([{ rows }]));
-  // Every long timeout expires at once.
+  // Long timeouts expire after a tenth of their time.
   const restoreTimeouts = await page.evaluateHandle(() => {
     const original = window.setTimeout;
-    const hurried = (run: () => void, delay = 0) => original(run, delay > 30_000 ? 0 : delay);
+    const hurried = (run: () => void, delay = 0) => original(run, delay > 30_000 ? delay / 10 : delay);
     window.setTimeout = hurried as typeof setTimeout;
     return () => void (window.setTimeout = original);
   });
   await editor.type('A1', '1001');
-  await save();
+  await page.keyboard.press('Control+s');
+  await editor.state('已保存').waitFor({ timeout: 90_000 });
   await restoreTimeouts.evaluate((restore) => restore());
   const cell = await cellsOnDisk('慢.xlsx');
   expect([cell('B1')?.value, cell(`B${count}`)?.value]).toEqual([total + 1000, total + 1000]);

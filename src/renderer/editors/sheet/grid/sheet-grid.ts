@@ -35,6 +35,8 @@ import { isInArray, keepArraysWhole } from './whole-arrays.ts';
 const CHANGE = /^sheet\.mutation\.(?!set-worksheet-row-auto-height|empty)|^formula\.mutation\.\w+-defined-name/;
 const COPY_SHEET = 'sheet.command.copy-sheet';
 const COMMENT_ENTRY = 'zarn-sheet-comment-menu-item';
+/** A calculation that reports no progress for so long has failed, and a save stores the old results. */
+const MAX_CALCULATION_PAUSE_MS = 60_000;
 /** As a number, these would lose their leading zeros or last digits. */
 const DIGITS_AS_TEXT = /^(?:0\d+|\d{16,})$/;
 
@@ -246,11 +248,17 @@ export class SheetGrid implements CellGrid {
 
   async #awaitResults(): Promise<void> {
     const formulas = this.#parts.api.getFormula();
+    let isProgressing: boolean;
+    const progress = formulas.calculationProcessing(() => (isProgressing = true));
     do {
       this.#isOutdated = false;
-      // Without a timeout, after which a save would store old results. A calculation that is stuck gets ended.
-      await formulas.onCalculationResultApplied();
-    } while (this.#isOutdated);
+      isProgressing = false;
+      await formulas.onCalculationResultApplied(MAX_CALCULATION_PAUSE_MS).then(
+        () => (isProgressing = false),
+        () => undefined,
+      );
+    } while (this.#isOutdated || isProgressing);
+    progress.dispose();
     this.#calculation = undefined;
   }
 
