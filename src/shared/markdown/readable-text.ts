@@ -5,7 +5,7 @@ import { parseBlocks, parseInline } from './syntax.ts';
 const INLINE_MARK = /[\\`*_~[<&$]/;
 
 /** How the page shows the TeX of calculations. Other commands are read as they are written. */
-export const TEX_SIGNS: Record<string, string> = {
+const TEX_SIGNS: Record<string, string> = {
   '\\times': '×',
   '\\div': '÷',
   '\\approx': '≈',

@@ -1,5 +1,5 @@
 import type { ChatMessage, Conversation } from '#shared/chat/chat';
-import type { SearchTextEntry } from './hits.ts';
+import type { MarkdownTest, SearchTextEntry } from './hits.ts';
 import { createPause } from './pause.ts';
 import { createSearchTextCache } from './text-cache.ts';
 
@@ -42,19 +42,18 @@ export function createEntryReader(deps: EntryReaderDeps) {
       return [...conversations.filter(isCached), ...conversations.filter((each) => !isCached(each))];
     },
 
-    /** Parses only the answers that may say the keyword: parsing all, as for an empty one, takes half of a search. */
+    /** Parses only the answers whose Markdown passes the test, since parsing all would take half of a first search. */
     async readEntries(
       conversation: Conversation,
       isCancelled: CancelTest,
       signal: string | undefined,
-      keyword: string,
+      isNeeded: MarkdownTest,
     ): Promise<SearchTextEntry[]> {
       const entries = await readStored(conversation, isCancelled, signal);
       // Imported lazily to keep the Markdown parser off the startup path.
-      const { createMarkdownTest, makeReadable } = await import('./message-text.ts');
-      const mayMatch = createMarkdownTest(keyword);
+      const { makeReadable } = await import('./message-text.ts');
       for (const entry of entries) {
-        if (!entry.isMarkdown || !mayMatch(entry.text)) continue;
+        if (!entry.isMarkdown || !isNeeded(entry.text)) continue;
         await pause();
         // Another search may have done so meanwhile.
         if (entry.isMarkdown) makeReadable(entry);

@@ -8,6 +8,8 @@ export interface SearchTextEntry extends Pick<ChatMessage, 'id' | 'role' | 'crea
   isMarkdown?: boolean;
 }
 
+export type MarkdownTest = (markdown: string) => boolean;
+
 const SNIPPET_CONTEXT = 48;
 const SNIPPET_LENGTH = 180;
 
@@ -15,6 +17,18 @@ const SNIPPET_LENGTH = 180;
 export function foldSpaces(text: string): string {
   // Single spaces are left alone, which is much faster than replacing every run.
   return text.replace(/\s{2,}|[^\S ]/g, ' ').trim();
+}
+
+/**
+ * Returns a test for the Markdown of answers that may say the keyword: it has the Chinese characters and digits of the
+ * keyword in their order, with marks and addresses between them.
+ */
+export function createMarkdownTest(keyword: string): MarkdownTest {
+  const characters = keyword.match(/[\p{Lo}\p{Nd}]/gu) ?? [];
+  return (markdown) => {
+    let at = -1;
+    return characters.every((each) => (at = markdown.indexOf(each, at + 1)) >= 0);
+  };
 }
 
 /** Returns at most one hit for each message id. */

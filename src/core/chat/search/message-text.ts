@@ -1,6 +1,6 @@
 import type { ChatMessage } from '#shared/chat/chat';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
-import { readableText, TEX_SIGNS } from '#shared/markdown/readable-text';
+import { readableText } from '#shared/markdown/readable-text';
 import { type SearchTextEntry, foldSpaces } from './hits.ts';
 
 /** Separates the blocks of an answer. Each is Markdown of its own. */
@@ -23,20 +23,4 @@ export function toEntry(message: ChatMessage, allowsTransient: boolean): SearchT
 export function makeReadable(entry: SearchTextEntry): void {
   entry.text = foldSpaces(entry.text.split(BLOCK_END).map(readableText).join('\n'));
   entry.isMarkdown = false;
-}
-
-/**
- * Returns a test for the Markdown of answers that may say the keyword: it has the characters of the keyword in their
- * order, with marks and addresses between them. Signs that a formula may write as a command are left out, and so are
- * characters with two cases, which is much faster.
- */
-export function createMarkdownTest(keyword: string): (markdown: string) => boolean {
-  const signs = new Set(Object.values(TEX_SIGNS));
-  const characters = [...keyword].filter(
-    (each) => each.trim() && !signs.has(each) && each.toLowerCase() === each.toUpperCase(),
-  );
-  return (markdown) => {
-    let at = -1;
-    return characters.every((each) => (at = markdown.indexOf(each, at + 1)) >= 0);
-  };
 }

@@ -13,7 +13,7 @@ import {
 import { mapLimited } from '#shared/lib/async';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { type CancelTest, createEntryReader, type EntryReaderDeps } from './entry-reader.ts';
-import { findHits, foldSpaces } from './hits.ts';
+import { createMarkdownTest, findHits, foldSpaces, type MarkdownTest } from './hits.ts';
 import { createPause } from './pause.ts';
 import { createProgressBuffer } from './progress.ts';
 import { SEARCH_TEXT_CACHE_MAX_CONVERSATIONS } from './text-cache.ts';
@@ -93,10 +93,10 @@ export function createChatSearchService(deps: ChatSearchDeps) {
     conversation: Conversation,
     isCancelled: CancelTest,
     signal: string | undefined,
-    keyword: string,
+    isNeeded: MarkdownTest,
   ) {
     const failure = await deps.loadMissedTurns(conversation).catch((error: unknown) => ({ error }));
-    return { entries: await readEntries(conversation, isCancelled, signal, keyword), failure };
+    return { entries: await readEntries(conversation, isCancelled, signal, isNeeded), failure };
   }
 
   async function scan(
@@ -149,6 +149,7 @@ export function createChatSearchService(deps: ChatSearchDeps) {
     const limit = clamp(request.limit, 1, 100) ?? 50;
     const offset = clamp(request.offset, 0, Infinity) ?? 0;
     const signal = prepareCache();
+    const mayMatch = createMarkdownTest(keyword);
     const cancelled = (fields: Record<string, unknown>) => {
       trace('search.cancelled', { ms: elapsed(), ...fields });
       return emptyResult(true);
@@ -178,7 +179,7 @@ export function createChatSearchService(deps: ChatSearchDeps) {
       notify(onProgress, { ...batch, requestId, totalConversations: total });
     });
     const hitsOf = async (conversation: Conversation) => {
-      const { entries, failure } = await read(conversation, isCancelled, signal, keyword);
+      const { entries, failure } = await read(conversation, isCancelled, signal, mayMatch);
       return { entries: entries.length, hits: findHits(conversation.id, entries, keyword), failure };
     };
     const { hits, scanned, failedIds } = await scan(run, toCacheOrder(conversations), hitsOf, progress.add);
@@ -223,7 +224,7 @@ export function createChatSearchService(deps: ChatSearchDeps) {
       const pause = createPause();
       for (const conversation of toCacheOrder(targets)) {
         await pause();
-        if (!isCancelled()) await read(conversation, isCancelled, signal, '').catch(() => undefined);
+        if (!isCancelled()) await read(conversation, isCancelled, signal, () => true).catch(() => undefined);
         if (isCancelled()) break;
         counts.warmedConversations += 1;
         notify(onProgress, { ...counts, done: false });
