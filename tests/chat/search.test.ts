@@ -45,10 +45,11 @@ test.each([
   ['in a long answer', '收到通知后十五日内支付违约金'],
   ['in a table', '定金 24,250'],
   ['across list items', '签字 再付款'],
-  ['in a formula', 'x^2+y_1'],
+  // The source of a formula is among the texts of its drawing.
+  ['in a formula', 'x^2+y_1', expect.stringContaining('x^2+y_1')],
   ['in the closed steps', '付款期限写得'],
   ['in a folded question', '甲方所在地法院'],
-])('a click on a hit shows the sentence %s', async (_, sentence) => {
+])('a click on a hit shows the sentence %s', async (_, sentence, text = sentence.replace(' ', '')) => {
   await page.getByRole('button', { name: '搜索', exact: true }).click();
   await page.getByRole('dialog').getByRole('textbox').fill(sentence);
   await page.getByTestId('search-hit').click();
@@ -60,5 +61,5 @@ test.each([
       const top = range ? range.getBoundingClientRect().top - list.top : 0;
       return top > list.height / 4 && top < (list.height * 3) / 4 ? range!.toString() : '';
     });
-  await expect.poll(marked).toContain(sentence.replace(' ', ''));
+  await expect.poll(marked).toEqual(text);
 });
