@@ -9,6 +9,7 @@ import {
   buildFocusedFieldScript,
   buildInspectTargetScript,
   buildKeepRowScript,
+  buildLinesScript,
   buildMarkTargetScript,
   buildMovingScript,
   buildOutcomeScript,
@@ -16,7 +17,6 @@ import {
   buildResolveRefScript,
   buildScrollScript,
   buildSetControlValueScript,
-  buildTextScript,
 } from './page-scripts.ts';
 import type { Outcome, StaleRef } from './page/controls.ts';
 import type { Point } from './page/page-tree.ts';
@@ -31,11 +31,11 @@ const REACTION_MS = 1000;
 const POLL_MS = 50;
 /** How long after its cause the browser may report a download or a request for a file. */
 const REFUSAL_MS = 150;
+/** A page handles a click at once, but the browser confirms it only with one of the next frames. */
+const CONFIRMATION_MS = 30;
 /** How long a list may take to load more once its end has been reached. */
 const GROWTH_MS = 3000;
-const MAX_TEXT = 200_000;
 const MAX_NEW_LINES = 10;
-const MAX_LINE = 100;
 
 const NO_BUTTON = { button: 'none', buttons: 0, clickCount: 0 } as const;
 const CLEAR_KEYS: KeyMapping[] = [
@@ -125,24 +125,20 @@ export class PageDriver {
     const ref = 'ref' in action ? action.ref : undefined;
     // Many buttons are links to "#".
     const address = () => this.#page.url().split('#', 1)[0];
-    const [start, before] = [address(), await this.#readLines(ref)];
-    const report = await this.#perform(action);
-    if (address() !== start) return report;
+    const start = address();
+    // The page answers in order, and each action begins with a question to it.
+    const reading = this.access.evaluateAt(ref ?? '', buildLinesScript).catch(() => undefined);
+    const { lines = [], ...report } = await this.#perform(action);
+    const before = await reading;
+    if (!before || address() !== start) return report;
     const { value = '', messages = [] } = report;
-    const after = await withTimeout(this.#readLines(ref), REACTION_MS, () => before).catch(() => before);
-    const lines = [...after].filter(
-      (line) => !before.has(line) && !value.includes(line) && !messages.some((message) => line.includes(message)),
+    const known = new Set(before);
+    const added = lines.filter(
+      (line) => !known.has(line) && !value.includes(line) && !messages.some((message) => line.includes(message)),
     );
     // Pop-ups come last.
-    const all = new Set([...messages, ...lines.slice(-MAX_NEW_LINES)]);
+    const all = new Set([...messages, ...added.slice(-MAX_NEW_LINES)]);
     return { ...report, ...(all.size > 0 && { messages: [...all] }) };
-  }
-
-  /** The lines that the user can read, each of them once. */
-  async #readLines(ref = ''): Promise<Set<string>> {
-    const found = await this.access.evaluateAt(ref, () => buildTextScript(undefined, MAX_TEXT));
-    const lines = (found?.text ?? '').split(/[\n\t]+/).map((line) => line.trim().slice(0, MAX_LINE));
-    return new Set(lines.filter(Boolean));
   }
 
   async #perform(action: Exclude<BrowserTabAction, { action: 'scroll' }>): Promise<ActionReport> {
@@ -151,8 +147,7 @@ export class PageDriver {
         return this.#clickTarget(action);
       case 'hover':
         await this.access.mouse({ type: 'mouseMoved', ...(await this.#resolvePoint(action)), ...NO_BUTTON });
-        await this.#awaitReaction().catch(() => undefined);
-        return {};
+        return { lines: (await this.#readOutcome(action.ref ?? 'target')).lines };
       case 'type':
         return this.#type(action);
       case 'press': {
@@ -172,9 +167,11 @@ export class PageDriver {
   }
 
   /** A page that is asking the user or being replaced can't tell what the action has left. */
-  async #readOutcome(ref: string): Promise<Outcome> {
+  async #readOutcome(ref: string, sentAt = Date.now()): Promise<Outcome> {
     const read = async () => {
-      await this.#awaitReaction();
+      await delay(REFUSAL_MS - Math.min(Date.now() - sentAt, CONFIRMATION_MS));
+      // A message that no longer holds may still be fading out.
+      await this.#settle();
       return this.access.evaluateAt(ref, buildOutcomeScript);
     };
     return read().catch(() => ({ state: 'unknown' }));
@@ -183,14 +180,9 @@ export class PageDriver {
   async #clickTarget({ ref, doubleClick, ...at }: BrowserTabAction & { action: 'click' }): Promise<ActionReport> {
     const point = await this.#resolvePoint({ ref, ...at }, true);
     const clicked = ref ? undefined : await this.access.evaluate(buildMarkTargetScript(point));
+    const sentAt = Date.now();
     await this.#click(point, doubleClick);
-    return { clicked, ...(await this.#readOutcome(ref ?? 'target')) };
-  }
-
-  /** A message that no longer holds may still be fading out. */
-  async #awaitReaction(): Promise<void> {
-    await delay(REFUSAL_MS);
-    await this.#settle();
+    return { clicked, ...(await this.#readOutcome(ref ?? 'target', sentAt)) };
   }
 
   /** A list or dialog that is just opening has neither its place nor its full content. */
@@ -201,11 +193,9 @@ export class PageDriver {
   }
 
   async #resolvePoint({ ref, x, y }: ActionTarget, isClick = false, isPlace = false): Promise<Point> {
-    if (!ref) {
-      if (x === undefined || y === undefined) throw badRequest('需要 ref 或 x/y');
-      return { x, y };
-    }
+    if (!ref && (x === undefined || y === undefined)) throw badRequest('需要 ref 或 x/y');
     await this.#settle();
+    if (!ref) return { x: x!, y: y! };
     // What covers the element may be a dialog that is just closing.
     for (const deadline = Date.now() + UNCOVER_MS; ; await delay(POLL_MS)) {
       const found = await this.access.evaluateAt(ref, (own) => buildResolveRefScript(own, isPlace));

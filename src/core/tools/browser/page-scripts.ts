@@ -46,6 +46,7 @@ export const buildSetControlValueScript = (ref: string, value: string) => call(s
 export const buildInspectTargetScript = (ref: string) => call(inspectTarget, ref, SIGHT);
 export const buildMarkTargetScript = (point?: Point) => call(markTarget, point, SIGHT);
 export const buildOutcomeScript = (ref: string) => call(readOutcome, ref, SIGHT);
+export const buildLinesScript = () => call((sight: Sight) => sight.lines(), SIGHT);
 export const buildKeepRowScript = (ref: string) => call(keepRow, ref, SIGHT);
 export const buildViewScript = () => call(readView);
 export const buildFocusedFieldScript = () => call(readFocusedField, SIGHT);

@@ -171,6 +171,8 @@ export interface Outcome {
   state?: 'checked' | 'unchecked' | 'selected' | 'expanded' | 'collapsed' | 'gone' | 'unknown';
   /** Why the page refuses what was entered, and other messages that it shows. */
   messages?: string[];
+  /** What the user can read in the page. */
+  lines?: string[];
 }
 
 export function readOutcome(ref: string, sight: Sight): Outcome {
@@ -184,7 +186,6 @@ export function readOutcome(ref: string, sight: Sight): Outcome {
     if (element.matches('[role=alert]')) {
       return element.checkVisibility({ opacityProperty: true }) ? collapse(field.innerText) : '';
     }
-    if (!element.matches('input:user-invalid, select:user-invalid, textarea:user-invalid')) return '';
     const name = field.labels?.[0]?.textContent ?? (field.getAttribute('aria-label') || field.placeholder);
     return [collapse(name), field.validationMessage].filter(Boolean).join('：');
   }
@@ -219,10 +220,12 @@ export function readOutcome(ref: string, sight: Sight): Outcome {
   }
 
   const element = sight.refs.get(ref);
-  const messages = new Set([...sight.elements()].map((each) => shorten(messageOf(each))).filter(Boolean));
+  const refusing = sight.findAll('[role=alert], input:user-invalid, select:user-invalid, textarea:user-invalid');
+  const messages = new Set(refusing.map((each) => shorten(messageOf(each))).filter(Boolean));
   return {
     ...(element ? describe(element) : { state: 'gone' }),
     ...(messages.size > 0 && { messages: [...messages].slice(0, MAX_MESSAGES) }),
+    lines: sight.lines(),
   };
 }
 

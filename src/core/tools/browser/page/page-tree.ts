@@ -36,6 +36,24 @@ export function createPageTree() {
     }
   }
 
+  /** Returns the elements that have a shadow tree or document of their own. Looking for them takes most of the time. */
+  function hostsIn(root: ParentNode): Element[] {
+    const hosts: Element[] = [];
+    for (const element of root.querySelectorAll('*'))
+      if (element.shadowRoot || 'contentDocument' in element) hosts.push(element);
+    return hosts;
+  }
+
+  /** Looks in the page, its frames and its shadow trees. */
+  function findAll(selector: string, root: Document | ShadowRoot = document): Element[] {
+    const found = [...root.querySelectorAll(selector)];
+    for (const host of hostsIn(root)) {
+      const inner = host.shadowRoot ?? (host.checkVisibility() ? documentIn(host) : null);
+      if (inner) found.push(...findAll(selector, inner));
+    }
+    return found;
+  }
+
   function originOf({ defaultView }: Document): Point {
     const origin = { x: 0, y: 0 };
     let frame = defaultView?.frameElement;
@@ -142,13 +160,21 @@ export function createPageTree() {
     const texts = [own];
     // An element that leaves its place to its children doesn't count as visible.
     const isShown = (part: Element) => part.checkVisibility() || getComputedStyle(part).display === 'contents';
-    for (const part of [element, ...element.querySelectorAll('*')]) {
+    for (const part of [element, ...hostsIn(element)]) {
       // An SVG document has no body, and its text would include its styles and scripts.
       const body = documentIn(part)?.body;
       const inner = part.shadowRoot?.children ?? (body && [body]);
       if (inner && isShown(part)) texts.push(...[...inner].filter(isShown).map(textOf));
     }
     return texts.join('\n');
+  }
+
+  /** The lines that the user can read, each of them once. */
+  function lines(): string[] {
+    const MAX_LINE = 100;
+    const text = document.body ? textOf(document.body) : '';
+    const all = text.split(/[\n\t]+/).map((line) => line.trim().slice(0, MAX_LINE));
+    return [...new Set(all.filter(Boolean))];
   }
 
   return {
@@ -161,7 +187,9 @@ export function createPageTree() {
     topmostAt,
     focused,
     find,
+    findAll,
     asShown,
     textOf,
+    lines,
   };
 }
