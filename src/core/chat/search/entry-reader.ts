@@ -50,10 +50,11 @@ export function createEntryReader(deps: EntryReaderDeps) {
       isNeeded: MarkdownTest,
     ): Promise<SearchTextEntry[]> {
       const entries = await readStored(conversation, isCancelled, signal);
+      const needed = entries.filter((entry) => entry.isMarkdown && isNeeded(entry));
+      if (needed.length === 0) return entries;
       // Imported lazily to keep the Markdown parser off the startup path.
       const { makeReadable } = await import('./message-text.ts');
-      for (const entry of entries) {
-        if (!entry.isMarkdown || !isNeeded(entry.text)) continue;
+      for (const entry of needed) {
         await pause();
         // Another search may have done so meanwhile.
         if (entry.isMarkdown) makeReadable(entry);

@@ -6,9 +6,11 @@ export interface SearchTextEntry extends Pick<ChatMessage, 'id' | 'role' | 'crea
   text: string;
   /** Whether `text` is the Markdown of an answer that can't say the last keyword, and not yet what the user reads. */
   isMarkdown?: boolean;
+  /** Characters that the Markdown doesn't have in this order. */
+  lacks?: string;
 }
 
-export type MarkdownTest = (markdown: string) => boolean;
+export type MarkdownTest = (answer: SearchTextEntry) => boolean;
 
 const SNIPPET_CONTEXT = 48;
 const SNIPPET_LENGTH = 180;
@@ -25,9 +27,14 @@ export function foldSpaces(text: string): string {
  */
 export function createMarkdownTest(keyword: string): MarkdownTest {
   const characters = keyword.match(/[\p{Lo}\p{Nd}]/gu) ?? [];
-  return (markdown) => {
+  const wanted = characters.join('');
+  return (answer) => {
+    // Most searches only add a character to the last one.
+    if (answer.lacks && wanted.startsWith(answer.lacks)) return false;
     let at = -1;
-    return characters.every((each) => (at = markdown.indexOf(each, at + 1)) >= 0);
+    const mayMatch = characters.every((each) => (at = answer.text.indexOf(each, at + 1)) >= 0);
+    if (!mayMatch) answer.lacks = wanted;
+    return mayMatch;
   };
 }
 
