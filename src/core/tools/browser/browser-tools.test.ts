@@ -30,7 +30,7 @@ function createControl() {
       title: () => '',
       localFiles: () => [],
       load: async () => undefined,
-      evaluate: async (script) => !script.includes('getAnimations') && {},
+      evaluate: async (script) => !script.includes('getAnimations') && [],
       send: () => Promise.reject(new Error('no')),
       onNavigated: (listener) => (page.navigate = listener),
       dialog: () => undefined,
