@@ -8,15 +8,15 @@ type FileState = Pick<Stats, 'size' | 'mtimeMs'>;
 
 /** Tells later whether a file still has the same content. Its time isn't enough, because programs also save unchanged files. */
 export interface ContentMark extends FileState {
-  /** Undefined if the file was changed before it could be read. */
+  /** Undefined until the file has been read, and if it was changed before. */
   digest?: string;
 }
 
-/** `file` is the file's state while it had the content that counts. */
-export async function markContent(path: string, { size, mtimeMs }: FileState): Promise<ContentMark> {
+/** Returns undefined if the file has changed since it had the given state. */
+export async function digestContent(path: string, { size, mtimeMs }: FileState): Promise<string | undefined> {
   const digest = await blockDigestOf(path);
   const now = await stat(path).catch(() => undefined);
-  return { size, mtimeMs, digest: now?.size === size && now.mtimeMs === mtimeMs ? digest : undefined };
+  return now?.size === size && now.mtimeMs === mtimeMs ? digest : undefined;
 }
 
 export async function hasContent(path: string, now: FileState, mark: ContentMark): Promise<boolean> {

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -28,6 +28,17 @@ test('every file of a large folder is found again, also after a restart', async 
   const find = (held: LocalCopies) => Promise.all(added.map(({ id, path }) => held.downloaded(id, path)));
   expect(await find(copies)).toMatchObject(expected);
   await expect.poll(() => find(new LocalCopies(dir))).toMatchObject(expected);
+});
+
+test('nobody waits for the digest of a large file, which later tells that it was saved without a change', async () => {
+  const { dir, copies } = await setUp();
+  const path = join(dir, 'film.mp4');
+  await writeFile(path, Buffer.alloc(64 * 1024 * 1024));
+  await copies.addDownload({ id: 'film', path, version, file: await stat(path) }, path);
+  expect((await copies.at(path))?.original.digest).toBeUndefined();
+  await expect.poll(async () => (await copies.at(path))?.original.digest).toBeDefined();
+  await utimes(path, 1, 1);
+  expect(await copies.at(path)).toMatchObject({ isChanged: false });
 });
 
 test('a copy that was opened long ago is deleted, unless it has changes, was opened again or is about to be sent', async () => {

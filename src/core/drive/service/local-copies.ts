@@ -3,13 +3,15 @@ import { rm, rmdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { StateFile } from '#core/base';
 import { type Fields, itemsOf, textOf } from '#shared/lib/fields';
-import { type ContentMark, hasContent, markContent } from '../content-mark.ts';
+import { type ContentMark, digestContent, hasContent } from '../content-mark.ts';
 import type { DriveVersion } from '../rest/replies.ts';
 import { driveFolders } from './folders.ts';
 
 /** Enough for several large folders: a folder that doesn't fit would be downloaded again as a whole. */
 const MAX_DOWNLOADS = 10_000;
 const SAVE_DELAY_MS = 500;
+/** Reading a larger file takes noticeable time, for which nobody waits. */
+const LARGE_BYTES = 32 * 1024 * 1024;
 const UNUSED_MS = 7 * 24 * 3600 * 1000;
 
 const RECORDS = 'drive-copies.json';
@@ -82,11 +84,11 @@ export class LocalCopies {
 
   /** `wanted` is the path that the file would have if its name had been free. */
   async addDownload(copy: NewCopy, wanted: string): Promise<void> {
-    this.#put({ ...(await recordOf(copy)), wanted });
+    this.#put({ ...(await this.#recordOf(copy)), wanted });
   }
 
   async addOpened(copy: NewCopy): Promise<void> {
-    this.#put({ ...(await recordOf(copy)), openedAt: Date.now() });
+    this.#put({ ...(await this.#recordOf(copy)), openedAt: Date.now() });
   }
 
   /** Keeps an opened copy from being swept. */
@@ -96,7 +98,7 @@ export class LocalCopies {
 
   /** The copy was uploaded, perhaps as another file. */
   async rebase(copy: NewCopy): Promise<void> {
-    this.#update(copy.path, await recordOf(copy));
+    this.#update(copy.path, await this.#recordOf(copy));
   }
 
   /** Forgets the file's opened copies with their changes. They are swept like those without any. */
@@ -117,6 +119,14 @@ export class LocalCopies {
 
   close(): Promise<void> {
     return this.#file.close();
+  }
+
+  async #recordOf({ id, path, version, file }: NewCopy): Promise<Fields> {
+    const { size, mtimeMs } = file;
+    const reading = digestContent(path, file);
+    const isLarge = size > LARGE_BYTES;
+    if (isLarge) void reading.then((digest) => this.#update(path, { digest }));
+    return { id, path, modifiedAt: version?.modifiedAt, size, mtimeMs, digest: isLarge ? undefined : await reading };
   }
 
   #put(copy: Fields): void {
@@ -143,10 +153,6 @@ export async function sweepOpenedCopies(userRoot: string, isUnsent: (name: strin
   const copies = new LocalCopies(userRoot);
   await copies.sweep(isUnsent).catch(() => undefined);
   await copies.close();
-}
-
-async function recordOf({ id, path, version, file }: NewCopy): Promise<Fields> {
-  return { id, path, modifiedAt: version?.modifiedAt, ...(await markContent(path, file)) };
 }
 
 /** Returns undefined if the file is gone. */
