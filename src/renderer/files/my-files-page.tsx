@@ -115,6 +115,7 @@ function usePageLife() {
   useEffect(() => {
     usePage.setState({ isOpen: true });
     browsing.refreshCloud();
+    void browsing.loadLocal();
     return () => {
       usePage.setState({ isOpen: false, dialog: undefined, auth: undefined });
       browsing.reset();
