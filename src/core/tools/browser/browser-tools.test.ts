@@ -140,6 +140,19 @@ test("a ref stays with its frame when the page's text is read after another fram
   expect(await access.evaluateAt('f2e1', () => 'name')).toBe('form');
 });
 
+test('what a refused form says is read once the page that came back has a text', async () => {
+  const { control, pages, addPage } = createControl();
+  const { id } = addPage('http://a/');
+  const texts = [['登记'], [], ['登记', '姓名已被登记']];
+  pages[id]!.send = async () => undefined as never;
+  pages[id]!.evaluate = async (script) => {
+    if (script.startsWith('(function readOutcome')) return { state: 'gone', lines: [] };
+    return /^\(\(sight\) => sight.lines/.test(script) ? texts.shift() : false;
+  };
+  control.registerTab('t', id, 'c');
+  expect(await control.act('c', 't', { action: 'press', key: 'Enter' })).toMatchObject({ messages: ['姓名已被登记'] });
+});
+
 test.each([
   ['RETURN', { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13 }],
   ['ctrl+shift+tab', { key: 'Tab', code: 'Tab', windowsVirtualKeyCode: 9, modifiers: 10 }],

@@ -31,8 +31,8 @@ const REACTION_MS = 1000;
 const POLL_MS = 50;
 /** How long after its cause the browser may report a download or a request for a file. */
 const REFUSAL_MS = 150;
-/** A page handles a click at once, but the browser confirms it only with one of the next frames. */
-const CONFIRMATION_MS = 30;
+/** A page handles a click at once, but the browser confirms it only with the next frame. */
+const CONFIRMATION_MS = 20;
 /** How long a list may take to load more once its end has been reached. */
 const GROWTH_MS = 3000;
 const MAX_NEW_LINES = 10;
@@ -131,14 +131,26 @@ export class PageDriver {
     const { lines = [], ...report } = await this.#perform(action);
     const before = await reading;
     if (!before || address() !== start) return report;
+    const after = lines.length > 0 || before.length === 0 ? lines : await this.#readNewDocument(ref);
     const { value = '', messages = [] } = report;
     const known = new Set(before);
-    const added = lines.filter(
+    const added = after.filter(
       (line) => !known.has(line) && !value.includes(line) && !messages.some((message) => line.includes(message)),
     );
     // Pop-ups come last.
     const all = new Set([...messages, ...added.slice(-MAX_NEW_LINES)]);
     return { ...report, ...(all.size > 0 && { messages: [...all] }) };
+  }
+
+  /** A form that the server refuses often comes back at the same address, and has no text at first. */
+  async #readNewDocument(ref = ''): Promise<string[]> {
+    for (const deadline = Date.now() + REACTION_MS; Date.now() < deadline; await delay(POLL_MS)) {
+      if (this.access.question()) break;
+      const reading = this.access.evaluateAt(ref, buildLinesScript).catch(() => []);
+      const lines = await withTimeout(reading, REACTION_MS, () => []);
+      if (lines.length > 0) return lines;
+    }
+    return [];
   }
 
   async #perform(action: Exclude<BrowserTabAction, { action: 'scroll' }>): Promise<ActionReport> {
