@@ -10,14 +10,18 @@ const version = { size: 1, modifiedAt: '2026-01-02T00:00:00.000Z' };
 
 async function setUp() {
   const dir = await mkdtemp(join(tmpdir(), 'copies-'));
-  onTestFinished(() => rm(dir, { recursive: true, force: true }));
+  const copies = new LocalCopies(dir);
+  onTestFinished(async () => {
+    await copies.close();
+    await rm(dir, { recursive: true, force: true });
+  });
   async function write(name: string) {
     const path = join(dir, name);
     await mkdir(dirname(path), { recursive: true });
     await writeFile(path, 'x');
     return { id: name, path, version, file: await stat(path) };
   }
-  return { dir, write, copies: new LocalCopies(dir) };
+  return { dir, write, copies };
 }
 
 test('every file of a large folder is found again, also after a restart', async () => {
