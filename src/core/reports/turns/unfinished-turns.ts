@@ -72,6 +72,7 @@ export class UnfinishedTurns {
   }
 
   delete(syncInteractionId: string): void {
+    this.#own.delete(syncInteractionId);
     this.#file.note((turns) => without(turns, syncInteractionId));
   }
 
