@@ -45,14 +45,7 @@ export function createPageTree() {
   }
 
   /** Looks in the page, its frames and its shadow trees. */
-  function findAll(selector: string, root: Document | ShadowRoot = document): Element[] {
-    const found = [...root.querySelectorAll(selector)];
-    for (const host of hostsIn(root)) {
-      const inner = host.shadowRoot ?? (host.checkVisibility() ? documentIn(host) : null);
-      if (inner) found.push(...findAll(selector, inner));
-    }
-    return found;
-  }
+  const findAll = (selector: string) => [...elementsOf(document)].filter((element) => element.matches(selector));
 
   function originOf({ defaultView }: Document): Point {
     const origin = { x: 0, y: 0 };
