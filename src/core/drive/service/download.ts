@@ -132,7 +132,8 @@ export function createDriveDownload(deps: DownloadDeps) {
     }
     const result = await fetchFile(id, { destDir, fileName, version }, input, signal);
     if (!result.ok) return result;
-    const outdated = await copies.downloaded(id, wanted);
+    // The user may have changed it meanwhile.
+    const outdated = copy && (await copies.downloaded(id, wanted));
     const isReplaced =
       outdated?.isChanged === false &&
       (await rename(result.path, outdated.path).then(
