@@ -132,8 +132,7 @@ export function createDriveDownload(deps: DownloadDeps) {
     }
     const result = await fetchFile(id, { destDir, fileName, version }, input, signal);
     if (!result.ok) return result;
-    // The user may have changed it meanwhile.
-    const outdated = copy && (await copies.downloaded(id, wanted));
+    const outdated = await copies.downloaded(id, wanted, result.path);
     const isReplaced =
       outdated?.isChanged === false &&
       (await rename(result.path, outdated.path).then(

@@ -60,10 +60,13 @@ export class LocalCopies {
     this.#file = new StateFile(join(userRoot, fileName), FORMAT);
   }
 
-  /** Returns the latest copy that was downloaded for `wanted`. It may have a numbered name. */
-  async downloaded(id: string, wanted: string): Promise<LocalCopy | undefined> {
+  /**
+   * Returns the latest copy that was downloaded for `wanted`. It may have a numbered name. A copy at `newPath` is gone,
+   * because another file has been written there.
+   */
+  async downloaded(id: string, wanted: string, newPath?: string): Promise<LocalCopy | undefined> {
     const copy = (await this.#file.open()).find((each) => each.id === id && each.wanted === wanted);
-    return copy && describe(copy);
+    return copy && copy.path !== newPath ? describe(copy) : undefined;
   }
 
   /** Returns the copy in which the user has changed the file, or else the latest. Rejects if the records can't be read. */
