@@ -52,8 +52,6 @@ export function createPreviews(deps: PreviewsDeps) {
       roots: deps.warmRoots,
       convert: (file: string, mtimeMs: number) => client.warmCache(file, mtimeMs, 'docx'),
       log: logOfficePreview,
-      // On Linux, Node emulates a recursive watch by walking the whole tree synchronously.
-      watchesRecursively: isWindows,
     };
     startDocxPreviewWarming(warmingDeps, process.env.ZARN_DOCX_WARM, signal);
   }

@@ -3,7 +3,8 @@ import { basename, dirname } from 'node:path';
 
 /**
  * Calls `onChange` whenever the file may have changed. Watches the folder, because the file may not exist yet and may be
- * replaced on each write. Throws if the folder can't be watched.
+ * replaced on each write. It must be a folder of the application, as Windows can't move a watched one. Throws if the folder
+ * can't be watched.
  */
 export function watchFile(file: string, onChange: () => void): () => void {
   const name = basename(file);

@@ -26,9 +26,6 @@ export class WarmQueue {
   /** Maps a path key to the rounded mtime of the version that was last warmed. */
   readonly #warmed = new BoundedMap<number>(WARMED_LIMIT);
   readonly #capacityWaiters: (() => void)[] = [];
-  #active: string | undefined;
-  /** The active file changed during its conversion. */
-  #dirty = false;
   #pumping: Promise<void> | undefined;
 
   constructor(deps: WarmQueueDeps, stopped: AbortSignal) {
@@ -44,21 +41,16 @@ export class WarmQueue {
     return this.#pending.size;
   }
 
-  /** Returns false if the queue is full. Files other than documents are ignored. */
-  offer(file: string): boolean {
-    if (this.#stopped.aborted || !DOCX_RE.test(this.#deps.folders.path.basename(file))) return true;
-    if (file === this.#active) return (this.#dirty = true);
-    if (this.#pending.has(file)) return true;
-    if (this.#pending.size >= QUEUE_CAPACITY) return false;
+  /** Waits for room in the queue. Files other than documents are ignored. */
+  async enqueue(file: string): Promise<void> {
+    if (!DOCX_RE.test(this.#deps.folders.path.basename(file))) return;
+    while (this.#pending.size >= QUEUE_CAPACITY) {
+      await new Promise<void>((resolve) => this.#capacityWaiters.push(resolve));
+    }
+    if (this.#stopped.aborted) return;
     this.#pending.add(file);
     this.counts.docx += 1;
     this.#pumping ??= this.#drainPending();
-    return true;
-  }
-
-  /** Waits for room in the queue. */
-  async enqueue(file: string): Promise<void> {
-    while (!this.offer(file)) await new Promise<void>((resolve) => this.#capacityWaiters.push(resolve));
   }
 
   async drained(): Promise<void> {
@@ -69,13 +61,10 @@ export class WarmQueue {
     // The iteration also visits the files that are added meanwhile.
     for (const file of this.#pending) {
       this.#pending.delete(file);
-      this.#active = file;
-      this.#dirty = false;
       this.#wakeWaiters();
       await this.#warmOne(file).catch(() => (this.counts.failed += 1));
-      if (this.#dirty && !this.#stopped.aborted) this.#pending.add(file);
     }
-    this.#active = this.#pumping = undefined;
+    this.#pumping = undefined;
   }
 
   async #warmOne(file: string): Promise<void> {

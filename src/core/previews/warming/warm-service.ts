@@ -1,15 +1,11 @@
-import { type FSWatcher, watch } from 'node:fs';
 import { opendir, realpath, stat } from 'node:fs/promises';
-import { checkOnDrive, measureSync } from '#core/base';
+import { checkOnDrive } from '#core/base';
 import { mapLimited, singleFlight } from '#shared/lib/async';
-import { errorMessage } from '#shared/lib/errors';
 import { canonicalizeRoots, pathKey } from './roots.ts';
 import { WarmQueue, type WarmQueueDeps, emptyCounts } from './warm-queue.ts';
 
 export interface WarmServiceDeps extends WarmQueueDeps {
   roots(): Promise<string[]>;
-  /** Otherwise only a root's own files are watched, and the rounds find the others. */
-  watchesRecursively: boolean;
 }
 
 export const DOCX_WARM_SCAN_INTERVAL_MS = 60_000;
@@ -21,12 +17,15 @@ const ROOT_FAILURE_THRESHOLD = 2;
 const ROOT_CHECK_CONCURRENCY = 8;
 const SKIP_DIRS = new Set(['.git', 'node_modules', '.zarn-thumb', 'preview-docx-cache']);
 
-/** Converts the documents in the user's folders in the background, so that a preview finds its PDF in the cache. */
+/**
+ * Converts the documents in the user's folders in the background, so that a preview finds its PDF in the cache. It looks
+ * for them again and again instead of watching the folders. On Windows, a watched folder can't be moved with the one
+ * above it, nor can its drive be ejected.
+ */
 export class DocxWarmService {
   readonly #deps: WarmServiceDeps;
   readonly #stopped = new AbortController();
   readonly #queue: WarmQueue;
-  readonly #watchers = new Map<string, FSWatcher>();
   readonly #rootFailures = new Map<string, number>();
   #lastCanonicalRootKeys = '';
   /** The number of rounds to leave out after a long one. */
@@ -52,7 +51,6 @@ export class DocxWarmService {
   stop(): void {
     this.#stopped.abort();
     clearInterval(this.#timer);
-    for (const root of this.#watchers.keys()) this.#closeWatcher(root);
   }
 
   /** Updates the roots and warms them. Concurrent calls share one round. A failure is left to the next round. */
@@ -67,24 +65,26 @@ export class DocxWarmService {
     const { roots, merged } = canonicalizeRoots(this.#deps.folders, real);
     if (this.#isStopped) return;
     const eligible = this.#dropFailing(roots);
-    const isWatched = (root: string) => Number(this.#watchers.has(root));
-    const kept = eligible.toSorted((a, b) => isWatched(b) - isWatched(a)).slice(0, MAX_WARM_ROOTS);
-    for (const root of this.#watchers.keys()) if (!kept.includes(root)) this.#closeWatcher(root);
+    const kept = eligible.slice(0, MAX_WARM_ROOTS);
     const valid = await mapLimited(kept, ROOT_CHECK_CONCURRENCY, (root) => this.#validate(root));
     if (this.#isStopped) return;
 
     const [capped, unavailable] = [eligible.length - kept.length, roots.length - eligible.length];
     const skipped = valid.filter((isValid) => !isValid).length;
-    const sizes = { watched: this.#watchers.size, roots: kept.length };
     if (capped > 0) this.#log('roots-capped', { dropped: capped, max: MAX_WARM_ROOTS });
-    this.#log('roots-refresh-complete', { ...sizes, merged, capped, unavailable, skipped });
+    this.#log('roots-refresh-complete', { roots: kept.length, merged, capped, unavailable, skipped });
     if (this.#pausedRounds > 0) {
       this.#pausedRounds -= 1;
       return;
     }
-    const losses = { rootsMerged: merged, rootsCapped: capped, rootsUnavailable: unavailable, rootsSkipped: skipped };
     const readable = kept.filter((_, index) => valid[index]);
-    await this.#runRound(readable, { ...sizes, ...losses });
+    await this.#runRound(readable, {
+      roots: kept.length,
+      rootsMerged: merged,
+      rootsCapped: capped,
+      rootsUnavailable: unavailable,
+      rootsSkipped: skipped,
+    });
   }
 
   /** A root that keeps failing is tried again only when the set of roots changes. */
@@ -103,12 +103,10 @@ export class DocxWarmService {
     const key = pathKey(this.#deps.folders, root);
     try {
       if (!(await checkOnDrive(root, () => stat(root))).isDirectory()) throw new Error('not a folder');
-      if (!this.#watchers.has(root) && !this.#isStopped) this.#watchRoot(root);
       this.#rootFailures.delete(key);
       return true;
     } catch {
       this.#rootFailures.set(key, (this.#rootFailures.get(key) ?? 0) + 1);
-      this.#closeWatcher(root);
       return false;
     }
   }
@@ -144,28 +142,6 @@ export class DocxWarmService {
       // An unreadable folder is skipped.
     }
     return entries;
-  }
-
-  #watchRoot(root: string): void {
-    const { folders, watchesRecursively: recursive } = this.#deps;
-    const watcher = measureSync('fs.watch', root, () => watch(root, { recursive, persistent: false }));
-    this.#watchers.set(root, watcher);
-    watcher.on('change', (_, name) => {
-      if (typeof name !== 'string') return;
-      const path = folders.path.resolve(root, name);
-      // Windows reports a deleted root without end, until its watcher is closed.
-      if (pathKey(folders, path) === pathKey(folders, root)) this.#closeWatcher(root);
-      else this.#queue.offer(path);
-    });
-    watcher.on('error', (error) => {
-      if (this.#watchers.get(root) === watcher) this.#closeWatcher(root);
-      this.#log('watch-error', { root: JSON.stringify(root), error: errorMessage(error) });
-    });
-  }
-
-  #closeWatcher(root: string): void {
-    this.#watchers.get(root)?.close();
-    this.#watchers.delete(root);
   }
 
   #log(event: string, fields: Record<string, string | number> = {}): void {

@@ -27,7 +27,6 @@ beforeEach(async () => {
       return convert(file);
     },
     log: (line) => lines.push(line),
-    watchesRecursively: false,
   });
 });
 afterEach(async () => {
@@ -77,14 +76,14 @@ test('the walk waits for room in the queue instead of dropping documents', async
   expect(await round()).toContain('hits=80');
 });
 
-test('a watched document is warmed between rounds, and again if it changes during its conversion', async () => {
-  await round();
+test('a document that changes during its conversion is warmed again by the next round', async () => {
+  await put('a.docx');
   convert = async (file) => {
     if (converted.length === 1) await utimes(file, 1, 1);
     return 'converted';
   };
-  await put('new.docx');
-  await expect.poll(() => lines.at(-1), { timeout: 30_000 }).toMatch(/^warm-complete .* mtimeMs=1000$/);
+  await round();
+  expect(await round()).toContain('warmedSkips=0 hits=0 converted=1');
 });
 
 test('warms a document under its real path if the folder is reached through a link', async () => {

@@ -137,13 +137,12 @@ export class ReviewGitService {
     const watchId = `rw-${randomUUID()}`;
     const watch = new WorktreeWatch({
       watchId,
-      root,
       fingerprint: () => this.fingerprint(root),
       log: this.#deps.log,
       onChanged: () => onChanged(watchId),
     });
     this.#watches.set(watchId, watch);
-    const [branch] = await Promise.all([this.currentBranch(root), watch.check('start')]);
+    const [branch] = await Promise.all([this.currentBranch(root), watch.start()]);
     this.#deps.log(`订阅已建立 id=${watchId} branch=${branch || '(无)'} root=${root}`);
     return { watchId, branch };
   }

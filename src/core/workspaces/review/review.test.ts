@@ -220,34 +220,31 @@ test.each(['', ' ', '-f', 'refs/heads/-f', 'refs/remotes/origin/--force', 'main.
   },
 );
 
-test('notifies about file changes and commits until unwatched', async () => {
+test('notifies about file changes and commits', async () => {
   await put('a', 'x');
   commit();
   const changes: string[] = [];
   const { watchId, branch } = await service.watch(top, (id) => changes.push(id));
   expect(branch).toBe('main');
-  await put('.git/note', 'x');
   await put('folder/b', 'y');
-  await vi.waitFor(() => expect(changes).toEqual([watchId]));
-  expect(lines.filter((line) => line.includes('.git'))).toEqual([]);
+  await expect.poll(() => changes).toEqual([watchId]);
   commit();
-  await vi.waitFor(() => expect(changes.length).toBeGreaterThan(1));
+  await expect.poll(() => changes.length).toBeGreaterThan(1);
   service.unwatch(watchId);
-  const countBefore = changes.length;
-  await put('c', 'z');
-  await new Promise((resolve) => setTimeout(resolve, 1000));
-  expect(changes).toHaveLength(countBefore);
 });
 
-test('polls a folder that cannot be watched', async () => {
+test('a closed watch reads no more fingerprints', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const onChanged = vi.fn();
-  const [root, fingerprint] = [join(home, 'gone'), async () => String(Date.now())];
-  const watch = new WorktreeWatch({ watchId: 'w', root, fingerprint, log: (line) => lines.push(line), onChanged });
-  await vi.advanceTimersByTimeAsync(15_000);
+  const fingerprint = vi.fn(async () => '');
+  const watch = new WorktreeWatch({ watchId: 'w', fingerprint, log: () => undefined, onChanged: vi.fn() });
+  await watch.start();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(fingerprint.mock.calls.length).toBeGreaterThan(2);
   watch.close();
-  expect([onChanged.mock.calls.length, lines[0]]).toEqual([2, expect.stringContaining('继续轮询')]);
+  fingerprint.mockClear();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(fingerprint).not.toHaveBeenCalled();
 });
 
 test.each([
