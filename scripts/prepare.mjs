@@ -6,13 +6,24 @@ import { fileURLToPath } from 'node:url';
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
-/** An older Node fails only after the installation, with an error that doesn't name the cause. */
-function requireNode() {
+/**
+ * Returns the version of Node that is needed instead of the given one, if any. An older one fails only after the
+ * installation, with an error that doesn't name the cause. On Windows, the versions before 24.13.1 end without an error
+ * when they delete a file whose path has, for example, a Chinese user name (https://github.com/nodejs/node/issues/58759).
+ */
+export function neededNode(version, platform) {
   const { engines } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  const isBefore = (other) => version.localeCompare(other, 'en', { numeric: true }) < 0;
   const oldest = engines.node.replace('>=', '');
-  if (process.versions.node.localeCompare(oldest, 'en', { numeric: true }) >= 0) return;
+  if (isBefore(oldest)) return oldest;
+  return platform === 'win32' && !isBefore('23') && isBefore('24.13.1') ? '24.13.1' : undefined;
+}
+
+function requireNode() {
+  const needed = neededNode(process.versions.node, process.platform);
+  if (!needed) return;
   console.error(
-    `PelvoDevu needs Node.js ${oldest} or later. This is ${process.versions.node}, from ${process.execPath}`,
+    `PelvoDevu needs Node.js ${needed} or later. This is ${process.versions.node}, from ${process.execPath}`,
   );
   process.exit(1);
 }
