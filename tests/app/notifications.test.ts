@@ -3,6 +3,7 @@ import { mkdir, readFile, readdir, rename, rm, writeFile } from 'node:fs/promise
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
+import { chooseEnvironment, startCloudTask } from '../support/cloud-tasks.ts';
 import {
   attachToWindow,
   computer,
@@ -25,7 +26,7 @@ printf '%s\\n' "$@" > "$name.new" && mv "$name.new" "$name"
 while true; do
   while [ ! -e "$name.choice" ]; do sleep 0.05; done
   cat "$name.choice" && rm "$name.choice"
-  case "$name" in *notify-send*) exit ;; esac
+  case "$name" in *notify-send*) rm "$name"; exit ;; esac
 done
 `;
 
@@ -114,6 +115,22 @@ test('a finished task notifies while the window is minimized, and a click opens 
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   expect(await page.getByRole('dialog').count()).toBe(0);
   await expect.poll(windowState).toBe('normal');
+});
+
+test.runIf(process.platform === 'linux').each([
+  ['on this computer', startTask, '崩溃'],
+  ['in the cloud', startCloudTask, '云端调用错误'],
+] as const)('a task that fails %s notifies, and a click opens it', async (_, start, prompt) => {
+  await minimize();
+  await start(page, prompt);
+  const task = page.url();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  const failed = await notification('任务未能完成，您可以回到PelvoDevu查看原因。');
+  await failed.choose('default');
+  await page.waitForURL(task);
+  await page.getByTestId('chat-error').waitFor();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await chooseEnvironment(page, '本地');
 });
 
 test.runIf(process.platform === 'linux')('pending approvals and questions trigger notifications', async () => {

@@ -57,8 +57,10 @@ export async function createFeatures(deps: FeaturesDeps) {
   const hasActiveRun = () => turns.all().length > 0;
   const common = { appVersion, appDir, resourcesDir, dataDir, platform, log, broadcast, services, routes: network };
 
-  const showRefusal = (conversationId: string, runId: string, error: string, errorCode?: string) =>
+  const showRefusal = (conversationId: string, runId: string, error: string, errorCode?: string) => {
     broadcast(IPC.chat.stream, { type: 'error', conversationId, runId, error, errorCode });
+    void notifications.maybeNotifyTaskFailed(conversationId);
+  };
 
   const account = createAccount({
     ...common,

@@ -17,7 +17,10 @@ import type { TurnModeration } from './turn-checks.ts';
 export interface EventSinkDeps {
   log: Log;
   moderation: TurnModeration;
-  notifications: Pick<TaskNotifications, 'maybeNotifyTaskComplete' | 'maybeNotifyTaskAttention'>;
+  notifications: Pick<
+    TaskNotifications,
+    'maybeNotifyTaskComplete' | 'maybeNotifyTaskFailed' | 'maybeNotifyTaskAttention'
+  >;
   broadcast: Broadcast;
   turns: Pick<TurnRegister, 'get' | 'observe' | 'of'>;
   missed: MissedEvents;
@@ -98,6 +101,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
           if (ended) missed.noteTurn({ ...ended, hasFailed: event.type === 'error' });
         }
         if (event.type === 'done') void notifications.maybeNotifyTaskComplete(event.conversationId);
+        if (event.type === 'error') void notifications.maybeNotifyTaskFailed(event.conversationId);
       };
       if (moderation.gateTerminalEvent(event.runId, release)) release(true);
       return;

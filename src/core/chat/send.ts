@@ -1,4 +1,5 @@
 import type { Log } from '#core/base';
+import type { TaskNotifications } from '#core/desktop';
 import { type FrameworkService, type PendingChatSend, type PendingChatSends, unlessCancelled } from '#core/frameworks';
 import type { Turn, TurnRegister } from '#core/turns';
 import type { WorkspaceRunLocks, WorkspaceService } from '#core/workspaces';
@@ -28,6 +29,7 @@ export interface SendDeps {
   waitForAgentRestart(): Promise<void>;
   /** Called once the agent has the question, which the window kept until then. */
   noteSent(conversationId: string): void;
+  notifications: Pick<TaskNotifications, 'maybeNotifyTaskFailed'>;
   broadcast: Broadcast;
 }
 
@@ -128,6 +130,7 @@ export function createSend(deps: SendDeps) {
       const failure = { type: 'error', error: errorMessage(error), errorCode: code } as const;
       const end = code === 'FRAMEWORK_CANCELLED' ? ({ type: 'aborted' } as const) : failure;
       deps.broadcast(IPC.chat.stream, { ...end, conversationId, runId, isUnsent: true });
+      if (end.type === 'error') void deps.notifications.maybeNotifyTaskFailed(conversationId);
       log.writeAudit({ ...audit, result: 'failed', errorCode: code ?? 'SEND_FAILED' });
       throw error;
     } finally {

@@ -66,6 +66,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     moderation,
     notifications: {
       maybeNotifyTaskComplete: async () => void steps.push('completion notified'),
+      maybeNotifyTaskFailed: async () => void steps.push('failure notified'),
       maybeNotifyTaskAttention: async () => void steps.push('attention notified'),
     },
     trace: () => {
@@ -139,6 +140,7 @@ test('rolls back billing and the trace when the agent rejects a send', async () 
     'billed',
     'bill FAILED',
     'trace cleared',
+    'failure notified',
     'conversation.send failed',
   ]);
 });
@@ -159,6 +161,16 @@ test('lists running turns for a reopened window and pushes how they end', async 
   await expect(chat.send('c', '再来', options)).rejects.toThrow('没有空位');
   expect(openIds()).toEqual([]);
   expect(shown.at(-1)).toMatchObject({ type: 'error', conversationId: 'c', error: '没有空位' });
+});
+
+test.each([
+  ['done', 'completion notified'],
+  ['error', 'failure notified'],
+  ['aborted', undefined],
+] as const)('a turn that ends as "%s" gives: %s', (type, notification) => {
+  const { steps, sink } = setUp();
+  sink({ type, conversationId: 'c', runId: 'r', error: '连接断开' });
+  expect(steps.find((step) => step.endsWith('notified'))).toBe(notification);
 });
 
 test('locks the folder until the turn ends or the send is rejected', async () => {

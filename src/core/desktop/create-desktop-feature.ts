@@ -4,9 +4,12 @@ import { createEmbeddedHandlers } from './embedded/handlers.ts';
 import type { Desktop } from './window/desktop.ts';
 
 /** The desktop itself opens before the features exist and closes before them, so this only adds its handlers. */
-export function createDesktopFeature({ shell, handlers, userArea, prefs }: Desktop, partitions: EmbeddedPartition[]) {
+export function createDesktopFeature(
+  { shell, handlers, userArea, notifications, prefs }: Desktop,
+  partitions: EmbeddedPartition[],
+) {
   return {
     handlers: { window: handlers, embedded: createEmbeddedHandlers(shell.embedded, partitions) },
-    userAreas: [userArea, prefs],
+    userAreas: [userArea, notifications, prefs],
   } satisfies Feature;
 }

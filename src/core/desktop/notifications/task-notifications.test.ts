@@ -12,11 +12,9 @@ function setUp(isForeground = async () => false) {
   const shown: DesktopNotification[] = [];
   const flashWindow = vi.fn();
   const presence = { notify: (notification: DesktopNotification) => void shown.push(notification), flashWindow };
-  return {
-    shown,
-    flashWindow,
-    notifications: new TaskNotifications({ presence, window: { isForeground }, windowPid: () => 7 }),
-  };
+  const notifications = new TaskNotifications({ presence, window: { isForeground }, windowPid: () => 7 });
+  void notifications.enter();
+  return { shown, flashWindow, notifications };
 }
 
 function approval(id: string, presentation: Partial<ApprovalRequest['presentation']> = {}) {
@@ -39,6 +37,20 @@ test('deduplicates notifications per conversation and skips them while the windo
   const unknown = setUp(() => Promise.reject(new Error('no response')));
   await unknown.notifications.maybeNotifyTaskComplete('a');
   expect(unknown.shown).toHaveLength(1);
+});
+
+test('a failure is told even right after a success, but not if signing out or quitting has caused it', async () => {
+  const { notifications, shown } = setUp();
+  await notifications.maybeNotifyTaskComplete('a');
+  await notifications.maybeNotifyTaskFailed('a');
+  expect(shown.map(({ title }) => title)).toEqual([
+    '任务已完成，您可以回到PelvoDevu查看结果。',
+    '任务未能完成，您可以回到PelvoDevu查看原因。',
+  ]);
+  const late = notifications.maybeNotifyTaskFailed('b');
+  await notifications.leave();
+  await late;
+  expect(shown).toHaveLength(2);
 });
 
 test('shows one notification with a count for a burst of approvals', async () => {

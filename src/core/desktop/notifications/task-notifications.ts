@@ -1,9 +1,11 @@
+import type { UserArea } from '#core/base';
 import { resolveCallGoal } from '#shared/chat/approval-goal';
 import type { EventOf } from '#shared/chat/events';
 import type { DesktopPresence } from '#shell';
 import {
   type NotificationCopy,
   TASK_COMPLETE_COPY,
+  TASK_FAILED_COPY,
   buildApprovalAttentionCopy,
   buildAskUserAttentionCopy,
   buildMobileMessageNotifyCopy,
@@ -20,19 +22,35 @@ const TASK_ATTENTION_DEDUPE_MS = 2000;
 const MOBILE_NOTIFY_DEDUPE_MS = 2000;
 
 /** Notifies about task results while the window is unfocused, once per burst. */
-export class TaskNotifications {
+export class TaskNotifications implements UserArea {
   readonly #deps: TaskNotificationsDeps;
   /** Time of the last notification, by conversation id. */
   readonly #lastNotifiedAt = new Map<string, number>();
+  readonly #lastFailureAt = new Map<string, number>();
   readonly #lastAttentionNotifyAt = new Map<string, number>();
   readonly #lastMobileNotifyAt = new Map<string, number>();
+  #isSignedIn = false;
 
   constructor(deps: TaskNotificationsDeps) {
     this.#deps = deps;
   }
 
+  async enter(): Promise<void> {
+    this.#isSignedIn = true;
+  }
+
+  /** Signing out and quitting end the running tasks, which is no news to the user. */
+  async leave(): Promise<void> {
+    this.#isSignedIn = false;
+  }
+
   maybeNotifyTaskComplete(conversationId: string): Promise<void> {
     return this.#notify(conversationId, this.#lastNotifiedAt, TASK_COMPLETE_DEDUPE_MS, () => TASK_COMPLETE_COPY);
+  }
+
+  /** Apart from the other one, because the next message of a queue may fail as soon as the last one is done. */
+  maybeNotifyTaskFailed(conversationId: string): Promise<void> {
+    return this.#notify(conversationId, this.#lastFailureAt, TASK_COMPLETE_DEDUPE_MS, () => TASK_FAILED_COPY);
   }
 
   /**
@@ -59,7 +77,7 @@ export class TaskNotifications {
   ): Promise<void> {
     const { presence, window, windowPid } = this.#deps;
     // If the focus state is unknown, notify anyway.
-    if (!conversationId || (await window.isForeground().catch(() => false))) return;
+    if (!conversationId || (await window.isForeground().catch(() => false)) || !this.#isSignedIn) return;
     const now = Date.now();
     if (now - (lastAt.get(conversationId) ?? -Infinity) < dedupeMs) return;
     lastAt.set(conversationId, now);

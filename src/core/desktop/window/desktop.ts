@@ -132,6 +132,7 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
     if (shell.windowPid) presence.windowOpened(shell.windowPid);
   };
   void onOpened();
+  const notifications = new TaskNotifications({ presence, window: shell.window, windowPid: () => shell.windowPid });
 
   return {
     shell,
@@ -166,10 +167,11 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
     dialogs,
     showSignIn: (url, callback, signal) => shell.showSignIn(url, callback, signal, (popup) => window.coverWith(popup)),
     prefs,
-    notifications: new TaskNotifications({ presence, window: shell.window, windowPid: () => shell.windowPid }),
+    notifications,
     requestQuit,
     closed: Promise.race([shell.closed, quitRequested]),
     async dispose() {
+      void notifications.leave();
       presence.dispose();
       window.dispose();
       await prefs.close();
