@@ -52,9 +52,9 @@ beforeEach(async ({ skip }) => {
   await press('Delete');
 });
 
-async function dropOn(name: string): Promise<void> {
+async function dropOn(name: string, target = input()): Promise<void> {
   const devTools = await page.context().newCDPSession(page);
-  const { x, y, width } = (await input().boundingBox())!;
+  const { x, y, width } = (await target.boundingBox())!;
   const data = { items: [], files: [pathOf(name)], dragOperationsMask: 1 };
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
     await devTools.send('Input.dispatchDragEvent', { type, x: x + width - 20, y: y + 10, data });
@@ -235,6 +235,45 @@ test('a picture pasted right before Enter goes with the message, which a second 
   await approve(page);
 });
 
+test('pictures stand where they were pasted, and only a paste replaces the selection', async () => {
+  await copyPicture();
+  await page.keyboard.type('旧文');
+  await press('Control+a');
+  await drop('拖入.txt');
+  await uploaded('拖入.txt');
+  await press('Control+a');
+  await press('Control+v');
+  await page.keyboard.type('是旧的 ', { delay: 80 });
+  await press('Control+v');
+  await page.keyboard.type('是新的', { delay: 80 });
+  await chip('截图-').nth(1).waitFor();
+  expect(await input().textContent()).toMatch(/^截图-[^是]*是旧的 截图-[^是]*是新的$/);
+});
+
+test('Enter sends what was there, and what is typed while its picture is read is the next message', async () => {
+  const sent = (text: string) => page.getByTestId('chat-user').filter({ hasText: text });
+  await copyPicture();
+  await page.keyboard.type('看图');
+  await press('Control+v');
+  await press('Enter');
+  await page.keyboard.insertText('接着');
+  await sent('看图').filter({ hasText: '截图-' }).waitFor();
+  await expect.poll(() => input().textContent()).toBe('接着');
+
+  await press('Control+v');
+  await press('Enter');
+  await page.keyboard.type('再做一张', { delay: 80 });
+  await press('Enter');
+  await page.keyboard.type('最后', { delay: 80 });
+  await sent('再做一张').waitFor();
+  expect(await sent('').allTextContents()).toEqual([
+    expect.stringMatching(/^看图 ?截图-/),
+    expect.stringMatching(/^接着 ?截图-/),
+    expect.stringMatching(/^再做一张/),
+  ]);
+  expect(await input().textContent()).toBe('最后');
+});
+
 test('closing the window while the file of a message is uploaded asks first', async () => {
   await page.keyboard.type('你好');
   await press('Enter');
@@ -297,6 +336,23 @@ test('cutting nothing, dragging a selection and choosing a skill twice leave the
   expect(await input().textContent()).toBe(written);
   expect(written).toBe('整理会议室的录音会议纪要');
   expect(await chip('会议纪要').count()).toBe(1);
+});
+
+test('a file dropped beside the message joins it, and the sidebar refuses it', async () => {
+  await page.keyboard.type('整理');
+  await dropOn('拖入.txt', page.getByTestId('home-page'));
+  await uploaded('拖入.txt');
+  await ask(page, '');
+  await page.getByTestId('chat-user').filter({ hasText: '拖入.txt' }).waitFor();
+  await dropOn('选取.txt', page.getByTestId('chat-page'));
+  await uploaded('选取.txt');
+
+  const pointer = page.evaluate(
+    () => new Promise((resolve) => addEventListener('dragover', (event) => resolve(event.dataTransfer?.dropEffect))),
+  );
+  await dropOn('拖入.txt', page.getByRole('navigation', { name: '页面' }));
+  expect(await pointer).toBe('none');
+  await chip('选取.txt').locator('button').click();
 });
 
 test('a dropped folder says where it can be chosen', async () => {

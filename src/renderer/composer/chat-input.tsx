@@ -41,7 +41,7 @@ export function ChatInput({ conversationId }: ChatInputProps) {
   const mentions = useMentions(editor, conversationId);
   const attachments = useAttachments({ editor, draftKey, showError, clearError, closeMenus: mentions.close });
   const { submit, isStarting, error, isAwaitingUploads, cancelWait } = useSubmit(editor, conversationId, fileError);
-  const send = () => void attachments.afterReading(submit);
+  const send = () => void attachments.send(submit);
   const expert = useComposerExpert(conversationId, { showError, clearError });
   usePrefill(conversationId);
   usePickedElements(conversationId);
@@ -50,12 +50,12 @@ export function ChatInput({ conversationId }: ChatInputProps) {
     <div className={styles.composer} data-testid="composer">
       {conversationId && <QueuedSends conversationId={conversationId} />}
       <div
+        ref={attachments.dropRef}
         className={styles.box}
         data-new-task={!conversationId || undefined}
         data-drag-active={attachments.isDragActive || undefined}
         inert={isStarting}
         onCompositionEnd={mentions.followComposedText}
-        {...attachments.dropHandlers}
       >
         <MentionMenu mentions={mentions} />
         <PickedElements draftKey={draftKey} field="webElements" />

@@ -55,9 +55,9 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
   }
 
   /** The uploads come first, so that a failed one leaves no empty task behind. */
-  async function startTask(written: ComposerDraft): Promise<void> {
+  async function startTask(written: ComposerDraft): Promise<string | undefined> {
     const draft = areUploadsSettled(filesOf(written), written.uploadStates) ? written : await awaitUploads(written);
-    if (!draft || refuseFailedUpload(draft)) return;
+    if (!draft || refuseFailedUpload(draft)) return undefined;
     // Another page may put the next task's text there, and a task that is refused gets its text back.
     const isUnchanged = () => {
       const { text, chips } = draftOf(undefined);
@@ -69,24 +69,29 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
       throw error;
     });
     const clear = () => isUnchanged() && useAppStore.getState().clearComposerAfterSend(composerDraftKey(undefined));
-    if (!editor.current) return void clear();
-    editor.current.holdWhile(clear);
-    void navigate(`/chat/${id}`);
+    if (editor.current) {
+      editor.current.holdWhile(clear);
+      void navigate(`/chat/${id}`);
+    } else clear();
+    return id;
   }
 
-  async function submit(): Promise<void> {
+  /** Resolves with the conversation in which the user goes on writing. */
+  async function submit(): Promise<string | undefined> {
+    let continuedId = conversationId;
     const draft = draftOf(conversationId);
-    if (isCreating || !canSubmit(draft) || refuseFailedUpload(draft)) return;
+    if (isCreating || !canSubmit(draft) || refuseFailedUpload(draft)) return continuedId;
     clearError();
     const paths = filesOf(draft).map(({ path }) => path);
     const state = useAppStore.getState();
     // What the user has changed in them goes along.
     if (conversationId && isComposerInCloud(state, conversationId))
       paths.push(...cloudTaskPaths(state, conversationId));
-    if (!(await settleUnsavedFiles(paths, draft.text))) return;
+    if (!(await settleUnsavedFiles(paths, draft.text))) return continuedId;
     if (conversationId) enqueueFromComposer(conversationId);
-    else await run(() => startTask(draft), START_FAILURE);
+    else await run(async () => (continuedId = await startTask(draft)), START_FAILURE);
     requestAnimationFrame(() => editor.current?.view.focus());
+    return continuedId;
   }
 
   return { submit, isStarting: busy || isCreating, error, isAwaitingUploads, cancelWait: () => cancelWait.current() };

@@ -12,11 +12,19 @@ function isBrowserShortcut({ key, ctrlKey, altKey, shiftKey }: KeyboardEvent): b
   return ctrlKey && !altKey && (CTRL_KEYS.has(name) || (shiftKey && CTRL_SHIFT_KEYS.has(name)));
 }
 
-/** Hides the browser's context menu, shortcuts and zoom. The page's own handlers still get the events. */
+/** Hides the browser's context menu, shortcuts and zoom, and its offer to open a dropped file. The page's own handlers still get the events. */
 export function suppressBrowserDefaults(): void {
   addEventListener('contextmenu', cancelAfterHandlers, true);
   addEventListener('keydown', (event) => isBrowserShortcut(event) && cancelAfterHandlers(event), true);
   for (const type of ['keydown', 'keyup', 'mousemove'] as const) addEventListener(type, followCtrlKey, true);
+  addEventListener('dragover', refuseFiles);
+}
+
+/** The pointer shows where a file can't be dropped. What takes files has cancelled the event. */
+function refuseFiles(event: DragEvent): void {
+  if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return;
+  event.preventDefault();
+  event.dataTransfer.dropEffect = 'none';
 }
 
 /** Scrolling has to wait for the page while it can cancel the wheel, so it can do so only while Ctrl is held. */

@@ -1,11 +1,15 @@
-import { type DragEvent, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import type { NamedPath } from '#shared/bridge/files';
 import { withTimeout } from '#shared/lib/async';
 import { isFileGone } from '../../artifacts/file-actions.tsx';
 import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
 import { zarn } from '../../bridge/zarn.ts';
+import { type Chip, EMPTY_DRAFT, joinDrafts } from '../../chat-model/composer-draft.ts';
+import { composerDraftKey } from '../../store/composer-drafts.ts';
 import { useAppStore } from '../../store/index.ts';
 import type { EditorRef } from '../editing-surface.tsx';
+import type { Place } from '../editor/held-places.ts';
+import { useFileDrop } from './use-file-drop.ts';
 
 const READING_TIMEOUT_MS = 3000;
 
@@ -20,17 +24,18 @@ interface AttachmentOptions {
 /** The ways a file gets into the composer: picked, dropped or pasted. */
 export function useAttachments({ editor, draftKey, showError, clearError, closeMenus }: AttachmentOptions) {
   const [pickingFiles, setPickingFiles] = useState(false);
-  // Entering a child element fires before leaving its parent.
-  const [dragDepth, setDragDepth] = useState(0);
   const reading = useRef(new Set<Promise<void>>());
+  /** The ends of the messages that wait for `reading`. */
+  const sentAt = useRef<Place[]>([]);
 
-  function attach(files: NamedPath[]): void {
+  function attach(files: NamedPath[], place?: Place): void {
     if (files.length === 0) return;
     clearError();
     closeMenus();
     // The user may have left the page while the paths were read. The files still join its draft.
     const { current } = editor;
-    useAppStore.getState().addLocalFiles(draftKey, files, current ? (chips) => current.insertChips(chips) : undefined);
+    const insert = current ? (chips: Chip[]) => current.insertChips(chips, place) : undefined;
+    useAppStore.getState().addLocalFiles(draftKey, files, insert);
     current?.view.focus();
   }
 
@@ -48,48 +53,72 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
   }
 
   /** Spreadsheet cells are copied both as text and as a picture, so a picture counts only without text. */
-  async function pasteInOrder(files: NamedPath[], text: string): Promise<void> {
-    if (files.length > 0) return attach(files);
+  async function pasteInOrder(files: NamedPath[], text: string, place?: Place): Promise<void> {
+    if (files.length > 0) return attach(files, place);
     const image = text.trim() ? null : await zarn.files.saveClipboardImage();
-    if (image) attach([image]);
-    else editor.current?.insertText(text);
+    if (image) attach([image], place);
+    else editor.current?.insertText(text, place);
   }
 
-  const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
+  async function allRead(): Promise<void> {
+    while (reading.current.size > 0) await Promise.all(reading.current);
+  }
+
+  /**
+   * Calls `submit` for what is there now, once everything dropped or pasted before has joined it. What the user types
+   * meanwhile is the next message, in the conversation that `submit` resolves with.
+   */
+  async function send(submit: () => Promise<string | undefined>): Promise<void> {
+    const { current } = editor;
+    if (!current || reading.current.size === 0) return void submit();
+    sentAt.current.push(current.holdEnd());
+    if (sentAt.current.length > 1) return;
+    await withTimeout(allRead(), READING_TIMEOUT_MS, () => undefined);
+    const ends = sentAt.current.splice(0);
+    // The user has left the page, and the files have joined its draft.
+    if (editor.current !== current) return void submit();
+
+    const { composerDrafts, updateComposerDraft } = useAppStore.getState();
+    const { uploadStates } = composerDrafts[draftKey] ?? EMPTY_DRAFT;
+    const [message, ...later] = current.split(ends);
+    updateComposerDraft(draftKey, (draft) => ({ ...draft, ...message }));
+    let key = draftKey;
+    for (const next of later) {
+      if (key === draftKey) key = composerDraftKey(await submit());
+      updateComposerDraft(key, (draft) => joinDrafts(draft, { ...EMPTY_DRAFT, ...next, uploadStates }));
+    }
+  }
+
+  const { ref: dropRef, isDragActive } = useFileDrop((data) => {
+    const place = editor.current?.holdPlace();
+    const dropped = toLocalFiles([...data.files]).then((files) => attach(files, place));
+    read(data, dropped, '添加附件失败');
+  });
 
   return {
     pickingFiles,
-    isDragActive: dragDepth > 0,
-    /** Calls `send` once everything dropped or pasted before has joined the draft. */
-    async afterReading(send: () => void): Promise<void> {
-      if (reading.current.size > 0) await withTimeout(Promise.all(reading.current), READING_TIMEOUT_MS, () => []);
-      send();
-    },
+    dropRef,
+    isDragActive,
+    send,
     async pickFiles(): Promise<void> {
       closeMenus();
       clearError();
       setPickingFiles(true);
-      await zarn.files.select().then(attach).catch(report('文件选择失败'));
+      const place = editor.current?.holdPlace();
+      await zarn.files
+        .select()
+        .then((files) => attach(files, place))
+        .catch(report('文件选择失败'));
       setPickingFiles(false);
     },
     handleEditorPaste(data: DataTransfer): void {
       const text = data.getData('text/plain');
       const objects = [...data.files];
+      const place = editor.current?.holdPlace({ replacesSelection: true });
       // Plain text goes in at once, ahead of the next keystroke.
-      if (objects.length === 0 && text.trim()) return editor.current?.insertText(text);
-      const pasted = toLocalFiles(objects).then((files) => pasteInOrder(files, text));
+      if (objects.length === 0 && text.trim()) return editor.current?.insertText(text, place);
+      const pasted = toLocalFiles(objects).then((files) => pasteInOrder(files, text, place));
       read(data, pasted, '粘贴附件失败');
-    },
-    dropHandlers: {
-      onDragEnter: (event: DragEvent) => hasFiles(event) && setDragDepth((depth) => depth + 1),
-      onDragLeave: (event: DragEvent) => hasFiles(event) && setDragDepth((depth) => Math.max(0, depth - 1)),
-      onDragOver: (event: DragEvent) => hasFiles(event) && event.preventDefault(),
-      onDrop(event: DragEvent): void {
-        if (!hasFiles(event)) return;
-        event.preventDefault();
-        setDragDepth(0);
-        read(event.dataTransfer, toLocalFiles([...event.dataTransfer.files]).then(attach), '添加附件失败');
-      },
     },
   };
 }

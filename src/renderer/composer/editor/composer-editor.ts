@@ -18,6 +18,7 @@ import { labelOf } from './chip-widget.ts';
 import { chipsIn, chipSupport, replaceWith, selectedText, serializeEditor, showUploadStates } from './chips.ts';
 import { copiedContent, keepFile, rememberCopied } from './copied-content.ts';
 import { FileChipTrash } from './file-chip-trash.ts';
+import { HeldPlaces, type Place } from './held-places.ts';
 
 interface ComposerEditorOptions {
   parent: HTMLElement;
@@ -40,6 +41,8 @@ export class ComposerEditor {
   #shownUploads: UploadStates = EMPTY_DRAFT.uploadStates;
   #isShowingDraft = false;
   #isHeld = false;
+  readonly #places = new HeldPlaces();
+  #filling: Place | undefined;
 
   constructor(options: ComposerEditorOptions) {
     this.#options = options;
@@ -47,6 +50,7 @@ export class ComposerEditor {
     this.view = new EditorView({
       parent: options.parent,
       extensions: [
+        EditorView.updateListener.of(({ changes }) => this.#places.follow(changes, this.#filling)),
         EditorView.updateListener.of((update) => update.docChanged && !this.#isShowingDraft && this.#saveEdit(update)),
         options.extensions,
         EditorView.domEventHandlers({ copy: beforeCopy, cut: beforeCopy }),
@@ -68,27 +72,65 @@ export class ComposerEditor {
     this.#trash.empty();
   }
 
-  /** Replaces the range, by default the selection. A chip that the editor already holds is not inserted again. */
-  insertChips(chips: Chip[], range: { from: number; to: number } = this.view.state.selection.main): void {
+  /** Holds the caret's place for what takes time to read. Only a paste replaces the selection. */
+  holdPlace({ replacesSelection = false } = {}): Place {
+    const { from, to, empty } = this.view.state.selection.main;
+    // What the user types next comes after it.
+    if (!empty) this.view.dispatch({ selection: { anchor: to } });
+    return this.#places.hold(replacesSelection ? from : to, to);
+  }
+
+  /** Holds the end of the text, so that `split` can tell what the user has typed since. */
+  holdEnd(): Place {
+    const { length } = this.view.state.doc;
+    this.view.dispatch({ selection: { anchor: length } });
+    return this.#places.hold(length);
+  }
+
+  /** Returns the content in parts, each of which ends at one of the places. What follows them is the last part. */
+  split(ends: Place[]): DraftContent[] {
+    const { state } = this.view;
+    const positions = [...ends.map(({ to }) => to), state.doc.length];
+    return positions.map((end, index) => serializeEditor(state, positions[index - 1] ?? 0, end));
+  }
+
+  /** A chip that the editor already holds is not inserted again. */
+  insertChips(chips: Chip[], place?: Place): void {
     const present = new Set(this.#shown.chips.map(chipKey));
     const fresh = chips.filter((chip) => !present.has(chipKey(chip)));
     if (fresh.length === 0) return;
-    this.view.dispatch(replaceWith(range, { text: '', chips: fresh.map((chip) => ({ ...chip, offset: 0 })) }));
+    this.#fill(this.#own(place), { text: '', chips: fresh.map((chip) => ({ ...chip, offset: 0 })) });
   }
 
   /** What was copied from a message gets its chips back, except those that this one has already. */
-  insertText(text: string): void {
+  insertText(text: string, place?: Place): void {
     if (!text) return;
+    const range = this.#own(place);
     const copied = copiedContent(text);
-    if (copied) {
-      const { from, to } = this.view.state.selection.main;
-      const others = chipsIn(this.view.state).filter(({ position }) => position < from || position >= to);
-      const present = new Set(others.map(({ chip }) => chipKey(chip)));
-      const isKept = (chip: Chip) => !present.has(chipKey(chip)) && (chip.kind !== 'category' || from === 0);
-      const content = withLabels(copied, (chip) => (isKept(chip) ? undefined : labelOf(chip)));
-      return this.view.dispatch(replaceWith({ from, to }, content));
-    }
-    this.view.dispatch(this.view.state.replaceSelection(text), { userEvent: 'input.paste', scrollIntoView: true });
+    if (!copied) return this.#fill(range, { text, chips: [] }, 'input.paste');
+    const { from, to } = range;
+    const others = chipsIn(this.view.state).filter(({ position }) => position < from || position >= to);
+    const present = new Set(others.map(({ chip }) => chipKey(chip)));
+    const isKept = (chip: Chip) => !present.has(chipKey(chip)) && (chip.kind !== 'category' || from === 0);
+    this.#fill(
+      range,
+      withLabels(copied, (chip) => (isKept(chip) ? undefined : labelOf(chip))),
+    );
+  }
+
+  /** The user may have left the page and come back to a new editor since the place was held. */
+  #own(place: Place | undefined): Place {
+    return place && this.#places.has(place) ? place : this.holdPlace();
+  }
+
+  /** The caret stays with the words that the user has typed meanwhile. */
+  #fill(place: Place, content: DraftContent, userEvent?: string): void {
+    const { state } = this.view;
+    const replacement = replaceWith(place, content);
+    const changes = state.changes(replacement.changes);
+    this.#filling = place;
+    this.view.dispatch({ ...replacement, changes, selection: state.selection.map(changes, 1), userEvent });
+    this.#filling = undefined;
   }
 
   /** Keeps the content on screen while `clear` empties the draft, for a page that is about to be replaced. */
