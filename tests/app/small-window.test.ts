@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Locator } from 'playwright-core';
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { pptxOf, textShape } from '../previews/slide-fixtures.ts';
 import { startCloudTask } from '../support/cloud-tasks.ts';
 import { control, page, setUpJourney } from '../support/journey.ts';
@@ -86,6 +86,42 @@ test('beside the task panel and the dock, each of two files of one name shows it
     false,
     false,
   ]);
+});
+
+test('versions of a file that differ at the end of their names look different everywhere', async () => {
+  const versions = ['领导审阅版.md', '对外发布版.md'].map(
+    (end) => `关于2026年第四季度华东区域销售情况的汇总报告-${end}`,
+  );
+  for (const name of versions) {
+    await (name === versions[0] ? startTask : ask)(page, `写文件：${name}`);
+    await approve(page);
+    await page.getByTestId('file-card').getByText(name).waitFor();
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+  }
+  async function expectDifferent(area: Locator): Promise<void> {
+    // A list may still be replaced by the one that fits what was typed.
+    await vi.waitFor(async () => {
+      const pictures = versions.map((name) => area.getByText(name, { exact: true }).first().screenshot());
+      const [first, second] = await Promise.all(pictures);
+      expect(first!.equals(second!)).toBe(false);
+    });
+  }
+  const dock = page.getByTestId('workspace-dock');
+  await expectDifferent(page.getByTestId('chat-page'));
+  for (const name of versions) await page.getByTestId('file-card').getByText(name).click();
+  await expectDifferent(dock.getByRole('tab'));
+  await button('新建标签页').click();
+  await button('工作空间文件').click();
+  await expectDifferent(page.getByTestId('project-tree'));
+
+  for (const name of versions) {
+    await composer().getByRole('textbox').press('Control+End');
+    await page.keyboard.type('@汇总报告');
+    const options = page.getByRole('option');
+    if (name === versions[0]) await expectDifferent(options);
+    await options.filter({ hasText: name }).click();
+  }
+  await expectDifferent(composer().getByRole('textbox'));
 });
 
 test('the close button of the settings never lies over a switch', async () => {

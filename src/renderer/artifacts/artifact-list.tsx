@@ -2,6 +2,7 @@ import { ChevronDown } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { isHttpUrl } from '#shared/files/preview-targets';
 import { visibleText } from '#shared/lib/visible-text';
+import { FileName } from '../ui/file-name.tsx';
 import type { Point } from '../ui/menu.tsx';
 import { artifactFileName } from './artifact-paths.ts';
 import { artifactIdentityKey, dedupeDockArtifacts, type DockArtifact, dockArtifactDisplayName } from './artifacts.ts';
@@ -62,7 +63,7 @@ function ArtifactRow({ id, onOpen, ...file }: ArtifactRowProps) {
         onContextMenu={(event) => setMenuAt(menuPoint(event))}
       >
         <FileTypeIcon name={artifactFileName(artifact.path)} />
-        <span>{label}</span>
+        <FileName name={label} />
       </button>
       {menuAt && <FileMenu at={menuAt} {...file} onClose={() => setMenuAt(undefined)} />}
     </li>

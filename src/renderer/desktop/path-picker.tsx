@@ -2,8 +2,8 @@ import { ArrowUp, Check, File, Folder } from 'lucide-react';
 import { useState } from 'react';
 import type { PickRequest } from '#shared/bridge/window';
 import { formatBytes } from '#shared/lib/format-bytes';
-import { visibleText } from '#shared/lib/visible-text';
 import { Button } from '../ui/button.tsx';
+import { FileName } from '../ui/file-name.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { TextField } from '../ui/text-field.tsx';
 import { DRIVES, type Entry, isFile, parentOf, useFolder } from './use-folder.ts';
@@ -95,7 +95,9 @@ export function PathPicker({ kind, startPath, onFinish }: PathPickerProps) {
               onClick={(event) => event.detail < 2 && choose(entry)}
             >
               <Icon size={16} />
-              <span className={styles.name}>{visibleText(entry.name)}</span>
+              <span className={styles.name}>
+                <FileName name={entry.name} />
+              </span>
               {entry.size !== undefined && <span className={styles.size}>{formatBytes(entry.size)}</span>}
             </button>
           );

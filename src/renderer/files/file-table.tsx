@@ -19,6 +19,7 @@ import { menuPoint } from '../artifacts/file-menu.tsx';
 import { DEFAULT_WORKSPACE_LABEL } from '../store/sidebar-groups.ts';
 import { useUploadTaskStore } from '../transfers/index.ts';
 import { Button } from '../ui/button.tsx';
+import { FileName } from '../ui/file-name.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { MenuItem, type Point, PointMenu } from '../ui/menu.tsx';
 import { type Column, DataTable } from '../ui/page/data-table.tsx';
@@ -169,7 +170,7 @@ function NameCell({ entry }: { entry: FilesPageEntry }) {
     <div className={styles.name}>
       <Icon className={styles.icon} style={{ '--hue': TYPE_GROUPS[group].hue } as CSSProperties} />
       <button type="button" title={visibleText(entry.localPath ?? name)} onClick={ignoreSecondClick(open)}>
-        {visibleText(name)}
+        <FileName name={name} />
       </button>
       {activity && <RowTransferBadge rowId={id} label={activity} />}
       {activity === PREVIEWING && <IconButton icon={X} label="取消预览" onClick={() => cancelPreview(id)} />}

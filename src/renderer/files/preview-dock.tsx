@@ -7,6 +7,7 @@ import { UnsavedDialog } from '../dock/view/unsaved-dialog.tsx';
 import { showToast } from '../store/index.ts';
 import { useUnsavedTabs } from '../store/unsaved-tabs.ts';
 import { Button } from '../ui/button.tsx';
+import { FileName } from '../ui/file-name.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { CloudChanges } from './cloud-changes.ts';
 import { downloadEntries } from './model/downloads.ts';
@@ -84,7 +85,7 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
                 onClick={() => usePreviews.setState({ activePreviewId: id })}
               >
                 <FileTypeIcon name={name} />
-                <span>{visibleText(name)}</span>
+                <FileName name={name} />
               </button>
               <IconButton
                 icon={X}

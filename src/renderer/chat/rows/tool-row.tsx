@@ -20,6 +20,7 @@ import {
   type ToolKind,
   type ToolPreview,
 } from '../../chat-model/tool-presentation.ts';
+import { FileName } from '../../ui/file-name.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import { ProcessRow } from './process-row.tsx';
 import styles from './tool-row.module.css';
@@ -68,7 +69,7 @@ export const ToolRow = memo(function ToolRow({ tool, showInlineParam = true, isW
         <>
           {showInlineParam && parameter && (
             <code className={styles.parameter} title={parameter}>
-              {parameter}
+              {kind.startsWith('file-') ? <FileName name={parameter} /> : parameter}
             </code>
           )}
           {isWaiting ? <Hand className={styles.waiting} /> : <ToolStatusNote status={tool.status} />}

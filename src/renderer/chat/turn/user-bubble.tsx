@@ -15,6 +15,7 @@ import { WebElementChipView } from '../../composer/web-element-chip.tsx';
 import { skillDisplayOf } from '../../market/market-snapshot.ts';
 import { openOutside } from '../../previews/open-outside.ts';
 import { CopyButton } from '../../ui/copy-button.tsx';
+import { FileName } from '../../ui/file-name.tsx';
 import { FoldedText } from '../../ui/folded-text.tsx';
 import { useChatScope } from './chat-scope.ts';
 import { elementGroupChip, groupConsecutiveWebElements } from './element-groups.ts';
@@ -110,7 +111,7 @@ function FileChip({ file: { name, url = '' } }: { file: FileBlock }) {
   return (
     <button type="button" className={styles.file} disabled={!url} onClick={open}>
       <Chip icon={<FileTypeIcon name={label} />} title={visibleText(url)}>
-        {visibleText(label)}
+        <FileName name={label} />
       </Chip>
     </button>
   );

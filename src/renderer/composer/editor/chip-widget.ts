@@ -5,6 +5,7 @@ import { isCloudAttachmentPath } from '../../chat-model/cloud-attachment-path.ts
 import type { Chip, ComposerUploadState } from '../../chat-model/composer-draft.ts';
 import { skillDisplayOf } from '../../market/market-snapshot.ts';
 import { useAppStore } from '../../store/index.ts';
+import { createFileName } from '../../ui/file-name.tsx';
 import { categoryIconSvg } from '../category-icon.ts';
 import { updateFileChipCloudStatus } from './cloud-chip-status.ts';
 import styles from './chip-widget.module.css';
@@ -44,7 +45,8 @@ export class ChipWidget extends WidgetType {
       title: visibleText(tooltipOf(chip)),
     });
     const label = element('span', styles.label, chip.kind === 'file' ? {} : { [`data-${chip.kind}-name`]: chip.name });
-    label.textContent = visibleText(labelOf(chip));
+    if (chip.kind === 'file') label.append(createFileName(chip.name));
+    else label.textContent = visibleText(labelOf(chip));
     if (chip.kind === 'category') root.style.setProperty('--icon', categoryIconSvg(chip.name));
     const iconUrl = chip.kind === 'category' && chip.iconUrl;
     root.append(iconUrl ? element('img', styles.picture, { src: iconUrl, alt: '' }) : element('i', styles.icon), label);

@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useId, useRef } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { skillDisplayOf, skillIconOf } from '../../market/market-snapshot.ts';
 import { SkillCardIcon } from '../../market/skill-icon.tsx';
+import { FileName } from '../../ui/file-name.tsx';
 import { useClickOutside } from '../../ui/use-click-outside.ts';
 import type { Mentions } from './use-mentions.ts';
 import styles from './mention-menu.module.css';
@@ -25,8 +26,8 @@ function FileMentionMenu({ mentions }: { mentions: Mentions }) {
       rows={entries.map((file) => ({
         key: file.path,
         icon: <File />,
-        name: file.name,
-        detail: file.relativePath,
+        name: <FileName name={file.name} />,
+        detail: <FileName name={file.relativePath} />,
         title: file.path,
         select: () => mentions.selectMentionFile(file),
       }))}
@@ -46,8 +47,8 @@ function SkillMenu({ mentions }: { mentions: Mentions }) {
       rows={entries.map((skill) => ({
         key: skill.id,
         icon: <SkillCardIcon name={skillDisplayOf(skill.name)} icon={skillIconOf(skill)} size={24} />,
-        name: skillDisplayOf(skill.name),
-        detail: skill.description,
+        name: visibleText(skillDisplayOf(skill.name)),
+        detail: visibleText(skill.description),
         title: skill.description,
         select: () => mentions.selectSkill(skill),
       }))}
@@ -61,7 +62,7 @@ interface MenuPanelProps {
   searchLabel: string;
   emptyText: string;
   note?: string;
-  rows: { key: string; icon: ReactNode; name: string; detail: string; title: string; select(): void }[];
+  rows: { key: string; icon: ReactNode; name: ReactNode; detail: ReactNode; title: string; select(): void }[];
 }
 
 function MenuPanel({ mentions, label, searchLabel, emptyText, note, rows }: MenuPanelProps) {
@@ -130,8 +131,8 @@ function MenuPanel({ mentions, label, searchLabel, emptyText, note, rows }: Menu
               >
                 {row.icon}
                 <span className={styles.texts}>
-                  <span>{visibleText(row.name)}</span>
-                  <small>{visibleText(row.detail)}</small>
+                  <span>{row.name}</span>
+                  <small>{row.detail}</small>
                 </span>
               </li>
             ))}

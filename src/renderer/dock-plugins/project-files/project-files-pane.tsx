@@ -7,6 +7,7 @@ import { type DockPaneProps, useFileReloadToken } from '../../dock/index.ts';
 import { FilePreviewPane } from '../../previews/file-preview-pane.tsx';
 import { openOutside } from '../../previews/open-outside.ts';
 import { PreviewPlaceholder } from '../../previews/preview-placeholder.tsx';
+import { FileName } from '../../ui/file-name.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { useColumnResize } from '../../ui/use-column-resize.ts';
 import { dirNameFromHostPath, projectPaneIdentity, shouldResetProjectPaneView } from './project-identity.ts';
@@ -46,7 +47,9 @@ function ProjectView({ tabId, payload, active, ctx }: DockPaneProps) {
             <IconButton icon={ChevronLeft} label="返回文件列表" onClick={() => tree.select(undefined)} />
           </div>
         )}
-        <span title={visibleText(path || hostPath || '')}>{visibleText(label)}</span>
+        <span title={visibleText(path || hostPath || '')}>
+          <FileName name={label} />
+        </span>
         <IconButton icon={RotateCw} label="刷新" onClick={tree.refresh} />
         <IconButton
           icon={FolderOpen}
@@ -100,7 +103,7 @@ function Entries({ tree, folder, depth }: { tree: ProjectTree; folder: string; d
             >
               {isFolder && <ChevronRight className={styles.chevron} />}
               {isFolder ? <Folder /> : <FileTypeIcon name={name} />}
-              <span>{visibleText(name)}</span>
+              <FileName name={name} />
             </button>
             {isExpanded && <Entries tree={tree} folder={relativePath} depth={depth + 1} />}
           </Fragment>

@@ -4,6 +4,7 @@ import { visibleText } from '#shared/lib/visible-text';
 import { menuPoint } from '../../artifacts/file-menu.tsx';
 import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
 import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
+import { FileName } from '../../ui/file-name.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { MenuItem, type Point, PointMenu } from '../../ui/menu.tsx';
 import { useDockStore } from '../index.ts';
@@ -81,7 +82,7 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
           aria-label="标签页"
           aria-owns={tabs.map((_, index) => `${idPrefix}-${index}`).join(' ')}
         />
-        {shownTabs.map(({ id, pluginId, title, iconUrl }, index) => (
+        {shownTabs.map(({ id, pluginId, payload, title, iconUrl }, index) => (
           <div
             key={id}
             className={styles.tab}
@@ -104,7 +105,7 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
               ) : (
                 <DockTabIcon pluginId={pluginId} iconUrl={iconUrl} />
               )}
-              <span>{title}</span>
+              {payload.path ? <FileName name={title} /> : <span>{title}</span>}
             </button>
             <button
               type="button"

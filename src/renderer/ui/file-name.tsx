@@ -1,0 +1,33 @@
+import { visibleText } from '#shared/lib/visible-text';
+import styles from './file-name.module.css';
+
+/** Versions of a file differ at the end of their names: "报告（领导审阅版）.docx". */
+const END_LENGTH = 12;
+/** Enough to fill the least width that the beginning keeps. */
+const START_LENGTH = 5;
+
+/** A file's name or path in one line. What doesn't fit is left out in the middle, and the text stays whole for all but the eye. */
+export function FileName({ name }: { name: string }) {
+  const text = visibleText(name);
+  return (
+    <span className={styles.name} {...halvesOf(text)}>
+      <span>{text}</span>
+    </span>
+  );
+}
+
+/** The same for places that React doesn't draw. */
+export function createFileName(name: string): HTMLElement {
+  const element = document.createElement('span');
+  const text = visibleText(name);
+  element.className = styles.name!;
+  for (const [attribute, half] of Object.entries(halvesOf(text))) element.setAttribute(attribute, half);
+  element.appendChild(document.createElement('span')).textContent = text;
+  return element;
+}
+
+function halvesOf(text: string) {
+  const letters = [...text];
+  const middle = Math.max(START_LENGTH, letters.length - END_LENGTH);
+  return { 'data-start': letters.slice(0, middle).join(''), 'data-end': letters.slice(middle).join('') };
+}
