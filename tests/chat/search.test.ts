@@ -49,6 +49,7 @@ test.each([
   ['in a formula', 'x^2+y_1', expect.stringContaining('x^2+y_1')],
   ['in the closed steps', '付款期限写得'],
   ['in a folded question', '甲方所在地法院'],
+  ['with all words', '违约金 甲方应在 24250', '甲方应在/违约金/24,250'],
 ])('a click on a hit shows the sentence %s', async (_, sentence, text = sentence.replace(' ', '')) => {
   await page.getByRole('button', { name: '搜索', exact: true }).click();
   await page.getByRole('dialog').getByRole('textbox').fill(sentence);
@@ -59,7 +60,8 @@ test.each([
       const [range] = (CSS.highlights.get('found-text') ?? []) as Iterable<Range>;
       const list = document.querySelector('[data-testid="chat-list"]')!.getBoundingClientRect();
       const top = range ? range.getBoundingClientRect().top - list.top : 0;
-      return top > list.height / 4 && top < (list.height * 3) / 4 ? range!.toString() : '';
+      if (top <= list.height / 4 || top >= (list.height * 3) / 4) return '';
+      return [...new Set([...CSS.highlights.get('found-text')!].map(String))].join('/');
     });
   await expect.poll(marked).toEqual(text);
 });

@@ -2,7 +2,7 @@ import { Search, X } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
 import { useStore } from 'zustand';
-import { type ChatSearchHit, SEARCH_QUERY_MAX_LENGTH } from '#shared/chat/search';
+import { type ChatSearchHit, SEARCH_QUERY_MAX_LENGTH, wordPatterns } from '#shared/chat/search';
 import { foundTextOf } from '../ui/found-text.ts';
 import { ModalShell } from '../ui/modal-shell.tsx';
 import { hitKey } from './message-search.ts';
@@ -29,12 +29,13 @@ export function SearchDialog({ onClose }: { onClose(): void }) {
 
   function open(conversationId: string, hit?: ChatSearchHit): void {
     onClose();
-    const state = hit && { focusMessageId: hit.messageId, foundText: foundTextOf(hit) };
+    const state = hit && { focusMessageId: hit.messageId, foundText: foundTextOf(hit, keyword) };
     void navigate(`/chat/${conversationId}`, { state });
   }
 
+  const words = wordPatterns(keyword);
   const tasks = [...candidates.values()].filter(({ conversation }) =>
-    conversation.title.toLowerCase().includes(keyword.toLowerCase()),
+    words.every((word) => word.test(conversation.title)),
   );
 
   return (

@@ -1,20 +1,29 @@
-import type { ChatSearchHit } from '#shared/chat/search';
+import { type ChatSearchHit, wordPatterns } from '#shared/chat/search';
 
 /** What a search has found. The letters around the match tell it from other places with the same words. */
 export interface FoundText {
   before: string;
   match: string;
   after: string;
+  /** Matches each word of the query, if the match isn't the whole query. */
+  words?: RegExp;
 }
 
 const HIGHLIGHT = 'found-text';
+/** A short word may be in a long answer thousands of times. */
+const MAX_MARKED_WORDS = 200;
 
-export function foundTextOf({ snippet, matchStart, matchLength }: ChatSearchHit): FoundText {
+export function foundTextOf({ snippet, matchStart, matchLength }: ChatSearchHit, query: string): FoundText {
   const end = matchStart + matchLength;
+  const match = snippet.slice(matchStart, end);
+  const words = wordPatterns(query);
   return {
     before: /[^\s…]{0,12}$/.exec(snippet.slice(0, matchStart))![0],
-    match: snippet.slice(matchStart, end),
+    match,
     after: /^[^\s…]{0,12}/.exec(snippet.slice(end))![0],
+    ...(!words.every((word) => word.test(match)) && {
+      words: new RegExp(words.map(({ source }) => source).join('|'), 'gi'),
+    }),
   };
 }
 
@@ -30,9 +39,10 @@ export function findText(elements: Iterable<Element>, found: FoundText, isAnywhe
   return undefined;
 }
 
-/** Marks the text until the user clicks somewhere. */
-export function markFoundText(range: Range): void {
-  CSS.highlights.set(HIGHLIGHT, new Highlight(range));
+/** Marks the found place, and the words of the query in the elements, until the user clicks somewhere. */
+export function markFoundText(range: Range, elements: Iterable<Element>, { words }: FoundText): void {
+  const others = words ? [...elements].flatMap((element) => placesOf(words, element)) : [];
+  CSS.highlights.set(HIGHLIGHT, new Highlight(range, ...others));
   document.addEventListener('pointerdown', () => CSS.highlights.delete(HIGHLIGHT), { once: true });
 }
 
@@ -45,6 +55,13 @@ function patternOf(text: string): string {
     .replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
     .replace(/(?<!\S)\d+\\[.)] /g, '(?:$&)?')
     .replace(/\s+/g, '\\s*');
+}
+
+function placesOf(words: RegExp, element: Element): Range[] {
+  const nodes = textsIn(element);
+  const text = nodes.map(({ data }) => data).join('');
+  const places = [...text.matchAll(words)].slice(0, MAX_MARKED_WORDS);
+  return places.map(({ 0: word, index }) => rangeOf(nodes, index, index + word.length));
 }
 
 function textsIn(element: Element): Text[] {

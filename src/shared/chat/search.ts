@@ -1,5 +1,22 @@
 export const SEARCH_QUERY_MAX_LENGTH = 200;
 
+/** What may stand between two digits of a number. */
+const THOUSANDS_SEPARATOR = String.raw`(?:,(?=\d{3}(?!\d)))?`;
+
+/** Returns a pattern for each word of a query. It finds the texts that match them all. */
+export function wordPatterns(query: string): RegExp[] {
+  return query
+    .split(/\s+/)
+    .filter(Boolean)
+    .map((word) => {
+      const source = word
+        .replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+        .replace(/\d{4,}/g, (number) => [...number].join(THOUSANDS_SEPARATOR));
+      // Lower-casing would copy every text, and it shifts the positions after letters such as "İ".
+      return new RegExp(source, word.toLowerCase() === word.toUpperCase() ? '' : 'i');
+    });
+}
+
 export interface ChatSearchWarmRequest {
   requestId: string;
   conversationIds: string[];

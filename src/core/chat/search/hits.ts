@@ -1,5 +1,5 @@
 import type { ChatMessage } from '#shared/chat/chat';
-import type { ChatSearchHit } from '#shared/chat/search';
+import { type ChatSearchHit, wordPatterns } from '#shared/chat/search';
 import { cutText } from '#shared/lib/cut-text';
 
 export interface SearchTextEntry extends Pick<ChatMessage, 'id' | 'role' | 'createdAt'> {
@@ -22,35 +22,40 @@ export function foldSpaces(text: string): string {
 }
 
 /**
- * Returns a test for the Markdown of answers that may say the keyword: it has the Chinese characters and digits of the
- * keyword in their order, with marks and addresses between them.
+ * Returns a test for the Markdown of answers that may say the keyword: it has the Chinese characters and digits of each
+ * word in their order, with marks and addresses between them.
  */
 export function createMarkdownTest(keyword: string): MarkdownTest {
-  const characters = keyword.match(/[\p{Lo}\p{Nd}]/gu) ?? [];
-  const wanted = characters.join('');
+  const words = keyword.split(' ').map((word) => word.match(/[\p{Lo}\p{Nd}]/gu)?.join('') ?? '');
   return (answer) => {
+    const { text, lacks } = answer;
     // Most searches only add a character to the last one.
-    if (answer.lacks && wanted.startsWith(answer.lacks)) return false;
-    let at = -1;
-    const mayMatch = characters.every((each) => (at = answer.text.indexOf(each, at + 1)) >= 0);
-    if (!mayMatch) answer.lacks = wanted;
-    return mayMatch;
+    if (lacks && words.some((word) => word.startsWith(lacks))) return false;
+    answer.lacks = words.find((word) => {
+      let at = -1;
+      return ![...word].every((each) => (at = text.indexOf(each, at + 1)) >= 0);
+    });
+    return answer.lacks === undefined;
   };
 }
 
-/** Returns at most one hit for each message id. */
+/** Returns at most one hit for each message id: where the whole keyword stands, or else the first of its words. */
 export function findHits(conversationId: string, entries: SearchTextEntry[], keyword: string): ChatSearchHit[] {
+  const words = wordPatterns(keyword);
   // What is copied from a list lacks the numbers of its items.
-  const source = keyword.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replaceAll(' ', ' (?:\\d+[.)] )?');
-  // Lower-casing would copy every text, and it shifts the positions after letters such as "İ".
-  const pattern = new RegExp(source, keyword.toLowerCase() === keyword.toUpperCase() ? '' : 'i');
+  const whole = new RegExp(words.map(({ source }) => source).join(' (?:\\d+[.)] )?'), 'i');
   const hits = new Map<string, ChatSearchHit>();
   for (const entry of entries) {
-    const match = !entry.isMarkdown && pattern.exec(entry.text);
-    if (!match || hits.has(entry.id)) continue;
-    hits.set(entry.id, buildHit(conversationId, entry, match.index, match[0].length));
+    const { id, text, isMarkdown } = entry;
+    if (isMarkdown || hits.has(id) || !words.every((word) => word.test(text))) continue;
+    const match = whole.exec(text) ?? firstMatch(words, text);
+    hits.set(id, buildHit(conversationId, entry, match.index, match[0].length));
   }
   return [...hits.values()];
+}
+
+function firstMatch(words: RegExp[], text: string): RegExpExecArray {
+  return words.map((word) => word.exec(text)!).reduce((first, match) => (match.index < first.index ? match : first));
 }
 
 function buildHit(conversationId: string, entry: SearchTextEntry, position: number, length: number): ChatSearchHit {

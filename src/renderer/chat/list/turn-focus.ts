@@ -37,7 +37,7 @@ export function focusTurn(list: HTMLElement, { turn, isQuestion, found }: FocusT
       range = findText(texts(), found, attempt === 'anywhere');
       // In a wide table, it may also be beside the visible part.
       range?.startContainer.parentElement?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-      if (range) markFoundText(range);
+      if (range) markFoundText(range, texts(), found);
     }
     const isCentred = centre();
     const position = `${list.scrollTop}/${list.scrollHeight}`;
