@@ -8,7 +8,8 @@ import { createPlatform } from '#shell';
 import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
 import { answerText, isFinished } from '../../dev/cloud/topics/topic.ts';
 import { chooseEnvironment, startCloudTask } from '../support/cloud-tasks.ts';
-import { computer, fakeProgram, page, setUpJourney, startApp } from '../support/journey.ts';
+import { attachToWindow, computer, fakeProgram, page, setUpJourney, startApp } from '../support/journey.ts';
+import { holdModel } from '../support/model.ts';
 import { wordDocument } from '../support/office.ts';
 import { approve, headline, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
@@ -64,6 +65,22 @@ test.runIf(process.platform === 'linux')('tasks that a shutdown cuts off are mar
   for (const name of ['夜间备份', '年终总结']) await failureMark(name).waitFor();
   await taskRow('年终总结').click();
   await headline(page).filter({ hasText: '失败' }).waitFor();
+});
+
+test.runIf(process.platform === 'linux')('a killed window comes back in its task, which goes on', async () => {
+  const answer = holdModel();
+  await startTask(page, '写一份通知');
+  await headline(page).filter({ hasText: '正在思考' }).waitFor();
+  const task = page.url();
+  const [browser] = running(`--user-data-dir=${computer.profileDir}`);
+  await computer.forgetWindow();
+  process.kill(browser!.pid, 'SIGKILL');
+  await attachToWindow();
+  await headline(page).filter({ hasText: '正在思考' }).waitFor();
+  answer();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  expect(page.url()).toBe(task);
+  expect(await computer.log()).toContain('[crash] child type=browser reason=SIGKILL');
 });
 
 test.runIf(process.platform === 'linux')('killing a busy app leaves no processes and no open turns', async () => {

@@ -35,6 +35,10 @@ export class DevToolsSession {
     this.#write = write;
   }
 
+  get isOpen(): boolean {
+    return this.#isOpen;
+  }
+
   send<M extends keyof Commands>(
     method: M,
     ...[params]: Commands[M]['paramsType']

@@ -1,0 +1,54 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { WindowBrowser } from './window-browser.ts';
+import { WindowLife } from './window-life.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function setUp() {
+  let close = (_hasCrashed: boolean) => {};
+  const start = vi.fn((): WindowBrowser => {
+    const crashed = new Promise<boolean>((resolve) => (close = resolve));
+    const closed = crashed.then(() => undefined);
+    return { opened: Promise.resolve(), closed, crashed, end: async () => undefined } as unknown as WindowBrowser;
+  });
+  const outlivesWindow = vi.fn(async () => false);
+  const life = new WindowLife({
+    instance: { setWindow() {} },
+    start,
+    outlivesWindow,
+    focus: async () => undefined,
+    onClosed() {},
+    onReopened() {},
+  });
+  const closeWith = async (hasCrashed: boolean, waitMs = 5000) => {
+    close(hasCrashed);
+    await vi.advanceTimersByTimeAsync(waitMs);
+  };
+  return { life, start, outlivesWindow, closeWith };
+}
+
+test('a window that has crashed opens again, but not in an endless loop', async () => {
+  const { life, start, outlivesWindow, closeWith } = setUp();
+  for (let crash = 0; crash < 3; crash += 1) await closeWith(true);
+  expect([start.mock.calls.length, outlivesWindow.mock.calls.length]).toEqual([4, 0]);
+  await closeWith(true);
+  await life.ended;
+  expect(start).toHaveBeenCalledTimes(4);
+});
+
+test('a window that the user has closed does not open again', async () => {
+  const { life, start, closeWith } = setUp();
+  await closeWith(false);
+  await life.ended;
+  expect(start).toHaveBeenCalledOnce();
+});
+
+test('quitting ends the recovery', async () => {
+  const { life, start, closeWith } = setUp();
+  await closeWith(true, 100);
+  await life.dispose();
+  await vi.advanceTimersByTimeAsync(5000);
+  await life.ended;
+  expect(start).toHaveBeenCalledOnce();
+});
