@@ -408,10 +408,27 @@ test('Enter right after typing attaches no file that only the former text has na
   expect(await chip(`${other}销售.csv`).count()).toBe(0);
 });
 
+test('Enter chooses a file whose list comes after it, and the next letters follow the file', async () => {
+  await page.keyboard.insertText('看@一月');
+  await press('Enter');
+  await page.keyboard.type('的数据', { delay: 60 });
+  await expect.poll(() => input().textContent()).toMatch(/^看一月销售.csv.?的数据$/);
+  await press('Control+a');
+  await press('Backspace');
+  await page.keyboard.insertText('问@老王');
+  await press('Enter');
+  await page.keyboard.insertText('还有');
+  await page
+    .getByTestId('chat-user')
+    .filter({ hasText: /^问@老王(?!还有)/ })
+    .waitFor();
+  await expect.poll(() => input().textContent()).toBe('还有');
+});
+
 test('a file can be picked while its name is still composed, and be named twice', async () => {
   await page.keyboard.type('把@');
   const option = page.getByRole('option', { name: '一月销售.csv' });
-  await option.waitFor();
+  expect(await option.innerText()).toBe('一月销售.csv');
   const devTools = await page.context().newCDPSession(page);
   await devTools.send('Input.imeSetComposition', { text: 'yiyue', selectionStart: 5, selectionEnd: 5 });
   await option.click();

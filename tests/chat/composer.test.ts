@@ -26,6 +26,14 @@ beforeEach(async () => {
 
 const input = (): Locator => page.getByRole('textbox', { name: '任务描述' });
 
+test('without a workspace, "@" says where files come from, and Enter sends the text', async () => {
+  await page.keyboard.type('问问@老王');
+  await page.getByText('先选择工作空间，或用 + 添加文件').waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByTestId('chat-user').filter({ hasText: '问问@老王' }).waitFor();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+});
+
 test('Enter does not send during IME composition, and Shift+Enter inserts a line break', async () => {
   const keyboard = await page.context().newCDPSession(page);
   await page.keyboard.type('1');
@@ -107,11 +115,37 @@ test('a first message rejected by the agent is restored to the composer', async 
   expect(await input().innerText()).toBe('整理照片 拒收');
 });
 
+function signalAgent(signal: NodeJS.Signals): void {
+  const agents = processesOf(computer.dir).filter(({ command }) => command.includes('--desktop-run-agent'));
+  for (const { pid } of agents) process.kill(pid, signal);
+}
+
+test.runIf(process.platform === 'linux')(
+  'a text that ends in a path is sent, also in one piece or while the skills are loading',
+  async () => {
+    const sent = (text: string) => page.getByTestId('chat-user').filter({ hasText: text });
+    await ask(page, '看看 /tmp');
+    await sent('看看 /tmp').waitFor();
+    await page.keyboard.type('运行 /tmp/a.sh', { delay: 60 });
+    await page.keyboard.press('Enter');
+    await sent('运行 /tmp/a.sh').waitFor();
+
+    await page.getByRole('button', { name: '新建任务' }).click();
+    signalAgent('SIGSTOP');
+    await page.reload();
+    await page.locator('[data-testid="composer-input"]:focus').waitFor();
+    await page.keyboard.type('清空 /tmp', { delay: 60 });
+    await page.getByText('正在加载技能…').waitFor();
+    await page.keyboard.press('Enter');
+    await page.getByTestId('composer').locator('[inert]').waitFor();
+    signalAgent('SIGCONT');
+    await sent('清空 /tmp').waitFor();
+  },
+);
+
 test.runIf(process.platform === 'linux')(
   'a task sent while the agent is starting is neither sent twice nor lost',
   async () => {
-    const agents = processesOf(computer.dir).filter(({ command }) => command.includes('--desktop-run-agent'));
-    const signalAgent = (signal: NodeJS.Signals) => agents.forEach(({ pid }) => process.kill(pid, signal));
     signalAgent('SIGSTOP');
     await ask(page, '早起的任务');
     await page.getByRole('link', { name: '技能' }).click();

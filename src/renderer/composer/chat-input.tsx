@@ -41,7 +41,7 @@ export function ChatInput({ conversationId }: ChatInputProps) {
   const mentions = useMentions(editor, conversationId);
   const attachments = useAttachments({ editor, draftKey, showError, clearError, closeMenus: mentions.close });
   const { submit, isStarting, error, isAwaitingUploads, cancelWait } = useSubmit(editor, conversationId, fileError);
-  const send = () => void attachments.send(submit);
+  const send = () => void attachments.send(submit, mentions.earlyChoice());
   const expert = useComposerExpert(conversationId, { showError, clearError });
   usePrefill(conversationId);
   usePickedElements(conversationId);

@@ -66,12 +66,15 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
 
   /**
    * Calls `submit` for what is there now, once everything dropped or pasted before has joined it. What the user types
-   * meanwhile is the next message, in the conversation that `submit` resolves with.
+   * meanwhile is the next message, in the conversation that `submit` resolves with. Does nothing if the key turns out to
+   * have chosen a mention.
    */
-  async function send(submit: () => Promise<string | undefined>): Promise<void> {
+  async function send(submit: () => Promise<string | undefined>, isMention?: Promise<boolean>): Promise<void> {
     const { current } = editor;
-    if (!current || reading.current.size === 0) return void submit();
-    sentAt.current.push(current.holdEnd());
+    if (!current || (reading.current.size === 0 && !isMention)) return void submit();
+    const end = current.holdEnd({ movesCaret: !isMention });
+    if (await isMention) return;
+    sentAt.current.push(end);
     if (sentAt.current.length > 1) return;
     await withTimeout(allRead(), READING_TIMEOUT_MS, () => undefined);
     const ends = sentAt.current.splice(0);

@@ -77,13 +77,17 @@ export class ComposerEditor {
     const { from, to, empty } = this.view.state.selection.main;
     // What the user types next comes after it.
     if (!empty) this.view.dispatch({ selection: { anchor: to } });
-    return this.#places.hold(replacesSelection ? from : to, to);
+    return this.holdRange({ from: replacesSelection ? from : to, to });
+  }
+
+  holdRange({ from, to }: Place): Place {
+    return this.#places.hold(from, to);
   }
 
   /** Holds the end of the text, so that `split` can tell what the user has typed since. */
-  holdEnd(): Place {
+  holdEnd({ movesCaret }: { movesCaret: boolean }): Place {
     const { length } = this.view.state.doc;
-    this.view.dispatch({ selection: { anchor: length } });
+    if (movesCaret) this.view.dispatch({ selection: { anchor: length } });
     return this.#places.hold(length);
   }
 

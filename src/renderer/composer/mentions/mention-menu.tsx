@@ -27,7 +27,8 @@ function FileMentionMenu({ mentions }: { mentions: Mentions }) {
         key: file.path,
         icon: <File />,
         name: <FileName name={file.name} />,
-        detail: <FileName name={file.relativePath} />,
+        // A file of the top folder has no path to tell.
+        detail: file.relativePath !== file.name && <FileName name={file.relativePath} />,
         title: file.path,
         select: () => mentions.selectMentionFile(file),
       }))}
@@ -132,7 +133,7 @@ function MenuPanel({ mentions, label, searchLabel, emptyText, note, rows }: Menu
                 {row.icon}
                 <span className={styles.texts}>
                   <span>{row.name}</span>
-                  <small>{row.detail}</small>
+                  {row.detail && <small>{row.detail}</small>}
                 </span>
               </li>
             ))}

@@ -51,7 +51,7 @@ export function useFileSearch(conversationId: string | undefined, query: string 
     };
   }, [workspaceId, conversationId, hasTarget, query]);
 
-  if (!hasTarget) return failure('当前任务未绑定本地工作空间');
+  if (!hasTarget) return failure('先选择工作空间，或用 + 添加文件');
   if (found.query === query) return found;
   const wanted = query?.trim().toLowerCase() ?? '';
   const entries = found.entries.filter(({ name }) => name.toLowerCase().includes(wanted));

@@ -21,24 +21,20 @@ interface CaretUpdate {
   token: MentionToken | undefined;
   /** The input inserted something. */
   typing: boolean;
-  pasted?: boolean;
   /** The invocable skills. Empty while they load, or if loading failed. */
   skills: SkillRecord[];
 }
 
-export function followCaret(
-  { menu, silence }: MentionState,
-  { token, typing, pasted, skills }: CaretUpdate,
-): MentionState {
+export function followCaret({ menu, silence }: MentionState, { token, typing, skills }: CaretUpdate): MentionState {
   if (!token) return NO_MENTION;
   const kind = token.trigger === '@' ? 'file' : 'skill';
   const hasMatches = kind === 'file' || !token.query || getInvocableSkills(skills, token.query).length > 0;
   if (isSameMentionToken(silence?.token, token) && (silence?.mode === 'dismissed' || !hasMatches)) return { silence };
 
-  // Typed on or pasted without a match, the text is probably a path. The menu gets out of the way, so that Enter sends.
+  // Typed on or inserted as a whole without a match, the text is probably a path.
   const isPath = isSameMentionToken(menu?.token, token)
     ? typing && token.query.length > menu!.query.length && skills.length > 0
-    : pasted;
+    : typing;
   if (isPath && !hasMatches) return { silence: { token, mode: 'empty' } };
   return { menu: { kind, query: token.query, token } };
 }

@@ -14,6 +14,7 @@ test.each([
   ['a skill command', '用 /skill 翻译', '/翻译'],
   ['a skill after a chip', `${CHIP}/翻译`, undefined],
   ['a slash within a word', '和/或', undefined],
+  ['a path after a blank', '运行 /tmp/a.sh', undefined],
 ])('the menu knows %s', (_, before, expected) => {
   const token = parseMentionToken(before, before.length);
   expect(token && token.trigger + token.query).toBe(expected);

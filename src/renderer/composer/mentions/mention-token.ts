@@ -27,9 +27,9 @@ function matchFile(before: string): Found | undefined {
   return match ? { trigger: '@', query: match[1]!, length: match[1]!.length + 1 } : undefined;
 }
 
-/** A "/" within a word is text, as in "和/或". */
+/** A "/" within a word is text, as in "和/或", and a second one makes it a path. */
 function matchSkill(before: string): Found | undefined {
-  const match = /(?<!\S)\/(?:skill(?:\s+|$))?(\S*)$/i.exec(before);
+  const match = /(?<!\S)\/(?:skill(?:\s+|$))?([^\s/]*)$/i.exec(before);
   return match ? { trigger: '/', query: match[1]!, length: match[0].length } : undefined;
 }
 
