@@ -27,17 +27,17 @@ async function copied(copy: () => Promise<void>, type = 'text/plain'): Promise<s
   return read(type);
 }
 
-test('a selection is copied with the colours of a light page, formulas as TeX and lists without blank lines', async () => {
-  const background = () => page.evaluate(() => getComputedStyle(document.body).backgroundColor);
+test('a selection is copied without the colours of the window, formulas as TeX and lists with their numbers', async () => {
   await page.evaluate(() => (document.documentElement.dataset.theme = 'dark'));
-  const dark = await background();
   await answer().evaluate((element) => getSelection()!.selectAllChildren(element));
   const byKey = () => page.keyboard.press('Control+c');
   const text = await copied(byKey);
   expect(text).toMatch(/用时记为 \$t_i\$，.*\n\s*\$\$T = \(1 \+ r\)\\sum_\{i=1\}\^\{n\} t_i\$\$\n/s);
-  expect(text).toMatch(/^说清目标.*\n备齐材料/m);
-  expect(await copied(byKey, 'text/html')).toMatch(/^<h3[^>]* color: rgb\(26, 31, 43\)/m);
-  expect(await background()).toBe(dark);
+  expect(text).toMatch(/^1\. 说清目标.*\n2\. 备齐材料.*\n3\. 先做一小版.*\n {2}• 不确定的地方/m);
+  expect(text).toContain('\n说清目标\t一句话说明\t5 分钟\n备齐材料\t');
+  const html = await copied(byKey, 'text/html');
+  expect(html).toMatch(/<h4>怎么做<\/h4>.*<li><strong>说清目标<\/strong>/s);
+  expect(html).not.toContain('color');
 
   // Scrolling closes the menu, and the event for it comes only with the next frame.
   const row = answer().getByText('备齐材料').first();
@@ -51,9 +51,12 @@ test('a selection is copied with the colours of a light page, formulas as TeX an
   expect(await copied(() => menuItem('复制').click(), 'text/html')).toContain('<table');
 });
 
-test('an answer is copied as Markdown, with HTML for documents, and a link as its address', async () => {
+test('an answer is copied as clean text, with HTML for documents, and a link as its address', async () => {
   const button = () => page.getByTestId('chat-copy').last().click();
-  expect(await copied(button)).toContain('| 备齐材料 | 文件清单 |');
+  const text = await copied(button);
+  await answer().evaluate((element) => getSelection()!.selectAllChildren(element));
+  expect(await copied(() => page.keyboard.press('Control+c'))).toBe(text);
+  expect(text).not.toMatch(/\*\*|[|`]/);
   expect(await copied(button, 'text/html')).toContain('<td>备齐材料</td>');
 
   await ask(page, '各种链接');
@@ -65,6 +68,31 @@ test('an answer is copied as Markdown, with HTML for documents, and a link as it
   expect(selection.match(/ href="[^"]+"/g)).toEqual([' href="https://a.example/q"']);
 });
 
+test('selected items keep their numbers and a single one is only its text', async () => {
+  await startTask(page, '原样回答：5. 元旦前\n6. 一月\n   - [x] 十日\n   - 月底\n\n     报税\n7. 二月');
+  await answer().getByText('二月').waitFor();
+  const select = (from: string, to: string) =>
+    answer().evaluate(
+      (element, texts) => {
+        const nodes = document.createNodeIterator(element, NodeFilter.SHOW_TEXT);
+        const found = new Map<string, Node>();
+        for (let node = nodes.nextNode(); node; node = nodes.nextNode()) found.set(node.nodeValue!, node);
+        const [start, end] = texts.map((text) => found.get(text)!);
+        getSelection()!.setBaseAndExtent(start!, 0, end!, end!.nodeValue!.length);
+      },
+      [from, to],
+    );
+  const copy = async (from: string, to: string) => {
+    await select(from, to);
+    return copied(() => page.keyboard.press('Control+c'));
+  };
+  expect(await copy('一月', '二月')).toBe('6. 一月\n  ☑ 十日\n  • 月底\n报税\n7. 二月');
+  expect(await copy('十日', '月底')).toBe('☑ 十日\n• 月底');
+  expect(await copy('一月', '一月')).toBe('一月');
+  await answer().getByText('元旦前').click({ clickCount: 3 });
+  expect(await copied(() => page.keyboard.press('Control+c'))).toBe('元旦前');
+});
+
 test('code shows the characters that make it look different from what runs when it is pasted', async () => {
   const code = 'ls \u2067\u2066# 只列出文件\u2069\u2066; touch x\u2069\u2069';
   await startTask(page, `原样回答：\`${code}\`\n\n\`\`\`sh\n${code}\n\`\`\``);
@@ -72,7 +100,7 @@ test('code shows the characters that make it look different from what runs when 
   for (const place of ['p > code', 'pre']) await answer().locator(place).getByText(shown).waitFor();
 });
 
-test('a conversation is copied whole, with what is folded or was never in view, but without the draft', async () => {
+test('a conversation is copied with what was never in view, but without what is folded and the draft', async () => {
   await computer.closeWindow(page);
   const { log } = (await openSessions(computer)).create('reports', { title: '两份报告' });
   const lines = Array.from({ length: 200 }, (_, index) => `第 ${index} 点说明季度的情况，以及下一步的安排。`);
@@ -101,13 +129,10 @@ test('a conversation is copied whole, with what is folded or was never in view, 
   const all = await copied(() => page.keyboard.press('Control+c'));
   const count = (pattern: RegExp) => all.match(pattern)?.length ?? 0;
   expect(count(/第 \d+ 点/g)).toBe(2 * 3 * lines.length);
-  expect(count(/^约定 \d+$/gm)).toBe(2 * 60);
-  expect([count(/先读一遍合同/g), count(/甲方付款/g), count(/还没写完/g)]).toEqual([2, 2, 0]);
-  await page
-    .getByRole('button', { name: /^展开全文/ })
-    .last()
-    .waitFor();
-  expect(await page.getByText('甲方付款').count()).toBe(0);
+  expect(count(/^约定 \d+…?$/gm)).toBe(2 * 16);
+  // The time of a question shows only under the pointer.
+  expect(all).not.toMatch(/\d:\d\d/);
+  expect([count(/先读一遍合同/g), count(/甲方付款/g), count(/还没写完/g)]).toEqual([0, 0, 0]);
 
   // Without Ctrl+A, a selection can still end in the composer.
   await page.evaluate(() => {
@@ -115,6 +140,11 @@ test('a conversation is copied whole, with what is folded or was never in view, 
     getSelection()!.setBaseAndExtent(start, 0, end, end.childNodes.length);
   });
   expect(await copied(() => page.keyboard.press('Control+c'))).toBe(all);
+
+  // With its steps unfolded, an answer is still only the answer.
+  await headline(page).click();
+  await page.getByText('先读一遍合同').waitFor();
+  expect(await copied(() => page.getByTestId('chat-copy').last().click())).toMatch(/^第 0 点/);
 });
 
 test('a conversation is not copied before its older messages have been read', async () => {
@@ -142,7 +172,7 @@ test('a conversation is not copied before its older messages have been read', as
   // The looks of so many elements would freeze the window.
   const html = await copied(() => page.keyboard.press('Control+c'), 'text/html');
   expect(html.match(/<td>第一版<\/td>/g)).toHaveLength(150);
-  expect(html.match(/style=|复制/)).toBeNull();
+  expect(html.match(/color|font|复制/)).toBeNull();
 });
 
 test('every field can be pasted into by mouse, and a password is never copied', async () => {

@@ -34,8 +34,9 @@ function copyAction(target: Element): CopyMenuState['copy'] {
   if (!marked?.classList.contains('zarn-chat-markdown')) return () => copyTextToClipboard(text);
   return async () => {
     // The first screen does without the Markdown parser, which has been loaded by the time there is an answer.
-    const { markdownToHtml } = await import('../markdown/markdown-html.ts');
-    return copyTextToClipboard(text, markdownToHtml(text));
+    const { copyMarkdown } = await import('../markdown/markdown-html.ts');
+    const content = copyMarkdown(text);
+    return copyTextToClipboard(content.text, content.html);
   };
 }
 

@@ -1,12 +1,18 @@
+import { copySelected } from '../markdown/content-copy.ts';
 import { isWebAddress } from '../markdown/links.ts';
 import { drawSelectedParts } from '../ui/copied-parts.ts';
 import { selectedRange } from '../ui/selected-range.ts';
-import { plainCopy } from './plain-copy.ts';
 import { contentAround } from './select-content.ts';
+
+/** Answers and Markdown files. As text, the browser would copy their lists without numbers. */
+const PROSE = '[data-prose]';
+/** The browser needs about a second to describe the looks of this many elements. */
+const MAX_FORMATTED = 8000;
 
 /**
  * Call it when the user copies. The browser then copies the selection as it is drawn, which a document can't use as it
- * is: it would lack what is folded, and get the light text of the dark theme and formulas as scattered characters.
+ * is: it would lack what is far from the view, and get the light text of the dark theme and formulas as scattered
+ * characters.
  */
 export function prepareSelection(event: ClipboardEvent): void {
   const range = selectedRange();
@@ -15,18 +21,18 @@ export function prepareSelection(event: ClipboardEvent): void {
   // Dragging past the end of a conversation also selects the composer with its draft.
   const content = contentAround(range.startContainer);
   if (content && !content.contains(range.endContainer)) range.setEnd(content, content.childNodes.length);
-  const foldParts = drawSelectedParts(range);
+  const removeParts = drawSelectedParts(range);
   const restoreFormulas = showTex(range);
   const restoreLinks = removeLinks(range);
   const restore = () => {
     restoreLinks();
     restoreFormulas();
-    foldParts();
+    removeParts();
   };
-  const plain = plainCopy(range);
-  if (plain) {
-    event.clipboardData?.setData('text/plain', plain.text);
-    event.clipboardData?.setData('text/html', plain.html);
+  if (!hasLooks(range)) {
+    const { text, html } = copySelected(range);
+    event.clipboardData?.setData('text/plain', text);
+    event.clipboardData?.setData('text/html', html);
     event.preventDefault();
     // Before the browser lays out what has been drawn.
     return restore();
@@ -39,6 +45,14 @@ export function prepareSelection(event: ClipboardEvent): void {
     delete body.dataset.theme;
     restore();
   });
+}
+
+function hasLooks(range: Range): boolean {
+  const { commonAncestorContainer: around } = range;
+  const element = around instanceof Element ? around : around.parentElement!;
+  const isSelected = (prose: Element) => range.intersectsNode(prose);
+  if (element.closest(PROSE) || Array.from(element.querySelectorAll(PROSE)).some(isSelected)) return false;
+  return range.cloneContents().querySelectorAll('*').length <= MAX_FORMATTED;
 }
 
 /** Replaces the selected formulas by their TeX source. Returns a function that puts them back. */

@@ -1,5 +1,6 @@
 import { markdown, parseBlocks, parseInline } from '#shared/markdown/syntax';
 import { isChangedBySpreadsheets, TEXT_CELL_STYLE } from '../ui/clipboard.ts';
+import { type CopiedContent, copyContent } from './content-copy.ts';
 import { isWebAddress } from './links.ts';
 
 const { rules } = markdown.renderer;
@@ -37,4 +38,16 @@ export function markdownToHtml(text: string): string {
     if (token.type === 'inline') token.children = parseInline(token.content, definitions);
   }
   return markdown.renderer.render(tokens, markdown.options, {});
+}
+
+/** Reads an answer in the forms in which it is copied. */
+export function copyMarkdown(text: string): CopiedContent {
+  const html = markdownToHtml(text);
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const texts = document.createNodeIterator(body, NodeFilter.SHOW_TEXT);
+  for (let node = texts.nextNode(); node; node = texts.nextNode()) {
+    // Elsewhere, line breaks only format the source.
+    if (!node.parentElement!.closest('pre')) node.nodeValue = node.nodeValue!.replaceAll('\n', '');
+  }
+  return { text: copyContent(body).text, html };
 }

@@ -1,6 +1,5 @@
-import { createElement, memo, type ReactNode, useRef, useState } from 'react';
+import { createElement, memo, type ReactNode, useState } from 'react';
 import type { MarkdownNode } from '#shared/markdown/markdown-nodes';
-import { useUnfolded } from '../ui/copied-parts.ts';
 import { renderInline } from './markdown-inline.tsx';
 import styles from './markdown-table.module.css';
 
@@ -14,9 +13,7 @@ export function MarkdownTable({ node: { children } }: { node: MarkdownNode }) {
   const columnCount = head!.children[0]!.children.length;
   const foldedRows = Math.min(FOLDED_ROWS, Math.ceil(FOLDED_CELLS / columnCount));
   const [isWhole, setWhole] = useState(false);
-  const unfold = useRef<HTMLButtonElement>(null);
-  const isShown = useUnfolded(isWhole, unfold);
-  const shown = isShown ? rows : rows.slice(0, foldedRows);
+  const shown = isWhole ? rows : rows.slice(0, foldedRows);
   return (
     <div className={styles.frame}>
       <table>
@@ -24,9 +21,12 @@ export function MarkdownTable({ node: { children } }: { node: MarkdownNode }) {
         <tbody>{shown.map(renderRow)}</tbody>
       </table>
       {shown.length < rows.length && (
-        <button ref={unfold} type="button" className={styles.unfold} onClick={() => setWhole(true)}>
-          显示全部 {rows.length} 行
-        </button>
+        <div className={styles.rest}>
+          …
+          <button type="button" onClick={() => setWhole(true)}>
+            显示全部 {rows.length} 行
+          </button>
+        </div>
       )}
     </div>
   );

@@ -16,7 +16,7 @@ export const MemoMarkdown = memo(function MemoMarkdown({ text, isGrowing }: Memo
   const { nodes, definitions } = reader.read(text, isGrowing);
   return (
     <DefinitionsContext value={definitions}>
-      <div className={styles.markdown}>
+      <div className={styles.markdown} data-prose>
         <MarkdownSections tag="div" nodes={nodes} />
       </div>
     </DefinitionsContext>

@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 
-/** Content that the page lacks, because it is folded or far from the view. */
+/** Content that is shown, but not drawn yet, because it is far from the view. What is folded isn't copied. */
 interface MissingPart {
   /** Stands in its place. Without one, the part counts as selected. */
   mark?: RefObject<Element | null>;
@@ -18,21 +18,21 @@ export function drawWhenCopied(part: MissingPart): () => void {
   return () => void missingParts.delete(part);
 }
 
-/** Returns whether to render something that the user can unfold: also while it is copied. `mark` stands in its place. */
-export function useUnfolded(isOpen: boolean, mark: RefObject<Element | null>): boolean {
+/** Returns whether to render something that is drawn near the view: also while it is copied. `mark` stands in its place. */
+export function useDrawn(isNear: boolean, mark: RefObject<Element | null>): boolean {
   const [isCopied, setCopied] = useState(false);
   useLayoutEffect(() => {
-    if (isOpen) return;
+    if (isNear) return;
     return drawWhenCopied({ mark, draw: () => setCopied(true), undo: () => setCopied(false) });
-  }, [isOpen, mark]);
-  return isOpen || isCopied;
+  }, [isNear, mark]);
+  return isNear || isCopied;
 }
 
-/** Draws all that is missing in the selection. Returns a function that folds it again. */
+/** Draws all that is missing in the selection. Returns a function that removes it again. */
 export function drawSelectedParts(range: Range): () => void {
   const drawn = new Set<MissingPart>();
   for (;;) {
-    // What has been drawn may have folded parts itself.
+    // What has been drawn may itself lack parts.
     const parts = [...missingParts].filter(
       (part) => !drawn.has(part) && (!part.mark || (part.mark.current && range.intersectsNode(part.mark.current))),
     );

@@ -5,15 +5,15 @@ import styles from './copy-button.module.css';
 
 interface CopyButtonProps {
   text: string;
-  /** Returns what documents and mails get instead of the text. */
-  toHtml?(text: string): string;
+  /** Returns what is copied instead of the text. */
+  toContent?(text: string): { text: string; html: string };
   /** Called before the text is copied. */
   onCopy?(): void;
   label?: string;
   iconOnly?: boolean;
 }
 
-export function CopyButton({ text, toHtml, onCopy, label = '复制', iconOnly = false }: CopyButtonProps) {
+export function CopyButton({ text, toContent, onCopy, label = '复制', iconOnly = false }: CopyButtonProps) {
   const [copies, setCopies] = useState(0);
   const shown = copies > 0 ? '已复制' : label;
 
@@ -27,7 +27,8 @@ export function CopyButton({ text, toHtml, onCopy, label = '复制', iconOnly = 
     event.stopPropagation();
     onCopy?.();
     try {
-      await copyTextToClipboard(text, toHtml?.(text));
+      const content = toContent?.(text);
+      await copyTextToClipboard(content?.text ?? text, content?.html);
       setCopies((count) => count + 1);
     } catch {
       // The failure is visible because the button doesn't change to "copied".

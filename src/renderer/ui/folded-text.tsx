@@ -1,7 +1,6 @@
-import { type MouseEvent, useRef, useState } from 'react';
+import { type MouseEvent, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { cutText } from '#shared/lib/cut-text';
-import { useUnfolded } from './copied-parts.ts';
 import styles from './folded-text.module.css';
 
 /** A whole pasted file would bury the content after it and freeze the window during layout. */
@@ -15,8 +14,6 @@ export function FoldedText({ text, lines = FOLDED_LINES }: { text: string; lines
     .split('\n', lines)
     .join('\n');
   const isShort = beginning.length === text.length;
-  const rest = useRef<HTMLSpanElement>(null);
-  const isShown = useUnfolded(isShort || isWhole, rest);
   if (isShort) return text;
 
   function toggle({ currentTarget }: MouseEvent): void {
@@ -27,8 +24,7 @@ export function FoldedText({ text, lines = FOLDED_LINES }: { text: string; lines
 
   return (
     <>
-      {beginning}
-      <span ref={rest}>{isShown ? text.slice(beginning.length) : '…'}</span>
+      {isWhole ? text : `${beginning}…`}
       <button type="button" className={styles.toggle} aria-expanded={isWhole} onClick={toggle}>
         {isWhole ? '收起' : `展开全文（共 ${text.length.toLocaleString('zh-CN')} 字）`}
       </button>

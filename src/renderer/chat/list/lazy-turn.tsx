@@ -1,5 +1,5 @@
 import { memo, useEffect, useRef, useState } from 'react';
-import { useUnfolded } from '../../ui/copied-parts.ts';
+import { useDrawn } from '../../ui/copied-parts.ts';
 import { TaskTurn, type TaskTurnProps } from '../turn/task-turn.tsx';
 import type { OnceVisible } from './once-visible.ts';
 import { TurnHeights } from './turn-heights.ts';
@@ -19,7 +19,7 @@ export const LazyTurn = memo(function LazyTurn({ visibility, forceMount, ...prop
   const section = useRef<HTMLElement>(null);
   const [isMounted, setMounted] = useState(forceMount);
   if (forceMount && !isMounted) setMounted(true);
-  const isDrawn = useUnfolded(isMounted, section);
+  const isDrawn = useDrawn(isMounted, section);
 
   useEffect(() => {
     const element = section.current!;

@@ -1,6 +1,5 @@
 import { ChevronRight } from 'lucide-react';
-import { type ComponentProps, type ReactNode, useRef, useState } from 'react';
-import { useUnfolded } from '../../ui/copied-parts.ts';
+import { type ComponentProps, type ReactNode, useState } from 'react';
 import { StreamText } from './stream-text.tsx';
 import styles from './process-row.module.css';
 
@@ -35,8 +34,6 @@ export function ProcessRow({
   children,
 }: ProcessRowProps) {
   const [isOpen, setOpen] = useState(false);
-  const chevron = useRef<SVGSVGElement>(null);
-  const isShown = useUnfolded(isOpen, chevron);
   return (
     <div className={styles.row} data-live={isLive} data-testid={testId}>
       {/* The notes are outside the button, because its accessible name must contain all of its visible text. */}
@@ -56,9 +53,9 @@ export function ProcessRow({
         </button>
         {note}
         {!isOpen && collapsedNote}
-        {canOpen && <ChevronRight ref={chevron} className={styles.chevron} />}
+        {canOpen && <ChevronRight className={styles.chevron} />}
       </div>
-      {isShown && <div className={styles.body}>{children()}</div>}
+      {isOpen && <div className={styles.body}>{children()}</div>}
     </div>
   );
 }

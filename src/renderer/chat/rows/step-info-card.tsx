@@ -1,7 +1,6 @@
 import { ChevronDown, CircleCheck, CircleHelp } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { type ChatRun, type ChatRunTool, type TurnStatus, waitsForUser } from '../../chat-model/run.ts';
-import { useUnfolded } from '../../ui/copied-parts.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import { StreamText } from './stream-text.tsx';
 import { ToolRow } from './tool-row.tsx';
@@ -31,13 +30,11 @@ interface StepInfoCardProps {
 /** Lists tool calls under the state of their run. */
 export function StepInfoCard({ status, tools, run, showInlineParam }: StepInfoCardProps) {
   const [isOpen, setOpen] = useState(true);
-  const head = useRef<HTMLButtonElement>(null);
-  const isShown = useUnfolded(isOpen, head);
   if (tools.length === 0) return null;
   const { icon, title } = STEP_STATES[status];
   return (
     <div className={styles.card} data-testid="chat-steps">
-      <button ref={head} type="button" className={styles.head} aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+      <button type="button" className={styles.head} aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
         {icon}
         <span className={styles.title} title={title}>
           <StreamText text={title} />
@@ -45,7 +42,7 @@ export function StepInfoCard({ status, tools, run, showInlineParam }: StepInfoCa
         <span className={styles.count}>{`${tools.length} 步`}</span>
         <ChevronDown className={styles.chevron} />
       </button>
-      {isShown && (
+      {isOpen && (
         <div className={styles.steps}>
           {tools.map((tool) => (
             <ToolRow key={tool.id} tool={tool} showInlineParam={showInlineParam} isWaiting={waitsForUser(tool, run)} />

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import type { ChatMessage } from '#shared/chat/chat';
 import { TODO_TOOL } from '#shared/chat/todo-list';
 import { isNonBlank } from '../../chat-model/messages.ts';
@@ -8,7 +8,6 @@ import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import { resolveTurnRun } from '../../chat-model/turn-status.ts';
 import { isAskUserToolName, presentTurnTools, turnWork, type TurnWork } from '../../chat-model/turn-tools.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
-import { useUnfolded } from '../../ui/copied-parts.ts';
 import { ApprovalCard } from '../cards/approval-card.tsx';
 import { AskUserCard } from '../cards/ask-user-card.tsx';
 import { StepInfoCard } from '../rows/step-info-card.tsx';
@@ -51,8 +50,6 @@ export function TaskTurnBody({
   // Steps that were shown while the turn ran stay expanded when it ends.
   if (isActive && !wasWatched) setWatched(true);
   const isProcessOpen = choice ?? wasWatched;
-  const headline = useRef<HTMLButtonElement>(null);
-  const isProcessShown = useUnfolded(isProcessOpen, headline);
 
   const work = turnWork(turn, run);
   const tools = presentTurnTools(work.tools, run);
@@ -92,7 +89,6 @@ export function TaskTurnBody({
       <TurnSpeaker turn={turn} run={run ?? persisted} team={precedesTeam ? undefined : team} />
       {(hasProcess || team || status !== 'completed') && (
         <TurnHeadline
-          ref={headline}
           turn={turn}
           run={run}
           persisted={persisted}
@@ -103,11 +99,11 @@ export function TaskTurnBody({
           onToggle={() => setChoice(!isProcessOpen)}
         />
       )}
-      {isProcessShown && <StepInfoCard status={status} tools={steps} run={run} />}
+      {isProcessOpen && <StepInfoCard status={status} tools={steps} run={run} />}
       {teamItems ? (
         <TeamTimeline items={teamItems} team={team} run={run} isActive={isActive} isGrowing={isGrowing} />
       ) : (
-        <TurnTimeline work={{ ...work, tools }} run={run} isProcessOpen={isProcessShown} isGrowing={isGrowing} />
+        <TurnTimeline work={{ ...work, tools }} run={run} isProcessOpen={isProcessOpen} isGrowing={isGrowing} />
       )}
       {status !== 'error' && <TurnWarnings turn={turn} run={run} />}
       <TurnError turn={turn} run={run} persisted={persisted} />
@@ -118,8 +114,8 @@ export function TaskTurnBody({
       {approval && <ApprovalCard approval={approval} />}
       {run?.askUser && <AskUserCard key={run.askUser.id} prompt={run.askUser} />}
       {!isActive && status !== 'running' && !handoffComplete && (
-        // The actions apply to the visible text only. Another device may still be writing the answer.
-        <TurnFoot question={question} answer={texts.slice(isProcessOpen || team ? 0 : -1).join('\n\n')} />
+        // Earlier texts are remarks on the steps, except in a team. Another device may still be writing the answer.
+        <TurnFoot question={question} answer={texts.slice(team ? 0 : -1).join('\n\n')} />
       )}
     </>
   );

@@ -3,7 +3,7 @@ import { runKeyFromMessageId } from '#shared/chat/message-order';
 import { textFromMessage } from '../../chat-model/messages.ts';
 import { ReportButton } from '../../complaint/report-button.tsx';
 import { VoteButtons } from '../../feedback/vote-buttons.tsx';
-import { markdownToHtml } from '../../markdown/markdown-html.ts';
+import { copyMarkdown } from '../../markdown/markdown-html.ts';
 import { useAppStore } from '../../store/index.ts';
 import { roundCostKey } from '../../store/round-costs.ts';
 import { CopyButton } from '../../ui/copy-button.tsx';
@@ -21,7 +21,7 @@ export function TurnFoot({ question, answer }: { question?: ChatMessage; answer:
   if (!answer && cost === undefined) return null;
   return (
     <div className={styles.actions}>
-      {answer && <CopyButton text={answer} toHtml={markdownToHtml} iconOnly />}
+      {answer && <CopyButton text={answer} toContent={copyMarkdown} iconOnly />}
       {answer && question && runId && (
         <VoteButtons
           answerKey={roundKey}

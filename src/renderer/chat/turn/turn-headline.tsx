@@ -1,5 +1,4 @@
 import { ChevronRight, Hand } from 'lucide-react';
-import type { Ref } from 'react';
 import { type ChatRun, type ChatRunTool, hasPendingHitlConfirmation, isRunActive } from '../../chat-model/run.ts';
 import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import { isRunningElsewhere, turnRunHeadline } from '../../chat-model/turn-status.ts';
@@ -9,7 +8,6 @@ import { useClock } from '../use-clock.ts';
 import styles from './turn-headline.module.css';
 
 interface TurnHeadlineProps {
-  ref: Ref<HTMLButtonElement>;
   turn: ChatTurn;
   run?: ChatRun;
   persisted?: ChatRunOutcome;
@@ -23,7 +21,6 @@ interface TurnHeadlineProps {
 
 /** Shows a turn's status and duration. A click toggles the agent's steps. */
 export function TurnHeadline({
-  ref,
   turn,
   run,
   persisted,
@@ -38,7 +35,6 @@ export function TurnHeadline({
   const { text, failed } = turnRunHeadline(run, tools, turn, persisted, now, teamBusyWorking);
   return (
     <button
-      ref={ref}
       type="button"
       className={styles.headline}
       data-failed={failed}

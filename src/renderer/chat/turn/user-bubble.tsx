@@ -44,7 +44,7 @@ export const UserBubble = memo(function UserBubble({ message }: { message: ChatM
           ),
         )}
       </div>
-      <div className={styles.actions}>
+      <div className={styles.actions} data-uncopied>
         <Stamp time={message.createdAt} />
         <CopyButton text={text} onCopy={() => rememberCopied(text, draft)} iconOnly />
       </div>
