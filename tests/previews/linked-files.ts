@@ -79,3 +79,15 @@ export async function copiedText(page: Page): Promise<string> {
   await expect.poll(read).not.toBe('');
   return read();
 }
+
+/** Drags from one cell to another, given as row and column, and returns what is copied then. */
+export async function copiedCells(page: Page, from: [number, number], to: [number, number]): Promise<string> {
+  const boxOf = async ([row, column]: [number, number]) =>
+    (await page.locator(`[aria-rowindex="${row}"][aria-colindex="${column}"]`).boundingBox())!;
+  const [start, end] = [await boxOf(from), await boxOf(to)];
+  await page.mouse.move(start.x + start.width - 4, start.y + start.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(end.x + 4, end.y + end.height / 2, { steps: 4 });
+  await page.mouse.up();
+  return copiedText(page);
+}

@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { xlsxOf } from '#shared/workbook/testing/xlsx';
 import { audit } from '../support/audit.ts';
 import { page, setUpJourney } from '../support/journey.ts';
-import { copiedText, LinkedFiles } from './linked-files.ts';
+import { copiedCells, copiedText, LinkedFiles } from './linked-files.ts';
 import { docxOf, pdfOf } from './pane-fixtures.ts';
 
 let files: LinkedFiles;
@@ -39,6 +39,7 @@ test('the Excel plug-in shows a long CSV file as a table', async () => {
   expect(await amount.evaluate((cell) => cell.scrollWidth <= cell.clientWidth)).toBe(true);
   await page.getByText('文件共约 6001 行，已截断显示前 5000 行').waitFor();
   await audit('CSV table');
+  expect(await copiedCells(page, [2, 2], [4, 2])).toBe('8000000000\n8000000007\n8000000014');
   await grid.getByText('地区').click();
   await page.keyboard.press('Control+a');
   expect(await copiedText(page)).toMatch(/^地区\t金额\n华东, 1\t8000000000\n.*\n华东, 6000\t8000041993$/s);

@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { chartOf, relationshipsOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
 import { audit } from '../support/audit.ts';
 import { page, setUpJourney } from '../support/journey.ts';
-import { copiedText, LinkedFiles } from './linked-files.ts';
+import { copiedCells, copiedText, LinkedFiles } from './linked-files.ts';
 import { metafile } from './pane-fixtures.ts';
 
 let files: LinkedFiles;
@@ -87,6 +87,21 @@ test('a selection is copied with the cells that are no longer in view', async ()
   expect((await copiedText(page)).split('\n')).toHaveLength(598);
   await page.keyboard.press('Control+a');
   expect(await copiedText(page)).toBe(rows.map((row) => row.join('\t')).join('\n'));
+});
+
+test('a column or a block of cells is copied as in a spreadsheet program', async () => {
+  const rows = [
+    ['客户', '笔数', '金额', '备注'],
+    ['华东', 3, 1200, '已付'],
+    ['华南', 5, '', '未付'],
+    ['华北', 7, 900, '已付'],
+  ];
+  await files.open('客户.xlsx', xlsxOf([{ name: '客户', rows }]));
+  await cell(4, 4).waitFor();
+  expect(await copiedCells(page, [2, 3], [4, 3])).toBe('1200\n\n900');
+  expect(await copiedCells(page, [4, 3], [2, 2])).toBe('3\t1200\n5\t\n7\t900');
+  await cell(3, 1).getByText('华南').click({ clickCount: 3 });
+  expect((await copiedText(page)).trim()).toBe('华南');
 });
 
 test('a reader stays on their sheet when it gets smaller and another is added in front', async () => {

@@ -1,4 +1,5 @@
 import type { ClipboardEvent } from 'react';
+import type { CellRange } from '#shared/workbook/address';
 import { TEXT_CELL_STYLE } from '../ui/clipboard.ts';
 import { selectedRange } from '../ui/selected-range.ts';
 
@@ -24,32 +25,35 @@ interface CopiedGrid {
 
 const CELL = '[aria-rowindex][aria-colindex]';
 
-/** Copies selected cells as a table, and whole. The browser would only have those near the view, each on its own line. */
+/**
+ * Copies selected cells as a table, and whole. The browser would copy them in reading order, only those near the view, and
+ * each on its own line.
+ */
 export function copyCells(event: ClipboardEvent, { texts, rows, columns }: CopiedGrid): void {
-  const range = selectedRange();
-  const isSelected = range && selectedCells(range, event.currentTarget);
-  if (!isSelected) return;
-  const selected = Array.from(texts()).filter(isSelected);
-  if (selected.length < 2) return;
-
+  const block = selectedBlock(event.currentTarget);
+  if (!block) return;
   const lines = new Map<number, Map<number, GridText>>();
-  let [left, right, top, bottom] = [Infinity, 0, Infinity, 0];
-  for (const cell of selected) {
+  const used = { top: Infinity, left: Infinity, bottom: 0, right: 0 };
+  for (const cell of texts()) {
     const { row, column } = cell;
-    [left, right, top, bottom] = [
-      Math.min(left, column),
-      Math.max(right, column),
-      Math.min(top, row),
-      Math.max(bottom, row),
-    ];
+    if (row < block.top || row > block.bottom || column < block.left || column > block.right) continue;
+    used.top = Math.min(used.top, row);
+    used.left = Math.min(used.left, column);
+    used.bottom = Math.max(used.bottom, row);
+    used.right = Math.max(used.right, column);
     if (!lines.has(row)) lines.set(row, new Map());
     lines.get(row)!.set(column, cell);
   }
+  if (lines.size === 0) return;
+
   const table = document.createElement('table');
   table.border = '1';
   table.cellSpacing = '0';
-  const copiedColumns = columns(left, right);
-  const plain = rows(top, bottom).map((row) => {
+  // A selection that begins or ends outside the grid has no edge of its own there.
+  const bottom = Number.isFinite(block.bottom) ? block.bottom : used.bottom;
+  const right = Number.isFinite(block.right) ? block.right : used.right;
+  const copiedColumns = columns(block.left || used.left, right);
+  const plain = rows(block.top || used.top, bottom).map((row) => {
     const line = table.insertRow();
     return copiedColumns
       .map((column) => {
@@ -79,25 +83,31 @@ export function selectionEnds(grid: Element): Place[] {
 
 const placeOf = (cell: Element): Place => ({ row: Number(cell.ariaRowIndex), column: Number(cell.ariaColIndex) });
 
-/** Returns a test for the cells that the range contains, in reading order. */
-function selectedCells(range: Range, grid: Element): ((place: Place) => boolean) | undefined {
-  const drawn = Array.from(grid.querySelectorAll(CELL)).filter((cell) => isInRange(range, cell));
-  const [first, last] = [drawn[0], drawn.at(-1)];
-  if (!first || !last) return undefined;
+/**
+ * Returns the selected cells, a rectangle as in a spreadsheet program, or undefined if at most one is selected. Where the
+ * selection goes beyond the grid, the edge is 0 or infinite.
+ */
+export function selectedBlock(grid: Element): CellRange | undefined {
+  const range = selectedRange();
+  if (!range?.intersectsNode(grid)) return undefined;
+  const cells = Array.from(grid.querySelectorAll(CELL)).filter((cell) => range.intersectsNode(cell));
+  const [first, last] = [cells[0], cells.at(-1)];
+  // A triple click selects one cell, up to the beginning of the next one.
+  if (!first || !last || first === last || range.toString() === first.textContent) return undefined;
   const isOutside = (node: Node) => node === grid || !grid.contains(node);
-  const from = isOutside(range.startContainer) ? { row: 0, column: 0 } : placeOf(first);
-  const to = isOutside(range.endContainer) ? { row: Infinity, column: 0 } : placeOf(last);
-  return ({ row, column }) =>
-    (row > from.row || (row === from.row && column >= from.column)) &&
-    (row < to.row || (row === to.row && column <= to.column));
+  const from = isOutside(range.startContainer) ? { top: 0, left: 0, bottom: 0, right: 0 } : areaOf(first);
+  const end = Infinity;
+  const to = isOutside(range.endContainer) ? { top: end, left: end, bottom: end, right: end } : areaOf(last);
+  return {
+    top: from.top,
+    left: Math.min(from.left, to.left),
+    bottom: Math.max(from.bottom, to.bottom),
+    right: Math.max(from.right, to.right),
+  };
 }
 
-/** A cell also counts if it is empty, but not if the range only touches its text. */
-function isInRange(range: Range, cell: Element): boolean {
-  if (!range.intersectsNode(cell)) return false;
-  const part = document.createRange();
-  part.selectNodeContents(cell);
-  if (cell.contains(range.startContainer)) part.setStart(range.startContainer, range.startOffset);
-  if (cell.contains(range.endContainer)) part.setEnd(range.endContainer, range.endOffset);
-  return !cell.textContent || part.toString() !== '';
+function areaOf(cell: Element): CellRange {
+  const { row, column } = placeOf(cell);
+  const span = (name: string) => Number(cell.getAttribute(name) ?? 1) - 1;
+  return { top: row, left: column, bottom: row + span('aria-rowspan'), right: column + span('aria-colspan') };
 }

@@ -2,6 +2,7 @@ import { type ClipboardEventHandler, useMemo, useRef, useState } from 'react';
 import { isChangedBySpreadsheets } from '../../ui/clipboard.ts';
 import { copyCells, type GridText } from '../copy-cells.ts';
 import { PreviewMessage } from '../preview-message.tsx';
+import { SelectedBlock } from '../selected-block.tsx';
 import { useGridView } from '../use-grid-view.ts';
 import { parseCsvTable } from './parse-csv.ts';
 import viewer from '../viewer.module.css';
@@ -112,6 +113,11 @@ function CsvGrid({ rows, label, onCopy }: CsvGridProps) {
         className={styles.grid}
         style={{ width: edges.at(-1), height: rows.length * ROW_HEIGHT_PX }}
       >
+        <SelectedBlock
+          grid={scrollerRef}
+          columnEnd={(column) => edges[Math.min(column, edges.length - 1)]!}
+          rowEnd={(row) => Math.min(row, rows.length) * ROW_HEIGHT_PX}
+        />
         {inOrder(drawnRows.filter((index) => index >= 0 && index < rows.length)).map(renderRow)}
       </div>
     </div>

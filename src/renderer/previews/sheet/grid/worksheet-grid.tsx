@@ -3,6 +3,7 @@ import { columnLabel } from '#shared/workbook/address';
 import type { PreviewSheet, PreviewStyle } from '#shared/workbook/preview-model';
 import { copyCells, type GridText } from '../../copy-cells.ts';
 import { useDisplayablePicture } from '../../pictures/use-displayable-picture.ts';
+import { SelectedBlock } from '../../selected-block.tsx';
 import { useGridView } from '../../use-grid-view.ts';
 import { WorkbookChart } from '../chart/workbook-chart.tsx';
 import { axisIndexAtOffset, shownItems } from './axis.ts';
@@ -84,6 +85,12 @@ export function WorksheetGrid({ sheet: latest, styles, onShapesFailure }: Worksh
             </div>
           ))}
         </div>
+        <SelectedBlock
+          grid={scroller}
+          columnEnd={(column) => columnOffsets[Math.min(column, columnOffsets.length - 1)]!}
+          rowEnd={(row) => rowOffsets[Math.min(row, rowOffsets.length - 1)]!}
+          headers={{ width: ROW_HEADER_WIDTH, height: COLUMN_HEADER_HEIGHT }}
+        />
         {drawnRows.map((row) => (
           <GridRow
             key={row}

@@ -1,0 +1,39 @@
+import { type RefObject, useEffect, useState } from 'react';
+import type { CellRange } from '#shared/workbook/address';
+import { selectedBlock } from './copy-cells.ts';
+import styles from './selected-block.module.css';
+
+interface SelectedBlockProps {
+  grid: RefObject<HTMLElement | null>;
+  /** Where a column or row ends, in pixels from the first cell. They count from 1, and the last one may be infinite. */
+  columnEnd(column: number): number;
+  rowEnd(row: number): number;
+  /** The size of the headers around the cells. */
+  headers?: { width: number; height: number };
+}
+
+/** Marks the cells that would be copied, in place of the browser's marks. Place it before the cells. */
+export function SelectedBlock({ grid, columnEnd, rowEnd, headers }: SelectedBlockProps) {
+  const [block, setBlock] = useState<CellRange>();
+  useEffect(() => {
+    const read = () => {
+      const latest = selectedBlock(grid.current!);
+      setBlock((before) => (isSame(before, latest) ? before : latest));
+    };
+    document.addEventListener('selectionchange', read);
+    return () => document.removeEventListener('selectionchange', read);
+  }, [grid]);
+  if (!block) return null;
+  const [left, top] = [columnEnd(Math.max(0, block.left - 1)), rowEnd(Math.max(0, block.top - 1))];
+  const style = {
+    left: left + (headers?.width ?? 0),
+    top: top + (headers?.height ?? 0),
+    width: columnEnd(block.right) - left,
+    height: rowEnd(block.bottom) - top,
+  };
+  return <div className={styles.block} style={style} aria-hidden />;
+}
+
+function isSame(a: CellRange | undefined, b: CellRange | undefined): boolean {
+  return a?.top === b?.top && a?.left === b?.left && a?.bottom === b?.bottom && a?.right === b?.right;
+}
