@@ -50,7 +50,7 @@ export function copyContent(content: Node, selected?: Range): CopiedContent {
     if (name === 'td' || name === 'th') return readCell(node);
     if (INLINE.test(name)) return readInline(node);
     // Another program can't read the application's own addresses.
-    if (name === 'img') return /^data:/.test(node.getAttribute('src')!) ? node.outerHTML : '';
+    if (node instanceof HTMLImageElement) return node.src.startsWith('data:') ? node.outerHTML : '';
     return readBlock(node);
   }
 

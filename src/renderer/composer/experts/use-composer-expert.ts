@@ -12,7 +12,7 @@ import { useAppStore, useExpertStore } from '../../store/index.ts';
 import { focusComposer } from '../editing-surface.tsx';
 import { draftOf } from '../submission.ts';
 
-const BUSY_IN_PROGRESS_TEXT = '当前回合执行中，请等回合结束后再操作';
+const BUSY_IN_PROGRESS_TEXT = '助手正在执行任务，请等它完成后再操作';
 
 export type ComposerExpert = ReturnType<typeof useComposerExpert>;
 

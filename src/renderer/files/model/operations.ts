@@ -18,8 +18,7 @@ import { type Crumb, ROOT_CRUMB } from './browsing.ts';
 import { browsing, ensureCloudSpace, finishTransfer, handleSpaceFull, showDialog, usePage } from './page.ts';
 
 const DRIVE_EXPIRED_HINT = '，云空间权益已到期，续费后可再试';
-const COPY_BLOCKED =
-  '复制＝先把云端文件取回本地、再上传到所选目录；当前账号的上传被服务端限制（新建上传会话返回 403 UPLOAD_FORBIDDEN），所以复制落地不了。';
+const COPY_BLOCKED = '复制的文件要重新上传到云空间，而权益到期后不能上传';
 const LONG_MS = 4200;
 
 export async function createCloudFolder(typed: string): Promise<void> {
