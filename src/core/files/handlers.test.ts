@@ -77,7 +77,7 @@ test('an office preview that misses its deadline is audited once', async () => {
 });
 
 test('allows uploading a file the user picked, but not a symlink out of an allowed folder', async () => {
-  const admissions = new UploadAdmissions(folders, async () => [join(home, 'work'), '/', ' ']);
+  const admissions = new UploadAdmissions(folders, async () => [join(home, 'work'), ' ']);
   const [inside, outside, link] = ['work/a.txt', 'elsewhere/a.txt', 'work/link.txt'].map((path) => join(home, path));
   await symlink(outside!, link!);
   const allowed = () => Promise.all([inside, outside, link].map((path) => admissions.isAllowed(path!)));

@@ -13,9 +13,8 @@ import {
 } from '#core/workspaces';
 import type { AreaHandlers, HeldFile } from '#shared/bridge/contract';
 import type { CloudUploadResult } from '#shared/files/files';
-import { isNetworkPath } from '#shared/files/preview-paths';
 import { errorMessage } from '#shared/lib/errors';
-import type { Platform } from '#shell';
+import { type Platform, isForeignShare } from '#shell';
 import { UploadAdmissions } from './admissions.ts';
 import { withCloudArtifacts } from './artifacts.ts';
 import type { FileSafety } from './file-safety.ts';
@@ -90,13 +89,6 @@ export class UserFiles implements UserArea {
     const { platform, prefs, log, shell, share, workspaces, artifacts, resolveConversationProjectDir, safety } =
       this.#deps;
     const cloudFiles = () => this.#deps.frameworks().cloudFiles;
-    const isKnownShare = async (path: string) => {
-      const known = await workspaces.list();
-      return this.#folders.isPathUnderRoots(
-        path,
-        known.map(({ hostPath }) => hostPath),
-      );
-    };
     const { readPreview, readEditorFile, writeEditorFile } = new OpenFiles({
       folders: this.#folders,
       log,
@@ -123,10 +115,10 @@ export class UserFiles implements UserArea {
         this.#admissions.admitPaths(picked);
         return picked.map((path) => ({ name: basename(path), path }));
       },
-      openPath: (path) => openLocalPath(platform, path, isKnownShare),
-      showInFolder: async (path) => platform.showInFolder(await requireLocalFile(platform, path, isKnownShare)),
+      openPath: (path) => openLocalPath(platform, path),
+      showInFolder: async (path) => platform.showInFolder(await requireLocalFile(platform, path)),
       async stat(path) {
-        const modifiedAt = await modificationTime(path, isKnownShare);
+        const modifiedAt = await modificationTime(path);
         return modifiedAt === undefined ? { ok: false } : { ok: true, modifiedAt };
       },
       pathForDrop: (file) => shell.localPathOf(file),
@@ -185,7 +177,7 @@ export class UserFiles implements UserArea {
     const path = typeof rawPath === 'string' ? rawPath.trim() : '';
     if (!path) return { ok: false, error: '路径无效' };
     if (this.#isGuarded) {
-      if (isNetworkPath(path)) return { ok: false, error: '不支持网络共享路径' };
+      if (isForeignShare(path)) return { ok: false, error: '不支持网络共享路径' };
       if (!(await this.#admissions.isAllowed(path))) {
         this.#auditNotAdmitted('file.upload');
         return { ok: false, error: '该文件不在允许上传的范围内' };
@@ -200,7 +192,7 @@ export class UserFiles implements UserArea {
     const url = text(file.url);
     if (!url || !/^https?:/i.test(url)) return { ok: true, decision: 'accept' } as const;
     let localPath = text(file.localPath);
-    if (localPath && (isNetworkPath(localPath) || !(await this.#admissions.isAllowed(localPath)))) {
+    if (localPath && (isForeignShare(localPath) || !(await this.#admissions.isAllowed(localPath)))) {
       this.#auditNotAdmitted('file.riskCheck');
       localPath = undefined;
     }

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FolderRules } from '#core/workspaces';
+import { noteChosenPath } from '#shell';
 import { withCloudArtifacts } from './artifacts.ts';
 import { modificationTime, openLocalPath } from './open-path.ts';
 
@@ -21,7 +22,8 @@ test('hands the desktop only an absolute, existing, local path', async () => {
   await openLocalPath(platform, home);
   expect(platform.openPath.mock.calls).toEqual([[home]]);
   // POSIX resolves the network form to the local folder.
-  await openLocalPath(platform, `/${home}`, async (share) => share === `/${home}`);
+  noteChosenPath(`/${home}`);
+  await openLocalPath(platform, `/${home}`);
   expect(platform.openPath).toHaveBeenCalledTimes(2);
 });
 

@@ -210,11 +210,28 @@ test.each([
   ['C:\\ws\\a.txt', 'C:\\ws\\a.txt'],
   ['/a.txt', 'C:\\ws\\a.txt'],
   ['sub\\..\\a.txt', undefined],
-  ['\\\\server\\share\\a.txt', undefined],
+  ['\\\\nas\\home\\a.txt', undefined],
   ['/mnt/d/proj/x.md', 'D:\\proj\\x.md'],
+  ['/d/proj/x.md', 'D:\\proj\\x.md'],
   ['/mnt/e/x.md', 'C:\\ws\\mnt\\e\\x.md'],
   ['file:///C:/ws/%E4%B8%80.txt', 'C:\\ws\\一.txt'],
   ['C:\\other\\a.txt', undefined],
-])('on Windows %s resolves to %s', (text, expected) => {
-  expect(resolveWorkspaceFilePath(new FolderRules(win32), 'C:\\ws', text, ['D:\\proj'])).toBe(expected);
+  ['a.txt', 'E:\\a.txt', 'E:\\'],
+  ['E:\\sub\\a.txt', 'E:\\sub\\a.txt', 'E:\\'],
+  ['a.txt', '\\\\nas\\home\\ws\\a.txt', '\\\\nas\\home\\ws'],
+  ['//NAS/home/ws/a.txt', '\\\\NAS\\home\\ws\\a.txt', '\\\\nas\\home\\ws'],
+  ['\\\\nas\\home\\other\\a.txt', undefined, '\\\\nas\\home\\ws'],
+])('on Windows %s resolves to %s', (text, expected, project = 'C:\\ws') => {
+  expect(resolveWorkspaceFilePath(new FolderRules(win32), project, text, ['D:\\proj'])).toBe(expected);
+});
+
+test('on Windows a path as Git Bash writes it is on its drive, unless the project has such a file', async () => {
+  const folders = new FolderRules({ ...win32, join });
+  const work = join(home, 'work');
+  await mkdir(join(work, 'c'));
+  await put('c/main.c', '');
+  const locate = (text: string) => locateNamedFile(folders, work, text);
+  expect(await locate('/c/main.c')).toBe(join(work, 'c/main.c'));
+  expect(await locate('/c/Users/me/报告.docx')).toBe('C:\\Users\\me\\报告.docx');
+  expect(await locate('\\\\host\\share\\a.docx')).toBeUndefined();
 });

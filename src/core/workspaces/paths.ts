@@ -43,11 +43,9 @@ export class FolderRules {
     return this.isRoot(folder) && !/^\\\\[^?.]/.test(this.path.resolve(folder));
   }
 
-  /** Whether the target is one of the roots or inside one. Drive roots are ignored. */
+  /** Whether the target is one of the roots or inside one. */
   isPathUnderRoots(target: string, roots: string[]): boolean {
-    return roots.some(
-      (root) => root.trim() !== '' && !this.isDrive(root) && (this.same(target, root) || this.isInside(target, root)),
-    );
+    return roots.some((root) => root.trim() !== '' && (this.same(target, root) || this.isInside(target, root)));
   }
 
   workspaceId(folder: string): string {

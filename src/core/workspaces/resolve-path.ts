@@ -1,6 +1,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { checkOnDrive, isDriveAnswering, requireDrive } from '#core/base';
-import { fileNameFromPath, isNetworkPath, normalizePreviewPath } from '#shared/files/preview-paths';
+import { fileNameFromPath, isNetworkPath, normalizePreviewPath, posixToWindowsPath } from '#shared/files/preview-paths';
+import { isForeignShare } from '#shell';
 import { readWithoutLinks } from './browse/folder-page.ts';
 import type { FolderRules } from './paths.ts';
 
@@ -16,16 +17,10 @@ function toLocalPath(text: string): string | undefined {
   return !path || path.includes('\0') || /^[a-z][a-z\d+.-]+:\/\//i.test(path) ? undefined : path;
 }
 
-/** Converts the agent's mounted form "/mnt/d/x" to "D:\x". */
-function wslToWindowsPath({ path: rules }: FolderRules, path: string): string | undefined {
-  const [, drive, rest] = (rules.sep === '\\' && /^\/mnt\/([a-z])(?:\/(.*))?$/i.exec(path)) || [];
-  return drive && rules.resolve(`${drive.toUpperCase()}:\\${rest ?? ''}`);
-}
-
-function collectRoots(folders: FolderRules, roots: string[]): string[] {
-  const named = roots.map((root) => root.trim()).filter((root) => root && !folders.isDrive(root));
-  const usable = named.map((root) => folders.path.resolve(root));
-  return usable.filter((root, index) => usable.findIndex((other) => folders.same(other, root)) === index);
+/** Returns a path on a Windows drive that the agent has written in POSIX form. */
+function fromPosixForm({ path: rules }: FolderRules, path: string): string | undefined {
+  const converted = rules.sep === '\\' ? posixToWindowsPath(path) : undefined;
+  return converted && rules.resolve(converted);
 }
 
 /** Resolves a path written by the user or the agent to a location inside a root. Doesn't check that it exists. */
@@ -36,14 +31,17 @@ export function resolveWorkspaceFilePath(
   extraRoots: string[] = [],
 ): string | undefined {
   const path = toLocalPath(text);
-  if (!path || hasDotDotSegment(path) || isNetworkPath(path)) return undefined;
-  const roots = collectRoots(folders, [hostPath, ...extraRoots]);
-  const mounted = wslToWindowsPath(folders, path);
+  if (!path || hasDotDotSegment(path)) return undefined;
+  const roots = [hostPath, ...extraRoots];
+  const mounted = fromPosixForm(folders, path);
   if (mounted && folders.isPathUnderRoots(mounted, roots)) return mounted;
 
-  // On Windows, "/a.txt" is relative to the root.
-  const isRelative = !folders.path.isAbsolute(path) || (folders.path.sep === '\\' && path.startsWith('/'));
-  if (isRelative && roots[0]) return folders.path.join(roots[0], path.replace(/^[\\/]+/, ''));
+  // On Windows, "/a.txt" is relative to `hostPath`.
+  const isRooted = folders.path.sep === '\\' && path.startsWith('/') && !isNetworkPath(path);
+  if (isRooted || !folders.path.isAbsolute(path)) {
+    const root = hostPath.trim() && folders.path.resolve(hostPath.trim());
+    return root ? folders.path.join(root, path.replace(/^[\\/]+/, '')) : undefined;
+  }
   const absolute = folders.path.resolve(path);
   return folders.isPathUnderRoots(absolute, roots) ? absolute : undefined;
 }
@@ -59,11 +57,11 @@ export function resolveConversationFilePath(
   return folders.same(target, projectDir) || folders.isInside(target, projectDir) ? target : undefined;
 }
 
-/** Accepts only absolute paths. Rejects network shares: accessing one sends the user's credentials to its host. */
+/** Accepts only absolute paths, and no share that the user hasn't chosen. */
 export function resolveDirectPreviewPath(folders: FolderRules, text: string): string | undefined {
   const path = toLocalPath(text);
-  if (!path || isNetworkPath(path) || !folders.path.isAbsolute(path)) return undefined;
-  return wslToWindowsPath(folders, path) ?? folders.path.resolve(path);
+  if (!path || isForeignShare(path) || !folders.path.isAbsolute(path)) return undefined;
+  return fromPosixForm(folders, path) ?? folders.path.resolve(path);
 }
 
 /** Whether a real path is under one of the roots, which may themselves be links. */
@@ -87,10 +85,9 @@ export async function locateNamedFile(
   delivered: readonly string[] = [],
 ): Promise<string | undefined> {
   const path = toLocalPath(text);
-  if (!path || hasDotDotSegment(path) || isNetworkPath(path)) return undefined;
-  const isForeign = folders.path.sep === '\\' && path.startsWith('/');
-  const own = wslToWindowsPath(folders, path) ?? (!isForeign && folders.path.isAbsolute(path) ? path : undefined);
-  if (own) return folders.path.resolve(own);
+  if (!path || hasDotDotSegment(path) || isForeignShare(path)) return undefined;
+  const isForeign = folders.path.sep === '\\' && path.startsWith('/') && !isNetworkPath(path);
+  if (!isForeign && folders.path.isAbsolute(path)) return folders.path.resolve(path);
   const named = folders.path.join(root, path);
   const known = delivered.map((file) => folders.path.resolve(root, toLocalPath(file) ?? '.'));
   if (known.some((file) => folders.same(file, named))) return named;
@@ -98,6 +95,9 @@ export async function locateNamedFile(
     .then(() => stat(named))
     .catch(() => undefined);
   if (existing) return named;
+  // Checked last, because "/c/main.c" may also be in the project's folder "c".
+  const own = fromPosixForm(folders, path);
+  if (own) return own;
   const ending = folders.path.join(folders.path.sep, isForeign ? fileNameFromPath(path) : path);
   const isMeant = (file: string) => folders.same(file.slice(-ending.length), ending);
   return known.findLast(isMeant) ?? (await searchFile(folders, root, isMeant)) ?? named;

@@ -31,7 +31,7 @@ import { SerialQueue, mapLimited, withTimeout } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
 import { isFields } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
-import type { Platform } from '#shell';
+import { type Platform, noteChosenPath } from '#shell';
 import { CloudFolders } from './cloud-folders.ts';
 import { DefaultRoot } from './default-root.ts';
 import type { FolderGuard } from './guard/folder-guard.ts';
@@ -111,7 +111,9 @@ export class WorkspaceService implements UserArea {
 
   async enter(user: UserScope): Promise<void> {
     await this.#switchTo(user.root);
-    await Promise.all([this.#records.registry.open(), this.#records.defaultRoot.open()]);
+    const { registry, defaultRoot } = this.#records;
+    const [known] = await Promise.all([registry.open(), defaultRoot.open()]);
+    for (const folder of [defaultRoot.path, ...known.map(({ hostPath }) => hostPath)]) noteChosenPath(folder);
     void this.#finishRemovals();
   }
 
@@ -186,6 +188,7 @@ export class WorkspaceService implements UserArea {
 
     const chosen = hostPath?.trim();
     const folder = chosen ? this.#folders.path.resolve(chosen) : await this.#findFreeFolder(records, name, ownId);
+    if (chosen) noteChosenPath(folder);
     const origin = chosen ? await this.#checkChosenFolder(folder) : await this.#makeNamedFolder(folder);
     if (known.some((workspace) => this.#folders.same(workspace.hostPath, folder))) {
       throw new ZarnError('该文件夹已是工作空间', WORKSPACE_ALREADY_REGISTERED);

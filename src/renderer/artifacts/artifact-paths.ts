@@ -1,4 +1,4 @@
-import { isWindowsPath, normalizePreviewPath } from '#shared/files/preview-paths';
+import { isWindowsPath, normalizePreviewPath, posixToWindowsPath } from '#shared/files/preview-paths';
 import { isHttpUrl, joinWorkspaceRelativePath } from '#shared/files/preview-targets';
 
 const cleanPath = (path: string) => normalizePreviewPath(path).replaceAll('\\', '/');
@@ -68,19 +68,13 @@ export function conflictDockLabel(path: string, hostPath = ''): string {
   return hostRelativePath(path, hostPath) ?? within(parentDirName(path));
 }
 
-/** The agent may name the drive D: as "/mnt/d". */
-export function wslPathToWindows(path: string): string | undefined {
-  const [, drive, rest] = /^\/mnt\/([a-z])\/(.*)$/i.exec(path) ?? [];
-  return drive && `${drive.toUpperCase()}:\\${rest!.replaceAll('/', '\\')}`;
-}
-
 /** Returns the absolute path on this computer, or undefined for a URL and for a relative path without a folder. */
 export function resolveFileRevealPath(rawPath: string, hostPath: string | undefined): string | undefined {
   const path = normalizePreviewPath(rawPath);
   if (!path || isHttpUrl(path)) return undefined;
   // On a computer with POSIX paths, /mnt/c is an ordinary folder.
-  const wslPath = hostPath?.startsWith('/') ? undefined : wslPathToWindows(path);
-  if (wslPath) return wslPath;
+  const windowsPath = hostPath?.startsWith('/') ? undefined : posixToWindowsPath(path);
+  if (windowsPath) return windowsPath;
   const resolved = joinWorkspaceRelativePath(hostPath, path);
   return [path, resolved].find((each) => isAbsolute(cleanPath(each)));
 }

@@ -1,4 +1,5 @@
 import type { ChatMessage, FileBlock } from '#shared/chat/chat';
+import { posixToWindowsPath } from '#shared/files/preview-paths';
 import { isHttpUrl } from '#shared/files/preview-targets';
 import { visibleText } from '#shared/lib/visible-text';
 import {
@@ -9,7 +10,6 @@ import {
   isPathEnding,
   preferArtifactPath,
   stripCollisionSuffix,
-  wslPathToWindows,
 } from './artifact-paths.ts';
 
 /** A file that a conversation produced. */
@@ -52,7 +52,7 @@ const hasStableId = ({ artifactId, fileId }: DockArtifact) => Boolean(artifactId
  * of its file. With ids, only such a copy is the same file.
  */
 function isSameFile(a: DockArtifact, b: DockArtifact): boolean {
-  const [one, other] = [a, b].map(({ path }) => stripCollisionSuffix(artifactKey(wslPathToWindows(path) ?? path)));
+  const [one, other] = [a, b].map(({ path }) => stripCollisionSuffix(artifactKey(posixToWindowsPath(path) ?? path)));
   if (one === other) return true;
   if (hasStableId(a) && hasStableId(b)) return false;
   // The address of a cloud file has nothing in common with the path of its local copy.

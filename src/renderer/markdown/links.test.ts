@@ -22,10 +22,7 @@ test.each([
   ['README#install', 'README'],
   ['README.md:12', 'README.md'],
   ['C:%5Cout%5Ca.ts:12:5', 'C:\\out\\a.ts'],
-  // Opening a network path would send the user's credentials to that host.
-  ['file://host/share/a.docx', undefined],
-  ['file:////host/share/a.docx', undefined],
-  ['%5C%5Chost%5Cshare', undefined],
+  ['file://nas/home/%E5%91%A8%E6%8A%A5.docx', '\\\\nas\\home\\周报.docx'],
   ['mailto:a@b.example', undefined],
   ['#top', undefined],
 ])('the dock target of %s is %s', (href, target) => {

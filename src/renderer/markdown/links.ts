@@ -1,4 +1,4 @@
-import { fileUrlToFsPath, isNetworkPath, isWindowsPath } from '#shared/files/preview-paths';
+import { fileUrlToFsPath, isWindowsPath } from '#shared/files/preview-paths';
 import { percentDecoded } from '#shared/lib/percent-decoded';
 
 export interface TextLink {
@@ -25,7 +25,7 @@ export function dockLinkTarget(href: string): string | undefined {
   if (href.startsWith('#')) return undefined;
   const path = (fileUrlToFsPath(href) ?? percentDecoded(href.replace(FRAGMENT, ''))).replace(LINE_NUMBER, '');
   const hasScheme = /^[a-z][a-z\d+.-]*:/i.test(path) && !isWindowsPath(path);
-  return !path || hasScheme || isNetworkPath(path) ? undefined : path;
+  return !path || hasScheme ? undefined : path;
 }
 
 /** Distinguishes external links from file names, which the agent also writes as links. */

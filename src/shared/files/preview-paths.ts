@@ -25,12 +25,16 @@ export function normalizePreviewPath(text: string): string {
   return fileUrlToFsPath(path) ?? path;
 }
 
-/** Any access to a network share sends the user's credentials to it. */
+/** Any access to a network share sends the user's credentials to it. The core decides which ones may be accessed. */
 export function isNetworkPath(path: string): boolean {
   return /^[\\/]{2}/.test(path);
 }
 
-export const isNetworkFileUrl = (url: string): boolean => isNetworkPath(fileUrlToFsPath(url) ?? '');
+/** Converts "/mnt/d/x", which is the agent's mounted form, and "/d/x", which is Git Bash's, to "D:\x". */
+export function posixToWindowsPath(path: string): string | undefined {
+  const [, mounted, drive = mounted, rest = ''] = /^\/(?:mnt\/([a-z])|([a-z])(?=\/))(?:\/(.*))?$/i.exec(path) ?? [];
+  return drive && `${drive.toUpperCase()}:\\${rest.replaceAll('/', '\\')}`;
+}
 
 export const isWindowsPath = (path: string): boolean => /^[a-z]:[\\/]/i.test(path);
 export const isUncPath = (path: string): boolean => /^\\\\[^\\/]/.test(path);

@@ -1,10 +1,11 @@
 import type { Protocol } from 'devtools-protocol';
 import type { ClipboardContent, EmbeddedCommand, EmbeddedEvent } from '#shared/desktop/embedded';
-import { isNetworkFileUrl } from '#shared/files/preview-paths';
+import { fileUrlToFsPath } from '#shared/files/preview-paths';
 import { errorMessage } from '#shared/lib/errors';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
 import { type ProxySetting, handleProxyAuth } from '../browser/proxy.ts';
 import type { Platform } from '../platform.ts';
+import { isForeignShare } from '../platform/shares.ts';
 import type { BrowserClipboard } from './clipboard.ts';
 import { NOWHERE, PageDialogs } from './dialogs.ts';
 import { REPORTED_PICKERS, chooseScript } from './field-picker.ts';
@@ -350,7 +351,7 @@ export class EmbeddedPage {
     const isMainFrame = resourceType === 'Document' && frameId === targetId;
     const isResponse = responseErrorReason !== undefined || responseStatusCode !== undefined;
     let errorReason: Protocol.Network.ErrorReason | undefined;
-    if (isNetworkFileUrl(request.url)) errorReason = this.#refuseNetworkFile(request.url, isMainFrame);
+    if (isForeignFile(request.url)) errorReason = this.#refuseNetworkFile(request.url, isMainFrame);
     else if (isResponse) errorReason = this.#checkResponse(paused, isMainFrame);
     else if (isMainFrame) errorReason = await this.#checkNavigation(request);
     else this.#navigation.noteContent(request.url);
@@ -405,6 +406,12 @@ export class EmbeddedPage {
     await sites.restore(new URL(url).origin).catch(() => undefined);
     return undefined;
   }
+}
+
+/** Whether a file URL names a share that must not be accessed. The path can't be read from every valid URL. */
+function isForeignFile(url: string): boolean {
+  const path = fileUrlToFsPath(url);
+  return path === undefined ? /^file:\/\/(?!\/[^/])/i.test(url) : isForeignShare(path);
 }
 
 async function evaluate(session: DevToolsSession, request: Protocol.Runtime.EvaluateRequest): Promise<unknown> {

@@ -29,7 +29,7 @@ test('a page from disk loads local files, but nothing from a network share', asy
   });
   await writeFile(join(dir, 'frame.html'), '<title>local</title>');
   const content = `<iframe src="frame.html" onload="document.title = 'loaded'"></iframe>
-    <img src="file://host/picture.png"><iframe src="file://host/frame.html"></iframe>
+    <img src="file://host/picture.png"><img src="file://host/%FF.png"><iframe src="file://host/frame.html"></iframe>
     <iframe sandbox src="frame.html" onload="this.onload = null; this.src = 'file://host/later.html'"></iframe>`;
   await writeFile(join(dir, 'page.html'), content);
 
@@ -51,7 +51,7 @@ test('a page from disk loads local files, but nothing from a network share', asy
   await vi.waitFor(
     () =>
       expect(refused().sort()).toEqual(
-        ['frame.html', 'later.html', 'picture.png'].map((name) => `file://host/${name}`),
+        ['%FF.png', 'frame.html', 'later.html', 'picture.png'].map((name) => `file://host/${name}`),
       ),
     options,
   );

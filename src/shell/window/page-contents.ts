@@ -1,5 +1,6 @@
 import type { HeldFile } from '#shared/bridge/contract';
 import { HELD_FILES, PAGE_ORIGIN } from '../page-origin.ts';
+import { noteChosenPath } from '../platform/shares.ts';
 import type { Page } from './pages.ts';
 
 export async function localPathOf(page: Promise<Page>, { heldFile }: HeldFile): Promise<string> {
@@ -8,7 +9,9 @@ export async function localPathOf(page: Promise<Page>, { heldFile }: HeldFile): 
   const { objectId } = (await session.send('Runtime.evaluate', { expression })).result;
   if (!objectId) return '';
   try {
-    return (await session.send('DOM.getFileInfo', { objectId })).path;
+    const { path } = await session.send('DOM.getFileInfo', { objectId });
+    noteChosenPath(path);
+    return path;
   } finally {
     session.send('Runtime.releaseObject', { objectId }).catch(() => undefined);
   }

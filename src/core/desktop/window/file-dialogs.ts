@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type Log, formatError } from '#core/base';
 import type { PickRequest } from '#shared/bridge/window';
-import type { Platform } from '#shell';
+import { type Platform, noteChosenPath } from '#shell';
 
 export type SystemDialogs = Pick<Platform, 'selectDirectory' | 'selectFiles'>;
 
@@ -21,15 +21,21 @@ export class FileDialogs implements SystemDialogs {
     this.#deps = deps;
   }
 
-  readonly selectDirectory = (startPath?: string): Promise<string | null> =>
-    this.#deps.platform
+  readonly selectDirectory = async (startPath?: string): Promise<string | null> => {
+    const folder = await this.#deps.platform
       .selectDirectory(startPath, this.#deps.windowPid())
       .catch(async (error: unknown) => (await this.#pickInWindow('directory', startPath, error))[0] ?? null);
+    if (folder) noteChosenPath(folder);
+    return folder;
+  };
 
-  readonly selectFiles = (startPath?: string): Promise<string[]> =>
-    this.#deps.platform
+  readonly selectFiles = async (startPath?: string): Promise<string[]> => {
+    const files = await this.#deps.platform
       .selectFiles(startPath, this.#deps.windowPid())
       .catch((error: unknown) => this.#pickInWindow('files', startPath, error));
+    files.forEach(noteChosenPath);
+    return files;
+  };
 
   finishPick(id: string, paths: string[]): void {
     if (this.#pending?.id === id) this.#pending.resolve(paths);

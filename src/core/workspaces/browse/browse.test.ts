@@ -2,6 +2,7 @@ import { chmod, mkdir, mkdtemp, readFile, rename, rm, symlink, utimes, writeFile
 import { tmpdir } from 'node:os';
 import systemPath, { join, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { noteChosenPath } from '#shell';
 import { FolderRules } from '../paths.ts';
 import { FileWatchService } from './file-watch.ts';
 import { withoutLink } from './folder-page.ts';
@@ -190,10 +191,11 @@ test.runIf(process.platform === 'linux')('shares files on platforms that have a 
   const displays = [screen, second].map((bounds, index) => ({ bounds, workArea: bounds, scaleFactor: 1 + index }));
   const placement = { bounds: { x: 1100, y: 100, width: 400, height: 300 }, state: 'normal' as const };
   expect(anchorFor(placement, displays)).toEqual({ x: 2598, y: 498, width: 4, height: 4 });
-  expect(pickShareablePaths(['https://a/b', 'a.txt', ' C:\\a.txt', 'C:\\a.txt', '\\\\nas\\b.txt', 1])).toEqual([
-    'C:\\a.txt',
-    '\\\\nas\\b.txt',
-  ]);
+  noteChosenPath('\\\\nas\\team\\a.txt');
+  const others = ['\\\\nas\\b\\c.txt', 1];
+  expect(
+    pickShareablePaths(['https://a/b', 'a.txt', ' C:\\a.txt', 'C:\\a.txt', '\\\\nas\\team\\b.txt', ...others]),
+  ).toEqual(['C:\\a.txt', '\\\\nas\\team\\b.txt']);
 
   await put('panel', `#!/bin/sh\nprintf '%s|' "$ZARN_SHARE_ANCHOR_SIZE" "$@" > ${home}/shown\nsleep 60\n`);
   await chmod(join(root, 'panel'), 0o755);
@@ -215,8 +217,8 @@ test('accepts a root and its descendants after resolving ".." segments', () => {
     ['C:\\Work', ['C:\\Work'], true],
     ['C:\\Workshop\\a.txt', ['C:\\Work'], false],
     ['C:\\Work\\..\\Private\\a.txt', ['C:\\Work'], false],
-    ['C:\\a.txt', ['C:\\', ' '], false],
-    ['\\\\?\\C:\\a.txt', ['\\\\?\\C:\\'], false],
+    ['E:\\a.txt', [' ', 'E:\\'], true],
+    ['C:\\a.txt', [' ', 'E:\\'], false],
     ['\\\\nas\\team\\a.txt', ['\\\\nas\\team'], true],
     ['\\\\nas\\team2\\a.txt', ['\\\\nas\\team'], false],
   ];

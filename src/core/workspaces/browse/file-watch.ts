@@ -2,6 +2,7 @@ import type { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { type Log, checkOnDrive } from '#core/base';
 import { isMissingFile } from '#shared/lib/errors';
+import { isForeignShare } from '#shell';
 
 export interface FileWatchDeps {
   log: Log;
@@ -44,8 +45,8 @@ export class FileWatchService {
 
   /** Replaces the whole set of watched paths. Resolves when the versions of the new ones are known. */
   async watchPaths(paths: unknown[]): Promise<void> {
-    const named = paths.filter((path): path is string => typeof path === 'string' && path.trim() !== '');
-    const wanted = new Set(named.slice(0, MAX_WATCHED_PATHS).map((path) => path.trim()));
+    const named = paths.flatMap((path) => (typeof path === 'string' && path.trim()) || []);
+    const wanted = new Set(named.filter((path) => !isForeignShare(path)).slice(0, MAX_WATCHED_PATHS));
     for (const path of this.#watches.keys()) if (!wanted.has(path)) this.#watches.delete(path);
     const added = [...wanted].filter((path) => !this.#watches.has(path));
     for (const path of added) this.#watches.set(path, {});

@@ -2,10 +2,9 @@ import { lstat, rename, stat } from 'node:fs/promises';
 import { requireDrive } from '#core/base';
 import type { Result } from '#shared/bridge/app';
 import type { LocalListing, LocalPageOptions } from '#shared/files/files';
-import { isNetworkPath } from '#shared/files/preview-paths';
 import { isValidEntryName } from '#shared/files/workspace-names';
 import { errorCode } from '#shared/lib/errors';
-import type { Platform } from '#shell';
+import { type Platform, isForeignShare } from '#shell';
 import { fileFacts, friendlyError, pageOf } from './folder-page.ts';
 
 const REFUSED = { ok: false, error: '路径无效' } as const;
@@ -70,11 +69,10 @@ export class LocalDisk {
     }
   }
 
-  /** Rejects network shares: accessing one sends the user's credentials to its host. */
   #normalizeLocalPath(path: unknown): string | undefined {
     if (typeof path !== 'string' || path.includes('\0')) return undefined;
     const trimmed = path.trim();
-    const isLocal = this.#platform.path.isAbsolute(trimmed) && !isNetworkPath(trimmed);
+    const isLocal = this.#platform.path.isAbsolute(trimmed) && !isForeignShare(trimmed);
     return isLocal ? this.#platform.path.resolve(trimmed) : undefined;
   }
 }

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
 import { withoutCoreSecrets } from '#core/base';
 import type { Result } from '#shared/bridge/app';
-import type { Bounds, Display, Platform, ShellWindow } from '#shell';
+import { type Bounds, type Display, type Platform, type ShellWindow, isForeignShare } from '#shell';
 
 export interface ShareDeps {
   platform: Pick<Platform, 'sharePanel'>;
@@ -65,11 +65,12 @@ export class ShareService {
   }
 }
 
-/** Keeps drive and UNC paths; drops URLs and relative paths. */
+/** Drops URLs, relative paths, and network shares that the user hasn't chosen. */
 export function pickShareablePaths(paths: unknown): string[] {
   if (!Array.isArray(paths)) return [];
   const named = paths.filter((path): path is string => typeof path === 'string').map((path) => path.trim());
-  return [...new Set(named.filter((path) => /^(?:[a-z]:[\\/]|\\\\)/i.test(path)))].slice(0, MAX_SHARE_FILES);
+  const isShareable = (path: string) => /^(?:[a-z]:[\\/]|\\\\)/i.test(path) && !isForeignShare(path);
+  return [...new Set(named.filter(isShareable))].slice(0, MAX_SHARE_FILES);
 }
 
 /** Returns the panel's anchor box in physical screen pixels. */

@@ -9,6 +9,7 @@ test.each([
   ['a.png', 'C:\\ws\\readme.md', { relative: 'C:/ws/a.png' }],
   ['../a.png', '/home/lin/ws/readme.md', { absolute: '/home/lin/a.png' }],
   ['D:%5Cdata%5Ca.png', 'readme.md', { absolute: 'D:\\data\\a.png' }],
+  ['../a.png', '\\\\nas\\home\\docs\\readme.md', { absolute: '\\\\nas\\home\\a.png' }],
   ['file:///D:/a.png', 'readme.md', { absolute: 'D:\\a.png' }],
   ['\\\\host\\share', 'readme.md', { absolute: '\\\\host\\share' }],
   ['#top', 'readme.md', undefined],

@@ -26,6 +26,7 @@ export function resolveMarkdownLinkPath(href: string, currentPath: string): Link
   }
   const path = segments.join('/');
   if (!path) return undefined;
+  if (base.startsWith('//')) return { absolute: `\\\\${segments.join('\\')}` };
   // Without its leading slash, an absolute path would be looked up inside the workspace.
   return base.startsWith('/') ? { absolute: `/${path}` } : { relative: path };
 }

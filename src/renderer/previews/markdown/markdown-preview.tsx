@@ -1,5 +1,4 @@
 import { type ComponentProps, type MouseEvent, useEffect, useMemo, useReducer } from 'react';
-import { isNetworkPath } from '#shared/files/preview-paths';
 import { zarn } from '../../bridge/zarn.ts';
 import { useDockStore, watchArtifactFile } from '../../dock/index.ts';
 import { type MarkdownComponents, MarkdownComponentsContext } from '../../markdown/markdown-components.ts';
@@ -54,8 +53,7 @@ function WatchedImage({ reloadToken = 0, ...image }: ComponentProps<typeof Markd
   const { absolute, relative } = resolveMarkdownLinkPath(image.src, image.basePath) ?? {};
   const path = absolute ?? relative;
   useEffect(() => {
-    // Watching a network share would send the user's credentials to its host.
-    if (path && !isNetworkPath(path)) return watchArtifactFile(path, noteChange, { isPart: true });
+    if (path) return watchArtifactFile(path, noteChange, { isPart: true });
   }, [path]);
   return <MarkdownImage {...image} reloadToken={reloadToken + changeCount} />;
 }

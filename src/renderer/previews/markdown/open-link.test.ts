@@ -14,8 +14,7 @@ test.each([
   ['C:/gone', ['stat', '找不到该文件或目录']],
   ['C:/silent', ['stat', '磁盘没有响应']],
   ['C:/locked.exe', ['stat', 'system C:/locked.exe']],
-  ['\\\\host\\share\\run.exe', ['找不到该文件或目录']],
-  ['file://host/share/run.exe', ['找不到该文件或目录']],
+  ['file://nas/home/run.exe', ['stat', 'file c \\\\nas\\home\\run.exe']],
   ['#top', []],
 ])('follows a link to %s', async (href, expected) => {
   const calls: string[] = [];

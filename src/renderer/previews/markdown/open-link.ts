@@ -1,5 +1,4 @@
 import type { ZarnApi } from '#shared/bridge/contract';
-import { isNetworkPath } from '#shared/files/preview-paths';
 import { joinWorkspaceRelativePath } from '#shared/files/preview-targets';
 import { openFailureText } from '../../bridge/errors.ts';
 import { DRIVE_PATH, resolveMarkdownLinkPath, splitRelativePath } from './link-path.ts';
@@ -57,7 +56,6 @@ export async function openMarkdownLink(deps: OpenLinkDeps, source: LinkSource, h
     }
     return;
   }
-  if (isNetworkPath(path)) return showToast(NOT_FOUND);
   const stat = await zarn.files.stat(path).catch(() => undefined);
   if (source.openPath) return source.openPath({ kind: stat?.ok ? 'file' : 'directory', absolutePath: path });
   if (stat?.ok) return dock.openFile(dockKey, path);

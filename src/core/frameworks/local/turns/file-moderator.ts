@@ -5,7 +5,7 @@ import { type Log, formatError } from '#core/base';
 import type { ChatMessage, FileBlock } from '#shared/chat/chat';
 import { REJECTED_FILE_TEXT } from '#shared/chat/risk';
 import type { CloudUploadResult } from '#shared/files/files';
-import { isNetworkPath } from '#shared/files/preview-paths';
+import { isForeignShare } from '#shell';
 
 export interface FileChecks {
   safety: Pick<RiskControlService, 'checkFile' | 'isRejectedFilePath' | 'recordFileReject'>;
@@ -138,5 +138,5 @@ function isWebAddress(url: string | undefined): url is string {
 }
 
 export function isLocalPath(path: string): boolean {
-  return isAbsolute(path) && !isNetworkPath(path);
+  return isAbsolute(path) && !isForeignShare(path);
 }
