@@ -44,8 +44,11 @@ export class ReviewGitService {
     this.#inspect = withoutRepositoryPrograms(this.#git);
   }
 
-  /** Returns the repository root. */
-  async resolveWorktree(root: string): Promise<string> {
+  /**
+   * Returns a function that turns a path in the repository into a path on the disk. Git names the repository's folder by
+   * its real path, which differs from the user's if that has a link or is on a mapped drive.
+   */
+  async #openWorktree(root: string): Promise<(name: string) => string> {
     const isInside = await this.#gitText(root, ['rev-parse', '--is-inside-work-tree']).catch(async (error: unknown) => {
       if (errorCode(error) === 'GIT_FAILED' && !(await hasRepositoryFolder(root))) return 'false';
       throw errorMessage(error).includes('safe.directory')
@@ -57,17 +60,20 @@ export class ReviewGitService {
         : error;
     });
     if (isInside !== 'true') throw new ZarnError('目录不是 git 仓库', 'NOT_A_REPOSITORY');
-    return resolve(await this.#gitText(root, ['rev-parse', '--show-toplevel']));
+    const [top = '', prefix = ''] = (
+      await this.#gitText(root, ['rev-parse', '--show-toplevel', '--show-prefix'])
+    ).split('\n');
+    return (name) => (name.startsWith(prefix) ? resolve(root, name.slice(prefix.length)) : resolve(top, name));
   }
 
   async getDiff(root: string): Promise<ReviewDiffResult> {
-    const top = await this.resolveWorktree(root);
+    const pathOf = await this.#openWorktree(root);
     const base = (await this.#exists(root, 'HEAD')) ? 'HEAD' : '--cached';
     const [patch, untracked] = await Promise.all([
       this.#inspect(root, ['diff', base, ...PATCH_FORMAT], { maxBuffer: GIT_MAX_BUFFER_PATCH }),
       this.#git(root, ['ls-files', '--others', '--exclude-standard', '-z']),
     ]);
-    const tracked = await readPatch(patch, top);
+    const tracked = await readPatch(patch, pathOf);
     const known = new Set(tracked.map(({ filePath }) => filePath));
     const others = String(untracked)
       .split('\0')
@@ -186,13 +192,13 @@ async function hasRepositoryFolder(folder: string): Promise<boolean> {
 }
 
 /** Reads file by file, because each may have a different encoding, and lets the core do other work between them. */
-async function readPatch(bytes: Buffer, top: string): Promise<ReviewDiffFile[]> {
+async function readPatch(bytes: Buffer, pathOf: (name: string) => string): Promise<ReviewDiffFile[]> {
   const files: ReviewDiffFile[] = [];
   for (let start = 0; start < bytes.length;) {
     const next = bytes.indexOf('\ndiff --git ', start);
     const end = next < 0 ? bytes.length : next + 1;
     const { text, isCut } = decodeStart(bytes.subarray(start, end));
-    for (const file of parseGitDiffPatch(text)) files.push(toReviewDiffFile(file, resolve(top, file.path), isCut));
+    for (const file of parseGitDiffPatch(text)) files.push(toReviewDiffFile(file, pathOf(file.path), isCut));
     start = end;
     await setImmediate();
   }

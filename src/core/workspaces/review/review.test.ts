@@ -145,6 +145,20 @@ test('handles a subfolder of a repository without commits', async () => {
   await expect(service.getDiff(top)).rejects.toThrow('未找到 Git');
 });
 
+test('a repository behind a link has the paths of the link', async () => {
+  await put('docs/a.txt', 'a');
+  await put('b.txt', 'b');
+  commit();
+  await put('docs/a.txt', 'changed');
+  const link = join(home, 'link');
+  await symlink(join(top, 'docs'), link);
+  const filesOf = async (folder: string) => Object.keys((await service.getDiff(folder)).gitDiff!.files);
+  expect(await filesOf(link)).toEqual([join(link, 'a.txt')]);
+  await rm(link);
+  await symlink(top, link);
+  expect(await filesOf(link)).toEqual([join(link, 'docs/a.txt')]);
+});
+
 test('a repository that git refuses is not called a folder without one', async ({ skip }) => {
   await put('docs/a.txt', 'a');
   await put('.git/config', '[damaged');
