@@ -1,6 +1,7 @@
 import { readFile, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Log, formatError, removePath } from '#core/base';
+import { readWithoutLinks } from '#core/workspaces';
 import { AGENT_SKILLS_DIR, AGENT_WORKSPACE_DIR } from '#shared/agent/agent-files';
 import { ZarnError, errorMessage, failureText } from '#shared/lib/errors';
 import { parseJson } from '#shared/lib/json';
@@ -59,7 +60,7 @@ export function looksLikeSkillDir(dir: string): Promise<boolean> {
 
 /** The folders that don't begin with a dot. A folder that can't be listed has none. */
 export async function visibleFolders(dir: string): Promise<string[]> {
-  const entries = await readdir(dir, { withFileTypes: true }).catch(() => []);
+  const entries = await readWithoutLinks(dir).catch(() => []);
   return entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.')).map(({ name }) => name);
 }
 

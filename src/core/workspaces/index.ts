@@ -1,5 +1,6 @@
 export { ConversationArtifactService } from './artifacts/service.ts';
 export { FileWatchService } from './browse/file-watch.ts';
+export { readWithoutLinks } from './browse/folder-page.ts';
 export { LocalDisk } from './browse/local-disk.ts';
 export { listCloudSandboxArtifacts } from './browse/sandbox-artifacts.ts';
 export { searchWorkspaceFiles } from './browse/search.ts';
