@@ -35,6 +35,7 @@ export {
   requireDrive,
 } from './files/drive-checks.ts';
 export { findOnDisk } from './files/find-on-disk.ts';
+export { realPath } from './files/real-path.ts';
 export { TEXTS_FORMAT, editRecords, recordsFormat } from './files/records-format.ts';
 export { removePath } from './files/remove-path.ts';
 export { StateFile } from './files/state-file.ts';

@@ -1,5 +1,4 @@
-import { realpath } from 'node:fs/promises';
-import { requireDrive } from '#core/base';
+import { requireDrive, realPath } from '#core/base';
 import { type FolderRules, isReallyUnderRoots } from '#core/workspaces';
 
 /** Decides which files may be uploaded: those in the user's folders, and those the user picked. */
@@ -27,7 +26,7 @@ export class UploadAdmissions {
     if (this.#admittedUploadPaths.has(this.#folders.key(path))) return true;
     // A symlink in an allowed folder can point to any file on the computer.
     const real = await requireDrive(path)
-      .then(() => realpath(path))
+      .then(() => realPath(path))
       .catch(() => undefined);
     return real !== undefined && isReallyUnderRoots(this.#folders, real, await this.#uploadAllowedRoots());
   }

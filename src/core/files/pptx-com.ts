@@ -1,5 +1,4 @@
-import { realpath } from 'node:fs/promises';
-import { type Log, requireDrive } from '#core/base';
+import { type Log, requireDrive, realPath } from '#core/base';
 import { type FileScope, applySlideEdits, isReallyInside, toBase64 } from '#core/previews';
 import { resolveConversationFilePath, resolveWorkspaceFilePath } from '#core/workspaces';
 import type { AreaHandlers } from '#shared/bridge/contract';
@@ -59,7 +58,7 @@ async function resolveFile(deps: PptxComDeps, { path, workspaceId, conversationI
   async function verified(named: string | null | undefined, roots: Pick<FileScope, 'hostPath' | 'extraRoots'>) {
     if (!named) return undefined;
     const real = await requireDrive(named)
-      .then(() => realpath(named))
+      .then(() => realPath(named))
       .catch(() => undefined);
     return real && (await isReallyInside({ folders, ...roots }, real)) ? { named, real } : undefined;
   }

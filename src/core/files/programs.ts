@@ -1,4 +1,5 @@
-import { open, realpath } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
+import { realPath } from '#core/base';
 
 /** Files that the system runs when they are opened, or that make it run something. */
 const PROGRAM_EXTENSIONS = new Set(
@@ -15,7 +16,7 @@ const PROGRAM_STARTS = ['\x7fELF', '#!'];
 
 /** Whether the system might run the file instead of showing it. */
 export async function mayRun(path: string): Promise<boolean> {
-  const target = await realpath(path);
+  const target = await realPath(path);
   if ([path, target].some((name) => PROGRAM_EXTENSIONS.has(extensionOf(name)))) return true;
   const isPosix = path.startsWith('/');
   return isPosix && startsLikeProgram(target).catch(() => true);

@@ -1,5 +1,5 @@
-import { realpath, stat } from 'node:fs/promises';
-import { requireDrive } from '#core/base';
+import { stat } from 'node:fs/promises';
+import { requireDrive, realPath } from '#core/base';
 import {
   type FolderRules,
   isReallyUnderRoots,
@@ -36,7 +36,7 @@ export async function readInScope<R extends { ok: true }>(
   const silence = await requireDrive(path).catch(errorMessage);
   if (silence) return { ok: false, error: silence };
   const refuse = (error: unknown): FileRefusal => (isMissingFile(error) ? GONE : { ok: false, error: READ_FAILED });
-  const real = await realpath(path).catch(refuse);
+  const real = await realPath(path).catch(refuse);
   if (typeof real !== 'string') return real;
   if (!(await isReallyInside(scope, real))) return { ok: false, error: OUTSIDE_ROOTS };
   await scope.admit(path);

@@ -1,5 +1,5 @@
-import { realpath, stat } from 'node:fs/promises';
-import { checkOnDrive, isDriveAnswering, requireDrive } from '#core/base';
+import { stat } from 'node:fs/promises';
+import { checkOnDrive, isDriveAnswering, requireDrive, realPath } from '#core/base';
 import { fileNameFromPath, isNetworkPath, normalizePreviewPath, posixToWindowsPath } from '#shared/files/preview-paths';
 import { isForeignShare } from '#shell';
 import { readWithoutLinks } from './browse/folder-page.ts';
@@ -68,7 +68,7 @@ export function resolveDirectPreviewPath(folders: FolderRules, text: string): st
 export async function isReallyUnderRoots(folders: FolderRules, real: string, roots: string[]): Promise<boolean> {
   // There is no link in a real path, so a root that contains it needn't be resolved.
   if (folders.isPathUnderRoots(real, roots)) return true;
-  const realRoots = roots.map((root) => checkOnDrive(root, () => realpath(root)).catch(() => ''));
+  const realRoots = roots.map((root) => checkOnDrive(root, () => realPath(root)).catch(() => ''));
   return folders.isPathUnderRoots(real, await Promise.all(realRoots));
 }
 

@@ -5,11 +5,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readTextFile, writeFileAtomic } from './atomic-file.ts';
 import { retryBusySync } from './busy.ts';
 import { directorySize } from './directory-size.ts';
+import { realPath } from './real-path.ts';
 
-// Only Windows fails a rename while another program has the file open.
+// Only Windows fails a rename while another program has the file open, and can't resolve links on some disks.
 vi.mock('node:fs/promises', async (importOriginal) => {
   const real = await importOriginal<typeof fs>();
-  return { ...real, rename: vi.fn(real.rename) };
+  return { ...real, rename: vi.fn(real.rename), realpath: vi.fn(real.realpath) };
 });
 
 let dir: string;
@@ -47,6 +48,16 @@ test('a failed write leaves the old content and no temporary file', async () => 
   await expect(writeFileAtomic(path, 'new')).rejects.toThrow('broken');
   expect(await readTextFile(path)).toBe('old');
   expect(await fs.readdir(join(dir, 'deep'))).toEqual(['state.json']);
+});
+
+test('finds the real path on a disk where the system fails to', async () => {
+  await writeFileAtomic(path, '');
+  await fs.symlink(join(dir, 'deep'), join(dir, 'link'));
+  const fail = (code: string) => vi.mocked(fs.realpath).mockRejectedValueOnce(Object.assign(new Error(code), { code }));
+  fail('EISDIR');
+  expect(await realPath(join(dir, 'link/state.json'))).toBe(await fs.realpath(path));
+  fail('ENOENT');
+  await expect(realPath(path)).rejects.toThrow('ENOENT');
 });
 
 test('the last of several overlapping writes wins', async () => {

@@ -1,5 +1,5 @@
-import { opendir, realpath, stat } from 'node:fs/promises';
-import { checkOnDrive } from '#core/base';
+import { opendir, stat } from 'node:fs/promises';
+import { checkOnDrive, realPath } from '#core/base';
 import { mapLimited, singleFlight } from '#shared/lib/async';
 import { canonicalizeRoots, pathKey } from './roots.ts';
 import { WarmQueue, type WarmQueueDeps, emptyCounts } from './warm-queue.ts';
@@ -60,7 +60,7 @@ export class DocxWarmService {
     this.#log('roots-refresh-start');
     // Previews look up the PDF by the document's real path.
     const real = await mapLimited(await this.#deps.roots(), ROOT_CHECK_CONCURRENCY, (root) =>
-      checkOnDrive(root, () => realpath(root)).catch(() => root),
+      checkOnDrive(root, () => realPath(root)).catch(() => root),
     );
     const { roots, merged } = canonicalizeRoots(this.#deps.folders, real);
     if (this.#isStopped) return;

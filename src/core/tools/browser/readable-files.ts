@@ -1,5 +1,4 @@
-import { realpath } from 'node:fs/promises';
-import { checkOnDrive } from '#core/base';
+import { checkOnDrive, realPath } from '#core/base';
 import type { FolderRules } from '#core/workspaces';
 import type { SandboxSecurityConfig } from '#shared/agent/sandbox';
 import type { PermissionProfile } from '#shared/chat/permission';
@@ -15,7 +14,7 @@ export interface ReadableFilesDeps {
 /** Whether the agent may read this file of the computer in the conversation without asking the user. */
 export async function mayReadFile(deps: ReadableFilesDeps, conversationId: string, path: string): Promise<boolean> {
   const { folders } = deps;
-  const resolve = (each: string) => checkOnDrive(each, () => realpath(each)).catch(() => each);
+  const resolve = (each: string) => checkOnDrive(each, () => realPath(each)).catch(() => each);
   const file = await resolve(path);
   const isIn = async (roots: string[]) =>
     (await Promise.all(roots.map(resolve))).some((root) => folders.same(file, root) || folders.isInside(file, root));

@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs';
-import { realpath } from 'node:fs/promises';
 import { promisify } from 'node:util';
+import { realPath } from '#core/base';
 import type { FileSearchResult, FoundFile } from '#shared/files/files';
 import { mapLimited } from '#shared/lib/async';
 import type { FolderRules } from '../paths.ts';
@@ -41,7 +41,7 @@ export async function searchWorkspaceFiles(
     path: folders.path.join(root, folder, name),
   });
   try {
-    const realRoot = (await realpath(root)) + folders.path.sep;
+    const realRoot = (await realPath(root)) + folders.path.sep;
     return wanted ? await findNamed(realRoot, wanted, limit, toFound) : await findLatest(realRoot, limit, toFound);
   } catch (error) {
     return { ok: false, error: friendlyError(error) };

@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises';
+import { realPath } from '#core/base';
 import type { DirectoryListing, PageOptions } from '#shared/files/files';
 import type { FolderRules } from '../paths.ts';
 import { fileFacts, friendlyError, pageOf, withoutLink } from './folder-page.ts';
@@ -40,7 +40,7 @@ export async function listWorkspaceDirectory(
   const path = normalizeRelativePath(relativePath);
   if (path === undefined) return REFUSED;
   try {
-    const [realRoot, folder] = await Promise.all([realpath(root), realpath(folders.path.join(root, path))]);
+    const [realRoot, folder] = await Promise.all([realPath(root), realPath(folders.path.join(root, path))]);
     // A symlink in the path may point outside the workspace.
     if (!folders.same(folder, realRoot) && !folders.isInside(folder, realRoot)) return REFUSED;
 
