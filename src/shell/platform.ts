@@ -104,6 +104,11 @@ export interface Platform {
   showInFolder(path: string): Promise<void>;
   /** Makes programs open a file with the care that they take with downloads. Absent where none of them looks. */
   markFromWeb?(path: string): Promise<void>;
+  /**
+   * Puts another file in the place of one, which keeps its permissions and encryption, and becomes `backup`. If that fails,
+   * renaming the other file completes it. Absent where a file's mode is enough.
+   */
+  replaceFile?(path: string, replacement: string, backup?: string): Promise<void>;
   /** Moves a file to the system's trash. */
   trash(path: string): Promise<void>;
   openExternal(url: string): Promise<void>;

@@ -143,6 +143,20 @@ test('a deleted file is in the recycle bin, and without one it stays unless the 
   expect(await readdir(join(desktop, 'Trash/files'))).toEqual(['周 报.md']);
 });
 
+test('replaces a file, and keeps the old one as a backup', async () => {
+  const [contents, failure] = await windows.evaluate(async (platform) => {
+    const { readFileSync, writeFileSync } = process.getBuiltinModule('fs');
+    const [file, fresh, backup] = ['工资 表', '新', '旧'].map((name) => `C:\\${name}.xlsx`) as [string, string, string];
+    writeFileSync(file, 'old');
+    writeFileSync(fresh, 'new');
+    await platform.replaceFile!(file, fresh, backup);
+    const read = [file, backup].map((path) => readFileSync(path, 'utf8'));
+    return [read, await platform.replaceFile!('C:\\missing', file).catch(String)];
+  });
+  expect(contents).toEqual(['new', 'old']);
+  expect(failure).toContain('error 2');
+});
+
 test('opens a file with its registered program', async () => {
   const classes = 'HKLM\\Software\\Classes';
   const write = `require('fs').writeFileSync('C:/opened.txt', process.argv[1])`;

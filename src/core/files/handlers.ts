@@ -99,6 +99,7 @@ export class UserFiles implements UserArea {
       resolveConversationProjectDir,
       userRoot: () => this.#userRoot,
       downloadFolders: () => this.downloadFolders(),
+      replaceFile: platform.replaceFile,
     });
     return {
       readPreview,

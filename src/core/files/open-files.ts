@@ -13,6 +13,7 @@ import { REJECTED_FILE_TEXT, RISK_REJECTED } from '#shared/chat/risk';
 import type { EditorFileWriteRequest } from '#shared/files/files';
 import type { Workspace } from '#shared/files/workspace';
 import { ZarnError, errorCode } from '#shared/lib/errors';
+import type { Platform } from '#shell';
 import { type FileSafety, isRejectedFile } from './file-safety.ts';
 
 export interface OpenFilesDeps {
@@ -28,6 +29,7 @@ export interface OpenFilesDeps {
   userRoot(): string | undefined;
   /** The folders that receive cloud downloads. */
   downloadFolders(): string[];
+  replaceFile?: Platform['replaceFile'];
 }
 
 interface FileRequest {
@@ -95,11 +97,16 @@ export class OpenFiles {
         backup: backup === true,
       },
       (scope) =>
-        writeWorkspaceEditorFile(scope, path, {
-          base64,
-          expectedMtimeMs: typeof expectedMtimeMs === 'number' ? expectedMtimeMs : undefined,
-          backup: backup === true,
-        }),
+        writeWorkspaceEditorFile(
+          scope,
+          path,
+          {
+            base64,
+            expectedMtimeMs: typeof expectedMtimeMs === 'number' ? expectedMtimeMs : undefined,
+            backup: backup === true,
+          },
+          this.#deps.replaceFile,
+        ),
     );
   };
 

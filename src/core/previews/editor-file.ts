@@ -1,10 +1,11 @@
-import { constants, copyFile, readFile, realpath, stat } from 'node:fs/promises';
+import { constants, copyFile, readFile, stat } from 'node:fs/promises';
 import { join, parse } from 'node:path';
-import { requireDrive, writeFileAtomic } from '#core/base';
+import { requireDrive, writeFileAtomic, realPath } from '#core/base';
 import { resolveWorkspaceFilePath } from '#core/workspaces';
 import type { EditorFileReadResult, EditorFileWriteRequest, EditorFileWriteResult } from '#shared/files/files';
 import { MAX_BINARY_PREVIEW_BYTES } from '#shared/files/preview-kinds';
 import { errorCode, errorMessage, failureText } from '#shared/lib/errors';
+import type { Platform } from '#shell';
 import { toBase64 } from './base64.ts';
 import { type FileScope, isReallyInside, readInScope, refuseUnreadable } from './file-scope.ts';
 
@@ -37,6 +38,7 @@ export async function writeWorkspaceEditorFile(
   scope: FileScope,
   filePath: string,
   { base64, expectedMtimeMs, backup }: EditorFileWriteRequest,
+  replaceFile?: Platform['replaceFile'],
 ): Promise<EditorFileWriteResult> {
   // Node skips what isn't Base64, so such text would replace the document with nothing, or with rubbish.
   if (!/[A-Za-z\d+/]{2}/.test(base64)) return { ok: false, error: '写入内容为空' };
@@ -61,6 +63,8 @@ export async function writeWorkspaceEditorFile(
       busyWaitsMs: RENAME_WAITS_MS,
       // The program that holds the file may be writing it.
       confirm,
+      // The backup gets the permissions of the file too.
+      replace: replaceFile && ((replaced, replacement) => replaceFile(replaced, replacement, backupPath)),
     });
     return { ok: true, mtimeMs: (await stat(path)).mtimeMs, ...(backupPath && { backupPath }) };
   } catch (error) {
@@ -124,8 +128,8 @@ async function findTarget(scope: FileScope, filePath: string): Promise<{ path: s
   const silence = await requireDrive(path).catch(errorMessage);
   if (silence) return { error: silence };
   await scope.admit(path);
-  const existing = await realpath(path).catch(() => undefined);
-  const folder = existing ?? (await realpath(folders.path.dirname(path)).catch(() => undefined));
+  const existing = await realPath(path).catch(() => undefined);
+  const folder = existing ?? (await realPath(folders.path.dirname(path)).catch(() => undefined));
   if (!folder) return { error: '文件所在的文件夹已被移动、改名或删除' };
   if (!(await isReallyInside(scope, folder))) return { error: INVALID_PATH };
   return { path: existing ?? folders.path.join(folder, folders.path.basename(path)) };

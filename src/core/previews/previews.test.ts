@@ -164,6 +164,26 @@ test('a program that changes the file while a save waits for it is not overwritt
   expect(await readdir(join(home, 'work'))).toEqual(['a.docx', 'sub']);
 });
 
+test("a save goes through the system's own replacement, and succeeds if that fails", async () => {
+  const file = join(home, 'work/a.docx');
+  await put('a.docx', 'one');
+  const replace = vi.fn(async (path: string, replacement: string, backup?: string) => {
+    if (!(await stat(path).catch(() => undefined))) throw new Error('no such file');
+    await rename(path, backup!);
+    await rename(replacement, path);
+  });
+  const save = (text: string) => {
+    const request = { base64: Buffer.from(text).toString('base64'), backup: true };
+    return writeWorkspaceEditorFile(scope, 'a.docx', request, replace);
+  };
+  const saved = await save('two');
+  expect(replace).toHaveBeenCalledWith(file, expect.any(String), saved.ok && saved.backupPath);
+  await rm(file);
+  expect(await save('three')).toMatchObject({ ok: true });
+  expect(await readFile(file, 'utf8')).toBe('three');
+  expect(await readdir(join(home, 'work'))).toEqual(['a (1).docx.bak', 'a.docx', 'sub']);
+});
+
 test('a file whose name is almost as long as the system allows can be saved', async () => {
   const name = `${'汇'.repeat(80)}.docx`;
   await put(name, 'one');

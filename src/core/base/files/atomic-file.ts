@@ -22,6 +22,8 @@ interface WriteOptions {
   busyWaitsMs?: number[];
   /** Called just before the file is replaced. If it rejects, the file stays as it is. */
   confirm?(): Promise<void>;
+  /** Keeps more of the old file than a rename does. May fail, as for a new file. */
+  replace?(path: string, replacement: string): Promise<void>;
 }
 
 /** Replaces a file atomically: readers see the complete old or new content, even after a crash. */
@@ -39,7 +41,7 @@ export async function writeFileAtomic(path: string, data: FileContent, options: 
 
 async function replaceFile(path: string, data: FileContent, options: WriteOptions): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
-  const { mode, busyWaitsMs, confirm, temporarySuffix = `.${randomBytes(6).toString('hex')}.tmp` } = options;
+  const { mode, busyWaitsMs, confirm, replace, temporarySuffix = `.${randomBytes(6).toString('hex')}.tmp` } = options;
   const temporary = temporaryPath(path, temporarySuffix);
   try {
     const file = await open(temporary, 'wx', mode);
@@ -51,7 +53,11 @@ async function replaceFile(path: string, data: FileContent, options: WriteOption
     }
     await retryBusy(async () => {
       await confirm?.();
-      await rename(temporary, path);
+      const isReplaced = await replace?.(path, temporary).then(
+        () => true,
+        () => false,
+      );
+      if (!isReplaced) await rename(temporary, path);
     }, busyWaitsMs);
   } catch (error) {
     await rm(temporary, { force: true });

@@ -87,6 +87,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     showInFolder,
     // Zone 3 is the internet. Office opens such a file in Protected View.
     markFromWeb: (path) => writeFile(`${path}:Zone.Identifier`, '[ZoneTransfer]\r\nZoneId=3\r\n'),
+    replaceFile: (...names) => callInThread('replaceFile', ...names),
     trash: (path) => callInThread('recycle', path),
     openExternal: async (url) => openWithDesktop(webAddress(url)),
     selectDirectory: async (startPath, windowPid) =>

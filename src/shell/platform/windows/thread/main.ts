@@ -2,9 +2,10 @@ import { parentPort, workerData } from 'node:worker_threads';
 import { writeClipboardText } from '../native/clipboard.ts';
 import { execute } from '../native/execute.ts';
 import { recycle } from '../native/recycle.ts';
+import { replaceFile } from '../native/replace.ts';
 
 /** Calls that may wait for the user, another program or a slow drive. */
-const CALLS = { execute, recycle, writeClipboardText };
+const CALLS = { execute, recycle, replaceFile, writeClipboardText };
 export type WaitingCalls = typeof CALLS;
 
 const { name, args } = workerData as { name: keyof WaitingCalls; args: unknown[] };
