@@ -1,6 +1,5 @@
 // The tray icon, notifications and file dialogs under Wine, on a virtual display.
 import { mkdir, writeFile } from 'node:fs/promises';
-import { userInfo } from 'node:os';
 import { join } from 'node:path';
 import type Koffi from 'koffi';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -11,7 +10,7 @@ import { installApplication, startApplication } from './application.ts';
 import { type BrowserRelay, startBrowserRelay } from './browser-relay.ts';
 import { WindowsPlatform } from './platform/windows-platform.ts';
 import { setUpWine, wine } from './set-up.ts';
-import { whyNoWine } from './wine.ts';
+import { APP_DATA, whyNoWine } from './wine.ts';
 
 /** Longer than Node takes to start and show the icon. */
 const ICON_MS = 5000;
@@ -40,9 +39,8 @@ async function startPlatform(): Promise<WindowsPlatform> {
 
 test('the tray icon opens the closed window, and 退出 in its menu quits', async () => {
   await installApplication(wine);
-  const appData = `C:\\users\\${userInfo().username}\\AppData\\Roaming`;
   const env = { DISPLAY: screen.display, BROWSER_RELAY_PORT: String(relay.port) };
-  const { page, findPage, exited } = await startApplication(wine, appData, env);
+  const { page, findPage, exited } = await startApplication(wine, APP_DATA, env);
   // Without a desktop environment, Wine shows the tray as a window.
   const tray = await vi.waitUntil(() => screen.xdotool('search --name ^Wine.System.Tray$').catch(() => ''), PATIENT);
   const click = (button: number, x: number, y: number) =>

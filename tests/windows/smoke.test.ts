@@ -1,8 +1,7 @@
 // Runs the core, the agent and the development cloud as Windows processes under Wine. The browser runs on Linux.
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
-import { userInfo } from 'node:os';
+import { readdir, writeFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -11,9 +10,9 @@ import { Screen, canShowWindows } from '../support/screen.ts';
 import { installApplication, launchApplication, startApplication } from './application.ts';
 import { type BrowserRelay, startBrowserRelay } from './browser-relay.ts';
 import { setUpWine, wine } from './set-up.ts';
+import { APP_DATA, DOCUMENTS } from './wine.ts';
 
 const SECRETS_KEY = 'HKCU\\Software\\ZarnDesktopDebug';
-const FOLDERS_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
 
 const REPORT = `${'华东区第三季度经营分析与下季度计划修订稿'.repeat(3)}.md`;
 
@@ -31,6 +30,23 @@ async function callConnector(page: Page): Promise<void> {
   await ask(page, '？');
   await approve(page);
   await page.getByText(/连接器返回.*"characters":5/).waitFor();
+}
+
+/** The Linux browser can't attach a Windows file or show a dialog, so this calls the core as the window does. */
+async function useShareAndDrive(page: Page): Promise<void> {
+  const call = (expression: string) => page.evaluate(expression);
+  const attach = (path: string) => call(`zarn.files.uploadCloud(${JSON.stringify(path)})`);
+  await writeFile(wine.linuxPath(`${DOCUMENTS}\\预算.txt`), '预算');
+  expect(await attach(`${DOCUMENTS}\\预算.txt`)).toMatchObject({ ok: true });
+  expect(await attach('\\\\other\\share\\预算.txt')).toEqual({ ok: false, error: '不支持网络共享路径' });
+
+  await writeFile(wine.linuxPath('E:\\总结.md'), '在U盘上');
+  const { id } = (await call(`zarn.workspaces.create('U盘', 'E:\\\\')`)) as { id: string };
+  for (const name of ['总结.md', 'E:\\总结.md', '/e/总结.md']) {
+    expect(await call(`zarn.files.readPreview('${id}', ${JSON.stringify(name)})`)).toMatchObject({
+      content: '在U盘上',
+    });
+  }
 }
 
 /** Signs in, gets an answer that uses a tool, restarts, does further work and quits. */
@@ -51,6 +67,8 @@ async function workAndRestart(
   expect(await first.page.getByTestId('chat-answer').last().innerText()).toContain('已经写好');
   const written = await readdir(wine.linuxPath(documents), { recursive: true });
   expect(written.map((path) => basename(path))).toContain(REPORT);
+  await first.page.getByTestId('file-card').last().click();
+  await first.page.getByTestId('workspace-dock').getByRole('heading', { name: '工作总结' }).waitFor();
   // Shows that the check for leftovers sees these processes.
   for (const name of ['main.js', '--desktop-run-agent', 'ostrum_memory_service.exe']) {
     await expect.poll(left, { timeout: 30_000 }).toContainEqual(expect.stringContaining(name));
@@ -78,11 +96,7 @@ test('works in a data folder with a space and Chinese characters, and leaves the
 });
 
 test("works in the user's own folders, with the sign-in stored in the registry", async () => {
-  const documents = 'C:\\Jörg\\文档';
-  expect(
-    await wine.run('reg', 'add', FOLDERS_KEY, '/v', 'Personal', '/t', 'REG_EXPAND_SZ', '/d', documents, '/f'),
-  ).toBe(0);
-  await workAndRestart(`C:\\users\\${userInfo().username}\\AppData\\Roaming`, documents);
+  await workAndRestart(APP_DATA, DOCUMENTS, {}, useShareAndDrive);
   expect(await wine.run('reg', 'query', SECRETS_KEY)).toBe(0);
 });
 

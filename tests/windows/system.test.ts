@@ -1,13 +1,14 @@
 // What the application reads from Windows and registers there, under Wine.
 import { X509Certificate } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import { userInfo } from 'node:os';
 import { expect, test } from 'vitest';
 import type { OfficeTools } from '#shell/platform/office';
 import { WindowsPlatform } from './platform/windows-platform.ts';
 import { setUpWine, wine } from './set-up.ts';
+import { APP_DATA } from './wine.ts';
 
 declare const officeTools: OfficeTools;
+declare const followTimeZone: () => () => void;
 
 let windows: WindowsPlatform;
 
@@ -33,6 +34,21 @@ test("the stored PATH has the machine's folders before the user's, without varia
   await setValue('HKCU\\Environment', 'Path', 'REG_EXPAND_SZ', `%SystemRoot%\\我的;${'C:\\long;'.repeat(300)}`);
   const path = await windows.evaluate(({ terminal }) => terminal.readStoredPath());
   expect(path).toMatch(/^C:\\windows\\system32;.*;C:\\windows\\我的;(C:\\long;){300}$/i);
+});
+
+test("the clock keeps Windows' time zone", async () => {
+  const offsets = await windows.evaluate(() => {
+    const atStart = new Date().getTimezoneOffset();
+    const { setInterval } = globalThis;
+    globalThis.setInterval = ((check: () => void, ms: number) => {
+      check();
+      return setInterval(check, ms);
+    }) as typeof setInterval;
+    followTimeZone()();
+    globalThis.setInterval = setInterval;
+    return [process.env.TZ ?? 'from Windows', atStart, new Date().getTimezoneOffset()];
+  });
+  expect(offsets).toEqual(['from Windows', -480, -480]);
 });
 
 test('auto-start is on until the user switches it off in the Task Manager', async () => {
@@ -80,7 +96,7 @@ test('the Start menu and the registry identify the application', async () => {
       })
       .dispose();
   }, classId);
-  const menu = `C:\\users\\${userInfo().username}\\AppData\\Roaming\\Microsoft\\Windows\\Start Menu\\Programs`;
+  const menu = `${APP_DATA}\\Microsoft\\Windows\\Start Menu\\Programs`;
   const link = wine.linuxPath(`${menu}\\林 Devu.lnk`);
   const launch = Buffer.from('"--headless" "C:\\My Apps\\node.exe" "C:\\My Apps\\main.js"', 'utf16le');
   const isWritten = async () => (await readFile(link).catch(() => Buffer.alloc(0))).includes(launch);

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { closeSync, existsSync, openSync } from 'node:fs';
-import { copyFile, mkdir, mkdtemp, readFile, readdir, rename, rm, symlink } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readFile, readdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type RunningProcess, processesOf } from '../support/processes.ts';
@@ -14,6 +14,9 @@ const CACHE = join(PACKAGES, '.cache/windows');
 /** What company policies and virus scanners block. Wine's own versions stay available to `run`. */
 const FORBIDDEN = ['reg.exe', 'WindowsPowerShell\\v1.0\\powershell.exe'];
 const NO_PROGRAMS = 'mscoree=;mshtml=;winemenubuilder.exe=';
+const USER = '张 三';
+export const APP_DATA = `C:\\users\\${USER}\\AppData\\Roaming`;
+export const DOCUMENTS = '\\\\nas\\home\\文档';
 
 /** Returns why Windows programs can't be run here, if they can't. */
 export function whyNoWine(): string | undefined {
@@ -22,7 +25,10 @@ export function whyNoWine(): string | undefined {
   return missing.length > 0 ? `needs ${missing.join(' and ')}` : undefined;
 }
 
-/** A new Windows installation with Node in "C:\node" and the stand-ins of `stubs/` in "C:\stubs". */
+/**
+ * The computer of an ordinary user in China, with Node in "C:\node" and the stand-ins of `stubs/` in "C:\stubs". It has a
+ * server "\\nas\home" and a memory stick "E:\".
+ */
 export class Wine {
   readonly #dir: string;
   readonly #env: NodeJS.ProcessEnv;
@@ -32,6 +38,9 @@ export class Wine {
     this.#env = {
       PATH: process.env.PATH,
       HOME: dir,
+      USER,
+      TZ: 'Asia/Shanghai',
+      NODE_OPTIONS: '--require C:\\stubs\\zone.cjs',
       LANG: 'C.UTF-8',
       WINEPREFIX: join(dir, 'prefix'),
       WINEDEBUG: '-all',
@@ -51,9 +60,9 @@ export class Wine {
     return wine;
   }
 
-  /** Translates a path on drive C. */
   linuxPath(windowsPath: string): string {
-    return join(this.#dir, 'prefix/drive_c', windowsPath.replace(/^C:/i, '').replaceAll('\\', '/'));
+    const [device = '', ...names] = windowsPath.replace(/^\\\\/, 'unc\\').split('\\');
+    return join(this.#dir, 'prefix', device === 'C:' ? 'drive_c' : join('dosdevices', device.toLowerCase()), ...names);
   }
 
   /** Starts a Windows program, which can't use PowerShell or the registry tool. */
@@ -102,11 +111,18 @@ export class Wine {
     ]);
     await this.#mustRun('wine', ['winecfg', '-v', 'win10'], this.#env);
     for (const folder of ['C:\\node', 'C:\\stubs']) await mkdir(this.linuxPath(folder));
+    for (const device of ['unc', 'e:']) await mkdir(join(this.#dir, 'prefix/dosdevices', device));
+    await mkdir(this.linuxPath(DOCUMENTS), { recursive: true });
+    const registry = await readFile(join(STUBS, 'user.reg'), 'utf8');
+    await writeFile(this.linuxPath('C:\\stubs\\user.reg'), `\ufeff${registry}`, 'utf16le');
+    await this.#mustRun('wine', ['regedit', '/S', 'C:\\stubs\\user.reg'], this.#env);
     await symlink(join(node, 'bin/node.exe'), this.linuxPath('C:\\node\\node.exe'));
     // The only package whose binary for Windows isn't installed on Linux.
     await mkdir(this.linuxPath('C:\\node_modules\\@koromix'), { recursive: true });
     await symlink(koffi, this.linuxPath('C:\\node_modules\\@koromix\\koffi-win32-x64'));
-    await copyFile(join(STUBS, 'browser.cjs'), this.linuxPath('C:\\stubs\\browser.cjs'));
+    for (const stub of ['browser.cjs', 'zone.cjs']) {
+      await copyFile(join(STUBS, stub), this.linuxPath(`C:\\stubs\\${stub}`));
+    }
     const compile = (source: string, program: string) =>
       this.#mustRun(COMPILER, [join(STUBS, source), '-o', this.linuxPath(program)]);
     await compile('browser.c', 'C:\\stubs\\browser.exe');

@@ -3,12 +3,13 @@ import { connect } from 'node:net';
 import { createInterface } from 'node:readline';
 import { runInThisContext } from 'node:vm';
 import { errorMessage } from '#shared/lib/errors';
+import { followTimeZone } from '../../../src/core/app/time-zone.ts';
 import { removePath } from '../../../src/core/base/files/remove-path.ts';
 import { createWindowsPlatform } from '../../../src/shell/platform/windows/index.ts';
 import { createWindowsOfficeTools } from '../../../src/shell/platform/windows/office.ts';
 
 const platform = createWindowsPlatform(undefined, process.env);
-Object.assign(globalThis, { officeTools: createWindowsOfficeTools(process.env), removePath });
+Object.assign(globalThis, { officeTools: createWindowsOfficeTools(process.env), removePath, followTimeZone });
 const socket = connect(Number(process.argv[2]), '127.0.0.1');
 socket.on('close', () => process.exit());
 
