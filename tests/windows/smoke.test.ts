@@ -35,7 +35,10 @@ async function callConnector(page: Page): Promise<void> {
 /** The Linux browser can't attach a Windows file or show a dialog, so this calls the core as the window does. */
 async function useShareAndDrive(page: Page): Promise<void> {
   const call = (expression: string) => page.evaluate(expression);
-  const attach = (path: string) => call(`zarn.files.uploadCloud(${JSON.stringify(path)})`);
+  const attach = async (path: string) => {
+    await call(`zarn.files.admitPaths([${JSON.stringify(path)}])`);
+    return call(`zarn.files.uploadCloud(${JSON.stringify(path)})`);
+  };
   await writeFile(wine.linuxPath(`${DOCUMENTS}\\预算.txt`), '预算');
   expect(await attach(`${DOCUMENTS}\\预算.txt`)).toMatchObject({ ok: true });
   expect(await attach('\\\\other\\share\\预算.txt')).toEqual({ ok: false, error: '不支持网络共享路径' });
