@@ -1,3 +1,4 @@
+import { Deadline } from './deadline.ts';
 import { ZarnError } from './errors.ts';
 
 /** Concurrent calls share one run and its result. */
@@ -82,17 +83,17 @@ export function withTimeout<T, F = never>(
       controller.abort(reason);
     };
     const cancel = () => fail(cancellation?.reason);
-    const timer = setTimeout(() => {
+    const deadline = new Deadline(timeoutMs, () => {
       try {
         resolve(onTimeout());
         controller.abort();
       } catch (error) {
         fail(error);
       }
-    }, timeoutMs);
+    });
     cancellation?.addEventListener('abort', cancel, { once: true });
     release = () => {
-      clearTimeout(timer);
+      deadline.clear();
       cancellation?.removeEventListener('abort', cancel);
     };
     if (cancellation?.aborted) cancel();

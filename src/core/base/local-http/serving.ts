@@ -1,7 +1,7 @@
 import { createHash, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { rm } from 'node:fs/promises';
-import type { ServerResponse } from 'node:http';
+import { Server as HttpServer, type ServerResponse } from 'node:http';
 import type { AddressInfo, Server } from 'node:net';
 import { delay } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
@@ -25,6 +25,8 @@ const PIPE_WAITS_MS = [50, 100, 200, 400, 800, 1600];
 
 /** Listens on the pipe, or else on a loopback port, by default a free one. */
 export async function listen(server: Server, pipePath?: string, port = 0): Promise<void> {
+  // Timers run on during sleep. An idle connection would be closed on waking, just when the agent uses it again.
+  if (server instanceof HttpServer) server.keepAliveTimeout = 0;
   if (pipePath?.startsWith('\\\\.\\pipe\\')) return listenOnNamedPipe(server, pipePath);
   const start = () => once(pipePath ? server.listen(pipePath) : server.listen(port, '127.0.0.1'), 'listening');
   try {

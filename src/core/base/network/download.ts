@@ -1,6 +1,7 @@
 import { createWriteStream } from 'node:fs';
 import type { IncomingMessage } from 'node:http';
 import { pipeline } from 'node:stream/promises';
+import { Deadline } from '#shared/lib/deadline';
 import { ZarnError } from '#shared/lib/errors';
 import { HttpStatusError, openRequest } from './http.ts';
 import type { NetworkRoutes } from './routes.ts';
@@ -23,26 +24,26 @@ export interface DownloadOptions {
 export async function downloadFile(url: string, file: string, options: DownloadOptions): Promise<void> {
   const { label, maxBytes = MAX_BYTES, idleMs = DOWNLOAD_TIMEOUT_MS } = options;
   const idle = new AbortController();
-  const timer = setTimeout(() => idle.abort(new ZarnError(`${label}下载超时`, 'TIMEOUT')), idleMs);
+  const deadline = new Deadline(idleMs, () => idle.abort(new ZarnError(`${label}下载超时`, 'TIMEOUT')));
   const signal = options.signal ? AbortSignal.any([options.signal, idle.signal]) : idle.signal;
   async function* counted(body: AsyncIterable<Buffer>) {
     let bytes = 0;
     for await (const chunk of body) {
-      timer.refresh();
+      deadline.refresh();
       bytes += chunk.length;
       if (bytes > maxBytes) throw new ZarnError(`${label}下载失败：文件过大`, 'DOWNLOAD_TOO_LARGE');
       yield chunk;
     }
   }
   try {
-    const response = await follow(url, { ...options, signal }, () => timer.refresh());
+    const response = await follow(url, { ...options, signal }, () => deadline.refresh());
     await pipeline(response, counted, createWriteStream(file), { signal });
   } catch (error) {
     signal.throwIfAborted();
     if (error instanceof ZarnError || isFileError(error)) throw error;
     throw new ZarnError(`${label}下载失败：网络连接中断，请检查网络后重试`, 'DOWNLOAD_FAILED', { cause: error });
   } finally {
-    clearTimeout(timer);
+    deadline.clear();
   }
 }
 

@@ -10,6 +10,7 @@ import { Readable, pipeline as connect } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { constants, createUnzip } from 'node:zlib';
+import { Deadline } from '#shared/lib/deadline';
 import { ZarnError, errorCode } from '#shared/lib/errors';
 import { tlsOptions } from './trust.ts';
 
@@ -52,11 +53,13 @@ const KEEP_ALIVE_MS = 30_000;
 export async function httpRequest(url: string, options: HttpOptions = {}): Promise<HttpResponse> {
   const { idleMs, timeoutMs = DEFAULT_TIMEOUT_MS } = options;
   const timeout = new AbortController();
-  const timer = setTimeout(() => timeout.abort(new DOMException('Timed out', 'TimeoutError')), idleMs ?? timeoutMs);
+  const deadline = new Deadline(idleMs ?? timeoutMs, () => {
+    timeout.abort(new DOMException('Timed out', 'TimeoutError'));
+  });
   const signal = options.signal ? AbortSignal.any([options.signal, timeout.signal]) : timeout.signal;
   try {
     const response = await openRequest(new URL(url), { ...options, signal });
-    if (idleMs) response.on('data', () => timer.refresh());
+    if (idleMs) response.on('data', () => deadline.refresh());
     return { status: response.statusCode ?? 0, headers: response.headers, text: await text(decodedBody(response)) };
   } catch (error) {
     const isTimedOut = timeout.signal.aborted && signal.reason === timeout.signal.reason;
@@ -64,7 +67,7 @@ export async function httpRequest(url: string, options: HttpOptions = {}): Promi
     signal.throwIfAborted();
     throw error;
   } finally {
-    clearTimeout(timer);
+    deadline.clear();
   }
 }
 

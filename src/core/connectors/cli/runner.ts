@@ -1,5 +1,6 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { isAbsolute } from 'node:path';
+import { Deadline } from '#shared/lib/deadline';
 import type { Platform } from '#shell';
 import { ConnectorProcessError } from '../errors.ts';
 import { isIntegerIn } from '../package/values.ts';
@@ -69,7 +70,7 @@ export async function runConnectorProcess(
     stopped ??= { reason, terminated: terminateTree(child, platform) };
   };
   child.on('error', (error) => stop(notStarted(error)));
-  const timer = setTimeout(() => stop(timedOut()), timeoutMs);
+  const deadline = new Deadline(timeoutMs, () => stop(timedOut()));
   const abort = () => stop(aborted());
   signal?.addEventListener('abort', abort);
 
@@ -89,7 +90,7 @@ export async function runConnectorProcess(
   child.stdin?.on('error', () => undefined).end(stdin);
 
   await closed;
-  clearTimeout(timer);
+  deadline.clear();
   signal?.removeEventListener('abort', abort);
   stdout.end();
   stderr.end();

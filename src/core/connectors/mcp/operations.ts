@@ -1,3 +1,4 @@
+import { Deadline } from '#shared/lib/deadline';
 import { ConnectorMcpError, type McpCallOptions } from '../collaborators.ts';
 import { fail, mcpError } from './errors.ts';
 import { isTimeout } from './values.ts';
@@ -22,7 +23,7 @@ export class Operations {
     const { signal } = controller;
     const abort = () => controller.abort(mcpError('MCP_ABORTED'));
     const aborted = new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
-    const timer = setTimeout(() => controller.abort(mcpError('MCP_TIMEOUT')), timeoutMs);
+    const deadline = new Deadline(timeoutMs, () => controller.abort(mcpError('MCP_TIMEOUT')));
     callerSignal?.addEventListener('abort', abort);
     this.#active.add(controller);
     try {
@@ -31,7 +32,7 @@ export class Operations {
       signal.throwIfAborted();
       throw error instanceof ConnectorMcpError ? error : mcpError('MCP_CONNECT_FAILED');
     } finally {
-      clearTimeout(timer);
+      deadline.clear();
       callerSignal?.removeEventListener('abort', abort);
       this.#active.delete(controller);
     }

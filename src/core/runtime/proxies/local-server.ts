@@ -2,8 +2,6 @@ import { type IncomingMessage, type Server, type ServerResponse, createServer } 
 import { type Log, formatError, isBearer, listen, portOf, sendJson } from '#core/base';
 import { CallError } from './call-error.ts';
 
-const IDLE_MS = 65_000;
-
 export interface LocalServerOptions {
   /** Log line prefix. */
   tag: string;
@@ -30,9 +28,7 @@ export class LocalServer {
 
   async start(): Promise<void> {
     const { tag, name, listenError, pipePath, log } = this.#options;
-    const server = createServer({ keepAliveTimeout: IDLE_MS, headersTimeout: IDLE_MS + 1000 }, (request, response) => {
-      void this.#serve(request, response);
-    });
+    const server = createServer((request, response) => void this.#serve(request, response));
     // No timeout, because large uploads and slow skills can take arbitrarily long.
     server.requestTimeout = 0;
     try {

@@ -1,3 +1,5 @@
+import { Deadline } from '#shared/lib/deadline';
+
 interface Waiting<T> {
   resolve(value: T): void;
   reject(error: unknown): void;
@@ -15,14 +17,14 @@ export class Replies<T> {
   wait(id: string, timeoutMs: number, timeoutError: () => Error): Promise<T> {
     return new Promise<T>((resolve, reject) => {
       const end = () => {
-        clearTimeout(timer);
+        deadline?.clear();
         this.#waiting.delete(id);
       };
       const waiting: Waiting<T> = {
         resolve: (value) => (end(), resolve(value)),
         reject: (error) => (end(), reject(error)),
       };
-      const timer = timeoutMs > 0 ? setTimeout(() => waiting.reject(timeoutError()), timeoutMs) : undefined;
+      const deadline = timeoutMs > 0 ? new Deadline(timeoutMs, () => waiting.reject(timeoutError())) : undefined;
       this.#waiting.set(id, waiting);
     });
   }
