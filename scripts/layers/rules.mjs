@@ -31,6 +31,7 @@ const SIDES = {
  */
 const FILE_WRITERS = new Map([
   ['src/core/base/files/state-file.ts', "the application's own state"],
+  ['src/core/base/network/trust.ts', 'the certificates for other programs, written anew at each start'],
   ['src/core/account/file-store.ts', 'one sealed secret each, which is never merged with the old one'],
   ['src/core/desktop/embedded/partition-store.ts', 'sealed site data; a page opens only if it could be read'],
   ['src/core/runtime/provided/provided-runtimes.ts', 'version marks; a lost one costs another unpacking'],

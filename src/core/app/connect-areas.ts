@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { sessionUid } from '#core/account';
 import {
   type Feature,
@@ -37,7 +38,7 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
   } catch (error) {
     log.warn(`数据目录改名未完成: ${formatError(error)}`);
   }
-  await mergeSystemCAIntoDefaultTrust(platform);
+  await mergeSystemCAIntoDefaultTrust(platform, join(dataDir, 'trusted-certificates.pem'));
   const services = await readServiceAddresses(installation.resourcesDir);
 
   const invalidateSession = (): undefined => void features.forEach((feature: Feature) => feature.invalidateSession?.());

@@ -61,7 +61,7 @@ export {
 } from './network/http.ts';
 export { Patience } from './network/patience.ts';
 export { directRoutes, type NetworkRoutes } from './network/routes.ts';
-export { mergeSystemCAIntoDefaultTrust, tlsOptions } from './network/trust.ts';
+export { mergeSystemCAIntoDefaultTrust, tlsOptions, trustVariables } from './network/trust.ts';
 export { readServiceAddresses } from './read-service-addresses.ts';
 export type { ServiceAddresses, ZoneAddresses } from './service-addresses.ts';
 

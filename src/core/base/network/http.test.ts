@@ -1,3 +1,4 @@
+import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
@@ -5,13 +6,15 @@ import { Agent, createServer, type RequestListener } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
 import type { AddressInfo, Server } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { rootCertificates } from 'node:tls';
+import { promisify } from 'node:util';
 import { deflateSync, gzipSync } from 'node:zlib';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { type Authority, openAuthority } from '../../../../dev/cloud/authority.ts';
+import { buildRuntimeEnv, withoutCoreSecrets } from '../process/runtime-env.ts';
 import { httpRequest, openRequest } from './http.ts';
 import { mergeSystemCAIntoDefaultTrust } from './trust.ts';
 
@@ -124,11 +127,21 @@ test('connects only to servers with a trusted certificate', async () => {
   await expect(httpRequest(secure)).rejects.toThrow('unable to verify the first certificate');
   process.env.NODE_EXTRA_CA_CERTS = authority.caFile;
   const platform = { systemCertificates: async () => rootCertificates.slice(0, 1) };
-  expect(await mergeSystemCAIntoDefaultTrust(platform)).toMatchObject({ merged: true, systemCount: 1 });
+  const shared = join(mkdtempSync(join(tmpdir(), 'trust-')), 'certificates.pem');
+  onTestFinished(() => rmSync(dirname(shared), { recursive: true }));
+  expect(await mergeSystemCAIntoDefaultTrust(platform, shared)).toMatchObject({ merged: true, systemCount: 1 });
   expect((await httpRequest(secure)).status).toBe(418);
   const response = await openRequest(new URL(secure), { method: 'POST', body: Readable.from(['first, ', 'second']) });
   expect(await text(response)).toBe('first, second');
   expect(await mergeSystemCAIntoDefaultTrust(platform)).toEqual({ merged: false, systemCount: 0, total: 0 });
+
+  // So do the Node programs that the core starts.
+  delete process.env.NODE_EXTRA_CA_CERTS;
+  const script = `require('https').get('${secure}', ({ statusCode }) => console.log(statusCode))`;
+  for (const env of [withoutCoreSecrets(), buildRuntimeEnv({})]) {
+    const { stdout } = await promisify(execFile)(process.execPath, ['-e', script], { env });
+    expect(stdout).toBe('418\n');
+  }
 });
 
 test.each([

@@ -1,11 +1,13 @@
 import { readFile } from 'node:fs/promises';
 import { createSecureContext, rootCertificates, type SecureContext } from 'node:tls';
 import type { Platform } from '#shell';
+import { writeFileAtomic } from '../files/atomic-file.ts';
 
 // The runtime's default CA list can't be replaced, so this list is passed to every client.
 let trusted: readonly string[] = rootCertificates;
 let merged = false;
 let secureContext: SecureContext | undefined;
+let sharedFile: string | undefined;
 
 /**
  * TLS options for all of the core's HTTPS and WebSocket connections. The context is cached because
@@ -22,9 +24,16 @@ export interface TrustMerge {
   total: number;
 }
 
-/** Adds the certificates that the system and `NODE_EXTRA_CA_CERTS` trust. Merges only once and never throws. */
+/** Makes Node programs trust what the core trusts. Many companies read all TLS traffic with a certificate of their own. */
+export const trustVariables = (): Record<string, string> => (sharedFile ? { NODE_EXTRA_CA_CERTS: sharedFile } : {});
+
+/**
+ * Adds the certificates that the system and `NODE_EXTRA_CA_CERTS` trust, and writes them to `file` for
+ * `trustVariables`. Merges only once and never throws.
+ */
 export async function mergeSystemCAIntoDefaultTrust(
   platform: Pick<Platform, 'systemCertificates'>,
+  file?: string,
 ): Promise<TrustMerge> {
   const system = merged
     ? []
@@ -34,6 +43,12 @@ export async function mergeSystemCAIntoDefaultTrust(
   trusted = [...trusted, ...added];
   secureContext = undefined;
   merged = true;
+  if (file) {
+    await writeFileAtomic(file, added.join('\n')).then(
+      () => (sharedFile = file),
+      () => undefined,
+    );
+  }
   return { merged, systemCount: added.length, total: trusted.length };
 }
 

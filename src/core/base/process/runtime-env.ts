@@ -1,3 +1,5 @@
+import { trustVariables } from '../network/trust.ts';
+
 const ENV_ALLOWLIST = [
   'SystemRoot',
   'PATH',
@@ -32,12 +34,13 @@ export function buildRuntimeEnv(
     const value = source[name];
     return value === undefined ? [] : [[name, value] as const];
   });
-  return { ...Object.fromEntries(inherited), ...overrides };
+  return { ...Object.fromEntries(inherited), ...trustVariables(), ...overrides };
 }
 
 const SECRET_VARIABLES = new Set(['CLOUD_DRIVE_CLIENT_SECRET']);
 
 /** For other people's programs, which rely on the rest of the user's environment. */
 export function withoutCoreSecrets(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
-  return Object.fromEntries(Object.entries(env).filter(([name]) => !SECRET_VARIABLES.has(name.toUpperCase())));
+  const open = Object.entries(env).filter(([name]) => !SECRET_VARIABLES.has(name.toUpperCase()));
+  return { ...Object.fromEntries(open), ...trustVariables() };
 }

@@ -1,3 +1,4 @@
+import { trustVariables } from '#core/base';
 import { ConnectorProcessError } from '../errors.ts';
 
 const INHERITED_ENV = new Set([
@@ -45,7 +46,7 @@ export function connectorProcessEnvironment(
   for (const [name, value] of Object.entries(inherited)) {
     if (value !== undefined && INHERITED_ENV.has(name.toUpperCase())) variables.set(name.toUpperCase(), [name, value]);
   }
-  for (const [name, value] of Object.entries(explicit)) {
+  for (const [name, value] of Object.entries({ ...trustVariables(), ...explicit })) {
     const folded = name.toUpperCase();
     if (!/^[A-Za-z_]\w*$/.test(name) || FORBIDDEN_ENV.has(folded) || value?.includes('\0')) invalidOptions();
     if (value === undefined) variables.delete(folded);
