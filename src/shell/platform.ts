@@ -3,6 +3,7 @@ import type { AutoLaunch } from './platform/auto-launch.ts';
 import type { InstallerLaunch } from './platform/installer.ts';
 import type { SlideAutomation } from './platform/office.ts';
 import type { DesktopPresence, PresenceOptions } from './platform/presence.ts';
+import type { StartProxyLogin } from './platform/proxy-login.ts';
 import type { Registry } from './platform/registry.ts';
 import type { RuntimeLayouts } from './platform/runtimes.ts';
 
@@ -85,6 +86,8 @@ export interface Platform {
   systemProxy(url: string): Promise<string | undefined>;
   /** The hosts that the system connects to directly, in the form of the variable NO_PROXY. */
   systemNoProxy(): string;
+  /** Absent where the system has no logins for proxies. */
+  readonly startProxyLogin?: StartProxyLogin;
 
   /**
    * Starts the installer detached, elevated if necessary. Resolves with its process id, or undefined if the system

@@ -1,4 +1,5 @@
 // What the application reads from Windows and registers there, under Wine.
+import { spawnSync } from 'node:child_process';
 import { X509Certificate } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
@@ -165,4 +166,21 @@ test('a proxy script whose server never answers holds up neither file access nor
   // The application and the process that runs its proxy scripts.
   await expect.poll(() => wine.programs().length).toBe(programs - 2);
   await windows.evaluate(({ registry }, key) => registry!.remove(key, 'AutoConfigURL'), settings);
+});
+
+test('answers the challenge of a proxy with a login of Windows', async ({ skip }) => {
+  // Wine calls this program.
+  skip(!process.env.ZARN_REQUIRE_PROGRAMS && spawnSync('which', ['ntlm_auth']).status !== 0, 'needs ntlm_auth');
+  // From the domain "CORP".
+  const challenge =
+    'TlRMTVNTUAACAAAACAAIADgAAAABgoEAAAECAwQFBgcAAAAAAAAAABAAEABAAAAAAAAAAAAAAABDAE8AUgBQAAIACABDAE8AUgBQAAAAAAA=';
+  const tokens = await windows.evaluate(async ({ startProxyLogin }, received) => {
+    const login = startProxyLogin!('NTLM', 'proxy.test', { username: 'CORP\\lin', password: '密码' });
+    const sent = [await login.next(), await login.next(Buffer.from(received, 'base64'))];
+    login.end();
+    return sent.map((token) => token.toString('latin1'));
+  }, challenge);
+  expect(tokens[0]).toMatch(/^NTLMSSP\0\u0001/);
+  expect(tokens[1]).toMatch(/^NTLMSSP\0\u0003/);
+  expect(tokens[1]!.replaceAll('\0', '')).toContain('CORPlin');
 });

@@ -21,6 +21,7 @@ import { setVerifiedSecret } from '../secrets/verified-secret.ts';
 import { probeViaAgent } from './probe.ts';
 import { ProxyAgents, createProxyAgent } from './proxy-agent.ts';
 import { proxyEnv, withoutProxyEnv } from './proxy-environment.ts';
+import { ProxyLogins } from './proxy-logins.ts';
 
 const SERVICE = 'app-proxy';
 const ACCOUNT = 'manual';
@@ -37,7 +38,7 @@ const FORMAT = { initial: (): AppProxySettings => ({ mode: 'auto' }), parse: par
 
 export interface AppProxyDeps {
   dataDir: string;
-  platform: Pick<Platform, 'systemProxy' | 'systemNoProxy'>;
+  platform: Pick<Platform, 'systemProxy' | 'systemNoProxy' | 'startProxyLogin'>;
   secrets: SecretStore;
   log: Log;
 }
@@ -48,6 +49,7 @@ export class AppProxy implements NetworkRoutes {
   readonly #file: StateFile<AppProxySettings>;
   readonly #changes = new SerialQueue();
   readonly #agents = new ProxyAgents();
+  readonly #logins: ProxyLogins;
   readonly #systemProxies = new Map<string, { proxy: Promise<string | undefined>; until: number }>();
   /** The last route logged for each host. */
   readonly #loggedRoutes = new Map<string, string>();
@@ -61,6 +63,7 @@ export class AppProxy implements NetworkRoutes {
 
   constructor(deps: AppProxyDeps) {
     this.#deps = deps;
+    this.#logins = new ProxyLogins(deps.platform.startProxyLogin, deps.log);
     this.#file = new StateFile(join(deps.dataDir, 'app-proxy.json'), FORMAT, {
       log: deps.log,
       readFailure: '读取 app-proxy 配置失败',
@@ -119,8 +122,9 @@ export class AppProxy implements NetworkRoutes {
   /** Values that must be masked in logs. */
   collectSecretValuesForLogGuard(): string[] {
     const settings = this.#settings;
-    if (settings.mode !== 'manual' || !this.#password) return [];
-    return [`:${encodeURIComponent(this.#password)}@`, buildManualProxyUrl(settings.manual, this.#password)];
+    if (settings.mode !== 'manual' || !this.#password) return this.#logins.passwords;
+    const url = buildManualProxyUrl(settings.manual, this.#password);
+    return [...this.#logins.passwords, `:${encodeURIComponent(this.#password)}@`, url];
   }
 
   async resolveAppProxyAgent(url: string): Promise<Agent | undefined> {
@@ -275,7 +279,7 @@ export class AppProxy implements NetworkRoutes {
 
   async #manualProxyUrl(manual: ManualProxy): Promise<string> {
     await this.#passwordLoaded;
-    return buildManualProxyUrl(manual, this.#password);
+    return this.#logins.route(buildManualProxyUrl(manual, this.#password));
   }
 
   /** The proxy for the URL with its login, or undefined for a direct connection. */
@@ -302,10 +306,11 @@ export class AppProxy implements NetworkRoutes {
     const key = `${protocol}//${host}`;
     const known = this.#systemProxies.get(key);
     if (known && known.until > Date.now()) return known.proxy;
-    const proxy = this.#deps.platform.systemProxy(key).catch((error: unknown) => {
+    const found = this.#deps.platform.systemProxy(key).catch((error: unknown) => {
       this.#deps.log.warn(`[proxy] 系统代理读取失败，按直连处理: ${formatError(error)}`);
       return undefined;
     });
+    const proxy = found.then((address) => address && this.#logins.route(address));
     this.#systemProxies.set(key, { proxy, until: Date.now() + SYSTEM_PROXY_CACHE_MS });
     return proxy;
   }

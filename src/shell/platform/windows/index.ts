@@ -15,6 +15,7 @@ import { trustedRoots } from './native/certificates.ts';
 import { shareForeground } from './native/foreground.ts';
 import { showError } from './native/message-box.ts';
 import { preventSleep } from './native/power.ts';
+import { startProxyLogin } from './native/proxy-login.ts';
 import { readText, registry } from './native/registry.ts';
 import { protect, unprotect } from './native/sealing.ts';
 import { NO_PRESENCE, openPresence } from './presence.ts';
@@ -76,6 +77,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     systemCertificates: async () => (await trustedRoots()).map(pemCertificate),
     systemProxy,
     systemNoProxy,
+    startProxyLogin,
 
     launchInstaller,
     autoLaunch,

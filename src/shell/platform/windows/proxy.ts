@@ -1,10 +1,13 @@
 import { isLoopbackHost } from '#shared/network/hosts';
+import { detectedProxyScript } from './detected-script.ts';
 import { readNumber, readText } from './native/registry.ts';
 import { ProxyScripts } from './proxy-scripts.ts';
 
 const INTERNET_SETTINGS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
 
 const scripts = new ProxyScripts();
+/** The script that the network announced when a proxy was last asked for. */
+let detected: string | undefined;
 
 export interface ProxySettings {
   isEnabled: boolean;
@@ -20,7 +23,8 @@ export async function systemProxy(url: string): Promise<string | undefined> {
     server: readText(INTERNET_SETTINGS, 'ProxyServer'),
     exceptions: readText(INTERNET_SETTINGS, 'ProxyOverride'),
   };
-  const script = readText(INTERNET_SETTINGS, 'AutoConfigURL');
+  detected = await detectedProxyScript();
+  const script = detected ?? readText(INTERNET_SETTINGS, 'AutoConfigURL');
   if (!script) return findProxy(settings, url);
   // The script learns no more than the origin.
   const origin = `${new URL(url).origin.replace(/^ws/, 'http')}/`;
@@ -35,7 +39,7 @@ export async function systemProxy(url: string): Promise<string | undefined> {
 
 /** Empty if a script decides. */
 export function systemNoProxy(): string {
-  const isByScript = readText(INTERNET_SETTINGS, 'AutoConfigURL');
+  const isByScript = detected ?? readText(INTERNET_SETTINGS, 'AutoConfigURL');
   return isByScript ? '' : toNoProxy(readText(INTERNET_SETTINGS, 'ProxyOverride'));
 }
 

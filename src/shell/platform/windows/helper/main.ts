@@ -1,10 +1,12 @@
 // Shows the tray icon and notifications, or one file dialog. Each needs a process whose main thread handles Windows'
-// messages, which would block the core's event loop. Also runs proxy scripts, over which Windows may take minutes.
+// messages, which would block the core's event loop. Also finds and runs proxy scripts, over which Windows may take
+// minutes.
 import { writeSync } from 'node:fs';
 import { isMainThread } from 'node:worker_threads';
 import { createDialogOwner } from '../native/dialog-owner.ts';
 import { showFileDialog } from '../native/file-dialog.ts';
 import { disableScaling } from '../native/message-window.ts';
+import { detectProxyScript } from '../native/proxy-script.ts';
 import { listMainWindows } from '../native/windows.ts';
 import { forwardInput, readInput } from './input.ts';
 import type { HelperTask } from './protocol.ts';
@@ -12,6 +14,7 @@ import { answerProxies } from './proxies.ts';
 import { runTray } from './tray.ts';
 
 function run(task: Exclude<HelperTask, { answersProxies: true }>): void {
+  if ('detectsProxyScript' in task) return void writeSync(1, detectProxyScript() ?? '');
   disableScaling();
   if ('tray' in task) return runTray(task.tray);
   const owner = createDialogOwner(listMainWindows().get(task.dialog.windowPid ?? 0) ?? 0);

@@ -30,4 +30,5 @@ export interface ProxyAnswer {
 export type HelperTask =
   | { tray: TrayOptions }
   | { dialog: FileDialogOptions & { windowPid?: number } }
-  | { answersProxies: true };
+  | { answersProxies: true }
+  | { detectsProxyScript: true };

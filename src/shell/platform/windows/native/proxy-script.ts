@@ -7,6 +7,8 @@ const winhttp = windowsLibrary(
     WinHttpOpen: 'void *(str16 agent, uint32_t access, str16 proxy, str16 bypassed, uint32_t flags)',
     WinHttpGetProxyForUrl: 'int32_t (void *session, str16 url, const ProxySearch *search, _Out_ ProxyFound *found)',
     WinHttpCloseHandle: 'int32_t (void *session)',
+    WinHttpGetIEProxyConfigForCurrentUser: 'int32_t (_Out_ UserProxy *settings)',
+    WinHttpDetectAutoProxyConfigUrl: 'int32_t (uint32_t ways, _Out_ void **script)',
   },
   {
     ProxySearch: {
@@ -17,6 +19,7 @@ const winhttp = windowsLibrary(
       reservedNumber: 'uint32_t',
       signsIn: 'int32_t',
     },
+    UserProxy: { detects: 'int32_t', script: 'void *', proxy: 'void *', bypassed: 'void *' },
     ProxyFound: { access: 'uint32_t', proxy: 'void *', bypassed: 'void *' },
   },
 );
@@ -24,6 +27,7 @@ const kernel32 = windowsLibrary('kernel32.dll', { GlobalFree: 'void *(void *memo
 
 const NO_PROXY = 1;
 const USE_SCRIPT = 2;
+const [DHCP, DNS] = [1, 2];
 
 /**
  * Runs the proxy script at an address. Returns the proxy's setting for the URL, or undefined for a direct connection.
@@ -41,4 +45,17 @@ export async function runProxyScript(script: string, url: string): Promise<strin
     for (const text of [found.proxy, found.bypassed]) if (text) kernel32.GlobalFree(text);
     winhttp.WinHttpCloseHandle(session);
   }
+}
+
+/** Returns the address of the proxy script that the network announces, if Windows is set to detect one. */
+export function detectProxyScript(): string | undefined {
+  const settings: { detects?: number; script?: bigint | null; proxy?: bigint | null; bypassed?: bigint | null } = {};
+  const hasSettings = winhttp.WinHttpGetIEProxyConfigForCurrentUser(settings) as number;
+  for (const text of [settings.script, settings.proxy, settings.bypassed]) if (text) kernel32.GlobalFree(text);
+  const found: [bigint | null] = [null];
+  if (!hasSettings || !settings.detects || !winhttp.WinHttpDetectAutoProxyConfigUrl(DHCP | DNS, found))
+    return undefined;
+  const script = loadKoffi().decode.string16(found[0]);
+  kernel32.GlobalFree(found[0]);
+  return script;
 }
