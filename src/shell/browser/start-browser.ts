@@ -114,7 +114,7 @@ export function startBrowser(platform: Platform, options: BrowserOptions): Brows
   });
 
   async function end() {
-    // A crash closes the pipe before the exit is reported, and says nothing more about this browser.
+    // After a crash, the pipe is closed, but the exit may not be known yet.
     if (pipe.browser.isOpen) {
       isClosing = true;
       settle(false);

@@ -9,8 +9,9 @@ function setUp() {
   let close = (_hasCrashed: boolean) => {};
   const start = vi.fn((): WindowBrowser => {
     const crashed = new Promise<boolean>((resolve) => (close = resolve));
-    const closed = crashed.then(() => undefined);
-    return { opened: Promise.resolve(), closed, crashed, end: async () => undefined } as unknown as WindowBrowser;
+    const opened = start.mock.calls.length === 2 ? crashed.then(() => Promise.reject(new Error())) : Promise.resolve();
+    const closed = crashed.then(() => opened);
+    return { opened, closed, crashed, end: async () => undefined } as unknown as WindowBrowser;
   });
   const outlivesWindow = vi.fn(async () => false);
   const life = new WindowLife({
@@ -28,7 +29,7 @@ function setUp() {
   return { life, start, outlivesWindow, closeWith };
 }
 
-test('a window that has crashed opens again, but not in an endless loop', async () => {
+test('a window that has crashed opens again, even if the next one crashes at its start, but not in an endless loop', async () => {
   const { life, start, outlivesWindow, closeWith } = setUp();
   for (let crash = 0; crash < 3; crash += 1) await closeWith(true);
   expect([start.mock.calls.length, outlivesWindow.mock.calls.length]).toEqual([4, 0]);

@@ -72,9 +72,14 @@ export class WindowLife {
     const { instance, start, outlivesWindow, onClosed, onReopened } = this.#deps;
     const target = { focus: () => this.show() };
     for (;;) {
-      await Promise.race([this.#browser.opened, this.#browser.closed]);
-      if (!this.#isDisposed) instance.setWindow(target);
-      await this.#browser.closed;
+      try {
+        await Promise.race([this.#browser.opened, this.#browser.closed]);
+        if (!this.#isDisposed) instance.setWindow(target);
+        await this.#browser.closed;
+      } catch (error) {
+        // What has crashed the browser may do so again before the window is open.
+        if (this.#recoveries.length === 0 || !(await this.#browser.crashed)) throw error;
+      }
 
       this.#isOpen = false;
       onClosed();
