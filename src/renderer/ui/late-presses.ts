@@ -1,0 +1,66 @@
+/** What does something when it is pressed. A press on anything else only moves the caret or selects text. */
+const CONTROLS = 'a, button, summary, label, select, input, [role="menuitem"], [role="option"]';
+const PRESS_KEYS = new Set(['Enter', ' ', 'Escape', 'Delete']);
+/** The usual limits of a double-click. Only `pointerdown` needs them, since that event doesn't count the clicks. */
+const DOUBLE_CLICK = { ms: 500, pixels: 5 };
+
+/** What a press would act on, and what it would do there as far as the user can tell. */
+function aimOf({ target }: Event): unknown[] {
+  if (!(target instanceof Element)) return [];
+  const control = target.closest(CONTROLS);
+  // A dialog or a menu is a layer over the page, which a press beside it closes.
+  const layer = [...document.body.children].find((child) => child.contains(target));
+  if (!control) return [layer];
+  const { ariaLabel, ariaExpanded, ariaPressed, ariaChecked, textContent } = control;
+  return [layer, control, ariaLabel ?? textContent, ariaExpanded, ariaPressed, ariaChecked];
+}
+
+const isSame = (a: unknown[], b: unknown[]) => a.length === b.length && a.every((part, index) => part === b[index]);
+
+const isDoubleClick = (one: PointerEvent, two: PointerEvent) =>
+  two.timeStamp - one.timeStamp < DOUBLE_CLICK.ms &&
+  Math.hypot(two.screenX - one.screenX, two.screenY - one.screenY) < DOUBLE_CLICK.pixels;
+
+function drop(event: Event): void {
+  event.stopImmediatePropagation();
+  event.preventDefault();
+}
+
+/**
+ * The second click of a double-click, and a key that is held down, belong to what was there when the hand began. They
+ * don't answer a question that has just opened, close it by a press beside it, undo what the first click has done, or
+ * press the control that has taken the first one's place. Returns a function that stops this.
+ */
+export function ignoreLatePresses(): () => void {
+  let lastPress: PointerEvent | undefined;
+  let aim: unknown[] = [];
+  /** The aim of the first of several quick clicks. */
+  let firstAim: unknown[] = [];
+  let keyTarget: EventTarget | null = null;
+
+  function onPointerDown(event: PointerEvent): void {
+    aim = aimOf(event);
+    const isSecond = lastPress && isDoubleClick(lastPress, event);
+    lastPress = event;
+    // Not prevented, which would suppress the events that count the clicks.
+    if (isSecond && !isSame(firstAim, aim)) event.stopImmediatePropagation();
+  }
+
+  function onMouse(event: MouseEvent): void {
+    if (event.detail > 1 && !isSame(firstAim, aimOf(event))) drop(event);
+    // As it was before the page saw this press.
+    else if (event.type === 'mousedown' && event.detail === 1) firstAim = aim;
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (!event.repeat) keyTarget = event.target;
+    else if (PRESS_KEYS.has(event.key) && event.target !== keyTarget) drop(event);
+  }
+
+  const listening = new AbortController();
+  const options = { capture: true, signal: listening.signal };
+  addEventListener('pointerdown', onPointerDown, options);
+  for (const type of ['mousedown', 'click', 'dblclick'] as const) addEventListener(type, onMouse, options);
+  addEventListener('keydown', onKeyDown, options);
+  return () => listening.abort();
+}
