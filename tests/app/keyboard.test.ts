@@ -51,6 +51,7 @@ test('an answer to a question is not left in the composer as well', async () => 
   await button('上一题').press('Enter');
   await focusedCard.waitFor();
   await page.keyboard.press('1');
+  await page.keyboard.press('Enter');
   await page.getByText('2 / 3').waitFor();
   expect(await focusedCard.count()).toBe(1);
 });

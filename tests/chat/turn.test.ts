@@ -81,7 +81,15 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     for (const end = Date.now() + 1_000; Date.now() < end;) await page.keyboard.down('1');
     expect((await writtenFiles()).has('已允许.md')).toBe(false);
     await page.keyboard.up('1');
+    // Neither is a message that begins with a number, whose field the user hasn't clicked.
+    await card.focus();
+    await page.keyboard.type('1 or 2');
+    const composer = page.getByTestId('composer-input');
+    await expect.poll(() => composer.innerText()).toBe('1 or 2');
+    await composer.fill('');
+    await card.focus();
     await page.keyboard.press('1');
+    await page.keyboard.press('Enter');
     await page.getByTestId('file-card').waitFor();
     expect((await writtenFiles()).get('已允许.md')).toContain('工作总结');
 
@@ -141,6 +149,7 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     await card.getByText('表格', { exact: true }).dblclick();
     await card.getByText('数据', { exact: true }).click();
     await card.press('3');
+    await page.keyboard.press('Enter');
     await card.press('Enter');
     await card.getByLabel('自定义回答').fill('周五之前完成');
     await card.getByRole('button', { name: '提交' }).click();

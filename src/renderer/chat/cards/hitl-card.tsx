@@ -30,6 +30,8 @@ export function HitlCard({
 }: HitlCardProps) {
   const titleId = useId();
   const section = useRef<HTMLElement>(null);
+  /** The number keys that have moved the focus. They may be the beginning of a message. */
+  const digits = useRef('');
 
   useLayoutEffect(() => {
     const card = section.current!;
@@ -38,13 +40,44 @@ export function HitlCard({
     };
   }, []);
 
+  /**
+   * Number keys and arrow keys move the focus between options, and Enter confirms. Other characters belong to a text that
+   * the user has begun without clicking its field.
+   */
+  function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
+    const { key, target, currentTarget: card } = event;
+    if (target instanceof HTMLTextAreaElement || event.ctrlKey || event.altKey || event.metaKey) return;
+    // A key that is held down would also answer the next card.
+    if (event.repeat && /^(?:[1-9]|Enter)$/.test(key)) return event.preventDefault();
+    const options = [...card.querySelectorAll<HTMLButtonElement>('[data-hitl-option]')];
+    // In a text block, the arrow keys scroll instead.
+    const step = target instanceof HTMLPreElement ? undefined : { ArrowDown: 1, ArrowUp: -1 }[key];
+    const numbered = /^[1-9]$/.test(key) && options[Number(key) - 1];
+    if (step) {
+      const focused = options.findIndex((option) => option === document.activeElement);
+      const next = focused < 0 && step < 0 ? options.length - 1 : focused + step;
+      options.at(next % options.length)?.focus();
+    } else if (numbered) {
+      const typed = digits.current + key;
+      numbered.focus();
+      digits.current = typed;
+    } else if (key === 'Enter' && target === card) {
+      card.querySelector('form')?.requestSubmit();
+    } else {
+      if (key.length === 1 && (key !== ' ' || digits.current)) writeOn(card, digits.current);
+      return;
+    }
+    event.preventDefault();
+  }
+
   return (
     <section
       ref={section}
       className={styles.card}
       aria-labelledby={titleId}
       tabIndex={0}
-      onKeyDown={chooseByKey}
+      onFocus={() => (digits.current = '')}
+      onKeyDown={onKeyDown}
       data-dock={dock}
       data-testid={testId}
     >
@@ -59,31 +92,17 @@ export function HitlCard({
           <span>
             点击卡片标题<span>，或用 Shift+Tab 移入卡片</span>后，
           </span>
-          可按数字键选择
+          可按数字键移到选项，再按 Enter 选择
         </p>
       )}
     </section>
   );
 }
 
-/** Number keys choose an option, Enter confirms what is chosen, and arrow keys move the focus between options. */
-function chooseByKey(event: KeyboardEvent<HTMLElement>): void {
-  if (event.target instanceof HTMLTextAreaElement || event.ctrlKey || event.altKey || event.metaKey) return;
-  // A key that is held down would also answer the next card.
-  if (event.repeat && /^(?:[1-9]|Enter)$/.test(event.key)) return event.preventDefault();
-  const options = [...event.currentTarget.querySelectorAll<HTMLButtonElement>('[data-hitl-option]')];
-  // In a text block, the arrow keys scroll instead.
-  const step = event.target instanceof HTMLPreElement ? undefined : { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (step) {
-    const focused = options.findIndex((option) => option === document.activeElement);
-    const next = focused < 0 && step < 0 ? options.length - 1 : focused + step;
-    options.at(next % options.length)?.focus();
-  } else if (/^[1-9]$/.test(event.key)) {
-    options[Number(event.key) - 1]?.click();
-  } else if (event.key === 'Enter' && event.target === event.currentTarget) {
-    event.currentTarget.querySelector('form')?.requestSubmit();
-  } else {
-    return;
-  }
-  event.preventDefault();
+/** Puts the text into the card's own field or else the composer, where the character of the current key follows it. */
+function writeOn(card: HTMLElement, text: string): void {
+  const field = card.querySelector<HTMLElement>('textarea:enabled');
+  if (field) field.focus();
+  else focusComposer();
+  if (text) document.execCommand('insertText', false, text);
 }
