@@ -180,8 +180,9 @@ test('every settings section, feedback and membership', async () => {
   await button('关于').click();
   await button('填写反馈').click();
   await auditPopup('feedback', dialog('意见反馈'));
-  // Escape would return to the unsaved model service.
   await dialog('设置').getByRole('button', { name: '关闭', exact: true }).click();
+  await audit('unsaved input');
+  await button('放弃').click();
   await button(/^账号：/).click();
   await menuItem('会员与点数').click();
   await page.getByTestId('membership').getByRole('button', { name: '购买' }).first().waitFor();

@@ -37,6 +37,7 @@ test('feedback is uploaded with images and logs, and the logs contain no user in
   await dialog().getByText('仅支持图片附件（png/jpg/gif/webp/bmp）').waitFor();
   await button('移除 表格.png').click();
   await page.mouse.click(5, 5);
+  await button('继续填写').click();
   control.failNext[`${FEEDBACK_PATHS.base}/submit`] = 400;
   await button('提交').click();
   await dialog().getByText('反馈服务暂时无法处理请求（HTTP 400），请稍后重试').waitFor();

@@ -56,7 +56,7 @@ test('the memory is edited, switched off and reset', async () => {
   expect(await page.evaluate(() => zarn.memory.getSettings())).toEqual({ enabled: false });
 });
 
-test('unsaved input is pointed out, and survives a visit to another section and Escape', async () => {
+test('unsaved input is pointed out, and survives a visit to another section and each way to close the settings', async () => {
   const unsaved = page.getByText('更改尚未生效');
   await button('模型服务').click();
   await page.getByText('自定义', { exact: true }).click();
@@ -65,9 +65,16 @@ test('unsaved input is pointed out, and survives a visit to another section and 
   await unsaved.waitFor({ state: 'detached' });
   await page.getByText('自定义', { exact: true }).click();
   await page.getByLabel('接口地址').fill('https://model.example/v1');
-  await button('网络').click();
-  await page.keyboard.press('Escape');
-  expect(await page.getByLabel('接口地址').inputValue()).toBe('https://model.example/v1');
+  for (const close of [
+    () => page.keyboard.press('Escape'),
+    () => page.mouse.click(5, 5),
+    () => button('关闭').click(),
+  ]) {
+    await button('网络').click();
+    await close();
+    await button('继续填写').click();
+    expect(await page.getByLabel('接口地址').inputValue()).toBe('https://model.example/v1');
+  }
   await unsaved.waitFor();
 });
 

@@ -197,6 +197,7 @@ test('a schedule that would not fire as chosen is refused, and the form is kept'
   const unsaved = page.getByRole('dialog', { name: '保存修改？' });
   await startNewTask('喝水', '提醒我起来走走');
   await page.mouse.click(5, 5);
+  await button('继续填写').click();
   await leavePage();
   await unsaved.getByRole('button', { name: '取消' }).click();
   await editor().getByText('单次').click();

@@ -5,6 +5,7 @@ import { openInBrowser } from '../store/open-in-browser.ts';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { TextField } from '../ui/text-field.tsx';
+import { useDiscardQuestion } from '../ui/use-discard-question.tsx';
 import type { Connectors } from './use-connectors.ts';
 import styles from './connectors.module.css';
 
@@ -18,10 +19,11 @@ export function ConnectorCredentialPrompt({ conn }: { conn: Connectors }) {
   const [generation] = useState(getConnectorDirectoryGeneration);
   const valueOf = (field: ConnectorField) => typed.get(field.name) ?? field.defaultValue ?? '';
   const guideUrl = connectionGuide?.url ?? credentialInput?.url;
-  const close = () => conn.setCredentialRequest(undefined);
+  const dismiss = () => conn.setCredentialRequest(undefined);
+  const [close, question] = useDiscardQuestion(() => typed.size > 0, dismiss);
 
   function submit(): void {
-    close();
+    dismiss();
     if (generation !== getConnectorDirectoryGeneration()) return;
     const values = Object.fromEntries(fields.map((field) => [field.name, valueOf(field).trim()]));
     void conn.connect(id, connectionFields.length > 0 ? JSON.stringify(values) : values.key);
@@ -54,6 +56,7 @@ export function ConnectorCredentialPrompt({ conn }: { conn: Connectors }) {
           />
         </label>
       ))}
+      {question}
     </Prompt>
   );
 }

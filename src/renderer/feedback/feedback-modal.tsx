@@ -7,6 +7,7 @@ import { Button } from '../ui/button.tsx';
 import { Choice } from '../ui/choice.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { TextArea, TextField } from '../ui/text-field.tsx';
+import { useDiscardQuestion } from '../ui/use-discard-question.tsx';
 import {
   type FeedbackImage,
   acceptFiles,
@@ -58,6 +59,9 @@ export function FeedbackModal({ context, onClose }: FeedbackModalProps) {
   const [result, setResult] = useState<{ response: FeedbackSubmitResult; submittedAt: string }>();
   const orderedTags = TAGS[type].filter((tag) => selectedTags.includes(tag));
   const length = [...content.trim()].length;
+
+  const hasInput = () => images.length > 0 || `${content}${contactInfo}`.trim() !== '';
+  const [close, question] = useDiscardQuestion(hasInput, onClose);
 
   async function addAttachmentFiles(files: File[]) {
     if (files.length === 0) return;
@@ -127,18 +131,16 @@ export function FeedbackModal({ context, onClose }: FeedbackModalProps) {
     );
   }
 
-  // Clicking outside the dialog must not discard the user's input.
-  const isEmpty = !content.trim() && !contactInfo.trim() && images.length === 0;
   return (
     <MessageModal
       title="意见反馈"
       width={560}
       error={error}
       busy={submitting}
-      onClose={() => isEmpty && onClose()}
+      onClose={close}
       buttons={
         <>
-          <Button disabled={submitting} onClick={onClose}>
+          <Button disabled={submitting} onClick={close}>
             取消
           </Button>
           <Button kind="primary" disabled={submitting || orderedTags.length === 0} onClick={() => void submit()}>
@@ -206,6 +208,7 @@ export function FeedbackModal({ context, onClose }: FeedbackModalProps) {
           </div>
           <Choice label="附带日志" options={LOG_SCOPES} value={logScope} disabled={submitting} onChange={setLogScope} />
         </div>
+        {question}
       </div>
     </MessageModal>
   );

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useT } from '../preferences/translate.ts';
 import { CloseButton } from '../ui/close-button.tsx';
 import { ModalShell } from '../ui/modal-shell.tsx';
+import { useDiscardQuestion } from '../ui/use-discard-question.tsx';
 import { useNavigationWidth } from './navigation-width.ts';
 import { findSection, type Section, SECTIONS } from './sections.ts';
 import styles from './settings-page.module.css';
@@ -23,16 +24,17 @@ export function SettingsPage({ section = 'preferences', onClose }: SettingsPageP
     setCurrent(next);
   }
 
-  /** Escape or a click outside shows unsaved input instead of losing it. Pages without `keepsInput` store a draft. */
-  function dismiss() {
+  /** Shows the section with unsaved input. Pages without `keepsInput` store a draft. */
+  function showUnsaved(): boolean {
     const unsaved = document.querySelector<HTMLElement>('[data-keeps-input]:has([data-unsaved])');
     const entry = unsaved && findSection(unsaved.dataset.keepsInput!);
     if (entry) open(entry);
-    else onClose();
+    return !!entry;
   }
+  const [close, question] = useDiscardQuestion(showUnsaved, onClose);
 
   return (
-    <ModalShell width={1000} label={t('settings.title')} onClose={dismiss}>
+    <ModalShell width={1000} label={t('settings.title')} onClose={close}>
       <div className={styles.settings}>
         <nav className={styles.navigation} style={{ width }}>
           <h1 className={styles.heading}>{t('settings.title')}</h1>
@@ -65,7 +67,8 @@ export function SettingsPage({ section = 'preferences', onClose }: SettingsPageP
             </div>
           </section>
         ))}
-        <CloseButton label={t('settings.close')} onClose={onClose} />
+        <CloseButton label={t('settings.close')} onClose={close} />
+        {question}
       </div>
     </ModalShell>
   );

@@ -20,6 +20,7 @@ import { Button } from '../../ui/button.tsx';
 import { MessageModal } from '../../ui/message-modal.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import { TextArea, TextField } from '../../ui/text-field.tsx';
+import { useDiscardQuestion } from '../../ui/use-discard-question.tsx';
 import { scheduleNotes, scheduleText, UNATTENDED_NOTE } from '../describe-schedule.ts';
 import { taskCreator } from './create-task.ts';
 import { SuggestionChips, useNameSuggestions } from './name-suggestions.tsx';
@@ -74,8 +75,8 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
   // What the form leaves open, such as the time zone of its clock.
   const hasNotes = schedule !== undefined && scheduleNotes(schedule).length > 0;
 
-  // Escape or a click outside must not lose the input.
   const isUntouched = form === initialForm && name === savedName && prompt === (task?.prompt ?? '');
+  const [close, question] = useDiscardQuestion(() => !isUntouched, onClose);
 
   // A notification that opens a task would take the page with it, and closing the window too.
   const saveForm = useEffectEvent(() => submit());
@@ -141,10 +142,10 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
       width={560}
       error={error}
       busy={saving}
-      onClose={() => isUntouched && onClose()}
+      onClose={close}
       buttons={
         <>
-          <Button disabled={saving} onClick={onClose}>
+          <Button disabled={saving} onClick={close}>
             取消
           </Button>
           <Button kind="primary" disabled={saving} onClick={() => void submit()}>
@@ -206,6 +207,7 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
           )}
         </div>
         {flavour === 'local' && <p className={styles.note}>{UNATTENDED_NOTE}</p>}
+        {question}
       </div>
     </MessageModal>
   );
