@@ -100,7 +100,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     return events;
   }
 
-  function sendOptions(conversationId: string, { uploadedFiles, connectors }: SendContext): ChatSendOptions {
+  function sendOptions(conversationId: string, { files, uploadedFiles, connectors }: SendContext): ChatSendOptions {
     const { permissionProfile = DEFAULT_SESSION_PERMISSION, workspaceId, model } = bindings().of(conversationId);
     const expert = findConversation(conversationId)?.expertId?.trim();
     return {
@@ -109,6 +109,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
       model: pickerSelection(get(), model ?? get().model),
       ...(expert && { expert }),
       ...(uploadedFiles?.length && { attachments: uploadedFiles }),
+      ...(files?.length && { attachedPaths: files.map(({ path }) => path) }),
       ...(connectors?.length && { connectors }),
     };
   }

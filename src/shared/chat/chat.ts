@@ -190,6 +190,8 @@ export interface ChatSendOptions {
   projectDir?: string;
   expert?: string;
   attachments?: ChatAttachment[];
+  /** The paths of the attached files, which the agent on this computer may read without asking. */
+  attachedPaths?: string[];
   /** The connectors picked for this turn. Only the local agent uses them. */
   connectors?: PickedConnector[];
   /** Set by the core: the id of the turn for billing and moderation. */

@@ -24,6 +24,7 @@ export const chat = defineArguments('chat', () => ({
           }),
         ),
       ),
+      attachedPaths: z.optional(texts),
       connectors: z.optional(z.array(z.object({ id: text, name: text, skillName: text }))),
       interactionId: optionalText,
     }),

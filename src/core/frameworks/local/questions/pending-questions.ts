@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import {
   buildReportAskUserAnswers,
   type ConversationReportSink,
@@ -14,6 +15,7 @@ import type { ApprovalsFacet, AskUserFacet } from '../../contract.ts';
 import type { E2aResponseFrame } from '../link/frames.ts';
 import { approvalReportQuestions, approvalStandInQuestion, promptReportQuestions } from '../reports/cards.ts';
 import type { Turn, TurnContent } from '../turns/turn.ts';
+import { AttachedFiles } from './attached-files.ts';
 import {
   approvalArguments,
   approvalPresentation,
@@ -21,9 +23,14 @@ import {
   NO_PLAN_PREFIX,
   parseAskUserQuestions,
   isRefusal,
+  splitGoal,
 } from './question-data.ts';
 import { remoteAnswersToAskUser } from './remote-answers.ts';
 
+/** What the agent calls the answer that allows a single call. */
+const ALLOW_ONCE = '本次允许';
+/** The agent's stream pauses after its question. An answer before that would make the pause the end of the turn. */
+const PAUSE_MS = 500;
 const APPROVAL_LIFETIME_MS = 24 * 60 * 60 * 1000;
 
 export interface PendingQuestionsDeps {
@@ -69,6 +76,8 @@ export class PendingQuestions {
   readonly #prompts = new Map<string, PendingPrompt>();
   /** The arguments of each turn's tool calls, for approval requests that omit them. */
   readonly #callArgs = new WeakMap<Turn, Map<string, unknown>>();
+
+  readonly attachedFiles = new AttachedFiles();
 
   readonly approvals: ApprovalsFacet = {
     list: () => [...this.#approvals.values()].map((pending) => pending.request),
@@ -199,9 +208,33 @@ export class PendingQuestions {
       presentation: approvalPresentation(question, toolCallId, callArgs),
     };
     const reportQuestions = approvalReportQuestions(request, data.questions);
-    this.#approvals.set(id, { ...pending, request, incomplete, reportQuestions });
-    this.#reportAskUserCard(id, { ...pending, reportQuestions }, Math.floor(request.expiresAtMs / 1000));
-    this.#deps.emit(turn, { type: 'approval', approval: request }, sequence);
+    const approval = { ...pending, request, incomplete, reportQuestions };
+    this.#approvals.set(id, approval);
+    const show = () => {
+      this.#reportAskUserCard(id, approval, Math.floor(request.expiresAtMs / 1000));
+      this.#deps.emit(turn, { type: 'approval', approval: request }, sequence);
+    };
+    const args = splitGoal(hasArguments(approvalArguments(question)) ? approvalArguments(question) : callArgs).shown;
+    const file = this.attachedFiles.fileReadBy(turn.conversationId, request.presentation.toolName, args);
+    if (file) void this.#allowAttached(approval, file, show);
+    else show();
+  }
+
+  /** Answers in the user's place if the agent only reads what they have attached. Otherwise they get the card. */
+  async #allowAttached(approval: PendingApproval, file: string, show: () => void): Promise<void> {
+    const { turn, source, request } = approval;
+    const isAllowed = await this.attachedFiles.has(turn.conversationId, file);
+    if (!isAllowed || !request.presentation.options.some(({ label }) => label === ALLOW_ONCE)) return show();
+    await sleep(PAUSE_MS);
+    if (this.#approvals.get(request.id) !== approval) return;
+    approval.isAnswered = true;
+    try {
+      await this.#deps.resume(turn, request.id, { source, answers: [{ selected_options: [ALLOW_ONCE] }] });
+      this.#approvals.delete(request.id);
+    } catch {
+      approval.isAnswered = false;
+      show();
+    }
   }
 
   #addPrompt(id: string, pending: Pending, { data, sequence }: E2aResponseFrame): void {

@@ -63,7 +63,7 @@ const GOAL_NAMES = ['call_goal', 'callGoal'];
 const COMMAND_NAMES = ['command', 'cmd', 'script'];
 
 /** Separates what the model says about a call from the arguments that the call runs with. */
-function splitGoal(args: unknown): { goal?: string; shown: unknown } {
+export function splitGoal(args: unknown): { goal?: string; shown: unknown } {
   const fields = fieldsOf(args);
   const goalName = GOAL_NAMES.find((name) => typeof fields[name] === 'string');
   if (!goalName) return { shown: args };

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { once, EventEmitter } from 'node:events';
 import { readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { Log } from '#core/base';
 import { TurnRegister } from '#core/turns';
@@ -61,9 +61,9 @@ async function event<T extends FrameworkEvent['type']>(type: T): Promise<Extract
   }
 }
 
-async function send(text: string): Promise<string> {
+async function send(text: string, attachedPaths: string[] = []): Promise<string> {
   const requestId = randomUUID();
-  const options = { permissionProfile: 'default' as const, projectDir: agent.projectDir };
+  const options = { permissionProfile: 'default' as const, projectDir: agent.projectDir, attachedPaths };
   await framework.chat.send(conversationId, text, options, { requestId, signal: new AbortController().signal });
   return requestId;
 }
@@ -104,6 +104,23 @@ it('writes a file after approval, and stores the turn as it was streamed', async
   expect(textOf(answer)).toBe(streamedText());
   expect(textOf(answer)).toBe(textOf(done.message));
   expect(answer!.blocks[0]).toEqual({ type: 'thinking', text: streamedThinking() });
+});
+
+it('reads a file that the user has attached without asking, and no other file', async () => {
+  await writeFile(join(agent.workspace, AGENT_CONFIG_FILE), 'permissions:\n  enabled: true\n');
+  const [attached, other] = ['附件.txt', '附件.txt.bak'].map((name) => join(dirname(agent.projectDir), name));
+  for (const path of [attached!, other!]) {
+    await writeFile(path, '内容');
+    agent.model.rounds.push({ tools: [{ name: 'read_file', args: { path } }] });
+  }
+  agent.model.rounds.push({ text: '看完了。' });
+  await send('看看附件', [attached!]);
+  const { approval } = await event('approval');
+  expect(approval.presentation.commandText).toContain('附件.txt.bak');
+  await framework.approvals.resolve(approval.id, '本次允许');
+  await event('done');
+  expect(events.filter(({ type }) => type === 'approval')).toHaveLength(1);
+  expect(streamedText()).toBe('看完了。');
 });
 
 it('resumes with the answer from the user', async () => {

@@ -99,6 +99,7 @@ export class ChatTurns {
         this.#deps.modesOf(conversationId),
         reports.describe(turn, text, options),
         cronParams ? '' : this.#deps.followupContext(conversationId),
+        this.questions.attachedFiles.note(conversationId, options.attachedPaths),
       ]);
       Object.assign(turn.params, modeParams(modes), cronParams);
       const query = withConnectorInstruction(
