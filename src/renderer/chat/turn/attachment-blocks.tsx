@@ -1,5 +1,6 @@
 import { ChevronRight } from 'lucide-react';
-import type { ReferenceItem } from '#shared/chat/chat';
+import type { FileBlock, ReferenceItem } from '#shared/chat/chat';
+import { artifactKey } from '../../artifacts/artifact-paths.ts';
 import { upsertReferences } from '../../chat-model/run-events.ts';
 import type { ChatRun } from '../../chat-model/run.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
@@ -8,6 +9,7 @@ import { MarkdownLinkAnchor } from '../../markdown/markdown-link-anchor.tsx';
 import { useChatScope } from './chat-scope.ts';
 import { distinctFiles, fileBlockKey } from './distinct-files.ts';
 import { FileCard } from './file-card.tsx';
+import { useChangedFiles } from './use-changed-files.ts';
 import styles from './attachment-blocks.module.css';
 
 interface AttachmentBlocksProps {
@@ -20,7 +22,10 @@ export function AttachmentBlocks({ turn, run }: AttachmentBlocksProps) {
   const { onOpenArtifacts } = useChatScope();
   const blocks = turn.responses.flatMap((response) => response.blocks);
   const images = blocks.flatMap((block) => (block.type === 'image' && block.url) || []);
-  const files = distinctFiles([...blocks, ...(run?.files ?? [])]);
+  const delivered = distinctFiles([...blocks, ...(run?.files ?? [])]);
+  const isDelivered = ({ url }: FileBlock) =>
+    delivered.some((file) => artifactKey(file.url ?? '') === artifactKey(url!));
+  const files = [...delivered, ...useChangedFiles(turn, run).filter((file) => !isDelivered(file))];
   return (
     <>
       {images.map((url, index) => (

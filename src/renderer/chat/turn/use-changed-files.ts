@@ -1,0 +1,52 @@
+import { useEffect, useMemo, useState } from 'react';
+import type { ChatMessage, FileBlock } from '#shared/chat/chat';
+import { isHttpUrl } from '#shared/files/preview-targets';
+import { artifactFileName, artifactKey } from '../../artifacts/artifact-paths.ts';
+import { zarn } from '../../bridge/zarn.ts';
+import { type ChatRun, isRunActive } from '../../chat-model/run.ts';
+import { classifyTool } from '../../chat-model/tool-presentation.ts';
+import { turnWork } from '../../chat-model/turn-tools.ts';
+import type { ChatTurn } from '../../chat-model/turns.ts';
+import { useAppStore } from '../../store/index.ts';
+import { useChatScope } from './chat-scope.ts';
+
+const WRITING_KINDS = new Set(['file-create', 'file-edit', 'command']);
+
+/** Returns the files of earlier answers that a finished turn has changed. The agent may deliver a file only once. */
+export function useChangedFiles(turn: ChatTurn, run: ChatRun | undefined): FileBlock[] {
+  const { conversationId, isCloud } = useChatScope();
+  const isOver = !isCloud && !isRunActive(run);
+  const steps = useMemo(() => {
+    const tools = isOver ? turnWork(turn, run).tools : [];
+    const inputs = tools.flatMap(({ name, input }) => (WRITING_KINDS.has(classifyTool(name).kind) ? [input] : []));
+    return inputs.length > 0 ? JSON.stringify(inputs) : '';
+  }, [turn, run, isOver]);
+  const messages = useAppStore((state) => (steps ? state.messages[conversationId] : undefined));
+  const startedAt = turn.user?.createdAt ?? run?.startedAt;
+  const [changed, setChanged] = useState<FileBlock[]>([]);
+
+  useEffect(() => {
+    if (!messages || !startedAt) return undefined;
+    let isCurrent = true;
+    const named = filesBefore(startedAt, messages).filter(({ url }) => steps.includes(artifactFileName(url!)));
+    void Promise.all(
+      named.map(async (file) => {
+        const { modifiedAt = 0 } = await zarn.files.stat(file.url!).catch(() => ({ modifiedAt: 0 }));
+        return modifiedAt >= startedAt ? [file] : [];
+      }),
+    ).then((files) => isCurrent && setChanged(files.flat()));
+    return () => {
+      isCurrent = false;
+    };
+  }, [messages, startedAt, steps]);
+
+  return changed;
+}
+
+function filesBefore(time: number, messages: readonly ChatMessage[]): FileBlock[] {
+  const blocks = messages.flatMap(({ role, createdAt, blocks: own }) =>
+    role === 'assistant' && createdAt < time ? own : [],
+  );
+  const files = blocks.filter((block) => block.type === 'file' && !block.isError && block.url && !isHttpUrl(block.url));
+  return [...new Map((files as FileBlock[]).map((file) => [artifactKey(file.url!), file])).values()];
+}
