@@ -44,7 +44,8 @@ test('a link to a file that is open leads to its tab', async () => {
   await page.getByTestId('file-card').nth(1).waitFor();
   await writeFile(join(dirname(path), '目录.md'), '[看明细](明细.md)');
   await openMyFiles();
-  await page.getByRole('tab', { name: '本地文件' }).click();
+  // The tab that was used last.
+  await page.getByRole('table').getByText('写文件 明细.md').first().waitFor();
   const row = (name: string) => page.getByRole('table').getByRole('button', { name, exact: true });
   for (const name of ['明细.md', '目录.md']) await row(name).click();
   await page.getByRole('link', { name: '看明细' }).click();
@@ -72,6 +73,7 @@ test('cancelling the upload of a file card is no failure', async () => {
 
 test("the next user doesn't see the drive", async () => {
   await openMyFiles();
+  await page.getByRole('tab', { name: '云空间' }).click();
   await button('PelvoDevu').waitFor();
   await switchUser('other');
   await openMyFiles();

@@ -8,6 +8,7 @@ export interface FilesPageEntry extends CloudFileEntry {
   workspaceName?: string;
   relativePath?: string;
   conversationId?: string;
+  conversationTitle?: string;
   messageId?: string;
 }
 

@@ -16,6 +16,7 @@ import { type CSSProperties, useState } from 'react';
 import { DEFAULT_TASK_WORKSPACE_NAME } from '#shared/files/workspace';
 import { visibleText } from '#shared/lib/visible-text';
 import { menuPoint } from '../artifacts/file-menu.tsx';
+import { useAppStore } from '../store/index.ts';
 import { DEFAULT_WORKSPACE_LABEL } from '../store/sidebar-groups.ts';
 import { useUploadTaskStore } from '../transfers/index.ts';
 import { Button } from '../ui/button.tsx';
@@ -101,7 +102,8 @@ export function FileTable({ rows, all = rows }: FileTableProps) {
       cell: (entry) => checkbox(`选择 ${entry.name}`, [entry]),
     },
     { id: 'name', header: '名称', cell: (entry) => <NameCell entry={entry} /> },
-    !isNarrow && !isCloud && { id: 'workspace', header: '工作空间', width: 130, cell: workspaceLabel },
+    !isNarrow &&
+      !isCloud && { id: 'workspace', header: '工作空间', width: 130, cell: (entry) => <WorkspaceCell entry={entry} /> },
     !isNarrow && { id: 'type', header: '类型', width: 80, isOptional: true, cell: fileTypeLabel },
     // Beside a preview in a small window, the names need its place.
     { id: 'size', header: '大小', width: 90, isOptional: isNarrow, cell: ({ size }) => formatSize(size) },
@@ -191,5 +193,11 @@ function RowMenu({ entry, at, onClose }: { entry: FilesPageEntry; at: Point; onC
   );
 }
 
-const workspaceLabel = ({ workspaceName }: FilesPageEntry) =>
-  workspaceName === DEFAULT_TASK_WORKSPACE_NAME ? DEFAULT_WORKSPACE_LABEL : workspaceName;
+/** All tasks without a project share a label, so the title tells their files apart. */
+function WorkspaceCell({ entry }: { entry: FilesPageEntry }) {
+  const { workspaceName = '', conversationId, conversationTitle } = entry;
+  const title = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId)?.title);
+  const isDefault = [DEFAULT_TASK_WORKSPACE_NAME, DEFAULT_WORKSPACE_LABEL].includes(workspaceName);
+  const label = visibleText(isDefault ? title || conversationTitle || DEFAULT_WORKSPACE_LABEL : workspaceName);
+  return <span title={label}>{label}</span>;
+}

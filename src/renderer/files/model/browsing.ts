@@ -190,9 +190,10 @@ export function createBrowsing(zarn: Pick<ZarnApi, 'cloudFiles' | 'files'>, show
       set({ selection });
     },
 
+    /** Forgets everything but the tab. */
     reset(): void {
       for (const kind of ['list', 'usage', 'local'] as const) beginRequest(kind);
-      set(INITIAL, true);
+      set({ ...INITIAL, tab: get().tab }, true);
     },
   };
 }

@@ -3,12 +3,19 @@ import type { CloudDriveAuthState } from '#shared/drive/files';
 import { DRIVE_SPACE_FULL } from '#shared/drive/texts';
 import { zarn } from '../../bridge/zarn.ts';
 import { showToast, userSwitch } from '../../store/index.ts';
+import { readStored, writeStored } from '../../store/page-storage.ts';
 import { warnToast } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
 import { createBrowsing } from './browsing.ts';
 
 export const browsing = createBrowsing(zarn, (text) => showToast(text, 3600));
 export const { useBrowsing } = browsing;
+
+const TAB_KEY = 'zarn.files-tab';
+if (readStored(localStorage, TAB_KEY) === 'local') useBrowsing.setState({ tab: 'local' });
+useBrowsing.subscribe(({ tab }, before) => {
+  if (tab !== before.tab) writeStored(localStorage, TAB_KEY, tab);
+});
 
 type FilesDialog =
   | { kind: 'new-folder' }
