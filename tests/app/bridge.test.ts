@@ -104,6 +104,7 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
       stat: [computer.dir],
       openPath: [computer.dir],
       showInFolder: [process.execPath],
+      isOutside: ['', computer.dir],
       admitPaths: [[computer.dir]],
       saveClipboardImage: [],
       deletePastedImage: ['none'],

@@ -126,6 +126,22 @@ test('dropped, picked, pasted and mentioned files and a skill survive undo and a
   await page.getByTestId('workspace-dock').getByRole('tab', { name: '一月销售.csv' }).waitFor();
 });
 
+test("a file that the agent has saved outside the task's folder opens in its own application", async () => {
+  const desktop = pathOf('桌面');
+  await mkdir(desktop);
+  const path = join(desktop, '给王经理的汇总.md');
+  await ask(page, `写文件：${path}`);
+  await approve(page);
+  const opened = async () => (await readFile(pathOf('opened'), 'utf8')).split('\n').filter((line) => line === path);
+  await page.getByTestId('file-card').click();
+  await expect.poll(opened).toHaveLength(1);
+
+  await page.getByRole('link', { name: '我的文件' }).click();
+  await page.getByRole('tab', { name: '本地文件' }).click();
+  await page.getByRole('button', { name: '给王经理的汇总.md', exact: true }).click();
+  await expect.poll(opened).toHaveLength(2);
+});
+
 /** Types the text, whose last word is a mention, and chooses the only file that matches. */
 async function mention(text: string, name: string): Promise<void> {
   await page.keyboard.type(text);

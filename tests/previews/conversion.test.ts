@@ -154,3 +154,28 @@ test.runIf(isLinux)('a reader keeps their place when a changed document is no lo
     await expect.poll(share).toBeCloseTo(29 / 40, 1);
   }
 });
+
+test.runIf(isLinux)('a document that keeps changing is shown as it is now, and later as a PDF', async () => {
+  const converted = join(computer.dir, 'converted.pdf');
+  await fakeProgram(
+    'soffice',
+    `for input; do :; done; until [ -e '${converted}' ]; do sleep 0.2; done; cp '${converted}' "\${input%.docx}.pdf"`,
+  );
+  await startApp();
+  await signIn(page);
+  const files = await LinkedFiles.start(page);
+  let version = 0;
+  const change = () => files.write('汇总.docx', wordDocument([`第 ${(version += 1)} 稿`]));
+  await change();
+  await files.open('汇总.docx');
+  await files.preview.getByText('第 1 稿').waitFor();
+
+  const changes = setInterval(change, 1500);
+  onTestFinished(() => clearInterval(changes));
+  const shown = async () => Number(/\d+/.exec((await files.preview.getByText(/^第 \d+ 稿$/).textContent())!)![0]);
+  await expect.poll(shown).toBeGreaterThan(1);
+  await expect.poll(shown).toBeGreaterThan(version);
+  clearInterval(changes);
+  await writeFile(converted, pdfOf(['定稿']));
+  await files.preview.and(page.locator('[data-kind="pdf"]')).getByText('定稿').waitFor({ timeout: 30_000 });
+});

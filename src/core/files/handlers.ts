@@ -89,7 +89,7 @@ export class UserFiles implements UserArea {
     const { platform, prefs, log, shell, share, workspaces, artifacts, resolveConversationProjectDir, safety } =
       this.#deps;
     const cloudFiles = () => this.#deps.frameworks().cloudFiles;
-    const { readPreview, readEditorFile, writeEditorFile } = new OpenFiles({
+    const { readPreview, readEditorFile, writeEditorFile, isOutside } = new OpenFiles({
       folders: this.#folders,
       log,
       safety,
@@ -105,6 +105,7 @@ export class UserFiles implements UserArea {
       readPreview,
       readEditorFile,
       writeEditorFile,
+      isOutside,
       async selectDirectory(startPath) {
         const picked = await platform.selectDirectory(startPath ?? (await prefs.getLastDirectory()));
         if (picked) prefs.setLastDirectory(picked);

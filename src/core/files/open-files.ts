@@ -7,7 +7,12 @@ import {
   refuseOutside,
   writeWorkspaceEditorFile,
 } from '#core/previews';
-import { type FolderRules, resolveConversationFilePath, resolveDirectPreviewPath } from '#core/workspaces';
+import {
+  type FolderRules,
+  resolveConversationFilePath,
+  resolveDirectPreviewPath,
+  resolveWorkspaceFilePath,
+} from '#core/workspaces';
 import type { Operations } from '#shared/bridge/contract';
 import { REJECTED_FILE_TEXT, RISK_REJECTED } from '#shared/chat/risk';
 import type { EditorFileWriteRequest } from '#shared/files/files';
@@ -60,7 +65,7 @@ export class OpenFiles {
     this.#deps = deps;
   }
 
-  readPreview: Operations['files']['readPreview'] = (workspaceId, path, conversationId) => {
+  readPreview: Operations['files']['readPreview'] = (workspaceId, path, conversationId, isUpdate) => {
     const { office, log } = this.#deps;
     const event = 'file.read-preview';
     return office.withOfficePreviewDeadline(
@@ -69,7 +74,9 @@ export class OpenFiles {
         this.#open(
           { event, workspaceId, path, conversationId, rejectedText: REJECTED_FILE_TEXT, signal: timed?.signal },
           (scope) =>
-            timed ? office.readWorkspaceOfficePreview(scope, path, timed) : readWorkspacePreview(scope, path, log),
+            timed
+              ? office.readWorkspaceOfficePreview(scope, path, { ...timed, isUpdate })
+              : readWorkspacePreview(scope, path, log),
         ),
       () => this.#audit({ event }, 'failed', { errorCode: 'PREVIEW_TIMEOUT' }),
     );
@@ -108,6 +115,15 @@ export class OpenFiles {
           this.#deps.replaceFile,
         ),
     );
+  };
+
+  isOutside: Operations['files']['isOutside'] = async (workspaceId, path, conversationId) => {
+    const { folders } = this.#deps;
+    if (!resolveDirectPreviewPath(folders, path)) return false;
+    const request = { event: 'file.read-preview', workspaceId, path, conversationId, rejectedText: '' } as const;
+    const { hostPath = '', extraRoots } = (await this.#resolveAccess(request, path))?.roots ?? {};
+    const isInside = hostPath && resolveWorkspaceFilePath(folders, hostPath, path, extraRoots);
+    return !isInside && !(await refuseOutside(folders, path, '')).isGone;
   };
 
   async #open<R extends { ok: boolean }>(

@@ -19,6 +19,7 @@ export interface FileScope {
 }
 
 export const READ_FAILED = '读取失败';
+const OUTSIDE = '这个文件在工作空间之外，请用其他应用打开';
 const OUTSIDE_ROOTS = '该文件是通向工作空间之外的链接，无法打开';
 
 const GONE: FileRefusal = { ok: false, error: FILE_GONE, isGone: true };
@@ -45,15 +46,16 @@ export async function readInScope<R extends { ok: true }>(
   return read(real).catch(refuse);
 }
 
-/** For a path that may not be read. The user is told if there is nothing at it any more. */
+/** For a path that may not be read. The user is told whether there is a file, so that they don't take it for a broken one. */
 export async function refuseOutside(folders: FolderRules, filePath: string, error: string): Promise<FileRefusal> {
   const path = resolveDirectPreviewPath(folders, filePath);
-  const failure =
-    path &&
-    (await requireDrive(path)
-      .then(() => stat(path))
-      .catch((reason: unknown) => reason));
-  return isMissingFile(failure) ? GONE : { ok: false, error };
+  if (!path) return { ok: false, error };
+  return requireDrive(path)
+    .then(() => stat(path))
+    .then(
+      (): FileRefusal => ({ ok: false, error: OUTSIDE }),
+      (reason) => (isMissingFile(reason) ? GONE : { ok: false, error }),
+    );
 }
 
 /** Compares real paths, because a symlink inside a root may point outside it. */

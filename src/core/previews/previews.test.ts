@@ -86,9 +86,10 @@ test('reads the named file only, and nothing outside the roots', async () => {
   }
   expect(await read('sub')).toEqual(failure('不是文件'));
   expect(await read('link.md')).toEqual(failure('工作空间之外'));
-  for (const path of ['../secret.md', join(home, 'secret.md'), 'https://example.com/x.md']) {
+  for (const path of ['../secret.md', 'https://example.com/x.md']) {
     expect(await read(path)).toEqual(failure('无法打开该文件'));
   }
+  expect(await read(join(home, 'secret.md'))).toEqual(failure('这个文件在工作空间之外，请用其他应用打开'));
   const admit = async (path: string) => {
     if (path.includes('plan')) throw new Error('rejected');
   };

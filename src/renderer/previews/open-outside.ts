@@ -16,6 +16,14 @@ export async function openOutside({ path = '', workspaceId, conversationId }: Pr
   }
 }
 
+/** Opens a file that the window may not read in its own application. Returns whether it is one. */
+export async function openIfOutside(source: PreviewSource): Promise<boolean> {
+  const { path = '', workspaceId = '', conversationId } = source;
+  const isOutside = await zarn.files.isOutside(workspaceId, path, conversationId).catch(() => false);
+  if (isOutside) await openOutside(source);
+  return isOutside;
+}
+
 /** The local folder of the workspace or, failing that, of the conversation. */
 export async function folderOf(workspaceId: string | undefined, conversationId = ''): Promise<string> {
   const folder =

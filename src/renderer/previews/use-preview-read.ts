@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { FilePreviewResult } from '#shared/files/files';
 import { isPdfPreviewTarget } from '#shared/files/preview-kinds';
 import { normalizePreviewPath } from '#shared/files/preview-paths';
@@ -19,6 +19,9 @@ export type PreviewRead<T> =
   | { status: 'unsupported'; error?: string; isGone?: boolean }
   | { status: 'ready'; preview: T };
 
+/** An agent often changes a file several times in a row, and converting a document takes a while. */
+const PDF_DELAY_MS = 3000;
+
 /**
  * Reads a file through the core. While a changed file is read, its former content is shown, so that the reader keeps
  * their place. `decode` must be stable; it returns undefined for content that the caller can't show. The `url` of its
@@ -30,6 +33,8 @@ export function usePreviewRead<T extends { kind: string; url?: string }>(
 ): PreviewRead<T> {
   const key = JSON.stringify([path, workspaceId, conversationId]);
   const [result, setResult] = useState<{ key: string; read: PreviewRead<T> }>();
+  /** The numbers of the file's latest read and of the one that is shown. */
+  const reads = useRef<{ latest: number; shown: number }>(undefined);
 
   useEffect(() => {
     if (!path) return;
@@ -39,7 +44,9 @@ export function usePreviewRead<T extends { kind: string; url?: string }>(
         ({ preparePdfWorker }) => preparePdfWorker(),
         () => undefined,
       );
-    let isCurrent = true;
+    const own = (reads.current ??= { latest: 0, shown: 0 });
+    let isLatest = true;
+    let timer: ReturnType<typeof setTimeout> | undefined;
     const toRead = (reply: FilePreviewResult): PreviewRead<T> => {
       if (!reply.ok) {
         return { status: 'unsupported', error: reply.error.trim() || undefined, isGone: reply.isGone };
@@ -47,19 +54,37 @@ export function usePreviewRead<T extends { kind: string; url?: string }>(
       const preview = decode(reply, path);
       return preview ? { status: 'ready', preview } : { status: 'unsupported' };
     };
-    zarn.files.readPreview(workspaceId, normalizePreviewPath(path), conversationId).then(
-      (reply) => isCurrent && setResult({ key, read: toRead(reply) }),
-      () => isCurrent && setResult({ key, read: { status: 'unsupported' } }),
-    );
+    async function read(isForPdf: boolean): Promise<void> {
+      const isUpdate = own.latest > 0 && !isForPdf;
+      const number = (own.latest += 1);
+      const reply = await zarn.files
+        .readPreview(workspaceId, normalizePreviewPath(path!), conversationId, isUpdate)
+        .catch(() => undefined);
+      // Only a newer version takes precedence: if each change discarded the read before, a busy file would stay old.
+      if (own !== reads.current || number < own.shown) return;
+      const isPending = reply?.ok && reply.isPdfPending;
+      if (isPending && isLatest) timer = setTimeout(() => void read(true), PDF_DELAY_MS);
+      if (isForPdf && !(reply?.ok && reply.kind === 'pdf')) return;
+      own.shown = number;
+      setResult({ key, read: reply ? toRead(reply) : { status: 'unsupported' } });
+    }
+    void read(false);
     return () => {
-      isCurrent = false;
+      isLatest = false;
+      clearTimeout(timer);
     };
   }, [key, path, workspaceId, conversationId, reloadToken, decode]);
 
   const isShown = result?.key === key;
   const url = isShown && result.read.status === 'ready' ? result.read.preview.url : undefined;
   useEffect(() => (url ? () => URL.revokeObjectURL(url) : undefined), [url]);
-  useEffect(() => () => setResult(undefined), [key]);
+  useEffect(
+    () => () => {
+      reads.current = undefined;
+      setResult(undefined);
+    },
+    [key],
+  );
 
   if (!path) return { status: 'empty' };
   return isShown ? result.read : { status: 'loading' };

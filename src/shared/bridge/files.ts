@@ -41,7 +41,13 @@ export const files = {
   readUnsentTexts: operation<() => Promise<Record<string, unknown>>>(),
   /** Keeps what the user has written and not sent. `null` forgets an entry. */
   keepUnsentTexts: operation<(changes: Record<string, unknown>) => Promise<void>>(),
-  readPreview: operation<(workspaceId: string, path: string, conversationId?: string) => Promise<FilePreviewResult>>(),
+  /** With `isUpdate`, a Word document is returned as it is, instead of waiting for its PDF. */
+  readPreview:
+    operation<
+      (workspaceId: string, path: string, conversationId?: string, isUpdate?: boolean) => Promise<FilePreviewResult>
+    >(),
+  /** Whether the path names a file on this computer that exists, but that the window may not read. */
+  isOutside: operation<(workspaceId: string, path: string, conversationId?: string) => Promise<boolean>>(),
   readEditorFile:
     operation<(workspaceId: string, path: string, conversationId?: string) => Promise<EditorFileReadResult>>(),
   writeEditorFile:

@@ -58,8 +58,17 @@ export interface FileRefusal {
   isGone?: boolean;
 }
 
-/** `content` is plain text for the kind "text" and base64 otherwise. */
-export type FilePreviewResult = { ok: true; kind: PreviewKind; content: string; mime?: string } | FileRefusal;
+export interface FilePreview {
+  ok: true;
+  kind: PreviewKind;
+  /** Plain text for the kind "text" and base64 otherwise. */
+  content: string;
+  mime?: string;
+  /** This is a Word document whose PDF may be ready later. */
+  isPdfPending?: true;
+}
+
+export type FilePreviewResult = FilePreview | FileRefusal;
 
 /** `mtimeMs` identifies the version that was read. */
 export type EditorFileReadResult = { ok: true; content: string; mtimeMs: number } | FileRefusal;

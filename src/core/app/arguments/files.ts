@@ -1,6 +1,6 @@
 import * as z from 'zod/mini';
 import type { EditorFileWriteRequest } from '#shared/files/files';
-import { checkedByHandler, defineArguments, optionalText, text } from './define.ts';
+import { checkedByHandler, defineArguments, flag, optionalText, text } from './define.ts';
 
 export const files = defineArguments('files', () => ({
   selectDirectory: [optionalText],
@@ -11,7 +11,13 @@ export const files = defineArguments('files', () => ({
   admitPaths: [checkedByHandler<string[]>()],
   deletePastedImage: [checkedByHandler<string>()],
   keepUnsentTexts: [z.record(text, z.unknown())],
-  readPreview: [checkedByHandler<string>(), checkedByHandler<string>(), checkedByHandler<string | undefined>()],
+  readPreview: [
+    checkedByHandler<string>(),
+    checkedByHandler<string>(),
+    checkedByHandler<string | undefined>(),
+    z.optional(flag),
+  ],
+  isOutside: [text, text, optionalText],
   readEditorFile: [checkedByHandler<string>(), checkedByHandler<string>(), checkedByHandler<string | undefined>()],
   writeEditorFile: [
     checkedByHandler<string>(),

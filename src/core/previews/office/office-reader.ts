@@ -25,6 +25,8 @@ export interface OfficeReaderDeps {
 export interface OfficeRequest {
   startedAt: number;
   signal: AbortSignal;
+  /** The user sees an older version, so the document is returned without waiting for its PDF. */
+  isUpdate?: boolean;
 }
 
 const CONVERSION_BUDGET_MS = 5000;
@@ -75,6 +77,8 @@ export class OfficeReader {
           : await refuseUnreadable(path, MAX_BINARY_PREVIEW_BYTES);
       if (refusal) return refusal;
       const pdf = viewer === 'docx' ? await this.#convert(path, request) : undefined;
+      if (pdf === 'pending')
+        return { ok: true, kind: 'binary', mime, content: await this.#readRaw(path, request), isPdfPending: true };
       if (pdf?.length)
         return { ok: true, kind: 'pdf', mime: 'application/pdf', content: await this.#encode(pdf, request) };
       return { ok: true, kind: 'binary', mime, content: await this.#readRaw(path, request) };
@@ -83,14 +87,21 @@ export class OfficeReader {
   }
 
   /** A conversion that misses the budget continues, so the next preview finds it in the cache. */
-  async #convert(path: string, { startedAt, signal }: OfficeRequest): Promise<Uint8Array | undefined> {
+  async #convert(
+    path: string,
+    { startedAt, signal, isUpdate }: OfficeRequest,
+  ): Promise<Uint8Array | 'pending' | undefined> {
     const { client, logOfficePreview } = this.#deps;
     if (!client) return undefined;
+    if (isUpdate) return 'pending';
     const { mtimeMs } = await stat(path);
     signal.throwIfAborted();
     const askedAt = performance.now();
     const budgetMs = CONVERSION_BUDGET_MS - msSince(startedAt);
-    const giveUp = () => void client.stopWaitingForConversion();
+    const giveUp = () => {
+      client.stopWaitingForConversion();
+      return 'pending' as const;
+    };
     if (budgetMs <= 0) return giveUp();
     const pdf = await measureAsync('office.convert', `docx:${fileNameFromPath(path)}`, () =>
       withTimeout(client.convertOfficeToPdf(path, mtimeMs, 'docx'), budgetMs, giveUp, signal),

@@ -7,7 +7,7 @@ export interface ChatScope {
   /** The task's folder on this computer, once it is known. */
   hostPath?: string;
   onOpenArtifacts(): void;
-  /** Opens a path or URL in the dock. */
+  /** Opens a path or URL in the dock, or a file that the window may not read in its own application. */
   onOpenFilePreview(target: string): void;
 }
 

@@ -2,9 +2,8 @@ import { Sparkles } from 'lucide-react';
 import { memo, type ReactNode, useSyncExternalStore } from 'react';
 import type { ChatBlock, ChatMessage, FileBlock } from '#shared/chat/chat';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
-import { isHttpUrl } from '#shared/files/preview-targets';
 import { visibleText } from '#shared/lib/visible-text';
-import { artifactFileName, hostRelativePath } from '../../artifacts/artifact-paths.ts';
+import { artifactFileName } from '../../artifacts/artifact-paths.ts';
 import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
 import { withLabels } from '../../chat-model/file-names.ts';
 import { formatMessageStamp } from '../../chat-model/turn-status.ts';
@@ -13,7 +12,6 @@ import { labelOf } from '../../composer/editor/chip-widget.ts';
 import { rememberCopied } from '../../composer/editor/copied-content.ts';
 import { WebElementChipView } from '../../composer/web-element-chip.tsx';
 import { skillDisplayOf } from '../../market/market-snapshot.ts';
-import { openOutside } from '../../previews/open-outside.ts';
 import { CopyButton } from '../../ui/copy-button.tsx';
 import { FileName } from '../../ui/file-name.tsx';
 import { FoldedText } from '../../ui/folded-text.tsx';
@@ -99,17 +97,10 @@ function renderBlock(block: ChatBlock, index: number): ReactNode {
 }
 
 function FileChip({ file: { name, url = '' } }: { file: FileBlock }) {
-  const { hostPath = '', onOpenFilePreview } = useChatScope();
+  const { onOpenFilePreview } = useChatScope();
   const label = name ?? artifactFileName(url);
-
-  function open(): void {
-    // The dock shows no local file from outside the task's folder.
-    if (isHttpUrl(url) || hostRelativePath(url, hostPath)) onOpenFilePreview(url);
-    else void openOutside({ path: url });
-  }
-
   return (
-    <button type="button" className={styles.file} disabled={!url} onClick={open}>
+    <button type="button" className={styles.file} disabled={!url} onClick={() => onOpenFilePreview(url)}>
       <Chip icon={<FileTypeIcon name={label} />} title={visibleText(url)}>
         <FileName name={label} />
       </Chip>

@@ -9,6 +9,7 @@ import { dockRegistry } from '../../dock/index.ts';
 import { PAGE_TAB_PREFIX } from '../../dock/pane.ts';
 import { DOCK_FILES_PLUGIN_ID } from '../../dock/plugins/registry.ts';
 import type { OpenPath } from '../../previews/markdown/open-link.ts';
+import { openIfOutside } from '../../previews/open-outside.ts';
 import { showToast } from '../../store/index.ts';
 import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { cancelPreviewDownload, downloadCloudFileWithProgress, warnToast } from '../../transfers/index.ts';
@@ -137,7 +138,10 @@ export async function previewEntry(entry: FilesPageEntry): Promise<void> {
   const tab = get().previewTabs.find((each) => each.entry.id === entry.id);
   if (tab) set({ activePreviewId: entry.id });
   if (tab && (entry.localPath || entry.modifiedAt === tab.entry.modifiedAt)) return;
-  if (entry.localPath) return openPreviewTab(entry, entry.localPath);
+  if (entry.localPath) {
+    if (!(await openIfOutside({ ...entry, path: entry.localPath }))) openPreviewTab(entry, entry.localPath);
+    return;
+  }
   const cloudParentId = browsing.currentFolder().id;
   const copy = await ensureCloudPreviewCopy(entry);
   // A newer version must not replace what the user has typed in the tab.
