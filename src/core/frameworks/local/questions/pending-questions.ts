@@ -223,7 +223,7 @@ export class PendingQuestions {
   /** Answers in the user's place if the agent only reads what they have attached. Otherwise they get the card. */
   async #allowAttached(approval: PendingApproval, file: string, show: () => void): Promise<void> {
     const { turn, source, request } = approval;
-    const isAllowed = await this.attachedFiles.has(turn.conversationId, file);
+    const isAllowed = await this.attachedFiles.isUnmoved(turn.conversationId, file);
     if (!isAllowed || !request.presentation.options.some(({ label }) => label === ALLOW_ONCE)) return show();
     await sleep(PAUSE_MS);
     if (this.#approvals.get(request.id) !== approval) return;
