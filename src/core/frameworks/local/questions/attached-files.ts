@@ -28,7 +28,7 @@ export class AttachedFiles {
     const texts = Object.entries(fieldsOf(args)).filter(
       ([, value]) => value !== null && typeof value !== 'number' && typeof value !== 'boolean',
     );
-    const [[name = '', path] = []] = texts;
+    const [name, path] = texts[0] ?? [''];
     const isRead = READING_TOOL.test(toolName) && texts.length === 1 && PATH_NAMES.includes(name);
     if (!isRead || typeof path !== 'string' || !isAbsolute(path)) return undefined;
     return this.#files.get(conversationId)?.has(resolve(path)) ? resolve(path) : undefined;
