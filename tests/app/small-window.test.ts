@@ -1,11 +1,14 @@
-import { writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { beforeAll, expect, test, vi } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
 import { pptxOf, textShape } from '../previews/slide-fixtures.ts';
 import { startCloudTask } from '../support/cloud-tasks.ts';
-import { control, page, setUpJourney } from '../support/journey.ts';
+import { computer, control, page, setUpJourney } from '../support/journey.ts';
 import { approve, ask, connectWordCount, headline, startTask } from '../support/person.ts';
+
+declare const zarn: ZarnApi;
 
 setUpJourney({
   async prepare() {
@@ -48,6 +51,27 @@ test('beside the task panel and the dock, every button of the composer can be cl
   await composer().getByRole('textbox').fill('再补充一点');
   await button('加入队列').waitFor();
   expect(await coveredIn(composer())).toEqual([]);
+});
+
+test('beside the dock, a long project name leaves the permissions and the model apart', async () => {
+  const name = '二〇二六年华东大区年度经营分析';
+  const folder = join(computer.dir, name);
+  await mkdir(folder);
+  await page.evaluate(([label, path]) => zarn.workspaces.create(label, path), [name, folder] as const);
+  await page.reload();
+  await button('新建任务').click();
+  await page.getByTestId('composer-workspace').click();
+  await page.getByRole('menuitem', { name, exact: true }).click();
+  await startTask(page, '你好');
+  await button('展开工作区').click();
+  await page.getByTestId('composer-folder').filter({ hasText: name }).waitFor();
+  for (const width of [SIZE.width, 1280, 1440]) {
+    await page.setViewportSize({ ...SIZE, width });
+    const permissions = await boxOf(page.getByTestId('composer-permission'));
+    const model = await boxOf(page.getByTestId('composer-model'));
+    expect(permissions.x + permissions.width, `${width} pixels`).toBeLessThanOrEqual(model.x);
+  }
+  await page.setViewportSize(SIZE);
 });
 
 test('a message appears above the composer', async () => {

@@ -99,6 +99,21 @@ test('a quick action adds its prompt to the own text, and its category goes with
   await actions.getByRole('button', { name: '文档处理' }).waitFor();
 });
 
+test('what other pages put into the message leaves the own text alone, and replaces each other', async () => {
+  const open = (name: string) => page.getByRole('navigation', { name: '页面' }).getByRole('link', { name }).click();
+  await page.keyboard.type('整理录音');
+  await open('定时任务');
+  await page.getByRole('button', { name: '新建', exact: true }).click();
+  await page.getByRole('menuitem', { name: '通过对话创建' }).click();
+  await expect.poll(() => input().innerText()).toBe('整理录音\n创建定时任务：');
+  await open('技能');
+  await page.getByRole('button', { name: '已安装', exact: true }).click();
+  await page.getByRole('button', { name: '编写技能', exact: true }).click();
+  await page.getByRole('dialog').getByRole('button', { name: '试一试' }).click();
+  await expect.poll(() => input().innerText()).toMatch(/^整理录音\s*编写技能/);
+  expect(await input().innerText()).not.toContain('创建定时任务');
+});
+
 test('the prompts of a draft are offered in the mode of its category after a reload', async () => {
   const actions = page.getByRole('group', { name: '快捷指令' });
   await actions.getByRole('button', { name: /^切换到/ }).click();

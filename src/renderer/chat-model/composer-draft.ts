@@ -20,7 +20,7 @@ export type ComposerUploadState =
 export type UploadStates = Record<string, ComposerUploadState>;
 
 export type Chip =
-  | { kind: 'skill'; name: string }
+  | { kind: 'skill'; name: string; isOffered?: boolean }
   | { kind: 'file'; name: string; path: string }
   | { kind: 'category'; name: string; iconUrl?: string };
 
@@ -35,6 +35,8 @@ export interface DraftContent {
 
 /** Everything that the user has put into one composer. */
 export interface ComposerDraft extends DraftContent {
+  /** What another page has put at the end of the text. The next one replaces it if the user hasn't changed it. */
+  prompt?: string;
   uploadStates: UploadStates;
   webElements: WebElementContextPayload[];
   dockElements: DockElementContextPayload[];
@@ -74,13 +76,28 @@ export function withText(draft: ComposerDraft, text: string): ComposerDraft {
   return { ...draft, text, chips };
 }
 
-/** Adds a prompt below the user's own text. `prompts` are those that it may replace. */
-export function withPrompt(draft: ComposerDraft, prompt: string, prompts: readonly string[]): ComposerDraft {
-  const earlier = prompts.find((other) => other && draft.text.endsWith(other)) ?? '';
-  const own = draft.text.slice(0, draft.text.length - earlier.length).trimEnd();
-  if (!own) return withText(draft, prompt);
-  const chips = draft.chips.map((chip) => ({ ...chip, offset: Math.min(chip.offset, own.length) }));
-  return { ...draft, text: `${own}\n${prompt}`, chips };
+/** The draft without what `withPrompt` has added at its end, unless the user has changed it. */
+function withoutPrompt({ prompt = '', ...draft }: ComposerDraft): ComposerDraft {
+  const end = draft.text.endsWith(prompt) ? draft.text.length - prompt.length : draft.text.length;
+  const text = draft.text.slice(0, end).trimEnd();
+  const chips = draft.chips
+    .filter((chip) => !(chip.kind === 'skill' && chip.isOffered && chip.offset === end))
+    .map((chip) => ({ ...chip, offset: Math.min(chip.offset, text.length) }));
+  return { ...draft, text, chips };
+}
+
+/** Adds a prompt that begins with the skills below the user's own text. */
+export function withPrompt(draft: ComposerDraft, prompt: string, skills: string[] = []): ComposerDraft {
+  const own = withoutPrompt(draft);
+  const { text, chips } = own.text
+    ? { text: [own.text, prompt].filter(Boolean).join('\n'), chips: own.chips }
+    : withText(own, prompt);
+  const present = new Set(chips.map(chipKey));
+  const offset = text.length - prompt.length;
+  const offered = [...new Set(skills)]
+    .map((name): PlacedChip => ({ kind: 'skill', name, isOffered: true, offset }))
+    .filter((chip) => !present.has(chipKey(chip)));
+  return { ...own, text, chips: [...chips, ...offered].toSorted((a, b) => a.offset - b.offset), prompt };
 }
 
 export function withChipsAtEnd(draft: ComposerDraft, chips: Chip[]): ComposerDraft {

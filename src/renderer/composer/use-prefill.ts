@@ -1,5 +1,4 @@
 import { useEffect } from 'react';
-import { type PlacedChip, withText } from '../chat-model/composer-draft.ts';
 import { composerDraftKey } from '../store/composer-drafts.ts';
 import { useAppStore, useExpertStore } from '../store/index.ts';
 import { focusComposer } from './editing-surface.tsx';
@@ -19,14 +18,7 @@ export function usePrefill(conversationId: string | undefined): void {
     const key = composerDraftKey(conversationId);
     store.setComposerPrefill(undefined);
     store.setPendingSkillInvoke(undefined);
-    if (text !== undefined) store.setComposerDraft(key, text);
-    if (skills) {
-      const invoked = [...new Set(skills.names)].map((name): PlacedChip => ({ kind: 'skill', name, offset: 0 }));
-      store.updateComposerDraft(key, (draft) => {
-        const kept = withText(draft, '').chips.filter(({ kind }) => kind !== 'skill');
-        return { ...draft, text: skills.query ?? '', chips: [...kept, ...invoked] };
-      });
-    }
+    store.addComposerPrompt(key, skills?.query ?? text ?? '', skills?.names);
     focusComposer();
   }, [conversationId, isAddressed, text, skills]);
 
@@ -34,7 +26,7 @@ export function usePrefill(conversationId: string | undefined): void {
   useEffect(() => {
     if (prompt === null) return;
     useExpertStore.getState().setPendingPrompt(null);
-    useAppStore.getState().setComposerDraft(composerDraftKey(undefined), prompt);
+    useAppStore.getState().addComposerPrompt(composerDraftKey(undefined), prompt);
     focusComposer();
   }, [prompt]);
 }

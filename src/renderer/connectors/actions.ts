@@ -46,7 +46,6 @@ export function tryConnectorExample(
   const { beginNewConversation, setComposerPrefill } = useAppStore.getState();
   const { selectedIds, toggle } = useComposerConnectors.getState();
   beginNewConversation();
-  // Unlike a changed draft, the composer can undo this, which brings back what the user had written.
   setComposerPrefill(prompt);
   if (!selectedIds.includes(id)) toggle(id);
   close();

@@ -3,7 +3,6 @@ import { createElement, useEffect, useState } from 'react';
 import { singleFlight } from '#shared/lib/async';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
-import { withPrompt } from '../chat-model/composer-draft.ts';
 import { focusComposer } from '../composer/editing-surface.tsx';
 import { composerDraftKey } from '../store/composer-drafts.ts';
 import { newTaskEnvironment } from '../store/environment.ts';
@@ -48,7 +47,7 @@ export function QuickActionRail() {
   const chosen = useAppStore(
     (state) => state.composerDrafts[DRAFT_KEY]?.chips.find(({ kind }) => kind === 'category')?.name,
   );
-  const { setDevuMode, setComposerCategory, updateComposerDraft } = useAppStore.getState();
+  const { setDevuMode, setComposerCategory, addComposerPrompt } = useAppStore.getState();
   const scenes = payload ? resolveSupportedScenes(payload, environment) : [];
   const index = scenes.findIndex(({ scene }) => scene === mode);
   const nextMode = scenes[(index + 1) % scenes.length]?.scene;
@@ -77,8 +76,7 @@ export function QuickActionRail() {
   }
 
   function applyChip({ chip_name: name, content, contentId = '' }: QuickAction, pos: number): void {
-    const prompts = categories.flatMap(({ chips }) => chips.map((chip) => chip.content));
-    updateComposerDraft(DRAFT_KEY, (draft) => withPrompt(draft, content, prompts));
+    addComposerPrompt(DRAFT_KEY, content);
     focusComposer();
     const cid = { contentId, contentName: name };
     reportClick(ORVASH_PAGE.chat, { aid: 'case_click', text: name, tab: category?.category_name ?? '', pos, cid });

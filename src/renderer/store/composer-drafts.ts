@@ -11,7 +11,7 @@ import {
   uniqueBy,
   withChipsAtEnd,
   withElements,
-  withText,
+  withPrompt,
   localFilesOf,
 } from '../chat-model/composer-draft.ts';
 import type { StoreContext } from './context.ts';
@@ -33,8 +33,8 @@ export interface ComposerDraftsSlice {
   setPendingSkillInvoke(request: PendingSkillInvoke | undefined): void;
   /** Applies the change, then starts the upload of every file that has no upload state. */
   updateComposerDraft(key: string, change: (draft: ComposerDraft) => ComposerDraft): void;
-  /** Replaces the text and keeps the attachments. */
-  setComposerDraft(key: string, text: string): void;
+  /** Adds what another page offers. It leaves the user's own text and attachments alone. */
+  addComposerPrompt(key: string, prompt: string, skills?: string[]): void;
   clearComposerAfterSend(key: string): void;
   /** Attaches and uploads the files. Their chips go to the end, unless `insert` places them. */
   addLocalFiles(key: string, files: NamedPath[], insert?: (chips: Chip[]) => void): void;
@@ -92,7 +92,7 @@ export function createComposerDraftsSlice(context: StoreContext): ComposerDrafts
     setComposerPrefill: (composerPrefill) => set({ composerPrefill }),
     setPendingSkillInvoke: (pendingSkillInvoke) => set({ pendingSkillInvoke }),
     updateComposerDraft,
-    setComposerDraft: (key, text) => updateComposerDraft(key, (draft) => withText(draft, text)),
+    addComposerPrompt: (key, prompt, skills) => updateComposerDraft(key, (draft) => withPrompt(draft, prompt, skills)),
     clearComposerAfterSend: (key) => updateComposerDraft(key, () => EMPTY_DRAFT),
     addLocalFiles(key, files, insert = (chips) => updateComposerDraft(key, (draft) => withChipsAtEnd(draft, chips))) {
       const attached = new Set(filesOf(draftOf(key)).map(({ path }) => fileKey(path)));

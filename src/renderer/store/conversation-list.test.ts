@@ -115,8 +115,8 @@ it('drops the last row of an environment that was read, and keeps the rows of on
 it('keeps what was written in a task that another device has deleted while there was no window', async () => {
   const { core, state, storage, id } = await openTask();
   const { id: keptId } = core.addConversation('另一个任务');
-  state().setComposerDraft(id, '写到一半');
-  state().setComposerDraft(keptId, '还在');
+  state().addComposerPrompt(id, '写到一半');
+  state().addComposerPrompt(keptId, '还在');
   await vi.waitUntil(() => Object.keys(core.unsentTexts).length === 2);
   core.conversations.splice(
     core.conversations.findIndex((row) => row.id === id),

@@ -133,9 +133,9 @@ it('moves what the user wrote in tasks that another device deletes to new tasks,
   const { id: otherId } = core.addConversation('另一个任务');
   await state().refreshConversations();
   core.readEnvironments = ['本地', '云端'];
-  state().setComposerDraft(id, '写到一半');
-  state().setComposerDraft(otherId, '另一段');
-  state().setComposerDraft('new-task', '已有的草稿');
+  state().addComposerPrompt(id, '写到一半');
+  state().addComposerPrompt(otherId, '另一段');
+  state().addComposerPrompt('new-task', '已有的草稿');
   const texts = () => Object.values(state().composerDrafts).map(({ text }) => text);
   for (const conversationId of [id, otherId]) {
     core.conversations.splice(0, 1);

@@ -9,8 +9,8 @@ it('persists unsent text across a restart, except for deleted tasks', async () =
   const gone = core.addConversation('另一个');
   await state().sendMessage('一');
   state().enqueueQueuedSend({ id: 'queue-1', conversationId: id, createdAt: 1, text: '二' });
-  state().setComposerDraft('new-task', '写了一半');
-  state().setComposerDraft(gone.id, '没用了');
+  state().addComposerPrompt('new-task', '写了一半');
+  state().addComposerPrompt(gone.id, '没用了');
   await vi.advanceTimersByTimeAsync(1000);
   await state().deleteConversation(gone.id);
   await vi.advanceTimersByTimeAsync(1000);

@@ -81,11 +81,12 @@ function readRecord<T>(
 }
 
 function readDraft(stored: unknown): ComposerDraft | undefined {
-  const { text, chips, webElements, dockElements } = (stored ?? {}) as Partial<ComposerDraft>;
+  const { text, chips, prompt, webElements, dockElements } = (stored ?? {}) as Partial<ComposerDraft>;
   if (typeof text !== 'string') return undefined;
   return {
     text,
     chips: listOf(chips).filter(isChip),
+    ...(typeof prompt === 'string' && { prompt }),
     uploadStates: {},
     webElements: listOf(webElements).filter(isWebElementContextPayload),
     dockElements: listOf(dockElements).filter(isDockElementContextPayload),

@@ -10,7 +10,7 @@ it('discards pending work of the previous user', async () => {
   const { core, state, storage, userSwitch, id } = await openTask();
   expect(userSwitch.reconcileUserLocalState('1001')).toBe(true);
   state().setModel('secret-model', id);
-  state().setComposerDraft('new-task', '写给自己的话');
+  state().addComposerPrompt('new-task', '写给自己的话');
   core.addWorkspace('私人');
   const running = core.addConversation('另一个');
   await state().refreshConversations();

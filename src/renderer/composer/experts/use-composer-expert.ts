@@ -41,7 +41,7 @@ export function useComposerExpert(conversationId: string | undefined, { showErro
   }, [isOutdated]);
 
   const text = () => draftOf(conversationId).text.trim();
-  const setText = (next: string) => useAppStore.getState().setComposerDraft(composerDraftKey(conversationId), next);
+  const offer = (prompt: string) => useAppStore.getState().addComposerPrompt(composerDraftKey(conversationId), prompt);
   const errorTextOr = (fallback: string) => (error: unknown) =>
     expertOpErrorText(error, fallback, { BUSY: BUSY_IN_PROGRESS_TEXT });
 
@@ -63,7 +63,7 @@ export function useComposerExpert(conversationId: string | undefined, { showErro
     const isUntouched = !hasOwnText();
     experts().setPendingExpert(expert);
     if (isUntouched && prompt) experts().setPendingPrompt(prompt);
-    else if (isUntouched) setText('');
+    else if (isUntouched) offer('');
     experts().recordExpertUse(expert.id);
     clearError();
     requestAnimationFrame(focusComposer);
@@ -77,7 +77,7 @@ export function useComposerExpert(conversationId: string | undefined, { showErro
     if (isTeam && boundId && refuseWhileRunning(conversationId)) return;
     const summon = async () => {
       await bindExpert(conversationId, expert);
-      if (!text() && expert.quickPrompts[0]) setText(expert.quickPrompts[0]);
+      if (!text() && expert.quickPrompts[0]) offer(expert.quickPrompts[0]);
       requestAnimationFrame(focusComposer);
     };
     void attempt(summon, isTeam ? errorTextOr('召唤专家团失败，请稍后重试') : loadErrorText);
