@@ -33,23 +33,26 @@ function drop(event: Event): void {
  */
 export function ignoreLatePresses(): () => void {
   let lastPress: PointerEvent | undefined;
-  let aim: unknown[] = [];
   /** The aim of the first of several quick clicks. */
   let firstAim: unknown[] = [];
+  let formerAim: unknown[] | undefined;
   let keyTarget: EventTarget | null = null;
 
   function onPointerDown(event: PointerEvent): void {
-    aim = aimOf(event);
+    const aim = aimOf(event);
     const isSecond = lastPress && isDoubleClick(lastPress, event);
     lastPress = event;
+    formerAim = isSecond ? undefined : firstAim;
+    if (!isSecond) firstAim = aim;
     // Not prevented, which would suppress the events that count the clicks.
-    if (isSecond && !isSame(firstAim, aim)) event.stopImmediatePropagation();
+    else if (!isSame(firstAim, aim)) event.stopImmediatePropagation();
   }
 
   function onMouse(event: MouseEvent): void {
-    if (event.detail > 1 && !isSame(firstAim, aimOf(event))) drop(event);
-    // As it was before the page saw this press.
-    else if (event.type === 'mousedown' && event.detail === 1) firstAim = aim;
+    if (event.detail < 2) return;
+    // The user may have set a longer double-click time.
+    if (event.type === 'mousedown') firstAim = formerAim ?? firstAim;
+    if (!isSame(firstAim, aimOf(event))) drop(event);
   }
 
   function onKeyDown(event: KeyboardEvent): void {
