@@ -24,6 +24,8 @@ export interface TerminalTools {
   /** Scripts that emulate familiar commands from other platforms, by file name. */
   aliases: Record<string, string>;
   variables: Record<string, string>;
+  /** Whether the shell has started a program that still runs. */
+  hasProcessChildren(shellPid: number): boolean;
   /** Kills the shell's child processes. Absent where Ctrl-C already does that. */
   interruptProcessChildren?(shellPid: number): void;
 }

@@ -91,7 +91,18 @@ test.runIf(process.platform === 'linux')('a terminal runs in the workspace and e
   await page.locator('[data-testid="composer-input"]:focus').waitFor();
 
   const pid = Number(await readFile(join(dirname(file), 'pid'), 'utf8'));
-  await button('关闭 终端').click();
+  await pane().locator('.xterm-screen').click();
+  await page.keyboard.type('sleep 600\n');
+  await expect.poll(() => readFile(`/proc/${pid}/task/${pid}/children`, 'utf8')).not.toBe('');
+  const question = page.getByRole('dialog', { name: '结束正在运行的程序？' });
+  for (const close of [() => button('关闭 终端').click(), () => page.keyboard.press('Control+w')]) {
+    await close();
+    await question.getByRole('button', { name: '取消' }).click();
+    await pane().locator('.xterm-screen').click();
+  }
+  await page.keyboard.press('Control+c');
+  await expect.poll(() => readFile(`/proc/${pid}/task/${pid}/children`, 'utf8')).toBe('');
+  await page.keyboard.press('Control+w');
   const current = dock().getByRole('tab', { selected: true });
   await expect.poll(() => current.evaluate((tab) => tab === document.activeElement)).toBe(true);
   await expect.poll(() => readFile(`/proc/${pid}/stat`).catch(() => 'gone')).toBe('gone');

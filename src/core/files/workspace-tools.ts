@@ -35,6 +35,7 @@ export class WorkspaceTools implements UserArea {
         open: async (owner) => terminals.open(await rootOf(owner), hooks),
         write: (id, text) => terminals.write(id, text),
         resize: (id, columns, rows) => terminals.resize(id, columns, rows),
+        isBusy: (id) => terminals.isBusy(id),
         close: (id) => terminals.close(id),
       },
       review: {

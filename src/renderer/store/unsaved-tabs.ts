@@ -25,9 +25,15 @@ interface CloudCopyTab {
   saveToCloud(): Promise<boolean>;
 }
 
-type UnsavedTab = EditorTab | WebPageTab | CloudCopyTab;
+/** A terminal, whose program ends with it. */
+interface TerminalTab {
+  name: string;
+  isBusy(): Promise<boolean>;
+}
 
-/** A page that takes longer to answer is stuck, so nothing in it can be saved. */
+type UnsavedTab = EditorTab | WebPageTab | CloudCopyTab | TerminalTab;
+
+/** What takes longer to answer is stuck, so nothing in it can be saved. */
 const CHECK_MS = 3000;
 
 /** The tabs about whose changes the user is asked before they close, by tab id. */
@@ -44,8 +50,9 @@ export async function findUnsavedTabs(tabIds: readonly string[]): Promise<string
   const isUnsaved = await Promise.all(
     tabIds.map(async (id) => {
       const tab = useUnsavedTabs.getState()[id];
-      if (!tab || !('hasChanges' in tab)) return tab !== undefined;
-      return withTimeout(tab.hasChanges(), CHECK_MS, () => false).catch(() => false);
+      if (!tab) return false;
+      const check = 'hasChanges' in tab ? tab.hasChanges() : 'isBusy' in tab && tab.isBusy();
+      return !check || withTimeout(check, CHECK_MS, () => false).catch(() => false);
     }),
   );
   return tabIds.filter((_, index) => isUnsaved[index]);

@@ -13,6 +13,8 @@ export const terminal = {
   open: operation<(owner: FolderOwner) => Promise<OpenTerminal>>(),
   write: operation<(terminalId: string, text: string) => Promise<void>>(),
   resize: operation<(terminalId: string, columns: number, rows: number) => Promise<void>>(),
+  /** Whether a program runs in the terminal. */
+  isBusy: operation<(terminalId: string) => Promise<boolean>>(),
   close: operation<(terminalId: string) => Promise<void>>(),
 
   data: push<{ id: string; text: string }>(),

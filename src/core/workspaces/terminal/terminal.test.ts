@@ -100,6 +100,7 @@ test('opens only in existing folders and rejects writes after closing', async ()
   await expect(terminals.open(join(folder, 'file'), hooks)).rejects.toThrow('工作空间目录不存在');
 
   const terminal = await open(terminals);
+  await vi.waitFor(() => expect(terminals.isBusy(terminal.id)).toBe(false));
   terminals.write(terminal.id, 'exit 7\r\n');
   await vi.waitFor(() => expect(terminal.exitCode()).toBe(7));
   expect(() => terminals.write(terminal.id, 'x')).toThrow('终端已关闭');
@@ -139,6 +140,7 @@ test('a pseudo-terminal passes Ctrl-C on to the running command', async ({ skip 
   const script = 'trap "exit 5" INT; echo rea""dy; while :; do sleep 0.1; done';
   terminals.write(shell.id, `sh -c '${script}'; exit $?\n`);
   await vi.waitFor(() => expect(shell.text()).toContain('ready'));
+  expect(terminals.isBusy(shell.id)).toBe(true);
   terminals.write(shell.id, '\x03');
   await vi.waitFor(() => expect(shell.exitCode()).toBe(5));
   expect(interruptProcessChildren).not.toHaveBeenCalled();

@@ -70,6 +70,12 @@ export class WorkspaceTerminal {
     this.#shells.get(id)?.resize?.(columns, rows);
   }
 
+  /** Whether closing the terminal would end a program that the user has started there. */
+  isBusy(id: string): boolean {
+    const pid = this.#shells.get(id)?.pid;
+    return pid !== undefined && this.#deps.platform.terminal.hasProcessChildren(pid);
+  }
+
   /** Kills the shell's whole process tree. */
   async close(id: string): Promise<void> {
     const shell = this.#shells.get(id);

@@ -9,8 +9,15 @@ const BACKSPACE = '\x7f';
 
 const ignore = () => undefined;
 
-/** Connects the screen to a shell in the owner's folder. The returned function ends the shell. */
-export function attachShell(screen: Terminal, shells: ZarnApi['terminal'], owner: () => FolderOwner): () => void {
+interface ShellSession {
+  /** Resolves to whether a program runs in the shell. */
+  isBusy(): Promise<boolean>;
+  /** Ends the shell. */
+  detach(): void;
+}
+
+/** Connects the screen to a shell in the owner's folder. */
+export function attachShell(screen: Terminal, shells: ZarnApi['terminal'], owner: () => FolderOwner): ShellSession {
   let shell: OpenTerminal | undefined;
   let isOpening = false;
   let isDetached = false;
@@ -65,10 +72,13 @@ export function attachShell(screen: Terminal, shells: ZarnApi['terminal'], owner
   });
   void open();
 
-  return () => {
-    isDetached = true;
-    stopData();
-    stopExit();
-    if (shell) shells.close(shell.id).catch(ignore);
+  return {
+    isBusy: async () => shell !== undefined && shells.isBusy(shell.id),
+    detach() {
+      isDetached = true;
+      stopData();
+      stopExit();
+      if (shell) shells.close(shell.id).catch(ignore);
+    },
   };
 }

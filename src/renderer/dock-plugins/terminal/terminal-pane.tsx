@@ -4,6 +4,7 @@ import { type ITheme, Terminal } from '@xterm/xterm';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { zarn } from '../../bridge/zarn.ts';
 import type { DockPaneProps } from '../../dock/index.ts';
+import { holdUnsavedTab } from '../../store/unsaved-tabs.ts';
 import { copyTextToClipboard } from '../../ui/clipboard.ts';
 import { pageZoom } from '../../ui/page-zoom.ts';
 import { attachShell } from './shell-session.ts';
@@ -21,7 +22,7 @@ function currentTheme(): ITheme {
   return { background, foreground, cursor: foreground, cursorAccent: background, selectionBackground: '#7a9cff66' };
 }
 
-export function TerminalPane({ active, ctx: { workspaceId, conversationId } }: DockPaneProps) {
+export function TerminalPane({ tabId, active, ctx: { workspaceId, conversationId } }: DockPaneProps) {
   const host = useRef<HTMLDivElement>(null);
   const terminal = useRef<Terminal>(undefined);
   const owner = useEffectEvent(() => ({ workspaceId, conversationId }));
@@ -46,14 +47,16 @@ export function TerminalPane({ active, ctx: { workspaceId, conversationId } }: D
     sizes.observe(element);
     const preferences = new MutationObserver(applyPreferences);
     preferences.observe(document.documentElement, { attributes: true });
-    const detach = attachShell(screen, zarn.terminal, () => owner());
+    const { isBusy, detach } = attachShell(screen, zarn.terminal, () => owner());
+    const release = holdUnsavedTab(tabId, { name: '终端', isBusy });
     return () => {
+      release();
       sizes.disconnect();
       preferences.disconnect();
       detach();
       screen.dispose();
     };
-  }, []);
+  }, [tabId]);
 
   useEffect(() => {
     // A task that opens with a terminal in front, or the agent, may show it while the user is writing a message, which

@@ -1,5 +1,5 @@
 import { Plus, X } from 'lucide-react';
-import { type KeyboardEvent, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { menuPoint } from '../../artifacts/file-menu.tsx';
 import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
@@ -55,15 +55,32 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
     return () => sizes.disconnect();
   }, [activeId, activeTitle]);
 
+  const isFocusInDock = () =>
+    !!list.current!.closest('[data-testid="workspace-dock"]')?.contains(document.activeElement);
+
   function requestClose(tabIds: string[], activateId?: string): void {
     const close = () => {
       setAsking(undefined);
-      closedWithFocus.current = tabIds.includes(activeId ?? '') && list.current!.contains(document.activeElement);
+      closedWithFocus.current = tabIds.includes(activeId ?? '') && isFocusInDock();
       closeTabs(dockKey, tabIds, activateId);
     };
     if (tabIds.some((id) => id in useUnsavedTabs.getState())) setAsking({ tabIds, close });
     else close();
   }
+
+  /** In the dock, Ctrl+W closes the tab instead of the window. */
+  const closeByKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
+    const isClose = event.ctrlKey && !event.shiftKey && !event.altKey && event.code === 'KeyW';
+    if (!isClose || !activeId || !isFocusInDock()) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (!event.repeat) requestClose([activeId]);
+  });
+  useEffect(() => {
+    // The editors and the terminal would take the key.
+    addEventListener('keydown', closeByKey, true);
+    return () => removeEventListener('keydown', closeByKey, true);
+  }, []);
 
   function onKeyDown({ key }: KeyboardEvent, index: number): void {
     if (key === 'Delete') requestClose([tabs[index]!.id]);

@@ -52,7 +52,8 @@ function UnsavedQuestion({
   }, [isSaved]);
 
   const inCloud = tabs.filter((tab) => 'saveToCloud' in tab);
-  const onDisk = tabs.filter((tab) => !('saveToCloud' in tab));
+  const terminals = tabs.filter((tab) => 'isBusy' in tab);
+  const onDisk = tabs.filter((tab) => !('saveToCloud' in tab || 'isBusy' in tab));
 
   async function saveAll(isForCloud: boolean): Promise<void> {
     setSaving(true);
@@ -70,9 +71,17 @@ function UnsavedQuestion({
     texts.push(onDisk.length > 0 ? '「保存」只更新这台电脑上的副本，' : '修改已保存在这台电脑上，');
     texts.push(`云空间里的${namesOf(inCloud)}还没有这些修改。`);
   }
+  if (terminals.length > 0) texts.push(`${namesOf(terminals)}里还有程序在运行，关闭会结束它。`);
+  let title = '结束正在运行的程序？';
+  if (inCloud.length > 0) title = '保存回云空间？';
+  if (onDisk.length > 0) title = '放弃修改？';
+  if (canSave) title = '保存修改？';
+  let refusal = terminals.length > 0 ? '结束' : '稍后再说';
+  if (inCloud.length > 0) refusal = '稍后再说';
+  if (onDisk.length > 0) refusal = '不保存';
   return (
     <MessageModal
-      title={canSave ? '保存修改？' : onDisk.length > 0 ? '放弃修改？' : '保存回云空间？'}
+      title={title}
       busy={isSaving}
       error={error}
       onClose={onCancel}
@@ -84,7 +93,7 @@ function UnsavedQuestion({
             </Button>
           )}
           <Button disabled={isSaving} onClick={onProceed}>
-            {onDisk.length > 0 ? '不保存' : '稍后再说'}
+            {refusal}
           </Button>
           {canSave && (
             <Button

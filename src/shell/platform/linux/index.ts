@@ -10,7 +10,7 @@ import { openWithDesktop, selectDirectory, selectFiles, writeClipboardText } fro
 import { findFolders, socketPath } from './folders.ts';
 import { launchInstaller } from './installer.ts';
 import { openPresence } from './presence.ts';
-import { isAlive, killTree, listProcesses } from './processes.ts';
+import { hasProcessChildren, isAlive, killTree, listProcesses } from './processes.ts';
 import { proxyFromEnvironment } from './proxy.ts';
 import { LINUX_RUNTIMES } from './runtimes.ts';
 import { seal, readOrCreate, unseal } from './sealing.ts';
@@ -44,6 +44,7 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
       wellKnownToolDirs: [],
       aliases: {},
       variables: {},
+      hasProcessChildren,
     },
     holdsWorkingFolders: false,
 

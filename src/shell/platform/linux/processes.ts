@@ -55,6 +55,10 @@ function growTree(tree: Set<number>, states: ProcessState[]): void {
   } while (tree.size > size);
 }
 
+export function hasProcessChildren(shellPid: number): boolean {
+  return listStates().some((state) => state.ppid === shellPid && isRunning(state));
+}
+
 export async function killTree(pid: number): Promise<void> {
   if (!(pid > 0)) return;
   const tree = new Set([pid]);

@@ -79,14 +79,20 @@ function growTree(tree: Map<number, Member>, system: ProcessSystem): void {
   } while (tree.size > size);
 }
 
-/** Kills the programs that run in a shell. Its console host is also its child, and ends the shell if it is killed. */
-export function interruptProcessChildren(shellPid: number): void {
+/** The programs that run in a shell. Its console host is also its child, and ends the shell if it is killed. */
+function listProcessChildren(shellPid: number): number[] {
   const startedAt = startOf(shellPid);
-  for (const { pid, ppid, name } of listAllProcesses()) {
-    const isChild = ppid === shellPid && name.toLowerCase() !== 'conhost.exe';
-    // Not awaited: the user sees the result in the terminal.
-    if (isChild && startOf(pid) >= startedAt) void killTree(pid);
-  }
+  return listAllProcesses()
+    .filter(({ ppid, name }) => ppid === shellPid && name.toLowerCase() !== 'conhost.exe')
+    .map(({ pid }) => pid)
+    .filter((pid) => startOf(pid) >= startedAt);
+}
+
+export const hasProcessChildren = (shellPid: number) => listProcessChildren(shellPid).length > 0;
+
+/** Not awaited: the user sees the result in the terminal. */
+export function interruptProcessChildren(shellPid: number): void {
+  for (const pid of listProcessChildren(shellPid)) void killTree(pid);
 }
 
 /** Returns NaN if the process can't be opened. */

@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { win32 } from 'node:path';
 import type { TerminalTools } from '../../platform.ts';
 import { readText } from './native/registry.ts';
-import { interruptProcessChildren } from './processes.ts';
+import { hasProcessChildren, interruptProcessChildren } from './processes.ts';
 import { systemProgram } from './system-program.ts';
 
 const PATH_KEYS = ['HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment', 'HKCU\\Environment'];
@@ -29,6 +29,7 @@ export function createWindowsTerminalTools(env: NodeJS.ProcessEnv): TerminalTool
     wellKnownToolDirs: wellKnownToolDirs(env, homedir()),
     aliases: ALIASES,
     variables: { PATHEXT: env.PATHEXT || '.COM;.EXE;.BAT;.CMD;.VBS;.JS;.MSC' },
+    hasProcessChildren,
     interruptProcessChildren,
   };
 }
