@@ -201,7 +201,12 @@ test('a schedule that would not fire as chosen is refused, and the form is kept'
   await leavePage();
   await unsaved.getByRole('button', { name: '取消' }).click();
   await editor().getByText('单次').click();
-  await editor().getByLabel('日期').fill('2020-01-01');
+  // The year comes first, whatever the language of the browser.
+  await editor().getByLabel('日期').focus();
+  await page.keyboard.type('2020');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.type('0103');
+  expect(await editor().getByLabel('日期').inputValue()).toBe('2020-01-03');
   await expectRefusal('执行时间已过，请选择将来的时间');
   await editor()
     .getByLabel('日期')

@@ -29,6 +29,8 @@ export function windowArguments({ pagePort, bounds, fragment = '', headless, deb
     `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${pagePort}`,
     // Hides the warning bar about the flag above.
     '--test-type',
+    // Date fields use their `lang` instead of the system's language.
+    '--enable-blink-features=LangAttributeAwareFormControlUI',
     '--disable-pinch',
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',

@@ -41,9 +41,7 @@ export async function openWorkbook(
   const host = container.appendChild(document.createElement('div'));
   const onSheetActivated = (sheetId: string) => insertDrawings?.(sheetId);
   const grid = new library.SheetGrid(host, records, { ...hooks, onSheetActivated });
-  const stopFollowingTheme = followTheme(grid);
   signal.addEventListener('abort', () => {
-    stopFollowingTheme();
     host.remove();
     // The grid has a React root of its own, which can't be unmounted while ours is rendering.
     setTimeout(() => grid.dispose());
@@ -66,13 +64,4 @@ export async function openWorkbook(
     insertDrawings(grid.activeSheetId);
   });
   return { grid, saver, omitted };
-}
-
-function followTheme(grid: SheetGrid): () => void {
-  const root = document.documentElement;
-  const apply = () => grid.setDark(root.dataset.theme === 'dark');
-  const observer = new MutationObserver(apply);
-  observer.observe(root, { attributeFilter: ['data-theme'] });
-  apply();
-  return () => observer.disconnect();
 }

@@ -97,6 +97,8 @@ export function NativeDateInput({ value, onChange }: TextValue) {
   return (
     <TextField
       type="date"
+      // The browser looks for the language before the field is in the page.
+      lang={document.documentElement.lang}
       aria-label="日期"
       style={{ width: 148 }}
       value={value}

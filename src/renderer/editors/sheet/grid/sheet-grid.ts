@@ -210,10 +210,6 @@ export class SheetGrid implements CellGrid {
     return insertPicture(this.#parts, sheetId, picture);
   }
 
-  setDark(isDark: boolean): void {
-    this.#parts.api.toggleDarkMode(isDark);
-  }
-
   /** Enters what is being typed into its cell. */
   async commitEdit(): Promise<void> {
     const { workbook } = this.#parts;
