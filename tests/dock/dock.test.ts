@@ -52,6 +52,7 @@ test('the file tree shows the workspace and previews a file', async () => {
   await pane().getByText('华东 2140').waitFor();
   expect(await tabs()).toEqual(['季度总结.md', '工作空间文件']);
 
+  await button('返回文件列表').click();
   await writeFile(join(dirname(file), '资料', '附表.txt'), '');
   await ask(page, '列出文件');
   await pane().getByRole('button', { name: '附表.txt' }).waitFor();
@@ -157,7 +158,7 @@ test('a path and an answer can be copied, and a deleted artifact is reported', a
 
   await page.getByText('已经写好').last().click({ button: 'right' });
   await page.getByRole('menuitem', { name: '复制' }).click();
-  await expect.poll(clipboard).toContain('文件 **季度总结.md** 已经写好');
+  await expect.poll(clipboard).toContain('文件 季度总结.md 已经写好');
 
   await rm(file);
   await page.getByTestId('chat-view-all-artifacts').click();

@@ -1432,7 +1432,7 @@ test('the cells keep their colours in the dark theme', async () => {
   const emptyCell = () =>
     editor.canvas.evaluate((canvas: HTMLCanvasElement) => {
       const pixel = canvas.getContext('2d')!.getImageData(canvas.width / 2 + 5, canvas.height / 2 + 5, 1, 1);
-      return [...pixel.data.slice(0, 3)];
+      return Array.from(pixel.data);
     });
   // The grid draws a new theme with its next frame.
   await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));

@@ -1,5 +1,6 @@
-import { createElement, memo, type ReactNode, useState } from 'react';
+import { createElement, memo, type ReactNode, useRef, useState } from 'react';
 import type { MarkdownNode } from '#shared/markdown/markdown-nodes';
+import { useDrawn } from '../ui/copied-parts.ts';
 import { renderInline } from './markdown-inline.tsx';
 import styles from './markdown-table.module.css';
 
@@ -15,7 +16,9 @@ export function MarkdownTable({ node: { children } }: { node: MarkdownNode }) {
   const columnCount = head!.children[0]!.children.length;
   const foldedRows = Math.min(FOLDED_ROWS, Math.ceil(FOLDED_CELLS / columnCount));
   const [isWhole, setWhole] = useState(false);
-  const shown = isWhole ? rows : rows.slice(0, foldedRows);
+  const unfold = useRef<HTMLButtonElement>(null);
+  const isDrawn = useDrawn(isWhole, unfold);
+  const shown = isDrawn ? rows : rows.slice(0, foldedRows);
   return (
     <div className={styles.frame}>
       <table>
@@ -23,12 +26,9 @@ export function MarkdownTable({ node: { children } }: { node: MarkdownNode }) {
         <tbody>{shown.map(renderRow)}</tbody>
       </table>
       {shown.length < rows.length && (
-        <div className={styles.rest}>
-          …
-          <button type="button" onClick={() => setWhole(true)}>
-            显示全部 {rows.length} 行
-          </button>
-        </div>
+        <button ref={unfold} type="button" className={styles.unfold} onClick={() => setWhole(true)}>
+          显示全部 {rows.length} 行
+        </button>
       )}
     </div>
   );

@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 
-/** Content that is shown, but not drawn yet, because it is far from the view. What is folded isn't copied. */
+/** Content that the page lacks only because drawing it would take long. What the user can fold isn't copied. */
 interface MissingPart {
   /** Stands in its place. Without one, the part counts as selected. */
   mark?: RefObject<Element | null>;
@@ -18,14 +18,14 @@ export function drawWhenCopied(part: MissingPart): () => void {
   return () => void missingParts.delete(part);
 }
 
-/** Returns whether to render something that is drawn near the view: also while it is copied. `mark` stands in its place. */
-export function useDrawn(isNear: boolean, mark: RefObject<Element | null>): boolean {
+/** Returns whether to draw something that takes long: also while it is copied. `mark` stands in its place. */
+export function useDrawn(isWanted: boolean, mark: RefObject<Element | null>): boolean {
   const [isCopied, setCopied] = useState(false);
   useLayoutEffect(() => {
-    if (isNear) return;
+    if (isWanted) return;
     return drawWhenCopied({ mark, draw: () => setCopied(true), undo: () => setCopied(false) });
-  }, [isNear, mark]);
-  return isNear || isCopied;
+  }, [isWanted, mark]);
+  return isWanted || isCopied;
 }
 
 /** Draws all that is missing in the selection. Returns a function that removes it again. */
