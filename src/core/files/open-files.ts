@@ -123,7 +123,10 @@ export class OpenFiles {
     const request = { event: 'file.read-preview', workspaceId, path, conversationId, rejectedText: '' } as const;
     const { hostPath = '', extraRoots } = (await this.#resolveAccess(request, path))?.roots ?? {};
     const isInside = hostPath && resolveWorkspaceFilePath(folders, hostPath, path, extraRoots);
-    return !isInside && !(await refuseOutside(folders, path, '')).isGone;
+    if (isInside) return false;
+    // Without a reason of its own, there is nothing that could be opened.
+    const { error, isGone } = await refuseOutside(folders, path, '');
+    return error !== '' && !isGone;
   };
 
   async #open<R extends { ok: boolean }>(

@@ -53,7 +53,7 @@ export async function refuseOutside(folders: FolderRules, filePath: string, erro
   return requireDrive(path)
     .then(() => stat(path))
     .then(
-      (): FileRefusal => ({ ok: false, error: OUTSIDE }),
+      (found): FileRefusal => ({ ok: false, error: found.isFile() || found.isDirectory() ? OUTSIDE : error }),
       (reason) => (isMissingFile(reason) ? GONE : { ok: false, error }),
     );
 }
