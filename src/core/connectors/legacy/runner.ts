@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { withoutCoreSecrets } from '#core/base';
+import { Deadline } from '#shared/lib/deadline';
 import type { Platform } from '#shell';
 
 /** A tool that prints more is ended. */
@@ -50,7 +51,7 @@ export function spawnRunner(platform: Pick<Platform, 'childrenLeadGroups' | 'kil
 
       const finish = (code: number | null) => {
         if (!running.delete(child)) return;
-        clearTimeout(timer);
+        deadline.clear();
         signal?.removeEventListener('abort', stop);
         resolve({ code, ...output });
       };
@@ -59,7 +60,7 @@ export function spawnRunner(platform: Pick<Platform, 'childrenLeadGroups' | 'kil
         else child.kill('SIGKILL');
         finish(null);
       };
-      let timer = setTimeout(stop, timeoutMs);
+      let deadline = new Deadline(timeoutMs, stop);
       signal?.addEventListener('abort', stop);
       const collect = (stream: keyof typeof output, text: string) => {
         if (!running.has(child)) return;
@@ -80,8 +81,8 @@ export function spawnRunner(platform: Pick<Platform, 'childrenLeadGroups' | 'kil
       child.on('close', finish);
       child.on('exit', (code) => {
         if (!running.has(child)) return;
-        clearTimeout(timer);
-        timer = setTimeout(() => setImmediate(finish, code), DRAIN_MS);
+        deadline.clear();
+        deadline = new Deadline(DRAIN_MS, () => setImmediate(finish, code));
       });
     });
 }

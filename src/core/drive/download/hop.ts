@@ -3,6 +3,7 @@ import type { Agent, IncomingMessage } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { HttpStatusError, openRequest } from '#core/base';
 import { withTimeout } from '#shared/lib/async';
+import { Deadline } from '#shared/lib/deadline';
 import { ZarnError, errorCode } from '#shared/lib/errors';
 import { formatBytes } from '#shared/lib/format-bytes';
 
@@ -35,7 +36,8 @@ export async function hop(request: Hop): Promise<URL | undefined> {
   const { url, agent } = request;
   const timeout = new AbortController();
   const signal = request.signal ? AbortSignal.any([request.signal, timeout.signal]) : timeout.signal;
-  const abortAfter = (ms: number, text: string) => setTimeout(() => timeout.abort(new ZarnError(text, 'TIMEOUT')), ms);
+  const abortAfter = (ms: number, text: string) =>
+    new Deadline(ms, () => timeout.abort(new ZarnError(text, 'TIMEOUT')));
   const limitTotal = (bytes = 0) => abortAfter(resolveTotalTimeoutMs(request.timeoutMs, bytes), '下载超时');
   let total = limitTotal(request.expectedBytes);
   const idle = abortAfter(request.inactivityMs, '下载超时（无数据）');
@@ -57,7 +59,7 @@ export async function hop(request: Hop): Promise<URL | undefined> {
       throw overLimitError(request.maxBytes);
     }
     if (length > (request.expectedBytes ?? 0)) {
-      clearTimeout(total);
+      total.clear();
       total = limitTotal(length);
     }
     idle.refresh();
@@ -66,8 +68,8 @@ export async function hop(request: Hop): Promise<URL | undefined> {
   } catch (error) {
     throw timeout.signal.aborted ? timeout.signal.reason : error;
   } finally {
-    clearTimeout(total);
-    clearTimeout(idle);
+    total.clear();
+    idle.clear();
   }
 }
 
@@ -76,7 +78,7 @@ function resolveTotalTimeoutMs(baseMs: number, bytes: number): number {
   return Math.max(baseMs, Math.ceil(bytes / SLOWEST_BYTES_PER_MS));
 }
 
-async function writePartFile(response: IncomingMessage, request: Hop, signal: AbortSignal, idle: NodeJS.Timeout) {
+async function writePartFile(response: IncomingMessage, request: Hop, signal: AbortSignal, idle: Deadline) {
   const sizes = [Number(response.headers['content-length']), request.expectedBytes ?? 0];
   const totalBytes = sizes.find((size) => Number.isFinite(size) && size > 0) ?? null;
   let received = 0;

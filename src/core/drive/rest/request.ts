@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises';
 import type { Agent, IncomingHttpHeaders } from 'node:http';
 import { Readable } from 'node:stream';
 import { type Log, decodedBody, isConnectError, openRequest } from '#core/base';
+import { Deadline } from '#shared/lib/deadline';
 import { ZarnError } from '#shared/lib/errors';
 
 const READ_BYTES = 1024 * 1024;
@@ -50,7 +51,7 @@ export async function sendOnce(
   const { method, fileRange, limit } = spec;
   const own = new AbortController();
   const signal = spec.signal ? AbortSignal.any([spec.signal, own.signal]) : own.signal;
-  const idle = setTimeout(() => own.abort(new ZarnError(spec.timeoutText, 'TIMEOUT')), spec.timeoutMs);
+  const idle = new Deadline(spec.timeoutMs, () => own.abort(new ZarnError(spec.timeoutText, 'TIMEOUT')));
 
   const refuseChangedFile = () => own.abort(new ZarnError('文件在上传过程中被修改，请重试', 'FILE_CHANGED'));
 
@@ -97,7 +98,7 @@ export async function sendOnce(
   } catch (error) {
     throw own.signal.aborted ? own.signal.reason : error;
   } finally {
-    clearTimeout(idle);
+    idle.clear();
     // The drive may refuse a range before all of it has been sent.
     if (stream && !stream.readableEnded) own.abort();
     stream?.destroy();

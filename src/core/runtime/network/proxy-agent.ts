@@ -1,6 +1,7 @@
 import type { Agent, ClientRequest } from 'node:http';
 import { HttpProxyAgent } from 'http-proxy-agent';
 import { HttpsProxyAgent } from 'https-proxy-agent';
+import { Deadline } from '#shared/lib/deadline';
 import { ZarnError } from '#shared/lib/errors';
 
 /**
@@ -42,7 +43,7 @@ class TunnelAgent extends HttpsProxyAgent<string> {
       status = statusCode;
     });
     const silence = new AbortController();
-    const timer = setTimeout(() => silence.abort(), TUNNEL_TIMEOUT_MS);
+    const deadline = new Deadline(TUNNEL_TIMEOUT_MS, () => silence.abort());
     // The base class opens the connection with these before it waits for anything.
     this.connectOpts.signal = silence.signal;
     try {
@@ -53,7 +54,7 @@ class TunnelAgent extends HttpsProxyAgent<string> {
     } catch (error) {
       throw silence.signal.aborted ? new ZarnError('代理没有响应', 'ETIMEDOUT') : error;
     } finally {
-      clearTimeout(timer);
+      deadline.clear();
     }
   }
 }

@@ -22,8 +22,9 @@ export class ProxyLogins {
 
   /** Returns the address at which to use the proxy. It stays the same, because the agent reads it only at its start. */
   async route(proxy: string): Promise<string> {
+    if (!this.#startLogin || !URL.canParse(proxy)) return proxy;
     const url = new URL(proxy);
-    if (!this.#startLogin || url.protocol !== 'http:' || isLoopbackHost(url.hostname)) return proxy;
+    if (url.protocol !== 'http:' || isLoopbackHost(url.hostname)) return proxy;
     const route = this.#routes.get(proxy) ?? this.#find(url, this.#startLogin).then((login) => login ?? proxy);
     this.#routes.set(proxy, route);
     return route;
