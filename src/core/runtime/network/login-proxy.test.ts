@@ -11,6 +11,7 @@ import { httpRequest, listen, portOf } from '#core/base';
 import type { ProxyAccount, StartProxyLogin } from '#shell/platform/proxy-login';
 import { memoryStore } from '../testing/memory-store.ts';
 import { AppProxy } from './app-proxy.ts';
+import { askForTunnel } from './login-proxy.ts';
 import { ProxyLogins } from './proxy-logins.ts';
 
 let service: Server;
@@ -102,8 +103,12 @@ test.runIf(process.platform === 'linux').each([
   expect(accounts).toEqual([undefined, undefined]);
   expect(await logins.route(address())).toBe(route);
   // Others who use this computer can't borrow the login.
-  const stranger = route.replace(/:\w+@/, ':x@');
-  expect((await ask(stranger).catch((error: Error) => [error.message])).join()).not.toContain('200');
+  const { response } = await askForTunnel(new URL(route), 'service.test:80', `Basic ${btoa('pelvodevu:x')}`);
+  expect([response.statusCode, response.headers['proxy-authenticate']]).toEqual([407, 'Basic realm="PelvoDevu"']);
+  const refused = await httpRequest('http://service.test', {
+    agent: new HttpProxyAgent(route.replace(/:\w+@/, ':x@')),
+  });
+  expect(refused.status).toBe(407);
 });
 
 test.runIf(process.platform === 'linux')(

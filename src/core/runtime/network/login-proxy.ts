@@ -13,6 +13,9 @@ export interface LoginProxyDeps {
   log: Pick<Log, 'warn'>;
 }
 
+/** Some clients, such as git, send the password only when they are asked for it. */
+const PASSWORD_NEEDED = { 'proxy-authenticate': 'Basic realm="PelvoDevu"', connection: 'close' };
+
 type Send = (authorization?: string) => Promise<IncomingMessage>;
 
 /** Which login of Windows the proxy asks for. A typed name and password can also be sent as they are, if it allows that. */
@@ -79,9 +82,12 @@ export class LoginProxy {
   }
 
   async #tunnel(incoming: IncomingMessage, client: Socket, head: Buffer): Promise<void> {
-    const refuse = (status: number) => client.end(`HTTP/1.1 ${status} Refused\r\ncontent-length: 0\r\n\r\n`);
+    const refuse = (status: number, headers = {}) => {
+      const lines = Object.entries({ ...headers, 'content-length': 0 }).map(([name, value]) => `${name}: ${value}\r\n`);
+      client.end(`HTTP/1.1 ${status} Refused\r\n${lines.join('')}\r\n`);
+    };
     client.on('error', () => client.destroy());
-    if (!this.#isAllowed(incoming)) return void refuse(407);
+    if (!this.#isAllowed(incoming)) return refuse(407, PASSWORD_NEEDED);
     let socket: Socket | undefined;
     let rest: Buffer = Buffer.alloc(0);
     client.on('close', () => socket?.destroy());
@@ -108,7 +114,7 @@ export class LoginProxy {
   }
 
   async #forward(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
-    if (!this.#isAllowed(incoming)) return void response.writeHead(407).end();
+    if (!this.#isAllowed(incoming)) return void response.writeHead(407, PASSWORD_NEEDED).end();
     const { hostname: host, port } = this.#proxy;
     // With one connection, each step of the login takes the same.
     const agent = new Agent({ keepAlive: true, maxSockets: 1 });
@@ -138,10 +144,7 @@ export class LoginProxy {
   /** Returns the response to the last step. */
   async #logIn(send: Send): Promise<IncomingMessage> {
     const { hostname } = this.#proxy;
-    const [username, password] = [this.#proxy.username, this.#proxy.password].map(decodeURIComponent) as [
-      string,
-      string,
-    ];
+    const [username, password] = [decodeURIComponent(this.#proxy.username), decodeURIComponent(this.#proxy.password)];
     const account = username ? { username, password } : undefined;
     let response = await send();
     const method = loginMethodOf(response, this.#proxy);
