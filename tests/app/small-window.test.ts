@@ -37,22 +37,6 @@ const coveredIn = (area: Locator) =>
       .map(({ ariaLabel, textContent }) => ariaLabel || textContent),
   );
 
-test('beside the task panel and the dock, every button of the composer can be clicked', async () => {
-  await connectWordCount(page);
-  await page.getByRole('navigation', { name: '页面' }).getByRole('link', { name: '专家' }).click();
-  await button('召唤 文字编辑').click();
-  await button('开始对话 文字编辑').click();
-  await page.getByTestId('composer-expert').filter({ hasText: '文字编辑' }).waitFor();
-
-  await startTask(page, '写文件：季度总结.md');
-  await page.getByTestId('approval-card').waitFor();
-  await button('任务面板').click();
-  await button('展开工作区').click();
-  await composer().getByRole('textbox').fill('再补充一点');
-  await button('加入队列').waitFor();
-  expect(await coveredIn(composer())).toEqual([]);
-});
-
 test('beside the dock, a long project name leaves the permissions and the model apart', async () => {
   const name = '二〇二六年华东大区年度经营分析';
   const folder = join(computer.dir, name);
@@ -72,6 +56,22 @@ test('beside the dock, a long project name leaves the permissions and the model 
     expect(permissions.x + permissions.width, `${width} pixels`).toBeLessThanOrEqual(model.x);
   }
   await page.setViewportSize(SIZE);
+});
+
+test('beside the task panel and the dock, every button of the composer can be clicked', async () => {
+  await connectWordCount(page);
+  await page.getByRole('navigation', { name: '页面' }).getByRole('link', { name: '专家' }).click();
+  await button('召唤 文字编辑').click();
+  await button('开始对话 文字编辑').click();
+  await page.getByTestId('composer-expert').filter({ hasText: '文字编辑' }).waitFor();
+
+  await startTask(page, '写文件：季度总结.md');
+  await page.getByTestId('approval-card').waitFor();
+  await button('任务面板').click();
+  await button('展开工作区').click();
+  await composer().getByRole('textbox').fill('再补充一点');
+  await button('加入队列').waitFor();
+  expect(await coveredIn(composer())).toEqual([]);
 });
 
 test('a message appears above the composer', async () => {
