@@ -115,6 +115,10 @@ describe.runIf(canShowWindows)('in a real window', () => {
     await wordPane(page).locator('.docx-line').click();
     await page.keyboard.type('1');
     await wordPane(page).getByText('未保存').waitFor();
+    // In the dock, the key closes the tab.
+    await screen.xdotool('key ctrl+w');
+    await page.getByRole('dialog', { name: '保存修改？' }).getByRole('button', { name: '取消' }).click();
+    await composer().click();
     await screen.xdotool('key ctrl+w');
     await page.getByRole('dialog', { name: '关闭窗口？' }).getByRole('button', { name: '关闭' }).click();
     const closed = page.waitForEvent('close');

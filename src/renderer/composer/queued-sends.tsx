@@ -6,7 +6,6 @@ import { hasPendingHitlConfirmation } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
 import { willQueueGoOn } from '../store/queue.ts';
 import { IconButton } from '../ui/icon-button.tsx';
-import { ignoreSecondClick } from '../ui/second-click.ts';
 import { Spinner } from '../ui/spinner.tsx';
 import { focusComposer } from './editing-surface.tsx';
 import { restoreQueuedEntry } from './submission.ts';
@@ -94,5 +93,5 @@ function EntryButton({ onClick, ...look }: { icon: LucideIcon; label: string; on
     onClick();
     focusComposer();
   }
-  return <IconButton {...look} onClick={ignoreSecondClick(choose)} />;
+  return <IconButton {...look} onClick={choose} />;
 }

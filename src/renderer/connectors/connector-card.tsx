@@ -2,7 +2,6 @@ import type { ConnectorDefinition, ConnectorState } from '#shared/connectors/con
 import { Button } from '../ui/button.tsx';
 import { Card } from '../ui/page/card-grid.tsx';
 import { CardError } from '../ui/page/catalog.tsx';
-import { ignoreSecondClick } from '../ui/second-click.ts';
 import { Spinner } from '../ui/spinner.tsx';
 import { Toggle } from '../ui/toggle.tsx';
 import { connectLabel, progressText, startConnect } from './actions.ts';
@@ -29,7 +28,7 @@ export function ConnectorCard({ def, conn, showToggle, onOpen }: ConnectorCardPr
         <>
           <Spinner />
           {conn.phase[id] !== 'unbinding' && conn.canCancel(id) && (
-            <Button small onClick={ignoreSecondClick(() => void conn.cancel(id))}>
+            <Button small onClick={() => void conn.cancel(id)}>
               取消
             </Button>
           )}

@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react';
 
-/** For a button whose place something else takes on the first click of a double-click, which would get the second. */
+/** For a button that looks the same after its first click but then means something else, or would do it twice. */
 export const ignoreSecondClick =
   (action: () => void) =>
   ({ detail }: MouseEvent): void => {

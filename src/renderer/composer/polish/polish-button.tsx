@@ -2,7 +2,6 @@ import { Undo2, WandSparkles } from 'lucide-react';
 import { composerDraftKey } from '../../store/composer-drafts.ts';
 import { useAppStore } from '../../store/index.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
-import { ignoreSecondClick } from '../../ui/second-click.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import { usePolish } from './use-polish.ts';
 
@@ -28,7 +27,7 @@ export function PolishButton({ conversationId, showError }: PolishButtonProps) {
       disabled={!hasText}
       // Clicking must not take the focus from the editor.
       onMouseDown={(event) => event.preventDefault()}
-      onClick={ignoreSecondClick(toggle)}
+      onClick={toggle}
     />
   );
 }

@@ -5,7 +5,6 @@ import { visibleText } from '#shared/lib/visible-text';
 import { zarn } from '../../bridge/zarn.ts';
 import { Button } from '../../ui/button.tsx';
 import { MessageModal } from '../../ui/message-modal.tsx';
-import { ignoreSecondClick } from '../../ui/second-click.ts';
 import { Crumbs } from '../crumbs.tsx';
 import { type FilesPageEntry, fileTypeGroupMimeTypes, withEntries } from '../entries.ts';
 import { type Crumb, ROOT_CRUMB } from '../model/browsing.ts';
@@ -54,7 +53,7 @@ function Subfolders({ folderId, onOpen }: { folderId: string; onOpen(folder: Cru
   return (
     <div className={styles.folders}>
       {folders.map((folder) => (
-        <button key={folder.id} type="button" onClick={ignoreSecondClick(() => onOpen(folder))}>
+        <button key={folder.id} type="button" onClick={() => onOpen(folder)}>
           <Folder />
           {visibleText(folder.name)}
         </button>
