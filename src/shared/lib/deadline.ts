@@ -18,15 +18,20 @@ export class Deadline {
 
   /** Starts the whole time again. */
   refresh(): void {
-    this.clear();
-    const due = performance.now() + this.#ms;
-    this.#timer = setTimeout(() => {
-      if (performance.now() - due > SLEEP_MS) this.refresh();
-      else this.#onPassed();
-    }, this.#ms);
+    // Only once, because in a hidden window every timer is late.
+    this.#start(() => this.#start(this.#onPassed));
   }
 
   clear(): void {
     clearTimeout(this.#timer);
+  }
+
+  #start(onLate: () => void): void {
+    this.clear();
+    const due = performance.now() + this.#ms;
+    this.#timer = setTimeout(() => {
+      if (performance.now() - due > SLEEP_MS) onLate();
+      else this.#onPassed();
+    }, this.#ms);
   }
 }
