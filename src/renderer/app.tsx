@@ -10,12 +10,14 @@ import { LoginPage } from './login/login-page.tsx';
 import { ReloginPrompt } from './login/relogin-prompt.tsx';
 import { useAuthStore } from './store/index.ts';
 import { ignoreLatePresses } from './ui/late-presses.ts';
+import { returnFocusAfterClicks } from './ui/resting-focus.ts';
 import { returnFocusWhenEnabled } from './ui/returned-focus.ts';
 
 export function App() {
   const phase = useAuthStore((state) => state.status?.phase);
   useEffect(returnFocusWhenEnabled, []);
   useEffect(ignoreLatePresses, []);
+  useEffect(returnFocusAfterClicks, []);
   // Render nothing until the sign-in state is known, to avoid flashing the wrong page.
   if (!phase) return null;
   const isSignedIn = phase === 'authenticated';

@@ -152,6 +152,23 @@ test.runIf(process.platform === 'linux')('pending approvals and questions trigge
   await page.getByRole('button', { name: '关闭', exact: true }).click();
 });
 
+test.runIf(process.platform === 'linux')('a notification shows its question in the task that is open', async () => {
+  const card = page.getByTestId('ask-user-card');
+  const isInView = () => card.evaluate((element) => element.getBoundingClientRect().top < innerHeight);
+  await startTask(page, '季度总结怎么写');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await minimize();
+  const earlier = (await shownBy('notify-send', '任务等待你的回答')).length;
+  await ask(page, '提问');
+  await card.waitFor();
+  await page.getByTestId('chat-list').evaluate((list) => list.scrollTo({ top: 0 }));
+  await expect.poll(isInView).toBe(false);
+  const asked = () => shownBy('notify-send', '任务等待你的回答');
+  await vi.waitUntil(async () => (await asked()).length > earlier, 20_000);
+  await (await asked()).at(-1)!.choose('default');
+  await expect.poll(isInView).toBe(true);
+});
+
 test.runIf(process.platform === 'linux')(
   'a notification opens the closed window at its task, and its queue goes on',
   async () => {

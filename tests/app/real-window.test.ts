@@ -1,12 +1,13 @@
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
+import type { Locator } from 'playwright-core';
 import { afterAll, describe, expect, test, vi } from 'vitest';
 import { wordPane } from '../editors/word-files.ts';
 import { LinkedFiles } from '../previews/linked-files.ts';
 import { switchDockPlugins } from '../support/dock-plugins.ts';
 import { attachToWindow, computer, control, page, setUpJourney, startApp } from '../support/journey.ts';
 import { wordDocument } from '../support/office.ts';
-import { approve, askToSignIn, signIn, startTask } from '../support/person.ts';
+import { approve, askToSignIn, headline, signIn, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 import { Screen, canShowWindows } from '../support/screen.ts';
 
@@ -51,6 +52,43 @@ describe.runIf(canShowWindows)('in a real window', () => {
     await expectSize('1440x900');
     await resize('700 500');
     await expectSize('1100x650');
+  });
+
+  test('after a click, the user goes on typing, and a click that is too late stops nothing', async () => {
+    /** Clicks with the mouse of the screen. */
+    const click = async (target: Locator, count = 1) => {
+      const place = await target.evaluate((element) => {
+        const { left, top, width, height } = element.getBoundingClientRect();
+        return [screenX + left + width / 2, screenY + outerHeight - innerHeight + top + height / 2].map(Math.round);
+      });
+      await screen.xdotool(`mousemove ${place.join(' ')} click --repeat ${count} --delay 80 1`);
+    };
+    const type = async (text: string) => {
+      await page.locator('[data-testid="composer-input"]:focus').waitFor();
+      await screen.xdotool(`type ${text}`);
+    };
+    await startTask(page, '你好');
+    const task = page.getByRole('link', { name: '你好', exact: true });
+    await click(task);
+    await type('one');
+    await click(task, 2);
+    await type('two');
+    await click(page.getByRole('button', { name: '搜索' }));
+    await page.getByRole('dialog').waitFor();
+    await screen.xdotool('key Escape');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+    await type('three');
+    await expect.poll(() => composer().innerText()).toBe('onetwothree');
+
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    await page.keyboard.insertText('慢慢说');
+    await screen.xdotool('key Return');
+    const stop = page.getByTestId('composer-stop');
+    await stop.waitFor();
+    await click(stop);
+    await page.getByText('第 2 秒').waitFor();
+    await stop.click();
+    await headline(page).filter({ hasText: '已停止' }).waitFor();
   });
 
   test('without a tray, closing the window asks while a task runs', async () => {

@@ -311,6 +311,39 @@ test('closing the window while the file of a message is uploaded asks first', as
   control.delays = {};
 });
 
+test('a new task is sent once its file is uploaded, although the user has gone on', async () => {
+  const holdUploads = () => {
+    let release = () => {};
+    control.delays[`${UPLOAD_PATHS.base}/init`] = new Promise<void>((resolve) => (release = resolve));
+    return release;
+  };
+  /** Sends it while its file is being uploaded, and goes on with the next task. */
+  const startAndLeave = async (text: string) => {
+    await page.keyboard.type(text);
+    await drop('拖入.txt');
+    await press('Enter');
+    await page.getByTestId('composer-queue').getByText('附件上传完成后自动发送').waitFor();
+    await press('Control+n');
+    await page.getByTestId('home-page').waitFor();
+  };
+  let upload = holdUploads();
+  await startAndLeave('先上传');
+  upload();
+  await page.getByRole('link', { name: '先上传' }).click();
+  await page.getByTestId('chat-user').filter({ hasText: '先上传' }).waitFor();
+
+  await press('Control+n');
+  upload = holdUploads();
+  await startAndLeave('传不上去');
+  control.isUploadBroken = true;
+  upload();
+  const notice = page.getByRole('dialog').filter({ hasText: '内容保留在「新建任务」里' });
+  await notice.getByRole('button').click();
+  await page.locator('[data-testid="composer-input"]:focus').getByText('传不上去').waitFor();
+  control.isUploadBroken = false;
+  control.delays = {};
+});
+
 test('spreadsheet cells are pasted as text, by key and from the edit menu', async () => {
   await copyPicture('甲\t乙');
   await press('Control+v');

@@ -1,7 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
-import { beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
 import { ask, headline } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
@@ -54,6 +54,19 @@ test('a double-click on the send button does not stop the turn', async () => {
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   await page.keyboard.insertText('慢慢说');
   await page.getByTestId('composer-send').dblclick();
+  await page.getByText('第 2 秒').waitFor();
+  await page.getByTestId('composer-stop').click();
+  await headline(page).filter({ hasText: '已停止' }).waitFor();
+});
+
+test('a click on the arrow right after Enter does not stop the turn', async () => {
+  await ask(page, '列出');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  const { x, y } = (await page.getByTestId('composer-send').boundingBox())!;
+  await ask(page, '慢慢说');
+  await page.getByTestId('composer-stop').waitFor();
+  // Without the checks of `click`, which would wait for the button.
+  await page.mouse.click(x + 5, y + 5);
   await page.getByText('第 2 秒').waitFor();
   await page.getByTestId('composer-stop').click();
   await headline(page).filter({ hasText: '已停止' }).waitFor();
@@ -152,32 +165,59 @@ test.runIf(process.platform === 'linux')(
     await page.keyboard.type('清空 /tmp', { delay: 60 });
     await page.getByText('正在加载技能…').waitFor();
     await page.keyboard.press('Enter');
-    await page.getByTestId('composer').locator('[inert]').waitFor();
+    await page.getByTestId('composer-starting').waitFor();
     signalAgent('SIGCONT');
     await sent('清空 /tmp').waitFor();
   },
 );
 
-test.runIf(process.platform === 'linux')(
-  'a task sent while the agent is starting is neither sent twice nor lost',
-  async () => {
-    signalAgent('SIGSTOP');
+describe.runIf(process.platform === 'linux')('while the agent is starting', () => {
+  beforeEach(() => signalAgent('SIGSTOP'));
+  afterEach(() => signalAgent('SIGCONT'));
+
+  const starting = () => page.getByTestId('composer-starting');
+
+  test('a task is neither sent twice nor lost', async () => {
     await ask(page, '早起的任务');
     await page.getByRole('link', { name: '技能' }).click();
     await page.getByRole('button', { name: '新建任务' }).click();
-    await page.getByTestId('composer').filter({ hasText: '早起的任务' }).locator('[inert]').waitFor();
+    await starting().filter({ hasText: '早起的任务' }).waitFor();
 
     page.on('dialog', () => undefined); // Left to the app.
     await page.close({ runBeforeUnload: true });
     const question = page.getByRole('dialog', { name: '关闭窗口？' }).filter({ hasText: '任务还没有开始' });
     await question.getByRole('button', { name: '取消' }).click();
     signalAgent('SIGCONT');
-    await page.getByTestId('composer').locator('[inert]').waitFor({ state: 'detached' });
+    await starting().waitFor({ state: 'detached' });
     expect(await input().innerText()).toContain('描述你想完成的事');
     await page.getByRole('link', { name: '早起的任务' }).click();
     await headline(page).filter({ hasText: '已完成' }).waitFor();
-  },
-);
+  });
+
+  test('what is typed after Enter goes on in the new task', async () => {
+    await page.keyboard.type('一件事');
+    await page.keyboard.press('Enter');
+    await page.keyboard.type('还有');
+    await starting().waitFor();
+    signalAgent('SIGCONT');
+    await page.keyboard.type('一句话');
+    await page.getByTestId('chat-page').waitFor();
+    await page.keyboard.type('。');
+    expect(await input().innerText()).toBe('还有一句话。');
+  });
+
+  test('tasks can be written one after the other', async () => {
+    const names = ['先做甲', '再做乙', '最后丙'];
+    for (const name of names) {
+      await page.keyboard.press('Control+n');
+      await page.keyboard.type(name);
+      await page.keyboard.press('Enter');
+    }
+    await expect.poll(() => starting().count()).toBe(3);
+    signalAgent('SIGCONT');
+    for (const name of names) await page.getByRole('link', { name, exact: true }).waitFor();
+  });
+});
 
 async function typingTime(): Promise<number> {
   const startedAt = performance.now();

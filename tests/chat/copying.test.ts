@@ -51,6 +51,30 @@ test('a selection is copied without the colours of the window, formulas as TeX a
   expect(await copied(() => menuItem('复制').click(), 'text/html')).toContain('<table');
 });
 
+test('text that is being selected, or is selected, stays in place while the answer grows', async () => {
+  const list = page.getByTestId('chat-list');
+  /** Returns how far the list has followed. */
+  const grow = () =>
+    list.evaluate(async (view) => {
+      const before = view.scrollTop;
+      view.firstElementChild!.appendChild(document.createElement('div')).style.height = '50px';
+      for (let frame = 0; frame < 4; frame++) await new Promise(requestAnimationFrame);
+      return view.scrollTop - before;
+    });
+  await list.evaluate((view) => view.scrollTo({ top: view.scrollHeight }));
+  expect(await grow()).toBe(50);
+  const { x, y } = (await answer().locator('p, li').last().boundingBox())!;
+  await page.mouse.move(x + 2, y + 5);
+  await page.mouse.down();
+  expect(await grow()).toBe(0);
+  await page.mouse.move(x + 60, y + 5);
+  await page.mouse.up();
+  expect(await page.evaluate(() => String(getSelection()))).not.toBe('');
+  expect(await grow()).toBe(0);
+  await page.getByRole('textbox', { name: '任务描述' }).click();
+  expect(await grow()).toBe(150);
+});
+
 test('an answer is copied as clean text, with HTML for documents, and a link as its address', async () => {
   const button = () => page.getByTestId('chat-copy').last().click();
   const text = await copied(button);

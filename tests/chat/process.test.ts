@@ -96,6 +96,23 @@ test('a half-answered question is kept over a change of task and a reload', asyn
   await card.getByText('3 / 3').waitFor();
 });
 
+test('a task that waits for the user opens at its question, not where they were reading', async () => {
+  const list = page.getByTestId('chat-list');
+  const card = page.getByTestId('ask-user-card');
+  const isInView = () => card.evaluate((element) => element.getBoundingClientRect().top < innerHeight);
+  await startTask(page, '季度总结怎么写');
+  await completed();
+  await ask(page, '提问');
+  await card.waitFor();
+  const title = await page.getByRole('heading', { level: 1 }).innerText();
+  await list.hover();
+  await page.mouse.wheel(0, -3000);
+  await expect.poll(isInView).toBe(false);
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await page.getByRole('link', { name: title }).first().click();
+  await expect.poll(isInView).toBe(true);
+});
+
 test('feedback on an expert plan locks its options, and the accepted team is listed', async () => {
   await startTask(page, '专家分工：写一份行业报告');
   await page.getByTestId('dynamic-expert-plan-members').getByText('撰稿人', { exact: true }).waitFor();

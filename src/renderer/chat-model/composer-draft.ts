@@ -135,6 +135,12 @@ export function joinDrafts(first: ComposerDraft, second: ComposerDraft): Compose
   };
 }
 
+/** Leaves out the uploads that are still running. Whoever takes over the draft joins them. */
+export function withSettledUploads(draft: ComposerDraft): ComposerDraft {
+  const settled = Object.entries(draft.uploadStates).filter(([, { status }]) => status !== 'uploading');
+  return { ...draft, uploadStates: Object.fromEntries(settled) };
+}
+
 /** A draft holds at most one chip for each key. */
 export function chipKey(chip: Chip): string {
   if (chip.kind === 'category') return chip.kind;

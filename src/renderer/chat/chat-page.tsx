@@ -28,7 +28,10 @@ export function ChatPage() {
 }
 
 function ChatView({ conversationId }: { conversationId: string }) {
-  const title = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId)?.title);
+  const title = useAppStore(
+    ({ conversations, stagedConversations }) =>
+      (conversations.find(({ id }) => id === conversationId) ?? stagedConversations[conversationId])?.title,
+  );
   const isScheduled = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId)?.isScheduled);
   const isGone = useAppStore((state) => shouldLeaveChatAfterMissingConversation(state, conversationId));
   const openConversation = useAppStore((state) => state.openConversation);
@@ -98,11 +101,14 @@ function Messages({ conversationId, turns, isOpening }: MessagesProps) {
   const isSyncing = useAppStore((state) => conversationId in state.historySyncing);
   // Its first question appears once its files and its expert are ready.
   const isNew = useAppStore((state) => conversationId in state.stagedConversations);
+  const isQueued = useAppStore((state) => conversationId in state.queuedSends);
   const isRead = useAppStore((state) => state.historyPaging[conversationId]?.initialized);
   const openConversation = useAppStore((state) => state.openConversation);
 
   if (turns.length > 0)
     return <TurnList conversationId={conversationId} turns={turns} isSyncing={isOpening || isSyncing} />;
+  // Its question is shown above the composer.
+  if (isNew && isQueued) return <div className={styles.state} />;
   if (isOpening || isSyncing || isNew) {
     return (
       <div className={`${styles.state} ${styles.loading}`} role="status" data-testid="chat-loading">

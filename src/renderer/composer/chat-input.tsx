@@ -1,9 +1,10 @@
 import { useRef } from 'react';
+import { visibleText } from '#shared/lib/visible-text';
 import { canSubmit, EMPTY_DRAFT, fileKey } from '../chat-model/composer-draft.ts';
-import { composerDraftKey } from '../store/composer-drafts.ts';
+import { withFileNames } from '../chat-model/file-names.ts';
+import { composerDraftKey, isStartingDraftKey } from '../store/composer-drafts.ts';
 import { useAppStore } from '../store/index.ts';
 import { isComposerInCloud } from '../store/uploads.ts';
-import { Button } from '../ui/button.tsx';
 import { useAutoDismissError } from '../ui/use-auto-dismiss-error.ts';
 import { AddMenu } from './attachments/add-menu.tsx';
 import { PickedElements } from './attachments/picked-elements.tsx';
@@ -25,6 +26,9 @@ import { usePrefill } from './use-prefill.ts';
 import { useSubmit } from './use-submit.ts';
 import styles from './chat-input.module.css';
 
+/** More than fits in a line. */
+const SHOWN_LENGTH = 300;
+
 interface ChatInputProps {
   /** Omit to start a new conversation. */
   conversationId?: string;
@@ -40,7 +44,7 @@ export function ChatInput({ conversationId }: ChatInputProps) {
   const { showError, clearError } = fileError;
   const mentions = useMentions(editor, conversationId);
   const attachments = useAttachments({ editor, draftKey, showError, clearError, closeMenus: mentions.close });
-  const { submit, isStarting, error, isAwaitingUploads, cancelWait } = useSubmit(editor, conversationId, fileError);
+  const { submit, error } = useSubmit(editor, conversationId, fileError);
   const send = () => void attachments.send(submit, mentions.earlyChoice());
   const expert = useComposerExpert(conversationId, { showError, clearError });
   usePrefill(conversationId);
@@ -54,7 +58,6 @@ export function ChatInput({ conversationId }: ChatInputProps) {
         className={styles.box}
         data-new-task={!conversationId || undefined}
         data-drag-active={attachments.isDragActive || undefined}
-        inert={isStarting}
         onCompositionEnd={mentions.followComposedText}
       >
         <MentionMenu mentions={mentions} />
@@ -97,11 +100,7 @@ export function ChatInput({ conversationId }: ChatInputProps) {
           </div>
         </div>
       </div>
-      {isAwaitingUploads && (
-        <p className={styles.waiting} role="status">
-          附件上传完成后自动发送 <Button onClick={cancelWait}>取消发送</Button>
-        </p>
-      )}
+      {!conversationId && <StartingTasks />}
       <FailedUploads draftKey={draftKey} />
       {(error || fileError.error) && (
         <p
@@ -115,6 +114,17 @@ export function ChatInput({ conversationId }: ChatInputProps) {
       )}
     </div>
   );
+}
+
+/** The tasks that wait for the agent's start. Usually they are gone before they can be seen. */
+function StartingTasks() {
+  const drafts = useAppStore((state) => state.composerDrafts);
+  const starting = Object.entries(drafts).filter(([key]) => isStartingDraftKey(key));
+  return starting.map(([key, draft]) => (
+    <p key={key} className={styles.starting} role="status" data-testid="composer-starting">
+      正在创建任务：{visibleText(withFileNames(draft).text.slice(0, SHOWN_LENGTH))}
+    </p>
+  ));
 }
 
 /** Says why a chip shows a cross, for as long as the file is attached. */

@@ -24,12 +24,6 @@ export function continueInComposer(text: string): void {
   view.focus();
 }
 
-/** Returns the focus to the text after a choice in one of the composer's menus, unless the choice has opened a dialog. */
-export function focusAfterMenu(closedBy: string): boolean | HTMLElement {
-  if (document.querySelector('[role="dialog"]')) return false;
-  return closedBy === 'keyboard' || !openEditor || openEditor.view.contentDOM;
-}
-
 /** Holds the editor while the surface is mounted. */
 export type EditorRef = RefObject<ComposerEditor | null>;
 
@@ -81,6 +75,8 @@ export function EditingSurface(props: EditingSurfaceProps) {
           EditorView.domEventHandlers({
             keydown: (event, view) => pressKey(event, view),
             paste: (event) => paste(event),
+            // When a menu or a dialog returns the focus, the browser puts the caret at the start.
+            focus: (_event, view) => void view.focus(),
             // The composer attaches dropped files. The editor would insert their contents.
             drop: ({ dataTransfer }) => dataTransfer?.types.includes('Files'),
           }),

@@ -1,7 +1,6 @@
 import { Cloud, Monitor } from 'lucide-react';
 import type { Environment } from '#shared/chat/chat';
 import { Menu, MenuItem } from '../ui/menu.tsx';
-import { focusAfterMenu } from './editing-surface.tsx';
 import { PickerButton } from './picker-button.tsx';
 
 const ENVIRONMENTS = [
@@ -20,7 +19,6 @@ export function EnvSelect({ value, switching, onChange }: EnvSelectProps) {
   const current = ENVIRONMENTS.find(({ id }) => id === value) ?? ENVIRONMENTS[0];
   return (
     <Menu
-      finalFocus={focusAfterMenu}
       side="top"
       disabled={switching}
       trigger={

@@ -1,7 +1,6 @@
 import type { ModelOption } from '#shared/agent/runtime';
 import { AUTO_MODEL_ID } from '../store/models.ts';
 import { Menu, MenuItem } from '../ui/menu.tsx';
-import { focusAfterMenu } from './editing-surface.tsx';
 import { ModelIcon } from './model-icon.tsx';
 import { PickerButton } from './picker-button.tsx';
 import styles from './model-select.module.css';
@@ -22,7 +21,6 @@ export function ModelSelect({ value, models, disabled, onOpen, onChange }: Model
   const { label } = selected ?? selectable[0] ?? models[0]!;
   return (
     <Menu
-      finalFocus={focusAfterMenu}
       side="top"
       align="end"
       onOpenChange={(isOpen) => isOpen && onOpen()}

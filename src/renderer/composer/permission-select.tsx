@@ -3,7 +3,6 @@ import { useState } from 'react';
 import type { PermissionProfile } from '#shared/chat/permission';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { Menu, MenuItem } from '../ui/menu.tsx';
-import { focusAfterMenu } from './editing-surface.tsx';
 import { FULL_ACCESS_PROFILE, PERMISSION_PROFILES } from './permission-profiles.ts';
 import { PickerButton } from './picker-button.tsx';
 
@@ -27,7 +26,6 @@ export function PermissionSelect({ value, disabled, onChange }: PermissionSelect
   return (
     <>
       <Menu
-        finalFocus={focusAfterMenu}
         side="top"
         trigger={
           <PickerButton

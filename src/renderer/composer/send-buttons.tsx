@@ -1,10 +1,13 @@
 import { ArrowUp, Square } from 'lucide-react';
 import { isRunActive } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
-import { ignoreSecondClick } from '../ui/second-click.ts';
+import { useClickGuard } from '../ui/click-guard.ts';
 import { Spinner } from '../ui/spinner.tsx';
 import { focusComposer } from './editing-surface.tsx';
 import styles from './send-buttons.module.css';
+
+/** Long enough for a hand that goes from Enter to the mouse, to click on what was the send button. */
+const STOP_GUARD_MS = 1000;
 
 interface SendButtonsProps {
   conversationId: string | undefined;
@@ -20,6 +23,7 @@ export function SendButtons({ conversationId = '', canSend, onSend }: SendButton
   });
   const abortConversation = useAppStore((state) => state.abortConversation);
   const isStopping = activeStatus === 'stopping';
+  const isGuarded = useClickGuard(activeStatus ? conversationId : '', STOP_GUARD_MS);
   const stopLabel = isStopping ? '正在停止' : '停止';
   const sendLabel = activeStatus ? '加入队列' : '发送';
 
@@ -40,8 +44,9 @@ export function SendButtons({ conversationId = '', canSend, onSend }: SendButton
           aria-label={stopLabel}
           data-testid="composer-stop"
           disabled={isStopping}
-          // It takes the place of the send button.
-          onClick={ignoreSecondClick(stop)}
+          // It takes the place of the send button. A key can't have been meant for that.
+          aria-disabled={isGuarded || undefined}
+          onClick={({ detail }) => (detail > 0 && isGuarded) || stop()}
         >
           {isStopping ? <Spinner /> : <Square />}
         </button>

@@ -1,7 +1,14 @@
-import { canSubmit, type ComposerDraft, EMPTY_DRAFT, filesOf, joinDrafts } from '../chat-model/composer-draft.ts';
+import {
+  canSubmit,
+  type ComposerDraft,
+  EMPTY_DRAFT,
+  filesOf,
+  joinDrafts,
+  withSettledUploads,
+} from '../chat-model/composer-draft.ts';
 import { commentSummary, type ComposerEntry, draftFromEntry, entryFromDraft } from '../chat-model/composer-entry.ts';
 import { withFileNames } from '../chat-model/file-names.ts';
-import { composerDraftKey } from '../store/composer-drafts.ts';
+import { composerDraftKey, startingDraftKey } from '../store/composer-drafts.ts';
 import { attachmentOnlyTitle } from '../store/conversation-rows.ts';
 import { newTaskEnvironment } from '../store/environment.ts';
 import { useAppStore, useExpertStore } from '../store/index.ts';
@@ -23,28 +30,39 @@ export function enqueueFromComposer(conversationId: string): void {
   setPendingTeam(conversationId, null);
 }
 
-/** Resolves with the new conversation's id without waiting for the agent to accept the turn, which can be slow. */
-export async function startConversation(draft: ComposerDraft): Promise<string> {
+/**
+ * Takes the new task's draft out of its composer, and resolves with the new conversation's id without waiting for the
+ * agent to accept the turn, which can be slow. If there will be no conversation, the draft returns.
+ */
+export async function startConversation(): Promise<string> {
   const state = useAppStore.getState();
-  const { newConversation, dispatchComposerEntry, devuMode } = state;
+  const { newConversation, dispatchComposerEntry, clearComposerAfterSend, moveComposerDraft, devuMode } = state;
   const { pendingExpert, setPendingExpert } = useExpertStore.getState();
   const expert = newTaskEnvironment(state) === '本地' ? pendingExpert : null;
-  const title = withFileNames(draft).text.trim() || commentSummary(draft) || attachmentOnlyTitle(filesOf(draft));
-  const { mode } = routeAutoMode(draft.text, devuMode === 'devu' ? undefined : devuMode);
-  const conversationId = await newConversation(title, {
-    devuMode: mode,
-    expertId: expert?.id,
-    expertType: expert?.type,
-  });
-  // The agent may have been starting, and the user may have chosen another expert for the next task.
-  if (expert && useExpertStore.getState().pendingExpert?.id === expert.id) setPendingExpert(null);
-  void dispatchComposerEntry(entryFromDraft(conversationId, draft), {
-    onTurnRejected() {
-      restoreComposerAfterReject(conversationId, draft);
-      if (expert && !useExpertStore.getState().pendingExpert) setPendingExpert(expert);
-    },
-  });
-  return conversationId;
+  const key = startingDraftKey();
+  moveComposerDraft(composerDraftKey(undefined), key);
+  const written = draftOf(key);
+  const title = withFileNames(written).text.trim() || commentSummary(written) || attachmentOnlyTitle(filesOf(written));
+  const { mode } = routeAutoMode(written.text, devuMode === 'devu' ? undefined : devuMode);
+  const restoreExpert = () => expert && !useExpertStore.getState().pendingExpert && setPendingExpert(expert);
+  if (expert) setPendingExpert(null);
+  try {
+    const options = { devuMode: mode, expertId: expert?.id, expertType: expert?.type };
+    const conversationId = await newConversation(title, options);
+    const draft = draftOf(key);
+    clearComposerAfterSend(key);
+    void dispatchComposerEntry(entryFromDraft(conversationId, draft), {
+      onTurnRejected() {
+        restoreComposerAfterReject(conversationId, draft);
+        restoreExpert();
+      },
+    });
+    return conversationId;
+  } catch (error) {
+    moveComposerDraft(key, composerDraftKey(undefined));
+    restoreExpert();
+    throw error;
+  }
 }
 
 /** Moves everything the user wrote in a rejected conversation back to the new-task draft. */
@@ -52,10 +70,8 @@ function restoreComposerAfterReject(conversationId: string, first: ComposerDraft
   const { queuedSends, updateComposerDraft } = useAppStore.getState();
   const queued = (queuedSends[conversationId] ?? []).map(draftFromEntry);
   const written = [first, ...queued, draftOf(conversationId)].reduce(joinDrafts);
-  // Without states, an upload that was still running for the discarded conversation is joined again.
-  updateComposerDraft(composerDraftKey(undefined), (current) =>
-    joinDrafts({ ...written, uploadStates: first.uploadStates }, current),
-  );
+  // An upload that was still running for the discarded conversation is joined again.
+  updateComposerDraft(composerDraftKey(undefined), (current) => joinDrafts(withSettledUploads(written), current));
 }
 
 /** Puts the entry in front of the current draft. Does nothing if the entry has already been sent. */

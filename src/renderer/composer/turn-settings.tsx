@@ -15,7 +15,9 @@ import styles from './turn-settings.module.css';
 
 /** The environment, workspace, permission profile and model that the next turn is sent with. */
 export function TurnSettings({ conversationId }: { conversationId: string | undefined }) {
-  const conversation = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId));
+  const listed = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId));
+  const staged = useAppStore((state) => state.stagedConversations[conversationId ?? '']);
+  const conversation = listed ?? staged;
   const newTaskProfile = useAppStore((state) => state.permissionProfile);
   const models = useAppStore((state) => state.models);
   const model = useAppStore((state) => pickerSelection(state, conversation?.model ?? state.model));
@@ -26,8 +28,8 @@ export function TurnSettings({ conversationId }: { conversationId: string | unde
   const isInCloud = useAppStore((state) => isComposerInCloud(state, conversationId));
   const isLocal = conversationId ? !isInCloud : environment === '本地';
 
-  // A new conversation isn't listed until its first turn is accepted. Until then it uses the new-task settings.
-  const isUnlisted = conversationId !== undefined && !conversation;
+  // A new conversation isn't listed until its first turn is accepted.
+  const isUnlisted = conversationId !== undefined && !listed;
   const permissionProfile = conversation
     ? (conversation.permissionProfile ?? DEFAULT_SESSION_PERMISSION)
     : newTaskProfile;

@@ -7,7 +7,6 @@ import { showToast, useAppStore } from '../store/index.ts';
 import { isUserSelectableWorkspace } from '../store/workspace-choice.ts';
 import { Menu, MenuItem, MenuSeparator } from '../ui/menu.tsx';
 import { Spinner } from '../ui/spinner.tsx';
-import { focusAfterMenu } from './editing-surface.tsx';
 import { PickerButton } from './picker-button.tsx';
 import { pickLocalFolder, readOfferedWorkspaces } from './workspace-actions.ts';
 import styles from './workspace-selector.module.css';
@@ -19,6 +18,7 @@ export function WorkspaceSelector() {
   const selected = useAppStore(({ workspaces, selectedWorkspaceId }) =>
     workspaces.find((workspace) => workspace.id === selectedWorkspaceId && isUserSelectableWorkspace(workspace)),
   );
+  const expectedName = useAppStore((state) => (state.workspacesLoaded ? undefined : state.selectedWorkspaceName));
   const setWorkspace = useAppStore((state) => state.setWorkspace);
   const [isPicking, setPicking] = useState(false);
   const [removedId, setRemovedId] = useState<string>();
@@ -34,11 +34,10 @@ export function WorkspaceSelector() {
     }
   }
 
-  const label = selected?.name ?? DEFAULT_TASK_WORKSPACE_NAME;
+  const label = selected?.name ?? expectedName ?? DEFAULT_TASK_WORKSPACE_NAME;
   return (
     <>
       <Menu
-        finalFocus={focusAfterMenu}
         side="top"
         trigger={
           <PickerButton

@@ -32,7 +32,8 @@ function describeInterruption(request: LeaveRequest, endsTasks: boolean): string
 
 /** Whether messages would be sent while the window is closed, if it could send them. */
 function hasQueue(state: AppState): boolean {
-  return Object.keys(state.queuedSends).some((id) => willQueueGoOn(state, id));
+  // The question of a new task is queued too, until its files are uploaded. `hasUnsentTask` covers it.
+  return Object.keys(state.queuedSends).some((id) => !(id in state.stagedConversations) && willQueueGoOn(state, id));
 }
 
 /** Whether a task runs that would end with the window, because there is no tray to which it could close. */

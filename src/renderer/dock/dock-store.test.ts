@@ -53,6 +53,15 @@ function setUp(stored: Record<string, unknown> = {}) {
   return { storage, warn, openExternal, notifyDockTabLimit, registry, packages, load, store, dock, tabs, strip };
 }
 
+test('a preview expands the dock of its own conversation, also if the user has gone on to another', () => {
+  const { dock, store } = setUp();
+  store.setState({ shownKey: 'b' });
+  dock.revealPreview('c');
+  expect(store.getState()).toMatchObject({ collapsed: true, byConversation: { c: { dockCollapsed: false } } });
+  dock.revealPreview('b');
+  expect(store.getState().collapsed).toBe(false);
+});
+
 describe('tabs', () => {
   test('a file reuses its tab, and tools are numbered', () => {
     const { dock, strip, tabs } = setUp();

@@ -18,6 +18,8 @@ export const dockKeyOf = (conversationId: string | undefined): string => convers
 
 /** `key` is the dock key of a conversation, see `dockKeyOf`. */
 export interface DockState {
+  /** The key of the conversation on screen. */
+  shownKey: string;
   byConversation: Record<string, DockConversationState>;
   /** Tabs that were shown once. Their panes stay alive until the tab closes. */
   mountedTabs: Record<string, true>;
@@ -32,8 +34,8 @@ export interface DockState {
   setFullscreen(fullscreen: boolean): void;
   setCollapsed(collapsed: boolean): void;
   bumpAgentOpen(): void;
-  /** Expands the dock to its preview width. */
-  revealPreview(): void;
+  /** Expands the conversation's dock to its preview width, or once the user returns if they have gone elsewhere. */
+  revealPreview(key: string): void;
   bumpTabRefresh(tabId: string): void;
   saveDockLayout(key: string, layout: { width?: number; collapsed?: boolean }): void;
   mountDockTab(tabId: string): void;
@@ -93,6 +95,7 @@ export function createDockStore(deps: DockStoreDeps): UseBoundStore<StoreApi<Doc
     }
 
     return {
+      shownKey: dockKeyOf(undefined),
       byConversation: {},
       mountedTabs: {},
       fullscreen: false,
@@ -103,7 +106,10 @@ export function createDockStore(deps: DockStoreDeps): UseBoundStore<StoreApi<Doc
       setFullscreen: (fullscreen) => set({ fullscreen }),
       setCollapsed: (collapsed) => set({ collapsed }),
       bumpAgentOpen: () => set({ agentOpenSeq: get().agentOpenSeq + 1 }),
-      revealPreview: () => set({ collapsed: false, previewOpenSeq: get().previewOpenSeq + 1 }),
+      revealPreview(key) {
+        if (key === get().shownKey) set({ collapsed: false, previewOpenSeq: get().previewOpenSeq + 1 });
+        else get().saveDockLayout(key, { collapsed: false });
+      },
       bumpTabRefresh: (tabId) =>
         set(({ tabRefreshSeq }) => ({ tabRefreshSeq: { ...tabRefreshSeq, [tabId]: (tabRefreshSeq[tabId] ?? 0) + 1 } })),
       saveDockLayout: (key, { width, collapsed }) =>

@@ -91,7 +91,7 @@ export function showInDock(key: string, target: string, hostPath?: string): void
   const { revealPreview, openPreview } = useDockStore.getState();
   const place = artifactOpenTarget(target, hostPath);
   const opensHere = place.kind === 'file' || remoteFileUrlCandidate(place.url) || dockRegistry.getDockPlugin('browser');
-  if (opensHere) revealPreview();
+  if (opensHere) revealPreview(key);
   openPreview(key, target, hostPath);
 }
 

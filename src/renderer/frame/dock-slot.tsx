@@ -1,8 +1,8 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import { useMatch } from 'react-router-dom';
 import { BackgroundBrowserTabs, useAgentOpenTabListener } from '../dock-plugins/browser/agent-tabs.ts';
 import { installDockPlugins } from '../dock-plugins/builtin-packages.ts';
-import { useDockStore } from '../dock/index.ts';
+import { dockKeyOf, useDockStore } from '../dock/index.ts';
 import { restoreDockState } from '../dock/kept-state.ts';
 import { OrphanedDocks, UnsavedFileQuestion } from '../dock/view/unsaved-first.tsx';
 import { lazyComponent } from '../ui/lazy-component.ts';
@@ -20,6 +20,13 @@ export function DockSlot() {
   useEffect(() => void import('../dock/agent/bridge.ts').then((bridge) => bridge.installDockAgentBridge()), []);
   useAgentOpenTabListener(conversationId);
   if (!collapsed && !wasExpanded) setWasExpanded(true);
+  useLayoutEffect(() => {
+    const { byConversation, setCollapsed } = useDockStore.getState();
+    const shownKey = dockKeyOf(conversationId);
+    useDockStore.setState({ shownKey });
+    // From then on, the dock remembers this itself.
+    if (!wasExpanded && byConversation[shownKey]?.dockCollapsed === false) setCollapsed(false);
+  }, [conversationId, wasExpanded]);
   return (
     <>
       <BackgroundBrowserTabs />

@@ -7,11 +7,13 @@ import {
   fileKey,
   filesOf,
   isDraftEmpty,
+  joinDrafts,
   MAX_CHAT_ATTACHMENT_FILES,
   uniqueBy,
   withChipsAtEnd,
   withElements,
   withPrompt,
+  withSettledUploads,
   localFilesOf,
 } from '../chat-model/composer-draft.ts';
 import type { StoreContext } from './context.ts';
@@ -36,6 +38,8 @@ export interface ComposerDraftsSlice {
   /** Adds what another page offers. It leaves the user's own text and attachments alone. */
   addComposerPrompt(key: string, prompt: string, skills?: string[]): void;
   clearComposerAfterSend(key: string): void;
+  /** Puts the draft of one key in front of another's. */
+  moveComposerDraft(from: string, to: string): void;
   /** Attaches and uploads the files. Their chips go to the end, unless `insert` places them. */
   addLocalFiles(key: string, files: NamedPath[], insert?: (chips: Chip[]) => void): void;
   /** Attaches an element picked in the browser or in a dock pane. */
@@ -45,6 +49,10 @@ export interface ComposerDraftsSlice {
 }
 
 const NEW_TASK_KEY = 'new-task';
+
+/** A draft has a key of its own while its task is being created, so that the next one can be written. */
+export const startingDraftKey = () => `${NEW_TASK_KEY}:${crypto.randomUUID()}`;
+export const isStartingDraftKey = (key: string) => key.startsWith(`${NEW_TASK_KEY}:`);
 
 /** Pass undefined for the composer of a new task. */
 export function composerDraftKey(conversationId: string | undefined): string {
@@ -76,7 +84,7 @@ export function createComposerDraftsSlice(context: StoreContext): ComposerDrafts
 
   async function upload(key: string, path: string): Promise<void> {
     const { signal } = user;
-    const state = await get().startUpload(path, key === NEW_TASK_KEY ? undefined : key);
+    const state = await get().startUpload(path, key === NEW_TASK_KEY || isStartingDraftKey(key) ? undefined : key);
     // The chip may have been removed or sent in the meantime.
     if (signal.aborted || draftOf(key).uploadStates[fileKey(path)]?.status !== 'uploading') return;
     updateComposerDraft(key, (draft) => ({
@@ -94,6 +102,11 @@ export function createComposerDraftsSlice(context: StoreContext): ComposerDrafts
     updateComposerDraft,
     addComposerPrompt: (key, prompt, skills) => updateComposerDraft(key, (draft) => withPrompt(draft, prompt, skills)),
     clearComposerAfterSend: (key) => updateComposerDraft(key, () => EMPTY_DRAFT),
+    moveComposerDraft(from, to) {
+      const moved = withSettledUploads(draftOf(from));
+      updateComposerDraft(from, () => EMPTY_DRAFT);
+      updateComposerDraft(to, (draft) => joinDrafts(moved, draft));
+    },
     addLocalFiles(key, files, insert = (chips) => updateComposerDraft(key, (draft) => withChipsAtEnd(draft, chips))) {
       const attached = new Set(filesOf(draftOf(key)).map(({ path }) => fileKey(path)));
       const fresh = uniqueBy(files, ({ path }) => fileKey(path)).filter(({ path }) => !attached.has(fileKey(path)));

@@ -3,7 +3,7 @@ import { envOfConversation, isCloudMainTopicConversation } from '#shared/chat/co
 import { TITLE_LENGTH } from '#shared/chat/titles';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
-import { isUserSelectableWorkspace, preferredWorkspace } from './workspace-choice.ts';
+import { isUserSelectableWorkspace } from './workspace-choice.ts';
 
 const MAIN_TOPIC_UNDELETABLE = '主话题不可删除';
 
@@ -128,13 +128,10 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
   function beginNewConversation({ keepEnvironment = false } = {}): void {
     clearActiveConversation();
     if (!keepEnvironment) void get().setEnvironment('本地');
-    // A folder created for one task must not be reused for the next.
-    const { workspaces, selectedWorkspaceId, environment } = get();
+    // A folder created for one task must not be reused for the next, which has no project either.
+    const { workspaces, selectedWorkspaceId } = get();
     const selected = workspaces.find(({ id }) => id === selectedWorkspaceId);
-    if (!selected || isUserSelectableWorkspace(selected)) return;
-    // Selecting a workspace would leave the cloud.
-    const staysInCloud = keepEnvironment && environment === '云端';
-    get().setWorkspace(staysInCloud ? undefined : preferredWorkspace(get())?.id);
+    if (selected && !isUserSelectableWorkspace(selected)) get().setWorkspace(undefined);
   }
 
   const setConversationExpert: ConversationsSlice['setConversationExpert'] = (

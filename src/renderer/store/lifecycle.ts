@@ -4,6 +4,7 @@ import { readModelSelection } from './models.ts';
 import { joinOpenTurns } from './open-turns.ts';
 import { readCostMap } from './round-costs.ts';
 import { joinTexts } from './unsent-texts.ts';
+import { readWorkspaceChoice } from './workspace-choice.ts';
 
 export interface LifecycleSlice {
   /** Loads the signed-in user's data. */
@@ -42,12 +43,12 @@ export function createLifecycleSlice(context: StoreContext, initialState: () => 
     }
     // The user may have begun to type.
     set((typed) => joinTexts({ ...stored, queuedSends: queued, sendingEntries: stillSending }, typed));
-    if (hasSending) saveUnsentTexts();
+    saveUnsentTexts();
   }
 
   return {
     async init() {
-      set({ roundCosts: readCostMap(storage), model: readModelSelection(storage) });
+      set({ roundCosts: readCostMap(storage), model: readModelSelection(storage), ...readWorkspaceChoice(storage) });
       await readUnsentTexts();
       const { refreshModels, restoreEnvironment, showTaskNotices } = get();
       await Promise.all([readFromAgent(), refreshModels(), restoreEnvironment(), showTaskNotices()]);

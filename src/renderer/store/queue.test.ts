@@ -234,6 +234,21 @@ it('gives the message back if a new task is stopped while its expert is loading'
   expect(core.conversations).toEqual([]);
 });
 
+it('gives the message back as soon as a new task is stopped during its upload', async () => {
+  const { core, state } = await openWindow();
+  core.onUpload = () => new Promise(() => {});
+  const id = await state().newConversation('一');
+  const onTurnRejected = vi.fn();
+  const files = [{ name: '甲.txt', path: '/甲.txt' }];
+  const sending = state().dispatchComposerEntry(
+    { id: 'first', conversationId: id, createdAt: 1, text: '一', files },
+    { onTurnRejected },
+  );
+  expect(state().queuedSends[id]).toHaveLength(1);
+  await state().abortConversation(id);
+  expect([await sending, onTurnRejected.mock.calls.length, state().queuedSends]).toEqual([false, 1, {}]);
+});
+
 it('waits after a start until it is known which of the selected connectors can be used', async () => {
   const { core, storage, id, composerConnectors } = await openTask();
   const [{ id: connector }] = CONNECTOR_CATALOG as [ConnectorDefinition];

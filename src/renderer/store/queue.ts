@@ -36,7 +36,7 @@ export interface QueueSlice {
   sendQueuedEntryNow(conversationId: string, entryId: string): void;
   removeQueuedSend(conversationId: string, entryId: string): void;
   reorderQueuedSends(conversationId: string, entryIds: string[]): void;
-  /** Bypasses the queue, for example for the first turn of a new conversation. */
+  /** Sends the first question of a new conversation. Unless the agent gets it, the conversation is discarded. */
   dispatchComposerEntry(entry: ComposerEntry, hooks?: SendHooks): Promise<boolean>;
   onRunTerminal(conversationId: string, status: TerminalRunStatus): void;
   /** As `onRunTerminal`, for a turn that ended while the window was closed. */
@@ -87,7 +87,11 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     // Stopping or deleting the conversation calls off the send.
     const isCurrent = () => !signal.aborted && get().isConversationSendCurrent(conversationId, epoch);
     set(({ preparingSends }) => ({ preparingSends: { ...preparingSends, [conversationId]: id } }));
-    const attachments = await load(entry, isCurrent, connectorsKnown);
+    // A large upload may go on for minutes after the send has been called off.
+    const attachments = await Promise.race([
+      load(entry, isCurrent, connectorsKnown),
+      get().whenConversationSendEnds(conversationId),
+    ]);
     if (!isCurrent()) return undefined;
     set(({ preparingSends }) => ({ preparingSends: without(preparingSends, conversationId) }));
     return attachments;
@@ -135,7 +139,8 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     const attachments = isReady ? { files, states } : await prepare(entry, connectorsKnown);
     if (!attachments) return false;
     const notice = uploadFailureNotice(attachments.files, attachments.states);
-    if (notice) get().showChatSendNotice(notice);
+    const place = conversationId in get().stagedConversations ? '。任务没有开始，内容保留在「新建任务」里' : '';
+    if (notice) get().showChatSendNotice(notice + place);
     if (notice || !leaveQueue()) return false;
     return send(entry, attachments, isInCloud, hooks);
   }
@@ -166,18 +171,30 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
   }
 
   /** The entry leaves the queue when its turn is staged, so that it cannot be withdrawn and sent twice. */
-  async function runDispatch(conversationId: string, entry: ComposerEntry | undefined): Promise<void> {
-    if (!entry || isRunActive(get().runs[conversationId]) || get().preparingSends[conversationId]) return;
+  async function runDispatch(
+    conversationId: string,
+    entry: ComposerEntry | undefined,
+    hooks?: SendHooks,
+  ): Promise<boolean> {
+    if (!entry || isRunActive(get().runs[conversationId]) || get().preparingSends[conversationId]) return false;
     const { signal } = user;
     let position = -1;
-    const isSent = await dispatch(entry, undefined, () => {
+    const isSent = await dispatch(entry, hooks, () => {
       position = queueOf(conversationId).indexOf(entry);
       get().removeQueuedSend(conversationId, entry.id);
       return position >= 0;
     });
-    if (isSent || position < 0 || signal.aborted || deletedIds().has(conversationId)) return;
-    setQueue(conversationId, queueOf(conversationId).toSpliced(position, 0, entry));
-    sendPrioritized(conversationId);
+    if (isSent || signal.aborted || deletedIds().has(conversationId)) return isSent;
+    if (conversationId in get().stagedConversations) {
+      // The user couldn't find the question there, since the conversation isn't listed.
+      get().removeQueuedSend(conversationId, entry.id);
+      hooks?.onTurnRejected?.();
+      discardConversation(context, conversationId);
+    } else if (position >= 0) {
+      setQueue(conversationId, queueOf(conversationId).toSpliced(position, 0, entry));
+      sendPrioritized(conversationId);
+    }
+    return false;
   }
 
   function sendPrioritized(conversationId: string): boolean {
@@ -229,15 +246,9 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
       const named = entryIds.flatMap((id) => queue.find((entry) => entry.id === id) ?? []);
       if (named.length > 0) setQueue(conversationId, [...new Set([...named, ...queue])]);
     },
-    async dispatchComposerEntry(entry, hooks) {
-      const { signal } = user;
-      const isSent = await dispatch(entry, hooks);
-      // A new task that was stopped before its turn was staged would stay empty, and its text would be lost.
-      if (!isSent && !signal.aborted && entry.conversationId in get().stagedConversations) {
-        hooks?.onTurnRejected?.();
-        discardConversation(context, entry.conversationId);
-      }
-      return isSent;
+    dispatchComposerEntry(entry, hooks) {
+      setQueue(entry.conversationId, [entry]);
+      return runDispatch(entry.conversationId, entry, hooks);
     },
     onRunTerminal(conversationId, status) {
       // After a reload, no call waits for the send that the user has stopped.

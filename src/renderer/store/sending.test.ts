@@ -185,13 +185,13 @@ describe('a turn', () => {
     expect(state().permissionProfile).toBe('full_access');
   });
 
-  it('has no access that the user withdraws while the agent is starting', async () => {
+  it('does not pass its full access on to a task that is sent while it is being created', async () => {
     const { core, state } = await openWindow();
     state().setPermissionProfile('full_access');
-    core.onCreate = async () => state().setPermissionProfile('default');
-    const id = await state().newConversation('看文件');
-    await state().sendMessage('看文件', {}, {}, id);
-    expect(core.lastTurn(id).options.permissionProfile).toBe('default');
+    const ids = await Promise.all(['整理', '看文件'].map((text) => state().newConversation(text)));
+    for (const id of ids) await state().sendMessage('开始', {}, {}, id);
+    const profiles = ids.map((id) => core.lastTurn(id).options.permissionProfile);
+    expect(profiles).toEqual(['full_access', 'default']);
   });
 
   it('keeps its files and model if the user opens a cloud task while the agent is starting', async () => {

@@ -36,6 +36,8 @@ export interface SendingSlice {
   /** Work that precedes a send, such as an upload, takes the epoch first and gives up once it is no longer current. */
   captureConversationSendEpoch(conversationId: string): number;
   isConversationSendCurrent(conversationId: string, epoch: number): boolean;
+  /** Resolves when the conversation's current epoch ends. Only the latest caller is told. */
+  whenConversationSendEnds(conversationId: string): Promise<undefined>;
   /** Called when the conversation is stopped or deleted. */
   invalidateConversationSend(conversationId: string): void;
   /** Whether the conversation's latest turn was sent from this window. Returns true only once per turn. */
@@ -57,6 +59,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
   const { zarn, get, set, runs, bindings, bindConversation, heldEvents, showToast, warn } = context;
   const { user, timing, findConversation, changeMessages } = context;
   const sendEpochs = new Map<string, number>();
+  const epochEnds = new Map<string, () => void>();
   const uiSendRuns = user.own(() => new Set<string>());
   const epochOf = (conversationId: string) => sendEpochs.get(conversationId) ?? 0;
 
@@ -226,8 +229,12 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     clearChatSendNotice: () => set({ chatSendNotice: undefined, chatSendNoticeCode: undefined }),
     captureConversationSendEpoch: epochOf,
     isConversationSendCurrent: (conversationId, epoch) => epochOf(conversationId) === epoch,
+    whenConversationSendEnds: (conversationId) =>
+      new Promise((resolve) => epochEnds.set(conversationId, () => resolve(undefined))),
     invalidateConversationSend(conversationId) {
       sendEpochs.set(conversationId, epochOf(conversationId) + 1);
+      epochEnds.get(conversationId)?.();
+      epochEnds.delete(conversationId);
       const { preparingSends } = get();
       if (conversationId in preparingSends) set({ preparingSends: without(preparingSends, conversationId) });
     },

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { startingDraftKey } from './composer-drafts.ts';
 import { openTask, openWindow } from './testing/open-window.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -18,6 +19,28 @@ it('persists unsent text across a restart, except for deleted tasks', async () =
   const { composerDrafts, queuedSends } = (await openWindow(core, storage)).state();
   expect(composerDrafts).toEqual({ 'new-task': expect.objectContaining({ text: '写了一半' }) });
   expect(queuedSends[id]?.map(({ text }) => text)).toEqual(['二']);
+});
+
+it('keeps one copy of what is typed while the stored texts are read, also if its task is being created', async () => {
+  const { core, state, userSwitch } = await openWindow();
+  let read = () => {};
+  core.onReadUnsentTexts = () => new Promise((resolve) => (read = resolve));
+  userSwitch.reset();
+  const signingIn = userSwitch.init();
+  state().addComposerPrompt('new-task', '刚写的');
+  await vi.advanceTimersByTimeAsync(1000);
+  read();
+  await signingIn;
+  expect(state().composerDrafts['new-task']?.text).toBe('刚写的');
+
+  state().moveComposerDraft('new-task', startingDraftKey());
+  await state().refreshConversations();
+  expect(state().composerDrafts['new-task']).toBeUndefined();
+  state().addComposerPrompt('new-task', '下一件');
+  await vi.advanceTimersByTimeAsync(1000);
+  core.onReadUnsentTexts = () => {};
+  const { composerDrafts } = (await openWindow(core)).state();
+  expect(composerDrafts).toEqual({ 'new-task': expect.objectContaining({ text: '刚写的\n下一件' }) });
 });
 
 it('queues a question that the agent did not have when the application ended, but not one that is still being sent', async () => {

@@ -6,8 +6,10 @@ import { isAnswerProgress } from '../chat-model/answer-draft.ts';
 import { type ComposerDraft, joinDrafts, type PlacedChip } from '../chat-model/composer-draft.ts';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import type { AppState } from './app-store.ts';
+import { composerDraftKey, isStartingDraftKey } from './composer-drafts.ts';
 import type { StateAccess } from './context.ts';
 import type { CurrentUser } from './current-user.ts';
+import { without } from './records.ts';
 
 interface UnsentTextsDeps {
   zarn: ZarnApi;
@@ -39,13 +41,21 @@ function entriesOf(texts: UnsentTexts): [string, unknown][] {
 /** Upload states are dropped, since the uploaded copies may have expired or the files may have changed. */
 function parseTexts(stored: Record<string, unknown>): UnsentTexts {
   return {
-    composerDrafts: readRecord(stored, PREFIXES.composerDrafts, readDraft),
+    composerDrafts: withoutStartingDrafts(readRecord(stored, PREFIXES.composerDrafts, readDraft)),
     queuedSends: readRecord(stored, PREFIXES.queuedSends, readQueue),
     sendingEntries: readRecord(stored, PREFIXES.sendingEntries, (value) => readQueue([value])?.[0]),
     answersInProgress: readRecord(stored, PREFIXES.answersInProgress, (value) =>
       isAnswerProgress(value) ? value : undefined,
     ),
   };
+}
+
+/** The tasks that were being created when the window closed are new again. */
+function withoutStartingDrafts(drafts: Record<string, ComposerDraft>): Record<string, ComposerDraft> {
+  const newTask = composerDraftKey(undefined);
+  return Object.entries(drafts)
+    .filter(([key]) => isStartingDraftKey(key))
+    .reduceRight((rest, [key, draft]) => joinRecords({ [newTask]: draft }, without(rest, key), joinDrafts), drafts);
 }
 
 /** Keeps both if the user has begun to type while the stored ones were loading. */
@@ -116,11 +126,13 @@ export class UnsentTextsKeeper {
   /** What the core has, by name. */
   readonly #kept;
   readonly #timer;
+  readonly #loading;
 
   constructor(deps: UnsentTextsDeps) {
     this.#deps = deps;
     this.#kept = deps.user.own(() => new Map<string, unknown>());
     this.#timer = deps.user.own((): { id?: ReturnType<typeof setTimeout> } => ({}));
+    this.#loading = deps.user.own((): { done?: Promise<unknown> } => ({}));
     // The page may be unloaded before the next save is due.
     globalThis.window?.addEventListener('pagehide', () => this.#timer().id && this.#save());
   }
@@ -129,10 +141,12 @@ export class UnsentTextsKeeper {
   async load(): Promise<UnsentTexts> {
     const { zarn, warn } = this.#deps;
     const kept = this.#kept();
-    const stored = await zarn.files.readUnsentTexts().catch((error: unknown) => {
+    const reading = zarn.files.readUnsentTexts().catch((error: unknown) => {
       warn(`未发送内容读取失败：${errorMessage(error)}`);
       return {};
     });
+    this.#loading().done = reading;
+    const stored = await reading;
     const texts = parseTexts(stored);
     for (const [name, value] of [...Object.entries(stored), ...entriesOf(texts)]) kept.set(name, value);
     return texts;
@@ -141,7 +155,12 @@ export class UnsentTextsKeeper {
   /** Call it after every change. */
   saveSoon(): void {
     const { signal } = this.#deps.user;
-    this.#timer().id ??= setTimeout(() => !signal.aborted && this.#save(), SAVE_DELAY_MS);
+    const save = async () => {
+      // What is saved before the core has read its file would come back as if it had been typed earlier.
+      await this.#loading().done;
+      if (!signal.aborted) this.#save();
+    };
+    this.#timer().id ??= setTimeout(() => void save(), SAVE_DELAY_MS);
   }
 
   #save(): void {

@@ -15,14 +15,18 @@ const RECENT_WORKSPACES = 20;
 export interface WorkspaceChoice {
   /** The workspace of the next new task. If unset, the task gets its own folder. */
   selectedWorkspaceId?: string;
+  /** Its name, to be shown until the list has been read. */
+  selectedWorkspaceName?: string;
   /** Most recent first. */
   recentWorkspaceIds: string[];
 }
 
 export function readWorkspaceChoice(storage: PageStorage): WorkspaceChoice {
-  const { selectedWorkspaceId, recentWorkspaceIds: recent } = fieldsOf(readStored(storage, WORKSPACE_CHOICE_KEY));
+  const stored = fieldsOf(readStored(storage, WORKSPACE_CHOICE_KEY));
+  const { selectedWorkspaceId, selectedWorkspaceName, recentWorkspaceIds: recent } = stored;
   return {
     selectedWorkspaceId: stringOf(selectedWorkspaceId),
+    selectedWorkspaceName: stringOf(selectedWorkspaceName),
     recentWorkspaceIds: Array.isArray(recent) ? recent.filter((id) => typeof id === 'string') : [],
   };
 }

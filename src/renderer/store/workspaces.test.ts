@@ -34,6 +34,22 @@ it('persists the selection and replaces it when the workspace is gone', async ()
   expect(state().conversations[0]?.workspaceId).toBeUndefined();
 });
 
+it('knows the name of the selected workspace before the list has been read, and selects none after a task without one', async () => {
+  const { core, storage, state, first } = await openWorkspaces();
+  state().setWorkspace(first.id);
+  core.onListWorkspaces = () => Promise.reject(new Error('还没有准备好'));
+  const restarted = await openWindow(core, storage);
+  expect(restarted.state()).toMatchObject({ workspacesLoaded: false, selectedWorkspaceName: '甲' });
+
+  core.onListWorkspaces = () => {};
+  const own = core.addWorkspace('20261230', 'default');
+  await state().refreshWorkspaces();
+  // As opening a task in a folder of its own does.
+  state().setWorkspace(own.id);
+  state().beginNewConversation();
+  expect(state().selectedWorkspaceId).toBeUndefined();
+});
+
 it('says that the list of workspaces was lost', async () => {
   const { core, state, toast } = await openWindow();
   core.onListWorkspaces = () => {

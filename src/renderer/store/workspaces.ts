@@ -74,7 +74,10 @@ export function createWorkspacesSlice({
 
   const isListed = (workspaceId: string) => get().workspaces.some(({ id }) => id === workspaceId);
 
-  function choose(choice: WorkspaceChoice): void {
+  function choose(chosen: Omit<WorkspaceChoice, 'selectedWorkspaceName'>): void {
+    const selected = get().workspaces.find(({ id }) => id === chosen.selectedWorkspaceId);
+    const isOffered = selected && isUserSelectableWorkspace(selected);
+    const choice = { ...chosen, selectedWorkspaceName: isOffered ? selected.name : undefined };
     set(choice);
     writeWorkspaceChoice(storage, choice);
   }

@@ -1,6 +1,7 @@
 import { Menu as Base } from '@base-ui/react/menu';
 import { Check, ChevronRight } from 'lucide-react';
-import { type ReactElement, type ReactNode, useState } from 'react';
+import { type ReactElement, type ReactNode, useRef, useState } from 'react';
+import { focusAfterMenu } from './resting-focus.ts';
 import styles from './menu.module.css';
 
 /** A menu is rendered outside the page's landmarks, so it needs one of its own. */
@@ -13,22 +14,13 @@ interface MenuProps {
   align?: 'start' | 'end';
   /** Keeps the menu closed. The button can still have the focus, which returns to it when a choice disables the menu. */
   disabled?: boolean;
-  /** Where the focus goes when the menu closes. Defaults to the trigger. */
-  finalFocus?: Base.Popup.Props['finalFocus'];
   onOpenChange?(open: boolean): void;
   children: ReactNode;
 }
 
-export function Menu({
-  trigger,
-  side = 'bottom',
-  align = 'start',
-  disabled,
-  finalFocus,
-  onOpenChange,
-  children,
-}: MenuProps) {
+export function Menu({ trigger, side = 'bottom', align = 'start', disabled, onOpenChange, children }: MenuProps) {
   const [isOpen, setOpen] = useState(false);
+  const button = useRef<HTMLButtonElement>(null);
   if (disabled && isOpen) setOpen(false);
   function changeOpen(open: boolean) {
     if (open && disabled) return;
@@ -37,10 +29,10 @@ export function Menu({
   }
   return (
     <Base.Root modal={false} open={isOpen} onOpenChange={changeOpen}>
-      <Base.Trigger render={trigger} aria-disabled={disabled} />
+      <Base.Trigger ref={button} render={trigger} aria-disabled={disabled} />
       <Base.Portal {...LANDMARK}>
         <Base.Positioner className={styles.positioner} side={side} align={align} sideOffset={6}>
-          <Base.Popup className={styles.popup} finalFocus={finalFocus}>
+          <Base.Popup className={styles.popup} finalFocus={() => focusAfterMenu(button.current!)}>
             {children}
           </Base.Popup>
         </Base.Positioner>
@@ -68,7 +60,9 @@ export function PointMenu({ at, onClose, children }: PointMenuProps) {
     <Base.Root open onOpenChange={(open) => !open && onClose()}>
       <Base.Portal {...LANDMARK}>
         <Base.Positioner className={styles.positioner} anchor={anchor} align="start" sideOffset={4}>
-          <Base.Popup className={styles.popup}>{children}</Base.Popup>
+          <Base.Popup className={styles.popup} finalFocus={() => focusAfterMenu()}>
+            {children}
+          </Base.Popup>
         </Base.Positioner>
       </Base.Portal>
     </Base.Root>

@@ -1,5 +1,6 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { type ReactNode, useState } from 'react';
+import { composerField, focusAfter } from './resting-focus.ts';
 import { focusedControl } from './returned-focus.ts';
 import styles from './modal.module.css';
 
@@ -34,11 +35,11 @@ export function ModalShell({ children, onClose, width, label, placement, raised 
     if (opener === document.body) return false;
     // A choice in the dialog may have opened a task, or a place in the open one, where the user goes on writing.
     const hasLeft = currentVisit() !== openedAt;
-    if (!hasLeft && opener instanceof HTMLElement && opener.isConnected) return opener;
+    if (!hasLeft && opener instanceof HTMLElement && opener.isConnected) return focusAfter(opener) ?? opener;
     if (outerDialog?.isConnected) return outerDialog;
     // The default after a menu is its trigger. After anything else that is gone, it would be an earlier dialog's opener.
-    if (opener?.closest('[role="menu"]')) return true;
-    return document.querySelector<HTMLElement>('[data-testid="composer-input"]') ?? false;
+    if (opener?.closest('[role="menu"]')) return focusAfter(document.body) ?? true;
+    return composerField() ?? false;
   }
   return (
     <Dialog.Root open onOpenChange={(open) => !open && onClose()}>

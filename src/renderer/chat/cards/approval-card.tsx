@@ -1,15 +1,12 @@
-import { useLayoutEffect, useRef } from 'react';
 import type { ApprovalRequest } from '#shared/chat/questions';
 import { visibleText } from '#shared/lib/visible-text';
 import { useAppStore } from '../../store/index.ts';
+import { useClickGuard } from '../../ui/click-guard.ts';
 import { ApprovalDetails } from './approval-details.tsx';
 import { approvalQuestion, optionConsequence } from './approval-texts.ts';
 import { HitlCard } from './hitl-card.tsx';
 import { HitlOption } from './hitl-option.tsx';
 import styles from './hitl-card.module.css';
-
-/** New content ignores clicks for this long, since they were aimed at whatever was there before. */
-const CLICK_GUARD_MS = 400;
 
 /** Asks whether the agent may use a tool. Once it is resolved, the next approval replaces it. */
 export function ApprovalCard({ approval, dock }: { approval: ApprovalRequest; dock?: boolean }) {
@@ -18,15 +15,7 @@ export function ApprovalCard({ approval, dock }: { approval: ApprovalRequest; do
   const isBusy = useAppStore((state) => Object.values(state.resolvingApprovals).includes(conversationId));
   const progress = useAppStore((state) => state.approvalQueueProgress[conversationId]);
   const resolveApproval = useAppStore((state) => state.resolveApproval);
-  const shownAt = useRef(0);
-
-  useLayoutEffect(() => {
-    shownAt.current = performance.now();
-  }, [id, commandText]);
-
-  function choose(label: string): void {
-    if (performance.now() - shownAt.current >= CLICK_GUARD_MS) void resolveApproval(id, label);
-  }
+  const isGuarded = useClickGuard(`${id} ${commandText}`);
 
   return (
     <HitlCard
@@ -52,7 +41,7 @@ export function ApprovalCard({ approval, dock }: { approval: ApprovalRequest; do
           label={label}
           description={optionConsequence(description, toolName)}
           disabled={isBusy}
-          onChoose={() => choose(label)}
+          onChoose={() => !isGuarded && void resolveApproval(id, label)}
         />
       ))}
     </HitlCard>

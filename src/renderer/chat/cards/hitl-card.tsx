@@ -79,6 +79,7 @@ export function HitlCard({
       onFocus={() => (digits.current = '')}
       onKeyDown={onKeyDown}
       data-dock={dock}
+      data-own-keys
       data-testid={testId}
     >
       <header className={styles.head}>

@@ -1,5 +1,6 @@
 import { ArrowDown } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { zarn } from '../../bridge/zarn.ts';
 import { assignPersistedTurnRuns, type ChatTurn } from '../../chat-model/turns.ts';
 import { turnOutcomes, useAppStore } from '../../store/index.ts';
 import { Spinner } from '../../ui/spinner.tsx';
@@ -45,6 +46,8 @@ export function TurnList({ conversationId, turns, isSyncing }: TurnListProps) {
   useEffect(() => {
     if (runStatus === 'submitting') follow();
   }, [runStatus, follow]);
+  // Who comes from a notification wants to see its news, although the task may be open at an earlier place.
+  useEffect(() => zarn.chat.onOpenRequested((id) => id === conversationId && follow()), [conversationId, follow]);
 
   return (
     <div className={styles.frame}>

@@ -1,4 +1,5 @@
 import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { selectedRange } from '../../ui/selected-range.ts';
 
 /** Within this distance the list counts as scrolled to the bottom. */
 const BOTTOM_THRESHOLD_PX = 48;
@@ -34,11 +35,14 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
     let gestureUntil = 0;
     let leavingUntil = 0;
     let settling: ReturnType<typeof setTimeout> | undefined;
+    let isPressed = false;
+    /** Text that moves under the mouse can't be selected, and what is selected is about to be copied. */
+    const isHeld = () => isPressed || selectedRange()?.intersectsNode(list);
     const fromBottom = () => list.scrollHeight - list.scrollTop - list.clientHeight;
 
     const settle = () => {
       settling = undefined;
-      if (isFollowing.current) list.scrollTo({ top: list.scrollHeight });
+      if (isFollowing.current && !isHeld()) list.scrollTo({ top: list.scrollHeight });
       lastTop = list.scrollTop;
       lastHeight = list.clientHeight;
       lastLength = list.scrollHeight;
@@ -74,6 +78,12 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
       if ((target as Element).closest('[aria-expanded], summary')) isFollowing.current = false;
     };
 
+    const onRelease = () => {
+      if (!isPressed) return;
+      isPressed = false;
+      if (settling === undefined) settle();
+    };
+
     settle();
     const sizes = new ResizeObserver(() => settling === undefined && settle());
     sizes.observe(list);
@@ -86,6 +96,9 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
     for (const type of ['wheel', 'touchmove', 'keydown', 'pointerdown', 'pointerup']) {
       list.addEventListener(type, onGesture, { passive: true, signal });
     }
+    // Not on the scroll bar, whose release fires no event.
+    list.addEventListener('pointerdown', ({ target }) => (isPressed = target !== list), { signal });
+    for (const type of ['pointerup', 'pointercancel']) window.addEventListener(type, onRelease, { signal });
     window.addEventListener('resize', settleLater, { signal });
     return () => {
       clearTimeout(settling);

@@ -5,7 +5,6 @@ import { isFileGone } from '../../artifacts/file-actions.tsx';
 import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
 import { zarn } from '../../bridge/zarn.ts';
 import { type Chip, EMPTY_DRAFT, joinDrafts } from '../../chat-model/composer-draft.ts';
-import { composerDraftKey } from '../../store/composer-drafts.ts';
 import { useAppStore } from '../../store/index.ts';
 import type { EditorRef } from '../editing-surface.tsx';
 import type { Place } from '../editor/held-places.ts';
@@ -66,10 +65,9 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
 
   /**
    * Calls `submit` for what is there now, once everything dropped or pasted before has joined it. What the user types
-   * meanwhile is the next message, in the conversation that `submit` resolves with. Does nothing if the key turns out to
-   * have chosen a mention.
+   * meanwhile is the next message. Does nothing if the key turns out to have chosen a mention.
    */
-  async function send(submit: () => Promise<string | undefined>, isMention?: Promise<boolean>): Promise<void> {
+  async function send(submit: () => Promise<void>, isMention?: Promise<boolean>): Promise<void> {
     const { current } = editor;
     if (!current || (reading.current.size === 0 && !isMention)) return void submit();
     const end = current.holdEnd({ movesCaret: !isMention });
@@ -85,10 +83,9 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
     const { uploadStates } = composerDrafts[draftKey] ?? EMPTY_DRAFT;
     const [message, ...later] = current.split(ends);
     updateComposerDraft(draftKey, (draft) => ({ ...draft, ...message }));
-    let key = draftKey;
     for (const next of later) {
-      if (key === draftKey) key = composerDraftKey(await submit());
-      updateComposerDraft(key, (draft) => joinDrafts(draft, { ...EMPTY_DRAFT, ...next, uploadStates }));
+      await submit();
+      updateComposerDraft(draftKey, (draft) => joinDrafts(draft, { ...EMPTY_DRAFT, ...next, uploadStates }));
     }
   }
 

@@ -40,7 +40,6 @@ export class ComposerEditor {
   #shown: DraftContent = EMPTY_DRAFT;
   #shownUploads: UploadStates = EMPTY_DRAFT.uploadStates;
   #isShowingDraft = false;
-  #isHeld = false;
   readonly #places = new HeldPlaces();
   #filling: Place | undefined;
 
@@ -137,13 +136,6 @@ export class ComposerEditor {
     this.#filling = undefined;
   }
 
-  /** Keeps the content on screen while `clear` empties the draft, for a page that is about to be replaced. */
-  holdWhile(clear: () => void): void {
-    this.#isHeld = true;
-    clear();
-    this.#isHeld = false;
-  }
-
   get #draft(): ComposerDraft {
     return this.#options.store.getState().composerDrafts[this.#options.draftKey] ?? EMPTY_DRAFT;
   }
@@ -157,7 +149,7 @@ export class ComposerEditor {
     const { text, chips } = this.#shown;
     const isShown = draft.text === text && (draft.chips === chips || draft.chips.length + chips.length === 0);
     this.#shown = draft;
-    if (!isShown && !this.#isHeld) {
+    if (!isShown) {
       this.#isShowingDraft = true;
       this.view.dispatch(replaceWith({ from: 0, to: this.view.state.doc.length }, draft), {
         annotations: Transaction.addToHistory.of(isUndoable),
@@ -170,7 +162,7 @@ export class ComposerEditor {
     }
     if (draft.uploadStates === this.#shownUploads) return;
     this.#shownUploads = draft.uploadStates;
-    if (!this.#isHeld) this.view.dispatch({ effects: showUploadStates.of(draft.uploadStates) });
+    this.view.dispatch({ effects: showUploadStates.of(draft.uploadStates) });
   }
 
   #saveEdit({ state, transactions }: ViewUpdate): void {

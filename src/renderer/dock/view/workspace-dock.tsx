@@ -49,6 +49,7 @@ export function WorkspaceDock(props: WorkspaceDockProps) {
       aria-label="工作区"
       inert={!isOpen}
       data-resizing={isResizing}
+      data-own-keys
       data-testid="workspace-dock"
     >
       <div className={styles.panel} style={{ width: fullscreen ? fullscreenWidth : width }} data-testid="dock-panel">
@@ -112,7 +113,7 @@ function usePaneContext(props: WorkspaceDockProps): DockPaneContext {
       openEntry(pluginId) {
         if (evaluateDockGate(pluginId, { workspace }) !== undefined) return;
         const { revealPreview, openEntryTab } = useDockStore.getState();
-        revealPreview();
+        revealPreview(dockKey);
         openEntryTab(dockKey, pluginId);
       },
     };

@@ -119,6 +119,7 @@ export class ScriptedCore {
   onCreate = (): void | Promise<void> => {};
   onUpload: () => void | Promise<void> = () => {};
   onList = (): void | Promise<void> => {};
+  onReadUnsentTexts = (): void | Promise<void> => {};
   onListWorkspaces = (): void | Promise<void> => {};
   onReadHistory = (_conversationId: string): void | Promise<void> => {};
   onFolderCheck = (_workspaceId: string): void | Promise<void> => {};
@@ -207,7 +208,10 @@ export class ScriptedCore {
       },
     },
     files: {
-      readUnsentTexts: () => this.unsentTexts,
+      readUnsentTexts: async () => {
+        await this.onReadUnsentTexts();
+        return { ...this.unsentTexts };
+      },
       keepUnsentTexts: (changes) => {
         for (const [name, value] of Object.entries(changes)) {
           if (value === null) delete this.unsentTexts[name];

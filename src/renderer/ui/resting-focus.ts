@@ -1,0 +1,66 @@
+import { selectedRange } from './selected-range.ts';
+
+const LAYERS = '[role="dialog"], [role="menu"]';
+/** Parts in which the user goes on by keyboard after a click, such as the dock. */
+const OWN_KEYS = `${LAYERS}, [data-own-keys]`;
+/** What a click leaves the focus on although no key is meant for it. After unfolding something, the user reads on. */
+const IDLE = 'body, a, [aria-haspopup], button:not([aria-expanded], [role])';
+
+/** Whether the user works with the mouse, rather than walking from control to control by keyboard. */
+let isByMouse = false;
+
+/** The field for the next message, if the page has one. */
+export const composerField = () => document.querySelector<HTMLElement>('[data-testid="composer-input"]');
+
+/** Returns where the focus belongs once the dialog or menu that the control has opened is closed. */
+export function focusAfter(opener: Element): HTMLElement | undefined {
+  if (!isByMouse || !opener.matches(IDLE) || opener.closest(OWN_KEYS)) return undefined;
+  return composerField() ?? undefined;
+}
+
+/** Where the focus goes when a menu closes. Without a trigger, the menu has opened at the pointer. */
+export function focusAfterMenu(trigger: Element = document.body): boolean | HTMLElement {
+  const { activeElement } = document;
+  // The choice may have opened a field or a dialog.
+  if (activeElement !== document.body && !activeElement?.closest('[role="menu"]')) return false;
+  const next = focusAfter(trigger);
+  if (next && document.querySelector('[role="dialog"]')) return false;
+  return next ?? true;
+}
+
+/** The user may have selected text outside the composer to copy it, which a change of focus would undo. */
+function isTextSelected(): boolean {
+  const range = selectedRange();
+  return range !== undefined && !composerField()?.contains(range.commonAncestorContainer);
+}
+
+/**
+ * After a click on a button or link, the user can go on typing the next message. Keyboard users and screen readers keep
+ * their place. Returns a function that stops this.
+ */
+export function returnFocusAfterClicks(): () => void {
+  const listening = new AbortController();
+  const { signal } = listening;
+
+  function onPointerDown({ target }: PointerEvent): void {
+    if (target instanceof Element && !target.closest(LAYERS)) isByMouse = !target.closest(OWN_KEYS);
+  }
+
+  function onKeyDown({ key, target }: KeyboardEvent): void {
+    if (!(target instanceof Element) || target.closest(LAYERS)) return;
+    if (key === 'Tab' || key === 'F6' || (key !== 'Escape' && target.matches(`:is(${IDLE}):not(body)`)))
+      isByMouse = false;
+  }
+
+  function rest(): void {
+    const { activeElement } = document;
+    if (!activeElement || document.querySelector(LAYERS) || isTextSelected()) return;
+    focusAfter(activeElement)?.focus({ preventScroll: true });
+  }
+
+  addEventListener('pointerdown', onPointerDown, { capture: true, signal });
+  addEventListener('keydown', onKeyDown, { capture: true, signal });
+  // After the click has been handled, which may stop its event.
+  addEventListener('click', () => setTimeout(rest), { capture: true, signal });
+  return () => listening.abort();
+}

@@ -1,0 +1,67 @@
+import type { Locator } from 'playwright-core';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { page, setUpJourney } from '../support/journey.ts';
+import { headline, startTask } from '../support/person.ts';
+
+setUpJourney();
+
+const input = (): Locator => page.getByRole('textbox', { name: '任务描述' });
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const task = (title: string) => page.getByRole('link', { name: title, exact: true });
+
+/** Closes what has opened with Escape. */
+async function escape(): Promise<void> {
+  const layer = page.locator('[role="dialog"], [role="menu"]');
+  await layer.waitFor();
+  await page.keyboard.press('Escape');
+  await layer.waitFor({ state: 'detached' });
+}
+
+beforeAll(async () => {
+  for (const question of ['第一件事', '第二件事']) {
+    await startTask(page, question);
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+  }
+});
+
+beforeEach(async () => {
+  await input().click();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+});
+
+test.each<[string, () => Promise<void>]>([
+  ['a click on the open task', () => task('第二件事').click()],
+  ['a double-click on a task', () => task('第一件事').dblclick()],
+  ['the search', () => button('搜索').click().then(escape)],
+  ['the settings', () => button('设置').click().then(escape)],
+  ['the menu for additions', () => button('添加到对话').click().then(escape)],
+  ['the menu of a task', () => task('第二件事').click({ button: 'right' }).then(escape)],
+  [
+    'full access',
+    async () => {
+      await page.getByTestId('composer-permission').click();
+      await page.getByRole('menuitem', { name: '完全访问' }).click();
+      await page.getByRole('dialog').getByRole('button', { name: '允许' }).click();
+    },
+  ],
+  ['copying an answer', () => page.getByTestId('chat-copy').last().click()],
+])('after %s, the user goes on typing', async (_name, act) => {
+  await act();
+  await page.locator('[data-testid="composer-input"]:focus').waitFor();
+  await page.keyboard.type('接着写');
+  expect(await input().innerText()).toBe('接着写');
+});
+
+test('who walks through the page by keyboard keeps their place', async () => {
+  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
+  await page.keyboard.press('Tab');
+  await expect.poll(focused).toBe('添加到对话');
+  await page.keyboard.press('Enter');
+  await escape();
+  await expect.poll(focused).toBe('添加到对话');
+
+  await button('搜索').press('Enter');
+  await escape();
+  await expect.poll(focused).toContain('搜索');
+});
