@@ -15,7 +15,7 @@ test.each<[string, ReportLoadEvent[], string]>([
   ['a timeout after a failure', [REFUSED, { type: 'timeout' }], 'failed ConnectionRefused'],
   ['a frame that fails inside the page', [{ type: 'dom-ready' }, { ...REFUSED, isMainFrame: false }], 'ready'],
   ['a load superseded by another', [{ type: 'fail', errorDescription: 'Aborted' }], 'loading'],
-  ['a late event after a crash', [{ type: 'gone' }, { type: 'dom-ready' }], 'failed 举报页面意外关闭，请重试'],
+  ['a late event after a crash', [{ type: 'gone' }, { type: 'dom-ready' }], 'failed 举报页面进程异常退出'],
   ['a retry after a crash', [{ type: 'gone' }, { type: 'navigate' }, { type: 'finish' }], 'ready'],
   ['a navigation within a loaded page', [{ type: 'finish' }, { type: 'start' }], 'ready'],
 ])('%s', (_what, events, shown) => {

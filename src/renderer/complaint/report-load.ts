@@ -39,7 +39,7 @@ export function reduceReportLoad(load: ReportLoad, event: ReportLoadEvent): Repo
       if (event.isMainFrame === false || event.errorDescription === ABORTED) return stay('none', true);
       return fail(event.errorDescription ?? '', true);
     case 'gone':
-      return fail('举报页面意外关闭，请重试', true);
+      return fail('举报页面进程异常退出', true);
     case 'timeout':
       if (load.domReady) return move({ ...load, status: 'ready', failure: '' }, 'clear');
       return load.status === 'failed' ? stay('clear') : fail('加载超时', false);

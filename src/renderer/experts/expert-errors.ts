@@ -1,7 +1,7 @@
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 
-export const SUMMON_BUSY_TEXT = '助手正在执行任务，请等它完成后再召唤';
+export const SUMMON_BUSY_TEXT = '当前回合执行中，请等回合结束后再召唤';
 const REPO_UNAVAILABLE = '专家仓库不可用，请稍后重试';
 
 /** Reasons that say more than the error's code, which is the same for every failure of the repository. */

@@ -10,7 +10,7 @@ function phaseText(phase: HealthPhase, label: string): string {
     unknown: `正在检测 ${label} 运行环境…`,
     probing: `正在检测 ${label}…`,
     preparing: `正在准备 ${label} 运行环境…`,
-    'runtime-missing': `${label} 的运行环境不完整`,
+    'runtime-missing': `${label} 运行时未就绪`,
     'framework-missing': `${label} 未安装`,
     stopped: `${label} 服务未启动`,
     starting: `${label} 服务启动中…`,
@@ -57,7 +57,7 @@ export function isRepairable({ phase, framework }: RuntimeHealth): boolean {
 }
 
 function startupHint(phase: HealthPhase, waitedSeconds: number): string {
-  if (phase === 'preparing') return '首次启动可能需要约一分钟，请保持应用打开';
+  if (phase === 'preparing') return '首次启动需解压运行时，可能需要约一分钟，请保持应用打开';
   if (waitedSeconds < 60) return '通常需要 10～30 秒';
   return '较慢设备可能需要 1～3 分钟，请保持应用打开';
 }

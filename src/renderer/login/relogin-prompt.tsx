@@ -35,7 +35,9 @@ export function ReloginPrompt() {
       <h2 className={styles.title} id="relogin-title">
         登录状态已过期
       </h2>
-      <p className={styles.text}>重新登录之前，云端和模型服务都不能使用。本机的对话记录和数据不受影响。</p>
+      <p className={styles.text}>
+        当前登录凭证已被服务端判定失效，云端连接与模型服务暂不可用。 重新登录后将自动恢复，本机对话记录与数据不受影响。
+      </p>
       {error && (
         <p className={styles.error} role="alert">
           {error}

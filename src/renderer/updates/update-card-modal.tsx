@@ -15,7 +15,7 @@ import styles from './update-card-modal.module.css';
 
 const RESTART_QUESTION = {
   title: '确认更新并重启？',
-  desc: '有任务正在执行，立即安装会中断它们，可能丢失对话记录。建议等任务完成后再安装。',
+  desc: '有任务正在执行中，立即安装会结束当前进程，可能导致对话记录丢失。取消则不升级，建议等任务完成后再安装。',
   confirmText: '继续',
   cancelText: '取消',
 };

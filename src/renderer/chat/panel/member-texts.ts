@@ -20,7 +20,7 @@ export function memberStatusLine(
 ): string {
   const label = STATUS_LABELS[status];
   if (retryAttempt) return `${label} · 重试中 ${retryAttempt.attempt}/${retryAttempt.maxAttempts}`;
-  if (status === 'paused') return `已暂停 · ${openTasks.length} 个任务未完成`;
+  if (status === 'paused') return `已暂停 · 任务挂起 ×${openTasks.length}`;
   return openTasks[0] ? `${label} · ${openTasks[0].title}` : label;
 }
 
@@ -31,19 +31,19 @@ export function memberHoverTitle(
 ): string {
   if (retryAttempt) {
     const { attempt, maxAttempts } = retryAttempt;
-    return `模型调用失败，正在自动重试（${attempt}/${maxAttempts}）\n重试成功就继续工作，一直失败则显示为「异常」`;
+    return `模型调用失败，正在自动重试（${attempt}/${maxAttempts}）\n重试成功自动恢复；重试耗尽将转为「异常」`;
   }
   const time = pendingWarning && new Date(pendingWarning.at).toLocaleTimeString('zh-CN', { hour12: false });
   const warning = pendingWarning && `${friendlyModelWarning(pendingWarning.text)}（${time}）`;
   if (status === 'warning' && warning) {
-    return `⚠ ${warning}\n成员仍在团队中，恢复工作后这条提示会消失\n点击查看该成员的输出和错误`;
+    return `⚠ ${warning}\n成员仍在团队中：后续产出恢复时自动消除，无需干预\n点击查看该成员的输出与错误上下文`;
   }
   if (status === 'error') {
     return '这位成员出错停止了，这一轮派给它的任务不会执行；新建任务后会恢复';
   }
   if (status === 'paused') {
-    const suffix = warning ? `\n⚠ 暂停前出过错：${warning}` : '';
-    return `已暂停：${openTaskCount} 个任务未完成，下次提问时自动继续${suffix}`;
+    const suffix = warning ? `\n⚠ 暂停前曾发生异常：${warning}，续跑产出后自动消除` : '';
+    return `已暂停：${openTaskCount} 个任务挂起，下次提问自动续跑${suffix}`;
   }
-  return `查看 ${name} 的输出（只读）${warning ? `\n⚠ ${warning}，恢复工作后这条提示会消失` : ''}`;
+  return `查看 ${name} 的输出（只读）${warning ? `\n⚠ ${warning}，恢复产出自动消除` : ''}`;
 }

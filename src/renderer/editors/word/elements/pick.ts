@@ -12,7 +12,7 @@ const REFUSALS: Record<string, string> = {
   locked: '该段落当前不可编辑（只读或受保护）',
   bound: '该段落受内容控件约束，暂不支持改写',
   unsupported: '该位置暂不支持对话改写，请重新划选',
-  invalidArgs: '无法确定所选的内容，请重新选择',
+  invalidArgs: '选区参数不合法，请重新划选',
 };
 
 const refuse = (error: string) => ({ ok: false as const, error });
