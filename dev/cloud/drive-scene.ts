@@ -7,10 +7,11 @@ export const DRIVE_SCENE: Scene = {
     const path = /`([^`"]+)`/.exec(question)?.[1];
     if (!path) return { text: '请把文件的路径写在反引号里。' };
     if (instructions === undefined) return { tools: [{ name: 'use_skill', args: { name: 'cloud-drive' } }] };
-    const client = /^node -e ".*?" /m.exec(instructions)?.[0];
-    if (!client) return { text: '没有找到云空间技能。' };
-    if (output === undefined)
-      return { tools: [{ name: 'run_command', args: { command: `${client}upload "localPath=${path}"` } }] };
+    if (output === undefined) {
+      const folder = /^Skill folder: (.+)$/m.exec(instructions)?.[1];
+      const command = `node "${folder}/scripts/drive-cli.mjs" upload --localPath "${path}"`;
+      return { tools: [{ name: 'run_command', args: { command } }] };
+    }
     return { text: output.includes('"fileId"') ? '文件已经存到云空间。' : `没有存成：${output}` };
   },
 };

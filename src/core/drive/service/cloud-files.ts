@@ -160,16 +160,26 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       return write('重命名云空间条目', (access) => uploader.renameEntry(access, id, cleanFileName(input.name)));
     },
 
+    /** Returns the name of the folder that holds the entry, or undefined if the drive doesn't tell. */
+    async folderNameOf(id: string): Promise<string | undefined> {
+      const fileOf = (entryId: string) => provider.file(entryId).catch(() => undefined);
+      const parentId = (await fileOf(id))?.parentId;
+      if (parentId === CLOUD_FILES_ROOT_ID) return '根目录';
+      return parentId && (await fileOf(parentId))?.name;
+    },
+
     async move(input: {
       id: string;
       addParentFolder: string;
-      removeParentFolder: string;
+      /** Only needed if the drive doesn't tell in which folder the entry is. */
+      removeParentFolder?: string;
     }): Promise<DriveResult<{ name?: string }>> {
       const id = entryIdOf(input.id);
       const target = textOf(input.addParentFolder);
-      const source = textOf(input.removeParentFolder);
       if (!id) return refuse(MISSING_ID);
       if (!target) return refuse('缺少目标父目录 id');
+      const stored = await provider.file(id).catch(() => undefined);
+      const source = stored?.parentId ?? textOf(input.removeParentFolder);
       if (!source) return refuse('缺少原父目录 id');
       return write('移动云空间条目', (access) => uploader.moveEntry(access, id, target, source));
     },

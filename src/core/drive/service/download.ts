@@ -117,8 +117,9 @@ export function createDriveDownload(deps: DownloadDeps) {
   }
 
   /**
-   * Downloads the file for the user or the agent, unless an unchanged copy of its present version is already there. An
-   * unchanged copy of another version is replaced, or it would pass for the new one.
+   * Downloads the file for the user or the agent, unless an unchanged copy of its present version is already there. In
+   * the download folder, an unchanged copy of another version is replaced, or it would pass for the new one. Elsewhere it
+   * may be kept on purpose, such as last week's file for a comparison.
    */
   async function download(id: string, input: DriveDownloadInput, signal: AbortSignal): Promise<DriveDownloadResult> {
     const version = await provider.file(id);
@@ -132,7 +133,7 @@ export function createDriveDownload(deps: DownloadDeps) {
     }
     const result = await fetchFile(id, { destDir, fileName, version }, input, signal);
     if (!result.ok) return result;
-    const outdated = await copies.downloaded(id, wanted, result.path);
+    const outdated = textOf(input.destPath) ? undefined : await copies.downloaded(id, wanted, result.path);
     const isReplaced =
       outdated?.isChanged === false &&
       (await rename(result.path, outdated.path).then(

@@ -43,18 +43,31 @@ export function createDriveSkillBridge({ service, hasToken, logger }: SkillBridg
       : { ok: true, id: null };
   }
 
-  async function mkdir(
-    name: string,
-    parentId?: string,
-    reuseIfExists?: true,
-  ): Promise<ToolResult<{ id?: string; name?: string }>> {
-    const result = await service.createFolder({ name, parentId, reuseIfExists });
-    return result.ok ? { ok: true, id: result.id, name: result.name } : failed(result);
+  /** Returns the id of a folder under the root, whose parts are found or created. */
+  async function openFolder(path: string): Promise<ToolResult<{ id?: string }>> {
+    let id = CLOUD_FILES_ROOT_ID;
+    for (const name of path.split(/[\\/]/).filter((part) => part.trim())) {
+      const found = await find(name, id, true);
+      // It may exist all the same: under its cleaned name, among too many others, or because it was just created.
+      const folder =
+        found.ok && found.id ? found : await service.createFolder({ name, parentId: id, reuseIfExists: true });
+      if (!folder.ok) return failed(folder);
+      if (!folder.id) return failed({ error: `没有找到文件夹「${name}」，请用 find 确认后再上传` });
+      id = folder.id;
+    }
+    return { ok: true, id };
   }
 
   return {
     find,
-    mkdir,
+
+    async mkdir(name: string, parentId?: string) {
+      const result = await service.createFolder({ name, parentId });
+      if (!result.ok) return failed(result);
+      const { id } = result;
+      return { ok: true as const, id, name: result.name, folder: id && (await service.folderNameOf(id)) };
+    },
+
     health: async (): Promise<ToolResult<{ authorized: boolean }>> => ({
       ok: true,
       authorized: await hasToken().catch(() => false),
@@ -81,15 +94,16 @@ export function createDriveSkillBridge({ service, hasToken, logger }: SkillBridg
       const { localPath: path, name, dirName, overwrite } = input;
       let { parentId } = input;
       if (!parentId && dirName) {
-        const found = await find(dirName, CLOUD_FILES_ROOT_ID, true);
-        // It may exist all the same: under its cleaned name, among too many others, or because it was just created.
-        const folder = found.ok && found.id ? found : await mkdir(dirName, CLOUD_FILES_ROOT_ID, true);
+        const folder = await openFolder(dirName);
         if (!folder.ok) return folder;
-        parentId = folder.id ?? undefined;
+        parentId = folder.id;
       }
       const result = await service.upload({ path, name, parentId, overwrite });
-      // The drive may have stored it under another name.
-      if (result.ok) return { ok: true as const, fileId: result.fileId, name: result.name };
+      if (result.ok) {
+        const { fileId } = result;
+        // The drive may have stored it under another name.
+        return { ok: true as const, fileId, name: result.name, folder: await service.folderNameOf(fileId) };
+      }
       logger?.warn(`[drive-skill-bridge] 上传失败 ${path}: ${result.error}`);
       return failed(result);
     },
@@ -110,7 +124,9 @@ export function createDriveSkillBridge({ service, hasToken, logger }: SkillBridg
 
     rename: async (id: string, name: string) => pass(await service.rename({ id, name })),
 
-    move: async (id: string, addParentFolder: string, removeParentFolder: string) =>
-      pass(await service.move({ id, addParentFolder, removeParentFolder })),
+    async move(id: string, addParentFolder: string, removeParentFolder?: string) {
+      const result = await service.move({ id, addParentFolder, removeParentFolder });
+      return result.ok ? { ...result, folder: await service.folderNameOf(id) } : failed(result);
+    },
   };
 }

@@ -73,6 +73,7 @@ export function createDriveUploader(network: DriveNetwork) {
 
 async function uploadFile(session: WriteSession, upload: Upload, onOpened: (url: string) => void): Promise<Uploaded> {
   const file = await findOnDisk(upload.filePath);
+  if (file?.isDirectory()) return { ok: false, error: '这是一个文件夹，请逐个上传其中的文件' };
   if (!file?.isFile()) return { ok: false, error: '找不到要上传的文件，它可能已被移动或删除' };
   const folder = await ensureDir(session, upload.parentId, upload.dirName);
   if (!folder.ok) return folder;
