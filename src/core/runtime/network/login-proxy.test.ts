@@ -6,8 +6,8 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { HttpProxyAgent } from 'http-proxy-agent';
 import { HttpsProxyAgent } from 'https-proxy-agent';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { httpRequest, listen, portOf } from '#core/base';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { httpRequest, isConnectError, listen, portOf } from '#core/base';
 import type { ProxyAccount, StartProxyLogin } from '#shell/platform/proxy-login';
 import { memoryStore } from '../testing/memory-store.ts';
 import { AppProxy } from './app-proxy.ts';
@@ -70,7 +70,7 @@ beforeEach(async () => {
     socket.on('error', () => upstream.destroy());
     socket.pipe(upstream).pipe(socket);
   });
-  await Promise.all([listen(service), once(proxy.listen(0, '0.0.0.0'), 'listening')]);
+  await Promise.all([listen(service), once(proxy.listen(0), 'listening')]);
   logins = new ProxyLogins(startLogin, { warn: (line) => void warnings.push(line) });
 });
 
@@ -82,7 +82,7 @@ afterEach(() => {
 });
 
 /** A host that isn't taken for this computer's own. */
-const address = (account = '') => `http://${account}0.0.0.0:${portOf(proxy)}`;
+const address = (account = '', host = '0.0.0.0') => `http://${account}${host}:${portOf(proxy)}`;
 
 async function ask(route: string): Promise<string[]> {
   const agents = [new HttpsProxyAgent(route), new HttpProxyAgent(route)];
@@ -129,6 +129,32 @@ test.runIf(process.platform === 'linux')(
 test('a proxy that asks for no login, or only for a typed one, is used directly', async () => {
   offers = ['Basic'];
   expect(await logins.route(address())).toBe(address());
+});
+
+test('so is a proxy that first waits for the target', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const asked = once(proxy.removeAllListeners('connect'), 'connect');
+  const route = logins.route(address());
+  await asked;
+  vi.advanceTimersByTime(2000);
+  expect(await route).toBe(address());
+});
+
+test.runIf(process.platform === 'linux')('a proxy at an IPv6 address can be reached', async () => {
+  offers = ['NTLM'];
+  expect(await ask(await logins.route(address('', '[::]')))).toEqual(['200 got a question', '200 got a question']);
+});
+
+test('a proxy that is gone fails requests as it does without a login', async () => {
+  const gone = address();
+  await new Promise((resolve) => proxy.close(resolve));
+  const route = await logins.route(gone);
+  expect(route).not.toBe(gone);
+  for (const agent of [new HttpsProxyAgent(route), new HttpProxyAgent(route)]) {
+    const error: unknown = await httpRequest('http://service.test', { agent }).catch((reason: unknown) => reason);
+    expect(isConnectError(error)).toBe(true);
+  }
 });
 
 test.runIf(process.platform === 'linux')("the login serves the core's requests and the agent's processes", async () => {

@@ -26,10 +26,16 @@ export function loginMethodOf({ statusCode, headers }: IncomingMessage, proxy: U
   return (['Negotiate', 'NTLM'] as const).find(offers);
 }
 
+/** An IPv6 address has brackets only in a URL. */
+export const addressOf = ({ hostname, port }: URL) => ({
+  host: hostname.replaceAll(/^\[|\]$/g, ''),
+  port: Number(port) || 80,
+});
+
 /** Asks the proxy for a tunnel to "host:port". The socket is what follows its response. */
 export async function askForTunnel(proxy: URL, target: string, authorization?: string, socket?: Socket) {
   const headers = { host: target, ...(authorization && { 'proxy-authorization': authorization }) };
-  const createConnection = () => socket ?? connect(Number(proxy.port) || 80, proxy.hostname);
+  const createConnection = () => socket ?? connect(addressOf(proxy));
   const asked = request({ method: 'CONNECT', path: target, headers, createConnection }).end();
   const [response, tunnel, head] = (await once(asked, 'connect')) as [IncomingMessage, Socket, Buffer];
   return { response, tunnel, head };
@@ -109,13 +115,13 @@ export class LoginProxy {
       client.pipe(socket).pipe(client);
     } catch (error) {
       this.#fail(error);
-      refuse(502);
+      // To the client, the proxy itself can't be reached.
+      client.resetAndDestroy();
     }
   }
 
   async #forward(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     if (!this.#isAllowed(incoming)) return void response.writeHead(407, PASSWORD_NEEDED).end();
-    const { hostname: host, port } = this.#proxy;
     // With one connection, each step of the login takes the same.
     const agent = new Agent({ keepAlive: true, maxSockets: 1 });
     try {
@@ -125,7 +131,13 @@ export class LoginProxy {
       const headers = endToEndHeaders(incoming.headers);
       const reply = await this.#logIn(async (authorization) => {
         const login = authorization && { 'proxy-authorization': authorization };
-        const asked = request({ host, port, method, path, headers: { ...headers, ...login }, agent }).end(body);
+        const asked = request({
+          ...addressOf(this.#proxy),
+          method,
+          path,
+          headers: { ...headers, ...login },
+          agent,
+        }).end(body);
         const [received] = (await once(asked, 'response')) as [IncomingMessage];
         if (received.statusCode === 407) await buffer(received);
         return received;
@@ -134,8 +146,7 @@ export class LoginProxy {
       await pipeline(reply, response);
     } catch (error) {
       this.#fail(error);
-      if (response.headersSent) response.destroy();
-      else response.writeHead(502).end();
+      incoming.socket.resetAndDestroy();
     } finally {
       agent.destroy();
     }

@@ -1,12 +1,16 @@
+import { once } from 'node:events';
+import { connect } from 'node:net';
 import type { Log } from '#core/base';
 import { throwTimeout, withTimeout } from '#shared/lib/async';
 import { isLoopbackHost } from '#shared/network/hosts';
 import type { StartProxyLogin } from '#shell/platform/proxy-login';
-import { LoginProxy, askForTunnel, loginMethodOf } from './login-proxy.ts';
+import { LoginProxy, addressOf, askForTunnel, loginMethodOf } from './login-proxy.ts';
 
 /** Any address that a proxy asks everybody's login for. */
 const TARGET = 'www.example.com:443';
-const PROBE_TIMEOUT_MS = 5000;
+const REACH_TIMEOUT_MS = 5000;
+/** A proxy asks for a login at once. One that needs none may first wait long for the target. */
+const CHALLENGE_TIMEOUT_MS = 2000;
 
 /** Puts a `LoginProxy` in front of the proxies that need one. */
 export class ProxyLogins {
@@ -25,25 +29,31 @@ export class ProxyLogins {
     if (!this.#startLogin || !URL.canParse(proxy)) return proxy;
     const url = new URL(proxy);
     if (url.protocol !== 'http:' || isLoopbackHost(url.hostname)) return proxy;
-    const route = this.#routes.get(proxy) ?? this.#find(url, this.#startLogin).then((login) => login ?? proxy);
+    const route = this.#routes.get(proxy) ?? this.#find(url, proxy, this.#startLogin);
     this.#routes.set(proxy, route);
     return route;
   }
 
-  /** Returns the address of a login proxy, or undefined if the proxy can be used directly. */
-  async #find(proxy: URL, startLogin: StartProxyLogin): Promise<string | undefined> {
-    try {
-      const asked = askForTunnel(proxy, TARGET).then(({ response, tunnel }) => {
-        tunnel.on('error', () => undefined).destroy();
-        return loginMethodOf(response, proxy);
-      });
-      const method = await withTimeout(asked, PROBE_TIMEOUT_MS, throwTimeout('the proxy does not respond'));
-      if (!method) return undefined;
-    } catch {
-      // A proxy that can't be reached now may ask for a login later, when the agent has its address.
-    }
-    const login = new LoginProxy(proxy, { startLogin, log: this.#log });
+  async #find(url: URL, proxy: string, startLogin: StartProxyLogin): Promise<string> {
+    if (!(await mayNeedLogin(url))) return proxy;
+    const login = new LoginProxy(url, { startLogin, log: this.#log });
     this.passwords.push(login.password);
     return login.start();
   }
+}
+
+async function mayNeedLogin(proxy: URL): Promise<boolean> {
+  const socket = connect(addressOf(proxy)).on('error', () => undefined);
+  try {
+    await withTimeout(once(socket, 'connect'), REACH_TIMEOUT_MS, throwTimeout('the proxy does not respond'));
+  } catch {
+    socket.destroy();
+    // It may ask for a login later, when the agent has its address.
+    return true;
+  }
+  const asked = askForTunnel(proxy, TARGET, undefined, socket).then(
+    ({ response }) => loginMethodOf(response, proxy) !== undefined,
+    () => false,
+  );
+  return withTimeout(asked, CHALLENGE_TIMEOUT_MS, () => false).finally(() => socket.destroy());
 }
