@@ -63,18 +63,23 @@ export async function startAgentBrowser(scaleFactor = 1) {
     command({ type: 'navigate', url });
   }
 
+  const limits = {
+    requireHost: async () => undefined,
+    mayReadFile: async (_conversationId: string, path: string) => !path.startsWith(join(dir, 'private')),
+  };
   const control = new BrowserControlService({
     pageById: (id) => browser.pageById(id),
     hasWindow: () => true,
     requestTab: ({ url }) => void openTab(url),
     isDockFull: () => false,
-    mayReadFile: async (_conversationId, path) => !path.startsWith(join(dir, 'private')),
+    limits,
     onTabUpdated: () => undefined,
   });
   const server = new BrowserPipeProxy({
     tcp: true,
     configProvider: () => ({ skillToken: 'token' }),
     isAtWork: () => true,
+    limits,
     executor: async () => createBrowserPipeExecutor(control),
   });
   await server.start();

@@ -22,6 +22,7 @@ import { type Skills, createSkills } from '#core/skills';
 import { type Tools, createTools } from '#core/tools';
 import { TurnRegister } from '#core/turns';
 import { createUpdates } from '#core/updates';
+import { FolderRules } from '#core/workspaces';
 import { IPC } from '#shared/bridge/contract';
 import { RISK_REJECTED } from '#shared/chat/risk';
 import type { Platform } from '#shell';
@@ -98,6 +99,10 @@ export async function createFeatures(deps: FeaturesDeps) {
     network,
     sourceRoot: installation.runtimeSourceRoot,
     hasOpenTurn: hasActiveRun,
+    folders: new FolderRules(platform.path),
+    profile: () => turns.profileInForce,
+    taskFolder: (conversationId): Promise<string | undefined> =>
+      frameworks.service.resolveConversationProjectDir(conversationId),
     async onPermissionChoice(conversationId, profile) {
       turns.withdrawAccess(conversationId, profile);
       await frameworks.service.getDovrinFramework().permissions.update();
@@ -127,6 +132,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     accessZone,
     getAccessToken: (options) => account.auth.ensureFreshSkillAccessToken(options),
     skillToken: runtime.skillToken,
+    limits: runtime.limits,
   });
 
   const previews = createPreviews({ ...common, isSafeMode, warmRoots: (): Promise<string[]> => files.userFolders() });
@@ -170,7 +176,14 @@ export async function createFeatures(deps: FeaturesDeps) {
     billing: account.billing,
     onAgentStarted: () => void connectors.resyncSkills(),
     builtinSkillSlugs: () => skills.builtinSkillSlugs(),
-    fileChecks: { safety: safety.riskControl, upload },
+    fileChecks: {
+      safety: safety.riskControl,
+      // The agent names these files, and the core reads them.
+      async upload(path) {
+        await runtime.limits.requireFile(path, 'read');
+        return upload(path);
+      },
+    },
     withholdRejected: (conversationId, messages) => safety.riskControl.withholdRejected(conversationId, messages),
     onEvent(event) {
       if (event.type === 'cron-changed') mirror.notifyCronChanged();
@@ -246,8 +259,6 @@ export async function createFeatures(deps: FeaturesDeps) {
     loginAccessToken: (force) => account.auth.ensureFreshAccessToken({ force }),
     shell,
     runtime,
-    turns,
-    taskFolder: (conversationId) => frameworks.service.resolveConversationProjectDir(conversationId),
     runningConversations: () => chat.conversationsUsingTools(),
   });
   const updates = createUpdates({ ...cloud, installDir, accessZone });

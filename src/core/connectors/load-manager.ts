@@ -43,6 +43,7 @@ export function loadManager(deps: ConnectorsDeps, user: () => UserScope | undefi
 
   const manager = new ConnectorManager({
     ...common,
+    limits: runtime.limits,
     urlOpener,
     hostScript: join(appDir, 'resources', 'connector-host', 'host.cjs'),
     // A development installation ships no Node.

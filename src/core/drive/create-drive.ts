@@ -18,6 +18,11 @@ export interface DriveDeps {
   /** Returns the account's token for the drive. */
   getAccessToken(options?: { force?: boolean }): Promise<string | null>;
   skillToken(): string;
+  /** What the core may do for the agent. Both reject with a `ToolError` that names the rule. */
+  limits: {
+    requireHost(url: string): Promise<void>;
+    requireFile(path: string, access: 'read' | 'write'): Promise<void>;
+  };
 }
 
 export interface Drive extends Feature {
@@ -56,6 +61,7 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
     tcp: true,
     skillToken: deps.skillToken,
     connect: drive,
+    requireHost: (url) => deps.limits.requireHost(url),
     logger: deps.log,
   });
   await server.start();

@@ -403,7 +403,8 @@ async function serve(service: CloudFilesService): Promise<string> {
   const server = createDriveApiProxy({
     tcp: true,
     skillToken: () => 'skt',
-    connect: async () => ({ executor, ensureAuthorization: async () => true }),
+    connect: async () => ({ executor, ensureAuthorization: async () => true, baseUrl: async () => 'http://drive' }),
+    requireHost: async () => undefined,
   });
   await server.start();
   onTestFinished(() => server.stop());

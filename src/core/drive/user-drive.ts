@@ -44,22 +44,38 @@ export function openUserDrive(deps: DriveDeps, { root, signal }: UserScope) {
     onChange: (state) => broadcast(IPC.cloudFiles.authorizeState, state),
   });
   const copies = new LocalCopies(root);
+  const folders = driveFolders(root);
+  const baseUrl = createDriveBaseUrlResolver({ ...network, addresses });
   const service = createCloudFilesService({
     ...network,
     platform: deps.platform,
     signal,
     getAccessToken,
     deviceAuth: auth,
-    baseUrlProvider: createDriveBaseUrlResolver({ ...network, addresses }),
-    folders: driveFolders(root),
+    baseUrlProvider: baseUrl,
+    folders,
     copies,
     onTransferProgress: (progress) => broadcast(IPC.cloudFiles.transferProgress, progress),
   });
+  const { limits } = deps;
+  /** The files that a skill names are opened by the core, which the agent's sandbox doesn't cover. */
+  const forAgent: typeof service = {
+    ...service,
+    async upload(input) {
+      await limits.requireFile(input.path, 'read');
+      return service.upload(input);
+    },
+    async download(input) {
+      await limits.requireFile(input.destPath ?? folders.downloads, 'write');
+      return service.download(input);
+    },
+  };
   const hasToken = async () => (auth.isConfigured() ? auth.hasToken() : !!(await getAccessToken()));
   return {
     auth,
     service,
-    executor: createDriveSkillBridge({ service, hasToken, logger }),
+    baseUrl,
+    executor: createDriveSkillBridge({ service: forAgent, hasToken, logger }),
     ensureAuthorization: async () =>
       auth.isConfigured()
         ? auth.waitForAuthorized(SKILL_AUTHORIZATION_WAIT_MS)

@@ -61,6 +61,9 @@ beforeEach(async () => {
     onConnectionNeeded: () => {},
     onAgentExit: () => {},
     hasOpenTurn: () => false,
+    folders: { path: platform.path, isPathUnderRoots: () => false },
+    profile: () => undefined,
+    taskFolder: async () => undefined,
     onPermissionChoice: async () => undefined,
     broadcast: (channel, payload) => void pushes.push([channel, payload]),
   };

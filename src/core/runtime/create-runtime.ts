@@ -43,6 +43,7 @@ import { type AgentServices, CloudProxies } from './proxies/cloud-proxies.ts';
 import { LocalServer, type LocalServerOptions } from './proxies/local-server.ts';
 import type { BehaviorHandler } from './proxies/skill-api-proxy.ts';
 import { RuntimeService } from './runtime-service.ts';
+import { AgentLimits, type AgentLimitsDeps } from './sandbox/agent-limits.ts';
 import { SandboxSettings } from './sandbox/sandbox-settings.ts';
 import type { LocalAuth } from './secrets/local-auth.ts';
 import { pipePaths } from './secrets/pipes.ts';
@@ -57,7 +58,7 @@ const APP_QUIT_SIDECAR_TIMEOUT_MS = 3000;
 type RuntimeServices = AgentServices &
   Pick<ZoneAddresses, 'modelApi' | 'modelQuery' | 'phoneRelay' | 'platformAgentId'>;
 
-export interface RuntimeDeps {
+export interface RuntimeDeps extends Omit<AgentLimitsDeps, 'sandbox'> {
   dataDir: string;
   /** The installation's resources folder. */
   resourcesDir: string;
@@ -108,7 +109,8 @@ export interface Runtime extends Feature {
   /** The user has approved something for good, which the agent may store among its permissions. */
   expectAddedPermissions(): void;
   permissionLimits: PermissionLimits;
-  sandbox: Pick<SandboxSettings, 'readSandboxSecurityConfig'>;
+  /** What may be done for the agent outside its processes. */
+  limits: AgentLimits;
   provided: ProvidedRuntimes;
   expertRepo: ExpertRepoConfig;
   /** Whether to log the frames between the core and the agent. On by default for a source checkout. */
@@ -191,6 +193,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     routes: network,
     behaviorHandler,
     onRoundCost,
+    requireHost: (url) => limits.requireHost(url),
     log,
   });
   await proxies.start();
@@ -282,6 +285,8 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
   const expertRepo = new ExpertRepoConfig(service, log);
   const permissionLimits = new PermissionLimits(log, deps.onPermissionChoice);
   const sandbox = new SandboxSettings({ agent: service, agentConfig });
+  const limits = new AgentLimits({ ...deps, sandbox: () => sandbox.readSandboxSecurityConfig() });
+  limits.onChange(async () => broadcast(IPC.rezuvevoviz.sandboxChanged, await sandbox.readSandboxSecurityConfig()));
 
   const remoteModels = new RemoteModels({
     catalogs,
@@ -308,7 +313,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     provided,
     expertRepo,
     permissionLimits,
-    sandbox,
+    limits,
     isFrameLogEnabled: deps.sourceRoot ? process.env.ZARN_E2A_LOG !== '0' : process.env.ZARN_E2A_LOG === '1',
     skillToken: () => secrets.skillApiToken,
     uploadBase,
@@ -338,7 +343,8 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
         health: () => service.current(),
         probe: () => service.probe(),
         getSandboxSecurityConfig: () => sandbox.readSandboxSecurityConfig(),
-        setSandboxSecurityConfig: (config) => resultOf(sandbox.writeSandboxSecurityConfig(config)),
+        setSandboxSecurityConfig: (config) =>
+          resultOf(sandbox.writeSandboxSecurityConfig(config).finally(() => limits.noteChange())),
         ...createModelConfigHandlers({ settings, gateways, agentConfig, agent: service }),
       },
       setup: { repair: () => service.repair((progress) => broadcast(IPC.setup.progress, progress)) },

@@ -1,7 +1,5 @@
 import type { Feature, Logger } from '#core/base';
 import type { Runtime } from '#core/runtime';
-import type { TurnRegister } from '#core/turns';
-import { FolderRules } from '#core/workspaces';
 import { IPC } from '#shared/bridge/contract';
 import { debugSetting } from '#shared/lib/build-flavor';
 import type { Shell } from '#shell';
@@ -14,9 +12,7 @@ import { createThemeServer } from './theme/theme-server.ts';
 export interface ToolsDeps extends DesktopControlDeps, ThemeDeps {
   log: Logger;
   shell: Shell;
-  runtime: Pick<Runtime, 'service' | 'desktopAccess' | 'skillToken' | 'sandbox'>;
-  turns: Pick<TurnRegister, 'profileInForce'>;
-  taskFolder(conversationId: string): Promise<string | undefined>;
+  runtime: Pick<Runtime, 'service' | 'desktopAccess' | 'skillToken' | 'limits'>;
   /** The conversations in which the local agent is working right now. */
   runningConversations(): string[];
 }
@@ -25,7 +21,7 @@ export type Tools = Awaited<ReturnType<typeof createTools>>;
 
 /** The local servers through which the agent's skills use the application. They listen before the agent starts. */
 export async function createTools(deps: ToolsDeps) {
-  const { log, platform, shell, runtime, turns, taskFolder, runningConversations } = deps;
+  const { log, shell, runtime, runningConversations } = deps;
 
   const isGuarded = debugSetting('TOOL_GUARD') !== 'off';
   const isAtWork = (id: string) => !isGuarded || runningConversations().includes(id);
@@ -37,10 +33,7 @@ export async function createTools(deps: ToolsDeps) {
     isAtWork,
     skillToken,
     isDockFull: (conversationId) => dock.isFull(conversationId),
-    folders: new FolderRules(platform.path),
-    profile: () => turns.profileInForce,
-    sandbox: () => runtime.sandbox.readSandboxSecurityConfig(),
-    taskFolder,
+    limits: runtime.limits,
   });
 
   // A page reports as soon as it can run commands.
@@ -56,6 +49,7 @@ export async function createTools(deps: ToolsDeps) {
     },
     runningConversations,
     isAtWork,
+    limits: runtime.limits,
     browserEndpointHandler: (request, response) => browser.server.handleRequest(request, response),
     onAudit: (record) => log.writeAudit({ ...record, source: 'main' }),
   });

@@ -4,7 +4,8 @@ import { envOfConversation } from '#shared/chat/conversation-ids';
 import { locateNamedFile, showInDock } from '../dock/index.ts';
 import { ChatLinkOpenContext } from '../markdown/chat-link-context.ts';
 import { MarkdownComponentsContext } from '../markdown/markdown-components.ts';
-import { mayRequestWeb, WebAccessContext } from '../markdown/web-access.ts';
+import { useWebAccess } from '../markdown/use-web-access.ts';
+import { WebAccessContext } from '../markdown/web-access.ts';
 import { useBillingSnapshot } from '../membership/use-billing-snapshot.ts';
 import { openIfOutside } from '../previews/open-outside.ts';
 import { useAppStore } from '../store/index.ts';
@@ -28,7 +29,7 @@ export function ChatProviders({ conversationId, messages, onOpenArtifacts, child
       envOfConversation(state.conversations.find(({ id }) => id === conversationId) ?? { id: conversationId }) ===
       '云端',
   );
-  const hasWebAccess = useAppStore((state) => mayRequestWeb(state.conversations, conversationId));
+  const hasWebAccess = useWebAccess(conversationId);
   const target = useWorkspaceToolsTarget(conversationId);
   const { hostPath, workspaceId } = target.phase === 'ready' ? target : {};
   const team = useTeam(conversationId, messages);

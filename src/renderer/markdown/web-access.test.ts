@@ -28,8 +28,12 @@ test.each([
   [{}, false],
   [{ permissionProfile: 'default' }, false],
   [{ permissionProfile: 'auto_approve' }, true],
-  [{ group: '云端' }, true],
-] as const)('what is drawn in a task with %j may request other hosts: %s', (fields, expected) => {
-  expect(mayRequestWeb([{ id: 'a', ...fields }], 'a')).toBe(expected);
-  expect(mayRequestWeb([{ id: 'a', ...fields }], undefined)).toBe(false);
-});
+  [{ permissionProfile: 'auto_approve' }, false, true],
+  [{ group: '云端' }, true, true],
+])(
+  'what is drawn in a task with %j may request other hosts: %s',
+  (fields: object, expected: boolean, hasRules = false) => {
+    expect(mayRequestWeb([{ id: 'a', ...fields }], 'a', hasRules)).toBe(expected);
+    expect(mayRequestWeb([{ id: 'a', ...fields }], undefined, hasRules)).toBe(false);
+  },
+);

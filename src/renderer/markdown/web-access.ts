@@ -9,15 +9,17 @@ import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
  */
 export const WebAccessContext = createContext(false);
 
-/** If the agent may use the network without asking, so may what it has written. */
+/** If the agent may use the network without asking, and reach any host, so may what it has written. */
 export function mayRequestWeb(
   conversations: readonly Pick<Conversation, 'id' | 'group' | 'permissionProfile'>[],
   conversationId: string | undefined,
+  hasNetworkRules: boolean,
 ): boolean {
   if (!conversationId) return false;
   const conversation = conversations.find(({ id }) => id === conversationId) ?? { id: conversationId };
   const { permissionProfile = DEFAULT_SESSION_PERMISSION } = conversation;
-  return envOfConversation(conversation) === '云端' || permissionProfile !== DEFAULT_SESSION_PERMISSION;
+  if (envOfConversation(conversation) === '云端') return true;
+  return !hasNetworkRules && permissionProfile !== DEFAULT_SESSION_PERMISSION;
 }
 
 /** Instructions to the preprocessor can put an address together. These name no file. */

@@ -139,6 +139,10 @@ export const dict = {
     'zh-CN': '助手不能修改其中的文件',
     'en-US': 'The agent may not change the files in them',
   },
+  'sandbox.domain.refused': {
+    'zh-CN': '请输入域名，例如 example.com 或 *.example.com',
+    'en-US': 'Please enter a domain, such as example.com or *.example.com',
+  },
   'sandbox.path.placeholder': {
     'zh-CN': '手动输入绝对路径或者选择文件夹',
     'en-US': 'Type an absolute path or choose a folder',

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { type KeyboardEvent, useId, useState } from 'react';
-import { isAbsoluteSandboxPath, normalizeSandboxPath } from '#shared/agent/sandbox';
+import { isAbsoluteSandboxPath, normalizeSandboxPath, readDomains } from '#shared/agent/sandbox';
 import { zarn } from '../bridge/zarn.ts';
 import { useT } from '../preferences/translate.ts';
 import { Button } from '../ui/button.tsx';
@@ -16,14 +16,18 @@ interface StringListEditorProps {
   onChange(items: string[]): void;
 }
 
+/** Edits a list of domains. */
 export function StringListEditor(props: StringListEditorProps) {
   const t = useT();
   const [text, setText] = useState('');
 
+  const [isRefused, setRefused] = useState(false);
+
   function add() {
-    const item = text.trim();
-    if (!item) return;
-    if (!props.items.includes(item)) props.onChange([...props.items, item]);
+    const domains = readDomains(text);
+    if (!domains) return setRefused(true);
+    const added = domains.filter((domain) => !props.items.includes(domain));
+    if (added.length > 0) props.onChange([...props.items, ...new Set(added)]);
     setText('');
   }
 
@@ -32,6 +36,7 @@ export function StringListEditor(props: StringListEditorProps) {
       <Button disabled={!text.trim()} onClick={add}>
         {t('sandbox.add')}
       </Button>
+      {isRefused && <NoticeModal text={t('sandbox.domain.refused')} onClose={() => setRefused(false)} />}
     </ListEditor>
   );
 }

@@ -14,4 +14,5 @@ export const rezuvevoviz = {
   setSandboxSecurityConfig: operation<(config: SandboxSecurityConfig) => Promise<Result>>(),
 
   healthChanged: push<RuntimeHealth>(),
+  sandboxChanged: push<SandboxSecurityConfig>(),
 };

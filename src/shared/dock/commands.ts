@@ -54,6 +54,8 @@ export interface DockTabEntry {
   title: string;
   active: boolean;
   conversationId: string;
+  /** The file that the tab shows. */
+  path?: string;
 }
 
 export interface DockRegistryReport {

@@ -9,7 +9,7 @@ import type { Platform } from '../platform.ts';
 import { BrowserClipboard } from './clipboard.ts';
 import { EmbeddedPage } from './embedded-page.ts';
 import type { GuestPage } from './guest-page.ts';
-import type { EmbeddedPartition, PartitionStore } from './partition.ts';
+import type { AgentRequests, EmbeddedPartition, PartitionStore } from './partition.ts';
 import { SiteData } from './site-data.ts';
 import { type Target, Targets } from './targets.ts';
 
@@ -63,6 +63,11 @@ export class EmbeddedBrowser {
   readonly #pages = new Map<number, GuestPage>();
   #lastPageId = 0;
   #running: Running | undefined;
+  #agentRequests: AgentRequests = {
+    isOpening: () => false,
+    isAllowed: async () => true,
+    areLimited: async () => false,
+  };
   #idleTimer: NodeJS.Timeout | undefined;
 
   constructor(deps: EmbeddedBrowserDeps) {
@@ -82,6 +87,10 @@ export class EmbeddedBrowser {
     const partition = this.#tickets.get(ticket);
     this.#tickets.delete(ticket);
     return partition && ((socket) => void this.#serve(partition, socket));
+  }
+
+  limitAgent(requests: AgentRequests): void {
+    this.#agentRequests = requests;
   }
 
   /** Takes the id of an "attached" event. Returns undefined once the page has closed. */
@@ -165,7 +174,8 @@ export class EmbeddedBrowser {
       let target: Target | undefined;
       try {
         target = await targets.open(sites.contextId);
-        const page = new EmbeddedPage({ target, partition, sites, clipboard, proxy, platform, openExternal, ...view });
+        const common = { partition, sites, clipboard, proxy, platform, openExternal, ...view };
+        const page = new EmbeddedPage({ target, agentRequests: this.#agentRequests, ...common });
         await page.prepare();
         return { open, page, target };
       } catch (error) {

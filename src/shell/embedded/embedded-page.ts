@@ -10,7 +10,7 @@ import type { BrowserClipboard } from './clipboard.ts';
 import { NOWHERE, PageDialogs } from './dialogs.ts';
 import { REPORTED_PICKERS, chooseScript } from './field-picker.ts';
 import { type PageFrame, PageFrames, boxOf } from './frames.ts';
-import type { GuestPage } from './guest-page.ts';
+import type { GuestPage, PageRefusal } from './guest-page.ts';
 import { PageNavigation } from './navigation.ts';
 import { REPORTED_COPIES } from './page-copies.ts';
 import {
@@ -22,7 +22,7 @@ import {
   PAGE_HELPER,
 } from './page-helper.ts';
 import { PageInput, isInput } from './page-input.ts';
-import type { EmbeddedPartition } from './partition.ts';
+import type { AgentRequests, EmbeddedPartition } from './partition.ts';
 import { PdfPages, isPdf } from './pdf.ts';
 import { redirectPopups } from './popups.ts';
 import { Screencast } from './screencast.ts';
@@ -35,6 +35,7 @@ export interface EmbeddedPageDeps {
   sites: SiteData;
   clipboard: BrowserClipboard;
   proxy?: ProxySetting;
+  agentRequests: AgentRequests;
   platform: Pick<Platform, 'selectFiles'>;
   openExternal(url: string): void;
   emit(event: EmbeddedEvent): void;
@@ -50,6 +51,10 @@ const MAIN_REQUESTS = {
   patterns: [DOCUMENTS, { ...DOCUMENTS, requestStage: 'Response' as const }, FILES],
   handleAuthRequests: true,
 };
+/** A page from disk may be the agent's work, and could send what the agent has read to any host. */
+const ALL_REQUESTS = { ...MAIN_REQUESTS, patterns: [...MAIN_REQUESTS.patterns, { urlPattern: '*' }] };
+/** Connections that don't pause. */
+const NO_SOCKETS = { name: 'Content-Security-Policy', value: "connect-src http: https: data: blob:; webrtc 'block'" };
 const NO_BOX = { left: 0, top: 0, width: 0, height: 0 };
 const DOCUMENT_REPLACED = /context was destroyed|target navigated|find (?:default execution )?context/;
 
@@ -62,7 +67,7 @@ export class EmbeddedPage {
   readonly #frames: PageFrames;
   readonly #input: PageInput;
   readonly #pdfs = new PdfPages();
-  readonly #refusalListeners: ((refused: 'download' | 'file') => void)[] = [];
+  readonly #refusalListeners: ((refused: PageRefusal) => void)[] = [];
   /** Whether the user, and not only the agent, has operated the present document. */
   #isUsed = false;
   #isEdited = false;
@@ -71,7 +76,14 @@ export class EmbeddedPage {
   /** Whether the next document comes from a link or the agent, which the user may not expect to replace their text. */
   #isUnexpected = false;
   #hasFocus = false;
-  /** Whether the last input came from the agent. What it causes must not reach the user's clipboard or screen. */
+  /** What pauses now. */
+  #requests: Protocol.Fetch.EnableRequest = MAIN_REQUESTS;
+  /** Whether the user has chosen the next document themselves, and not by a link. */
+  #isUsersChoice = false;
+  /**
+   * Whether the agent acted last. What it causes must not reach the user's clipboard or screen, and keeps to the agent's
+   * limits.
+   */
   #isAgentsTurn = false;
   /** The helper that last asked for a picker. */
   #picker: { session: DevToolsSession; contextId: number } | undefined;
@@ -105,7 +117,8 @@ export class EmbeddedPage {
       title: () => navigation.title,
       localFiles: () => navigation.localFiles,
       load: (url) => {
-        this.#isUnexpected = true;
+        this.#isUnexpected = this.#isAgentsTurn = true;
+        this.#isUsersChoice = false;
         return navigation.load(url);
       },
       evaluate: (expression) =>
@@ -176,7 +189,7 @@ export class EmbeddedPage {
     session.on('Page.downloadWillBegin', () => this.#emit({ type: 'download' }));
     session.on('Page.fileChooserOpened', (request) => void this.#chooseFiles(session, request).catch(() => undefined));
     return Promise.all([
-      session.send('Fetch.enable', session === this.#deps.target.session ? MAIN_REQUESTS : { patterns: [FILES] }),
+      session.send('Fetch.enable', session === this.#deps.target.session ? this.#requests : { patterns: [FILES] }),
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
@@ -201,9 +214,12 @@ export class EmbeddedPage {
       case 'navigate':
         if (!this.#deps.partition.allows(command.url)) throw new Error('the partition does not allow this URL');
         this.#isUnexpected = false;
+        this.#isAgentsTurn = this.#deps.agentRequests.isOpening(command.url);
+        this.#isUsersChoice = !this.#isAgentsTurn;
         return this.#load(command.url);
       case 'go':
         this.#isUnexpected = false;
+        this.#isUsersChoice = true;
         return this.#navigation.go(command.offset);
       case 'evaluate':
         return this.#runScript(command);
@@ -234,7 +250,7 @@ export class EmbeddedPage {
   #emit(event: EmbeddedEvent): void {
     if (event.type === 'meta') this.#navigation.noteMeta(event);
     else if (event.type === 'fail' && event.isMainFrame) this.#navigation.noteFailure();
-    else if (event.type === 'document') this.#isUsed = this.#isEdited = this.#hasUserText = false;
+    else if (event.type === 'document') this.#isUsed = this.#isEdited = this.#hasUserText = this.#isUsersChoice = false;
     else if (event.type === 'download') this.#noteRefusal('download');
     this.#deps.partition.onEvent?.(event);
     this.#deps.emit(event);
@@ -255,7 +271,7 @@ export class EmbeddedPage {
     });
   }
 
-  #noteRefusal(refused: 'download' | 'file'): void {
+  #noteRefusal(refused: PageRefusal): void {
     for (const listener of this.#refusalListeners) listener(refused);
   }
 
@@ -353,15 +369,32 @@ export class EmbeddedPage {
     let errorReason: Protocol.Network.ErrorReason | undefined;
     if (isForeignFile(request.url)) errorReason = this.#refuseNetworkFile(request.url, isMainFrame);
     else if (isResponse) errorReason = this.#checkResponse(paused, isMainFrame);
-    else if (isMainFrame) errorReason = await this.#checkNavigation(request);
+    else if (!(await this.#isWithinLimits(paused, isMainFrame))) {
+      if (resourceType === 'Document') this.#noteRefusal('limit');
+      errorReason = 'Aborted';
+    } else if (isMainFrame) errorReason = await this.#checkNavigation(request);
     else this.#navigation.noteContent(request.url);
 
     if (this.#deps.partition.browsing && !errorReason) {
       if (isMainFrame && isResponse && isPdf(paused)) return this.#pdfs.show(session, paused);
       if (!isMainFrame && !isResponse && (await this.#pdfs.serve(session, paused))) return;
     }
+    const isPageFromDisk = isMainFrame && isResponse && this.#requests === ALL_REQUESTS;
     if (errorReason) await session.send('Fetch.failRequest', { requestId, errorReason });
-    else await session.send('Fetch.continueRequest', { requestId });
+    else if (isPageFromDisk && (await this.#deps.agentRequests.areLimited())) {
+      const responseHeaders = [...(paused.responseHeaders ?? []), NO_SOCKETS];
+      await session.send('Fetch.continueResponse', { requestId, responseCode: 200, responseHeaders });
+    } else await session.send('Fetch.continueRequest', { requestId });
+  }
+
+  /** A redirect pauses again, with its new address. */
+  async #isWithinLimits(
+    { request, resourceType }: Protocol.Fetch.RequestPausedEvent,
+    isMainFrame: boolean,
+  ): Promise<boolean> {
+    const isFromDisk = this.#requests === ALL_REQUESTS && !(isMainFrame && this.#isUsersChoice);
+    const isAgents = isFromDisk || (this.#isAgentsTurn && resourceType === 'Document');
+    return !isAgents || !/^https?:/i.test(request.url) || this.#deps.agentRequests.isAllowed(request.url);
   }
 
   /** Windows would send the user's credentials to that host. */
@@ -402,6 +435,9 @@ export class EmbeddedPage {
     this.#isUnexpected = false;
     if (mustAsk && !(await this.#dialogs.askToLeave())) return 'Aborted';
     this.#navigation.noteStart(request);
+    const requests = url.startsWith('file:') ? ALL_REQUESTS : MAIN_REQUESTS;
+    if (requests !== this.#requests) await this.#deps.target.session.send('Fetch.enable', requests);
+    this.#requests = requests;
     // Load the site even if its storage can't be restored.
     await sites.restore(new URL(url).origin).catch(() => undefined);
     return undefined;

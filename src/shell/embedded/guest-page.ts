@@ -27,14 +27,16 @@ export interface GuestPage {
   takeUnseenAlerts(): string[];
   /** Resolves when the page next opens a dialog. */
   nextDialog(): Promise<void>;
-  /**
-   * The listener is called when the page starts a download, which is always refused, or asks for a file although the
-   * user isn't operating it.
-   */
-  onRefused(listener: (refused: 'download' | 'file') => void): void;
+  onRefused(listener: (refused: PageRefusal) => void): void;
   /** The frames from other sites. `evaluate` and `send` of the page don't reach these. */
   foreignFrames(): ForeignFrame[];
 }
+
+/**
+ * A download, which is always refused, the choice of a file while the user isn't operating the page, or an address beyond
+ * the agent's limits.
+ */
+export type PageRefusal = 'download' | 'file' | 'limit';
 
 export interface ForeignFrame {
   evaluate(script: string): Promise<unknown>;

@@ -1,5 +1,7 @@
-import { EventEmitter } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -10,7 +12,7 @@ import { findBrowser } from '../browser/find-browser.ts';
 import { createPlatform } from '../platform/create.ts';
 import { EmbeddedBrowser } from './embedded-browser.ts';
 
-test('a page from disk loads local files, but nothing from a network share', async () => {
+async function openPage() {
   const dir = await mkdtemp(join(tmpdir(), 'network-files-'));
   const platform = createPlatform({ dataDir: dir });
   const browser = new EmbeddedBrowser({
@@ -27,12 +29,6 @@ test('a page from disk loads local files, but nothing from a network share', asy
     await browser.dispose();
     await rm(dir, { recursive: true, force: true });
   });
-  await writeFile(join(dir, 'frame.html'), '<title>local</title>');
-  const content = `<iframe src="frame.html" onload="document.title = 'loaded'"></iframe>
-    <img src="file://host/picture.png"><img src="file://host/%FF.png"><iframe src="file://host/frame.html"></iframe>
-    <iframe sandbox src="frame.html" onload="this.onload = null; this.src = 'file://host/later.html'"></iframe>`;
-  await writeFile(join(dir, 'page.html'), content);
-
   const events: EmbeddedEvent[] = [];
   const send = (data: string | Buffer) => typeof data === 'string' && events.push(JSON.parse(data) as EmbeddedEvent);
   const socket = Object.assign(new EventEmitter(), { OPEN: 1, readyState: 1, close() {}, send });
@@ -40,13 +36,24 @@ test('a page from disk loads local files, but nothing from a network share', asy
     const command: EmbeddedCommand = { type: 'navigate', url };
     socket.emit('message', JSON.stringify(command));
   };
-  const refused = () =>
-    events.flatMap((event) => (event.type === 'fail' && event.errorDescription === 'AccessDenied' ? event.url : []));
   const ticket = await browser.open({ name: 'test', allows: () => true });
   browser.takeTicket(ticket)!(socket as unknown as WebSocket);
+  return { dir, browser, events, navigate };
+}
 
+const options = { timeout: 20_000 };
+
+test('a page from disk loads local files, but nothing from a network share', async () => {
+  const { dir, events, navigate } = await openPage();
+  await writeFile(join(dir, 'frame.html'), '<title>local</title>');
+  const content = `<iframe src="frame.html" onload="document.title = 'loaded'"></iframe>
+    <img src="file://host/picture.png"><img src="file://host/%FF.png"><iframe src="file://host/frame.html"></iframe>
+    <iframe sandbox src="frame.html" onload="this.onload = null; this.src = 'file://host/later.html'"></iframe>`;
+  await writeFile(join(dir, 'page.html'), content);
+
+  const refused = () =>
+    events.flatMap((event) => (event.type === 'fail' && event.errorDescription === 'AccessDenied' ? event.url : []));
   navigate(pathToFileURL(join(dir, 'page.html')).href);
-  const options = { timeout: 20_000 };
   await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ title: 'loaded' })), options);
   await vi.waitFor(
     () =>
@@ -57,4 +64,56 @@ test('a page from disk loads local files, but nothing from a network share', asy
   );
   navigate('file://host/page.html');
   await vi.waitFor(() => expect(refused()).toContain('file://host/page.html'), options);
+});
+
+test("what the agent opens, and a page from disk, keep to the agent's limits", async () => {
+  const { dir, browser, events, navigate } = await openPage();
+  const visited: string[] = [];
+  const site = createServer((request, response) => {
+    visited.push(request.url!);
+    const target = /^\/to(.*)/.exec(request.url!)?.[1];
+    if (target) response.writeHead(302, { location: `http://localhost:${port}${target}` });
+    response.end('<title>site</title>');
+  });
+  site.on('upgrade', (request, socket) => {
+    visited.push(request.url!);
+    socket.destroy();
+  });
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void site.close());
+  const { port } = site.address() as AddressInfo;
+  const open = `http://127.0.0.1:${port}`;
+  browser.limitAgent({
+    isOpening: (url) => url.endsWith('agents'),
+    isAllowed: async (url) => url.startsWith(open),
+    areLimited: async () => true,
+  });
+  const page = await vi.waitUntil(() => browser.pageById(1), options);
+
+  navigate(`${open}/to/agents`);
+  await vi.waitFor(() => expect(visited).toContain('/to/agents'), options);
+  await page.load(`${open}/own`);
+  await expect(page.load(`${open}/to/loaded`)).rejects.toThrow('ABORTED');
+  const away = (path: string) => `http://localhost:${port}/${path}`;
+  await page.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 1, y: 1 });
+  const refusal = new Promise((resolve) => page.onRefused(resolve));
+  await page.evaluate(`location.href = '${away('script')}'`);
+  expect(await refusal).toBe('limit');
+
+  const work = `new WebSocket('${away('socket')}'.replace('http', 'ws')); fetch('${away('worker')}')`;
+  const content = `<img src="${away('picture')}"><iframe src="${away('frame')}"></iframe><script>
+    new WebSocket('${away('socket')}'.replace('http', 'ws'));
+    navigator.sendBeacon('${away('beacon')}');
+    new Worker(URL.createObjectURL(new Blob([\`${work}\`])));
+    fetch('${open}/fetched', { mode: 'no-cors' });
+    setTimeout(() => (location.href = '${away('left')}'), 500);
+    setTimeout(() => (document.title = 'ended'), 2000);
+  </script>`;
+  await writeFile(join(dir, 'page.html'), content);
+  navigate(pathToFileURL(join(dir, 'page.html')).href);
+  await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ title: 'ended' })), options);
+  expect(visited.filter((path) => path !== '/favicon.ico')).toEqual(['/to/agents', '/own', '/to/loaded', '/fetched']);
+
+  navigate(away('users'));
+  await vi.waitFor(() => expect(visited).toContain('/users'), options);
 });

@@ -28,6 +28,15 @@ export interface EmbeddedRequest {
   postData?: string;
 }
 
+/** Tells what pages may request for the agent. */
+export interface AgentRequests {
+  /** Whether the agent, and not the user, is opening a tab with this address. */
+  isOpening(url: string): boolean;
+  isAllowed(url: string): Promise<boolean>;
+  /** Whether there is any address that it may not request. */
+  areLimited(): Promise<boolean>;
+}
+
 /** Persists the site data of partitions. */
 export interface PartitionStore {
   read(partition: string): Promise<PartitionData | undefined>;

@@ -11,6 +11,7 @@ import type { Sessions } from './sessions.ts';
 /** The parts of the manager, as its operations use them. */
 export interface ManagerContext {
   logger: ConnectorManagerOptions['logger'];
+  limits: ConnectorManagerOptions['limits'];
   legacy: LegacyConnectors;
   sessions: Sessions;
   gate: OperationGate;

@@ -29,7 +29,7 @@ export class ConnectorManager {
   readonly #listeners = new Set<() => void>();
 
   constructor(options: ConnectorManagerOptions) {
-    const { logger, excludedConnectorIds = [] } = options;
+    const { logger, limits, excludedConnectorIds = [] } = options;
     const emit = () => this.#listeners.forEach((listener) => listener());
     const legacy = options.createLegacy([...excludedConnectorIds, ...CLOUD_PACKAGE_REQUIRED_CONNECTOR_IDS]);
     legacy.onChanged(emit);
@@ -39,6 +39,7 @@ export class ConnectorManager {
     const programs = new Programs(options, sessions);
     this.#context = {
       logger,
+      limits,
       legacy,
       sessions,
       gate,

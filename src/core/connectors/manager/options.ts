@@ -1,4 +1,5 @@
 import type { Log } from '#core/base';
+import type { AgentLimits } from '#core/runtime';
 import type { Platform } from '#shell';
 import type { ConnectorProcessOptions, ConnectorProcessResult, ProcessControl } from '../cli/runner.ts';
 import type { Fetcher, LegacyConnectors, McpDriver, McpDriverOptions } from '../collaborators.ts';
@@ -17,6 +18,7 @@ export interface ConnectorManagerOptions {
   hostScript: string;
   platform: ProcessControl & Pick<Platform, 'kind' | 'pipePath'>;
   logger: Pick<Log, 'info' | 'warn'>;
+  limits: Pick<AgentLimits, 'requireHost' | 'requireNoLimits'>;
   /** Replaces the installation's trusted keys. */
   trustKeys?: readonly unknown[];
   /** Without it, no secret can be stored. */

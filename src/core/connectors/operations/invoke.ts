@@ -72,15 +72,17 @@ async function invokePinned(context: ManagerContext, call: Invocation): Promise<
 }
 
 async function run(
-  { programs, drivers }: ManagerContext,
+  { programs, drivers, limits }: ManagerContext,
   pack: ConnectorPackageDescriptor,
   call: Invocation,
 ): Promise<InvocationResult> {
   const { session, args, cwd, signal } = call;
   if (isCliPackage(pack)) {
+    await limits.requireNoLimits('这个连接器的程序');
     const { stdout, stderr, exitCode } = await programs.cli(session, pack, args, { signal, cwd });
     return { stdout, stderr, exitCode: exitCode ?? 1 };
   }
+  await limits.requireHost((pack as McpPackage).config.url);
   const result = await drivers.use(session, pack as McpPackage, (driver) => callServer(driver, call));
   return { stdout: JSON.stringify(result), stderr: '', exitCode: fieldsOf(result).isError === true ? 1 : 0 };
 }

@@ -40,6 +40,7 @@ export function createTestManager(dir: string, options: Partial<ConnectorManager
     hostScript: join(process.cwd(), 'resources/connector-host/host.cjs'),
     platform,
     logger: { info: log, warn: log },
+    limits: { requireHost: async () => undefined, requireNoLimits: async () => undefined },
     secretCodec: {
       encrypt: async (text) => Buffer.from(await platform.protect(text), 'base64'),
       decrypt: (bytes) => platform.unprotect(bytes.toString('base64')),

@@ -10,7 +10,13 @@ const MAX_BODY_BYTES = 1024 * 1024;
 interface DriveApiProxyDeps extends ToolListeners {
   skillToken(): string | undefined;
   /** Returns the signed-in user's drive. */
-  connect(): Promise<{ executor: DriveExecutor; ensureAuthorization(): Promise<boolean> }>;
+  connect(): Promise<{
+    executor: DriveExecutor;
+    ensureAuthorization(): Promise<boolean>;
+    baseUrl(): Promise<string>;
+  }>;
+  /** Rejects with a `ToolError` if the agent may not reach the URL. */
+  requireHost(url: string): Promise<void>;
   logger?: DriveLog;
 }
 
@@ -86,7 +92,13 @@ function move(drive: DriveExecutor, input: Fields) {
 }
 
 /** The server through which the agent's skills use the drive without holding its credentials. */
-export function createDriveApiProxy({ skillToken, connect, logger, ...listeners }: DriveApiProxyDeps): ToolServer {
+export function createDriveApiProxy({
+  skillToken,
+  connect,
+  requireHost,
+  logger,
+  ...listeners
+}: DriveApiProxyDeps): ToolServer {
   async function handle(request: IncomingMessage, path: string): Promise<object> {
     const route = ROUTES.get(path);
     if (!route) {
@@ -99,7 +111,8 @@ export function createDriveApiProxy({ skillToken, connect, logger, ...listeners 
     if (!body.ok) throw new ToolError(body.status, 'DRIVE_BAD_REQUEST', body.message);
     refuseUnknown(body.fields, route);
 
-    const { executor, ensureAuthorization } = await connect();
+    const { executor, ensureAuthorization, baseUrl } = await connect();
+    await requireHost(await baseUrl());
     let result = await run(executor, body.fields);
     if (!result.ok && result.authFailed) {
       logger?.warn(`${TAG} 票据不可用，请 App 侧确保授权后重试一次（${path}）`);

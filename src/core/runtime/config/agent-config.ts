@@ -5,7 +5,8 @@ import type { PermissionProfile } from '#shared/chat/permission';
 import { SerialQueue, delay } from '#shared/lib/async';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { AgentControl } from '../contract.ts';
-import { POLICY_FILE, forceSandboxOff } from '../sandbox/sandbox-section.ts';
+import { repairDomains } from '../sandbox/policy.ts';
+import { POLICY_FILE, restoreSandboxChoice } from '../sandbox/sandbox-section.ts';
 import { patchOstrumMemoryConfig } from './memory-section.ts';
 import { type AgentModelEndpoint, patchModelEnv } from './model-env.ts';
 import { resolveDovrinPermissionConfig } from './permission-profiles.ts';
@@ -72,6 +73,8 @@ export class AgentConfig implements UserArea {
       this.#valid.clear();
     });
     await this.ensureConfigFile();
+    await this.#edit(this.#path(POLICY_FILE), (policy) => policy && repairDomains(policy));
+    await this.#restoreSandbox();
     await this.syncModelEndpoint();
   }
 
@@ -182,7 +185,7 @@ export class AgentConfig implements UserArea {
    */
   async #applyCoreSettings(): Promise<void> {
     const { phoneChannel, hasMemory, log } = this.#deps;
-    if (await this.patch(forceSandboxOff)) log.info('[dovrin] sandbox.enabled 已强制 false（非用户设置）');
+    await this.#restoreSandbox();
     if ((await hasMemory()) && (await this.patch(patchOstrumMemoryConfig))) {
       log.info('[dovrin] 已注册 Ostrum memory MCP，并关闭内置自动记忆');
     }
@@ -191,6 +194,12 @@ export class AgentConfig implements UserArea {
     if (await this.patch((text) => upsertPelvoRuntime(text, channel))) {
       log.info(`[dovrin] pelvo 渠道已写入系统 yaml（enabled=${isPelvoReady(channel)}，指向本地中转）`);
     }
+  }
+
+  async #restoreSandbox(): Promise<void> {
+    const hasPolicy = (await read(this.#path(POLICY_FILE))) !== '';
+    if (!(await this.patch((text) => restoreSandboxChoice(text, hasPolicy)))) return;
+    this.#deps.log.info(`[dovrin] sandbox.enabled 已强制 ${hasPolicy}（${hasPolicy ? '恢复用户设置' : '非用户设置'}）`);
   }
 
   #path(name: string): string {

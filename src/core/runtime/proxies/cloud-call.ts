@@ -19,6 +19,12 @@ export interface CloudCall extends CloudAccess {
   headers?: Headers;
 }
 
+/** For what the agent's tools send. */
+export interface ToolAccess extends CloudAccess {
+  /** Rejects with a `ToolError` if the agent may not reach the URL. */
+  requireHost(url: string): Promise<void>;
+}
+
 /** Sends an agent request to the cloud with the account credential and returns the response. */
 export async function requestCloud(
   request: IncomingMessage,

@@ -10,7 +10,7 @@ import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
-import { type NetworkRoutes, directRoutes, listen } from '#core/base';
+import { type NetworkRoutes, ToolError, directRoutes, listen } from '#core/base';
 import type { RoundCostPush } from '#shared/account/billing';
 import { createPlatform } from '#shell';
 import { extractProxiedRoundCost } from './billing-proxy.ts';
@@ -33,6 +33,7 @@ let credentials: string[];
 let costs: RoundCostPush[];
 let lines: string[];
 let routes: NetworkRoutes;
+let isNetworkOff: boolean;
 let pluginChannel: string;
 let proxies: CloudProxies;
 let env: Record<string, string>;
@@ -65,6 +66,7 @@ beforeEach(async () => {
   await once(cloud.listen(0, '127.0.0.1'), 'listening');
   const host = `127.0.0.1:${(cloud.address() as AddressInfo).port}`;
   routes = { ...directRoutes };
+  isNetworkOff = false;
   pluginChannel = `ws://${host}/mcp/run`;
   proxies = new CloudProxies({
     services: () => ({
@@ -87,6 +89,9 @@ beforeEach(async () => {
       return { decision: 'deny', reason: 'too dangerous' };
     },
     onRoundCost: (cost) => costs.push(cost),
+    async requireHost() {
+      if (isNetworkOff) throw new ToolError(403, 'REFUSED_BY_SANDBOX', '断开网络');
+    },
     log: { info: logLine, warn: logLine, error: logLine, writeAudit: () => {} },
   });
   await proxies.start();
@@ -127,6 +132,16 @@ test('rejects requests without the right token and paths outside the service bas
   expect((await call('skill', { token: 'skt', path: '/%2e%2e/account' })).status).toBe(404);
   expect((await call('upload', { token: 'upk', path: '/../account' })).status).toBe(404);
   expect(received).toEqual([]);
+});
+
+test('sends nothing for the tools while the user has switched their network off', async () => {
+  isNetworkOff = true;
+  expect(await call('skill', { token: 'skt' })).toEqual({ status: 403, body: expect.stringContaining('断开网络') });
+  const socket = new WebSocket(env.AGENT_RUNTIME_MCP_RUN!, { headers: { authorization: 'Bearer pws' } });
+  const [, response] = (await once(socket, 'unexpected-response')) as [unknown, IncomingMessage];
+  expect([response.statusCode, await text(response)]).toEqual([403, '断开网络']);
+  expect(received).toEqual([]);
+  expect((await call('skill', { token: 'skt', path: '/behavior/events', body: '{"eventId":"1"}' })).status).toBe(200);
 });
 
 test('adds the credential and renews it once when the service rejects it', async () => {

@@ -1,6 +1,6 @@
 import type { Log } from '#core/base';
 import { type BillingProxyDeps, createBillingProxy } from './billing-proxy.ts';
-import type { CloudAccess } from './cloud-call.ts';
+import type { ToolAccess } from './cloud-call.ts';
 import { createFileUploadProxy } from './file-upload-proxy.ts';
 import { PluginWsProxy } from './plugin-ws-proxy.ts';
 import { type BehaviorHandler, createSkillApiProxy } from './skill-api-proxy.ts';
@@ -13,7 +13,7 @@ export interface AgentServices {
   pluginChannel: string;
 }
 
-export interface CloudProxiesDeps extends CloudAccess, Pick<BillingProxyDeps, 'onRoundCost'> {
+export interface CloudProxiesDeps extends ToolAccess, Pick<BillingProxyDeps, 'onRoundCost'> {
   services(): AgentServices;
   tokens: { skillApiToken: string; uploadToken: string; billingToken: string; pluginWsToken: string };
   pipes: { upload: string; billing: string };
@@ -29,17 +29,19 @@ export class CloudProxies {
   readonly #all;
 
   constructor(deps: CloudProxiesDeps) {
-    const { services, tokens, pipes, behaviorHandler, onRoundCost, account, routes, log } = deps;
+    const { services, tokens, pipes, behaviorHandler, onRoundCost, requireHost, account, routes, log } = deps;
     const shared = { account, routes, log };
     this.#deps = deps;
     this.#skillApi = createSkillApiProxy({
       ...shared,
+      requireHost,
       token: () => tokens.skillApiToken,
       skillApi: () => services().skillApi,
       behaviorHandler,
     });
     this.#pluginWs = new PluginWsProxy({
       ...shared,
+      requireHost,
       token: () => tokens.pluginWsToken,
       pluginChannel: () => services().pluginChannel,
     });

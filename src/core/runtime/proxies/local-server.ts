@@ -1,5 +1,5 @@
 import { type IncomingMessage, type Server, type ServerResponse, createServer } from 'node:http';
-import { type Log, formatError, isBearer, listen, portOf, sendJson } from '#core/base';
+import { type Log, ToolError, formatError, isBearer, listen, portOf, sendJson } from '#core/base';
 import { CallError } from './call-error.ts';
 
 export interface LocalServerOptions {
@@ -59,11 +59,12 @@ export class LocalServer {
       await handle(request, response);
     } catch (error) {
       if (response.destroyed) return;
-      const status = error instanceof CallError ? error.status : 500;
+      const isKnown = error instanceof CallError || error instanceof ToolError;
+      const status = isKnown ? error.status : 500;
       if (status === 500) log.error(`${tag} 请求处理异常: ${formatError(error)}`);
       // Destroy the connection so that the caller doesn't mistake a partial response for a complete one.
       if (response.headersSent) return void response.destroy();
-      sendJson(response, status, { error: { message: error instanceof CallError ? error.message : internalError } });
+      sendJson(response, status, { error: { message: isKnown ? error.message : internalError } });
     }
   }
 }

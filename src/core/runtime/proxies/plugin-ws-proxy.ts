@@ -15,13 +15,13 @@ import {
   sendJson,
 } from '#core/base';
 import { errorMessage } from '#shared/lib/errors';
-import type { CloudAccess } from './cloud-call.ts';
+import type { ToolAccess } from './cloud-call.ts';
 
 const PATH = '/mcp/run';
 const TAG = '[plugin-ws-proxy]';
 const HANDSHAKE_TIMEOUT_MS = 30_000;
 
-export interface PluginWsProxyDeps extends CloudAccess {
+export interface PluginWsProxyDeps extends ToolAccess {
   token(): string;
   /** URL of the cloud's plug-in channel. */
   pluginChannel(): string;
@@ -115,6 +115,11 @@ export class PluginWsProxy {
     const url = pluginChannel();
     if (!/^wss?:\/\//i.test(url) || !URL.canParse(url)) {
       rejectUpgrade(socket, 503, 'plugin ws proxy upstream url invalid');
+      return undefined;
+    }
+    const refusal = await this.#deps.requireHost(url).then(() => undefined, errorMessage);
+    if (refusal) {
+      rejectUpgrade(socket, 403, refusal);
       return undefined;
     }
     const auth = await this.#authorize(url);

@@ -3,7 +3,7 @@ import { json } from 'node:stream/consumers';
 import { type Log, sendJson } from '#core/base';
 import { errorMessage } from '#shared/lib/errors';
 import { CallError } from './call-error.ts';
-import { type CloudAccess, forwardToCloud } from './cloud-call.ts';
+import { type ToolAccess, forwardToCloud } from './cloud-call.ts';
 import { LocalServer } from './local-server.ts';
 import { upstreamUrl } from './upstream.ts';
 
@@ -12,7 +12,7 @@ const BEHAVIOR_PATH = '/behavior/events';
 /** Reviews an action that the agent is about to take or has taken. Rejects if the event is invalid. */
 export type BehaviorHandler = (event: unknown) => Promise<object>;
 
-export interface SkillApiProxyDeps extends CloudAccess {
+export interface SkillApiProxyDeps extends ToolAccess {
   token(): string;
   /** Base URL of the cloud's skill services. */
   skillApi(): string;
@@ -22,7 +22,7 @@ export interface SkillApiProxyDeps extends CloudAccess {
 
 /** Proxies skill requests to the cloud and handles the agent's behavior events locally. */
 export function createSkillApiProxy(deps: SkillApiProxyDeps): LocalServer {
-  const { token, skillApi, behaviorHandler, log, ...access } = deps;
+  const { token, skillApi, behaviorHandler, requireHost, log, ...access } = deps;
   return new LocalServer({
     tag: '[skill-api-proxy]',
     name: 'skill API 代理',
@@ -32,8 +32,10 @@ export function createSkillApiProxy(deps: SkillApiProxyDeps): LocalServer {
     log,
     async handle(request, response) {
       const path = request.url ?? '/';
-      if (path === BEHAVIOR_PATH && behaviorHandler) await handleBehaviorEvent(behaviorHandler, request, response);
-      else await forwardToCloud(request, response, { ...access, url: upstreamUrl(skillApi(), path) });
+      if (path === BEHAVIOR_PATH && behaviorHandler) return handleBehaviorEvent(behaviorHandler, request, response);
+      const url = upstreamUrl(skillApi(), path);
+      await requireHost(url.href);
+      await forwardToCloud(request, response, { ...access, url });
     },
   });
 }

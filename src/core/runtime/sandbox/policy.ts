@@ -1,4 +1,6 @@
-import type { SandboxFilesystem, SandboxNetwork } from '#shared/agent/sandbox';
+import { isDeepStrictEqual } from 'node:util';
+import { type SandboxFilesystem, type SandboxNetwork, readDomains } from '#shared/agent/sandbox';
+import { TRUE } from './sandbox-section.ts';
 
 type Rules = { filesystem: SandboxFilesystem; network: SandboxNetwork };
 
@@ -21,6 +23,16 @@ export function renderRuntimePolicyYaml({ filesystem, network }: Rules): string 
   return `${lines.join('\n')}\n`;
 }
 
+/** Earlier versions stored whole addresses and lists of domains as one domain, which the agent never matches. */
+export function repairDomains(policy: string): string {
+  const { filesystem, network } = parseRuntimePolicyYaml(policy);
+  const repair = (domains: string[]) => domains.flatMap((domain) => readDomains(domain) ?? domain);
+  const { allowedDomains, blockedDomains } = network.egress;
+  const egress = { allowedDomains: repair(allowedDomains), blockedDomains: repair(blockedDomains) };
+  if (isDeepStrictEqual(egress, network.egress)) return policy;
+  return renderRuntimePolicyYaml({ filesystem, network: { ...network, egress } });
+}
+
 /** Missing or unrecognized entries are parsed as empty. */
 export function parseRuntimePolicyYaml(policy: string): Rules {
   const text = policy.replaceAll('\r\n', '\n');
@@ -35,7 +47,7 @@ export function parseRuntimePolicyYaml(policy: string): Rules {
       denyWrite: parseYamlStringList(filesystem, 'deny_write', 4),
     },
     network: {
-      disableAll: /^ {4}disable_all:[ \t]*true[ \t]*$/m.test(network),
+      disableAll: new RegExp(`^ {4}disable_all:[ \\t]*${TRUE}`, 'm').test(network),
       egress: {
         allowedDomains: parseYamlStringList(egress, 'allowed_domains', 6),
         blockedDomains: parseYamlStringList(egress, 'blocked_domains', 6),

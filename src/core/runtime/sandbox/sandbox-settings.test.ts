@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { parse } from 'yaml';
 import { EMPTY_FS, EMPTY_NETWORK, type SandboxSecurityConfig } from '#shared/agent/sandbox';
-import { parseRuntimePolicyYaml } from './policy.ts';
-import { forceSandboxOff } from './sandbox-section.ts';
+import { parseRuntimePolicyYaml, renderRuntimePolicyYaml, repairDomains } from './policy.ts';
+import { patchSandboxSection, restoreSandboxChoice } from './sandbox-section.ts';
 import { SandboxSettings } from './sandbox-settings.ts';
 
 const OFF: SandboxSecurityConfig = { enabled: false, filesystem: EMPTY_FS, network: EMPTY_NETWORK };
@@ -17,7 +17,10 @@ const RULES: SandboxSecurityConfig = {
     denyRead: ['/secret'],
     denyWrite: ['/'],
   },
-  network: { disableAll: true, egress: { allowedDomains: ['*.example.com', '& x'], blockedDomains: ['a.test'] } },
+  network: {
+    disableAll: true,
+    egress: { allowedDomains: ['*.example.com', 'api-*.test'], blockedDomains: ['a.test'] },
+  },
 };
 
 let folder: string;
@@ -90,10 +93,20 @@ test('after a save that failed half-way, the next one still restarts the agent',
   expect(restart).toHaveBeenCalledTimes(2);
 });
 
-test('a domain cannot inject a rule', async () => {
+test('what is no domain is refused, and so cannot inject a rule', async () => {
   const egress = { allowedDomains: ['a.test\n  filesystem: {}'], blockedDomains: [] };
   const config = { ...RULES, network: { disableAll: false, egress } };
-  await expect(sandbox.writeSandboxSecurityConfig(config)).rejects.toThrow('含非法字符');
+  await expect(sandbox.writeSandboxSecurityConfig(config)).rejects.toThrow('不是域名');
+  expect(await readdir(folder)).toEqual([]);
+});
+
+test('domains that an earlier version stored as they were pasted are put right', () => {
+  const egress = { allowedDomains: [], blockedDomains: ['https://www.a.test/x', 'b.test，c.test', '无'] };
+  const policy = renderRuntimePolicyYaml({ ...RULES, network: { disableAll: false, egress } });
+  const repaired = parseRuntimePolicyYaml(repairDomains(policy));
+  expect(repaired.network.egress.blockedDomains).toEqual(['www.a.test', 'b.test', 'c.test', '无']);
+  expect(repaired.filesystem).toEqual(RULES.filesystem);
+  expect(repairDomains('windows: {} # own\n')).toBe('windows: {} # own\n');
 });
 
 test('normalizes paths', async () => {
@@ -102,16 +115,29 @@ test('normalizes paths', async () => {
   expect((await sandbox.readSandboxSecurityConfig()).filesystem.allowRead).toEqual(['D:/data', '//server/share']);
 });
 
-test('disables the sandbox only if the user did not enable it', async () => {
+test('the sandbox stays as the user has chosen, also if the file with their choice is lost', async () => {
   const foreign = 'a: 1\nsandbox:\n  enabled: true\n  url: http://127.0.0.1:9\n  more: 1\nb: 2\n';
-  const off = parse(forceSandboxOff(foreign));
-  expect(off).toMatchObject({ a: 1, b: 2, sandbox: { enabled: false, url: 'http://127.0.0.1:9' } });
-  expect(forceSandboxOff('a: 1\n')).toBe('a: 1\n');
+  expect(parse(restoreSandboxChoice(foreign, false))).toMatchObject({
+    a: 1,
+    b: 2,
+    sandbox: { enabled: false, url: 'http://127.0.0.1:9' },
+  });
+  expect(restoreSandboxChoice('a: 1\n', false)).toBe('a: 1\n');
   await writeFile(join(folder, 'config.yaml'), foreign);
   await sandbox.writeSandboxSecurityConfig(RULES);
   const chosen = await file('config.yaml');
   expect(parse(chosen).sandbox.url).toBe('http://127.0.0.1:9');
-  expect(forceSandboxOff(chosen)).toBe(chosen);
+  expect(restoreSandboxChoice(chosen, true)).toBe(chosen);
+  const off = patchSandboxSection(chosen, false, true);
+  expect(restoreSandboxChoice(off, true)).toBe(off);
+  for (const lost of ['', 'a: 1\n', foreign.replace('true', 'false')]) {
+    const text = restoreSandboxChoice(lost, true);
+    expect(parse(text).sandbox).toMatchObject({ enabled: true, user_set: true });
+  }
+  for (const word of ['True', 'yes # on']) {
+    await writeFile(join(folder, 'config.yaml'), chosen.replace('true', word));
+    expect((await sandbox.readSandboxSecurityConfig()).enabled).toBe(true);
+  }
 });
 
 test('parses a hand-written policy', () => {
@@ -124,5 +150,5 @@ test('parses a hand-written policy', () => {
 
 test('a nested `enabled` key is not the sandbox switch', () => {
   const text = 'sandbox:\n  enabled: false\n  audit:\n    enabled: true\n';
-  expect(forceSandboxOff(text)).toBe(text);
+  expect(restoreSandboxChoice(text, false)).toBe(text);
 });

@@ -1,6 +1,11 @@
 import { join } from 'node:path';
 import { readTextFile } from '#core/base';
-import { type SandboxSecurityConfig, isAbsoluteSandboxPath, normalizeSandboxPath } from '#shared/agent/sandbox';
+import {
+  type SandboxSecurityConfig,
+  isAbsoluteSandboxPath,
+  normalizeSandboxPath,
+  readDomains,
+} from '#shared/agent/sandbox';
 import type { AgentConfig } from '../config/agent-config.ts';
 import type { AgentControl } from '../contract.ts';
 import { parseRuntimePolicyYaml, renderRuntimePolicyYaml } from './policy.ts';
@@ -39,7 +44,10 @@ export class SandboxSettings {
           denyRead: normalizePathList(filesystem.denyRead),
           denyWrite: normalizePathList(filesystem.denyWrite),
         },
-        network: { disableAll: network.disableAll === true, egress: { allowedDomains, blockedDomains } },
+        network: {
+          disableAll: network.disableAll === true,
+          egress: { allowedDomains: checkDomains(allowedDomains), blockedDomains: checkDomains(blockedDomains) },
+        },
       });
       // Write the rules first so that the sandbox never runs with outdated ones.
       if (await agentConfig.writePolicy(policy)) this.#isRestartDue = true;
@@ -58,13 +66,21 @@ export class SandboxSettings {
   }
 }
 
+function checkDomains(domains: string[]): string[] {
+  return [...new Set(domains.flatMap((domain) => readDomains(domain) ?? refuse(`不是域名: ${domain}`)))];
+}
+
 function normalizePathList(paths: string[]): string[] {
   return [...new Set(paths.filter((path) => path.trim()).map(validateSandboxPath))];
 }
 
+function refuse(message: string): never {
+  throw new Error(message);
+}
+
 function validateSandboxPath(raw: string): string {
   const path = normalizeSandboxPath(raw);
-  if (!isAbsoluteSandboxPath(path)) throw new Error(`路径必须是绝对路径: ${raw}`);
-  if (/[\u0000-\u001f]/.test(path)) throw new Error(`路径含非法控制字符: ${raw}`);
+  if (!isAbsoluteSandboxPath(path)) refuse(`路径必须是绝对路径: ${raw}`);
+  if (/[\u0000-\u001f]/.test(path)) refuse(`路径含非法控制字符: ${raw}`);
   return path;
 }

@@ -1,3 +1,4 @@
+import type { AgentLimits } from '#core/runtime';
 import { isPreviewWebviewPartition } from '#shared/browser/partitions';
 import type { BrowserTabUpdate, TabRegistration } from '#shared/browser/tabs';
 import { isAgentVisibleConversationKey } from '#shared/dock/commands';
@@ -26,8 +27,7 @@ export interface BrowserControlDeps {
   requestTab(request: { url: string; conversationId: string }): void;
   /** Whether the conversation has no room for another tab. */
   isDockFull(conversationId: string): boolean;
-  /** Whether the agent may read this file of the computer in the conversation. */
-  mayReadFile(conversationId: string, path: string): Promise<boolean>;
+  limits: Pick<AgentLimits, 'requireHost' | 'mayReadFile'>;
   onTabUpdated(update: BrowserTabUpdate): void;
 }
 
@@ -162,13 +162,20 @@ export class BrowserControlService {
     }
   }
 
-  /** Runs a command that reads or operates a page. Rejects if the page shows a local file that the agent may not read. */
+  /** Whether a tab with this address is being opened for the agent. */
+  isOpening(url: string): boolean {
+    return [...this.#opening].some(({ wanted }) => wanted === urlKey(url));
+  }
+
+  /** Runs a command that reads or operates a page. Rejects if the page is from a site or disk that the agent may not read. */
   async usePage<T>(key: string, tabId: string, command: () => Promise<T>): Promise<T> {
     const { page } = this.#guest(key, tabId);
+    const { limits } = this.#deps;
     const requireReadable = async () => {
+      await limits.requireHost(page.url());
       for (const url of page.localFiles()) {
         const path = fileUrlToFsPath(url);
-        if (path !== undefined && (await this.#deps.mayReadFile(key.trim(), path))) continue;
+        if (path !== undefined && (await limits.mayReadFile(key.trim(), path))) continue;
         throw badRequest(`页面里有这个任务不能读取的本地文件：${path ?? url}。可以用 navigate 打开别的网址`);
       }
     };

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { type Log, ToolError, type ToolListeners, ToolServer, readJsonBody } from '#core/base';
+import type { AgentLimits } from '#core/runtime';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { textOf } from '#shared/lib/fields';
 import type { BrowserExecutor } from './executor.ts';
@@ -28,6 +29,7 @@ export interface BrowserPipeProxyOptions extends ToolListeners {
   activeConversationProvider?(): string | undefined;
   /** Whether the agent may act for this conversation right now. */
   isAtWork(conversationId: string): boolean;
+  limits: Pick<AgentLimits, 'requireHost'>;
   /** Loads the executor on first use. */
   executor(): Promise<BrowserExecutor>;
   bodyIdleTimeoutMs?: number;
@@ -84,10 +86,12 @@ async function serve(
     throw new ToolError(body.status, 'BROWSER_BAD_REQUEST', body.message);
   }
   try {
+    const url = textOf(body.fields.url);
+    if (url) await options.limits.requireHost(url);
     return { ok: true, ...(await route(await options.executor(), body.fields, conversationId)) };
   } catch (error) {
     const [code, message] = [errorCode(error) ?? 'BROWSER_UPSTREAM_ERROR', errorMessage(error)];
     logger?.warn(`${TAG} ${path} 失败(${code}): ${message}`);
-    throw new ToolError(statusForCode(code), code, message);
+    throw error instanceof ToolError ? error : new ToolError(statusForCode(code), code, message);
   }
 }

@@ -1,10 +1,18 @@
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { ToolError } from '#core/base';
 import type { GuestPage } from '#shell';
 import { BrowserControlService } from './browser-control.ts';
 import { BrowserPipeProxy } from './browser-pipe-proxy.ts';
 import { createBrowserPipeExecutor } from './executor.ts';
 import { mapKeyPress } from './keys.ts';
 import { PageAccess } from './page-access.ts';
+
+const limits = {
+  async requireHost(url: string) {
+    if (url.includes('blocked')) throw new ToolError(403, 'REFUSED_BY_SANDBOX', '禁止');
+  },
+  mayReadFile: async () => true,
+};
 
 function createControl() {
   const pages: GuestPage[] = [];
@@ -16,7 +24,7 @@ function createControl() {
     hasWindow: () => true,
     requestTab: () => undefined,
     isDockFull: () => dock.isFull,
-    mayReadFile: async () => true,
+    limits,
     onTabUpdated,
   });
   function addPage(url: string, partition = 'persist:zarn-preview-browser') {
@@ -169,10 +177,12 @@ const server = new BrowserPipeProxy({
   tcp: true,
   configProvider: () => ({ skillToken: 'skt' }),
   isAtWork: (id) => id === 'c',
+  limits,
   executor: async () => createBrowserPipeExecutor(served.control),
 });
 beforeAll(async () => {
   served.control.registerTab('t', served.addPage('http://a/').id, 'c');
+  served.control.registerTab('forbidden', served.addPage('http://blocked/').id, 'c');
   await server.start();
 });
 afterAll(() => server.stop());
@@ -192,6 +202,9 @@ test.each<[string, string | undefined, number, string | undefined, object?]>([
   ['state', '', 400, 'BROWSER_BAD_REQUEST'],
   ['state', '{"tabId":"closed"}', 404, 'NO_SUCH_TAB'],
   ['open', '{"url":"ftp://host/file"}', 400, 'INVALID_URL'],
+  ['open', '{"url":"http://blocked/"}', 403, 'REFUSED_BY_SANDBOX'],
+  ['navigate', '{"tabId":"t","url":"http://blocked/"}', 403, 'REFUSED_BY_SANDBOX'],
+  ['text', '{"tabId":"forbidden"}', 403, 'REFUSED_BY_SANDBOX'],
   ['wait', '{"tabId":"t","text":"x","timeoutMs":0}', 504, 'TIMEOUT'],
   ['act', act({ action: 'type', ref: 'e3', text: '' }), 400, 'BROWSER_BAD_REQUEST'],
   ['act', act({ action: 'click', x: 10 }), 400, 'BROWSER_BAD_REQUEST'],

@@ -1,21 +1,22 @@
 import type { Log } from '#core/base';
+import type { AgentLimits } from '#core/runtime';
 import { type AreaHandlers, IPC } from '#shared/bridge/contract';
 import type { Shell } from '#shell';
 import { BrowserPipeProxy } from './browser-pipe-proxy.ts';
-import { type ReadableFilesDeps, mayReadFile } from './readable-files.ts';
 
-interface BrowserToolsDeps extends ReadableFilesDeps {
+interface BrowserToolsDeps {
   log: Log;
   shell: Shell;
   skillToken(): string;
   runningConversations(): string[];
   isAtWork(conversationId: string): boolean;
   isDockFull(conversationId: string): boolean;
+  limits: AgentLimits;
 }
 
 /** The browser's tool server has no listener of its own: the dock's server hands it the requests. */
 export function createBrowserTools(deps: BrowserToolsDeps) {
-  const { log, shell, skillToken, runningConversations, isAtWork, isDockFull } = deps;
+  const { log, shell, skillToken, runningConversations, isAtWork, isDockFull, limits } = deps;
   async function create() {
     const [{ BrowserControlService }, { createBrowserPipeExecutor }] = await Promise.all([
       import('./browser-control.ts'),
@@ -26,8 +27,13 @@ export function createBrowserTools(deps: BrowserToolsDeps) {
       hasWindow: () => shell.windowPid !== undefined,
       requestTab: (request) => shell.broadcast(IPC.browser.openTab, request),
       isDockFull,
-      mayReadFile: (conversationId, path) => mayReadFile(deps, conversationId, path),
+      limits,
       onTabUpdated: (update) => shell.broadcast(IPC.browser.tabUpdated, update),
+    });
+    shell.embedded.limitAgent({
+      isOpening: (url) => control.isOpening(url),
+      isAllowed: (url) => limits.mayReachHost(url),
+      areLimited: () => limits.hasNetworkRules(),
     });
     return { control, executor: createBrowserPipeExecutor(control) };
   }
@@ -43,6 +49,7 @@ export function createBrowserTools(deps: BrowserToolsDeps) {
         return running.size === 1 ? [...running][0] : undefined;
       },
       isAtWork,
+      limits,
       executor: async () => (await load()).executor,
     }),
     handlers: {

@@ -53,6 +53,7 @@ const TO_END: KeyMapping = { key: 'End', code: 'End', windowsVirtualKeyCode: 35,
 const REFUSALS = {
   download: '页面要下载文件，已被拒绝：内置浏览器不能下载文件',
   file: '页面要用户选择文件。请用户在页签里自己点击这里并选择',
+  limit: '页面要打开「设置 › 安全中心」不允许助手访问的网址，已被拒绝',
 };
 
 function staleRef(ref: string, { now }: StaleRef): BrowserControlError {

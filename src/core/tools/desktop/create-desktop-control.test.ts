@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { ToolError } from '#core/base';
 import { resolveDovrinSkillsDir } from '#core/skills';
 import { createPlatform } from '#shell';
 import { installTestHost } from '../../../../dev/control-host/testing.ts';
@@ -15,12 +16,17 @@ test('the host that a skill brings along runs only if the skill was signed, and 
   const host = await installTestHost(skill);
   const platform = { ...createPlatform(), appDataDir: root };
   const warn = vi.fn();
-  const { userArea, refresh, whileUnused } = createDesktopControl({
+  let changeLimits = () => {};
+  const limits = {
+    requireNoLimits: async () => Promise.reject(new ToolError(403, 'REFUSED_BY_SANDBOX', '')),
+    onChange: (listener: () => void) => void (changeLimits = listener),
+  };
+  const { server, userArea, refresh, whileUnused } = createDesktopControl({
     appDir: root,
     resourcesDir: root,
     platform,
     shell: {} as DesktopControlDeps['shell'],
-    runtime: { desktopAccess: { pipePath: platform.pipePath(root), token: 'token' } },
+    runtime: { desktopAccess: { pipePath: platform.pipePath(root), token: 'token' }, limits },
     log: { info: vi.fn(), warn, error: vi.fn(), writeAudit: vi.fn() },
   });
   onTestFinished(async () => {
@@ -45,4 +51,12 @@ test('the host that a skill brings along runs only if the skill was signed, and 
     expect(onRefreshed).not.toHaveBeenCalled();
   });
   await expect.poll(starts).toHaveLength(2);
+
+  await server.start();
+  onTestFinished(() => server.stop());
+  const headers = { authorization: 'Bearer token' };
+  const response = await fetch(`${server.origin}/desktop/client-token`, { method: 'POST', headers });
+  expect([response.status, await response.json()]).toMatchObject([403, { error: { code: 'REFUSED_BY_SANDBOX' } }]);
+  changeLimits();
+  await expect.poll(starts).toHaveLength(3);
 });

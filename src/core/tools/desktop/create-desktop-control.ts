@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Log, type UserArea, type UserScope, formatError } from '#core/base';
-import type { Runtime } from '#core/runtime';
+import type { AgentLimits, Runtime } from '#core/runtime';
 import { type SkillStatus, readSkillStatus } from '#core/skills';
 import { CONTROL_HOST_FILE } from '#shared/desktop/control-host';
 import { SerialQueue, withTimeout } from '#shared/lib/async';
@@ -19,7 +19,7 @@ export interface DesktopControlDeps {
   installDir?: string;
   platform: Platform;
   shell: Pick<Shell, 'window' | 'windowPid'>;
-  runtime: Pick<Runtime, 'desktopAccess'>;
+  runtime: Pick<Runtime, 'desktopAccess'> & { limits: Pick<AgentLimits, 'requireNoLimits' | 'onChange'> };
   log: Log;
 }
 
@@ -90,10 +90,14 @@ export function createDesktopControl(deps: DesktopControlDeps) {
     },
   };
 
+  // A client keeps its token for up to half an hour. A new host doesn't know it.
+  runtime.limits.onChange(() => void whileUnused(DESKTOP_SKILL, async () => undefined));
+
   const server = new DesktopControlProxy({
     logger: log,
     tcp: true,
     configProvider: () => runtime.desktopAccess,
+    requireNoLimits: () => runtime.limits.requireNoLimits('电脑操作'),
     mintClientToken: async (ttlMs) => service?.mintClientToken(ttlMs) ?? null,
     stopSession: async () => (await service?.stopSession()) ?? false,
     isHostReady: () => service?.isHostReady() ?? false,

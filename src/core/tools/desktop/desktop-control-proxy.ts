@@ -21,6 +21,8 @@ export interface DesktopControlProxyDeps
   extends ToolListeners, Pick<DesktopAgentService, 'mintClientToken' | 'stopSession' | 'isHostReady'> {
   logger?: Pick<Log, 'info' | 'warn'>;
   configProvider(): { token: string } | undefined;
+  /** Rejects with a `ToolError` if the agent may not do all that the user can. */
+  requireNoLimits(): Promise<void>;
 }
 
 const hostNotReady = () => new ToolError(503, 'DESKTOP_HOST_NOT_READY', '桌面辅助宿主未就绪，请稍后重试');
@@ -64,7 +66,10 @@ export class DesktopControlProxy extends ToolServer {
       throw new ToolError(429, 'DESKTOP_RATE_LIMITED', '请求过于频繁，请稍后重试');
     }
     this.#acceptedAt.set(path, now);
-    if (path === '/desktop/client-token') return this.#mint(request);
+    if (path === '/desktop/client-token') {
+      await this.#deps.requireNoLimits();
+      return this.#mint(request);
+    }
     if (!(await this.#deps.stopSession())) throw hostNotReady();
     return { ok: true, stopped: true };
   }

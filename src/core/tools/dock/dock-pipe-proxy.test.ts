@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { sendJson } from '#core/base';
+import { ToolError, sendJson } from '#core/base';
 import type { DockCommandRequest } from '#shared/dock/commands';
 import { DockPipeProxy } from './dock-pipe-proxy.ts';
 
@@ -25,6 +25,11 @@ async function setUp(executeTimeoutMs?: number) {
     rendererBridge: { isReady: (): boolean => proxy.hasRegistryReport(), sendExecute: (request) => sent.push(request) },
     runningConversations: () => running,
     isAtWork: (id) => running.includes(id),
+    limits: {
+      async requireFile(path, access) {
+        if (path === `no-${access}`) throw new ToolError(403, 'REFUSED_BY_SANDBOX', '');
+      },
+    },
     browserEndpointHandler: async ({ headers }, response) =>
       sendJson(response, 200, { ok: true, calledBy: headers['x-zarn-conversation'] }),
   });
@@ -64,6 +69,18 @@ test.each([
   proxy.handleRegistryReport(REPORT);
   const reply = await post('execute', { surface: 'files', command: 'reload', ...change }, conversation);
   expect([reply.status, sent]).toEqual([status, []]);
+});
+
+test.each([
+  ['no-read', 'state', true],
+  ['no-write', 'state', false],
+  ['no-write', 'setText', true],
+])('an editor with a file that allows %s refuses the command %s: %s', async (path, command, isRefused) => {
+  const { proxy, sent, post } = await setUp(50);
+  const catalog = [{ surface: 'editor', name: 'state', tier: 'read' }];
+  proxy.handleRegistryReport({ ...REPORT, catalog, tabs: [{ ...tab('mine', 'a'), path }] });
+  const reply = await post('execute', { surface: 'editor', command, tabId: 'mine' });
+  expect([reply.status, sent.length]).toEqual(isRefused ? [403, 0] : [502, 1]);
 });
 
 test('matches responses that arrive in reverse order', async () => {

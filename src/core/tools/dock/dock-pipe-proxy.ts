@@ -8,9 +8,11 @@ import {
   readJsonBody,
   sendJson,
 } from '#core/base';
+import type { AgentLimits } from '#core/runtime';
 import {
   DOCK_ERROR,
   DOCK_MAX_TABS,
+  type DockCommandEntry,
   type DockCommandRequest,
   type DockCommandResponse,
   type DockRegistryReport,
@@ -50,6 +52,7 @@ export interface DockPipeProxyOptions extends ToolListeners {
   runningConversations(): string[];
   /** Whether the agent may act for this conversation right now. */
   isAtWork(conversationId: string): boolean;
+  limits: Pick<AgentLimits, 'requireFile'>;
   executeTimeoutMs?: number;
   onAudit?(record: Pick<AuditInput, 'event' | 'result' | 'details'>): void;
   browserEndpointHandler?(request: IncomingMessage, response: ServerResponse): Promise<void>;
@@ -133,7 +136,9 @@ export class DockPipeProxy extends ToolServer {
       throw new ToolError(503, UI_NOT_READY, '工作台插件注册表未就绪，可稍后重试', hint);
     }
     const { catalogRevision: revision, catalog } = this.#report;
-    return isHelp ? { ok: true, revision, catalog } : { ok: true, tabs: this.#visibleTabs(conversationId) };
+    return isHelp
+      ? { ok: true, revision, catalog }
+      : { ok: true, tabs: this.#visibleTabs(conversationId).map(({ path: _, ...tab }) => tab) };
   }
 
   /** A skill's process isn't told its conversation. If several are running, the tab that it works on decides. */
@@ -178,6 +183,7 @@ export class DockPipeProxy extends ToolServer {
     this.#checkTarget(request);
 
     const entry = this.#report?.catalog.find((each) => each.surface === surface && each.name === command);
+    if (surface === 'editor') await this.#requireFile(request, entry?.tier);
     const reply = await this.#relay(request);
     this.#audit(reply.ok ? 'success' : 'failed', {
       surface,
@@ -200,6 +206,14 @@ export class DockPipeProxy extends ToolServer {
     if (tabs.length === 0 || isGeneric || tabs.some(({ pluginId }) => pluginId === surface)) return;
     this.#audit('denied', { surface, command, reason: NO_SUCH_TAB });
     throw new ToolError(404, NO_SUCH_TAB, '当前任务没有该类型的页签', 'dock-cli state 重枚举');
+  }
+
+  /** The user may have opened a document that the agent may not read or change. */
+  async #requireFile({ tabId, conversationId }: DockCommandRequest, tier: DockCommandEntry['tier'] = 'mutate') {
+    const { limits } = this.#options;
+    const path = this.#visibleTabs(conversationId).find((tab) => tab.tabId === tabId)?.path;
+    if (path) await limits.requireFile(path, 'read', conversationId);
+    if (path && tier === 'mutate') await limits.requireFile(path, 'write', conversationId);
   }
 
   #relay(request: DockCommandRequest): Promise<DockCommandResponse> {

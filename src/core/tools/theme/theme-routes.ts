@@ -13,6 +13,7 @@ import {
   type ZoneAddresses,
   removePath,
 } from '#core/base';
+import type { AgentLimits } from '#core/runtime';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { Fields } from '#shared/lib/fields';
 import { THEME_PATHS } from '#shared/themes/protocol';
@@ -33,6 +34,7 @@ const STATUSES: Record<ThemeFailureCode, number> = {
 
 export interface ThemeDeps {
   log: Log;
+  runtime: { limits: Pick<AgentLimits, 'requireHost'> };
   routes: NetworkRoutes;
   account: MarketAccount;
   services: Pick<ServiceAddresses, 'zones' | 'themeGatewayHosts'>;
@@ -72,6 +74,9 @@ export function createThemeRoutes(deps: ThemeDeps) {
     if (!route) throw new ToolError(404, BAD_REQUEST, '主题代理不支持该路径');
     const method = path === '/theme/health' ? 'GET' : 'POST';
     if (request.method !== method) throw new ToolError(405, BAD_REQUEST, `${path} 只接受 ${method}`);
+    const { themeGateway = '', deviceStatus = '' } = deps.addresses();
+    const addresses = path === '/theme/devices' ? [deviceStatus] : [prefixOf(request) ?? '', themeGateway];
+    for (const url of addresses) await deps.runtime.limits.requireHost(url);
     try {
       return { ok: true, ...(await route(request)) };
     } catch (error) {

@@ -1,5 +1,6 @@
 import { type DockRegistryReport, type DockTabEntry, isAgentVisibleConversationKey } from '#shared/dock/commands';
 import type { DockState } from '../dock-store.ts';
+import { dockTabPayloadString } from '../pane.ts';
 import { DOCK_NEW_TAB_ID } from '../plugins/registry.ts';
 import { BUILTIN_DOCK_COMMANDS } from './catalog.ts';
 
@@ -12,7 +13,14 @@ export function buildTabsSnapshot(byConversation: Docks): DockTabEntry[] {
     .flatMap(([conversationId, { tabs, activeId }]) =>
       tabs
         .filter(({ pluginId }) => pluginId !== DOCK_NEW_TAB_ID)
-        .map(({ id, pluginId, title }) => ({ tabId: id, pluginId, title, active: id === activeId, conversationId })),
+        .map(({ id, pluginId, title, payload }) => ({
+          tabId: id,
+          pluginId,
+          title,
+          active: id === activeId,
+          conversationId,
+          path: dockTabPayloadString(payload, 'path'),
+        })),
     );
 }
 
