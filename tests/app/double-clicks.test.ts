@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { page, setUpJourney } from '../support/journey.ts';
+import { headline, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 
@@ -36,4 +37,31 @@ test('neither a double-click nor a held key answers the question that it has ope
   for (let count = 0; count < 5; count += 1) await page.keyboard.down('Enter');
   await page.keyboard.up('Enter');
   await dialog('允许完全访问？').getByRole('button', { name: '取消' }).click();
+});
+
+test('quick clicks on the same switch, box or row of buttons all count', async () => {
+  await startTask(page, '列出文件');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  const before = await headline(page).getAttribute('aria-expanded');
+  await headline(page).dblclick();
+  expect(await headline(page).getAttribute('aria-expanded')).toBe(before);
+
+  await button('展开工作区').click();
+  for (let count = 0; count < 4; count += 1) await button('新建标签页').click();
+  const tabs = page.getByTestId('workspace-dock').getByRole('tab');
+  const count = await tabs.count();
+  const { x, y } = (await page
+    .getByRole('button', { name: /^关闭 新建标签页/ })
+    .first()
+    .boundingBox())!;
+  await page.mouse.click(x + 4, y + 4, { clickCount: 3 });
+  await expect.poll(() => tabs.count()).toBe(count - 3);
+
+  await page.getByRole('button', { name: /^账号：/ }).click();
+  await menuItem('退出登录').click();
+  const box = dialog('退出登录').getByRole('checkbox');
+  const isChecked = await box.isChecked();
+  await dialog('退出登录').locator('label').dblclick();
+  expect(await box.isChecked()).toBe(isChecked);
+  await dialog('退出登录').getByRole('button', { name: '取消' }).click();
 });

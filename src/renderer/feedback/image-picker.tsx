@@ -20,6 +20,7 @@ export function ImagePicker({ images, disabled, onAdd, onRemove }: ImagePickerPr
             type="button"
             className={styles.remove}
             aria-label={`移除 ${name}`}
+            data-series="remove-image"
             disabled={disabled}
             onClick={() => onRemove(id)}
           >

@@ -90,6 +90,7 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
               <IconButton
                 icon={X}
                 label={`关闭 ${name}`}
+                data-series="close-tab"
                 onClick={() => beforeClosing(() => closePreviewTab(id), id)}
               />
             </div>

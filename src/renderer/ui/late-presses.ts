@@ -7,12 +7,16 @@ const DOUBLE_CLICK = { ms: 500, pixels: 5 };
 /** What a press would act on, and what it would do there as far as the user can tell. */
 function aimOf({ target }: Event): unknown[] {
   if (!(target instanceof Element)) return [];
-  const control = target.closest(CONTROLS);
   // A dialog or a menu is a layer over the page, which a press beside it closes.
   const layer = [...document.body.children].find((child) => child.contains(target));
-  if (!control) return [layer];
-  const { ariaLabel, ariaExpanded, ariaPressed, ariaChecked, textContent } = control;
-  return [layer, control, ariaLabel ?? textContent, ariaExpanded, ariaPressed, ariaChecked];
+  const found = target.closest<HTMLElement>(CONTROLS);
+  if (!found) return [layer];
+  const control = found instanceof HTMLLabelElement ? (found.control ?? found) : found;
+  if (control.dataset.series) return [layer, control.dataset.series];
+  const { ariaHasPopup, ariaExpanded, ariaPressed, ariaChecked, ariaLabel, textContent } = control;
+  // A switch may be meant to be flicked twice. The button of a menu would close it again.
+  if (!ariaHasPopup && (ariaExpanded ?? ariaPressed ?? ariaChecked)) return [layer, control];
+  return [layer, control, (ariaLabel ?? textContent).replace(/\d+/g, ''), ariaExpanded];
 }
 
 const isSame = (a: unknown[], b: unknown[]) => a.length === b.length && a.every((part, index) => part === b[index]);
@@ -29,7 +33,8 @@ function drop(event: Event): void {
 /**
  * The second click of a double-click, and a key that is held down, belong to what was there when the hand began. They
  * don't answer a question that has just opened, close it by a press beside it, undo what the first click has done, or
- * press the control that has taken the first one's place. Returns a function that stops this.
+ * press the control that has taken the first one's place. Controls with the same `data-series` are meant to be pressed
+ * in quick succession, though each press puts the next one in its place. Returns a function that stops this.
  */
 export function ignoreLatePresses(): () => void {
   let lastPress: PointerEvent | undefined;

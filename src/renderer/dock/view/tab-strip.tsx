@@ -128,6 +128,7 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
               type="button"
               className={styles.close}
               aria-label={`关闭 ${title}`}
+              data-series="close-tab"
               tabIndex={id === activeId ? 0 : -1}
               onClick={() => requestClose([id])}
             >
