@@ -166,7 +166,7 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     expect((await writtenFiles()).has('不用问.md')).toBe(true);
   });
 
-  test('access that is withdrawn during a turn is gone for its next step', async () => {
+  test('permissions that are chosen during a turn hold for its next step', async () => {
     await ask(page, '迟答 5 写文件：又要问.md');
     await headline(page).filter({ hasText: '正在思考' }).waitFor();
     await page.getByTestId('composer-permission').click();
@@ -174,6 +174,14 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     await approve(page, '拒绝');
     await headline(page).filter({ hasText: '已完成' }).waitFor();
     expect((await writtenFiles()).has('又要问.md')).toBe(false);
+
+    await ask(page, '迟答 5 写文件：不再问.md');
+    await headline(page).filter({ hasText: '正在思考' }).waitFor();
+    await page.getByTestId('composer-permission').click();
+    await page.getByRole('menuitem', { name: '完全访问' }).click();
+    await page.getByRole('button', { name: '允许' }).click();
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    expect((await writtenFiles()).has('不再问.md')).toBe(true);
   });
 
   test('answers to a question reach the agent', async () => {

@@ -104,7 +104,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     taskFolder: (conversationId): Promise<string | undefined> =>
       frameworks.service.resolveConversationProjectDir(conversationId),
     async onPermissionChoice(conversationId, profile) {
-      turns.withdrawAccess(conversationId, profile);
+      turns.applyChoice(conversationId, profile);
       await frameworks.service.getDovrinFramework().permissions.update();
     },
     phoneRelayUrl: (): Promise<string | undefined> => mirror.relayUrl(),
@@ -210,7 +210,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     moderation: safety.riskControl,
     rejectionStamp: () => safety.riskControl.rejectionStamp(),
     modelProxy: runtime.modelProxy,
-    limitPermission: (conversationId, requested) => runtime.permissionLimits.limit(conversationId, requested),
+    notePermission: (conversationId, shown) => runtime.permissionLimits.noteShown(conversationId, shown),
     waitForAgentRestart: () => runtime.service.waitForRestart(),
     noteSent: files.noteSent,
     notifications,

@@ -23,8 +23,8 @@ export interface SendDeps {
   trace(conversationId: string, runId: string): () => void;
   /** Prevents the folder of a running turn from being moved or deleted. */
   runLocks: Pick<WorkspaceRunLocks, 'acquireWorkspaceRunLock'>;
-  /** Lowers the profile to the user's last choice for the conversation. */
-  limitPermission(conversationId: string, requested: PermissionProfile): PermissionProfile;
+  /** Called with the profile that the page shows. */
+  notePermission(conversationId: string, shown: PermissionProfile): void;
   /** Resolves once a restart of the local agent is over. */
   waitForAgentRestart(): Promise<void>;
   /** Called once the agent has the question, which the window kept until then. */
@@ -80,14 +80,8 @@ export function createSend(deps: SendDeps) {
     if (mode === 'local') await unlessCancelled(deps.waitForAgentRestart(), control.signal);
     send.check();
 
-    const permissionProfile = deps.limitPermission(conversationId, options.permissionProfile);
     send.dispatched = true;
-    const message = await framework.chat.send(
-      conversationId,
-      text,
-      { ...options, permissionProfile, projectDir, interactionId },
-      control,
-    );
+    const message = await framework.chat.send(conversationId, text, { ...options, projectDir, interactionId }, control);
     turn.accept();
     turn.syncId = message.syncInteractionId;
     send.check();
@@ -106,6 +100,7 @@ export function createSend(deps: SendDeps) {
       throw new Error('任务或内容无效');
     }
     if (!isPermissionProfile(options?.permissionProfile)) throw new Error('缺少权限模式');
+    deps.notePermission(conversationId, options.permissionProfile);
 
     const send = sends.begin(conversationId, frameworks.conversationFramework(conversationId).framework);
     const runId = send.control.requestId;

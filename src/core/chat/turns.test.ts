@@ -91,7 +91,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     } as unknown as WorkspaceService,
     aux: { autoTitle: async () => {} },
     sends: new PendingChatSends(),
-    limitPermission: (_conversationId, requested) => requested,
+    notePermission() {},
     noteSent: () => {},
     waitForAgentRestart,
   } satisfies Parameters<typeof createChatHandlers>[0];

@@ -106,7 +106,7 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
         turns: deps.turns,
         applyPermissionProfile: (profile) => runtime.applyPermissionProfile(profile),
         expectAddedPermissions: () => runtime.expectAddedPermissions(),
-        limitPermission: (id, requested) => runtime.permissionLimits.limit(id, requested),
+        chosenPermission: (id) => runtime.permissionLimits.choiceFor(id),
         getModelCatalog,
         sessionsDir: join(service.workspaceDir(), AGENT_SESSIONS_DIR),
         scheduling: {

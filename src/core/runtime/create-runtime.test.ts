@@ -179,13 +179,18 @@ test('a source checkout never falls back to the installed agent', async () => {
   expect(env.PATH?.startsWith(dirname(python))).toBe(true);
 });
 
-test("a conversation's permission limit survives a restart and never grants more than a turn requests", async () => {
+test('a choice of permissions survives a restart, and gives no more than the page shows', async () => {
   await runtime.handlers.permissions.setLimit('lowered', 'default');
   await runtime.handlers.permissions.setLimit('raised', 'full_access');
   await recreate();
-  expect(runtime.permissionLimits.limit('lowered', 'full_access')).toBe('default');
-  expect(runtime.permissionLimits.limit('raised', 'auto_approve')).toBe('auto_approve');
-  expect(runtime.permissionLimits.limit('other', 'full_access')).toBe('full_access');
+  runtime.permissionLimits.noteShown('lowered', 'full_access');
+  runtime.permissionLimits.noteShown('raised', 'auto_approve');
+  runtime.permissionLimits.noteShown('other', 'full_access');
+  expect(runtime.permissionLimits.list()).toEqual({
+    lowered: 'default',
+    raised: 'auto_approve',
+    other: 'full_access',
+  });
 });
 
 test("a sign-in fetches the account's models, also without a window", async () => {

@@ -97,12 +97,18 @@ test('the strictest profile of the turns at work is in force', () => {
   expect(turns.profileInForce).toBeUndefined();
 });
 
-test('access that the user withdraws from a conversation is gone at once, and does not come back', () => {
+test('the profile that the user chooses for a conversation holds at once, but not for a scheduled run', () => {
   const turn = turns.begin({ id: 'r2', starter: 'phone', conversationId: 'c2' });
   turn.profile = 'full_access';
   turns.get('r1')!.end('done');
-  for (const chosen of ['auto_approve', 'full_access'] as const) turns.withdrawAccess('c2', chosen);
-  expect(turns.profileInForce).toBe('auto_approve');
+  for (const chosen of ['default', 'auto_approve'] as const) {
+    turns.applyChoice('c2', chosen);
+    expect(turns.profileInForce).toBe(chosen);
+  }
+  const scheduled = turns.begin({ id: 'r3', starter: 'schedule', conversationId: 'c2' });
+  scheduled.profile = 'full_access';
+  turns.applyChoice('c2', 'default');
+  expect(scheduled.profile).toBe('full_access');
 });
 
 test('what a turn owns is released once, in reverse order, and at once after its end', () => {

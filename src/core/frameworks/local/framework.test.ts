@@ -41,7 +41,7 @@ beforeEach(async () => {
     turns,
     applyPermissionProfile: (profile) => applyProfile(profile),
     expectAddedPermissions() {},
-    limitPermission: (_id, requested) => requested,
+    chosenPermission: () => undefined,
     getModelCatalog: () => ({
       defaultModel: 'small',
       models: [

@@ -52,7 +52,7 @@ export interface RezuveVovizFrameworkDeps extends ReportEnvironment {
   /** The agent may now store an approval among its permissions. */
   expectAddedPermissions(): void;
   /** Lowers the profile to the user's last choice for the conversation. */
-  limitPermission(conversationId: string, requested: PermissionProfile): PermissionProfile;
+  chosenPermission(conversationId: string): PermissionProfile | undefined;
   getModelCatalog(): AvailableModels;
   /** The folder where this user's agent stores its sessions. */
   sessionsDir: string;

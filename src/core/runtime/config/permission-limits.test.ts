@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { UserScope } from '#core/base';
 import { holdFile } from '#core/base/testing';
+import type { PermissionProfile } from '#shared/chat/permission';
 import { PermissionLimits } from './permission-limits.ts';
 
 test('a turn that starts before the file can be read does not restore access that the user has withdrawn', async () => {
@@ -17,20 +18,21 @@ test('a turn that starts before the file can be read does not restore access tha
 
   const release = holdFile(join(root, 'permission-limits.json'));
   await limits.enter(user);
-  limits.limit('withdrawn', 'full_access');
-  limits.limit('new', 'full_access');
+  limits.noteShown('withdrawn', 'full_access');
+  limits.noteShown('new', 'full_access');
   release();
   await limits.leave();
   await limits.enter(user);
   expect(limits.list()).toEqual({ withdrawn: 'default', new: 'full_access' });
-  expect(limits.limit('withdrawn', 'full_access')).toBe('default');
+  limits.noteShown('withdrawn', 'full_access');
+  expect(limits.of('withdrawn')).toBe('default');
   await limits.leave();
 });
 
 test('a refused choice gives no new access, and leaves withdrawn access withdrawn', async () => {
   const root = await mkdtemp(join(tmpdir(), 'limits-'));
   onTestFinished(() => rm(root, { recursive: true }));
-  const onChoice = vi.fn(async () => {});
+  const onChoice = vi.fn(async (_id: string, _profile: PermissionProfile) => {});
   const limits = new PermissionLimits({ warn() {} }, onChoice);
   await limits.enter({ root } as UserScope);
   await limits.set('withdrawn', 'full_access');
@@ -38,5 +40,12 @@ test('a refused choice gives no new access, and leaves withdrawn access withdraw
   await expect(limits.set('new', 'full_access')).rejects.toThrow('held');
   await expect(limits.set('withdrawn', 'default')).rejects.toThrow('held');
   expect(limits.list()).toEqual({ new: 'default', withdrawn: 'default' });
+  // A running turn had the access already.
+  expect(onChoice.mock.calls).toEqual([
+    ['withdrawn', 'full_access'],
+    ['new', 'full_access'],
+    ['new', 'default'],
+    ['withdrawn', 'default'],
+  ]);
   await limits.leave();
 });

@@ -8,7 +8,7 @@ import {
   strictestProfile,
 } from '#shared/chat/permission';
 
-/** Rejects if a running turn keeps the access that the user has withdrawn. */
+/** Applies the choice to running turns. Rejects if the agent goes on with the earlier one. */
 export type PermissionChoiceListener = (conversationId: string, profile: PermissionProfile) => Promise<void>;
 
 const FORMAT = recordsFormat({ parse: (value) => (isPermissionProfile(value) ? value : undefined) });
@@ -43,8 +43,13 @@ export class PermissionLimits implements UserArea {
     return Object.fromEntries(this.#file?.state ?? []);
   }
 
+  /** Returns undefined if the user has made no choice for the conversation. */
+  choiceFor(conversationId: string): PermissionProfile | undefined {
+    return this.#file?.state.get(conversationId);
+  }
+
   of(conversationId: string): PermissionProfile {
-    return this.#file?.state.get(conversationId) ?? DEFAULT_SESSION_PERMISSION;
+    return this.choiceFor(conversationId) ?? DEFAULT_SESSION_PERMISSION;
   }
 
   /**
@@ -59,23 +64,23 @@ export class PermissionLimits implements UserArea {
     try {
       await Promise.all([this.#onChoice(conversationId, profile), file.flush()]);
     } catch (error) {
-      const isCurrent = this.of(conversationId) === profile;
-      if (isCurrent && isStricter(earlier, profile))
+      if (this.of(conversationId) === profile && isStricter(earlier, profile)) {
         file.note((limits) => new Map(limits).set(conversationId, earlier));
+        await this.#onChoice(conversationId, earlier).catch(() => undefined);
+      }
       throw error;
     }
   }
 
-  /** Returns the stricter of the requested profile and the user's last choice. */
-  limit(conversationId: string, requested: PermissionProfile): PermissionProfile {
-    const chosen = this.#file?.state.get(conversationId);
-    // A choice made before the task existed arrives only with its first turn, and the phone's turns need it too.
-    if (requested !== DEFAULT_SESSION_PERMISSION && !chosen) {
-      // The file may have a stricter choice that couldn't be read yet.
-      this.#file?.note((limits) =>
-        limits.has(conversationId) ? limits : new Map(limits).set(conversationId, requested),
-      );
-    }
-    return strictestProfile([requested, chosen ?? requested]) ?? requested;
+  /**
+   * Call it when the user sends a question, with the profile that the page shows: a choice made before the task existed
+   * arrives only with its first question. A stricter choice than the page's stays.
+   */
+  noteShown(conversationId: string, shown: PermissionProfile): void {
+    if (shown === this.of(conversationId)) return;
+    // The file may have a stricter choice that couldn't be read yet.
+    this.#file?.note((limits) =>
+      new Map(limits).set(conversationId, strictestProfile([shown, limits.get(conversationId) ?? shown])!),
+    );
   }
 }

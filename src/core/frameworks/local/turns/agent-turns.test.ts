@@ -35,7 +35,7 @@ beforeAll(async () => {
     turns: new TurnRegister(),
     applyPermissionProfile: async () => false,
     expectAddedPermissions() {},
-    limitPermission: (_id, requested) => requested,
+    chosenPermission: () => undefined,
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir: agent.sessionsDir,
     scheduling: WITHOUT_GATEWAY,

@@ -54,7 +54,7 @@ beforeEach(async () => {
       return false;
     },
     expectAddedPermissions() {},
-    limitPermission: (_id, requested) => chosenProfile ?? requested,
+    chosenPermission: () => chosenProfile,
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir,
     reportSink: () => reportSink as ConversationReportSink,

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { TurnRegister } from '#core/turns';
 import type { FrameworkEvent } from '#shared/chat/events';
-import { strictestProfile, type PermissionProfile } from '#shared/chat/permission';
+import type { PermissionProfile } from '#shared/chat/permission';
 import { AgentPermissions } from './permissions.ts';
 
 let turns: TurnRegister;
@@ -9,7 +9,7 @@ let permissions: AgentPermissions;
 /** What the agent's settings say. */
 let written: PermissionProfile | undefined;
 let write: (profile: PermissionProfile) => Promise<void>;
-let chosen: PermissionProfile;
+let chosen: Record<string, PermissionProfile>;
 
 const silent = () => undefined;
 const settled = () => new Promise((resolve) => setTimeout(resolve));
@@ -20,7 +20,7 @@ const begin = (id: string, profile: PermissionProfile) =>
 
 beforeEach(async () => {
   turns = new TurnRegister();
-  chosen = 'full_access';
+  chosen = {};
   write = async () => undefined;
   permissions = new AgentPermissions({
     turns,
@@ -30,7 +30,7 @@ beforeEach(async () => {
       written = profile;
       return true;
     },
-    limitPermission: (_id, requested) => strictestProfile([requested, chosen])!,
+    chosenPermission: (id) => chosen[id],
     signal: new AbortController().signal,
     log: { info: silent, warn: silent, error: silent, writeAudit: silent },
   });
@@ -73,16 +73,20 @@ test('the user learns that a running turn keeps the access that they withdraw', 
   turns.get('strict')!.end('done');
   await permissions.update();
   write = () => Promise.reject(new Error('locked'));
-  turns.withdrawAccess('free', 'default');
+  turns.applyChoice('free', 'default');
   await expect(permissions.update()).rejects.toThrow('locked');
   write = async () => undefined;
   await permissions.update();
   expect(written).toBe('default');
 });
 
-test('a turn does not get back the access that the user has withdrawn meanwhile', async () => {
+test('a turn has the profile that the user chose after sending it, and a scheduled run its own', async () => {
   turns.get('strict')!.end('done');
-  chosen = 'auto_approve';
-  await permissions.resume(turns.get('free')!);
+  turns.get('free')!.end('done');
+  chosen = { late: 'auto_approve', scheduled: 'default' };
+  await begin('late', 'full_access');
   expect(written).toBe('auto_approve');
+  turns.get('late')!.end('done');
+  await permissions.begin(turns.begin({ id: 'run', starter: 'schedule', conversationId: 'scheduled' }), 'full_access');
+  expect(written).toBe('full_access');
 });

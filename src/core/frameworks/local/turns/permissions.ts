@@ -12,8 +12,8 @@ export interface AgentPermissionsDeps {
   turns: Pick<TurnRegister, 'profileInForce' | 'onChange'>;
   /** Writes the profile to the agent's settings. Resolves to true if the agent has to reload them. */
   applyPermissionProfile(profile: PermissionProfile): Promise<boolean>;
-  /** Lowers the profile to the user's last choice for the conversation. */
-  limitPermission(conversationId: string, requested: PermissionProfile): PermissionProfile;
+  /** Returns the user's last choice for the conversation, if there is one. */
+  chosenPermission(conversationId: string): PermissionProfile | undefined;
   /** Aborted when the user's session ends. */
   signal: AbortSignal;
   log: Log;
@@ -36,10 +36,14 @@ export class AgentPermissions {
     }, deps.signal);
   }
 
-  /** Call it before the agent gets the turn. Rejects if the profile could not be applied. */
+  /**
+   * Call it before the agent gets the turn. The given profile is for a scheduled run, and for a conversation in which the
+   * user has chosen none: their choice may have changed since the turn was sent. Rejects if it could not be applied.
+   */
   async begin(turn: Turn, profile: PermissionProfile): Promise<void> {
-    const earlier = turn.profile;
-    turn.profile = profile;
+    const { conversationId, starter, profile: earlier } = turn;
+    const chosen = conversationId && starter !== 'schedule' && this.#deps.chosenPermission(conversationId);
+    turn.profile = chosen || profile;
     try {
       await this.update();
     } catch (error) {
@@ -50,12 +54,10 @@ export class AgentPermissions {
 
   /**
    * Call it before the agent gets the answer to a card. While the turn was waiting, the agent may have worked with
-   * another profile, and the user may have withdrawn access. Rejects if the profile could not be applied.
+   * another profile. Rejects if the turn's own could not be applied.
    */
   async resume(turn: Turn): Promise<void> {
-    const { conversationId, profile } = turn;
-    if (!profile) return;
-    await this.begin(turn, conversationId ? this.#deps.limitPermission(conversationId, profile) : profile);
+    if (turn.profile) await this.begin(turn, turn.profile);
   }
 
   /** Resolves once the agent works with the profile that is in force now. Rejects if it could not be applied. */

@@ -17,7 +17,7 @@ import { extractText } from '../records/records.ts';
 import { requireCapacity } from './capacity.ts';
 import { resolveModelParams, type AvailableModels } from './model-params.ts';
 import type { AgentPermissions } from './permissions.ts';
-import { type ConversationModes, directoryParams, modeParams, TEAM_MODE } from './send-params.ts';
+import { type ConversationModes, directoryParams, modeParams, TEAM_MODE, trustParams } from './send-params.ts';
 import { failureEnd, reportedError, parseStreamOutcome } from './stream-content.ts';
 import { type Audience, type ContentDeps, ContentEmitter } from './turn-content.ts';
 import { TurnStreams } from './turn-streams.ts';
@@ -84,7 +84,7 @@ export class ChatTurns {
     const turn = this.#createTurn(
       conversationId,
       control.requestId,
-      { ...resolveModelParams(options.model, this.#deps.getModelCatalog()), ...directoryParams(options) },
+      { ...resolveModelParams(options.model, this.#deps.getModelCatalog()), ...directoryParams(options.projectDir) },
       options.interactionId,
     );
     this.#turns.add(turn);
@@ -109,7 +109,7 @@ export class ChatTurns {
       turn.report = cronParams ? { ...report, type: 'scheduled' } : report;
       await client.requestAcceptedStream(
         'chat.send',
-        { ...turn.params, query, content: query },
+        { ...turn.params, ...trustParams(turn), query, content: query },
         { requestId: turn.runId, metadata: turn.metadata, signal, onSubmitted: () => turn.streams.open(turn.runId) },
       );
     } catch (error) {
@@ -248,7 +248,7 @@ export class ChatTurns {
     const stream = turn.streams.open(requestId, interruptId);
     turn.requestIds.add(requestId).add(interruptId);
     const resumption = { query: '', content: '', supports_user_interaction: true, request_id: interruptId };
-    const params = { ...turn.params, ...resumption, ...answer };
+    const params = { ...turn.params, ...trustParams(turn), ...resumption, ...answer };
     try {
       await this.#deps.client.requestStream('chat.send', params, { requestId, metadata: turn.metadata });
     } catch (error) {
@@ -326,11 +326,7 @@ export class ChatTurns {
       const adopt = (params: Promise<Fields>) =>
         params.then((fields) => Object.assign(turn.params, fields)).catch(() => {});
       void adopt(modesOf(conversationId).then(modeParams));
-      void adopt(
-        resolveProjectDir(conversationId).then((projectDir) =>
-          directoryParams({ projectDir, permissionProfile: 'default' }),
-        ),
-      );
+      void adopt(resolveProjectDir(conversationId).then(directoryParams));
     }
     this.#emit(turn, { type: 'lifecycle', phase: 'started', startedAt: Date.now() });
     this.questions.ingestAskUserQuestion(turn, frame);
