@@ -87,6 +87,28 @@ test('keeps the key and headers out of the file, and retains the key until it is
   await expect(settings.setModelProxyConfig({ ...PUBLIC, apiKey: '' })).rejects.toThrow('必须填写 API Key');
 });
 
+test('a key is sent only to the service that it was entered for, also if another program changes the address', async () => {
+  const headers = '{"X-Key":"1"}';
+  await (await open()).setModelProxyConfig({ ...PUBLIC, customHeaders: headers });
+  const moveTo = (apiBase: string) => writeFile(file, JSON.stringify({ apiBase, modelName: 'm' }));
+  const own = { apiKey: 'sk-1', customHeaders: headers };
+  const none = { apiKey: '', customHeaders: '' };
+  for (const [apiBase, expected] of [
+    ['https://elsewhere.example/v1', none],
+    ['', none],
+    ['https://api.example/v2', own],
+  ] as const) {
+    await moveTo(apiBase);
+    expect(await (await open()).readForCall()).toMatchObject(expected);
+  }
+
+  // As an earlier version has left them, they belong to the address of the first start.
+  secrets.delete('model-proxy/origin');
+  expect((await open()).getModelProxyConfig()).toMatchObject(own);
+  await moveTo('https://elsewhere.example/v1');
+  expect((await open()).getModelProxyConfig()).toMatchObject(none);
+});
+
 test('keeps the old key when the file cannot be written', async () => {
   const settings = await open();
   await settings.setModelProxyConfig(PUBLIC);

@@ -9,7 +9,8 @@ import { normalizeCustomHeaders } from './custom-headers.ts';
 import type { ModelGateways } from './gateways.ts';
 
 const SERVICE = 'model-proxy';
-const SECRETS = ['apiKey', 'customHeaders'] as const;
+/** In the order in which they are saved: a new key must never meet the old address. */
+const SECRETS = ['origin', 'apiKey', 'customHeaders'] as const;
 const KIND = { name: 'model-proxy.json', service: SERVICE, accounts: SECRETS };
 const API_BASE = /^https?:\/\/[\w.~:/?#@!$&()*+,;=%-]{1,300}$/;
 const MAX_API_KEY_LENGTH = 1024;
@@ -26,11 +27,14 @@ export interface ModelProxyConfig {
   apiKey: string;
 }
 
-type StoredSecrets = Pick<ModelProxyConfig, (typeof SECRETS)[number]>;
+interface StoredSecrets extends Pick<ModelProxyConfig, 'apiKey' | 'customHeaders'> {
+  /** Where the user has entered them for, and the only place that gets them: another program may change the file. */
+  origin: string;
+}
 
 const EMPTY: ModelProxyConfig = { apiBase: '', modelName: '', provider: '', customHeaders: '', apiKey: '' };
 
-const NO_SECRETS: StoredSecrets = { apiKey: '', customHeaders: '' };
+const NO_SECRETS: StoredSecrets = { origin: '', apiKey: '', customHeaders: '' };
 
 export interface ModelProxySettingsDeps extends UserSettingsDeps {
   gateways: ModelGateways;
@@ -62,7 +66,11 @@ export class ModelProxySettings implements UserArea {
   async enter({ root }: UserScope): Promise<void> {
     const place = await openUserSettings(this.#deps, root, KIND);
     const read = async (account: string) => (await place.secrets.get(SERVICE, account)) ?? '';
-    this.#secrets = { apiKey: await read('apiKey'), customHeaders: await read('customHeaders') };
+    this.#secrets = {
+      origin: await read('origin'),
+      apiKey: await read('apiKey'),
+      customHeaders: await read('customHeaders'),
+    };
     const format = {
       initial: () => EMPTY,
       parse: (json: unknown) => this.#parse(json),
@@ -77,6 +85,11 @@ export class ModelProxySettings implements UserArea {
     });
     this.#user = { place, file };
     await file.open();
+    const { apiBase, apiKey, customHeaders } = file.state;
+    if (this.#secrets.origin || !(apiKey || customHeaders)) return;
+    // Earlier versions stored no origin. If it can't be saved, the next start tries again.
+    const origin = this.#originOf(apiBase);
+    await this.#changes.run(() => this.#saveSecrets({ ...this.#secrets, origin })).catch(() => undefined);
   }
 
   leave(): Promise<void> {
@@ -92,12 +105,19 @@ export class ModelProxySettings implements UserArea {
   #parse(json: unknown): ModelProxyConfig | undefined {
     if (!isFields(json)) return undefined;
     const text = (field: string) => textOf(json[field]) ?? '';
+    const apiBase = isApiBase(text('apiBase')) ? text('apiBase') : '';
+    const { origin, ...secrets } = this.#secrets;
     return {
-      apiBase: isApiBase(text('apiBase')) ? text('apiBase') : '',
+      apiBase,
       modelName: text('modelName'),
       provider: text('provider'),
-      ...this.#secrets,
+      ...(!origin || origin === this.#originOf(apiBase) ? secrets : { apiKey: '', customHeaders: '' }),
     };
+  }
+
+  /** The account's gateway counts as one place, although its address differs between zones. */
+  #originOf(apiBase: string): string {
+    return !apiBase || this.#deps.gateways.isDefaultBase(apiBase) ? 'gateway' : new URL(apiBase).origin;
   }
 
   getModelProxyConfig(): ModelProxyConfig {
@@ -180,7 +200,9 @@ export class ModelProxySettings implements UserArea {
       try {
         await file.change(async (stored) => {
           const next = edit(stored);
-          await this.#saveSecrets(next);
+          const { apiBase, apiKey, customHeaders } = next;
+          const origin = apiKey || customHeaders ? this.#originOf(apiBase) : '';
+          await this.#saveSecrets({ origin, apiKey, customHeaders });
           return next;
         });
       } catch (error) {

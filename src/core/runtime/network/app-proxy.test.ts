@@ -89,6 +89,17 @@ test('keeps a password only for the proxy and username it was entered for, acros
   expect([await stored(), secrets.size]).toEqual([false, 0]);
 });
 
+test('a password is not sent to a proxy that another program has entered', async () => {
+  const file = join(dataDir, 'app-proxy.json');
+  await (await open()).setAppProxyConfig(manual({ username: 'lin', password: 'secret' }));
+  // As an earlier version has left it, it belongs to the proxy of the first start.
+  secrets.delete('app-proxy/manual-address');
+  expect(await (await open()).readManualProxyAuth()).toEqual({ username: 'lin', password: 'secret' });
+  const settings = JSON.parse(await readFile(file, 'utf8')) as { manual: object };
+  await writeFile(file, JSON.stringify({ ...settings, manual: { ...settings.manual, host: 'other.test' } }));
+  expect(await (await open()).readManualProxyAuth()).toBeUndefined();
+});
+
 test('a change that cannot be fully saved is rolled back', async () => {
   const network = await open();
   await network.setAppProxyConfig(manual({ username: 'lin', password: 'first' }));
@@ -102,7 +113,7 @@ test('a change that cannot be fully saved is rolled back', async () => {
   await expect(network.setAppProxyConfig(manual({ username: 'lin', password: 'second' }))).rejects.toThrow();
   await expect(network.setAppProxyConfig(manual({ address: 'a/b' }))).rejects.toThrow('不要包含路径');
   expect(await network.getAppProxyConfig()).toEqual(before);
-  expect([...secrets.values()]).toEqual(['first']);
+  expect([...secrets.values()]).toEqual([`lin@${proxy.address}`, 'first']);
 });
 
 test('auto mode retries once through the system proxy after a connection failure', async () => {

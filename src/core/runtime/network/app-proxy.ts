@@ -25,6 +25,8 @@ import { ProxyLogins } from './proxy-logins.ts';
 
 const SERVICE = 'app-proxy';
 const ACCOUNT = 'manual';
+/** Names the proxy that the password was entered for: another program may change the file. */
+const OWNER_ACCOUNT = 'manual-address';
 const SYSTEM_PROXY_CACHE_MS = 60_000;
 /** How long a network may take to come back after a sleep. */
 const NETWORK_RETURN_MS = 20_000;
@@ -80,13 +82,21 @@ export class AppProxy implements NetworkRoutes {
 
   #apply(): void {
     this.#settings = this.#file.state;
-    if (this.#settings.mode === 'manual' && this.#settings.manual.username) this.#passwordLoaded = this.#readPassword();
+    const settings = this.#settings;
+    if (settings.mode === 'manual' && settings.manual.username) {
+      this.#passwordLoaded = this.#readPassword(ownerOf(settings));
+    }
   }
 
-  async #readPassword(): Promise<void> {
+  async #readPassword(owner: string): Promise<void> {
     const { secrets, log } = this.#deps;
     try {
-      this.#password = (await secrets.get(SERVICE, ACCOUNT)) ?? '';
+      const password = (await secrets.get(SERVICE, ACCOUNT)) ?? '';
+      const storedOwner = await secrets.get(SERVICE, OWNER_ACCOUNT);
+      if (storedOwner !== null && storedOwner !== owner) return;
+      this.#password = password;
+      // Earlier versions didn't store it.
+      if (password && storedOwner === null) await secrets.set(SERVICE, OWNER_ACCOUNT, owner);
     } catch (error) {
       log.warn(`手动代理凭据装配失败: ${formatError(error)}`);
     }
@@ -243,34 +253,35 @@ export class AppProxy implements NetworkRoutes {
   }
 
   /** A stored password is only reused for the same proxy and username, so it can't leak to another proxy. */
-  #isCurrentProxy({ host, port, username }: ManualProxy): boolean {
-    const settings = this.#settings;
-    if (settings.mode !== 'manual') return false;
-    const { manual } = settings;
-    return manual.host === host && manual.port === port && manual.username === username;
+  #isCurrentProxy(manual: ManualProxy): boolean {
+    return ownerOf({ mode: 'manual', manual }) === ownerOf(this.#settings);
   }
 
   /** Saves the password first, because without it the proxy would reject every request. */
   async #save(settings: AppProxySettings, password: string): Promise<void> {
     const { log } = this.#deps;
-    const previous = this.#password;
-    await this.#savePassword(password, previous);
+    const isKept = password === this.#password && (!password || ownerOf(settings) === ownerOf(this.#settings));
+    if (!isKept) await this.#savePassword(password, ownerOf(settings));
     try {
       await this.#file.change(() => settings);
     } catch (error) {
-      await this.#savePassword(previous, password);
+      if (!isKept) await this.#savePassword(this.#password, ownerOf(this.#settings));
       throw error;
     }
     const address = settings.mode === 'manual' ? `（${settings.manual.host}:${settings.manual.port}）` : '';
     log.info(`主进程网络代理已保存: ${settings.mode}${address}`);
   }
 
-  async #savePassword(password: string, previous: string): Promise<void> {
+  async #savePassword(password: string, owner: string): Promise<void> {
     const { secrets, log } = this.#deps;
-    if (password === previous) return;
     try {
-      if (password) await setVerifiedSecret(secrets, SERVICE, ACCOUNT, password);
-      else await secrets.remove(SERVICE, ACCOUNT);
+      for (const [account, secret] of [
+        [OWNER_ACCOUNT, password && owner],
+        [ACCOUNT, password],
+      ] as const) {
+        if (secret) await setVerifiedSecret(secrets, SERVICE, account, secret);
+        else await secrets.remove(SERVICE, account);
+      }
     } catch (error) {
       log.warn(`代理密码安全存储失败: ${formatError(error)}`);
       throw new Error('代理密码未能保存，网络设置没有改变', { cause: error });
@@ -341,6 +352,12 @@ export class AppProxy implements NetworkRoutes {
       log.warn(`[proxy] 连通性测试失败: ${url}（${via}）: ${reason}`);
     }
   }
+}
+
+function ownerOf(settings: AppProxySettings): string {
+  if (settings.mode !== 'manual') return '';
+  const { host, port, username = '' } = settings.manual;
+  return `${username}@${host}:${port}`;
 }
 
 /** Returns undefined for invalid or incomplete settings. */
