@@ -4,7 +4,7 @@ import { text } from 'node:stream/consumers';
 import { withTimeout } from '#shared/lib/async';
 import { startHelper } from './start-helper.ts';
 
-/** Most networks announce no script, and Windows may look for it for a long time. */
+/** Most networks announce no script, and Windows may look for it for a long time. All requests together wait this long. */
 const WAIT_MS = 1000;
 
 /** The addresses of this computer, which tell one network from another. */
@@ -17,12 +17,13 @@ export async function detectedProxyScript(): Promise<string | undefined> {
   const current = JSON.stringify(networkInterfaces());
   if (current !== network) {
     [network, script] = [current, undefined];
-    search = findScript().then(
-      (found) => void (current === network && (script = found || undefined)),
+    const found = findScript().then(
+      (address) => void (current === network && (script = address || undefined)),
       () => undefined,
     );
+    search = withTimeout(found, WAIT_MS, () => undefined);
   }
-  await withTimeout(search, WAIT_MS, () => undefined);
+  await search;
   return script;
 }
 

@@ -47,15 +47,19 @@ export async function runProxyScript(script: string, url: string): Promise<strin
   }
 }
 
-/** Returns the address of the proxy script that the network announces, if Windows is set to detect one. */
-export function detectProxyScript(): string | undefined {
+/**
+ * Returns the address of the proxy script that the network announces, if Windows is set to detect one. Rejects if the script
+ * can't be run: where a name server answers for every name, Windows finds one that doesn't exist.
+ */
+export async function detectProxyScript(): Promise<string | undefined> {
   const settings: { detects?: number; script?: bigint | null; proxy?: bigint | null; bypassed?: bigint | null } = {};
   const hasSettings = winhttp.WinHttpGetIEProxyConfigForCurrentUser(settings) as number;
   for (const text of [settings.script, settings.proxy, settings.bypassed]) if (text) kernel32.GlobalFree(text);
+  if (!hasSettings || !settings.detects) return undefined;
   const found: [bigint | null] = [null];
-  if (!hasSettings || !settings.detects || !winhttp.WinHttpDetectAutoProxyConfigUrl(DHCP | DNS, found))
-    return undefined;
+  if (!(await promisify(winhttp.WinHttpDetectAutoProxyConfigUrl.async)(DHCP | DNS, found))) return undefined;
   const script = loadKoffi().decode.string16(found[0]);
   kernel32.GlobalFree(found[0]);
+  await runProxyScript(script, 'https://www.example.com/');
   return script;
 }
