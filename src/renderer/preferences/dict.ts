@@ -123,8 +123,8 @@ export const dict = {
   },
   'sandbox.allowedDomains': { 'zh-CN': '允许访问的域名', 'en-US': 'Allowed domains' },
   'sandbox.allowedDomains.hint': {
-    'zh-CN': '助手可以访问，可用 * 代替任意部分',
-    'en-US': 'The agent may reach them; * stands for any part',
+    'zh-CN': '填写后，助手只能访问这些域名；可用 * 代替任意部分',
+    'en-US': 'If there are any, the agent may reach only these; * stands for any part',
   },
   'sandbox.blockedDomains': { 'zh-CN': '禁止访问的域名', 'en-US': 'Blocked domains' },
   'sandbox.blockedDomains.hint': { 'zh-CN': '助手不能访问', 'en-US': 'The agent may not reach them' },

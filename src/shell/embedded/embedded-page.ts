@@ -180,7 +180,13 @@ export class EmbeddedPage {
       if (report.type === 'copy') this.#reportCopy().catch(() => undefined);
       else if (report.type === 'edited') this.#noteEdit();
       else if (report.type === 'pick') this.#openPicker(report, frame, executionContextId).catch(() => undefined);
-      else this.#emit(report);
+      else {
+        // The window itself would request them.
+        if (report.type === 'meta' && this.#requests === ALL_REQUESTS) {
+          report.icons = report.icons.filter((url) => !/^https?:/i.test(url));
+        }
+        this.#emit(report);
+      }
     });
     session.on('Fetch.requestPaused', (paused) => {
       // The page may have cancelled the request.

@@ -101,7 +101,7 @@ test("what the agent opens, and a page from disk, keep to the agent's limits", a
   expect(await refusal).toBe('limit');
 
   const work = `new WebSocket('${away('socket')}'.replace('http', 'ws')); fetch('${away('worker')}')`;
-  const content = `<img src="${away('picture')}"><iframe src="${away('frame')}"></iframe><script>
+  const content = `<link rel="icon" href="${away('icon')}"><img src="${away('picture')}"><iframe src="${away('frame')}"></iframe><script>
     new WebSocket('${away('socket')}'.replace('http', 'ws'));
     navigator.sendBeacon('${away('beacon')}');
     new Worker(URL.createObjectURL(new Blob([\`${work}\`])));
@@ -113,6 +113,8 @@ test("what the agent opens, and a page from disk, keep to the agent's limits", a
   navigate(pathToFileURL(join(dir, 'page.html')).href);
   await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ title: 'ended' })), options);
   expect(visited.filter((path) => path !== '/favicon.ico')).toEqual(['/to/agents', '/own', '/to/loaded', '/fetched']);
+
+  expect(JSON.stringify(events)).not.toContain(away('icon'));
 
   navigate(away('users'));
   await vi.waitFor(() => expect(visited).toContain('/users'), options);

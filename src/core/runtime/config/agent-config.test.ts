@@ -91,6 +91,14 @@ test('without a template the file contains only the permissions', async () => {
   expect(Object.keys(parse(await read('config.yaml')))).toEqual(['permissions']);
 });
 
+test("an emptied file doesn't switch the user's sandbox off", async () => {
+  await config.prepare();
+  await writeFile(join(workspaceDir, 'config.yaml'), '');
+  await writeFile(join(workspaceDir, 'windows-policy.yaml'), 'windows: {}\n');
+  await config.prepare();
+  expect(parse(await read('config.yaml')).sandbox).toMatchObject({ enabled: true, user_set: true });
+});
+
 test('reapplies the core settings after the agent has updated its file', async () => {
   await config.prepare();
   await config.applyPermissionProfile('default');
