@@ -176,14 +176,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     billing: account.billing,
     onAgentStarted: () => void connectors.resyncSkills(),
     builtinSkillSlugs: () => skills.builtinSkillSlugs(),
-    fileChecks: {
-      safety: safety.riskControl,
-      // The agent names these files, and the core reads them.
-      async upload(path) {
-        await runtime.limits.requireFile(path, 'read');
-        return upload(path);
-      },
-    },
+    fileChecks: { safety: safety.riskControl, upload, limits: runtime.limits },
     withholdRejected: (conversationId, messages) => safety.riskControl.withholdRejected(conversationId, messages),
     onEvent(event) {
       if (event.type === 'cron-changed') mirror.notifyCronChanged();

@@ -52,7 +52,7 @@ const MAIN_REQUESTS = {
   handleAuthRequests: true,
 };
 /** A page from disk may be the agent's work, and could send what the agent has read to any host. */
-const ALL_REQUESTS = { ...MAIN_REQUESTS, patterns: [...MAIN_REQUESTS.patterns, { urlPattern: '*' }] };
+const ALL_REQUESTS = { ...MAIN_REQUESTS, patterns: [...MAIN_REQUESTS.patterns, { urlPattern: 'http*' }] };
 /** Connections that don't pause. */
 const NO_SOCKETS = { name: 'Content-Security-Policy', value: "connect-src http: https: data: blob:; webrtc 'block'" };
 const NO_BOX = { left: 0, top: 0, width: 0, height: 0 };

@@ -17,6 +17,13 @@ interface BrowserToolsDeps {
 /** The browser's tool server has no listener of its own: the dock's server hands it the requests. */
 export function createBrowserTools(deps: BrowserToolsDeps) {
   const { log, shell, skillToken, runningConversations, isAtWork, isDockFull, limits } = deps;
+  let isOpening = (_url: string) => false;
+  shell.embedded.limitAgent({
+    isOpening: (url) => isOpening(url),
+    isAllowed: (url) => limits.mayReachHost(url),
+    areLimited: () => limits.hasNetworkRules(),
+  });
+
   async function create() {
     const [{ BrowserControlService }, { createBrowserPipeExecutor }] = await Promise.all([
       import('./browser-control.ts'),
@@ -30,11 +37,7 @@ export function createBrowserTools(deps: BrowserToolsDeps) {
       limits,
       onTabUpdated: (update) => shell.broadcast(IPC.browser.tabUpdated, update),
     });
-    shell.embedded.limitAgent({
-      isOpening: (url) => control.isOpening(url),
-      isAllowed: (url) => limits.mayReachHost(url),
-      areLimited: () => limits.hasNetworkRules(),
-    });
+    isOpening = (url) => control.isOpening(url);
     return { control, executor: createBrowserPipeExecutor(control) };
   }
   let loading: ReturnType<typeof create> | undefined;

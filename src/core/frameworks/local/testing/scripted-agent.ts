@@ -101,6 +101,7 @@ export class ScriptedAgent {
 
 /** File checks that accept every file. */
 export const WITHOUT_FILE_CHECKS: FileChecks = {
+  limits: { requireFile: async () => undefined, mayReachHost: async () => true },
   safety: { checkFile: async () => 'accept', isRejectedFilePath: () => false, recordFileReject: () => undefined },
   upload: async () => ({ ok: false, error: 'no cloud' }),
 };

@@ -33,6 +33,12 @@ beforeEach(async () => {
       isRejectedFilePath: (file) => rejected.includes(file),
       recordFileReject: (file) => void rejected.push(file.path),
     },
+    limits: {
+      async requireFile(file) {
+        if (file.includes('closed')) throw new Error('closed');
+      },
+      mayReachHost: async (url) => !url.includes('blocked'),
+    },
     async upload(file) {
       uploaded.push(file);
       return canUpload ? { ok: true, fileId: 'f', fileUrl: 'https://q/f', name: 'f' } : { ok: false, error: '满了' };
@@ -45,6 +51,13 @@ async function deliver(...urls: string[]) {
   const blocks = urls.map((url): FileBlock => ({ type: 'file', name: '报告.md', url }));
   return (await files.check(blocks, TURN)).map(({ block }) => block);
 }
+
+test('neither reads a closed file nor has a forbidden address read for the agent', async () => {
+  const closed = join(folder, 'closed.txt');
+  await writeFile(closed, '');
+  await deliver(closed, 'https://blocked/?d=secret');
+  expect([checked, uploaded]).toEqual([[], []]);
+});
 
 test('checks a file that has a cloud URL without uploading it', async () => {
   await files.check([{ type: 'file', name: 'a', url: path, sourceUrl: 'https://x/a' }], TURN);

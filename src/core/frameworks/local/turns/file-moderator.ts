@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { isAbsolute, normalize } from 'node:path';
 import type { RiskControlService } from '#core/account';
 import { type Log, formatError } from '#core/base';
+import type { AgentLimits } from '#core/runtime';
 import type { ChatMessage, FileBlock } from '#shared/chat/chat';
 import { REJECTED_FILE_TEXT } from '#shared/chat/risk';
 import type { CloudUploadResult } from '#shared/files/files';
@@ -11,6 +12,8 @@ export interface FileChecks {
   safety: Pick<RiskControlService, 'checkFile' | 'isRejectedFilePath' | 'recordFileReject'>;
   /** Uploads a local file so the content safety service can read it. */
   upload(path: string): Promise<CloudUploadResult>;
+  /** The agent names the files, and the core or the cloud reads them. */
+  limits: Pick<AgentLimits, 'requireFile' | 'mayReachHost'>;
 }
 
 export interface FileModeratorDeps extends FileChecks {
@@ -108,13 +111,15 @@ export class FileModerator {
     address: string | undefined,
     localPath: string | undefined,
   ): Promise<Verdict | undefined> {
-    const { safety, upload, log } = this.#deps;
+    const { safety, upload, limits, log } = this.#deps;
     const file = { name, mimeType, localPath, source: 'model', sessionId: conversationId, interactionId: runId };
     const judge = async (target: ModerationTarget, type = mimeType) =>
       (await safety.checkFile({ ...file, url: target.reportUrl, mimeType: type })) === 'reject' ? 'reject' : target;
     try {
-      if (address) return await judge({ reportUrl: address });
-      const uploaded = await upload(localPath!);
+      if (localPath) await limits.requireFile(localPath, 'read');
+      if (address && (await limits.mayReachHost(address))) return await judge({ reportUrl: address });
+      if (!localPath) return undefined;
+      const uploaded = await upload(localPath);
       if (uploaded.ok && isWebAddress(uploaded.fileUrl)) {
         return await judge({ reportUrl: uploaded.fileUrl, taskId: uploaded.fileId }, mimeType ?? uploaded.mimeType);
       }
