@@ -22,7 +22,7 @@ export {
   toCronJobCreateParams,
   toCronJobPatch,
 } from './job-rows.ts';
-export { toGatewayFiveFieldCron } from './schedules.ts';
+export { namesSchedule, toGatewayFiveFieldCron } from './schedules.ts';
 export { CronRunEnrichmentStore, type CronRunTranscript, CronSessionTranscriptStore, pointsOf } from './run-records.ts';
 export { type CronSessionBindingStore, openCronSessionBindings } from './session-bindings.ts';
 export { CRON_QUERY_HEADER, extractCronQueries } from './protocol/queries.ts';

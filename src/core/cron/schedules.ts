@@ -1,7 +1,23 @@
 import { measureSync } from '#core/base';
 import type { CronTask, TaskSchedule } from '#shared/cron/cron';
-import { cronFields, isKnownTimeZone, localTimeZone, nextCronFireAt } from '#shared/cron/cron-expression';
-import { type CronJobFacts, fiveFields, intervalOrCron, readCron } from '#shared/cron/read-cron';
+import {
+  DAY_MS,
+  MINUTE_MS,
+  cronFields,
+  isKnownTimeZone,
+  localTimeZone,
+  nextCronFireAt,
+  zonedDate,
+  zonedInstant,
+} from '#shared/cron/cron-expression';
+import {
+  type CronJobFacts,
+  type ScheduleReading,
+  fiveFields,
+  intervalOrCron,
+  isAllWeekdays,
+  readCron,
+} from '#shared/cron/read-cron';
 import { fixedDateExpression, intervalExpression } from '#shared/cron/write-cron';
 
 /** A schedule in the gateway's format. */
@@ -49,6 +65,36 @@ export function computeNextRunAtMs({ enabled, schedule }: CronTask, fromMs = Dat
   const { cron_expr: expression, timezone } = scheduleToCronExpr(schedule);
   if (!isKnownTimeZone(timezone)) return undefined;
   return measureSync('cron.nextRunAt', expression, () => nextCronFireAt(expression, timezone, fromMs));
+}
+
+/**
+ * Whether a value from the call that created the job names its schedule: a cron expression, the time of a single run or
+ * an interval in milliseconds.
+ */
+export function namesSchedule(value: string, { expression, ...job }: StoredSchedule): boolean {
+  if (toGatewayFiveFieldCron(value) === expression) return true;
+  // The gateway need not report that it deletes a one-time job after its run.
+  const reading = readCron(expression, { ...job, deleteAfterRun: true });
+  if (reading.kind !== 'once') return everyMsOf(reading) === Number(value);
+  const zone = job.timezone && isKnownTimeZone(job.timezone) ? job.timezone : localTimeZone();
+  const at = Date.parse(value);
+  // The runtime reads a time without an offset as one of this computer's zone.
+  const isZoned = /(?:Z|[+-]\d\d:?\d\d)$/i.test(value);
+  const runAt = isZoned || Number.isNaN(at) ? at : zonedInstant(zonedDate(at, localTimeZone()), zone);
+  return Math.floor(runAt / MINUTE_MS) === Math.floor(reading.runAt / MINUTE_MS);
+}
+
+function everyMsOf(reading: ScheduleReading): number | undefined {
+  switch (reading.kind) {
+    case 'interval':
+      return reading.weekdays || reading.windowStart ? undefined : reading.everyMs;
+    case 'odd-interval':
+      return isAllWeekdays(reading.weekdays) && !reading.hours ? reading.everyMs : undefined;
+    case 'weekly':
+      return isAllWeekdays(reading.weekdays) ? DAY_MS : undefined;
+    default:
+      return undefined;
+  }
 }
 
 /** An expression that the gateway can't read is only trimmed. */

@@ -124,6 +124,23 @@ test.each<[string, Partial<GatewayCronJobRow>, boolean]>([
   expect(await isApproved(MINE)).toBe(true);
 });
 
+test.each<[string, object, string, boolean]>([
+  ['one time', { kind: 'at', at: '2027-03-05T09:30:00+08:00' }, '30 9 5 3 *', true],
+  ['one time without an offset', { kind: 'at', at: '2027-03-05 09:30' }, '30 9 5 3 *', true],
+  ['another time', { kind: 'at', at: '2027-03-05T09:31:00+08:00' }, '30 9 5 3 *', false],
+  ['an interval', { kind: 'every', everyMs: 1_800_000 }, '*/30 * * * *', true],
+  ['an interval of hours', { kind: 'every', everyMs: '7200000' }, '0 */2 * * *', true],
+  ['an interval of a day', { kind: 'every', everyMs: 86_400_000 }, '15 9 * * *', true],
+  ['another interval', { kind: 'every', everyMs: 3_600_000 }, '*/30 * * * *', false],
+  ['an expression', { kind: 'cron', expr: '0 30 9 * * ?', tz: 'Asia/Shanghai' }, '30 9 * * *', true],
+])('the card of a new task may name %s', async (_, schedule, expression, mayRun) => {
+  work('default');
+  answer({ action: 'add', job: { payload: { message: description }, schedule } }, '本次允许', 'cron');
+  const createdAt = Date.parse('2027-03-04T12:00:00Z') / 1000;
+  const job = { ...AGENTS, cron_expr: expression, timezone: 'Asia/Shanghai', created_at: createdAt };
+  expect(await isApproved(job)).toBe(mayRun);
+});
+
 test('the card of a change may name only the job and what changes', async () => {
   work('default');
   answer({ job_id: 'mine', patch: { cron_expr: '0 8 * * *' } }, '本次允许', 'cron_update_job');

@@ -5,6 +5,7 @@ import {
   type CronJobMeta,
   type CronJobMetaStore,
   type GatewayCronJobRow,
+  namesSchedule,
   reconcileCronMetaFromGateway,
   resolveDesktopCronExpr,
   secondsToMs,
@@ -108,9 +109,9 @@ export class TaskApprovals {
 
   /** Returns the conversation in which the agent has created the job, unless several have asked for the same. */
   conversationOf(job: GatewayCronJobRow): string | undefined {
-    const expression = expressionOf(job, this.#deps.meta.state.get(job.id));
+    const meta = this.#deps.meta.state.get(job.id);
     const calls = [...this.#calls.values()].filter(
-      ({ texts }) => texts.has(textOfJob(job)) && hasSchedule(texts, expression),
+      ({ texts }) => texts.has(textOfJob(job)) && hasSchedule(texts, job, meta),
     );
     const [conversationId, ...others] = new Set(calls.map((call) => call.conversationId));
     return others.length === 0 ? conversationId : undefined;
@@ -201,12 +202,12 @@ export class TaskApprovals {
 
   /** Returns whether the user has accepted this text with this schedule, which counts once. */
   #takeAccepted(job: GatewayCronJobRow, task: ApprovedTask, last: ApprovedTask | undefined): boolean {
-    const expression = expressionOf(job, this.#deps.meta.state.get(job.id));
+    const meta = this.#deps.meta.state.get(job.id);
     for (const [id, texts] of this.#accepted) {
       // The card of a change may name only the job and what changes.
       const earlier = texts.has(job.id) ? last : undefined;
       const hasText = texts.has(textOfJob(job)) || earlier?.text === task.text;
-      const isSameSchedule = hasSchedule(texts, expression) || earlier?.schedule === task.schedule;
+      const isSameSchedule = hasSchedule(texts, job, meta) || earlier?.schedule === task.schedule;
       if (hasText && isSameSchedule) return this.#accepted.delete(id);
     }
     return false;
@@ -240,8 +241,13 @@ function expressionOf(job: GatewayCronJobRow, meta: CronJobMeta | undefined): st
   return toGatewayFiveFieldCron(resolveDesktopCronExpr(job, meta));
 }
 
-function hasSchedule(texts: ReadonlySet<string>, expression: string): boolean {
-  return [...texts].some((text) => toGatewayFiveFieldCron(text) === expression);
+function hasSchedule(texts: ReadonlySet<string>, job: GatewayCronJobRow, meta: CronJobMeta | undefined): boolean {
+  const stored = {
+    expression: expressionOf(job, meta),
+    timezone: job.timezone,
+    changedAt: secondsToMs(job.created_at),
+  };
+  return [...texts].some((text) => namesSchedule(text, stored));
 }
 
 function describe(job: GatewayCronJobRow, meta: CronJobMeta | undefined): ApprovedTask {
