@@ -184,6 +184,24 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     expect((await writtenFiles()).has('不再问.md')).toBe(true);
   });
 
+  test('a task with full access asks nothing while one with stricter permissions works', async () => {
+    await startTask(page, '慢慢说');
+    await page.getByText('第 2 秒').waitFor();
+    await page.getByRole('link', { name: '写文件：不用问.md' }).click();
+    await page.getByRole('heading', { name: '写文件：不用问.md' }).waitFor();
+    await ask(page, '写文件：同时写.md');
+    for (const reload of [true, false]) {
+      await page.getByTestId('chat-answer').filter({ hasText: '同时写.md' }).waitFor();
+      await headline(page).filter({ hasText: '已完成' }).waitFor();
+      expect(await page.getByTestId('approval-card').count()).toBe(0);
+      if (reload) await page.reload();
+    }
+    expect((await writtenFiles()).has('同时写.md')).toBe(true);
+    await page.getByRole('link', { name: '慢慢说' }).click();
+    await page.getByTestId('composer-stop').click();
+    await headline(page).filter({ hasText: '已停止' }).waitFor();
+  });
+
   test('answers to a question reach the agent', async () => {
     await startTask(page, '提问');
     const card = page.getByTestId('ask-user-card');

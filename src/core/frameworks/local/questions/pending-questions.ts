@@ -29,7 +29,7 @@ import { remoteAnswersToAskUser } from './remote-answers.ts';
 
 /** What the agent calls the answer that allows a single call. */
 const ALLOW_ONCE = '本次允许';
-/** The agent's stream pauses after its question. An answer before that would make the pause the end of the turn. */
+/** An agent that keeps its stream open doesn't tell when it is ready for an answer. */
 const PAUSE_MS = 500;
 const APPROVAL_LIFETIME_MS = 24 * 60 * 60 * 1000;
 
@@ -53,6 +53,7 @@ interface Pending {
   streams: (string | undefined)[];
   /** True while the answer is being sent. */
   isAnswered: boolean;
+  onPause?: () => void;
   /** The questions as other devices see them. */
   reportQuestions: ReportAskUserQuestion[];
   /** The answer being sent came from the phone, so the cloud has it already. */
@@ -61,9 +62,14 @@ interface Pending {
 
 interface PendingApproval extends Pending {
   request: ApprovalRequest;
+  /** False while the core answers in the user's place. */
+  isShown: boolean;
   /** The agent's question if nothing has told yet what will run. Its tool call then completes the card, once. */
   incomplete?: Fields;
 }
+
+/** Returns whether the user allows a call without being asked. */
+type Permission = () => boolean | Promise<boolean>;
 
 interface PendingPrompt extends Pending {
   prompt: AskUserPrompt;
@@ -80,7 +86,7 @@ export class PendingQuestions {
   readonly attachedFiles = new AttachedFiles();
 
   readonly approvals: ApprovalsFacet = {
-    list: () => [...this.#approvals.values()].map((pending) => pending.request),
+    list: () => [...this.#approvals.values()].flatMap(({ isShown, request }) => (isShown ? request : [])),
     resolve: (id, label) => this.#resolveApproval(id, label.trim()),
   };
 
@@ -120,15 +126,17 @@ export class PendingQuestions {
       if (request.presentation.toolCallId !== toolCallId) continue;
       pending.request = { ...request, presentation: approvalPresentation(incomplete, toolCallId, args) };
       pending.incomplete = undefined;
-      this.#deps.emit(turn, { type: 'approval', approval: pending.request });
+      if (pending.isShown) this.#deps.emit(turn, { type: 'approval', approval: pending.request });
     }
   }
 
-  /** Whether the turn is still waiting for the user after this stream ends. */
-  shouldHoldTurnForHitl(turn: Turn, requestId: string, hasAnswer: boolean): boolean {
-    const open = [...this.#approvals.values(), ...this.#prompts.values()].filter(
-      (pending) => pending.turn === turn && !pending.isAnswered,
-    );
+  /** Call it when a stream ends. Returns whether the turn goes on after an answer, so that this was only a pause. */
+  notePause(turn: Turn, requestId: string, hasAnswer: boolean): boolean {
+    // An answer that is still to be sent has no stream yet.
+    const isOpen = ([id, pending]: [string, Pending]) =>
+      pending.turn === turn && !(pending.isAnswered && turn.streams.find(id));
+    const open = [...this.#approvals, ...this.#prompts].filter(isOpen).map(([, pending]) => pending);
+    for (const pending of open) if (pending.streams.includes(requestId)) pending.onPause?.();
     // A final answer on a later stream means the agent is no longer waiting for earlier questions.
     return open.some((pending) => pending.streams.includes(requestId) || !hasAnswer);
   }
@@ -208,26 +216,38 @@ export class PendingQuestions {
       presentation: approvalPresentation(question, toolCallId, callArgs),
     };
     const reportQuestions = approvalReportQuestions(request, data.questions);
-    const approval = { ...pending, request, incomplete, reportQuestions };
+    const approval: PendingApproval = { ...pending, request, incomplete, reportQuestions, isShown: false };
     this.#approvals.set(id, approval);
     const show = () => {
+      approval.isShown = true;
       this.#reportAskUserCard(id, approval, Math.floor(request.expiresAtMs / 1000));
-      this.#deps.emit(turn, { type: 'approval', approval: request }, sequence);
+      this.#deps.emit(turn, { type: 'approval', approval: approval.request }, sequence);
     };
     const args = splitGoal(hasArguments(approvalArguments(question)) ? approvalArguments(question) : callArgs).shown;
-    const file = this.attachedFiles.fileReadBy(turn.conversationId, request.presentation.toolName, args);
-    if (file) void this.#allowAttached(approval, file, show);
+    const isAllowed = this.#findPermission(approval, args);
+    const canAllow = request.presentation.options.some(({ label }) => label === ALLOW_ONCE);
+    if (isAllowed && canAllow) void this.#allow(approval, isAllowed, show);
     else show();
   }
 
-  /** Answers in the user's place if the agent only reads what they have attached. Otherwise they get the card. */
-  async #allowAttached(approval: PendingApproval, file: string, show: () => void): Promise<void> {
+  /** Returns undefined if the user has to be asked. Ask the permission right before the answer is sent. */
+  #findPermission({ turn, source, request }: PendingApproval, args: unknown): Permission | undefined {
+    // With full access the agent doesn't ask, unless another turn has brought its own, stricter profile into force.
+    const hasFullAccess = () => source === 'permission_interrupt' && turn.open.profile === 'full_access';
+    if (hasFullAccess()) return hasFullAccess;
+    const file = this.attachedFiles.fileReadBy(turn.conversationId, request.presentation.toolName, args);
+    return file === undefined ? undefined : () => this.attachedFiles.isUnmoved(turn.conversationId, file);
+  }
+
+  /** Answers in the user's place. If that is not possible, they get the card. */
+  async #allow(approval: PendingApproval, isAllowed: Permission, show: () => void): Promise<void> {
     const { turn, source, request } = approval;
-    const isAllowed = await this.attachedFiles.isUnmoved(turn.conversationId, file);
-    if (!isAllowed || !request.presentation.options.some(({ label }) => label === ALLOW_ONCE)) return show();
-    await sleep(PAUSE_MS);
+    await Promise.race([new Promise<void>((resolve) => (approval.onPause = resolve)), sleep(PAUSE_MS)]);
+    const canAnswer = await isAllowed();
     if (this.#approvals.get(request.id) !== approval) return;
+    if (!canAnswer) return show();
     approval.isAnswered = true;
+    this.#deps.onApprovalAnswer(approval.request, ALLOW_ONCE);
     try {
       await this.#deps.resume(turn, request.id, { source, answers: [{ selected_options: [ALLOW_ONCE] }] });
       this.#approvals.delete(request.id);

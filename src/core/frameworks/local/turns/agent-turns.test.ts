@@ -8,6 +8,7 @@ import { TurnRegister } from '#core/turns';
 import { AGENT_CONFIG_FILE } from '#shared/agent/agent-files';
 import type { ChatMessage } from '#shared/chat/chat';
 import { isTerminalEvent, type FrameworkEvent } from '#shared/chat/events';
+import type { PermissionProfile } from '#shared/chat/permission';
 import { RezuveVovizFramework } from '../framework.ts';
 import { startAgentFixture, type AgentFixture } from '../testing/agent-fixture.ts';
 import { WITHOUT_FILE_CHECKS, WITHOUT_GATEWAY } from '../testing/scripted-agent.ts';
@@ -61,9 +62,13 @@ async function event<T extends FrameworkEvent['type']>(type: T): Promise<Extract
   }
 }
 
-async function send(text: string, attachedPaths: string[] = []): Promise<string> {
+async function send(
+  text: string,
+  attachedPaths: string[] = [],
+  permissionProfile: PermissionProfile = 'default',
+): Promise<string> {
   const requestId = randomUUID();
-  const options = { permissionProfile: 'default' as const, projectDir: agent.projectDir, attachedPaths };
+  const options = { permissionProfile, projectDir: agent.projectDir, attachedPaths };
   await framework.chat.send(conversationId, text, options, { requestId, signal: new AbortController().signal });
   return requestId;
 }
@@ -121,6 +126,18 @@ it('reads a file that the user has attached without asking, and no other file', 
   await event('done');
   expect(events.filter(({ type }) => type === 'approval')).toHaveLength(1);
   expect(streamedText()).toBe('看完了。');
+});
+
+it('asks nothing in a turn with full access while the stricter profile of another one is in force', async () => {
+  await writeFile(join(agent.workspace, AGENT_CONFIG_FILE), 'permissions:\n  enabled: true\n');
+  const names = ['一.md', '二.md', '三.md'];
+  for (const path of names) agent.model.rounds.push({ tools: [{ name: 'write_file', args: { path, content: path } }] });
+  agent.model.rounds.push({ text: '都写好了。' });
+  await send('写三个文件', [], 'full_access');
+  await event('done');
+  for (const name of names) expect(await readFile(join(agent.projectDir, name), 'utf8')).toBe(name);
+  expect(events.filter(({ type }) => type === 'approval')).toEqual([]);
+  expect(streamedText()).toBe('都写好了。');
 });
 
 it('resumes with the answer from the user', async () => {

@@ -348,7 +348,7 @@ export class ChatTurns {
     const stream = turn.streams.live;
     if (!final || !stream) return;
     const outcome = parseStreamOutcome(final.result);
-    if (this.questions.shouldHoldTurnForHitl(turn, stream.requestId, outcome !== undefined)) {
+    if (this.questions.notePause(turn, stream.requestId, outcome !== undefined)) {
       const text = outcome?.type === 'answer' && !stream.hasText && outcome.text;
       if (text) this.#emit(turn, { type: 'delta', text });
       return this.#reportFinalText(turn, final);
