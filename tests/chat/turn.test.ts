@@ -87,6 +87,7 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     await card.focus();
     for (const end = Date.now() + 1_000; Date.now() < end;) await page.keyboard.down('1');
     expect((await writtenFiles()).has('已允许.md')).toBe(false);
+    expect(await card.getByText('这个文件已经存在').count()).toBe(0);
     await page.keyboard.up('1');
     // Neither is a message that begins with a number, whose field the user hasn't clicked.
     await card.focus();
@@ -113,6 +114,7 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     await cards.waitFor();
     await headline(page).filter({ hasText: '已完成' }).waitFor();
     await ask(page, '写文件：改了又改.md');
+    await page.getByTestId('approval-card').getByText('这个文件已经存在，允许后会被替换').waitFor();
     await approve(page);
     await expect.poll(() => cards.count()).toBe(2);
     await page.reload();
