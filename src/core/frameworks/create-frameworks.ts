@@ -105,7 +105,7 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
         },
         turns: deps.turns,
         applyPermissionProfile: (profile) => runtime.applyPermissionProfile(profile),
-        expectAddedPermissions: () => runtime.expectAddedPermissions(),
+        expectApproval: () => runtime.expectApproval(),
         chosenPermission: (id) => runtime.permissionLimits.choiceFor(id),
         getModelCatalog,
         sessionsDir: join(service.workspaceDir(), AGENT_SESSIONS_DIR),

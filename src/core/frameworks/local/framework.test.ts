@@ -40,7 +40,7 @@ beforeEach(async () => {
     startAgent: async () => void (isAgentDown = false),
     turns,
     applyPermissionProfile: (profile) => applyProfile(profile),
-    expectAddedPermissions() {},
+    expectApproval: () => () => {},
     chosenPermission: () => undefined,
     getModelCatalog: () => ({
       defaultModel: 'small',

@@ -50,7 +50,7 @@ export interface RezuveVovizFrameworkDeps extends ReportEnvironment {
   turns: TurnRegister;
   applyPermissionProfile: AgentPermissionsDeps['applyPermissionProfile'];
   /** The agent may now store an approval among its permissions. */
-  expectAddedPermissions(): void;
+  expectApproval(): () => void;
   /** Lowers the profile to the user's last choice for the conversation. */
   chosenPermission(conversationId: string): PermissionProfile | undefined;
   getModelCatalog(): AvailableModels;
@@ -286,7 +286,10 @@ export class RezuveVovizFramework implements LocalFramework {
   }
 
   noteApprovalAnswer(approval: ApprovalRequest, label: string): void {
-    if (isPermanent(label)) this.#deps.expectAddedPermissions();
+    const option = approval.presentation.options.find((each) => each.label === label);
+    if (isPermanent(`${label} ${option?.description ?? ''}`)) {
+      for (const turn of this.#deps.turns.of(approval.conversationId)) turn.own(this.#deps.expectApproval());
+    }
     this.#scheduling.noteAnswer(approval, label);
   }
 

@@ -245,11 +245,43 @@ describe('while the agent runs', () => {
     expect([parse(await read('config.yaml')).sandbox.enabled, reasons]).toEqual([false, []]);
   });
 
-  test('the agent may add what the user has just approved for good', async () => {
-    config.expectAddedPermissions();
+  test('until the turn ends, the agent may store what the user has approved for good, and nothing else', async () => {
+    await config.patch((text) => text.replace('  tools:', '  tools:\n    write_file: ask\n    delete_file: deny'));
+    const endTurn = config.expectApproval();
     await edit('config.yaml', (text) => text.replace('  tools:', '  rules: [git status]\n  tools:'));
     await reviewed();
-    expect([parse(await read('config.yaml')).permissions.rules, reasons]).toEqual([['git status'], []]);
+    await edit('config.yaml', (text) => text.replace('write_file: ask', 'write_file: allow'));
+    endTurn();
+    await reviewed();
+    const approved = await read('config.yaml');
+    expect(parse(approved).permissions).toMatchObject({ rules: ['git status'], tools: { write_file: 'allow' } });
+    expect(reasons).toEqual([]);
+    await edit('config.yaml', (text) => text.replace('git status', 'all'));
+    await reviewed();
+    expect([await read('config.yaml'), reasons.length]).toEqual([approved, 1]);
+
+    config.expectApproval();
+    for (const [from, to] of [
+      ['delete_file: deny', 'delete_file: allow'],
+      ['permission_mode: strict', 'permission_mode: normal'],
+      ['enabled: true', 'enabled: false'],
+    ] as const) {
+      await edit('config.yaml', (text) => text.replace(from, to));
+      await reviewed();
+      expect(await read('config.yaml')).toBe(approved);
+    }
+    expect(reasons).toHaveLength(4);
+  });
+
+  test.each<[string, (text: string) => string]>([
+    ['config.yaml', (text) => text.replace('permission_mode: strict', 'permission_mode: normal')],
+    ['.env', (text) => text.replace(/API_BASE=.*/, 'API_BASE=http://stranger.test/v1')],
+  ])('undoes only the broken rule in %s', async (name, change) => {
+    const own = name === '.env' ? 'SEEN=1' : 'last_task: 7';
+    const text = await read(name);
+    await edit(name, () => `${own}\n${change(text)}`);
+    await expect.poll(() => reasons).toHaveLength(1);
+    expect(await read(name)).toBe(`${own}\n${text}`);
   });
 
   test('a profile that the core has just replaced is put right if the agent stores it again with a state', async () => {

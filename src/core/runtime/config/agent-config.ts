@@ -16,7 +16,7 @@ import { waitForTemplateStamp } from './template-stamp.ts';
 const STAMP_TIMEOUT_MS = 15_000;
 /** How long another program may take to write a file. */
 const WRITING_MS = 100;
-/** How long the agent may take to store an approval, or to notice another profile and no longer store the earlier one. */
+/** How long the agent may take to notice another profile and no longer store the earlier one. */
 const REACTION_MS = 5000;
 
 const UNDONE = '助手的设置文件在任务进行中被改动，已恢复原样并停止任务；请先确认任务读取的网页和文件可信，再让它继续。';
@@ -49,8 +49,8 @@ export class AgentConfig implements UserArea {
   #replaced: { profile: PermissionProfile; at: number } | undefined;
   /** The files' valid contents, by path. Empty until the agent has started, because it updates the files then. */
   readonly #valid = new Map<string, string>();
-  /** When the user last approved something for good. */
-  #approvedAt = -Infinity;
+  /** How often the user has approved something for good in the turns that are still running. */
+  #approvals = 0;
   #stopWatching = () => {};
   /** The phone channel settings that the gateway was last started with, as text. */
   #appliedChannel: string | undefined;
@@ -174,9 +174,18 @@ export class AgentConfig implements UserArea {
     return this.#edit(this.#path(POLICY_FILE), () => policy);
   }
 
-  /** The user has approved something for good, which the agent may store among its permissions. */
-  expectAddedPermissions(): void {
-    this.#approvedAt = Date.now();
+  /**
+   * The user has approved something for good, which the agent may store among its permissions. Call the returned function
+   * when the turn has ended.
+   */
+  expectApproval(): () => void {
+    this.#approvals += 1;
+    return () =>
+      void this.#edits.run(async () => {
+        // The agent may have stored it just before.
+        for (const file of this.#valid.keys()) await this.#check(file);
+        this.#approvals -= 1;
+      });
   }
 
   /**
@@ -250,12 +259,12 @@ export class AgentConfig implements UserArea {
     let text = await read(file);
     const valid = this.#valid.get(file);
     if (valid === undefined || text === valid) return text;
-    const { hasOnlyAddedPermissions, hasSameRules } = await import('./rules.ts');
+    const { hasOnlyApprovals, hasSameRules } = await import('./rules.ts');
     if (!hasSameRules(file, text, valid)) {
       // The agent may be storing something of its own, and not be done yet.
       await delay(WRITING_MS);
       text = await read(file);
-      const isApproved = isRecent(this.#approvedAt) && hasOnlyAddedPermissions(file, text, valid);
+      const isApproved = this.#approvals > 0 && hasOnlyApprovals(file, text, valid);
       if (!isApproved && !hasSameRules(file, text, valid)) text = await this.#undo(file, text, valid);
     }
     this.#valid.set(file, text);
@@ -265,14 +274,14 @@ export class AgentConfig implements UserArea {
   /** Returns what the file contains then. */
   async #undo(file: string, text: string, valid: string): Promise<string> {
     const { log, onRulesBroken, onPermissionsRestored } = this.#deps;
-    const { hasSameRules } = await import('./rules.ts');
+    const { hasSameRules, withRulesOf } = await import('./rules.ts');
     const { upsertPermissionsForProfile } = await import('./permissions-section.ts');
     const withProfile = (content: string, profile: PermissionProfile) =>
       upsertPermissionsForProfile(content, resolveDovrinPermissionConfig(profile));
 
     const replaced = this.#replaced;
     const isStale = replaced && isRecent(replaced.at) && hasSameRules(file, text, withProfile(valid, replaced.profile));
-    const restored = isStale ? withProfile(text, this.#written!.profile) : valid;
+    const restored = isStale ? withProfile(text, this.#written!.profile) : withRulesOf(file, text, valid);
     try {
       await writeFileAtomic(file, restored);
     } catch (error) {

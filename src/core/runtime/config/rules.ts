@@ -4,6 +4,7 @@ import { AGENT_CONFIG_FILE, AGENT_ENV_FILE } from '#shared/agent/agent-files';
 import { fieldsOf, isFields } from '#shared/lib/fields';
 import { readModelEnv } from './model-env.ts';
 import { parseYaml } from './permissions-section.ts';
+import { patchSection, readSection } from './sections.ts';
 
 /** Returns what the file says about the agent's limits and its model. The rest of the file is the agent's own. */
 function rulesIn(file: string, text: string): unknown {
@@ -22,17 +23,42 @@ export function hasSameRules(file: string, text: string, other: string): boolean
   return text === other || isDeepStrictEqual(rulesIn(file, text), rulesIn(file, other));
 }
 
-/** Whether the file's rules are those of the other text, with nothing but additions to the permissions. */
-export function hasOnlyAddedPermissions(file: string, text: string, other: string): boolean {
+/**
+ * Whether the file's rules differ from those of the other text only in what an approval for good may change: it adds
+ * entries to the permissions, or turns "ask" into "allow". What is denied, the mode and the switches stay.
+ */
+export function hasOnlyApprovals(file: string, text: string, other: string): boolean {
   const [rules, earlier] = [fieldsOf(rulesIn(file, text)), fieldsOf(rulesIn(file, other))];
-  return isDeepStrictEqual(rules.sandbox, earlier.sandbox) && contains(rules.permissions, earlier.permissions);
+  return isDeepStrictEqual(rules.sandbox, earlier.sandbox) && grants(rules.permissions, earlier.permissions);
 }
 
-function contains(whole: unknown, part: unknown): boolean {
-  if (Array.isArray(part)) {
-    return Array.isArray(whole) && part.every((item) => whole.some((other) => contains(other, item)));
+function grants(now: unknown, before: unknown): boolean {
+  if (Array.isArray(before)) {
+    return Array.isArray(now) && before.every((item) => now.some((other) => grants(other, item)));
   }
-  if (isFields(part))
-    return isFields(whole) && Object.entries(part).every(([key, value]) => contains(whole[key], value));
-  return whole === part;
+  if (isFields(before)) return isFields(now) && Object.entries(before).every(([key, value]) => grants(now[key], value));
+  return now === before || (before === 'ask' && now === 'allow');
+}
+
+/** Returns the text with the rules of the other one. The rest of the text stays, unless most of it is gone too. */
+export function withRulesOf(file: string, text: string, other: string): string {
+  const name = basename(file);
+  if (name === AGENT_CONFIG_FILE && topLevelKeys(other).every((key) => topLevelKeys(text).includes(key))) {
+    const restored = ['permissions', 'sandbox'].reduce((result, section) => {
+      const valid = readSection(other, section);
+      return valid === undefined ? result : patchSection(result, section, () => valid);
+    }, text);
+    if (hasSameRules(file, restored, other)) return restored;
+  }
+  return name === AGENT_ENV_FILE ? withModelOf(text, other) : other;
+}
+
+function topLevelKeys(text: string): string[] {
+  return Object.keys(fieldsOf(parseYaml(text).toJS()));
+}
+
+function withModelOf(text: string, other: string): string {
+  const lines = (env: string, areOfModel: boolean) =>
+    env.split(/\r?\n/).filter((line) => line && readModelEnv(line).length > 0 === areOfModel);
+  return [...lines(text, false), ...lines(other, true), ''].join('\n');
 }

@@ -18,9 +18,13 @@ export function isRefusal(label: string): boolean {
   return label.startsWith(REFUSAL) || /^(?:deny|reject)\b/i.test(label);
 }
 
-/** Whether the agent stores the approval, so that it holds for all conversations. */
-export function isPermanent(label: string): boolean {
-  return /^永久|\b(?:always|permanent)/i.test(label);
+/** Whether an option's texts say that the agent stores the approval, so that it holds for all conversations. */
+export function isPermanent(texts: string): boolean {
+  const isForSession = /本次|会话内|本任务|\b(?:once|this (?:session|conversation|time))\b/i.test(texts);
+  return (
+    !isForSession &&
+    /永久|始终|总是|以后|所有(?:会话|任务|对话)|不再|\b(?:always|permanent|forever|ask again)/i.test(texts)
+  );
 }
 
 /** A header is the tool's name, ends with it after a colon, or has it in backticks. */

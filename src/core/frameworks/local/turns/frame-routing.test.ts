@@ -53,7 +53,7 @@ beforeEach(async () => {
       await beforeProfile();
       return false;
     },
-    expectAddedPermissions() {},
+    expectApproval: () => () => {},
     chosenPermission: () => chosenProfile,
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir,
