@@ -538,7 +538,9 @@ test('a commented element is rewritten by the agent, unless the file was reloade
   await page.getByRole('menuitem', { name: '评论' }).click();
   await comment();
   const [shape, cell] = (await agent('elements')).result!.elements as { ref: string }[];
-  expect(cell).toMatchObject({ label: '第 2 页 · table 第1行第2列：金额', editable: true, fields: { 行: 1, 列: 2 } });
+  expect(cell).toMatchObject({ label: '第 2 页 · table 第1行第2列：金额', fields: { 行: 1, 列: 2 } });
+  // Only an office program can save the text of a cell.
+  expect(cell).not.toHaveProperty('editable');
 
   const rewrite = (expected: string) =>
     agent('setText', '--ref', shape!.ref, '--text', '年度报告', '--expected', expected);

@@ -59,7 +59,7 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
     // What the user has changed in them goes along.
     if (conversationId && isComposerInCloud(state, conversationId))
       paths.push(...cloudTaskPaths(state, conversationId));
-    if (!(await settleUnsavedFiles(paths, draft.text))) return;
+    if (!(await settleUnsavedFiles(paths, draft))) return;
     if (conversationId) enqueueFromComposer(conversationId);
     else void run(startTask, START_FAILURE);
     requestAnimationFrame(() => editor.current?.view.focus());

@@ -5,14 +5,19 @@ export type DockEditCode = 'STALE_REF' | 'VALUE_MISMATCH' | 'NOT_FOUND' | 'UNSUP
 /** A refusal's message is a Chinese sentence for the agent. */
 export type DockEditResult = { ok: true; dirty: true } | { ok: false; code: DockEditCode; message: string };
 
-/** A preview only shows the new value, and can't save it. */
-export type DockCellEdit = 'in-editor' | 'in-preview';
+/** An editor returns the cell's reference. A preview only shows the new value, and can't save it. */
+export type DockCellEdit = { ref: string } | 'in-preview';
 
 /** Lets the agent reach the live document of an open tab. Refusals are returned, not thrown. */
 export interface DockModelProvider {
   getModel(): Promise<unknown>;
   /** `status` is "ready" once the file is loaded. `conflict` means that the last save found the file changed on disk. */
   getState?(): { status: string; dirty: boolean; conflict: boolean };
+  /**
+   * Returns the text that the element holds now, for a cell what it shows, or undefined if it is gone. `known` is what it
+   * held last.
+   */
+  getText?(ref: string, known?: string): string | undefined | Promise<string | undefined>;
   /** `expected` is the text that the agent believes the element holds. Success leaves the document dirty. */
   setText?(ref: string, text: string, expected?: string): DockEditResult;
   /** Returns whether the element was brought into view. */

@@ -7,6 +7,7 @@ import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
+import { settleUnsavedFiles } from '../store/unsaved-tabs.ts';
 import { characterHueOf } from '../ui/avatar-style.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { MenuItem, MenuSeparator, type Point, PointMenu } from '../ui/menu.tsx';
@@ -86,6 +87,7 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
   }
 
   async function executeRunNow(): Promise<void> {
+    if (scope === 'my-pc' && !(await settleUnsavedFiles([], { text: task.prompt, dockElements: [] }))) return;
     await zarn.cron.runNow(id, scope);
     if (!conversationId) return stayOnPage('已开始执行，结果会推送到任务对话');
     showToast('已开始执行', 2000);

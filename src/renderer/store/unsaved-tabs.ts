@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 import { withTimeout } from '#shared/lib/async';
-import { fileKey } from '../chat-model/composer-draft.ts';
+import { type ComposerDraft, fileKey } from '../chat-model/composer-draft.ts';
 import { without } from './records.ts';
 
 /** A document or form with changes. */
@@ -8,6 +8,8 @@ interface EditorTab {
   name: string;
   /** The file on disk that lacks the changes, if there is one. */
   path?: string;
+  /** Set while the user sees the document. What it returns grows with each change. */
+  countChanges?(): number;
   /** Resolves to whether all changes are saved. */
   save(): Promise<boolean>;
 }
@@ -83,18 +85,39 @@ interface FileUse {
 /** What waits for the user's answer about unsaved files. `UnsavedFileQuestion` asks it. */
 export const useWaitingFileUse = create<{ use?: FileUse }>(() => ({}));
 
+type Question = Pick<ComposerDraft, 'text' | 'dockElements'>;
+
+/** How many changes the document in front had when the user decided not to save them for a question, by tab id. */
+const leftUnsaved = new Map<string, number>();
+
+/** Whether the agent may need the document's file to answer the question. */
+function isMeant({ text, dockElements }: Question, tabId: string, { name, countChanges }: EditorTab): boolean {
+  if (text.includes(name)) return true;
+  const picked = dockElements.filter((element) => element.tabId === tabId);
+  // The agent rewrites these in the editor, where it sees all changes.
+  if (picked.length > 0) return !picked.every(({ editable }) => editable);
+  // "Translate this" means what the user sees.
+  return countChanges !== undefined && countChanges() !== leftUnsaved.get(tabId);
+}
+
 /**
- * Call it before files are sent somewhere, or named in a question: their tabs may have newer content. Resolves to false
- * if the user cancels.
+ * Call it before files are sent somewhere, and before a question: the tabs may have newer content than the files.
+ * Resolves to false if the user cancels.
  */
-export async function settleUnsavedFiles(paths: readonly string[], question = ''): Promise<boolean> {
+export async function settleUnsavedFiles(paths: readonly string[], question?: Question): Promise<boolean> {
   const keys = new Set(paths.map(fileKey));
-  const isUsed = (tab: UnsavedTab) =>
-    'path' in tab && tab.path !== undefined && (keys.has(fileKey(tab.path)) || question.includes(tab.name));
+  const isUsed = (id: string, tab: UnsavedTab) =>
+    'path' in tab &&
+    tab.path !== undefined &&
+    (keys.has(fileKey(tab.path)) || (question && isMeant(question, id, tab)));
   const tabs = Object.entries(useUnsavedTabs.getState());
-  const tabIds = tabs.flatMap(([id, tab]) => (isUsed(tab) ? [id] : []));
+  const tabIds = tabs.flatMap(([id, tab]) => (isUsed(id, tab) ? [id] : []));
   if (tabIds.length === 0) return true;
   const mayProceed = await new Promise<boolean>((answer) => useWaitingFileUse.setState({ use: { tabIds, answer } }));
   useWaitingFileUse.setState({ use: undefined });
+  for (const id of mayProceed ? tabIds : []) {
+    const tab = useUnsavedTabs.getState()[id];
+    if (tab && 'countChanges' in tab && tab.countChanges) leftUnsaved.set(id, tab.countChanges());
+  }
   return mayProceed;
 }

@@ -19,7 +19,7 @@ export const RESERVED_FIELD_KEYS: ReadonlySet<string> = new Set(
 
 const MAX_FIELD_LENGTH = 4000;
 export const MAX_DOCK_ELEMENT_COMMENT_LENGTH = 2000;
-const DOCK_EDITOR_EDIT_HINT = '请用编辑器工具按上面的引用修改，不要直接改写文件';
+const DOCK_EDITOR_EDIT_HINT = '按技能 workspace-dock 的说明修改';
 
 export function appendWebElementContext(
   input: string,

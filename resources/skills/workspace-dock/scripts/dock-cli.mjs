@@ -19,6 +19,12 @@ function parse(argv) {
   return { words, options };
 }
 
+/** No shell turns these two characters into a line break, so they would end up in the document. */
+function refuseEscapes(options) {
+  const name = ['text', 'expected', 'value'].find((each) => options[each]?.includes('\\n'));
+  if (name) throw new Error(`--${name} 里的 \\n 不会换行。有换行的文字请写成 JSON 文件，用 --args-file 传入`);
+}
+
 function post(path, body, conversation) {
   const { ZARN_DOCK_API_BASE: base, ZARN_SKILL_TOKEN: token } = process.env;
   if (!base || !token) throw new Error('工作台只能在 PelvoDevu 的本地任务中使用');
@@ -38,6 +44,7 @@ function post(path, body, conversation) {
 async function run() {
   const { words, options } = parse(process.argv.slice(2));
   const { tab: tabId, conversation, 'args-file': file, ...given } = options;
+  refuseEscapes(given);
   const [surface, command] = words;
   const isListing = words.length === 1 && ['help', 'state'].includes(surface);
   if (!isListing && words.length !== 2) throw new Error(USAGE);

@@ -6,7 +6,7 @@ export const BUILTIN_DOCK_COMMANDS = [
   { surface: 'tab', name: 'info', tier: 'read', description: '页签的标题，以及它显示的文件或网址' },
   { surface: 'tab', name: 'activate', tier: 'view', description: '切换到这个页签' },
   { surface: 'editor', name: 'state', tier: 'read', description: '文档是否已加载、有无未保存的修改或保存冲突' },
-  { surface: 'editor', name: 'elements', tier: 'read', description: '用户在这个页签里选取过的元素' },
+  { surface: 'editor', name: 'elements', tier: 'read', description: '用户在这个页签里选取过的元素和它们现在的文字' },
   { surface: 'editor', name: 'locate', tier: 'view', description: '把元素滚动到用户眼前', args: { ref: REF } },
   {
     surface: 'editor',

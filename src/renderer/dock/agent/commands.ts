@@ -3,7 +3,13 @@ import type { ReviewDiffResult } from '#shared/files/review';
 import { ZarnError } from '#shared/lib/errors';
 import type { Fields } from '#shared/lib/fields';
 import type { DockState } from '../dock-store.ts';
-import { type DockModelProvider, getModelProvider, listElementPayloads } from '../model-providers.ts';
+import {
+  type DockModelProvider,
+  getElementPayload,
+  getModelProvider,
+  listElementPayloads,
+  registerElementPayload,
+} from '../model-providers.ts';
 import type { DockTab } from '../tabs.ts';
 import type { DockCommandName } from './catalog.ts';
 
@@ -41,31 +47,41 @@ export const COMMANDS: Record<DockCommandName, (context: CommandContext) => obje
     return { active: true, inFront: await deps.showTab(conversationId, tab().id) };
   },
   'editor.state': ({ tab }) => providerWith('getState', tab()).getState(),
-  'editor.elements': ({ tab }) => ({ elements: listElementPayloads(tab().id) }),
+  async 'editor.elements'({ tab }) {
+    const { id } = tab();
+    const getText = getModelProvider(id)?.getText;
+    const elements = listElementPayloads(id).map(async (element) =>
+      getText ? { ...element, text: await getText(element.ref, element.text) } : element,
+    );
+    return { elements: await Promise.all(elements) };
+  },
   async 'editor.locate'({ tab, args, conversationId, deps }) {
     const ref = textArgument(args, 'ref');
     const inFront = await deps.showTab(conversationId, tab().id);
     if (providerWith('locate', tab()).locate(ref)) return { located: true, inFront };
     throw new DockRefusal('NOT_FOUND', '无法定位该元素', '引用可能已过期，请用户重新选取');
   },
-  'editor.setText'({ tab, args }) {
-    const expected = textArgument({ expected: args.expected ?? '' }, 'expected');
-    const result = providerWith('setText', tab()).setText(
-      textArgument(args, 'ref'),
-      textArgument(args, 'text'),
-      expected.trim() ? expected : undefined,
-    );
-    if (result.ok) return { dirty: result.dirty };
+  async 'editor.setText'({ tab, args }) {
+    const { id } = tab();
+    const [ref, text] = [textArgument(args, 'ref'), textArgument(args, 'text')];
+    // An empty text is expected of an element that was empty, in which the user may have written meanwhile.
+    const expected = args.expected === undefined ? undefined : textArgument(args, 'expected');
+    const result = providerWith('setText', tab()).setText(ref, text, expected);
+    if (result.ok) {
+      const picked = getElementPayload(id, ref);
+      if (picked) registerElementPayload(id, { ...picked, text });
+      return describeEdit(id, ref, text);
+    }
     throw new DockRefusal(
       result.code,
       result.message,
       result.code === DOCK_ERROR.STALE_REF ? '请用户重新选取' : undefined,
     );
   },
-  'editor.setCell'({ tab, args }) {
+  async 'editor.setCell'({ tab, args }) {
     const [sheet, a1] = [textArgument(args, 'sheet'), textArgument(args, 'a1')];
     const edit = providerWith('setCell', tab()).setCell(sheet, a1, textArgument(args, 'value'));
-    if (edit === 'in-editor') return { written: true, dirty: true };
+    if (typeof edit === 'object') return { written: true, ...(await describeEdit(tab().id, edit.ref)) };
     if (edit) return { written: false, hint: '只改变了预览里的显示，文件没有改动。要修改文件，请直接编辑它' };
     throw new DockRefusal(
       'NOT_FOUND',
@@ -90,10 +106,20 @@ export const COMMANDS: Record<DockCommandName, (context: CommandContext) => obje
   },
 };
 
+/** Describes the element and its document as they are after the edit. */
+async function describeEdit(tabId: string, ref: string, written?: string): Promise<object> {
+  const provider = getModelProvider(tabId);
+  const text = await provider?.getText?.(ref, written);
+  const { dirty, conflict } = provider?.getState?.() ?? {};
+  return { text, dirty, ...(conflict && { conflict }) };
+}
+
 function providerWith<Member extends keyof DockModelProvider>(member: Member, tab: DockTab) {
   const provider = getModelProvider(tab.id);
   if (provider?.[member]) return provider as Pick<Required<DockModelProvider>, Member> & DockModelProvider;
-  const hint = provider ? undefined : '如果页签还没有显示过，先执行 tab activate';
+  const hint = provider?.setText
+    ? undefined
+    : '只读预览里的内容请直接修改文件。编辑器的页签如果还没有显示过，先执行 tab activate';
   throw new DockRefusal('UNSUPPORTED', '该页签不支持此命令', hint);
 }
 

@@ -1,6 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createDockStore } from '../dock-store.ts';
-import { type DockEditResult, registerModelProvider, unregisterModelProvider } from '../model-providers.ts';
+import {
+  type DockEditResult,
+  registerElementPayload,
+  registerModelProvider,
+  unregisterModelProvider,
+} from '../model-providers.ts';
 import { createDockRegistry } from '../plugins/registry.ts';
 import { executeDockCommand } from './execute.ts';
 import { buildTabsSnapshot } from './report.ts';
@@ -21,7 +26,7 @@ function setUp() {
   const request = { requestId: 'r', surface: 'editor', command: 'setText', conversationId: 'a', tabId };
   const deps = { dock, isPluginAvailable: () => false, showTab: vi.fn(), getDiff: vi.fn() };
   const run = (change: object = {}) =>
-    executeDockCommand({ ...request, args: { ref: 'ref', text: '', expected: ' ' }, ...change }, deps);
+    executeDockCommand({ ...request, args: { ref: 'ref', text: '' }, ...change }, deps);
   return { dock, tabId, setText, run };
 }
 
@@ -32,7 +37,7 @@ test('reports neither new-tab pages nor tabs outside a conversation', () => {
 
 test("passes on the editor's result, refusal or exception", async () => {
   const { setText, run } = setUp();
-  expect(await run()).toEqual({ ok: true, requestId: 'r', result: { dirty: true } });
+  expect(await run()).toEqual({ ok: true, requestId: 'r', result: {} });
   expect(setText).toHaveBeenCalledWith('ref', '', undefined);
   setText.mockReturnValueOnce({ ok: false, code: 'STALE_REF', message: '文档版本已变化' });
   expect(await run()).toMatchObject({ requestId: 'r', error: { code: 'STALE_REF', message: '文档版本已变化' } });
@@ -42,13 +47,39 @@ test("passes on the editor's result, refusal or exception", async () => {
   expect(await run()).toMatchObject({ requestId: 'r', error: { code: 'DOCK_PROXY_UNAVAILABLE', message: '崩溃' } });
 });
 
-test.each([
-  ['in-editor', { written: true, dirty: true }],
-  ['in-preview', { written: false, hint: expect.stringContaining('文件没有改动') }],
-] as const)('a cell that was changed %s is reported as such', async (edit, result) => {
+test('a cell that only a preview shows as changed is reported as such', async () => {
   const { tabId, run } = setUp();
-  registerModelProvider(tabId, { getModel: async () => undefined, setCell: () => edit });
+  registerModelProvider(tabId, { getModel: async () => undefined, setCell: () => 'in-preview' });
+  const result = { written: false, hint: expect.stringContaining('文件没有改动') };
   expect(await run({ command: 'setCell', args: { sheet: 's', a1: 'A1', value: 1 } })).toMatchObject({ result });
+});
+
+test('the reply to an edit, and the list of elements, say what is there now', async () => {
+  const { tabId, run } = setUp();
+  const texts = new Map([['ref', '旧']]);
+  registerModelProvider(tabId, {
+    getModel: async () => undefined,
+    getState: () => ({ status: 'ready', dirty: true, conflict: true }),
+    getText: async (ref) => texts.get(ref),
+    setText(ref, text, expected) {
+      if (expected !== undefined && expected !== texts.get(ref))
+        return { ok: false, code: 'VALUE_MISMATCH', message: '' };
+      texts.set(ref, text.trim());
+      return { ok: true, dirty: true };
+    },
+    setCell(_sheet, a1) {
+      texts.set(a1, '#VALUE!');
+      return { ref: a1 };
+    },
+  });
+  registerElementPayload(tabId, { surfaceKind: 'docx', tabId, ref: 'ref', capturedAt: 0, text: '旧' });
+  // An element that was empty may have a text now.
+  const write = (expected: string) => run({ args: { ref: 'ref', text: ' 新 ', expected } });
+  expect(await write('')).toMatchObject({ error: { code: 'VALUE_MISMATCH' } });
+  expect(await write('旧')).toMatchObject({ result: { text: '新', dirty: true, conflict: true } });
+  expect(await run({ command: 'elements' })).toMatchObject({ result: { elements: [{ ref: 'ref', text: '新' }] } });
+  const cell = { sheet: 's', a1: 'A1', value: '=甲' };
+  expect(await run({ command: 'setCell', args: cell })).toMatchObject({ result: { written: true, text: '#VALUE!' } });
 });
 
 test.each([

@@ -22,13 +22,19 @@ interface EditorFrameProps {
 
 /** What all editors share: loading, the save button and its shortcut, failed saves, and asking before closing. */
 export function EditorFrame({ tab, onSave, status, actions, children }: EditorFrameProps) {
-  const { tabId, path, state, getState } = tab;
+  const { tabId, path, active, state, getState } = tab;
+  const { countChanges } = tab.document;
   const { dirty, saving } = state;
   const saveAll = useEffectEvent(async () => (await onSave()) && !getState().dirty);
   useEffect(() => {
     if (!dirty) return undefined;
-    return holdUnsavedTab(tabId, { name: fileNameFromPath(path), path, save: () => saveAll() });
-  }, [tabId, path, dirty]);
+    return holdUnsavedTab(tabId, {
+      name: fileNameFromPath(path),
+      path,
+      ...(active && { countChanges }),
+      save: () => saveAll(),
+    });
+  }, [tabId, path, active, countChanges, dirty]);
 
   function saveOnShortcut(event: KeyboardEvent): void {
     if (!(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey || event.key.toLowerCase() !== 's') return;

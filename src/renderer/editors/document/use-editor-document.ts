@@ -7,7 +7,7 @@ import { createEditorDocument } from './editor-document.ts';
 export type EditorTab = ReturnType<typeof useEditorDocument>;
 
 /** Reads the tab's file, and reads it again when it changes on disk while there is nothing to save. */
-export function useEditorDocument({ tabId, payload, ctx }: DockPaneProps) {
+export function useEditorDocument({ tabId, payload, active, ctx }: DockPaneProps) {
   // Opening the file again may spell its path differently, and must not drop unsaved changes.
   const [path] = useState(() => dockTabPayloadString(payload, 'path') ?? '');
   const [{ document, setContext }] = useState(() => openDocument(path));
@@ -19,7 +19,7 @@ export function useEditorDocument({ tabId, payload, ctx }: DockPaneProps) {
   }, [document, setContext, workspaceId, conversationId, reloadToken]);
   const { save, markDirty, getState } = document;
   const source = { path, workspaceId, conversationId };
-  return { tabId, path, source, document, state: useStore(document.store), getState, save, markDirty };
+  return { tabId, path, active, source, document, state: useStore(document.store), getState, save, markDirty };
 }
 
 /** The context is set apart from the path, since a change of it must not drop unsaved changes. */

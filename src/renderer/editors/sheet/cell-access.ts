@@ -30,6 +30,8 @@ export interface SheetCellTarget extends SheetCell {
 export interface CellGrid {
   sheetNames(): string[];
   displayText(target: SheetCellTarget): string;
+  /** Resolves once the formulas have caught up with the changes. */
+  settle(): Promise<void>;
   /** Whether the user is editing the cell. Their text would replace any other. */
   isBeingEdited(target: SheetCellTarget): boolean;
   /** Whether the cell can't change alone because an array formula fills it and others. */
@@ -81,6 +83,12 @@ function resolveSheetCell(grid: CellGrid, ref: string, docVersion: number): Shee
   if (!cell || !isInsideSheet({ row: cell.row + 1, column: cell.column + 1 }))
     return refuse('STALE_REF', 'A1 地址不合法');
   return { sheetName: parsed.sheet, order, ...cell, a1: parsed.a1 };
+}
+
+/** Returns what the cell shows. */
+export function readSheetCell(grid: CellGrid, ref: string, docVersion: number): string | undefined {
+  const target = resolveSheetCell(grid, ref, docVersion);
+  return 'ok' in target ? undefined : grid.displayText(target);
 }
 
 export function writeSheetCell(

@@ -1,8 +1,12 @@
 import { useEffect, useEffectEvent } from 'react';
+import { withTimeout } from '#shared/lib/async';
 import { type DockEditResult, registerModelProvider, unregisterModelProvider } from '../../dock/index.ts';
 import type { EditorTab } from '../document/index.ts';
 import { buildSheetCellRef } from '../references/index.ts';
-import { type CellGrid, locateSheetCell, writeSheetCell } from './cell-access.ts';
+import { type CellGrid, locateSheetCell, readSheetCell, writeSheetCell } from './cell-access.ts';
+
+/** How long a reply waits for the results of formulas. */
+const MAX_CALCULATION_MS = 5000;
 
 /** Lets the agent read, rewrite and locate the cells of a tab. */
 export function useSheetProvider(tab: EditorTab, grid: CellGrid | undefined, getDocVersion: () => number): void {
@@ -23,8 +27,15 @@ export function useSheetProvider(tab: EditorTab, grid: CellGrid | undefined, get
         return { status, dirty, conflict };
       },
       setText,
-      setCell: (sheetName, a1, value) =>
-        setText(buildSheetCellRef(getDocVersion(), sheetName, a1), value).ok && 'in-editor',
+      async getText(ref) {
+        const current = getGrid();
+        await withTimeout(current?.settle() ?? Promise.resolve(), MAX_CALCULATION_MS, () => undefined);
+        return current && readSheetCell(current, ref, getDocVersion());
+      },
+      setCell(sheetName, a1, value) {
+        const ref = buildSheetCellRef(getDocVersion(), sheetName, a1);
+        return setText(ref, value).ok && { ref };
+      },
       locate(ref) {
         const current = getGrid();
         return current !== undefined && locateSheetCell(current, ref, getDocVersion());

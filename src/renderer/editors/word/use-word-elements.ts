@@ -11,7 +11,7 @@ import type { EditorTab } from '../document/index.ts';
 import { attempt, type ParagraphHint, type WordEngine } from './elements/engine.ts';
 import { readStoredParagraphText, readTextboxParagraphText } from './elements/paragraph-text.ts';
 import { pickSelection } from './elements/pick.ts';
-import { locateWordElement, refuse, writeWordText } from './elements/write-back.ts';
+import { locateWordElement, readWordText, refuse, writeWordText } from './elements/write-back.ts';
 
 /** Lets the agent rewrite and locate text. Returns the action that hands the selection to the chat. */
 export function useWordElements(tab: EditorTab, engine: WordEngine | undefined, canvas: Element | null): () => void {
@@ -21,19 +21,29 @@ export function useWordElements(tab: EditorTab, engine: WordEngine | undefined, 
   const readParagraphText = (nodeId: string) =>
     (engine && readStoredParagraphText(engine, nodeId)) ?? readTextboxParagraphText(canvas, nodeId);
 
+  /** Returns the text of a picked paragraph that is not in the body. */
+  function otherParagraph(ref: string): string | undefined {
+    const hint = hints.get(ref);
+    return hint && readParagraphText(hint.nodeId);
+  }
+
   const getEngine = useEffectEvent(() => engine);
   const locate = useEffectEvent((ref: string) => engine !== undefined && locateWordElement(engine, ref, docVersion));
   const setText = useEffectEvent((ref: string, text: string, given?: string) => {
     if (!engine) return refuse('UNSUPPORTED', '文档引擎未就绪');
     // Keys that are still queued would shift the text after it was compared.
     engine.surface?.flushPendingInput();
-    const expected = given?.trim() ? given : getElementPayload(tabId, ref)?.text;
-    const known = hints.get(ref);
-    const hint = known && { ...known, paragraphText: readParagraphText(known.nodeId) };
+    const known = getElementPayload(tabId, ref)?.text;
+    const expected = given?.trim() ? given : known;
+    const hint = { ...hints.get(ref), paragraphText: otherParagraph(ref), known };
     const result = keepingFocus(canvas, () => writeWordText(engine, ref, text, expected, docVersion, hint));
     if (result.ok) markDirty();
     return result;
   });
+
+  const getText = useEffectEvent(
+    (ref: string, known?: string) => engine && readWordText(engine, ref, known, docVersion, otherParagraph(ref)),
+  );
 
   useEffect(() => {
     if (!tabId) return;
@@ -43,6 +53,7 @@ export function useWordElements(tab: EditorTab, engine: WordEngine | undefined, 
         const { status, dirty, conflict } = getState();
         return { status, dirty, conflict };
       },
+      getText: (ref, known) => getText(ref, known),
       setText: (ref, text, expected) => setText(ref, text, expected),
       locate: (ref) => locate(ref),
     });

@@ -216,7 +216,6 @@ export class SheetGrid implements CellGrid {
     if (workbook.isCellEditing()) await workbook.endEditingAsync(true);
   }
 
-  /** Resolves once the formulas have caught up with the changes. */
   async settle(): Promise<void> {
     await this.#calculation;
   }

@@ -9,9 +9,6 @@ import { ELEMENT_ID_PREFIX, type PptHit } from '../view/hit.ts';
 const PICK_TEXT_LIMIT = 4000;
 const LABEL_TEXT_LIMIT = 120;
 const MISMATCH_TEXT_LIMIT = 80;
-/** Whether such a program is installed only turns out when the user saves. */
-const CELL_HINT =
-  '表格文字要由本机 PowerPoint/WPS 保存。没有安装时不要用 setText：请用户先保存其他改动，再直接修改文件';
 
 interface PickRequest {
   tabId: string;
@@ -20,19 +17,17 @@ interface PickRequest {
   editor: SlideEditor;
   hit: PptHit;
   capturedAt?: number;
-  forComment?: boolean;
 }
 
 /** Describes an element of the current slide for the agent. */
 export function buildPptPickPayload(request: PickRequest): DockElementContextPayload | undefined {
-  const { tabId, docVersion, source, editor, hit, capturedAt = Date.now(), forComment } = request;
+  const { tabId, docVersion, source, editor, hit, capturedAt = Date.now() } = request;
   const { elementId, cell } = hit;
   const index = editor.getSlideEditorSlideIndex();
   const element = editor.getSlideEditorElement(index, elementId);
   if (!element) return undefined;
   const ordinal = editor.getSlideEditorElementOrdinal(index, elementId);
   const text = editor.getSlideEditorElementText(index, elementId, cell).slice(0, PICK_TEXT_LIMIT);
-  const isEditable = holdsText(element) || (element.type === 'table' && cell);
   const place = `第 ${index + 1} 页 · ${element.type}${cell ? ` 第${cell.row}行第${cell.col}列` : ''}`;
   return {
     surfaceKind: 'pptx',
@@ -42,7 +37,8 @@ export function buildPptPickPayload(request: PickRequest): DockElementContextPay
     ...(source && { source }),
     label: text ? `${place}：${text.slice(0, LABEL_TEXT_LIMIT)}` : place,
     ...(text && { text }),
-    ...(isEditable && { editable: true }),
+    // The text of a table's cell can only be saved with an office program.
+    ...(holdsText(element) && { editable: true }),
     docVersion,
     fields: {
       页: index + 1,
@@ -50,10 +46,16 @@ export function buildPptPickPayload(request: PickRequest): DockElementContextPay
       元素ID: elementId,
       元素序号: ordinal,
       ...(cell && { 行: cell.row, 列: cell.col }),
-      ...(element.type === 'table' && cell && { 提示: CELL_HINT }),
-      ...(!isEditable && !forComment && { 提示: '该元素类型暂不支持即时改写；请点选文本、形状或表格单元格' }),
     },
   };
+}
+
+export function readPptText(editor: SlideEditor, ref: string, docVersion: number): string | undefined {
+  const target = parseEditorElementRef(ref);
+  if (target?.kind !== 'ppt-element' || target.docVersion !== docVersion) return undefined;
+  const { slide, elementId, cell } = target;
+  if (!editor.getSlideEditorElement(slide - 1, elementId)) return undefined;
+  return editor.getSlideEditorElementText(slide - 1, elementId, cell);
 }
 
 export function writePptText(

@@ -9,7 +9,7 @@ import { ViewerBoundary } from '../../../previews/viewers.tsx';
 import { EditorFrame, useEditorDocument } from '../../document/index.ts';
 import type { SlideCommentTarget, SlideEditor } from '../model/slide-editor.ts';
 import { SlideEditorView } from '../view/slide-editor-view.tsx';
-import { buildPptPickPayload, locatePptElement, writePptText } from './agent-access.ts';
+import { buildPptPickPayload, locatePptElement, readPptText, writePptText } from './agent-access.ts';
 import { type OpenDeck, openDeck } from './open-deck.ts';
 import type { SaveHost } from './produce-save.ts';
 import { useSaveDialog } from './use-save-dialog.tsx';
@@ -35,7 +35,7 @@ export function PptEditorPane(props: DockPaneProps) {
 
   const comment = useEffectEvent(({ anchor, ...hit }: SlideCommentTarget) => {
     const docVersion = getDocVersion();
-    const payload = editor && buildPptPickPayload({ tabId, docVersion, source: path, editor, hit, forComment: true });
+    const payload = editor && buildPptPickPayload({ tabId, docVersion, source: path, editor, hit });
     if (payload) requestElementComment(payload, anchor ?? anchorFromPoint(innerWidth / 2 - 160, innerHeight / 3));
   });
   const open = useEffectEvent(async (buffer: ArrayBuffer) => {
@@ -69,6 +69,7 @@ export function PptEditorPane(props: DockPaneProps) {
         const { status, dirty, conflict } = getState();
         return { status: status !== 'ready' || editor ? status : error ? 'error' : 'loading', dirty, conflict };
       },
+      getText: (ref) => editor && readPptText(editor, ref, getDocVersion()),
       setText: (ref, text, expected) =>
         editor ? writePptText(editor, ref, text, expected, getDocVersion()) : notReady,
       locate: (ref) => !!editor && locatePptElement(editor, ref, getDocVersion()),

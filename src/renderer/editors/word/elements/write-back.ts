@@ -6,6 +6,8 @@ import {
   currentParagraphText,
   nodeIdOf,
   type ParagraphHint,
+  readParagraphSummaries,
+  sameParaId,
   type WordEngine,
   type WordScope,
 } from './engine.ts';
@@ -25,14 +27,39 @@ const quote = (text: string) => `（现为「${normalizeForCompare(text).slice(0
 const editorRefusal = ({ code, reason }: { code: string; reason: string }, fallback: string) =>
   refuse(code === 'notFound' ? 'NOT_FOUND' : 'UNSUPPORTED', reason || fallback);
 
-/** `hint` describes a paragraph that the editor's lists don't have. */
+/** `known` is what the range held last. Its length differs from the reference's once the agent has rewritten it. */
+function textInRange(paragraph: string, { start, end }: { start: number; end: number }, known = ''): string {
+  return known && paragraph.startsWith(known, start) ? known : paragraph.slice(start, end);
+}
+
+/** Returns the text that a picked range holds now. */
+export function readWordText(
+  engine: WordEngine,
+  ref: string,
+  known: string | undefined,
+  currentDocVersion: number,
+  otherParagraph: string | undefined,
+): string | undefined {
+  const target = parseEditorElementRef(ref);
+  if (target?.kind !== 'word-range' || target.docVersion !== currentDocVersion) return undefined;
+  const paragraphs = readParagraphSummaries(engine);
+  const index = paragraphs.findIndex(({ paraId }) => sameParaId(paraId, target.paraId));
+  // The agent's line breaks have made several paragraphs of one.
+  const lines = paragraphs.slice(index, index + (known ?? '').split('\n').length).map(({ text }) => text);
+  const text = index < 0 ? otherParagraph : lines.join('\n');
+  return text === undefined ? undefined : textInRange(text, target, known);
+}
+
+/**
+ * `hint` describes a paragraph that the editor's lists don't have, and has the text that the range held last.
+ */
 export function writeWordText(
   engine: WordEngine,
   ref: string,
   text: string,
   expected: string | undefined,
   currentDocVersion: number,
-  hint: Partial<ParagraphHint> & { paragraphText?: string } = {},
+  hint: Partial<ParagraphHint> & { paragraphText?: string; known?: string } = {},
 ): DockEditResult {
   const target = parseEditorElementRef(ref);
   if (!target) return refuse('STALE_REF', '引用格式不合法');
@@ -54,7 +81,7 @@ export function writeWordText(
   if (!expected?.trim()) return refuse('UNSUPPORTED', '划选文字改写需要 --expect 提供选中原文（尾块「文本」块）');
   if (!nodeId) return NODE_GONE;
   if (paragraph === undefined) return TEXT_GONE;
-  const cut = paragraph.slice(target.start, target.end);
+  const cut = textInRange(paragraph, target, hint.known);
   if (!textMatches(cut, expected)) return refuse('VALUE_MISMATCH', `选中文字已变化${quote(cut)}，请重新划选`);
   return replaceRange(engine, { ...hint, nodeId }, target.start, target.start + cut.length, text);
 }
