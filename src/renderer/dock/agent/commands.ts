@@ -64,11 +64,16 @@ export const COMMANDS: Record<DockCommandName, (context: CommandContext) => obje
   async 'editor.setText'({ tab, args }) {
     const { id } = tab();
     const [ref, text] = [textArgument(args, 'ref'), textArgument(args, 'text')];
-    // An empty text is expected of an element that was empty, in which the user may have written meanwhile.
-    const expected = args.expected === undefined ? undefined : textArgument(args, 'expected');
-    const result = providerWith('setText', tab()).setText(ref, text, expected);
+    const picked = getElementPayload(id, ref);
+    // The user may have written something in an element that was empty when they commented on it.
+    const wasEmpty = picked !== undefined && !picked.text;
+    const { expected = wasEmpty ? '' : undefined } = args;
+    const result = providerWith('setText', tab()).setText(
+      ref,
+      text,
+      expected === undefined ? undefined : textArgument({ expected }, 'expected'),
+    );
     if (result.ok) {
-      const picked = getElementPayload(id, ref);
       if (picked) registerElementPayload(id, { ...picked, text });
       return describeEdit(id, ref, text);
     }

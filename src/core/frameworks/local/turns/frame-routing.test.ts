@@ -7,6 +7,7 @@ import { TurnRegister } from '#core/turns';
 import type { ChatSendOptions } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
 import type { PermissionProfile } from '#shared/chat/permission';
+import type { PickedConnector } from '#shared/connectors/connectors';
 import type { Fields } from '#shared/lib/fields';
 import { RezuveVovizFramework } from '../framework.ts';
 import { ScriptedAgent, WITHOUT_FILE_CHECKS, WITHOUT_GATEWAY } from '../testing/scripted-agent.ts';
@@ -58,7 +59,7 @@ beforeEach(async () => {
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir,
     reportSink: () => reportSink as ConversationReportSink,
-    scheduling: WITHOUT_GATEWAY,
+    scheduling: { ...WITHOUT_GATEWAY, recordsDir: join(sessionsDir, 'records') },
     deleteConversations: async () => {},
     fileChecks: { ...WITHOUT_FILE_CHECKS, safety: { ...WITHOUT_FILE_CHECKS.safety, checkFile: async () => 'reject' } },
   });
@@ -100,6 +101,32 @@ async function approve() {
   await framework.approvals.resolve('q1', '本次允许');
   return agent.next('chat.send');
 }
+
+test("a task's results and the connectors' instructions are sent only once, until they change", async () => {
+  const records = {
+    'cron-job-meta.json': { j1: { taskName: '周报', sidebarSessionId: 'c1' } },
+    'cron-transcripts.json': {
+      c1: { runs: [{ runId: 'r', userPrompt: '写', assistantText: '写好了', startedAt: 1 }] },
+    },
+  };
+  await mkdir(join(sessionsDir, 'records'));
+  for (const [name, content] of Object.entries(records))
+    await writeFile(join(sessionsDir, 'records', name), JSON.stringify(content));
+  const mail = { id: 'mail', name: '邮件', skillName: 'znw-mail' };
+  async function ask(id: string, connectors: PickedConnector[]): Promise<unknown> {
+    const { params } = await start(id, { connectors });
+    final(id, ANSWER);
+    await arrived();
+    return params.query;
+  }
+  const first = await ask('r1', [mail]);
+  expect([first, first]).toEqual([expect.stringContaining('写好了'), expect.stringContaining('znw-mail')]);
+  const next = await ask('r2', [mail]);
+  expect(next).not.toMatch(/写好了|znw-mail/);
+  expect(next).toContain('连接器及其说明与上一个问题相同');
+  expect(await ask('r3', [])).toBe('你好');
+  expect(await ask('r4', [mail])).toContain('znw-mail');
+});
 
 test('an unknown kind of event is logged once', async () => {
   await start();

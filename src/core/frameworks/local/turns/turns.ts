@@ -44,6 +44,14 @@ export interface ChatTurnsDeps extends ContentDeps {
   getModelCatalog(): AvailableModels;
 }
 
+/** Background that an agent's conversation keeps, so that only a change of it is sent again. */
+interface Background {
+  cronContext: string;
+  connectors: string;
+}
+
+const SAME_CONNECTORS = '连接器及其说明与上一个问题相同。';
+
 type Addressee = Pick<Turn, 'conversationId' | 'params'>;
 
 /** Tracks active turns and routes the agent's frames to them. Every turn that the agent accepts gets an end. */
@@ -55,6 +63,8 @@ export class ChatTurns {
   readonly #ended = new BoundedMap<Turn>();
   /** The last accepted turn of each conversation. */
   readonly #latest = new BoundedMap<Turn>();
+  /** What the last accepted question of each conversation came with. */
+  readonly #told = new BoundedMap<Background>();
   readonly questions = new PendingQuestions({
     emit: (turn, content, seq) => this.#emit(turn, content, seq),
     resume: (turn, interruptId, answer) => this.#resume(turn, interruptId, answer),
@@ -102,16 +112,15 @@ export class ChatTurns {
         this.questions.attachedFiles.note(conversationId, options.attachedPaths),
       ]);
       Object.assign(turn.params, modeParams(modes), cronParams);
-      const query = withConnectorInstruction(
-        withCronContext(text, cronContext),
-        buildConnectorInstruction(options.connectors),
-      );
+      const background = { cronContext, connectors: buildConnectorInstruction(options.connectors) };
+      const query = this.#withBackground(conversationId, text, background);
       turn.report = cronParams ? { ...report, type: 'scheduled' } : report;
       await client.requestAcceptedStream(
         'chat.send',
         { ...turn.params, ...trustParams(turn), query, content: query },
         { requestId: turn.runId, metadata: turn.metadata, signal, onSubmitted: () => turn.streams.open(turn.runId) },
       );
+      if (!cronParams) this.#told.set(conversationId, background);
     } catch (error) {
       // The agent may have started anyway, and would then change the user's files unnoticed.
       this.#fail(turn, { type: 'aborted' });
@@ -130,6 +139,14 @@ export class ChatTurns {
       createdAt: Date.now(),
       ...(syncId && { syncInteractionId: syncId }),
     };
+  }
+
+  #withBackground(conversationId: string, text: string, { cronContext, connectors }: Background): string {
+    const told = this.#told.get(conversationId);
+    return withConnectorInstruction(
+      withCronContext(text, cronContext === told?.cronContext ? '' : cronContext),
+      connectors && connectors === told?.connectors ? SAME_CONNECTORS : connectors,
+    );
   }
 
   /** Rejects if the agent refuses to stop, in which case the turn continues. */
