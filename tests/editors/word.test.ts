@@ -141,9 +141,12 @@ test('the agent rewrites commented text in place, and a stale reference is refus
   // It is refused for a short time after a key in the editor.
   const locate = () => dockCli(env, 'editor', 'locate', '--tab', tabId, '--ref', ref);
   await expect.poll(async () => (await locate()).ok, { timeout: 20_000 }).toBe(true);
+  // The agent can correct itself, unless its text has become several paragraphs.
+  expect((await rewrite(tabId, ref, '销量再创\n新高')).result).toMatchObject({ text: '销量再创\n新高', dirty: true });
+  await line('新高，利润持平').waitFor();
   expect((await rewrite(tabId, ref, '甲')).error).toEqual({
     code: 'VALUE_MISMATCH',
-    message: '选中文字已变化（现为「销量创新」），请重新划选',
+    message: '选中文字已变化（现为「销量再创」），请重新划选',
   });
 
   await paneButton('保存').click();

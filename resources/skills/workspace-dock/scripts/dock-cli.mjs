@@ -48,6 +48,7 @@ async function run() {
   const [surface, command] = words;
   const isListing = words.length === 1 && ['help', 'state'].includes(surface);
   if (!isListing && words.length !== 2) throw new Error(USAGE);
+  if (['tab', 'editor'].includes(surface) && !tabId) throw new Error('缺少 --tab。用 dock-cli state 查看页签');
 
   const found = conversation ? { ok: true, conversationId: conversation } : await post('/dock/conversation', { tabId });
   if (!found.ok) return found;
