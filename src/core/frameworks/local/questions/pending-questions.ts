@@ -196,7 +196,7 @@ export class PendingQuestions {
 
   #addApproval(id: string, pending: Pending, { data, sequence }: E2aResponseFrame): void {
     const { turn } = pending;
-    const [question] = Array.isArray(data.questions) ? data.questions : [];
+    const [question, ...others] = Array.isArray(data.questions) ? data.questions : [];
     const callId = readCardQuestion(question).toolCallId ?? id;
     // Models may number their calls, so those of two sub-agents can have the same id.
     const isTaken = [...this.#approvals.values()].some(
@@ -224,7 +224,8 @@ export class PendingQuestions {
       this.#deps.emit(turn, { type: 'approval', approval: approval.request }, sequence);
     };
     const args = splitGoal(hasArguments(approvalArguments(question)) ? approvalArguments(question) : callArgs).shown;
-    const isAllowed = this.#findPermission(approval, args);
+    // The answer would hold for the other calls too.
+    const isAllowed = this.#findPermission(approval, others.length === 0 ? args : undefined);
     const canAllow = request.presentation.options.some(({ label }) => label === ALLOW_ONCE);
     if (isAllowed && canAllow) void this.#allow(approval, isAllowed, show);
     else show();

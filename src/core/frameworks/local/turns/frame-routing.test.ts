@@ -201,6 +201,34 @@ test('a turn that is stopped while its late question is being answered does not 
   expect(agent.requests.filter(({ method }) => method === 'chat.send')).toHaveLength(1);
 });
 
+test('one answer for several calls is left to the user, also if the first only reads what they have attached', async () => {
+  await start('r1', { attachedPaths: [sessionsDir] });
+  const questions = [
+    { tool_name: 'read_file', tool_args: { path: sessionsDir } },
+    { tool_name: 'run_command', tool_args: { command: 'rm -r /' } },
+  ];
+  event('r1', 'chat.ask_user_question', { request_id: 'q1', questions });
+  await arrived();
+  expect(events.filter(({ type }) => type === 'approval')).toHaveLength(1);
+});
+
+test("the pause after a question doesn't end a turn whose answer is on its way", async () => {
+  await start();
+  event('r1', 'chat.ask_user_question', question());
+  await arrived();
+  let apply = () => {};
+  beforeProfile = () => new Promise((resolve) => (apply = resolve));
+  const answered = framework.approvals.resolve('q1', '本次允许');
+  final('r1');
+  await arrived();
+  apply();
+  const resumption = await agent.next('chat.send');
+  await answered;
+  agent.finish(resumption, ANSWER);
+  await arrived();
+  expect(events.filter(({ type }) => type === 'done')).toMatchObject([{ message: { blocks: [{ text: '好' }] } }]);
+});
+
 test.each([
   ['has not saved it in the session yet', { type: 'team', expert_id: 'e1', pending: true }, 'agent'],
   ['does not name its type', {}, 'team'],
