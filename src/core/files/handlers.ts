@@ -19,7 +19,7 @@ import { UploadAdmissions } from './admissions.ts';
 import { withCloudArtifacts } from './artifacts.ts';
 import type { FileSafety } from './file-safety.ts';
 import { OpenFiles } from './open-files.ts';
-import { ignoringRepeats, modificationTime, openLocalPath, requireLocalFile } from './open-path.ts';
+import { modificationTime, openLocalPath, requireLocalFile } from './open-path.ts';
 import { PastedImages } from './pasted-images.ts';
 import { createPptxComHandlers } from './pptx-com.ts';
 import { UnsentTexts } from './unsent-texts.ts';
@@ -117,7 +117,7 @@ export class UserFiles implements UserArea {
         this.#admissions.admitPaths(picked);
         return picked.map((path) => ({ name: basename(path), path }));
       },
-      openPath: ignoringRepeats((path) => openLocalPath(platform, path)),
+      openPath: (path) => openLocalPath(platform, path),
       showInFolder: async (path) => platform.showInFolder(await requireLocalFile(platform, path)),
       async stat(path) {
         const modifiedAt = await modificationTime(path);

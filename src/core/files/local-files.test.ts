@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FolderRules } from '#core/workspaces';
 import { noteChosenPath } from '#shell';
 import { withCloudArtifacts } from './artifacts.ts';
-import { ignoringRepeats, modificationTime, openLocalPath } from './open-path.ts';
+import { modificationTime, openLocalPath } from './open-path.ts';
 
 let home: string;
 
@@ -25,25 +25,6 @@ test('hands the desktop only an absolute, existing, local path', async () => {
   noteChosenPath(`/${home}`);
   await openLocalPath(platform, `/${home}`);
   expect(platform.openPath).toHaveBeenCalledTimes(2);
-});
-
-test('a double-click opens a path once, and a later click opens it again', async () => {
-  vi.useFakeTimers();
-  const opened: string[] = [];
-  const open = ignoringRepeats(async (file) => void opened.push(file));
-  for (const [file, pause] of [
-    ['a', 200],
-    ['a', 900],
-    ['a', 100],
-    ['b', 100],
-    ['b', 1100],
-    ['b', 0],
-  ] as const) {
-    await open(file);
-    vi.advanceTimersByTime(pause);
-  }
-  vi.useRealTimers();
-  expect(opened).toEqual(['a', 'b', 'b']);
 });
 
 test('a file counts as missing only if that is known', async () => {

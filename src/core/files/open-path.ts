@@ -21,19 +21,6 @@ export async function openLocalPath(
   else await platform.openPath(resolved);
 }
 
-const REPEAT_MS = 1000;
-
-/** Makes a double-click, or a key that is held down on a button, open a path only once. */
-export function ignoringRepeats(open: (path: string) => Promise<void>): (path: string) => Promise<void> {
-  let last: { path: string; at: number; opened: Promise<void> } | undefined;
-  return (path) => {
-    const at = performance.now();
-    const isRepeat = last?.path === path && at - last.at < REPEAT_MS;
-    last = { path, at, opened: isRepeat ? last!.opened : open(path) };
-    return last.opened;
-  };
-}
-
 /** Returns the normalized path of a regular local file, and throws for anything else. */
 export async function requireLocalFile({ path: paths }: Pick<Platform, 'path'>, path: string): Promise<string> {
   const isFile = paths.isAbsolute(path) && (await modificationTime(path)) !== undefined;

@@ -2,6 +2,7 @@ import { resolve } from 'node:path';
 import { debugSetting } from '#shared/lib/build-flavor';
 import type { Platform } from '../platform.ts';
 import { createLinuxPlatform } from './linux/index.ts';
+import { ignoringRepeats } from './repeats.ts';
 import { createWindowsPlatform } from './windows/index.ts';
 
 export interface PlatformOptions {
@@ -12,7 +13,12 @@ export interface PlatformOptions {
 export function createPlatform(options: PlatformOptions = {}): Platform {
   const given = options.dataDir ?? debugSetting('DATA_DIR');
   const root = given ? resolve(given) : undefined;
-  return process.platform === 'win32'
-    ? createWindowsPlatform(root, process.env)
-    : createLinuxPlatform(root, process.env);
+  const platform =
+    process.platform === 'win32' ? createWindowsPlatform(root, process.env) : createLinuxPlatform(root, process.env);
+  return {
+    ...platform,
+    openPath: ignoringRepeats(platform.openPath),
+    showInFolder: ignoringRepeats(platform.showInFolder),
+    openExternal: ignoringRepeats(platform.openExternal),
+  };
 }
