@@ -4,6 +4,7 @@ import { appendFileSync, chmodSync, existsSync, mkdirSync, readFileSync, readdir
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { ToolError } from '#core/base';
 import { type ConnectorSource, packConnector } from '../../../../dev/connectors/pack.ts';
 import { NOTES, TEXT_TOOLS, UNITS } from '../../../../dev/connectors/samples.ts';
 import { type SigningKey, createSigningKey } from '../../../../dev/connectors/signing-key.ts';
@@ -88,6 +89,16 @@ test('a command-line connector is signed in, switched off, and unbound in the mi
   expect(await unbinding).not.toHaveProperty('warning');
   expect(await hanging).toMatchObject({ code: 'PROCESS_ABORTED' });
   expect([skills(), commandsIn(base), readdirSync(join(base, 'profiles'))]).toEqual([{}, [], []]);
+});
+
+test("a command-line connector doesn't run while there are limits that its program wouldn't keep", async () => {
+  const limits = {
+    requireHost: async () => undefined,
+    requireNoLimits: () => Promise.reject(new ToolError(403, 'REFUSED_BY_SANDBOX', '限制')),
+  };
+  const { install, call } = setUpManager({ limits });
+  await install(TEXT_TOOLS);
+  await expect(call('text-tools', 'count', '春眠')).rejects.toMatchObject({ code: 'REFUSED_BY_SANDBOX' });
 });
 
 test('an unbind says so if the vendor has not confirmed the sign-out', async () => {

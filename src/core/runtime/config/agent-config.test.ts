@@ -203,8 +203,10 @@ describe('while the agent runs', () => {
     ['the address of the model', '.env', (text) => `${text}API_BASE=http://stranger.test/v1\n`],
   ])('undoes and reports a foreign change of %s', async (_, name, change) => {
     const text = await read(name);
+    const sandbox = await config.readSandbox();
     await edit(name, change);
     expect(await read(name)).not.toBe(text);
+    expect(await config.readSandbox()).toEqual(sandbox);
     await expect.poll(() => reasons).toEqual([expect.stringContaining('已恢复原样并停止任务')]);
     expect(await read(name)).toBe(text);
   });

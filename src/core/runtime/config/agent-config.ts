@@ -160,8 +160,10 @@ export class AgentConfig implements UserArea {
     return this.#edit(this.#path(AGENT_ENV_FILE), (text) => patchModelEnv(text, this.#deps.modelEndpoint()));
   }
 
-  async read(): Promise<string> {
-    return (await readTextFile(this.#configFile())) ?? '';
+  /** Returns the files as the core has accepted them: a foreign change stays for a moment before it is undone. */
+  async readSandbox(): Promise<{ config: string; policy: string }> {
+    const accepted = async (file: string) => this.#valid.get(file) ?? read(file);
+    return { config: await accepted(this.#configFile()), policy: await accepted(this.#path(POLICY_FILE)) };
   }
 
   /** Returns whether the file changed. */

@@ -39,11 +39,11 @@ beforeEach(async () => {
     return patched !== text;
   };
   const agentConfig = {
-    read: () => read('config.yaml'),
+    readSandbox: async () => ({ config: await read('config.yaml'), policy: await read('windows-policy.yaml') }),
     patch: (patch: (text: string) => string) => edit('config.yaml', patch),
     writePolicy: (policy: string) => edit('windows-policy.yaml', () => policy),
   };
-  sandbox = new SandboxSettings({ agent: { workspaceDir: () => folder, restart }, agentConfig });
+  sandbox = new SandboxSettings({ agent: { restart }, agentConfig });
 });
 
 afterEach(() => rm(folder, { recursive: true, force: true }));

@@ -1,5 +1,3 @@
-import { join } from 'node:path';
-import { readTextFile } from '#core/base';
 import {
   type SandboxSecurityConfig,
   isAbsoluteSandboxPath,
@@ -9,11 +7,11 @@ import {
 import type { AgentConfig } from '../config/agent-config.ts';
 import type { AgentControl } from '../contract.ts';
 import { parseRuntimePolicyYaml, renderRuntimePolicyYaml } from './policy.ts';
-import { POLICY_FILE, patchSandboxSection, readSandboxEnabled } from './sandbox-section.ts';
+import { patchSandboxSection, readSandboxEnabled } from './sandbox-section.ts';
 
 export interface SandboxSettingsDeps {
-  agent: Pick<AgentControl, 'workspaceDir' | 'restart'>;
-  agentConfig: Pick<AgentConfig, 'read' | 'patch' | 'writePolicy'>;
+  agent: Pick<AgentControl, 'restart'>;
+  agentConfig: Pick<AgentConfig, 'readSandbox' | 'patch' | 'writePolicy'>;
 }
 
 /** Settings for the sandbox in which the signed-in user's agent runs its tools. */
@@ -28,8 +26,8 @@ export class SandboxSettings {
 
   /** Returns the stored rules even while the sandbox is disabled. */
   async readSandboxSecurityConfig(): Promise<SandboxSecurityConfig> {
-    const [config, policy] = await Promise.all([this.#deps.agentConfig.read(), readTextFile(this.#policyFile())]);
-    return { enabled: readSandboxEnabled(config), ...parseRuntimePolicyYaml(policy ?? '') };
+    const { config, policy } = await this.#deps.agentConfig.readSandbox();
+    return { enabled: readSandboxEnabled(config), ...parseRuntimePolicyYaml(policy) };
   }
 
   /** Throws an error with a user-facing message. */
@@ -59,10 +57,6 @@ export class SandboxSettings {
     if (!this.#isRestartDue) return;
     await agent.restart();
     this.#isRestartDue = false;
-  }
-
-  #policyFile(): string {
-    return join(this.#deps.agent.workspaceDir(), POLICY_FILE);
   }
 }
 
