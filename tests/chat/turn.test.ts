@@ -123,6 +123,18 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     await page.getByTestId('chat-answer').filter({ hasText: '行：' }).waitFor();
     await headline(page).filter({ hasText: '已完成' }).waitFor();
     expect(await cards.count()).toBe(2);
+
+    // This turn doesn't get a card when the next one changes the file that it has only read.
+    await ask(page, '运行 `wc 改了又改.md`');
+    await approve(page);
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    await ask(page, '写文件：改了又改.md');
+    await approve(page);
+    const turns = page.locator('[data-testid^="chat-turn-"]');
+    await turns.last().getByTestId('file-card').waitFor();
+    await page.reload();
+    await turns.last().getByTestId('file-card').waitFor();
+    expect(await turns.nth(-2).getByTestId('file-card').count()).toBe(0);
   });
 
   test.runIf(process.platform === 'linux')('an attached file is read without an approval', async () => {

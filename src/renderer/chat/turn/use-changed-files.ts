@@ -4,7 +4,7 @@ import { isHttpUrl } from '#shared/files/preview-targets';
 import { artifactFileName, artifactKey } from '../../artifacts/artifact-paths.ts';
 import { zarn } from '../../bridge/zarn.ts';
 import { type ChatRun, isRunActive } from '../../chat-model/run.ts';
-import { classifyTool } from '../../chat-model/tool-presentation.ts';
+import { getToolPresentation } from '../../chat-model/tool-presentation.ts';
 import { turnWork } from '../../chat-model/turn-tools.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
 import { useAppStore } from '../../store/index.ts';
@@ -16,23 +16,22 @@ const WRITING_KINDS = new Set(['file-create', 'file-edit', 'command']);
 export function useChangedFiles(turn: ChatTurn, run: ChatRun | undefined): FileBlock[] {
   const { conversationId, isCloud } = useChatScope();
   const isOver = !isCloud && !isRunActive(run);
-  const steps = useMemo(() => {
-    const tools = isOver ? turnWork(turn, run).tools : [];
-    const inputs = tools.flatMap(({ name, input }) => (WRITING_KINDS.has(classifyTool(name).kind) ? [input] : []));
-    return inputs.length > 0 ? JSON.stringify(inputs) : '';
-  }, [turn, run, isOver]);
+  const steps = useMemo(() => (isOver ? writingSteps(turn, run) : undefined), [turn, run, isOver]);
   const messages = useAppStore((state) => (steps ? state.messages[conversationId] : undefined));
   const startedAt = turn.user?.createdAt ?? run?.startedAt;
   const [changed, setChanged] = useState<FileBlock[]>([]);
 
   useEffect(() => {
-    if (!messages || !startedAt) return undefined;
+    if (!steps || !messages || !startedAt) return undefined;
     let isCurrent = true;
-    const named = filesBefore(startedAt, messages).filter(({ url }) => steps.includes(artifactFileName(url!)));
+    const nextTurnAt = messages.find(({ role, createdAt }) => role === 'user' && createdAt > startedAt)?.createdAt;
+    const named = filesBefore(startedAt, messages).filter(({ url }) => steps.inputs.includes(artifactFileName(url!)));
     void Promise.all(
       named.map(async (file) => {
         const { modifiedAt = 0 } = await zarn.files.stat(file.url!).catch(() => ({ modifiedAt: 0 }));
-        return modifiedAt >= startedAt ? [file] : [];
+        // A command may only have read the file, which a later turn has changed.
+        const end = steps.paths.includes(artifactFileName(file.url!)) ? Infinity : (nextTurnAt ?? Infinity);
+        return modifiedAt >= startedAt && modifiedAt < end ? [file] : [];
       }),
     ).then((files) => isCurrent && setChanged(files.flat()));
     return () => {
@@ -41,6 +40,19 @@ export function useChangedFiles(turn: ChatTurn, run: ChatRun | undefined): FileB
   }, [messages, startedAt, steps]);
 
   return changed;
+}
+
+/** Returns the arguments of the steps that may have changed files, and the paths of those that surely have. */
+function writingSteps(turn: ChatTurn, run: ChatRun | undefined): { inputs: string; paths: string } | undefined {
+  const steps = turnWork(turn, run).tools.flatMap((tool) => {
+    const { kind, primary } = getToolPresentation(tool);
+    return WRITING_KINDS.has(kind) ? [{ input: tool.input, path: kind === 'command' ? '' : primary?.value }] : [];
+  });
+  if (steps.length === 0) return undefined;
+  return {
+    inputs: JSON.stringify(steps.map(({ input }) => input)),
+    paths: JSON.stringify(steps.map(({ path }) => path)),
+  };
 }
 
 function filesBefore(time: number, messages: readonly ChatMessage[]): FileBlock[] {
