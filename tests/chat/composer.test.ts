@@ -136,11 +136,18 @@ test('the prompts of a draft are offered in the mode of its category after a rel
   await actions.getByRole('button', { name: '介绍项目结构' }).waitFor();
 });
 
-test('a first message rejected by the agent is restored to the composer', async () => {
+test('a first message rejected by the agent is restored to the composer, with its permissions', async () => {
+  const choosePermission = async (name: string) => {
+    await page.getByTestId('composer-permission').click();
+    await page.getByRole('menuitem', { name }).click();
+  };
+  await choosePermission('自动批准');
   await ask(page, '整理照片 拒收');
   await page.getByRole('dialog').getByRole('button', { name: '知道了' }).click();
   await page.locator('[data-testid="composer-input"]:focus').waitFor();
   expect(await input().innerText()).toBe('整理照片 拒收');
+  await page.getByRole('button', { name: '权限档位：自动批准' }).waitFor();
+  await choosePermission('默认权限');
 });
 
 function signalAgent(signal: NodeJS.Signals): void {

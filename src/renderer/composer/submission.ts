@@ -1,8 +1,10 @@
+import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import {
   canSubmit,
   type ComposerDraft,
   EMPTY_DRAFT,
   filesOf,
+  isDraftEmpty,
   joinDrafts,
   withSettledUploads,
 } from '../chat-model/composer-draft.ts';
@@ -44,7 +46,13 @@ export async function startConversation(): Promise<string> {
   const written = draftOf(key);
   const title = withFileNames(written).text.trim() || commentSummary(written) || attachmentOnlyTitle(filesOf(written));
   const { mode } = routeAutoMode(written.text, devuMode === 'devu' ? undefined : devuMode);
-  const restoreExpert = () => expert && !useExpertStore.getState().pendingExpert && setPendingExpert(expert);
+  /** What was chosen for the task returns with its text, but not what the next one may do, if the user is writing it. */
+  function restoreChoices(): void {
+    if (expert && !useExpertStore.getState().pendingExpert) setPendingExpert(expert);
+    const { permissionProfile, setPermissionProfile } = useAppStore.getState();
+    const isUnused = permissionProfile === DEFAULT_SESSION_PERMISSION && isDraftEmpty(draftOf(undefined));
+    if (isUnused) setPermissionProfile(state.permissionProfile);
+  }
   if (expert) setPendingExpert(null);
   try {
     const options = { devuMode: mode, expertId: expert?.id, expertType: expert?.type };
@@ -53,14 +61,14 @@ export async function startConversation(): Promise<string> {
     clearComposerAfterSend(key);
     void dispatchComposerEntry(entryFromDraft(conversationId, draft), {
       onTurnRejected() {
+        restoreChoices();
         restoreComposerAfterReject(conversationId, draft);
-        restoreExpert();
       },
     });
     return conversationId;
   } catch (error) {
+    restoreChoices();
     moveComposerDraft(key, composerDraftKey(undefined));
-    restoreExpert();
     throw error;
   }
 }
