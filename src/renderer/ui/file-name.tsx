@@ -5,6 +5,8 @@ import styles from './file-name.module.css';
 const END_LENGTH = 12;
 /** Enough to fill the least width that the beginning keeps. */
 const START_LENGTH = 5;
+/** Letters such as Uyghur ones run from right to left, so the halves would change places. */
+const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}]/u;
 
 /** A file's name or path in one line. What doesn't fit is left out in the middle, and the text stays whole for all but the eye. */
 export function FileName({ name }: { name: string }) {
@@ -28,6 +30,6 @@ export function createFileName(name: string): HTMLElement {
 
 function halvesOf(text: string) {
   const letters = [...text];
-  const middle = Math.max(START_LENGTH, letters.length - END_LENGTH);
+  const middle = RIGHT_TO_LEFT.test(text) ? letters.length : Math.max(START_LENGTH, letters.length - END_LENGTH);
   return { 'data-start': letters.slice(0, middle).join(''), 'data-end': letters.slice(middle).join('') };
 }
