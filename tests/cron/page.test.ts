@@ -194,6 +194,14 @@ test('a schedule that would not fire as chosen is refused, and the form is kept'
   };
   // A notification leaves the page in the same way.
   const leavePage = () => page.evaluate(() => (location.hash = '#/'));
+  // What has been changed back isn't asked about.
+  await startNewTask('', '');
+  const hour = await editor().getByRole('combobox', { name: '小时' }).innerText();
+  await pick('小时', hour === '08' ? '09' : '08');
+  await pick('小时', hour);
+  await page.keyboard.press('Escape');
+  await editor().waitFor({ state: 'detached' });
+
   const unsaved = page.getByRole('dialog', { name: '保存修改？' });
   await startNewTask('喝水', '提醒我起来走走');
   await page.mouse.click(5, 5);

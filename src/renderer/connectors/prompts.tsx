@@ -20,7 +20,8 @@ export function ConnectorCredentialPrompt({ conn }: { conn: Connectors }) {
   const valueOf = (field: ConnectorField) => typed.get(field.name) ?? field.defaultValue ?? '';
   const guideUrl = connectionGuide?.url ?? credentialInput?.url;
   const dismiss = () => conn.setCredentialRequest(undefined);
-  const [close, question] = useDiscardQuestion(() => typed.size > 0, dismiss);
+  const hasInput = () => fields.some((field) => valueOf(field) !== (field.defaultValue ?? ''));
+  const [close, question] = useDiscardQuestion(hasInput, dismiss);
 
   function submit(): void {
     dismiss();

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 
-/** Takes the files that are dropped anywhere on the page of the element that gets the ref, unless that is inert. */
+/** Takes the files that are dropped anywhere on the page of the element that gets the ref. */
 export function useFileDrop(take: (data: DataTransfer) => void) {
   const ref = useRef<HTMLDivElement>(null);
   const [isDragActive, setDragActive] = useState(false);
@@ -8,7 +8,7 @@ export function useFileDrop(take: (data: DataTransfer) => void) {
   const handle = useEffectEvent((event: DragEvent, page: HTMLElement) => {
     const { type, dataTransfer, relatedTarget } = event;
     if (type === 'dragleave') return page.contains(relatedTarget as Node | null) || setDragActive(false);
-    if (!dataTransfer?.types.includes('Files') || ref.current?.inert) return;
+    if (!dataTransfer?.types.includes('Files')) return;
     event.preventDefault();
     setDragActive(type === 'dragover');
     if (type === 'drop') take(dataTransfer);

@@ -75,7 +75,10 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
   // What the form leaves open, such as the time zone of its clock.
   const hasNotes = schedule !== undefined && scheduleNotes(schedule).length > 0;
 
-  const isUntouched = form === initialForm && name === savedName && prompt === (task?.prompt ?? '');
+  // The user may have changed it back. If the form can't hold the task's own schedule, even that replaces it.
+  const isFormUntouched =
+    form === initialForm || (!isOwnScheduleHidden && JSON.stringify(form) === JSON.stringify(initialForm));
+  const isUntouched = isFormUntouched && name === savedName && prompt === (task?.prompt ?? '');
   const [close, question] = useDiscardQuestion(() => !isUntouched, onClose);
 
   // A notification that opens a task would take the page with it, and closing the window too.
