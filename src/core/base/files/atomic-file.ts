@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { SerialQueue } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
@@ -22,7 +22,7 @@ interface WriteOptions {
   busyWaitsMs?: number[];
   /** Called just before the file is replaced. If it rejects, the file stays as it is. */
   confirm?(): Promise<void>;
-  /** Keeps more of the old file than a rename does. May fail, as for a new file. */
+  /** Keeps more of the old file than a rename does. May fail, as for a new file, and even take the old file away then. */
   replace?(path: string, replacement: string): Promise<void>;
 }
 
@@ -43,6 +43,7 @@ async function replaceFile(path: string, data: FileContent, options: WriteOption
   await mkdir(dirname(path), { recursive: true });
   const { mode, busyWaitsMs, confirm, replace, temporarySuffix = `.${randomBytes(6).toString('hex')}.tmp` } = options;
   const temporary = temporaryPath(path, temporarySuffix);
+  let isOldAway = false;
   try {
     const file = await open(temporary, 'wx', mode);
     try {
@@ -52,15 +53,17 @@ async function replaceFile(path: string, data: FileContent, options: WriteOption
       await file.close();
     }
     await retryBusy(async () => {
-      await confirm?.();
-      const isReplaced = await replace?.(path, temporary).then(
-        () => true,
-        () => false,
-      );
-      if (!isReplaced) await rename(temporary, path);
+      if (!isOldAway) await confirm?.();
+      try {
+        if (replace) return await replace(path, temporary);
+      } catch {
+        isOldAway = !(await stat(path).catch(() => undefined));
+      }
+      await rename(temporary, path);
     }, busyWaitsMs);
   } catch (error) {
-    await rm(temporary, { force: true });
+    // Otherwise it may be the only copy.
+    if (!isOldAway) await rm(temporary, { force: true });
     throw error;
   }
 }

@@ -261,6 +261,17 @@ test('a closed watch reads no more fingerprints', async () => {
   expect(fingerprint).not.toHaveBeenCalled();
 });
 
+test('a watch leaves the computer mostly idle, also if git takes long', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const fingerprint = vi.fn(() => new Promise<string>((resolve) => setTimeout(resolve, 5000, '')));
+  const watch = new WorktreeWatch({ watchId: 'w', fingerprint, log: () => undefined, onChanged: vi.fn() });
+  void watch.start();
+  await vi.advanceTimersByTimeAsync(99_000);
+  watch.close();
+  expect(fingerprint).toHaveBeenCalledTimes(4);
+});
+
 test.each([
   ['a clean filter', () => git('config', 'filter.x.clean', `touch "${join(home, 'RAN')}"; cat`)],
   ['a filter process', () => git('config', 'filter.x.process', `touch "${join(home, 'RAN')}"`)],

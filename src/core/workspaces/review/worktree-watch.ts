@@ -8,6 +8,8 @@ export interface WorktreeWatchDeps {
 }
 
 const CHECK_GAP_MS = 2000;
+/** In a large repository git works for seconds, so the pause grows with them. */
+const GAP_PER_CHECK = 4;
 
 /**
  * Notifies about every change to a working tree until closed. It compares fingerprints instead of watching the folder,
@@ -25,8 +27,10 @@ export class WorktreeWatch {
 
   /** Resolves when the fingerprint that later ones are compared with is known. */
   async start(): Promise<void> {
+    const startedAt = performance.now();
     await this.#check();
-    if (!this.#isClosed) this.#timer = setTimeout(() => void this.start(), CHECK_GAP_MS);
+    const gapMs = Math.max(CHECK_GAP_MS, GAP_PER_CHECK * (performance.now() - startedAt));
+    if (!this.#isClosed) this.#timer = setTimeout(() => void this.start(), gapMs);
   }
 
   close(): void {
