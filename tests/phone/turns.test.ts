@@ -165,6 +165,25 @@ describe('both devices', () => {
     expect(await approvalCard().count()).toBe(0);
   });
 
+  test('a phone turn with full access asks nothing while a desktop turn has stricter permissions', async () => {
+    const phone = await openPhone();
+    await startOnPhone(phone, '手机先说');
+    await desktopSays('已完成');
+    await page.getByTestId('composer-permission').click();
+    await page.getByRole('menuitem', { name: '完全访问' }).click();
+    await page.getByRole('button', { name: '允许' }).click();
+    await startTask(page, '慢慢说');
+    await page.getByText('第 2 秒').waitFor();
+    await askOnPhone(phone, '运行 手机不用问');
+    await taskRow('手机先说').click();
+    await page.getByTestId('chat-user').filter({ hasText: '手机不用问' }).waitFor();
+    await desktopSays('已完成');
+    expect(await approvalCard().count()).toBe(0);
+    await taskRow('慢慢说').click();
+    await page.getByTestId('composer-stop').click();
+    await desktopSays('已停止');
+  });
+
   test("the phone answers a desktop turn's questions", async () => {
     const phone = await openPhone();
     await startTask(page, '电脑提问');

@@ -98,6 +98,14 @@ export class Turn {
     this.#onChange();
   }
 
+  /**
+   * Whether the agent asks only because of another turn, whose stricter profile is in force. With full access it wouldn't
+   * ask, so the user has allowed the call already.
+   */
+  isAskedForAnother(source: string): boolean {
+    return source === 'permission_interrupt' && this.#profile === 'full_access';
+  }
+
   /** The ids of the cards that wait for an answer, oldest first. */
   get openCards(): string[] {
     return this.#tools.openCards();

@@ -15,6 +15,9 @@ export interface CardQuestion {
   textInput?: { enabled: boolean; placeholder?: string; required?: boolean };
 }
 
+/** What the agent calls the answer that allows a single call. */
+export const ALLOW_ONCE = '本次允许';
+
 const MULTI_SELECT_KEYS = ['multi_select', 'multiSelect', 'multiple', 'allow_multiple', 'allowMultiple', 'multi'];
 
 /** Returns what kind of card the source raises. A kind that isn't known is an approval, so that the user sees it. */

@@ -59,8 +59,13 @@ export class MirroredTurns {
 
     for (const event of mobileMirrorToChatStreamEvents(signal, conversationId, answer)) {
       if ('questions' in signal) {
-        const { syncId } = this.#deps.register.get(taskId) ?? {};
-        cards.rememberMobileHitl(signal, event as EventOf<'approval' | 'ask-user'>, syncId);
+        const turn = this.#deps.register.get(taskId);
+        cards.rememberMobileHitl(signal, event as EventOf<'approval' | 'ask-user'>, turn?.syncId);
+        const isAllowed = () => turn?.isAskedForAnother(signal.source) === true;
+        if (event.type === 'approval' && isAllowed()) {
+          void cards.allow(event.approval.id, isAllowed, () => emit(event));
+          continue;
+        }
       }
       emit(event);
     }

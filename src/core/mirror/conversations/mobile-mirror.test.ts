@@ -79,6 +79,7 @@ async function setUp() {
     events,
     sessionMap,
     sentFiles,
+    register,
     local,
     reports,
     cards,
@@ -218,6 +219,26 @@ test('photos of one name are not taken for the same saved copy', async () => {
   const next = { name: 'a.jpg', url: 'https://files/3' };
   await send({ kind: 'user', taskId: 'next', text: '还有一张', files: [next] });
   expect(questions().at(-1)).toMatchObject({ message: { blocks: [{ text: '还有一张' }, next] } });
+});
+
+test('the card of a turn with full access is answered at once, and shown only if that fails', async () => {
+  const { send, addSession, register, events, cards, reports, choices } = await setUp();
+  addSession('pelvo_a', '写周报');
+  await send(PROMPT);
+  const source = 'permission_interrupt';
+  const shown = () => events.flatMap((event) => (event.type === 'approval' ? event.approval.id : []));
+  register.get('t')!.profile = 'full_access';
+  reports.reportMobileInvokeRsp.mockRejectedValueOnce(new Error('The cloud does not have the card yet'));
+  await send({ ...approval('first'), source });
+  await vi.runAllTimersAsync();
+  expect([choices().at(-1), cards.approvals(), shown()]).toEqual(['first 本次允许', [], []]);
+  reports.reportMobileInvokeRsp.mockRejectedValue(new Error('offline'));
+  await send({ ...approval('second'), source });
+  await vi.runAllTimersAsync();
+  expect(shown()).toEqual(['second']);
+  register.get('t')!.profile = 'auto_approve';
+  await send({ ...approval('third'), source });
+  expect(shown()).toEqual(['second', 'third']);
 });
 
 test('a card stays until its answer is sent, and every other end of it is announced', async () => {

@@ -5,6 +5,7 @@ import {
   type ReportAskUserAnswer,
   type TopicQueries,
 } from '#core/reports';
+import { ALLOW_ONCE } from '#shared/chat/card-questions';
 import type { EventOf } from '#shared/chat/events';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import { errorMessage } from '#shared/lib/errors';
@@ -15,9 +16,11 @@ import {
 } from '#shared/mirror/ids';
 import { buildMobileInvokeRspAnswers } from '../frames/card-records.ts';
 import type { CardSignal, SignalOf } from '../frames/signals.ts';
-import type { MirrorContext } from './context.ts';
+import { type MirrorContext, waitUnlessAborted } from './context.ts';
 
 const MAX_CARDS = 200;
+/** The cloud refuses an answer until it has the card. */
+const ALLOW_DELAYS_MS = [200, 500, 1000, 3000];
 const SEND_FAILED = '未能提交，请重试，或在手机上作答。';
 const ACCESS_OFF = '这个任务来自手机。请先在设置中允许手机连接，或停止任务。';
 
@@ -108,6 +111,16 @@ export class OpenCards {
     const selected_options = [optionLabel.trim()].filter(Boolean);
     await this.#answer(card, [{ question_id: card.questions[0]!.question_id, selected_options }]);
     return true;
+  }
+
+  /** Answers an approval in the user's place as long as that is allowed. Calls `show` if the card stays open. */
+  async allow(id: string, isAllowed: () => boolean, show: () => void): Promise<void> {
+    for (const delayMs of ALLOW_DELAYS_MS) {
+      if (!(await waitUnlessAborted(delayMs, this.#deps.signal)) || !this.#cards.has(id)) return;
+      if (!isAllowed()) break;
+      if (await this.resolveMobileApproval(id, ALLOW_ONCE).catch(() => false)) return;
+    }
+    if (this.#cards.has(id)) show();
   }
 
   cancelMobileHitlOnAbort(conversationId: string): void {

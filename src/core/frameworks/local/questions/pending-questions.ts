@@ -6,7 +6,7 @@ import {
   type RemoteAnswer,
   type ReportAskUserQuestion,
 } from '#core/reports';
-import { cardKindOf, cardSourceOf, readCardQuestion } from '#shared/chat/card-questions';
+import { ALLOW_ONCE, cardKindOf, cardSourceOf, readCardQuestion } from '#shared/chat/card-questions';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import { ZarnError } from '#shared/lib/errors';
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
@@ -27,8 +27,6 @@ import {
 } from './question-data.ts';
 import { remoteAnswersToAskUser } from './remote-answers.ts';
 
-/** What the agent calls the answer that allows a single call. */
-const ALLOW_ONCE = '本次允许';
 /** An agent that keeps its stream open doesn't tell when it is ready for an answer. */
 const PAUSE_MS = 500;
 const APPROVAL_LIFETIME_MS = 24 * 60 * 60 * 1000;
@@ -233,9 +231,7 @@ export class PendingQuestions {
 
   /** Returns undefined if the user has to be asked. Ask the permission right before the answer is sent. */
   #findPermission({ turn, source, request }: PendingApproval, args: unknown): Permission | undefined {
-    // With full access the agent doesn't ask, unless another turn has brought its own, stricter profile into force.
-    const hasFullAccess = () => source === 'permission_interrupt' && turn.open.profile === 'full_access';
-    if (hasFullAccess()) return hasFullAccess;
+    if (turn.open.isAskedForAnother(source)) return () => turn.open.isAskedForAnother(source);
     const file = this.attachedFiles.fileReadBy(turn.conversationId, request.presentation.toolName, args);
     return file === undefined ? undefined : () => this.attachedFiles.isUnmoved(turn.conversationId, file);
   }
