@@ -551,6 +551,10 @@ test('a commented element is rewritten by the agent, unless the file was reloade
   );
   await approve(page);
   await editor.state.getByText('未保存').waitFor();
+  // The question means what the user sees, which the file lacks.
+  await ask(page, '翻译成英文');
+  const question = page.getByRole('dialog').or(page.getByRole('alertdialog')).filter({ hasText: '评论.pptx' });
+  await question.getByRole('button', { name: '取消' }).click();
   for (let step = 0; step < 3; step += 1) await editor.button('放大').click();
   await editor.stage.evaluate((stage) => stage.scrollTo(0, stage.scrollHeight));
   // Refused as long as the comment counts as being typed.
