@@ -491,6 +491,24 @@ test('a file can be picked while its name is still composed, and be named twice'
   await press('Backspace');
 });
 
+test('a pasted picture does not cut the word that is being composed', async () => {
+  await copyPicture();
+  await page.keyboard.type('看看');
+  await press('Control+v');
+  const devTools = await page.context().newCDPSession(page);
+  // Longer than it takes to read the picture.
+  for (let end = 1; end <= 12; end++) {
+    const text = 'zhegetupian!'.slice(0, end);
+    await devTools.send('Input.imeSetComposition', { text, selectionStart: end, selectionEnd: end });
+    await page.waitForTimeout(60);
+  }
+  await devTools.send('Input.insertText', { text: '这个图片' });
+  await uploaded('截图-');
+  expect(await input().textContent()).toMatch(/^看看截图-[^✓]+✓这个图片$/);
+  await press('Control+a');
+  await press('Backspace');
+});
+
 test('a file that moderation rejects in the cloud says why and keeps the draft', async () => {
   const name = `${REJECTED_FILE}.txt`;
   await writeFile(pathOf(name), name);

@@ -213,6 +213,28 @@ describe.runIf(process.platform === 'linux')('while the agent is starting', () =
     expect(await input().innerText()).toBe('还有一句话。');
   });
 
+  test('what is sent after a new task follows it, and no word that is being composed is cut', async () => {
+    const keyboard = await page.context().newCDPSession(page);
+    const compose = (text: string) =>
+      keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+    for (const text of ['写提纲', '用表格', '再短些']) {
+      await page.keyboard.type(text);
+      await page.keyboard.press('Enter');
+    }
+    await starting().filter({ hasText: '随后发送：再短些' }).waitFor();
+    await page.keyboard.type('还有');
+    await compose('yi');
+    signalAgent('SIGCONT');
+    await starting().first().waitFor({ state: 'detached' });
+    await compose('yiju');
+    await keyboard.send('Input.insertText', { text: '一句' });
+    await page.getByTestId('chat-page').waitFor();
+    expect(await input().innerText()).toBe('还有一句');
+    await expect.poll(() => page.getByTestId('chat-user').allInnerTexts()).toHaveLength(3);
+    const sent = (await page.getByTestId('chat-user').allInnerTexts()).join();
+    expect(sent).toMatch(/写提纲.*用表格.*再短些/s);
+  });
+
   test('tasks can be written one after the other', async () => {
     const names = ['先做甲', '再做乙', '最后丙'];
     for (const name of names) {

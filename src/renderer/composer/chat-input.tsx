@@ -2,7 +2,7 @@ import { useRef } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { canSubmit, EMPTY_DRAFT, fileKey } from '../chat-model/composer-draft.ts';
 import { withFileNames } from '../chat-model/file-names.ts';
-import { composerDraftKey, isStartingDraftKey } from '../store/composer-drafts.ts';
+import { composerDraftKey, isFollowUpDraftKey, isStartingDraftKey } from '../store/composer-drafts.ts';
 import { useAppStore } from '../store/index.ts';
 import { isComposerInCloud } from '../store/uploads.ts';
 import { useAutoDismissError } from '../ui/use-auto-dismiss-error.ts';
@@ -122,7 +122,7 @@ function StartingTasks() {
   const starting = Object.entries(drafts).filter(([key]) => isStartingDraftKey(key));
   return starting.map(([key, draft]) => (
     <p key={key} className={styles.starting} role="status" data-testid="composer-starting">
-      正在创建任务：{visibleText(withFileNames(draft).text.slice(0, SHOWN_LENGTH))}
+      {isFollowUpDraftKey(key) ? '随后发送' : '正在创建任务'}：{visibleText(withFileNames(draft).text.slice(0, SHOWN_LENGTH))}
     </p>
   ));
 }

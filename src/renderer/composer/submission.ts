@@ -34,9 +34,10 @@ export function enqueueFromComposer(conversationId: string): void {
 
 /**
  * Takes the new task's draft out of its composer, and resolves with the new conversation's id without waiting for the
- * agent to accept the turn, which can be slow. If there will be no conversation, the draft returns.
+ * agent to accept the turn, which can be slow. If there will be no conversation, the draft returns. `followUps` may grow
+ * meanwhile: the keys of the drafts that the user has sent after it.
  */
-export async function startConversation(): Promise<string> {
+export async function startConversation(followUps: readonly string[]): Promise<string> {
   const state = useAppStore.getState();
   const { newConversation, dispatchComposerEntry, clearComposerAfterSend, moveComposerDraft, devuMode } = state;
   const { pendingExpert, setPendingExpert } = useExpertStore.getState();
@@ -65,12 +66,18 @@ export async function startConversation(): Promise<string> {
         restoreComposerAfterReject(conversationId, draft);
       },
     });
+    for (const followUp of followUps) sendFollowUp(followUp, conversationId);
     return conversationId;
   } catch (error) {
     restoreChoices();
-    moveComposerDraft(key, composerDraftKey(undefined));
+    for (const sent of [key, ...followUps].reverse()) moveComposerDraft(sent, composerDraftKey(undefined));
     throw error;
   }
+}
+
+export function sendFollowUp(key: string, conversationId: string): void {
+  useAppStore.getState().moveComposerDraft(key, composerDraftKey(conversationId));
+  enqueueFromComposer(conversationId);
 }
 
 /** Moves everything the user wrote in a rejected conversation back to the new-task draft. */

@@ -3,13 +3,13 @@ import { useNavigate } from 'react-router-dom';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { canSubmit, filesOf } from '../chat-model/composer-draft.ts';
 import { cloudTaskPaths } from '../store/cloud-task-files.ts';
-import { composerDraftKey } from '../store/composer-drafts.ts';
+import { composerDraftKey, followUpDraftKey } from '../store/composer-drafts.ts';
 import { showToast, useAppStore } from '../store/index.ts';
 import { settleUnsavedFiles } from '../store/unsaved-tabs.ts';
 import { isComposerInCloud, uploadFailureNotice } from '../store/uploads.ts';
 import { useAction } from '../ui/use-action.ts';
 import type { EditorRef } from './editing-surface.tsx';
-import { draftOf, enqueueFromComposer, startConversation } from './submission.ts';
+import { draftOf, enqueueFromComposer, sendFollowUp, startConversation } from './submission.ts';
 
 const START_FAILURE = '任务创建失败，请稍后重试';
 
@@ -24,6 +24,8 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
   const navigate = useNavigate();
   /** The task to which this page is giving way. */
   const startedId = useRef<string>(undefined);
+  /** What the user has sent while the task is being created. */
+  const followUps = useRef<string[]>([]);
 
   // Up to the moment in which the task's own composer appears, so that no letter is lost.
   useLayoutEffect(
@@ -35,7 +37,8 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
   );
 
   async function startTask(): Promise<void> {
-    const id = await startConversation().catch((error: unknown) => {
+    followUps.current = [];
+    const id = await startConversation(followUps.current).catch((error: unknown) => {
       // The text is back on the page that the user has left.
       if (!editor.current) showToast(friendlyIpcErrorMessage(error, START_FAILURE), 3000);
       throw error;
@@ -43,14 +46,22 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
     // The user may have gone on, for example to write the next task.
     if (!editor.current) return;
     startedId.current = id;
-    void navigate(`/chat/${id}`);
+    await editor.current.untilComposed();
+    if (editor.current) void navigate(`/chat/${id}`);
+  }
+
+  function followUp(): void {
+    const newTask = composerDraftKey(undefined);
+    if (startedId.current) return sendFollowUp(newTask, startedId.current);
+    const key = followUpDraftKey();
+    useAppStore.getState().moveComposerDraft(newTask, key);
+    followUps.current.push(key);
   }
 
   /** Resolves once the message has left the composer, without waiting for a new task. */
   async function submit(): Promise<void> {
     const draft = draftOf(conversationId);
-    // What is typed while the task is being created goes on in it.
-    if (isStarting || !canSubmit(draft)) return;
+    if (!canSubmit(draft)) return;
     const notice = uploadFailureNotice(filesOf(draft), draft.uploadStates);
     if (notice) return showError(notice);
     clearError();
@@ -61,6 +72,8 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
       paths.push(...cloudTaskPaths(state, conversationId));
     if (!(await settleUnsavedFiles(paths, draft))) return;
     if (conversationId) enqueueFromComposer(conversationId);
+    // What is sent while the task is being created goes on in it.
+    else if (isStarting || startedId.current) followUp();
     else void run(startTask, START_FAILURE);
     requestAnimationFrame(() => editor.current?.view.focus());
   }

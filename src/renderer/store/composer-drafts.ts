@@ -49,9 +49,13 @@ export interface ComposerDraftsSlice {
 }
 
 const NEW_TASK_KEY = 'new-task';
+const FOLLOW_UP_KEY = `${NEW_TASK_KEY}:follow-up:`;
 
 /** A draft has a key of its own while its task is being created, so that the next one can be written. */
 export const startingDraftKey = () => `${NEW_TASK_KEY}:${crypto.randomUUID()}`;
+/** What the user sends to that task meanwhile. */
+export const followUpDraftKey = () => `${FOLLOW_UP_KEY}${crypto.randomUUID()}`;
+export const isFollowUpDraftKey = (key: string) => key.startsWith(FOLLOW_UP_KEY);
 export const isStartingDraftKey = (key: string) => key.startsWith(`${NEW_TASK_KEY}:`);
 
 /** Pass undefined for the composer of a new task. */

@@ -27,8 +27,9 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
   /** The ends of the messages that wait for `reading`. */
   const sentAt = useRef<Place[]>([]);
 
-  function attach(files: NamedPath[], place?: Place): void {
+  async function attach(files: NamedPath[], place?: Place): Promise<void> {
     if (files.length === 0) return;
+    await editor.current?.untilComposed();
     clearError();
     closeMenus();
     // The user may have left the page while the paths were read. The files still join its draft.
@@ -55,8 +56,9 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
   async function pasteInOrder(files: NamedPath[], text: string, place?: Place): Promise<void> {
     if (files.length > 0) return attach(files, place);
     const image = text.trim() ? null : await zarn.files.saveClipboardImage();
-    if (image) attach([image], place);
-    else editor.current?.insertText(text, place);
+    if (image) return attach([image], place);
+    await editor.current?.untilComposed();
+    editor.current?.insertText(text, place);
   }
 
   async function allRead(): Promise<void> {
@@ -75,6 +77,7 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
     sentAt.current.push(end);
     if (sentAt.current.length > 1) return;
     await withTimeout(allRead(), READING_TIMEOUT_MS, () => undefined);
+    await current.untilComposed();
     const ends = sentAt.current.splice(0);
     // The user has left the page, and the files have joined its draft.
     if (editor.current !== current) return void submit();

@@ -71,6 +71,16 @@ export class ComposerEditor {
     this.#trash.empty();
   }
 
+  /** Resolves once no IME composition runs. A change by the program would end it and leave its letters in the text. */
+  untilComposed(): Promise<void> {
+    const { contentDOM, compositionStarted } = this.view;
+    return new Promise((resolve) => {
+      if (!compositionStarted) return resolve();
+      // An editor that is removed loses the focus without ending its composition.
+      for (const type of ['compositionend', 'blur']) contentDOM.addEventListener(type, () => resolve(), { once: true });
+    });
+  }
+
   /** Holds the caret's place for what takes time to read. Only a paste replaces the selection. */
   holdPlace({ replacesSelection = false } = {}): Place {
     const { from, to, empty } = this.view.state.selection.main;

@@ -133,7 +133,8 @@ export function useMentions(editor: EditorRef, conversationId: string | undefine
     if (!place) return;
     let finish: EarlyKey['finish'] = () => {};
     const listed = new Promise<(() => void) | undefined>((resolve) => (finish = resolve));
-    const hasChosen = withTimeout(listed, EARLY_KEY_MS, () => undefined).then((chooseNow) => {
+    const hasChosen = withTimeout(listed, EARLY_KEY_MS, () => undefined).then(async (chooseNow) => {
+      await editor.current?.untilComposed();
       chooseNow?.();
       earlyKey.current = undefined;
       close();
