@@ -56,6 +56,21 @@ it('pauses the queue after a stopped or failed turn', async () => {
   expect(state().runs[id]?.userText).toBe('二');
 });
 
+it('sends a correction before what was on hold', async () => {
+  const { core, state, id, submit, sent } = await openQueue();
+  submit('一', '做完后发给老板');
+  await settled();
+  void state().abortConversation(id);
+  core.lastTurn(id).emit({ type: 'aborted' });
+  await settled();
+  submit('不对，重写');
+  await settled();
+  expect(sent()).toEqual(['一', '不对，重写']);
+  core.lastTurn(id).emit({ type: 'done' });
+  await settled();
+  expect(sent()).toEqual(['一', '不对，重写', '做完后发给老板']);
+});
+
 it('keeps a paused queue on hold while turns of the phone or a schedule end', async () => {
   const { core, state, id, submit, waiting, sent } = await openQueue();
   submit('一', '二');
