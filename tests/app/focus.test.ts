@@ -45,6 +45,17 @@ test.each<[string, () => Promise<void>]>([
       await page.getByRole('dialog').getByRole('button', { name: '允许' }).click();
     },
   ],
+  [
+    'copying a word of an answer',
+    async () => {
+      await page.getByTestId('chat-list').getByText('说清目标').last().dblclick();
+      await page.keyboard.press('Control+c');
+      await page.keyboard.press('Control+v');
+      await expect.poll(() => input().innerText()).not.toBe('');
+      await page.keyboard.press('Control+a');
+      await page.keyboard.press('Delete');
+    },
+  ],
   ['copying an answer', () => page.getByTestId('chat-copy').last().click()],
 ])('after %s, the user goes on typing', async (_name, act) => {
   await act();

@@ -6,6 +6,15 @@ const OWN_KEYS = `${LAYERS}, [data-own-keys]`;
 /** What a click leaves the focus on although no key is meant for it. After unfolding something, the user reads on. */
 const IDLE = 'body, a, [aria-haspopup], button:not([aria-expanded], [role])';
 
+/** Where the user clicks to read, scroll and select. Nothing there takes letters. */
+const READING = 'body, [data-testid="chat-list"]';
+
+/** A space scrolls. */
+function isTyping({ key, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  if (altKey) return false;
+  return ctrlKey || metaKey ? key.toLowerCase() === 'v' : key.length === 1 && key !== ' ';
+}
+
 /** Whether the user works with the mouse, rather than walking from control to control by keyboard. */
 let isByMouse = false;
 
@@ -46,8 +55,11 @@ export function returnFocusAfterClicks(): () => void {
     if (target instanceof Element && !target.closest(LAYERS)) isByMouse = !target.closest(OWN_KEYS);
   }
 
-  function onKeyDown({ key, target }: KeyboardEvent): void {
+  function onKeyDown(event: KeyboardEvent): void {
+    const { key, target } = event;
     if (!(target instanceof Element) || target.closest(LAYERS)) return;
+    // After reading an answer or copying from it, which leaves the focus there.
+    if (isByMouse && target.matches(READING) && isTyping(event)) composerField()?.focus();
     if (key === 'Tab' || key === 'F6' || (key !== 'Escape' && target.matches(`:is(${IDLE}):not(body)`)))
       isByMouse = false;
   }
