@@ -122,7 +122,8 @@ function StartingTasks() {
   const starting = Object.entries(drafts).filter(([key]) => isStartingDraftKey(key));
   return starting.map(([key, draft]) => (
     <p key={key} className={styles.starting} role="status" data-testid="composer-starting">
-      {isFollowUpDraftKey(key) ? '随后发送' : '正在创建任务'}：{visibleText(withFileNames(draft).text.slice(0, SHOWN_LENGTH))}
+      {isFollowUpDraftKey(key) ? '随后发送' : '正在创建任务'}：
+      {visibleText(withFileNames(draft).text.slice(0, SHOWN_LENGTH))}
     </p>
   ));
 }
