@@ -2,10 +2,11 @@ import type { ApprovalRequest } from '#shared/chat/questions';
 import { visibleText } from '#shared/lib/visible-text';
 import { useAppStore } from '../../store/index.ts';
 import { useClickGuard } from '../../ui/click-guard.ts';
-import { ApprovalDetails } from './approval-details.tsx';
+import { ApprovalDetails, writtenFile } from './approval-details.tsx';
 import { approvalQuestion, optionConsequence } from './approval-texts.ts';
 import { HitlCard } from './hitl-card.tsx';
 import { HitlOption } from './hitl-option.tsx';
+import { ReplacedFile } from './replaced-file.tsx';
 import styles from './hitl-card.module.css';
 
 /** Asks whether the agent may use a tool. Once it is resolved, the next approval replaces it. */
@@ -33,7 +34,11 @@ export function ApprovalCard({ approval, dock }: { approval: ApprovalRequest; do
           助手的说明：{visibleText(callGoal)}
         </p>
       )}
-      {commandText && <ApprovalDetails key={id} toolName={toolName} commandText={commandText} />}
+      {commandText && (
+        <ApprovalDetails key={id} toolName={toolName} commandText={commandText}>
+          <ReplacedFile path={writtenFile(commandText, toolName)} />
+        </ApprovalDetails>
+      )}
       {options.map(({ label, description }, index) => (
         <HitlOption
           key={label}

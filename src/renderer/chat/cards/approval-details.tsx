@@ -1,12 +1,9 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { readCron } from '#shared/cron/read-cron';
-import { normalizePreviewPath } from '#shared/files/preview-paths';
-import { joinWorkspaceRelativePath } from '#shared/files/preview-targets';
 import { textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { visibleText } from '#shared/lib/visible-text';
 import { readCronOpItem, resolveCronOp } from '../../analytics/cron-ops.ts';
-import { zarn } from '../../bridge/zarn.ts';
 import {
   classifyTool,
   getToolPresentation,
@@ -26,10 +23,12 @@ interface ApprovalDetailsProps {
   toolName?: string;
   /** The command line or, for other tools, all arguments as JSON. */
   commandText: string;
+  /** Shown below the target. */
+  children?: ReactNode;
 }
 
 /** Shows exactly what the agent wants to do, e.g. the target file and the content to write. */
-export function ApprovalDetails({ toolName, commandText }: ApprovalDetailsProps) {
+export function ApprovalDetails({ toolName, commandText, children }: ApprovalDetailsProps) {
   const { isCloud } = useChatScope();
   const { target, texts } = approvalDetails(commandText, toolName);
   return (
@@ -39,28 +38,11 @@ export function ApprovalDetails({ toolName, commandText }: ApprovalDetailsProps)
           <FoldedText text={visibleText(target)} />
         </p>
       )}
-      {!isCloud && <ReplacedFile path={writtenFile(commandText, toolName)} />}
+      {children}
       {texts.length > 0 && <CallTexts texts={texts.map(visibleText)} />}
       {!isCloud && letsTaskRun(commandText, toolName) && <p className={styles.note}>{UNATTENDED_NOTE}</p>}
     </div>
   );
-}
-
-/** Says so if the call would write to a file that exists. */
-function ReplacedFile({ path }: { path: string | undefined }) {
-  const { hostPath } = useChatScope();
-  const [exists, setExists] = useState(false);
-  useEffect(() => {
-    let isShown = true;
-    const file = path && joinWorkspaceRelativePath(hostPath, normalizePreviewPath(path));
-    if (file) {
-      // A share that the user hasn't chosen is refused without any access to it.
-      const found = zarn.files.stat(file).catch(() => ({ ok: false }));
-      void found.then(({ ok }) => isShown && setExists(ok));
-    }
-    return () => void (isShown = false);
-  }, [path, hostPath]);
-  return exists && <p className={styles.note}>这个文件已经存在，允许后会被替换</p>;
 }
 
 /** Each text is folded by itself, so that a long one doesn't push the others out of sight. */
@@ -88,7 +70,8 @@ function CallTexts({ texts }: { texts: string[] }) {
   );
 }
 
-function writtenFile(commandText: string, toolName = ''): string | undefined {
+/** Returns the file that the call creates or replaces. */
+export function writtenFile(commandText: string, toolName = ''): string | undefined {
   const { kind, primary } = getToolPresentation({ name: toolName, input: parseArguments(commandText) });
   return kind === 'file-create' && isClassCertain(toolName) ? textOf(primary?.value) : undefined;
 }
