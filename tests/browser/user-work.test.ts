@@ -24,6 +24,14 @@ const PAGES: Record<string, () => string> = {
     <button id="send" onclick="location.href = '/other'">发布</button>
     <script>text.onbeforeinput = (event) => { event.preventDefault(); text.append(event.data); };
       help.addEventListener('click', (event) => { if (help.target !== '_blank') { event.preventDefault(); text.remove(); } })</script>`,
+  '/chat': () => `<input id="search"><input id="free" type="checkbox"><textarea id="message"></textarea>
+    <output></output><a id="link" href="/other">别的页面</a>
+    <script>message.onkeydown = (event) => {
+      if (event.key !== 'Enter') return;
+      event.preventDefault();
+      document.querySelector('output').append(message.value);
+      message.value = '';
+    }</script>`,
   '/other': () => '<input id="search">',
   '/address': () =>
     '<input id="city" list="cities"><datalist id="cities"><option value="上海"><option value="杭州"></datalist>',
@@ -211,6 +219,19 @@ test('what the user has typed is not replaced by a link or by the agent without 
   await click('#text');
   await page.keyboard.type('通知');
   await click('#send');
+  await titled('/other');
+});
+
+test('a link asks nothing after a search, a choice or a message that was sent', async () => {
+  await visit(url('/chat'), '/chat');
+  await click('#search');
+  await page.keyboard.type('耳机');
+  await click('#free');
+  await click('#message');
+  await page.keyboard.type('在吗');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => tab.text('output')).toBe('在吗');
+  await click('#link');
   await titled('/other');
 });
 
