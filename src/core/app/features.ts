@@ -252,6 +252,8 @@ export async function createFeatures(deps: FeaturesDeps) {
     loginAccessToken: (force) => account.auth.ensureFreshAccessToken({ force }),
     shell,
     runtime,
+    turns,
+    taskFolder: (conversationId) => frameworks.service.resolveConversationProjectDir(conversationId),
     runningConversations: () => chat.conversationsUsingTools(),
   });
   const updates = createUpdates({ ...cloud, installDir, accessZone });

@@ -1,11 +1,14 @@
 import type { Feature, Logger } from '#core/base';
 import type { Runtime } from '#core/runtime';
+import type { TurnRegister } from '#core/turns';
+import { FolderRules } from '#core/workspaces';
 import { IPC } from '#shared/bridge/contract';
 import { debugSetting } from '#shared/lib/build-flavor';
 import type { Shell } from '#shell';
 import { createBrowserTools } from './browser/create-browser-tools.ts';
 import { type DesktopControlDeps, createDesktopControl } from './desktop/create-desktop-control.ts';
 import { DockPipeProxy } from './dock/dock-pipe-proxy.ts';
+import { findCaller } from './dock/find-caller.ts';
 import type { ThemeDeps } from './theme/theme-routes.ts';
 import { createThemeServer } from './theme/theme-server.ts';
 
@@ -13,6 +16,8 @@ export interface ToolsDeps extends DesktopControlDeps, ThemeDeps {
   log: Logger;
   shell: Shell;
   runtime: Pick<Runtime, 'service' | 'desktopAccess' | 'skillToken' | 'limits'>;
+  turns: Pick<TurnRegister, 'of'>;
+  taskFolder(conversationId: string): Promise<string | undefined>;
   /** The conversations in which the local agent is working right now. */
   runningConversations(): string[];
 }
@@ -21,11 +26,12 @@ export type Tools = Awaited<ReturnType<typeof createTools>>;
 
 /** The local servers through which the agent's skills use the application. They listen before the agent starts. */
 export async function createTools(deps: ToolsDeps) {
-  const { log, shell, runtime, runningConversations } = deps;
+  const { log, platform, shell, runtime, turns, taskFolder, runningConversations } = deps;
 
   const isGuarded = debugSetting('TOOL_GUARD') !== 'off';
   const isAtWork = (id: string) => !isGuarded || runningConversations().includes(id);
   const skillToken = () => runtime.skillToken();
+  const folders = new FolderRules(platform.path);
   const browser = createBrowserTools({
     log,
     shell,
@@ -34,6 +40,8 @@ export async function createTools(deps: ToolsDeps) {
     skillToken,
     isDockFull: (conversationId) => dock.isFull(conversationId),
     limits: runtime.limits,
+    isPageListening: () => isPageListening,
+    tabsOf: (conversationId) => dock.tabsOf(conversationId, 'browser'),
   });
 
   // A page reports as soon as it can run commands.
@@ -47,7 +55,16 @@ export async function createTools(deps: ToolsDeps) {
       isReady: () => isPageListening,
       sendExecute: (request) => shell.broadcast(IPC.dock.executePush, request),
     },
-    runningConversations,
+    findCaller: (process) =>
+      findCaller(
+        {
+          runningConversations,
+          taskFolder,
+          isSameFolder: (a, b) => folders.same(a, b),
+          openCalls: (id) => turns.of(id).flatMap(({ openCalls }) => openCalls),
+        },
+        process,
+      ),
     isAtWork,
     limits: runtime.limits,
     browserEndpointHandler: (request, response) => browser.server.handleRequest(request, response),

@@ -1,4 +1,5 @@
 import type { FrameworkEvent } from '#shared/chat/events';
+import { fieldsOf } from '#shared/lib/fields';
 
 interface Card {
   kind: 'approval' | 'ask-user';
@@ -10,6 +11,8 @@ interface Card {
 export class ToolActivity {
   /** The calls without a result, with the team member who made them. */
   readonly #calls = new Map<string, string | undefined>();
+  /** What these calls do, as far as their events tell. */
+  readonly #inputs = new Map<string, string>();
   /** The cards without an answer, oldest first. */
   readonly #cards = new Map<string, Card>();
   readonly #busyMembers = new Set<string>();
@@ -30,6 +33,10 @@ export class ToolActivity {
     return this.#calls.size - named.length <= unnamedCards && !othersAtWork;
   }
 
+  get openCalls(): string[] {
+    return [...this.#inputs.values()];
+  }
+
   get isTeamBusy(): boolean {
     return this.#busyMembers.size > 0;
   }
@@ -46,6 +53,8 @@ export class ToolActivity {
     switch (event.type) {
       case 'tool':
         this.#noteCall(event.toolCallId, event.phase);
+        if (event.phase === 'result') this.#inputs.delete(event.toolCallId);
+        else this.#inputs.set(event.toolCallId, Object.values(fieldsOf(event.input)).join(' '));
         return true;
       case 'approval':
         this.#cards.set(event.approval.id, { kind: event.type, callId: event.approval.presentation.toolCallId });

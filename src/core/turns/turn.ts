@@ -115,6 +115,11 @@ export class Turn {
     return this.#tools.openCards('approval');
   }
 
+  /** What the tool calls do that have no result yet, such as the command that runs. */
+  get openCalls(): string[] {
+    return this.#tools.openCalls;
+  }
+
   /** Adds something that lasts as long as the turn. It is released at once if the turn has already ended. */
   own(release: Release): void {
     if (this.#state === 'ended') void release('aborted');

@@ -5,10 +5,20 @@ import { request } from 'node:http';
 import { resolve as resolvePath } from 'node:path';
 import { json } from 'node:stream/consumers';
 
-const LISTINGS = ['health', 'tabs'];
-const ROUTES = ['open', 'navigate', 'state', 'snapshot', 'text', 'element-info', 'screenshot', 'wait'];
+const ROUTES = [
+  'health',
+  'tabs',
+  'open',
+  'navigate',
+  'state',
+  'snapshot',
+  'text',
+  'element-info',
+  'screenshot',
+  'wait',
+];
 const ACTIONS = ['click', 'hover', 'type', 'press', 'scroll', 'select', 'check'];
-const COMMANDS = [...LISTINGS, ...ROUTES, ...ACTIONS];
+const COMMANDS = [...ROUTES, ...ACTIONS];
 const NUMBERS = ['x', 'y', 'deltaX', 'deltaY', 'max', 'from', 'maxChars', 'timeoutMs'];
 const FLAGS = ['doubleClick', 'append', 'checked', 'selectors'];
 const MAX_LIST_BYTES = 9500;
@@ -119,9 +129,13 @@ async function run([command, ...rest]) {
   const { tab: tabId, conversation, 'args-file': file, out = 'screenshot.png', selectors, ...given } = options;
   // Trimming drops the byte order mark that Windows tools write.
   const args = { ...(file && JSON.parse((await readFile(file, 'utf8')).trim())), ...given };
-  if (LISTINGS.includes(command)) return call(`/browser/${command}`, conversation);
-  // While other tasks run too, only the tab tells which one is calling.
-  const owner = conversation ?? (tabId && (await call('/dock/conversation', undefined, { tabId })).conversationId);
+  if (command === 'health') return call('/browser/health');
+  // While other tasks run too, the tab, this task's folder or the command tells which one is calling.
+  const caller = { tabId, folder: process.cwd(), command: ['browser-cli', ...process.argv.slice(2)] };
+  const found = conversation ? { conversationId: conversation } : await call('/dock/conversation', undefined, caller);
+  if (found.error) return found;
+  const owner = found.conversationId;
+  if (command === 'tabs') return call('/browser/tabs', owner);
   if (ACTIONS.includes(command)) return call('/browser/act', owner, { tabId, action: { ...args, action: command } });
   if (command === 'text') return readText(owner, { tabId, ...args });
   const reply = await call(`/browser/${command}`, owner, { tabId, ...args });

@@ -50,7 +50,9 @@ async function run() {
   if (!isListing && words.length !== 2) throw new Error(USAGE);
   if (['tab', 'editor'].includes(surface) && !tabId) throw new Error('缺少 --tab。用 dock-cli state 查看页签');
 
-  const found = conversation ? { ok: true, conversationId: conversation } : await post('/dock/conversation', { tabId });
+  // While other tasks run too, the tab, this task's folder or the command tells which one is calling.
+  const caller = { tabId, folder: process.cwd(), command: ['dock-cli', ...process.argv.slice(2)] };
+  const found = conversation ? { ok: true, conversationId: conversation } : await post('/dock/conversation', caller);
   if (!found.ok) return found;
   if (isListing) return post(`/dock/${surface}`, {}, found.conversationId);
   // Trimming drops the byte order mark that Windows tools write.

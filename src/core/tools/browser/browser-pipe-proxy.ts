@@ -30,6 +30,8 @@ export interface BrowserPipeProxyOptions extends ToolListeners {
   /** Whether the agent may act for this conversation right now. */
   isAtWork(conversationId: string): boolean;
   limits: Pick<AgentLimits, 'requireHost'>;
+  /** Called before each command for a conversation. */
+  requireWindow?(conversationId: string): Promise<void>;
   /** Loads the executor on first use. */
   executor(): Promise<BrowserExecutor>;
   bodyIdleTimeoutMs?: number;
@@ -88,6 +90,7 @@ async function serve(
   try {
     const url = textOf(body.fields.url);
     if (url) await options.limits.requireHost(url);
+    if (path !== HEALTH_PATH) await options.requireWindow?.(conversationId);
     return { ok: true, ...(await route(await options.executor(), body.fields, conversationId)) };
   } catch (error) {
     const [code, message] = [errorCode(error) ?? 'BROWSER_UPSTREAM_ERROR', errorMessage(error)];

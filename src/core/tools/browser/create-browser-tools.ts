@@ -1,6 +1,7 @@
 import type { Log } from '#core/base';
 import type { AgentLimits } from '#core/runtime';
 import { type AreaHandlers, IPC } from '#shared/bridge/contract';
+import { delay } from '#shared/lib/async';
 import type { Shell } from '#shell';
 import { BrowserPipeProxy } from './browser-pipe-proxy.ts';
 
@@ -12,7 +13,15 @@ interface BrowserToolsDeps {
   isAtWork(conversationId: string): boolean;
   isDockFull(conversationId: string): boolean;
   limits: AgentLimits;
+  /** Whether the window's page is there and takes commands. */
+  isPageListening(): boolean;
+  /** The browser tabs that the window has, or had when it was closed. */
+  tabsOf(conversationId: string): string[];
 }
+
+/** How long the window and its web pages may take to load. */
+const REOPEN_MS = 30_000;
+const REOPEN_POLL_MS = 100;
 
 /** The browser's tool server has no listener of its own: the dock's server hands it the requests. */
 export function createBrowserTools(deps: BrowserToolsDeps) {
@@ -43,6 +52,28 @@ export function createBrowserTools(deps: BrowserToolsDeps) {
   let loading: ReturnType<typeof create> | undefined;
   const load = () => (loading ??= create());
 
+  async function waitFor(isDone: () => boolean): Promise<void> {
+    for (const deadline = Date.now() + REOPEN_MS; !isDone() && Date.now() < deadline;) await delay(REOPEN_POLL_MS);
+  }
+
+  /** Web pages live in the window. If the user has closed it, it opens again for the agent, but out of the way. */
+  async function requireWindow(conversationId: string): Promise<void> {
+    if (deps.isPageListening()) return;
+    const tabs = deps.tabsOf(conversationId);
+    let wasClosed = false;
+    await waitFor(() => {
+      // It may also be closing right now.
+      const isClosed = shell.windowPid === undefined;
+      if (isClosed) shell.show().catch(() => undefined);
+      wasClosed ||= isClosed;
+      return deps.isPageListening();
+    });
+    // An opening window first takes its former place.
+    if (wasClosed) await shell.window.setState('minimized').catch(() => undefined);
+    const { control } = await load();
+    await waitFor(() => tabs.every((tabId) => control.hasTab(tabId)));
+  }
+
   return {
     server: new BrowserPipeProxy({
       logger: log,
@@ -53,6 +84,7 @@ export function createBrowserTools(deps: BrowserToolsDeps) {
       },
       isAtWork,
       limits,
+      requireWindow,
       executor: async () => (await load()).executor,
     }),
     handlers: {

@@ -23,7 +23,7 @@ async function setUp(executeTimeoutMs?: number) {
     executeTimeoutMs,
     configProvider: () => ({ skillToken: 'token' }),
     rendererBridge: { isReady: (): boolean => proxy.hasRegistryReport(), sendExecute: (request) => sent.push(request) },
-    runningConversations: () => running,
+    findCaller: async () => (running.length === 1 ? running[0] : undefined),
     isAtWork: (id) => running.includes(id),
     limits: {
       async requireFile(path, access) {

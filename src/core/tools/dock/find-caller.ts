@@ -1,0 +1,41 @@
+import { delay } from '#shared/lib/async';
+import { type Fields, stringOf } from '#shared/lib/fields';
+
+/** The event that tells of a command may arrive after the command has begun. */
+const EVENT_MS = 2000;
+const EVENT_POLL_MS = 100;
+
+export interface CallerDeps {
+  /** The conversations in which the agent is working right now. */
+  runningConversations(): string[];
+  taskFolder(conversationId: string): Promise<string | undefined>;
+  isSameFolder(a: string, b: string): boolean;
+  /** The tool calls that have no result yet. Scheduled runs don't tell theirs. */
+  openCalls(conversationId: string): string[];
+}
+
+/**
+ * A skill's process isn't told its conversation. It is found by the folder in which the process was started, and among
+ * tasks that share a folder by the command that the agent is running. Returns undefined if several fit.
+ */
+export async function findCaller(deps: CallerDeps, { folder, command }: Fields): Promise<string | undefined> {
+  const running = [...new Set(deps.runningConversations())];
+  if (running.length < 2) return running[0];
+  const folders = await Promise.all(running.map((id) => deps.taskFolder(id).catch(() => undefined)));
+  const isThere = (each: string | undefined) => each && typeof folder === 'string' && deps.isSameFolder(each, folder);
+  const neighbours = running.filter((_, index) => isThere(folders[index]));
+  if (neighbours.length === 1) return neighbours[0];
+
+  const [program, ...words] = Array.isArray(command) ? command.flatMap((word) => stringOf(word) ?? []) : [];
+  if (!program) return undefined;
+  /** Quoting and masking may have changed some of the words. */
+  const likeness = (call: string) =>
+    call.includes(program) ? 1 + words.filter((word) => call.includes(word)).length : 0;
+  const candidates = neighbours.length > 0 ? neighbours : running;
+  for (const deadline = Date.now() + EVENT_MS; Date.now() < deadline; await delay(EVENT_POLL_MS)) {
+    const scores = candidates.map((id) => Math.max(0, ...deps.openCalls(id).map(likeness)));
+    const best = Math.max(...scores);
+    if (best > 0 && scores.indexOf(best) === scores.lastIndexOf(best)) return candidates[scores.indexOf(best)];
+  }
+  return undefined;
+}
