@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CANCEL_PICKER_SCRIPT, buildWebElementPickerScript } from '#shared/browser/picker';
 import {
   buildBrowserSnapshotScript,
+  buildElementTextScript,
   buildResolveRefScript,
   buildSetControlValueScript,
   buildTextScript,
@@ -124,6 +125,36 @@ test.each([
   );
 });
 
+const NEIGHBOUR = '<li><i>键盘</i><b>199</b><button>参加</button>';
+test.each([
+  ['a time that runs', '距结束 8996 秒', '距结束 8995 秒', '', true],
+  ['a clock', '02:10:00', '02:09:59', '', true],
+  ['a price', '<i>耳机</i><b>99</b>', '<i>耳机</i><b>89</b>', NEIGHBOUR, true],
+  ['progress in the same text', '耳机 已售 45%', '耳机 已售 46%', NEIGHBOUR, true],
+  ['another record', '<i>耳机</i><b>99</b>', '<i>鼠标</i><b>99</b>', NEIGHBOUR, false],
+  ['another number as its only sign', '订单 1001', '订单 1002', '<li>订单 1000<button>参加</button>', false],
+  [
+    'another record behind a row number',
+    '1<i>耳机</i>',
+    '1<i>鼠标</i>',
+    '<li>2<i>键盘</i><button>参加</button>',
+    false,
+  ],
+])('whether a row that now shows %s is still the same', async (_name, before, after, neighbour, isSame) => {
+  await snapshot(`<ul><li><span>${before}</span><button>参加</button>${neighbour}</ul><template>${after}</template>`);
+  await page.evaluate(() => {
+    document.querySelector('span')!.replaceChildren(document.querySelector('template')!.content);
+  });
+  const found = await page.evaluate(buildResolveRefScript('e1'));
+  expect(found).toMatchObject(isSame ? { tag: 'button' } : { error: 'stale-ref' });
+});
+
+test('a button that changes its own text can be clicked again', async () => {
+  await snapshot('<button onclick="textContent = \'收起\'">展开</button>');
+  await page.click('button');
+  expect(await page.evaluate(buildResolveRefScript('e1'))).toMatchObject({ tag: 'button' });
+});
+
 test('checking a box also reaches a page that listens only for clicks', async () => {
   await snapshot('<input type="checkbox" onclick="title += 1" onchange="title += 2">');
   const check = (isChecked: boolean) => page.evaluate(buildSetControlValueScript('e1', String(isChecked)));
@@ -143,6 +174,27 @@ test('the picker describes a link without following it', async () => {
     attributes: { href: '#b' },
   });
   expect(page.url()).toBe('about:blank');
+});
+
+test('a picked cell is found again among tables that are alike, and after its row has moved', async () => {
+  const table = (...amounts: number[]) => {
+    const rows = amounts.map((amount) => `<tr class="row"><td>订单${amount}</td><td>${amount}</td></tr>`).join('');
+    return `${'<div>'.repeat(9)}<table onmouseover="event.target.classList.add('cell-row-hover')">${rows}</table>${'</div>'.repeat(9)}`;
+  };
+  const cell = () => page.getByRole('cell', { name: '7777', exact: true });
+  const html = table(1000, 2000) + table(7777, 8888);
+  const { ref, selector, xpath } = (await pick(html, cell)) as Record<string, string>;
+  await page.mouse.move(0, 0);
+  await cell().evaluate((element) => element.classList.remove('cell-row-hover'));
+  const texts = (query: string) => page.locator(query).allTextContents();
+  expect([await texts(`css=${selector}`), await texts(`xpath=${xpath}`)]).toEqual([['7777'], ['7777']]);
+
+  const read = () => page.evaluate(buildElementTextScript(ref!, 100));
+  await page.evaluate(buildBrowserSnapshotScript());
+  await cell().evaluate((element) => element.closest('tbody')!.append(element.parentElement!));
+  expect(await read()).toMatchObject({ text: '7777' });
+  await cell().evaluate((element) => element.parentElement!.replaceChildren('订单9999'));
+  expect(await read()).toMatchObject({ error: 'stale-ref' });
 });
 
 test("a form's excerpt has no values", async () => {

@@ -1,16 +1,20 @@
 import type { WebElementContextPayload } from '../chat/elements.ts';
 import type { ElementRules } from './element-rules.ts';
+import type { Refs } from './refs.ts';
 
 /** Describes a picked element. It runs in web pages, so it may use only its arguments and its own body. */
-export function pickerCollectElement(element: Element, rules: ElementRules): Omit<WebElementContextPayload, 'tabId'> {
-  const MAX_ANCESTORS = 10;
+export function pickerCollectElement(
+  element: Element,
+  rules: ElementRules,
+  refs: Refs,
+): Omit<WebElementContextPayload, 'tabId'> {
   const MAX_EXCERPT = 6000;
   const ATTRIBUTES = /^(?:id|class|href|src|alt|title|name|type|placeholder|role|aria-.*)$/;
   const SURROUNDINGS = 'article,section,main,form,li,tr,dialog,nav,header,footer';
 
   function buildXPath(): string {
     const steps: string[] = [];
-    for (let level: Element | null = element; level && steps.length <= MAX_ANCESTORS; level = level.parentElement) {
+    for (let level: Element | null = element; level; level = level.parentElement) {
       const id = rules.stableIdOf(level);
       if (id) return [`//*[@id="${id}"]`, ...steps].join('/');
       steps.unshift(`${rules.tagOf(level)}[${rules.indexOf(level) ?? 1}]`);
@@ -44,6 +48,7 @@ export function pickerCollectElement(element: Element, rules: ElementRules): Omi
     .map(({ name, value }) => [name, value.slice(0, 300)] as const);
   const { x, y, width, height } = element.getBoundingClientRect();
   return {
+    ref: refs.setPicked(element),
     pageUrl: location.href,
     pageTitle: document.title,
     tagName: rules.tagOf(element),

@@ -3,6 +3,7 @@ import { type Fields, fieldsOf, isFields } from '../lib/fields.ts';
 import { elementRulesSource } from './element-rules.ts';
 import { pickerCollectElement } from './picker-collect.ts';
 import { type PickerMarks, createPickerMarks } from './picker-marks.ts';
+import { createRefs } from './refs.ts';
 
 type PickerResult = { status: 'selected'; element: Fields } | { status: 'cancelled' };
 type PickerWindow = Window & { __zarnPicker?: { cancel(): void } };
@@ -16,7 +17,7 @@ export function isPickerResult(value: unknown): value is PickerResult {
 
 /** The script's value is a promise of the `PickerResult`. */
 export function buildWebElementPickerScript(): string {
-  const collect = `(element) => (${String(pickerCollectElement)})(element, ${elementRulesSource()})`;
+  const collect = `(element) => (${String(pickerCollectElement)})(element, ${elementRulesSource()}, (${String(createRefs)})())`;
   return `(${String(pickerMain)})((${String(createPickerMarks)})(), ${collect})`;
 }
 

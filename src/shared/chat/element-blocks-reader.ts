@@ -106,6 +106,7 @@ function parseSection(section: Section): WebElementContextPayload | undefined {
       frameUrl: /^([^\s（]+)(?:（|$)/.exec(value('所在框架') ?? '')?.[1],
       role: value('角色'),
       accessibleName: value('可访问名称'),
+      ref: value('ref'),
       attributes: toRecord(splitAttributePairs(value('属性') ?? '').flatMap(parseAttribute)),
       text: section.bodies.get('文本'),
       nearbyText: section.bodies.get('页面上下文'),

@@ -10,6 +10,7 @@ const web: WebElementContextPayload = {
   pageTitle: '价格（含税）',
   frameUrl: 'https://example.com/frame',
   tagName: 'a',
+  ref: 'u1',
   selector: 'a[title="`x`"]',
   xpath: '',
   attributes: { title: 'a, "b", c', href: '/buy' },

@@ -63,8 +63,10 @@ function buildWebElementContextSection(element: WebElementContextPayload, number
     line('标签', element.tagName),
     role && line('角色', role),
     accessibleName && line('可访问名称', truncate(accessibleName)),
+    element.ref && line('ref', element.ref),
     line('选择器', quoted(element.selector)),
-    line('XPath', quoted(element.xpath)),
+    // It may be long, and the agent's commands take the ref.
+    line('XPath', quoted(element.ref ? '' : element.xpath)),
     attributes.length > 0 && line('属性', attributes.join(', ')),
     line('位置', `x=${x}, y=${y}, 宽=${width}, 高=${height}（拾取时刻的视口坐标，仅供参考；操作前请重新定位）`),
     line('拾取时刻', element.capturedAt),

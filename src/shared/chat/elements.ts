@@ -8,6 +8,8 @@ export interface WebElementContextPayload {
   tagName: string;
   role?: string;
   accessibleName?: string;
+  /** Leads the agent's commands to this very element as long as the page has it, wherever it moves. */
+  ref?: string;
   selector: string;
   xpath: string;
   attributes?: Record<string, string>;

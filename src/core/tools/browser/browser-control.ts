@@ -221,9 +221,11 @@ export class BrowserControlService {
     return { ...(element && { element }), generation: tab.generation };
   }
 
-  async text(key: string, tabId: string, selector?: string, maxChars = 8000) {
+  async text(key: string, tabId: string, wanted: { ref?: string; selector?: string; maxChars?: number }) {
+    const { ref, selector, maxChars = 8000 } = wanted;
     const { driver, page } = this.#markControlled(this.#guest(key, tabId));
-    const found = await driver.access.text(selector, Math.min(Math.max(maxChars, 200), 50_000));
+    const limit = Math.min(Math.max(maxChars, 200), 50_000);
+    const found = ref ? await driver.textOf(ref, limit) : await driver.access.text(selector, limit);
     if (!found) throw badRequest(`未找到元素：${selector ?? 'body'}`);
     return { ...found, url: page.url() };
   }

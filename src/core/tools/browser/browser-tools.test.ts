@@ -206,7 +206,7 @@ test.each<[string, string | undefined, number, string | undefined, object?]>([
   ['navigate', '{"tabId":"t","url":"http://blocked/"}', 403, 'REFUSED_BY_SANDBOX'],
   ['text', '{"tabId":"forbidden"}', 403, 'REFUSED_BY_SANDBOX'],
   ['wait', '{"tabId":"t","text":"x","timeoutMs":0}', 504, 'TIMEOUT'],
-  ['act', act({ action: 'type', ref: 'e3', text: '' }), 400, 'BROWSER_BAD_REQUEST'],
+  ['act', act({ action: 'type', ref: 'e3', text: '' }), 409, 'STALE_REF'],
   ['act', act({ action: 'click', x: 10 }), 400, 'BROWSER_BAD_REQUEST'],
   ['act', act({ action: 'select', ref: 'e2', value: '' }), 200, undefined],
   ['act', act({ action: 'scroll', ref: 'e2' }), 409, 'STALE_REF'],

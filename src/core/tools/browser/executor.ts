@@ -26,8 +26,8 @@ export function createBrowserPipeExecutor(control: BrowserControlService) {
     snapshot: async (call: TabCall<{ max?: number }>) => ({
       snapshot: await control.snapshot(call.conversationId, call.tabId, call.max),
     }),
-    text: (call: TabCall<{ selector?: string; maxChars?: number }>) =>
-      control.text(call.conversationId, call.tabId, call.selector, call.maxChars),
+    text: ({ conversationId, tabId, ...wanted }: TabCall<{ ref?: string; selector?: string; maxChars?: number }>) =>
+      control.text(conversationId, tabId, wanted),
     elementInfo: (call: TabCall<{ x: number; y: number }>) =>
       control.elementInfo(call.conversationId, call.tabId, call.x, call.y),
     act: (call: TabCall<{ action: BrowserTabAction }>) => control.act(call.conversationId, call.tabId, call.action),

@@ -6,6 +6,7 @@ import type { ActionTarget, BrowserTabAction } from './action.ts';
 import { type KeyMapping, mapKeyPress } from './keys.ts';
 import { BrowserControlError, PageAccess, badRequest } from './page-access.ts';
 import {
+  buildElementTextScript,
   buildFocusedFieldScript,
   buildInspectTargetScript,
   buildKeepRowScript,
@@ -109,6 +110,12 @@ export class PageDriver {
   async snapshot(max?: number): Promise<BrowserSnapshot> {
     await this.#settle();
     return this.access.snapshot(max);
+  }
+
+  async textOf(ref: string, maxChars: number) {
+    const found = await this.access.evaluateAt(ref, (own) => buildElementTextScript(own, maxChars));
+    if ('error' in found) throw staleRef(ref, found);
+    return found;
   }
 
   /** Says once what the page has asked for in vain, or is asking the user now. */
@@ -264,7 +271,7 @@ export class PageDriver {
     if (!append && field.value !== '') await this.#clear(ref);
     // The click has put the caret in the middle of the field.
     if (append && ref) await this.#press(TO_END);
-    await this.#enter(text);
+    if (text) await this.#enter(text);
     // Editors that turn the lines into paragraphs may leave the caret before the last character.
     if (ref && text.includes('\n')) await this.#press(TO_END);
     if (ref) await this.access.evaluateAt(ref, buildKeepRowScript);

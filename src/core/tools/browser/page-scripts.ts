@@ -1,6 +1,8 @@
 // The functions passed to `call` run in web pages, so each may use only its arguments and its own body.
 import { elementRulesSource, sourceOf } from '#shared/browser/element-rules';
+import { createRefs } from '#shared/browser/refs';
 import {
+  type StaleRef,
   inspectTarget,
   isMoving,
   markTarget,
@@ -12,7 +14,6 @@ import {
   setControlValue,
 } from './page/controls.ts';
 import { type Point, createPageTree } from './page/page-tree.ts';
-import { createRefs } from './page/refs.ts';
 import { type Sight, createSight } from './page/sight.ts';
 import { SELECTORS } from './page/snapshot/page-tools.ts';
 import { type BrowserSnapshot, SNAPSHOT_STEPS, snapshotMain } from './page/snapshot/snapshot.ts';
@@ -58,6 +59,8 @@ export const buildBrowserProbeWaitScript = (wanted: { selector?: string; text?: 
 export const buildTextScript = (selector: string | undefined, maxChars: number) =>
   call(readText, selector, maxChars, SIGHT);
 
+export const buildElementTextScript = (ref: string, maxChars: number) => call(readElement, ref, maxChars, SIGHT);
+
 export function buildBrowserSnapshotScript(max = SNAPSHOT_MAX_ELEMENTS): PageScript<BrowserSnapshot> {
   const limit = Math.floor(Math.min(Math.max(max, 1), SNAPSHOT_LIMIT));
   const tools = `{ rules: ${elementRulesSource()}, sight: ${sightSource()}, selectors: ${JSON.stringify(SELECTORS)} }`;
@@ -83,6 +86,15 @@ function keepRow(ref: string, sight: Sight): void {
 function probeWait({ selector, text }: { selector?: string; text?: string }, sight: Sight): boolean {
   if (selector && sight.find(selector)) return true;
   return Boolean(text && document.body && sight.textOf(document.body).includes(text));
+}
+
+function readElement(ref: string, maxChars: number, sight: Sight): { text: string; truncated: boolean } | StaleRef {
+  const element = sight.refs.get(ref);
+  const now = sight.refs.changeOf(ref);
+  if (!element || now !== undefined) return { error: 'stale-ref', now };
+  const isField = element.matches('textarea, input:not([type=password i])');
+  const text = isField ? (element as HTMLInputElement).value : sight.textOf(element);
+  return { text: text.slice(0, maxChars), truncated: text.length > maxChars };
 }
 
 function readText(

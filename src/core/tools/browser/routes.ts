@@ -1,6 +1,6 @@
 import { ZarnError } from '#shared/lib/errors';
 import { type Fields, numberOf, textOf } from '#shared/lib/fields';
-import { parseBrowserTabAction } from './action.ts';
+import { describeInvalidAction, parseBrowserTabAction } from './action.ts';
 import type { BrowserExecutor, TabCall } from './executor.ts';
 import { isNavigableUrl } from './navigation-url.ts';
 
@@ -44,13 +44,18 @@ export const ROUTES = new Map<string, Route>(
     '/browser/state': onPage((executor, _body, tab) => executor.state(tab)),
     '/browser/snapshot': onPage((executor, body, tab) => executor.snapshot({ ...tab, max: numberOf(body.max) })),
     '/browser/text': onPage((executor, body, tab) =>
-      executor.text({ ...tab, selector: textOf(body.selector), maxChars: numberOf(body.maxChars) }),
+      executor.text({
+        ...tab,
+        ref: textOf(body.ref),
+        selector: textOf(body.selector),
+        maxChars: numberOf(body.maxChars),
+      }),
     ),
     '/browser/element-info': onPage((executor, { x, y }, tab) =>
       executor.elementInfo({ ...tab, x: need(numberOf(x), '缺少 x/y'), y: need(numberOf(y), '缺少 x/y') }),
     ),
     '/browser/act': onPage((executor, body, tab) => {
-      const action = need(parseBrowserTabAction(body.action), 'action 非法（缺少 ref/x/y 或未知 action）');
+      const action = need(parseBrowserTabAction(body.action), `action 非法（${describeInvalidAction(body.action)}）`);
       return executor.act({ ...tab, action });
     }),
     '/browser/screenshot': onPage((executor, _body, tab) => executor.screenshot(tab)),

@@ -1,5 +1,5 @@
+import type { Refs } from '#shared/browser/refs';
 import type { PageTree, Point } from './page-tree.ts';
-import type { Refs } from './refs.ts';
 
 export type Sight = ReturnType<typeof createSight>;
 
