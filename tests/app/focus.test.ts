@@ -76,3 +76,13 @@ test('who walks through the page by keyboard keeps their place', async () => {
   await escape();
   await expect.poll(focused).toContain('搜索');
 });
+
+test('after a choice from a menu, the user goes on where they were in the text', async () => {
+  await page.keyboard.type('先写，再改');
+  await page.keyboard.press('ArrowLeft');
+  await page.getByTestId('composer-permission').click();
+  await page.getByRole('menuitem', { name: '默认权限' }).click();
+  await page.locator('[data-testid="composer-input"]:focus').waitFor();
+  await page.keyboard.type('慢慢');
+  expect(await input().innerText()).toBe('先写，再慢慢改');
+});
