@@ -64,6 +64,9 @@ test('each command returns what is there afterwards', async () => {
   expect(await run('select', '"权限"', '--value', '管理')).toContain('不能选');
   expect(await run('click', '"审批"')).toContain('已禁用');
   expect(await run('click', '"更多"')).toContain('"state":"expanded"');
+  await run('type', '"邮箱"', '--text', '林');
+  expect(await run('type', '"邮箱"', '--text', '')).toContain('"value":""');
+  expect(await run('click', '', '--selector', 'button')).toContain('click 需要 ref');
   await run('type', '"邮箱"', '--text', 'lin');
   expect(await run('press', '', '--key', 'a')).toContain('"value":"lina"');
   const refused = JSON.parse(await run('click', '"提交"')) as { messages: string[]; state: string };
