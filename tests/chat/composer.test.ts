@@ -68,6 +68,9 @@ test('a click on the arrow right after Enter does not stop the turn', async () =
   // Without the checks of `click`, which would wait for the button.
   await page.mouse.click(x + 5, y + 5);
   await page.getByText('第 2 秒').waitFor();
+  await ask(page, '接着问');
+  await page.mouse.click(x + 5, y + 5);
+  await page.getByText('第 4 秒').waitFor();
   await page.getByTestId('composer-stop').click();
   await headline(page).filter({ hasText: '已停止' }).waitFor();
 });

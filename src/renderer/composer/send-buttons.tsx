@@ -23,7 +23,9 @@ export function SendButtons({ conversationId = '', canSend, onSend }: SendButton
   });
   const abortConversation = useAppStore((state) => state.abortConversation);
   const isStopping = activeStatus === 'stopping';
-  const isGuarded = useClickGuard(activeStatus ? conversationId : '', STOP_GUARD_MS);
+  // It takes the place of the send button, also after a message for the queue.
+  const isInItsPlace = Boolean(activeStatus) && !canSend;
+  const isGuarded = useClickGuard(isInItsPlace ? conversationId : '', STOP_GUARD_MS) && isInItsPlace;
   const stopLabel = isStopping ? '正在停止' : '停止';
   const sendLabel = activeStatus ? '加入队列' : '发送';
 
@@ -44,7 +46,7 @@ export function SendButtons({ conversationId = '', canSend, onSend }: SendButton
           aria-label={stopLabel}
           data-testid="composer-stop"
           disabled={isStopping}
-          // It takes the place of the send button. A key can't have been meant for that.
+          // A key can't have been meant for the send button.
           aria-disabled={isGuarded || undefined}
           onClick={({ detail }) => (detail > 0 && isGuarded) || stop()}
         >

@@ -8,7 +8,11 @@ export function useClickGuard(content: string, guardMs = CLICK_GUARD_MS): boolea
   const [settled, setSettled] = useState<string>();
   useEffect(() => {
     const timer = setTimeout(setSettled, guardMs, content);
-    return () => clearTimeout(timer);
+    return () => {
+      clearTimeout(timer);
+      // The same content may be back before the other one has settled.
+      setSettled(undefined);
+    };
   }, [content, guardMs]);
   return settled !== content;
 }
