@@ -32,7 +32,8 @@ export function Menu({ trigger, side = 'bottom', align = 'start', disabled, onOp
       <Base.Trigger ref={button} render={trigger} aria-disabled={disabled} />
       <Base.Portal {...LANDMARK}>
         <Base.Positioner className={styles.positioner} side={side} align={align} sideOffset={6}>
-          <Base.Popup className={styles.popup} finalFocus={() => focusAfterMenu(button.current!)}>
+          {/* The choice may have led to another page, where the button is gone. */}
+          <Base.Popup className={styles.popup} finalFocus={() => focusAfterMenu(button.current ?? undefined)}>
             {children}
           </Base.Popup>
         </Base.Positioner>
