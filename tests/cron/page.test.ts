@@ -58,6 +58,9 @@ test('a task is created in the dialog, and switched off and on', async () => {
   await editor().getByLabel('任务名称').fill('晨报');
   await pick('小时', '08');
   await pick('分钟', '30');
+  // A look at another kind of schedule changes nothing.
+  await editor().getByText('单次', { exact: true }).click();
+  await editor().getByText('按时间', { exact: true }).click();
   for (const day of ['周六', '周日']) await button(day).click();
   await editor().getByText('助手有完全访问权限，不会询问你').waitFor();
   await audit('editor');
