@@ -32,6 +32,16 @@ beforeEach(async () => {
 
 test.each<[string, () => Promise<void>]>([
   ['a click on the open task', () => task('第二件事').click()],
+  [
+    'a key that overtakes the end of a click',
+    () =>
+      task('第二件事').evaluate((link: HTMLElement) => {
+        link.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+        link.focus();
+        link.click();
+        link.dispatchEvent(new KeyboardEvent('keydown', { key: ' ', bubbles: true }));
+      }),
+  ],
   ['a double-click on a task', () => task('第一件事').dblclick()],
   ['the search', () => button('搜索').click().then(escape)],
   ['the settings', () => button('设置').click().then(escape)],

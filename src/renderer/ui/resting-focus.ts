@@ -50,6 +50,7 @@ function isTextSelected(): boolean {
 export function returnFocusAfterClicks(): () => void {
   const listening = new AbortController();
   const { signal } = listening;
+  let resting: ReturnType<typeof setTimeout> | undefined;
 
   function onPointerDown({ target }: PointerEvent): void {
     if (target instanceof Element && !target.closest(LAYERS)) isByMouse = !target.closest(OWN_KEYS);
@@ -58,6 +59,8 @@ export function returnFocusAfterClicks(): () => void {
   function onKeyDown(event: KeyboardEvent): void {
     const { key, target } = event;
     if (!(target instanceof Element) || target.closest(LAYERS)) return;
+    // In a busy window, a key may come before the end of a click. A page that is still opening takes the focus itself.
+    if (resting !== undefined) return target.matches('a:not([aria-current])') ? undefined : rest();
     // After reading an answer or copying from it, which leaves the focus there.
     if (isByMouse && target.matches(READING) && isTyping(event)) composerField()?.focus();
     if (key === 'Tab' || key === 'F6' || (key !== 'Escape' && target.matches(`:is(${IDLE}):not(body)`)))
@@ -65,6 +68,8 @@ export function returnFocusAfterClicks(): () => void {
   }
 
   function rest(): void {
+    clearTimeout(resting);
+    resting = undefined;
     const { activeElement } = document;
     if (!activeElement || document.querySelector(LAYERS) || isTextSelected()) return;
     focusAfter(activeElement)?.focus({ preventScroll: true });
@@ -73,6 +78,6 @@ export function returnFocusAfterClicks(): () => void {
   addEventListener('pointerdown', onPointerDown, { capture: true, signal });
   addEventListener('keydown', onKeyDown, { capture: true, signal });
   // After the click has been handled, which may stop its event.
-  addEventListener('click', () => setTimeout(rest), { capture: true, signal });
+  addEventListener('click', () => (resting ??= setTimeout(rest)), { capture: true, signal });
   return () => listening.abort();
 }
