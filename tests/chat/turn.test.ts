@@ -82,17 +82,18 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     await card.waitFor();
     expect(await page.getByRole('status').allTextContents()).toContain('助手在等你确认：允许写入文件吗？');
     // A key that is still held down from before is no answer to this card.
-    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+    const composer = page.getByTestId('composer-input');
+    await composer.focus();
     await page.keyboard.down('1');
     await card.focus();
     for (const end = Date.now() + 1_000; Date.now() < end;) await page.keyboard.down('1');
     expect((await writtenFiles()).has('已允许.md')).toBe(false);
     expect(await card.getByText('这个文件已经存在').count()).toBe(0);
     await page.keyboard.up('1');
+    await composer.fill('');
     // Neither is a message that begins with a number, whose field the user hasn't clicked.
     await card.focus();
     await page.keyboard.type('1 or 2');
-    const composer = page.getByTestId('composer-input');
     await expect.poll(() => composer.innerText()).toBe('1 or 2');
     await composer.fill('');
     await card.focus();
