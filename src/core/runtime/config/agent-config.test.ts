@@ -99,6 +99,21 @@ test("an emptied file doesn't switch the user's sandbox off", async () => {
   expect(parse(await read('config.yaml')).sandbox).toMatchObject({ enabled: true, user_set: true });
 });
 
+test.each([true, false])(
+  "an update of the agent's file doesn't switch the user's sandbox, which was set to %s",
+  async (enabled) => {
+    await config.prepare();
+    await writeFile(join(workspaceDir, 'windows-policy.yaml'), 'windows: {}\n');
+    await config.patch((text) => patchSandboxSection(text, enabled, true));
+    await config.prepare();
+    const updated = (await read('config.yaml')).replace(/^sandbox:\n(?: .*\n)+/m, `sandbox:\n  enabled: ${!enabled}\n`);
+    await writeFile(join(workspaceDir, 'config.yaml'), updated);
+    await writeFile(join(workspaceDir, '.config-template'), `${templateStamp(TEMPLATE, '')}\n`);
+    await config.applyPostSyncRuntimePatches(new AbortController().signal);
+    expect(parse(await read('config.yaml')).sandbox).toMatchObject({ enabled, user_set: true });
+  },
+);
+
 test('reapplies the core settings after the agent has updated its file', async () => {
   await config.prepare();
   await config.applyPermissionProfile('default');

@@ -6,7 +6,7 @@ import { SerialQueue, delay } from '#shared/lib/async';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { AgentControl } from '../contract.ts';
 import { repairDomains } from '../sandbox/policy.ts';
-import { POLICY_FILE, restoreSandboxChoice } from '../sandbox/sandbox-section.ts';
+import { POLICY_FILE, readSandboxChoice, restoreSandboxChoice } from '../sandbox/sandbox-section.ts';
 import { patchOstrumMemoryConfig } from './memory-section.ts';
 import { type AgentModelEndpoint, patchModelEnv } from './model-env.ts';
 import { resolveDovrinPermissionConfig } from './permission-profiles.ts';
@@ -49,6 +49,8 @@ export class AgentConfig implements UserArea {
   #replaced: { profile: PermissionProfile; at: number } | undefined;
   /** The files' valid contents, by path. Empty until the agent has started, because it updates the files then. */
   readonly #valid = new Map<string, string>();
+  /** Whether the user wants the sandbox, as read before the agent's start: the agent may replace sections then. */
+  #sandboxChoice: boolean | undefined;
   /** How often the user has approved something for good in the turns that are still running. */
   #approvals = 0;
   #stopWatching = () => {};
@@ -74,7 +76,9 @@ export class AgentConfig implements UserArea {
     });
     await this.ensureConfigFile();
     await this.#edit(this.#path(POLICY_FILE), (policy) => policy && repairDomains(policy));
+    this.#sandboxChoice = undefined;
     await this.#restoreSandbox();
+    this.#sandboxChoice = readSandboxChoice(await read(this.#configFile()));
     await this.syncModelEndpoint();
   }
 
@@ -208,9 +212,13 @@ export class AgentConfig implements UserArea {
   }
 
   async #restoreSandbox(): Promise<void> {
+    // Only their choice leaves a policy. If there is one but no choice, the file was damaged or replaced, and a lost choice
+    // must not open what the user has closed.
     const hasPolicy = (await read(this.#path(POLICY_FILE))) !== '';
-    if (!(await this.patch((text) => restoreSandboxChoice(text, hasPolicy)))) return;
-    this.#deps.log.info(`[dovrin] sandbox.enabled 已强制 ${hasPolicy}（${hasPolicy ? '恢复用户设置' : '非用户设置'}）`);
+    const choice = this.#sandboxChoice ?? (hasPolicy || undefined);
+    if (!(await this.patch((text) => restoreSandboxChoice(text, choice)))) return;
+    const source = choice === undefined ? '非用户设置' : '恢复用户设置';
+    this.#deps.log.info(`[dovrin] sandbox.enabled 已强制 ${choice === true}（${source}）`);
   }
 
   #path(name: string): string {

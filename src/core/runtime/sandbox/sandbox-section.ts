@@ -18,13 +18,16 @@ export function patchSandboxSection(text: string, enabled: boolean, isUserSet = 
   return patchSection(text, 'sandbox', (section) => renderSandboxSection(enabled, section, isUserSet));
 }
 
-/**
- * Sets the sandbox as the user has chosen. Only their choice leaves a policy, so if there is one, but no choice, the file
- * was damaged or replaced. A lost choice must not open what the user has closed.
- */
-export function restoreSandboxChoice(text: string, hasPolicy: boolean): string {
-  if (readSection(text, 'sandbox')?.includes(SANDBOX_USER_SET_MARKER)) return text;
-  if (hasPolicy) return patchSandboxSection(text, true, true);
+/** Returns undefined if the user hasn't chosen whether to use the sandbox. */
+export function readSandboxChoice(text: string): boolean | undefined {
+  const isUserSet = readSection(text, 'sandbox')?.includes(SANDBOX_USER_SET_MARKER);
+  return isUserSet ? readSandboxEnabled(text) : undefined;
+}
+
+/** Applies what the user has chosen earlier if the text has no choice of theirs. Without any, the sandbox is off. */
+export function restoreSandboxChoice(text: string, earlier: boolean | undefined): string {
+  if (readSandboxChoice(text) !== undefined) return text;
+  if (earlier !== undefined) return patchSandboxSection(text, earlier, true);
   return readSandboxEnabled(text) ? patchSandboxSection(text, false) : text;
 }
 

@@ -117,12 +117,12 @@ test('normalizes paths', async () => {
 
 test('the sandbox stays as the user has chosen, also if the file with their choice is lost', async () => {
   const foreign = 'a: 1\nsandbox:\n  enabled: true\n  url: http://127.0.0.1:9\n  more: 1\nb: 2\n';
-  expect(parse(restoreSandboxChoice(foreign, false))).toMatchObject({
+  expect(parse(restoreSandboxChoice(foreign, undefined))).toMatchObject({
     a: 1,
     b: 2,
     sandbox: { enabled: false, url: 'http://127.0.0.1:9' },
   });
-  expect(restoreSandboxChoice('a: 1\n', false)).toBe('a: 1\n');
+  expect(restoreSandboxChoice('a: 1\n', undefined)).toBe('a: 1\n');
   await writeFile(join(folder, 'config.yaml'), foreign);
   await sandbox.writeSandboxSecurityConfig(RULES);
   const chosen = await file('config.yaml');
@@ -150,5 +150,5 @@ test('parses a hand-written policy', () => {
 
 test('a nested `enabled` key is not the sandbox switch', () => {
   const text = 'sandbox:\n  enabled: false\n  audit:\n    enabled: true\n';
-  expect(restoreSandboxChoice(text, false)).toBe(text);
+  expect(restoreSandboxChoice(text, undefined)).toBe(text);
 });
