@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { parse } from 'yaml';
-import { EMPTY_FS, EMPTY_NETWORK, type SandboxSecurityConfig } from '#shared/agent/sandbox';
+import { EMPTY_FS, EMPTY_NETWORK, type SandboxSecurityConfig, readDomains } from '#shared/agent/sandbox';
 import { parseRuntimePolicyYaml, renderRuntimePolicyYaml, repairDomains } from './policy.ts';
 import { patchSandboxSection, restoreSandboxChoice } from './sandbox-section.ts';
 import { SandboxSettings } from './sandbox-settings.ts';
@@ -98,6 +98,12 @@ test('what is no domain is refused, and so cannot inject a rule', async () => {
   const config = { ...RULES, network: { disableAll: false, egress } };
   await expect(sandbox.writeSandboxSecurityConfig(config)).rejects.toThrow('不是域名');
   expect(await readdir(folder)).toEqual([]);
+});
+
+test('the name of a computer that the page has read from an address can be saved', async () => {
+  const egress = { allowedDomains: readDomains('http://oa/')!, blockedDomains: [] };
+  await sandbox.writeSandboxSecurityConfig({ ...RULES, network: { disableAll: false, egress } });
+  expect((await sandbox.readSandboxSecurityConfig()).network.egress).toEqual(egress);
 });
 
 test('domains that an earlier version stored as they were pasted are put right', () => {

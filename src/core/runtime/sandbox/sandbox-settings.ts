@@ -60,8 +60,10 @@ export class SandboxSettings {
   }
 }
 
+/** A single word is accepted here: the page has read it from an address, or an earlier version has stored it. */
 function checkDomains(domains: string[]): string[] {
-  return [...new Set(domains.flatMap((domain) => readDomains(domain) ?? refuse(`不是域名: ${domain}`)))];
+  const read = (domain: string) => readDomains(domain) ?? readDomains(`http://${domain}`);
+  return [...new Set(domains.flatMap((domain) => read(domain) ?? refuse(`不是域名: ${domain}`)))];
 }
 
 function normalizePathList(paths: string[]): string[] {
