@@ -65,6 +65,14 @@ test('a closed folder is closed through links too, and for files that are yet to
   await createLimits({}).requireNoLimits('程序');
 });
 
+test('a network share, whose host would get a connection, is not accessed if the network is limited', async () => {
+  const network = { ...EMPTY_NETWORK, disableAll: true };
+  for (const file of [String.raw`\\evil.test\share\a.txt`, String.raw`\\?\UNC\evil.test\share\a.txt`]) {
+    await expect(createLimits({ network }).requireFile(file, 'write')).rejects.toThrow('网络共享');
+    await createLimits({ enabled: false, network }).requireFile(file, 'write');
+  }
+});
+
 test.each<[string, boolean, string[], string[], string?]>([
   // address, no network at all, allowed domains, blocked domains, what the refusal says
   ['https://a.cn/?q', true, ['a.cn'], [], '断开网络'],

@@ -2,6 +2,7 @@ import type { PlatformPath } from 'node:path';
 import { ToolError, checkOnDrive, realPath } from '#core/base';
 import { type SandboxSecurityConfig, findNetworkRule, hasNetworkRules } from '#shared/agent/sandbox';
 import type { PermissionProfile } from '#shared/chat/permission';
+import { isForeignShare } from '#shell';
 
 const PAGE = '「设置 › 安全中心」';
 
@@ -63,10 +64,13 @@ export class AgentLimits {
   }
 
   /**
-   * Throws a `ToolError` if the path is in a folder that is closed to the agent. A relative path is in the folder of the
-   * conversation.
+   * Throws a `ToolError` if the path is in a folder that is closed to the agent, or on a network share that it may not
+   * reach. A relative path is in the folder of the conversation.
    */
   async requireFile(named: string, access: 'read' | 'write', conversationId?: string): Promise<void> {
+    if (isForeignShare(named) && (await this.hasNetworkRules())) {
+      refuse(`${PAGE}限制了助手能访问的网络，所以不能访问网络共享里的文件：${named}`);
+    }
     const folder = conversationId && (await this.#deps.taskFolder(conversationId));
     const path = this.#deps.folders.path.resolve(folder ?? '', named);
     const { enabled, filesystem } = await this.#deps.sandbox();
