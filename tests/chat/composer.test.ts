@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
-import { ask, headline } from '../support/person.ts';
+import { approve, ask, headline } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 
 let folder: string;
@@ -73,6 +73,21 @@ test('a click on the arrow right after Enter does not stop the turn', async () =
   await page.getByText('第 4 秒').waitFor();
   await page.getByTestId('composer-stop').click();
   await headline(page).filter({ hasText: '已停止' }).waitFor();
+});
+
+test('a second try to send does not answer the approval card that has come up there', async () => {
+  const option = page.getByTestId('approval-card').getByRole('button', { name: '本次允许' });
+  const clicked = page.evaluate(async () => {
+    const find = () => document.querySelectorAll<HTMLElement>('[data-testid="approval-card"] button');
+    while (find().length === 0) await new Promise(requestAnimationFrame);
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    for (const button of find()) if (button.textContent.includes('本次允许')) button.click();
+  });
+  await ask(page, '写文件：通知.md');
+  await clicked;
+  expect(await option.getAttribute('aria-disabled')).not.toBe('true');
+  await approve(page);
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
 
 test('a task runs in the selected folder with the selected permissions', async ({ skip }) => {

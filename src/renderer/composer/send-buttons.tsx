@@ -6,9 +6,6 @@ import { Spinner } from '../ui/spinner.tsx';
 import { focusComposer } from './editing-surface.tsx';
 import styles from './send-buttons.module.css';
 
-/** Long enough for a hand that goes from Enter to the mouse, to click on what was the send button. */
-const STOP_GUARD_MS = 1000;
-
 interface SendButtonsProps {
   conversationId: string | undefined;
   canSend: boolean;
@@ -25,7 +22,7 @@ export function SendButtons({ conversationId = '', canSend, onSend }: SendButton
   const isStopping = activeStatus === 'stopping';
   // It takes the place of the send button, also after a message for the queue.
   const isInItsPlace = Boolean(activeStatus) && !canSend;
-  const isGuarded = useClickGuard(isInItsPlace ? conversationId : '', STOP_GUARD_MS) && isInItsPlace;
+  const isGuarded = useClickGuard(isInItsPlace ? conversationId : '') && isInItsPlace;
   const stopLabel = isStopping ? '正在停止' : '停止';
   const sendLabel = activeStatus ? '加入队列' : '发送';
 
