@@ -41,7 +41,7 @@ export async function createTools(deps: ToolsDeps) {
     isDockFull: (conversationId) => dock.isFull(conversationId),
     limits: runtime.limits,
     isPageListening: () => isPageListening,
-    tabsOf: (conversationId) => dock.tabsOf(conversationId, 'browser'),
+    pagesOf: (conversationId) => dock.pagesOf(conversationId),
   });
 
   // A page reports as soon as it can run commands.
@@ -61,7 +61,12 @@ export async function createTools(deps: ToolsDeps) {
           runningConversations,
           taskFolder,
           isSameFolder: (a, b) => folders.same(a, b),
-          openCalls: (id) => turns.of(id).flatMap(({ openCalls }) => openCalls),
+          openCalls(id) {
+            const open = turns.of(id);
+            return open.some(({ starter }) => starter === 'schedule')
+              ? undefined
+              : open.flatMap(({ openCalls }) => openCalls);
+          },
         },
         process,
       ),

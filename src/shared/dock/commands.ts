@@ -56,6 +56,8 @@ export interface DockTabEntry {
   conversationId: string;
   /** The file that the tab shows. */
   path?: string;
+  /** The web page that the tab shows. */
+  url?: string;
 }
 
 export interface DockRegistryReport {

@@ -15,8 +15,8 @@ interface BrowserToolsDeps {
   limits: AgentLimits;
   /** Whether the window's page is there and takes commands. */
   isPageListening(): boolean;
-  /** The browser tabs that the window has, or had when it was closed. */
-  tabsOf(conversationId: string): string[];
+  /** The tabs with a web page that the window has, or had when it was closed. */
+  pagesOf(conversationId: string): string[];
 }
 
 /** How long the window and its web pages may take to load. */
@@ -59,7 +59,7 @@ export function createBrowserTools(deps: BrowserToolsDeps) {
   /** Web pages live in the window. If the user has closed it, it opens again for the agent, but out of the way. */
   async function requireWindow(conversationId: string): Promise<void> {
     if (deps.isPageListening()) return;
-    const tabs = deps.tabsOf(conversationId);
+    const tabs = deps.pagesOf(conversationId);
     let wasClosed = false;
     await waitFor(() => {
       // It may also be closing right now.

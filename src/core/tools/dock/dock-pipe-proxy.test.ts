@@ -56,6 +56,14 @@ test('is not ready before a valid report, and then lists only the tabs of the ca
   expect(await post('state')).toEqual({ status: 200, ok: true, tabs: [tab('mine', 'a')] });
 });
 
+test('a browser tab without an address has no page to wait for', async () => {
+  const { proxy, post } = await setUp();
+  const [page, blank] = ['page', 'blank'].map((id) => ({ ...tab(id, 'a'), pluginId: 'browser' }));
+  proxy.handleRegistryReport({ ...REPORT, tabs: [{ ...page, url: 'http://x/' }, blank] });
+  expect(proxy.pagesOf('a')).toEqual(['page']);
+  expect(await post('state')).toMatchObject({ tabs: [page, blank] });
+});
+
 test.each([
   [{ tabId: 'theirs' }, 'a', 403],
   [{}, '', 403],

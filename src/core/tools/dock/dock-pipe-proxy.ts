@@ -93,8 +93,9 @@ export class DockPipeProxy extends ToolServer {
     return this.#visibleTabs(conversationId).length >= DOCK_MAX_TABS;
   }
 
-  tabsOf(conversationId: string, pluginId: string): string[] {
-    return this.#visibleTabs(conversationId).flatMap((tab) => (tab.pluginId === pluginId ? tab.tabId : []));
+  /** Returns the tabs that show a web page. */
+  pagesOf(conversationId: string): string[] {
+    return this.#visibleTabs(conversationId).flatMap((tab) => (tab.url ? tab.tabId : []));
   }
 
   handleRegistryReport(report: unknown): boolean {
@@ -142,7 +143,7 @@ export class DockPipeProxy extends ToolServer {
     const { catalogRevision: revision, catalog } = this.#report;
     return isHelp
       ? { ok: true, revision, catalog }
-      : { ok: true, tabs: this.#visibleTabs(conversationId).map(({ path: _, ...tab }) => tab) };
+      : { ok: true, tabs: this.#visibleTabs(conversationId).map(({ path: _, url: __, ...tab }) => tab) };
   }
 
   /** A skill's process isn't told its conversation. The tab that it works on tells, or else how it was started. */

@@ -10,8 +10,8 @@ export interface CallerDeps {
   runningConversations(): string[];
   taskFolder(conversationId: string): Promise<string | undefined>;
   isSameFolder(a: string, b: string): boolean;
-  /** The tool calls that have no result yet. Scheduled runs don't tell theirs. */
-  openCalls(conversationId: string): string[];
+  /** The tool calls that have no result yet, or undefined for a scheduled run, which doesn't tell its calls. */
+  openCalls(conversationId: string): string[] | undefined;
 }
 
 /**
@@ -28,12 +28,15 @@ export async function findCaller(deps: CallerDeps, { folder, command }: Fields):
 
   const [program, ...words] = Array.isArray(command) ? command.flatMap((word) => stringOf(word) ?? []) : [];
   if (!program) return undefined;
-  /** Quoting and masking may have changed some of the words. */
-  const likeness = (call: string) =>
-    call.includes(program) ? 1 + words.filter((word) => call.includes(word)).length : 0;
   const candidates = neighbours.length > 0 ? neighbours : running;
+  /** Quoting and masking may have changed some words. But a call that is only similar may also be a scheduled run's. */
+  const mustBeSame = candidates.some((id) => !deps.openCalls(id));
+  const likeness = (call: string) => {
+    const found = words.filter((word) => call.includes(word)).length;
+    return call.includes(program) && (found === words.length || !mustBeSame) ? 1 + found : 0;
+  };
   for (const deadline = Date.now() + EVENT_MS; Date.now() < deadline; await delay(EVENT_POLL_MS)) {
-    const scores = candidates.map((id) => Math.max(0, ...deps.openCalls(id).map(likeness)));
+    const scores = candidates.map((id) => Math.max(0, ...(deps.openCalls(id) ?? []).map(likeness)));
     const best = Math.max(...scores);
     if (best > 0 && scores.indexOf(best) === scores.lastIndexOf(best)) return candidates[scores.indexOf(best)];
   }

@@ -20,6 +20,7 @@ export function buildTabsSnapshot(byConversation: Docks): DockTabEntry[] {
           active: id === activeId,
           conversationId,
           path: dockTabPayloadString(payload, 'path'),
+          ...(pluginId === 'browser' && { url: dockTabPayloadString(payload, 'url') }),
         })),
     );
 }
