@@ -460,7 +460,7 @@ test('the drive server checks its requests, and repeats one after ensuring the a
   expect(await post('list', '[]')).toMatch(/^400 .*不是合法 JSON/);
   expect(await post('list', ' '.repeat(1024 * 1024 + 1))).toMatch(/^413 /);
   cloud().control.drive.nextStatuses = [401, 401];
-  expect(await post('mkdir', '{"name":"新"}')).toMatch(/^200 .*"id"/);
+  expect(await post('mkdir', '{"name":"新","color":"red"}')).toMatch(/^200 .*"id"/);
   expect(await post('mkdir', '{"name":"新"}')).toMatch(/^502 .*已存在同名文件夹/);
   cloud().control.drive.nextStatuses = [401, 401, 401, 401];
   expect(await post('list', '')).toMatch(/^401 .*DRIVE_NOT_READY/);

@@ -3,8 +3,18 @@ import { request } from 'node:http';
 import { resolve, sep } from 'node:path';
 import { json } from 'node:stream/consumers';
 
-const OPERATIONS = ['list', 'find', 'mkdir', 'upload', 'download', 'rename', 'move', 'space'];
-const USAGE = `用法：drive-cli ${OPERATIONS.join('|')} [--参数 值]…`;
+/** The server ignores any other parameter, which would put a file into the wrong folder. */
+const PARAMETERS = {
+  list: ['folderId', 'cursor'],
+  find: ['name', 'parentId'],
+  mkdir: ['name', 'parentId'],
+  upload: ['localPath', 'name', 'parentId', 'dirName', 'overwrite'],
+  download: ['fileId', 'destPath', 'name', 'size'],
+  rename: ['fileId', 'newName'],
+  move: ['fileId', 'addParentFolder', 'removeParentFolder'],
+  space: [],
+};
+const USAGE = `用法：drive-cli ${Object.keys(PARAMETERS).join('|')} [--参数 值]…`;
 
 /** The server has another working directory. A slash at the end says that the path is a folder. */
 const absolute = (path) => resolve(path) + (/[\\/]$/.test(path) ? sep : '');
@@ -29,8 +39,11 @@ function parseOptions(argv) {
 }
 
 async function run([operation, ...rest]) {
-  if (!OPERATIONS.includes(operation)) throw new Error(USAGE);
+  if (!Object.hasOwn(PARAMETERS, operation)) throw new Error(USAGE);
   const options = parseOptions(rest);
+  const known = PARAMETERS[operation];
+  const unknown = Object.keys(options).filter((name) => !known.includes(name));
+  if (unknown.length > 0) throw new Error(`没有参数 ${unknown.join('、')}。这个操作的参数是 ${known.join('、')}`);
   if (options.cursor && !options.folderId)
     throw new Error('用 --cursor 继续列出时，也要给出同一个 --folderId（根目录是 root）');
   const { ZARN_DRIVE_API_BASE: base, ZARN_SKILL_TOKEN: token } = process.env;

@@ -20,12 +20,10 @@ interface DriveApiProxyDeps extends ToolListeners {
   logger?: DriveLog;
 }
 
-interface Route {
-  method: 'GET' | 'POST';
-  /** What the request's body may have. */
-  parameters: string[];
-  run(drive: DriveExecutor, input: Fields): Promise<ToolResult>;
-}
+/** Tells only what this computer knows, also while the drive can't be reached. */
+const HEALTH_PATH = '/drive/health';
+
+type Route = [method: 'GET' | 'POST', run: (drive: DriveExecutor, input: Fields) => Promise<ToolResult>];
 
 function required(input: Fields, name: string): string {
   const text = textOf(input[name]);
@@ -33,40 +31,17 @@ function required(input: Fields, name: string): string {
   return text;
 }
 
-const read = (run: Route['run']): Route => ({ method: 'GET', parameters: [], run });
-const post = (parameters: string[], run: Route['run']): Route => ({ method: 'POST', parameters, run });
-
 const ROUTES = new Map<string, Route>([
-  ['/drive/health', read((drive) => drive.health())],
-  ['/drive/space', read((drive) => drive.space())],
-  [
-    '/drive/list',
-    post(['folderId', 'cursor'], (drive, input) => drive.list(textOf(input.folderId), textOf(input.cursor))),
-  ],
-  [
-    '/drive/find',
-    post(['name', 'parentId'], (drive, input) => drive.find(required(input, 'name'), textOf(input.parentId))),
-  ],
-  [
-    '/drive/mkdir',
-    post(['name', 'parentId'], (drive, input) => drive.mkdir(required(input, 'name'), textOf(input.parentId))),
-  ],
-  ['/drive/upload', post(['localPath', 'name', 'parentId', 'dirName', 'overwrite'], upload)],
-  ['/drive/download', post(['fileId', 'destPath', 'name', 'size'], download)],
-  [
-    '/drive/rename',
-    post(['fileId', 'newName'], (drive, input) => drive.rename(required(input, 'fileId'), required(input, 'newName'))),
-  ],
-  ['/drive/move', post(['fileId', 'addParentFolder', 'removeParentFolder'], move)],
+  [HEALTH_PATH, ['GET', (drive) => drive.health()]],
+  ['/drive/space', ['GET', (drive) => drive.space()]],
+  ['/drive/list', ['POST', (drive, input) => drive.list(textOf(input.folderId), textOf(input.cursor))]],
+  ['/drive/find', ['POST', (drive, input) => drive.find(required(input, 'name'), textOf(input.parentId))]],
+  ['/drive/mkdir', ['POST', (drive, input) => drive.mkdir(required(input, 'name'), textOf(input.parentId))]],
+  ['/drive/upload', ['POST', upload]],
+  ['/drive/download', ['POST', download]],
+  ['/drive/rename', ['POST', (drive, input) => drive.rename(required(input, 'fileId'), required(input, 'newName'))]],
+  ['/drive/move', ['POST', move]],
 ]);
-
-/** An ignored parameter would put a file into the wrong folder, and the reply would say that all is well. */
-function refuseUnknown(input: Fields, { parameters }: Route): void {
-  const unknown = Object.keys(input).filter((name) => !parameters.includes(name));
-  if (unknown.length === 0) return;
-  const message = `没有参数 ${unknown.join('、')}。这个操作的参数是 ${parameters.join('、')}`;
-  throw new ToolError(400, 'DRIVE_BAD_REQUEST', message);
-}
 
 function upload(drive: DriveExecutor, input: Fields) {
   return drive.upload({
@@ -100,19 +75,17 @@ export function createDriveApiProxy({
   ...listeners
 }: DriveApiProxyDeps): ToolServer {
   async function handle(request: IncomingMessage, path: string): Promise<object> {
-    const route = ROUTES.get(path);
-    if (!route) {
+    const [method, run] = ROUTES.get(path) ?? [];
+    if (!run) {
       logger?.warn(`${TAG} 拒绝请求：path 不在白名单（${request.method} ${path}）`);
       throw new ToolError(404, 'PATH_NOT_ALLOWED', '云盘代理不支持该路径');
     }
-    const { method, run } = route;
     if (request.method !== method) throw new ToolError(405, 'METHOD_NOT_ALLOWED', `${path} 只接受 ${method}`);
     const body = await readJsonBody(request, { maxBytes: MAX_BODY_BYTES });
     if (!body.ok) throw new ToolError(body.status, 'DRIVE_BAD_REQUEST', body.message);
-    refuseUnknown(body.fields, route);
 
     const { executor, ensureAuthorization, baseUrl } = await connect();
-    await requireHost(await baseUrl());
+    if (path !== HEALTH_PATH) await requireHost(await baseUrl());
     let result = await run(executor, body.fields);
     if (!result.ok && result.authFailed) {
       logger?.warn(`${TAG} 票据不可用，请 App 侧确保授权后重试一次（${path}）`);
