@@ -113,9 +113,9 @@ test("a task's results and the connectors' instructions are sent only once, unti
   for (const [name, content] of Object.entries(records))
     await writeFile(join(sessionsDir, 'records', name), JSON.stringify(content));
   const mail = { id: 'mail', name: '邮件', skillName: 'znw-mail' };
-  async function ask(id: string, connectors: PickedConnector[]): Promise<unknown> {
+  async function ask(id: string, connectors: PickedConnector[], end = () => final(id, ANSWER)): Promise<unknown> {
     const { params } = await start(id, { connectors });
-    final(id, ANSWER);
+    end();
     await arrived();
     return params.query;
   }
@@ -126,6 +126,12 @@ test("a task's results and the connectors' instructions are sent only once, unti
   expect(next).toContain('连接器及其说明与上一个问题相同');
   expect(await ask('r3', [])).toBe('你好');
   expect(await ask('r4', [mail])).toContain('znw-mail');
+
+  // The agent may have lost them since.
+  const compact = () => event('r5', 'chat.compaction', {});
+  expect(await ask('r5', [mail], () => [compact(), final('r5', ANSWER)])).not.toContain('znw-mail');
+  expect(await ask('r6', [mail], () => final('r6', { event_type: 'chat.error', error: 'x' }))).toContain('znw-mail');
+  expect(await ask('r7', [mail])).toContain('znw-mail');
 });
 
 test('an unknown kind of event is logged once', async () => {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { TurnRegister } from '#core/turns';
+import { COMPACTION_EVENT } from '#shared/agent/protocol';
 import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { withConnectorInstruction, withCronContext } from '#shared/chat/user-context';
@@ -63,7 +64,7 @@ export class ChatTurns {
   readonly #ended = new BoundedMap<Turn>();
   /** The last accepted turn of each conversation. */
   readonly #latest = new BoundedMap<Turn>();
-  /** What the last accepted question of each conversation came with. */
+  /** What the last question of each conversation came with, if the agent still has it word for word. */
   readonly #told = new BoundedMap<Background>();
   readonly questions = new PendingQuestions({
     emit: (turn, content, seq) => this.#emit(turn, content, seq),
@@ -220,6 +221,7 @@ export class ChatTurns {
       return;
     }
     if (eventType === 'chat.accepted' && !isLast(frame)) return owner && this.#admit(owner, requestId);
+    if (eventType === COMPACTION_EVENT) this.#told.delete(conversationId);
     const turn = owner ?? this.#running(conversationId);
     if (turn && isRunning(turn)) return this.#handleRunning(turn, frame);
     if (!turn || turn.endedAs) return this.#handleOutsideTurn(conversationId, frame, turn);
@@ -404,6 +406,8 @@ export class ChatTurns {
       this.#deps.reports.end(turn, end.type);
     }
     turn.open.end(end.type);
+    // The agent may have stopped before it stored the question.
+    if (end.type !== 'done') this.#told.delete(turn.conversationId);
   }
 
   #emit(turn: Turn, content: TurnContent, seq?: number): void {
