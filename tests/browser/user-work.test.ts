@@ -32,6 +32,11 @@ const PAGES: Record<string, () => string> = {
       document.querySelector('output').append(message.value);
       message.value = '';
     }</script>`,
+  '/forum': () => `<style>* { position: absolute }</style><div id="editor" style="top: 50px"></div>
+    <iframe src="/comment" style="top: 200px"></iframe><a id="link" href="/other">别的页面</a>
+    <script>editor.attachShadow({ mode: 'open' }).innerHTML = '<textarea style="width: 200px; height: 100px"></textarea>'</script>`,
+  '/comment': () => `<textarea style="position: absolute; inset: 0"></textarea>
+    <script>onkeydown = (event) => { if (event.key === 'Enter') { event.preventDefault(); event.target.value = ''; top.document.title = '已评论'; } }</script>`,
   '/other': () => '<input id="search">',
   '/address': () =>
     '<input id="city" list="cities"><datalist id="cities"><option value="上海"><option value="杭州"></datalist>',
@@ -232,6 +237,20 @@ test('a link asks nothing after a search, a choice or a message that was sent', 
   await page.keyboard.press('Enter');
   await expect.poll(() => tab.text('output')).toBe('在吗');
   await click('#link');
+  await titled('/other');
+});
+
+test('a link asks about the text in a web component, also after a comment in a frame was sent', async () => {
+  await visit(url('/forum'), '/forum');
+  await clickAt(page, { x: 50, y: 80 });
+  await page.keyboard.type('写了很久');
+  await clickAt(page, { x: 50, y: 220 });
+  await page.keyboard.type('在吗');
+  await page.keyboard.press('Enter');
+  await titled('已评论');
+  await click('#link');
+  await question().getByText('可能不会保存').waitFor();
+  await answer('确定');
   await titled('/other');
 });
 
