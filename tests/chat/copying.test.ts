@@ -117,6 +117,20 @@ test('selected items keep their numbers and a single one is only its text', asyn
   expect(await copied(() => page.keyboard.press('Control+c'))).toBe('元旦前');
 });
 
+test('cells that are selected from the middle of a row on keep their columns', async () => {
+  await startTask(page, '原样回答：| 客户 | 金额 |\n|---|---:|\n| 华东纺织 | 2,001 |\n| 苏州精工 | 3,031 |\n\n共两家');
+  const cell = (text: string) => answer().getByRole('cell', { name: text });
+  const [start, end] = [(await cell('2,001').boundingBox())!, (await cell('3,031').boundingBox())!];
+  await page.mouse.move(start.x + 4, start.y + start.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(end.x + end.width - 4, end.y + end.height / 2, { steps: 4 });
+  await page.mouse.up();
+  expect(await copied(() => page.keyboard.press('Control+c'))).toBe('\t2,001\n苏州精工\t3,031');
+  expect(await copied(() => page.keyboard.press('Control+c'), 'text/html')).toMatch(/<tr><td><\/td><td[^>]*>2,001</);
+  await cell('2,001').click({ clickCount: 3 });
+  expect(await copied(() => page.keyboard.press('Control+c'))).toBe('2,001');
+});
+
 test('code shows the characters that make it look different from what runs when it is pasted', async () => {
   const code = 'ls \u2067\u2066# 只列出文件\u2069\u2066; touch x\u2069\u2069';
   await startTask(page, `原样回答：\`${code}\`\n\n\`\`\`sh\n${code}\n\`\`\``);

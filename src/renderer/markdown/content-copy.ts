@@ -89,7 +89,9 @@ export function copyContent(content: Node, selected?: Range): CopiedContent {
     endLine(name, node.previousElementSibling);
     if (name === 'ol') lists.push(Number(node.getAttribute('start') ?? 1));
     if (name === 'ul') lists.push(NaN);
-    const html = readAll(node);
+    const skipped = node instanceof HTMLTableRowElement && selected ? skippedCells(node, selected) : 0;
+    text += '\t'.repeat(skipped);
+    const html = '<td></td>'.repeat(skipped) + readAll(node);
     if (name === 'ol' || name === 'ul') lists.pop();
     endLine(name, node.nextElementSibling);
     if (name === 'hr') return '<hr>';
@@ -129,6 +131,16 @@ export function copyContent(content: Node, selected?: Range): CopiedContent {
   const isStructure = content instanceof Text || (content as Element).matches('ol, ul, table, pre');
   const html = isStructure ? read(content) : readAll(content);
   return { text: text.replace(/\n+$/, ''), html };
+}
+
+/** Counts the cells before a selection that begins within a row and goes on in the next one. They keep its columns. */
+function skippedCells(row: HTMLTableRowElement, selected: Range): number {
+  if (!row.contains(selected.startContainer) || !row.closest('table')?.rows[row.rowIndex + 1]) return 0;
+  const after = selected.cloneRange();
+  after.setStartAfter(row);
+  // A triple click on the last cell selects up to the beginning of the next row.
+  if (!after.toString().trim()) return 0;
+  return Array.from(row.cells).filter((cell) => selected.comparePoint(cell, cell.childNodes.length) < 0).length;
 }
 
 /** Whether a list item is selected from its beginning, and not alone: then only its text is wanted. */
