@@ -11,7 +11,7 @@ import { computer, fakeProgram, page, setUpJourney, startApp } from '../support/
 import { whyNoLibreOffice, wordDocument } from '../support/office.ts';
 import { signIn } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
-import { LinkedFiles } from './linked-files.ts';
+import { copiedText, LinkedFiles } from './linked-files.ts';
 import { pdfOf } from './pane-fixtures.ts';
 
 declare const zarn: ZarnApi;
@@ -176,6 +176,19 @@ test.runIf(isLinux)('a document that keeps changing is shown as it is now, and l
   await expect.poll(shown).toBeGreaterThan(1);
   await expect.poll(shown).toBeGreaterThan(version);
   clearInterval(changes);
+  await expect.poll(shown).toBe(version);
+
+  // The PDF comes with the read after this one, and may not take away what the reader is about to copy.
+  const reads = async () => (await computer.log()).split('"file.read-preview"').length;
+  const nextRead = async () => {
+    const before = await reads();
+    await expect.poll(reads, LONG).toBeGreaterThan(before);
+  };
+  await files.preview.getByText(/^第 \d+ 稿$/).click({ clickCount: 3 });
+  await nextRead();
   await writeFile(converted, pdfOf(['定稿']));
+  await nextRead();
+  expect(await copiedText(page)).toContain(`第 ${version} 稿`);
+  await page.getByRole('textbox', { name: '任务描述' }).click();
   await files.preview.and(page.locator('[data-kind="pdf"]')).getByText('定稿').waitFor({ timeout: 30_000 });
 });

@@ -60,6 +60,7 @@ export function usePreviewRead<T extends { kind: string; url?: string }>(
       const reply = await zarn.files
         .readPreview(workspaceId, normalizePreviewPath(path!), conversationId, isUpdate)
         .catch(() => undefined);
+      if (isForPdf) await untilNothingIsSelected();
       // Only a newer version takes precedence: if each change discarded the read before, a busy file would stay old.
       if (own !== reads.current || number < own.shown) return;
       const isPending = reply?.ok && reply.isPdfPending;
@@ -88,4 +89,11 @@ export function usePreviewRead<T extends { kind: string; url?: string }>(
 
   if (!path) return { status: 'empty' };
   return isShown ? result.read : { status: 'loading' };
+}
+
+/** Replacing a document would lose what the reader is about to copy. A selection in its shadow tree has no own range. */
+async function untilNothingIsSelected(): Promise<void> {
+  while (getSelection()?.type === 'Range') {
+    await new Promise((resolve) => document.addEventListener('selectionchange', resolve, { once: true }));
+  }
 }
