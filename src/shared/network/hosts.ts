@@ -2,9 +2,10 @@ export function isLoopbackHost(hostname: string): boolean {
   return /^(?:(?:.+\.)?localhost|127(?:\.\d{1,3}){3}|\[?::1\]?)$/i.test(hostname);
 }
 
+/** Users also type the commas of Chinese text. */
 export function splitBypassList(list = ''): string[] {
   return list
-    .split(/[,;]/)
+    .split(/[,;，；、]/)
     .map((entry) => entry.trim())
     .filter(Boolean);
 }

@@ -7,6 +7,7 @@ test.each([
   ['http://proxy.test:80', { host: 'proxy.test', port: 80 }],
   ['https://proxy.test:443/', { host: 'proxy.test', port: 443 }],
   ['http://proxy.test', { host: 'proxy.test', port: 8080 }],
+  ['proxy.test：3128', { host: 'proxy.test', port: 3128 }],
   ['[::1]:3128', { host: '::1', port: 3128 }],
   ['[::1]:80', { host: '::1', port: 80 }],
   ['lin:p%40ss%@proxy.test:80', { host: 'proxy.test', port: 80, username: 'lin', password: 'p%40ss%' }],
@@ -38,6 +39,7 @@ test('the proxy URL preserves special characters in credentials', () => {
 test.each([
   ['corp.test', '.corp.test', true],
   ['a.CORP.test', 'other;corp.test', true],
+  ['a.corp.test', '10.0.0.1，corp.test、other.test', true],
   ['notcorp.test', 'corp.test', false],
   ['[fd00::1]', 'fd00::1', true],
   ['any.test', ' * ', true],

@@ -13,7 +13,8 @@ export interface ProxyAddress {
 
 /** Throws a user-facing error if the input is invalid. */
 export function parseManualProxyAddress(input: string): ProxyAddress {
-  const text = input.trim();
+  // A Chinese keyboard types a colon before the port that looks almost the same.
+  const text = input.trim().replace(/：(?=\d+\/?$)/, ':');
   if (!text) throw new Error('请填写代理地址');
   const address = /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `http://${text}`;
   if (!URL.canParse(address)) throw new Error(`代理地址格式不正确（如 ${EXAMPLE} 或 http://${EXAMPLE}）`);
