@@ -9,6 +9,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { ToolError } from '#core/base';
 import type { DriveDownloadResult } from '#shared/drive/files';
 import { type Fields, fieldsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
@@ -398,13 +399,13 @@ test('a skill learns under which name its file was stored, and that a search has
 });
 
 /** Serves a drive to skills. */
-async function serve(service: CloudFilesService): Promise<string> {
+async function serve(service: CloudFilesService, requireHost = async () => {}): Promise<string> {
   const executor = createDriveSkillBridge({ service, hasToken: async () => true });
   const server = createDriveApiProxy({
     tcp: true,
     skillToken: () => 'skt',
     connect: async () => ({ executor, ensureAuthorization: async () => true, baseUrl: async () => 'http://drive' }),
-    requireHost: async () => undefined,
+    requireHost,
   });
   await server.start();
   onTestFinished(() => server.stop());
@@ -440,6 +441,14 @@ test("the skill's client names the folder of what it stores, and refuses what it
   for (const [args, message] of refusals) {
     expect(await run(...args)).toMatchObject({ error: { message: expect.stringContaining(message) } });
   }
+});
+
+test('a skill learns whether the drive is authorized even if the agent may not reach it', async () => {
+  const { service } = await setUp();
+  const origin = await serve(service, () => Promise.reject(new ToolError(403, 'REFUSED_BY_SANDBOX', '')));
+  const ask = (path: string) => fetch(`${origin}/drive/${path}`, { headers: { authorization: 'Bearer skt' } });
+  expect((await ask('space')).status).toBe(403);
+  expect(await (await ask('health')).json()).toEqual({ ok: true, authorized: true });
 });
 
 test('the drive server checks its requests, and repeats one after ensuring the authorization', async () => {
