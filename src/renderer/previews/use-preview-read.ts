@@ -60,12 +60,14 @@ export function usePreviewRead<T extends { kind: string; url?: string }>(
       const reply = await zarn.files
         .readPreview(workspaceId, normalizePreviewPath(path!), conversationId, isUpdate)
         .catch(() => undefined);
-      if (isForPdf) await untilNothingIsSelected();
-      // Only a newer version takes precedence: if each change discarded the read before, a busy file would stay old.
-      if (own !== reads.current || number < own.shown) return;
       const isPending = reply?.ok && reply.isPdfPending;
       if (isPending && isLatest) timer = setTimeout(() => void read(true), PDF_DELAY_MS);
-      if (isForPdf && !(reply?.ok && reply.kind === 'pdf')) return;
+      if (isForPdf) {
+        if (!(reply?.ok && reply.kind === 'pdf')) return;
+        await untilNothingIsSelected();
+      }
+      // Only a newer version takes precedence: if each change discarded the read before, a busy file would stay old.
+      if (own !== reads.current || number < own.shown) return;
       own.shown = number;
       setResult({ key, read: reply ? toRead(reply) : { status: 'unsupported' } });
     }
