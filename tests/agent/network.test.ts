@@ -61,6 +61,7 @@ test('sign-in and tasks work through a proxy, and a wrong proxy password is repo
   await page.getByRole('button', { name: '保存' }).click();
   await page.getByRole('alert').filter({ hasText: '请填写代理地址' }).waitFor();
   await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: '继续填写' }).click();
   await setManualProxy('wrong');
   const refusal = '代理要求鉴权（407），请检查用户名/密码';
   await testConnection(cloud, `连接失败（经手动代理）：${refusal}`);

@@ -76,8 +76,7 @@ describe.runIf(canShowWindows)('a working day', () => {
     await page.getByRole('menuitem', { name: '添加文件' }).click();
     await page.getByTestId('composer-input').getByText('四季度明细.xlsx').waitFor();
     await ask(page, QUESTION);
-    // First to read the workbook, which is outside the task's folder, then to write the report.
-    await approve(page);
+    // To write the report. The attached workbook is read without a question.
     await page.getByTestId('approval-card').getByText(REPORT).waitFor();
     await approve(page);
     await finished();

@@ -150,6 +150,7 @@ test.runIf(process.platform === 'linux')('pending approvals and questions trigge
   await page.waitForURL(task);
   expect(await page.getByLabel('接口地址').inputValue(), 'half-filled form').toBe('https://model.example/v1');
   await page.getByRole('button', { name: '关闭', exact: true }).click();
+  await page.getByRole('button', { name: '放弃', exact: true }).click();
 });
 
 test.runIf(process.platform === 'linux')('a notification shows its question in the task that is open', async () => {

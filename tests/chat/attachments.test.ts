@@ -138,8 +138,12 @@ test("a file that the agent has saved outside the task's folder opens in its own
 
   await page.getByRole('link', { name: '我的文件' }).click();
   await page.getByRole('tab', { name: '本地文件' }).click();
-  await page.getByRole('button', { name: '给王经理的汇总.md', exact: true }).click();
-  await expect.poll(opened).toHaveLength(2);
+  const openAgain = async () => {
+    await page.getByRole('button', { name: '给王经理的汇总.md', exact: true }).click();
+    return (await opened()).length;
+  };
+  // A file that is opened twice within a second opens once, like after a double-click.
+  await expect.poll(openAgain, { interval: 1100 }).toBeGreaterThan(1);
 });
 
 /** Types the text, whose last word is a mention, and chooses the only file that matches. */

@@ -43,14 +43,14 @@ async function deleteSelection(count: number): Promise<void> {
 }
 
 test('a search finds a word in an old task and lands on that message', async () => {
-  await search('到此是第 7 轮');
+  await search('到此是第 107 轮');
   await dialog().getByText('共 1 条聊天记录').waitFor();
   const hit = page.getByTestId('search-hit');
-  expect(await hit.locator('mark').textContent()).toBe('到此是第 7 轮');
+  expect(await hit.locator('mark').textContent()).toBe('到此是第 107 轮');
   expect(await hit.textContent()).toMatch(/^150 轮.*Pelvo · \d{4}-\d\d-\d\d \d\d:\d\d$/);
   // Opens the first result, as a click on it does.
   await page.keyboard.press('Enter');
-  const answer = page.getByTestId('chat-answer').filter({ hasText: '到此是第 7 轮' });
+  const answer = page.getByTestId('chat-answer').filter({ hasText: '到此是第 107 轮' });
   const isOnScreen = async () => {
     const box = (await answer.isVisible()) && (await answer.boundingBox());
     return !!box && box.y < 600 && box.y + box.height > 100;
@@ -58,7 +58,7 @@ test('a search finds a word in an old task and lands on that message', async () 
   await expect.poll(isOnScreen).toBe(true);
   // The user can go on writing at once, also after a result in the open task.
   await page.locator('[data-testid="composer-input"]:focus').waitFor();
-  await search('到此是第 9 轮');
+  await search('到此是第 109 轮');
   await dialog().getByText('共 1 条聊天记录').waitFor();
   await page.keyboard.press('Enter');
   await page.locator('[data-testid="composer-input"]:focus').waitFor();
@@ -93,7 +93,7 @@ test('a search is stopped, tried again and paged', async () => {
   await dialog().getByRole('button', { name: '加载更多' }).click();
   await expect.poll(() => page.getByTestId('search-hit').count()).toBe(100);
   await page.keyboard.press('Escape');
-  await page.locator('button:focus').getByText('搜索').waitFor();
+  await page.locator('[data-testid="composer-input"]:focus').waitFor();
 });
 
 test('a long list renders only the rows near the screen, and shows the open task', async () => {

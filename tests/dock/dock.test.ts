@@ -125,7 +125,7 @@ test('tabs, panes and the width belong to their conversation', async () => {
   await dock().getByRole('separator').press('ArrowRight');
 
   await openTask();
-  await pane().getByText('华东 2140').waitFor();
+  await pane().getByRole('button', { name: '明细.txt' }).waitFor();
   expect(await width()).toBe(before - 60);
 
   await button('全屏').click();
@@ -161,7 +161,7 @@ test('a path and an answer can be copied, and a deleted artifact is reported', a
   await expect.poll(clipboard).toContain('文件 季度总结.md 已经写好');
 
   await rm(file);
-  await page.getByTestId('chat-view-all-artifacts').click();
+  await page.getByTestId('chat-view-all-artifacts').last().click();
   const row = page.getByTestId('chat-task-panel-artifacts').getByRole('button', { name: '季度总结.md' });
   await row.click();
   await page.getByText('文件已被重命名或删除').first().waitFor();

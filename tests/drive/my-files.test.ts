@@ -267,7 +267,8 @@ test('a template that was filled in for one task is blank again for the next', a
     const input = page.getByRole('textbox', { name: '任务描述' });
     await input.getByText('模板.txt').waitFor();
     await input.press('Enter');
-    await page.getByTestId('chat-page').getByText('模板.txt').first().waitFor();
+    // The question appears once the file is uploaded, so it may be changed then.
+    await page.getByTestId('chat-user').getByText('模板.txt').waitFor();
     const files = Object.entries(await downloads()).filter(([name]) => /attached.*模板/.test(name));
     return files.map(([, path]) => path);
   }

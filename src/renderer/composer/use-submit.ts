@@ -67,10 +67,11 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
     clearError();
     const paths = filesOf(draft).map(({ path }) => path);
     const state = useAppStore.getState();
+    const isInCloud = isComposerInCloud(state, conversationId);
     // What the user has changed in them goes along.
-    if (conversationId && isComposerInCloud(state, conversationId))
-      paths.push(...cloudTaskPaths(state, conversationId));
-    if (!(await settleUnsavedFiles(paths, draft))) return;
+    if (conversationId && isInCloud) paths.push(...cloudTaskPaths(state, conversationId));
+    // The cloud agent can't read any other document of this computer.
+    if (!(await settleUnsavedFiles(paths, isInCloud ? undefined : draft))) return;
     if (conversationId) enqueueFromComposer(conversationId);
     // What is sent while the task is being created goes on in it.
     else if (isStarting || startedId.current) followUp();

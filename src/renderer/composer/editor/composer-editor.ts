@@ -1,4 +1,4 @@
-import { deleteCharBackwardStrict, history, historyKeymap, standardKeymap } from '@codemirror/commands';
+import { deleteCharBackwardStrict, history, historyKeymap, standardKeymap, undoDepth } from '@codemirror/commands';
 import { type Extension, Transaction } from '@codemirror/state';
 import { EditorView, keymap, type ViewUpdate } from '@codemirror/view';
 import {
@@ -62,7 +62,9 @@ export class ComposerEditor {
       ],
     });
     this.#showDraft({ isUndoable: false });
-    this.#unsubscribe = options.store.subscribe(() => this.#showDraft({ isUndoable: true }));
+    // The draft of the last start is read while the editor is already open. An undo would empty it.
+    const isUntouched = () => this.view.state.doc.length === 0 && undoDepth(this.view.state) === 0;
+    this.#unsubscribe = options.store.subscribe(() => this.#showDraft({ isUndoable: !isUntouched() }));
   }
 
   destroy(): void {
