@@ -58,7 +58,9 @@ export function createBrowserTools(deps: BrowserToolsDeps) {
 
   /** Web pages live in the window. If the user has closed it, it opens again for the agent, but out of the way. */
   async function requireWindow(conversationId: string): Promise<void> {
-    if (deps.isPageListening()) return;
+    // The browser may end before the core notices that its page is gone.
+    const isOpen = () => shell.windowPid !== undefined && deps.isPageListening();
+    if (isOpen()) return;
     const tabs = deps.pagesOf(conversationId);
     let wasClosed = false;
     await waitFor(() => {
@@ -66,7 +68,7 @@ export function createBrowserTools(deps: BrowserToolsDeps) {
       const isClosed = shell.windowPid === undefined;
       if (isClosed) shell.show().catch(() => undefined);
       wasClosed ||= isClosed;
-      return deps.isPageListening();
+      return isOpen();
     });
     // An opening window first takes its former place.
     if (wasClosed) await shell.window.setState('minimized').catch(() => undefined);
