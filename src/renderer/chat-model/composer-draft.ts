@@ -135,7 +135,7 @@ export function joinDrafts(first: ComposerDraft, second: ComposerDraft): Compose
   };
 }
 
-/** Leaves out the uploads that are still running. Whoever takes over the draft joins them. */
+/** Leaves out the uploads that are still running. The code that takes over the draft joins them. */
 export function withSettledUploads(draft: ComposerDraft): ComposerDraft {
   const settled = Object.entries(draft.uploadStates).filter(([, { status }]) => status !== 'uploading');
   return { ...draft, uploadStates: Object.fromEntries(settled) };

@@ -4,7 +4,7 @@ import { drawSelectedParts } from '../ui/copied-parts.ts';
 import { selectedRange } from '../ui/selected-range.ts';
 import { contentAround } from './select-content.ts';
 
-/** Answers and Markdown files. As text, the browser would copy their lists without numbers. */
+/** Matches answers and Markdown files. As text, the browser would copy their lists without numbers. */
 const PROSE = '[data-prose]';
 /** The browser needs about a second to describe the looks of this many elements. */
 const MAX_FORMATTED = 8000;

@@ -113,7 +113,7 @@ export class OpenCards {
     return true;
   }
 
-  /** Answers an approval in the user's place as long as that is allowed. Calls `show` if the card stays open. */
+  /** Allows an approval in the user's place, if that is still permitted. Calls `show` if the card stays open. */
   async allow(id: string, isAllowed: () => boolean, show: () => void): Promise<void> {
     for (const delayMs of ALLOW_DELAYS_MS) {
       if (!(await waitUnlessAborted(delayMs, this.#deps.signal)) || !this.#cards.has(id)) return;

@@ -236,7 +236,7 @@ export class PendingQuestions {
     return file === undefined ? undefined : () => this.attachedFiles.isUnmoved(turn.conversationId, file);
   }
 
-  /** Answers in the user's place. If that is not possible, they get the card. */
+  /** Replies to the card in the user's place. If that fails, the card is shown. */
   async #allow(approval: PendingApproval, isAllowed: Permission, show: () => void): Promise<void> {
     const { turn, source, request } = approval;
     await Promise.race([new Promise<void>((resolve) => (approval.onPause = resolve)), sleep(PAUSE_MS)]);
