@@ -92,13 +92,22 @@ test('switching branches works unless it would overwrite local changes', async (
 
   const text = join(folder, '文案/首页.md');
   await writeFile(text, '我自己的话\n');
-  expect(await failure(switchTo('refs/heads/上线'))).toContain('would be overwritten by checkout');
+  expect(await failure(switchTo('refs/heads/上线'))).toContain('请先提交或还原未提交的变更');
   // A file path must not be accepted as a ref.
   expect(await failure(switchTo('文案/首页.md'))).not.toBe('no failure');
   expect(await failure(switchTo('refs/heads/--force'))).toContain('引用无效');
   expect(await readFile(text, 'utf8')).toBe('我自己的话\n');
 
   git('checkout', '--quiet', '.');
+
+  const task = await page.evaluate(async ({ workspaceId }) => {
+    const { id } = await zarn.chat.createConversation(undefined, workspaceId, 'code');
+    await zarn.chat.send(id, '长答案，慢', { workspaceId, permissionProfile: 'default' });
+    return id;
+  }, owner);
+  expect(await failure(switchTo('refs/heads/上线'))).toContain('有任务正在这个文件夹中工作');
+  await page.evaluate((id) => zarn.chat.abort(id), task);
+  await expect.poll(() => page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
   await switchTo('refs/heads/上线');
   expect([git('branch', '--show-current'), await readFile(text, 'utf8')]).toEqual(['上线', '欢迎光临\n联系我们\n']);
 });

@@ -146,7 +146,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     frameworks: () => frameworks.service,
     provided: runtime.provided,
     isSafeMode,
-    hasActiveRun,
+    turns,
     onWorkspacesChanged: () => mirror.refreshRelayWorkspaces(),
     upload,
   });

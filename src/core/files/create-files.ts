@@ -2,6 +2,7 @@ import type { Feature, Log, UserArea } from '#core/base';
 import type { UiPrefs } from '#core/desktop';
 import type { FrameworkService } from '#core/frameworks';
 import type { OfficeReader } from '#core/previews';
+import type { TurnRegister } from '#core/turns';
 import {
   ConversationArtifactService,
   FileWatchService,
@@ -34,7 +35,7 @@ export interface FilesDeps {
   frameworks(): FrameworkService;
   /** The bundled tools that have been extracted so far. */
   provided: { getGit(): string | undefined; getProvidedDirs(): string[] };
-  hasActiveRun(): boolean;
+  turns: Pick<TurnRegister, 'all'>;
   onWorkspacesChanged(): void;
   upload(path: string): Promise<CloudUploadResult>;
 }
@@ -57,7 +58,7 @@ export interface Files extends Feature {
 
 /** Workspaces and the operations on them: files, artifacts, terminals and reviews. */
 export function createFiles(deps: FilesDeps): Files {
-  const { dataDir, resourcesDir, platform, shell, log, provided, frameworks } = deps;
+  const { dataDir, resourcesDir, platform, shell, log, provided, frameworks, turns } = deps;
   const folders = new FolderRules(platform.path);
   const resolveConversationProjectDir = (id: string) => frameworks().resolveConversationProjectDir(id);
 
@@ -91,7 +92,7 @@ export function createFiles(deps: FilesDeps): Files {
     getMessages: (id) => frameworks().readStoredMessages(id, { strict: true, teamTimeline: true }),
     resolveProjectDir: resolveConversationProjectDir,
     listWorkspaces: () => workspaces.list(),
-    hasActiveRun: deps.hasActiveRun,
+    hasActiveRun: () => turns.all().length > 0,
     isSafeMode: deps.isSafeMode,
   });
   const share = new ShareService({ platform, resourcesDir, window: shell.window });
@@ -107,6 +108,7 @@ export function createFiles(deps: FilesDeps): Files {
       getGit: () => provided.getGit() ?? installed.getGit(),
       getProvidedDirs: () => provided.getProvidedDirs(),
     },
+    turns,
     workspaces,
     resolveConversationProjectDir,
     log,

@@ -1,4 +1,5 @@
 import type { Log, UserArea } from '#core/base';
+import type { TurnRegister } from '#core/turns';
 import { type ProvidedTools, ReviewGitService, WorkspaceTerminal } from '#core/workspaces';
 import { type AreaHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
 import type { FolderOwner } from '#shared/bridge/files';
@@ -8,6 +9,7 @@ import { type WorkspaceRootDeps, requireWorkspaceRoot } from './workspace-root.t
 export interface WorkspaceToolsDeps extends WorkspaceRootDeps {
   platform: Platform;
   tools: ProvidedTools;
+  turns: Pick<TurnRegister, 'all'>;
   log: Log;
   broadcast: Broadcast;
 }
@@ -41,7 +43,13 @@ export class WorkspaceTools implements UserArea {
       review: {
         getDiff: async (owner) => review.getDiff(await rootOf(owner)),
         listBranches: async (owner) => review.listBranches(await rootOf(owner)),
-        switchBranch: async (owner, checkoutRef) => review.switchBranch(await rootOf(owner), checkoutRef),
+        switchBranch: async (owner, checkoutRef) => {
+          const folders = deps.turns.all().map(async ({ conversationId }) => {
+            return (conversationId && (await deps.resolveConversationProjectDir(conversationId))) || [];
+          });
+          const taskFolders = (await Promise.all(folders)).flat();
+          await review.switchBranch(await rootOf(owner), checkoutRef, taskFolders);
+        },
         watch: async (owner) =>
           review.watch(await rootOf(owner), (watchId) => broadcast(IPC.review.changed, { watchId })),
         unwatch: (watchId) => review.unwatch(watchId),

@@ -46,7 +46,7 @@ export function CodeReviewPane({ active, ctx: { workspaceId, conversationId, hos
 
   function switchBranch(checkoutRef: string): void {
     zarn.review.switchBranch(owner, checkoutRef).then(refresh, (failure: unknown) => {
-      showToast(reviewErrorText(failure, '无法切换分支，请先提交或还原未提交的变更'), 3000);
+      showToast(reviewErrorText(failure, '无法切换分支'), 3000);
     });
   }
 

@@ -44,8 +44,12 @@ export function createGit(getProgram: () => string): RunGit {
     return new Promise((resolve, reject) => {
       const options = {
         cwd,
-        // A password prompt would hang forever.
-        env: buildRuntimeEnv({ GIT_TERMINAL_PROMPT: '0', ...(!canFetch && { GIT_ALLOW_PROTOCOL: 'none' }) }),
+        // A password prompt would hang forever. The reasons for a refusal are read in English.
+        env: buildRuntimeEnv({
+          GIT_TERMINAL_PROMPT: '0',
+          LANGUAGE: 'en',
+          ...(!canFetch && { GIT_ALLOW_PROTOCOL: 'none' }),
+        }),
         timeout: timeoutMs,
         maxBuffer,
         windowsHide: true,

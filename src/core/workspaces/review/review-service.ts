@@ -15,6 +15,7 @@ import { toReviewDiffFile } from './diff-file.ts';
 import { type RunGit, createGit } from './git.ts';
 import { withoutRepositoryPrograms } from './inspect.ts';
 import { parseGitDiffPatch } from './patch.ts';
+import { requireNoTask, switchBranch } from './switch-branch.ts';
 import { decodeStart } from './text-start.ts';
 import { readUntrackedFiles } from './untracked.ts';
 import { WorktreeWatch } from './worktree-watch.ts';
@@ -26,8 +27,6 @@ export interface ReviewGitDeps {
 }
 
 const GIT_MAX_BUFFER_PATCH = 64 * 1024 * 1024;
-/** Generous, because killing git during a checkout would leave the working tree half updated. */
-const SWITCH_TIMEOUT_MS = 10 * 60_000;
 const FINGERPRINT_FILES = 500;
 const PATCH_FORMAT = ['--patch', '--no-color', '--no-ext-diff', '--no-textconv', '--find-renames'];
 
@@ -103,17 +102,19 @@ export class ReviewGitService {
     return { current, local, remote: remote.filter(({ name }) => !/(?:^|\/)HEAD$/.test(name)) };
   }
 
-  /** For a remote branch, checks out the local branch of the same name, creating it if needed. */
-  async switchBranch(root: string, checkoutRef: string): Promise<void> {
+  /**
+   * For a remote branch, switches to the local branch of the same name, creating it if needed. Rejects while a task works
+   * on the same files.
+   */
+  async switchBranch(root: string, checkoutRef: string, taskFolders: readonly string[] = []): Promise<void> {
     const ref = checkoutRef.trim();
     const remoteName = /^refs\/remotes\/[^/]+\/(.+)/.exec(ref)?.[1];
     const name = remoteName ?? ref.replace(/^refs\/heads\//, '');
     // Git would parse such a name as an option or a range.
     if (!name || name.startsWith('-') || /\.\.|\s/.test(ref)) throw new ZarnError('引用无效', 'INVALID_REF');
     const isNew = remoteName && !(await this.#exists(root, `refs/heads/${remoteName}`));
-    // Without "--", git could treat the name as a file and discard that file's changes.
-    const target = isNew ? ['--track', ref] : [name, '--'];
-    await this.#git(root, ['checkout', ...target], { timeoutMs: SWITCH_TIMEOUT_MS, canFetch: true });
+    await requireNoTask(this.#git, root, taskFolders);
+    await switchBranch(this.#git, root, name, isNew ? ref : undefined);
   }
 
   /** Resolves to an empty string if there are no commits yet. */
@@ -184,7 +185,7 @@ export class ReviewGitService {
   }
 }
 
-/** Git also fails for a repository that is damaged or belongs to somebody else, and its words depend on the language. */
+/** Git also fails for a repository that is damaged or belongs to somebody else. */
 async function hasRepositoryFolder(folder: string): Promise<boolean> {
   if (await stat(join(folder, '.git')).catch(() => undefined)) return true;
   const parent = dirname(folder);

@@ -234,6 +234,58 @@ test.each(['', ' ', '-f', 'refs/heads/-f', 'refs/remotes/origin/--force', 'main.
   },
 );
 
+test.each<[string, () => unknown, string]>([
+  ['an ignored file that the branch has', () => put('.env', 'my key'), '会覆盖没有提交过的「.env」'],
+  ['an ignored folder in place of a file', () => put('出力/a', 'x'), '会覆盖没有提交过的「出力」'],
+  ['a changed file', () => put('a', 'changed'), '请先提交或还原'],
+  ['a branch that is open elsewhere', () => git('worktree', 'add', '../elsewhere', 'next'), '另一个文件夹中打开：/'],
+  [
+    'commits without a branch',
+    () => git('switch', '--detach', '--quiet', 'main') && git('commit', '--allow-empty', '--message', 'x'),
+    '不属于任何分支',
+  ],
+  [
+    'a merge without its commit',
+    () => {
+      git('merge', '--no-ff', '--no-commit', 'side');
+    },
+    '请先完成或中止',
+  ],
+  ['the lock of another command', () => put('.git/index.lock', ''), '另一个 git 命令'],
+  ['a task in a subfolder', () => mkdir(join(top, 'docs')), '有任务正在这个文件夹中工作'],
+])('a switch of the branch is refused and changes nothing: %s', async (name, prepare, reason) => {
+  await put('a', 'one');
+  commit();
+  git('switch', '--quiet', '--create', 'side');
+  await put('c', 'side');
+  commit();
+  git('switch', '--quiet', '--create', 'next', 'main');
+  for (const file of ['.env', '出力', 'a']) await put(file, 'of the branch');
+  commit();
+  git('switch', '--quiet', 'main');
+  await put('.gitignore', '.env\n出力\n');
+  commit();
+  await prepare();
+  const state = () => [git('status', '--porcelain', '--ignored', '--branch'), git('rev-parse', 'HEAD')].map(String);
+  const before = state();
+  const taskFolders = name.startsWith('a task') ? [join(top, 'docs')] : [];
+  await expect(service.switchBranch(top, 'refs/heads/next', taskFolders)).rejects.toThrow(reason);
+  expect(state()).toEqual(before);
+});
+
+test('a switch succeeds although a hook fails after it, and a task works elsewhere', async ({ skip }) => {
+  skip(process.platform !== 'linux');
+  await put('a', 'x');
+  commit();
+  git('branch', 'next');
+  await put('.git/hooks/post-checkout', '#!/bin/sh\nexit 1\n');
+  await chmod(join(top, '.git/hooks/post-checkout'), 0o755);
+  const other = join(top, 'vendor');
+  gitIn(top, 'init', '--quiet', other);
+  await service.switchBranch(top, 'refs/heads/next', [other]);
+  expect(await service.currentBranch(top)).toBe('next');
+});
+
 test('notifies about file changes and commits', async () => {
   await put('a', 'x');
   commit();
