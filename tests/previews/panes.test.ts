@@ -266,6 +266,25 @@ test('a table is copied whole, although only its beginning is shown', async () =
   expect((await copiedText(page)).match(/\S.*/g)).toEqual(['表头', ...rows]);
 });
 
+const cells = (texts: string[]) => texts.map((text) => `<w:tc>${paragraphs([text])}</w:tc>`).join('');
+const TABLE = [
+  ['地区', '金额', '备注'],
+  ['华东', '2,140', '最高'],
+];
+const TABLE_FILES: [string, string | Buffer][] = [
+  ['地区.docx', docxOf(`<w:tbl>${TABLE.map((row) => `<w:tr>${cells(row)}</w:tr>`).join('')}</w:tbl>`)],
+  // Nothing tells whether "华南" lacks its amount or its remark.
+  ['地区.pdf', pdfOf([[...TABLE.map((row) => row.join('      ')), '华南      待定'].join('\n')])],
+];
+
+test.each(TABLE_FILES)('the cells of a table in %s are copied beside each other', async (name, content) => {
+  await files.open(`表格/${name}`, content);
+  await files.preview.getByText('地区').click();
+  await page.keyboard.press('Control+a');
+  const expected = TABLE.map((row) => row.join('\t')).join('\n');
+  expect((await copiedText(page)).trim()).toBe(name.endsWith('.pdf') ? `${expected}\n华南 待定` : expected);
+});
+
 test.each(LONG_FILES)('%s stays where its reader is while the file grows', async (name, contentOf, selector) => {
   await files.open(name, contentOf(400));
   await shown('第 1 行');

@@ -45,6 +45,19 @@ export function DocxPreview({ buffer }: { buffer: ArrayBuffer }) {
     };
   }, [buffer]);
 
+  useEffect(() => {
+    const host = hostRef.current!;
+    // As text, the browser would copy each paragraph as a line, and so each cell of a table.
+    const keepRows = () => {
+      host.toggleAttribute('data-copied', true);
+      // After the copy, and before the window is drawn again.
+      requestAnimationFrame(() => host.removeAttribute('data-copied'));
+    };
+    // Not on the document's own element, because after Ctrl+A the event happens outside it.
+    document.addEventListener('copy', keepRows);
+    return () => document.removeEventListener('copy', keepRows);
+  }, []);
+
   const zoom = outcome?.pageWidth && width > SIDE_MARGINS_PX ? (width - SIDE_MARGINS_PX) / outcome.pageWidth : 1;
   return (
     <div className={viewer.viewer}>

@@ -22,6 +22,7 @@ const PAGE_STYLE = `
   section.docx p > span > div { text-align: start; text-indent: 0; }
   /* The letters of a watermark fill its shape, whatever the document's text looks like. */
   section.docx svg[style*='font-size'] :is(p, span) { font: inherit; color: inherit; margin: 0; text-indent: 0; }
+  :host([data-copied]) td > p:only-child { display: inline; }
   /* Not a[href], because the window hides the address of a hovered link. */
   a { cursor: pointer; }
 `;

@@ -1,6 +1,8 @@
 import type { PDFDocumentProxy } from 'pdfjs-dist';
+import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts';
 import { showToast } from '../../store/index.ts';
 import { selectedRange } from '../../ui/selected-range.ts';
+import { findCellGaps } from './text-lines.ts';
 
 /** The pages in which the selection begins and ends. They must stay drawn, or the browser would forget the place. */
 export function selectionEndPages(): number[] {
@@ -36,10 +38,13 @@ function selectedText(page: Element, range: Range): string | undefined {
   if (isEnd) part.setEnd(range.endContainer, range.endOffset);
   const content = part.cloneContents();
   for (const lineBreak of content.querySelectorAll('br')) lineBreak.replaceWith('\n');
+  for (const gap of content.querySelectorAll('[data-cell-gap]')) gap.replaceWith('\t');
   return content.textContent;
 }
 
 async function pageText(pdf: PDFDocumentProxy, number: number): Promise<string> {
-  const { items } = await (await pdf.getPage(number)).getTextContent();
-  return items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : '')).join('');
+  const content = await (await pdf.getPage(number)).getTextContent();
+  const gaps = findCellGaps(content);
+  const read = (item: TextItem) => (gaps.has(item) ? '\t' : item.str) + (item.hasEOL ? '\n' : '');
+  return content.items.map((item) => ('str' in item ? read(item) : '')).join('');
 }

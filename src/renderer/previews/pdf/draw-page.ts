@@ -1,7 +1,7 @@
 import { type PageViewport, type PDFPageProxy, Util } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts';
 import { pageZoom } from '../../ui/page-zoom.ts';
-import { lineAt, pdfTextHitTests, type TextBox } from './text-lines.ts';
+import { findCellGaps, lineAt, pdfTextHitTests, type TextBox } from './text-lines.ts';
 
 /** Limits a canvas to 64 MB, however large the page claims to be. */
 const MAX_CANVAS_PIXELS = 16 * 1024 * 1024;
@@ -41,7 +41,10 @@ export async function drawPage(
   if (!content || signal.aborted) return;
   const layer = document.createElement('div');
   layer.className = 'pdf-text-layer';
-  const pieces = content.items.flatMap((item) => ('str' in item && appendTextLayerSpan(layer, item, viewport)) || []);
+  const gaps = findCellGaps(content);
+  const pieces = content.items.flatMap(
+    (item) => ('str' in item && appendTextLayerSpan(layer, item, viewport, gaps.has(item))) || [],
+  );
   element.append(layer);
   pdfTextHitTests.set(canvas, (x, y) => lineAt(pieces, x, y));
 }
@@ -55,7 +58,12 @@ export function erasePage(element: HTMLElement): void {
 let ruler: OffscreenCanvasRenderingContext2D | undefined;
 
 /** Places invisible, selectable text over the drawn text. Returns its box, or undefined if it can't be placed. */
-function appendTextLayerSpan(layer: HTMLElement, item: TextItem, viewport: PageViewport): TextBox | undefined {
+function appendTextLayerSpan(
+  layer: HTMLElement,
+  item: TextItem,
+  viewport: PageViewport,
+  isCellGap: boolean,
+): TextBox | undefined {
   const [a = 0, b = 0, c = 0, d = 0, left = 0, baseline = 0]: number[] = Util.transform(
     viewport.transform,
     item.transform,
@@ -66,6 +74,7 @@ function appendTextLayerSpan(layer: HTMLElement, item: TextItem, viewport: PageV
   const width = item.width * viewport.scale;
   const span = document.createElement('span');
   span.textContent = item.str;
+  span.toggleAttribute('data-cell-gap', isCellGap);
   span.style.cssText = `left: ${left}px; top: ${baseline - height}px; font-size: ${height}px`;
   if (angle !== 0) span.style.transform = `rotate(${angle}rad)`;
   else if (width > 0) {

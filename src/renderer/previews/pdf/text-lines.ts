@@ -1,3 +1,5 @@
+import type { TextContent, TextItem } from 'pdfjs-dist/types/src/display/api.d.ts';
+
 /** A piece or a line of text, in CSS pixels from the top left of the page's canvas. */
 export interface TextBox {
   text: string;
@@ -26,4 +28,21 @@ export function lineAt(pieces: readonly TextBox[], x: number, y: number): TextBo
   const right = Math.max(...line.map((box) => box.x + box.w));
   const bottom = Math.max(...line.map((box) => box.y + box.h));
   return text ? { text, x: left, y: top, w: right - left, h: bottom - top } : undefined;
+}
+
+/**
+ * Finds the blanks between the cells of a table, which become tabs when copied. Rows with fewer cells than others have
+ * none, because nothing tells which cell is empty.
+ */
+export function findCellGaps({ items }: TextContent): Set<unknown> {
+  const lines: TextItem[][] = [[]];
+  for (const item of items) {
+    if (!('str' in item)) continue;
+    // Between words, a blank is narrower than a letter is high.
+    const [, , c, d] = item.transform as number[];
+    if (item.str === ' ' && item.width > Math.hypot(c!, d!)) lines.at(-1)!.push(item);
+    if (item.hasEOL) lines.push([]);
+  }
+  const most = lines.reduce((count, { length }) => Math.max(count, length), 0);
+  return new Set(lines.filter(({ length }) => length === most).flat());
 }
