@@ -528,3 +528,26 @@ test('a file that moderation rejects in the cloud says why and keeps the draft',
     .waitFor();
   expect(await input().textContent()).toContain('整理');
 });
+
+test("a file of a cloud task stays the user's own: a click opens it, and its changes go along", async () => {
+  const name = '预算.md';
+  await writeFile(pathOf(name), '200');
+  await chooseEnvironment(page, '云端');
+  await input().focus();
+  await page.keyboard.type('算一算');
+  await drop(name);
+  await press('Enter');
+  const receipt = () => page.getByTestId('chat-answer').last().getByText(`已收到附件：${name}`);
+  await receipt().waitFor();
+
+  await restartApp();
+  await page.getByRole('link', { name: '算一算' }).click();
+  await page.getByTestId('chat-user').getByRole('button', { name }).click();
+  await expect.poll(() => readFile(pathOf('opened'), 'utf8')).toContain(pathOf(name));
+  await writeFile(pathOf(name), '300');
+  await ask(page, '改了，再算一遍');
+  await page.getByTestId('chat-user').filter({ hasText: '再算一遍' }).getByRole('button', { name }).waitFor();
+  await receipt().waitFor();
+  const made = await page.evaluate(() => zarn.files.listConversationArtifacts());
+  expect(JSON.stringify(made)).not.toContain('预算');
+});

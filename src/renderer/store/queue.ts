@@ -1,5 +1,6 @@
 import type { NamedPath } from '#shared/bridge/files';
 import type { MissedTurn } from '#shared/chat/chat';
+import { isPastedPicture } from '#shared/chat/titles';
 import type { SendContext } from '#shared/chat/user-context';
 import { errorMessage } from '#shared/lib/errors';
 import { isCloudAttachmentPath } from '../chat-model/cloud-attachment-path.ts';
@@ -265,7 +266,10 @@ function sendContextOf(entry: ComposerEntry, states: UploadStates, isInCloud: bo
   const { files = [], skillNames, skillAnchors, category, webElements, dockElements } = entry;
   const uploadedFiles = files.flatMap(({ name, path }) => {
     const state = states[fileKey(path)];
-    return state?.status === 'done' ? { name, mimeType: state.mimeType, uri: state.fileUrl, fileId: state.fileId } : [];
+    if (state?.status !== 'done') return [];
+    const { mimeType, fileUrl: uri, fileId } = state;
+    // Pasted pictures are deleted after a week, so the task keeps a copy of its own.
+    return { name, mimeType, uri, fileId, ...(!isPastedPicture(name) && { path }) };
   });
   // The cloud agent cannot read local paths.
   return {

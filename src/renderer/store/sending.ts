@@ -3,7 +3,7 @@ import { appendDockElementContext, appendWebElementContext } from '#shared/chat/
 import type { ChatStreamEvent } from '#shared/chat/events';
 import { runKeyFromMessageId } from '#shared/chat/message-order';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
-import { buildAgentInput, composeUserBlocks, type SendContext } from '#shared/chat/user-context';
+import { blockOfUpload, buildAgentInput, composeUserBlocks, type SendContext } from '#shared/chat/user-context';
 import { WORKSPACE_FOLDER_MISSING } from '#shared/files/workspace';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
@@ -247,7 +247,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
 function attachmentBlocks({ files = [], uploadedFiles = [] }: SendContext): FileBlock[] {
   return files.length > 0
     ? files.map(({ name, path }) => ({ type: 'file', name, url: path }))
-    : uploadedFiles.map(({ name, uri, mimeType, fileId }) => ({ type: 'file', name, url: uri, mimeType, fileId }));
+    : uploadedFiles.map(blockOfUpload);
 }
 
 function sendNotice(error: unknown): string {

@@ -180,6 +180,8 @@ export interface ChatAttachment {
   uri?: string;
   dataBase64?: string;
   fileId?: string;
+  /** The user's own file, of which `uri` is a copy. */
+  path?: string;
 }
 
 export interface ChatSendOptions {

@@ -3,6 +3,8 @@ export const TITLE_LENGTH = 40;
 /** The time in the name of a pasted picture would fill the title. */
 const PASTED_PICTURE = /截图-\d{8}-\d{6}-[\da-f]{4}\.png/g;
 
+export const isPastedPicture = (fileName: string) => fileName.search(PASTED_PICTURE) >= 0;
+
 /** The title that a task has until it gets an automatic one: the start of its first message. */
 export function initialTaskTitle(text: string): string {
   return Array.from(

@@ -2,7 +2,7 @@ import type { PickedConnector } from '../connectors/connectors.ts';
 import { stripCronScheduleNameSuffix } from '../cron/job-names.ts';
 import { formatTimestamp } from '../lib/format-time.ts';
 import { parseJson } from '../lib/json.ts';
-import type { BlockOf, ChatAttachment, ChatBlock, ExpertIdentity } from './chat.ts';
+import type { BlockOf, ChatAttachment, ChatBlock, ExpertIdentity, FileBlock } from './chat.ts';
 import { parseElementContextBlocks, stripElementContextBlocks } from './element-blocks-reader.ts';
 import {
   type DockElementContextPayload,
@@ -43,6 +43,11 @@ export interface SendContext {
   category?: string;
   expertIdentity?: ExpertIdentity;
   connectors?: PickedConnector[];
+}
+
+/** A file that is only attached as a copy stays the user's own, so the question names it and not the copy. */
+export function blockOfUpload({ name, mimeType, uri, path }: ChatAttachment): FileBlock {
+  return { type: 'file', name, mimeType, ...(path ? { url: path, sourceUrl: uri } : { url: uri }) };
 }
 
 interface InjectedContext {

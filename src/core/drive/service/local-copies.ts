@@ -46,7 +46,7 @@ interface NewCopy {
   /** Undefined if the drive didn't tell. */
   version: DriveVersion | undefined;
   /** The local file while it had that version's content. */
-  file: Stats;
+  file: Pick<Stats, 'size' | 'mtimeMs'>;
 }
 
 /**

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { isDriveAnswering } from '#core/base';
 import type { CloudTaskFile } from '#shared/files/files';
 import type { CloudSide } from '../cloud-side.ts';
 import { CLOUD_FILES_FOLDER } from '../cloud/store/cloud-store.ts';
@@ -26,14 +27,16 @@ export function createCloudFiles({ store, backfill, download, copies }: CloudSid
       for (const block of blocks) {
         if (block.type !== 'file' || !block.url || !block.sourceUrl || files.has(block.url)) continue;
         const { url: path, name = basename(path) } = block;
-        const copy = await copies.at(path).catch(() => undefined);
+        const copy = (await isDriveAnswering(path)) && (await copies.at(path).catch(() => undefined));
         if (copy) files.set(path, { name, path, isChanged: copy.isChanged });
       }
       return [...files.values()];
     },
     async noteTaskFileSent(path: string, modifiedAt: number): Promise<void> {
       const file = await stat(path).catch(() => undefined);
-      if (file?.mtimeMs === modifiedAt) await copies.rebase({ id: '', path, version: undefined, file });
+      // A file that the user has saved since then gets a record that doesn't match it, so it counts as changed.
+      if (file)
+        await copies.addDownload({ id: '', path, version: undefined, file: { ...file, mtimeMs: modifiedAt } }, path);
     },
     cloudFileDestDir: () => cloudFileDestDir(userRoot),
     getCloudFileDownloader: () => download,

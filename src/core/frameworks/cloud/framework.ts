@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto';
 import type { DownloadCloudFile } from '#core/drive';
 import { type ConversationReportSink, resolveConversationReportTitle } from '#core/reports';
 import type { FrameworkHealth } from '#shared/agent/runtime';
-import type { ChatAttachment, ChatMessage, ChatSendOptions, Conversation, FileBlock } from '#shared/chat/chat';
+import type { ChatAttachment, ChatMessage, ChatSendOptions, Conversation } from '#shared/chat/chat';
 import type { TurnStreamEvent } from '#shared/chat/events';
 import { isSameTurn, turnIdsOf } from '#shared/chat/turn-identity';
+import { blockOfUpload } from '#shared/chat/user-context';
 import { textOf } from '#shared/lib/fields';
 import type {
   AgentFramework,
@@ -148,8 +149,10 @@ export class CloudFramework implements AgentFramework {
     const uploaded = attachments.filter(({ uri }) => textOf(uri));
     const syncInteractionId = this.#beginReport(conversation, id, text, uploaded) ?? id;
     task.syncInteractionId = syncInteractionId;
-    const files = uploaded.map(({ name, mimeType, uri }): FileBlock => ({ type: 'file', name, mimeType, url: uri }));
-    store.appendUserMessage(conversationId, text, files, { syncInteractionId, messageId: `${id}:user` });
+    store.appendUserMessage(conversationId, text, uploaded.map(blockOfUpload), {
+      syncInteractionId,
+      messageId: `${id}:user`,
+    });
     return { id, conversationId, role: 'assistant', blocks: [], createdAt: Date.now(), syncInteractionId };
   }
 

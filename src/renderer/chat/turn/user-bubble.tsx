@@ -1,10 +1,13 @@
 import { Sparkles } from 'lucide-react';
-import { memo, type ReactNode, useSyncExternalStore } from 'react';
+import { memo, type ReactNode, useState, useSyncExternalStore } from 'react';
 import type { ChatBlock, ChatMessage, FileBlock } from '#shared/chat/chat';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
+import { isHttpUrl } from '#shared/files/preview-targets';
 import { visibleText } from '#shared/lib/visible-text';
 import { artifactFileName } from '../../artifacts/artifact-paths.ts';
+import { FILE_GONE, isFileGone } from '../../artifacts/file-actions.tsx';
 import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
+import { zarn } from '../../bridge/zarn.ts';
 import { withLabels } from '../../chat-model/file-names.ts';
 import { formatMessageStamp } from '../../chat-model/turn-status.ts';
 import { categoryIconSvg } from '../../composer/category-icon.ts';
@@ -12,6 +15,7 @@ import { labelOf } from '../../composer/editor/chip-widget.ts';
 import { rememberCopied } from '../../composer/editor/copied-content.ts';
 import { WebElementChipView } from '../../composer/web-element-chip.tsx';
 import { skillDisplayOf } from '../../market/market-snapshot.ts';
+import { showToast } from '../../store/index.ts';
 import { CopyButton } from '../../ui/copy-button.tsx';
 import { FileName } from '../../ui/file-name.tsx';
 import { FoldedText } from '../../ui/folded-text.tsx';
@@ -96,11 +100,31 @@ function renderBlock(block: ChatBlock, index: number): ReactNode {
   }
 }
 
-function FileChip({ file: { name, url = '' } }: { file: FileBlock }) {
-  const { onOpenFilePreview } = useChatScope();
+function FileChip({ file: { name, url = '', sourceUrl } }: { file: FileBlock }) {
+  const { conversationId, onOpenFilePreview } = useChatScope();
   const label = name ?? artifactFileName(url);
+  const [isBusy, setBusy] = useState(false);
+
+  async function open(): Promise<void> {
+    const isRemote = isHttpUrl(url);
+    const address = isRemote ? url : sourceUrl;
+    if (!address || (!isRemote && !(await isFileGone(url)))) return onOpenFilePreview(url);
+    // The task still has the copy that was sent.
+    setBusy(true);
+    const copy = await zarn.files.redownloadCloudFile(conversationId, address, label).catch(() => undefined);
+    setBusy(false);
+    if (copy?.ok) onOpenFilePreview(copy.path);
+    else showToast(isRemote ? '无法下载这个附件，链接可能已过期' : FILE_GONE);
+  }
+
   return (
-    <button type="button" className={styles.file} disabled={!url} onClick={() => onOpenFilePreview(url)}>
+    <button
+      type="button"
+      className={styles.file}
+      disabled={!url || isBusy}
+      aria-busy={isBusy}
+      onClick={() => void open()}
+    >
       <Chip icon={<FileTypeIcon name={label} />} title={visibleText(url)}>
         <FileName name={label} />
       </Chip>

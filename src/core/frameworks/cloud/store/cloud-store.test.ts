@@ -250,6 +250,8 @@ test('a copy stands for a URL only while it exists and belongs to that URL alone
   store.appendAssistantMessage(id, '', [{ type: 'file', url, isError: true, fileError: 'download-failed' }]);
   expect(store.applyCloudFileLocal(url, first)).toEqual([id]);
   expect(store.getMessages(id)[0]!.blocks).toEqual([{ type: 'file', url: first, sourceUrl: url }]);
+  // What the user has changed in it went along with a question.
+  store.appendUserMessage(id, '再看看', [{ type: 'file', url: first, sourceUrl: 'https://files.test/sent' }]);
   expect(store.localPathForUrl(url)).toBe(first);
 
   store.recordCloudFileLocal(other, first);

@@ -26,14 +26,21 @@ function withLocalCopy(block: FileBlock, path: string): FileBlock {
   return { ...rest, url: path, sourceUrl: textOf(block.sourceUrl) ?? urlOf(block) };
 }
 
-// Every lookup visits all file blocks, and most message lists never change.
-const fileBlocksByList = new WeakMap<readonly ChatMessage[], FileBlock[]>();
+interface StoredFile {
+  block: FileBlock;
+  isAttached: boolean;
+}
 
-function fileBlocksOf(messages: readonly ChatMessage[]): FileBlock[] {
-  let files = fileBlocksByList.get(messages);
+// Every lookup visits all files, and most message lists never change.
+const filesByList = new WeakMap<readonly ChatMessage[], StoredFile[]>();
+
+function filesOf(messages: readonly ChatMessage[]): StoredFile[] {
+  let files = filesByList.get(messages);
   if (!files) {
-    files = messages.flatMap(({ blocks }) => blocks.filter((block) => block.type === 'file'));
-    fileBlocksByList.set(messages, files);
+    files = messages.flatMap(({ role, blocks }) =>
+      blocks.flatMap((block) => (block.type === 'file' ? { block, isAttached: role === 'user' } : [])),
+    );
+    filesByList.set(messages, files);
   }
   return files;
 }
@@ -115,7 +122,8 @@ export class CloudFileLocality {
   }
 
   listRemoteFileBlocks(conversationId: string): FileBlock[] {
-    return fileBlocksOf(this.file.data.messages.get(conversationId) ?? []).filter(isPendingRemoteFileBlock);
+    const files = filesOf(this.file.data.messages.get(conversationId) ?? []);
+    return files.map(({ block }) => block).filter(isPendingRemoteFileBlock);
   }
 
   listLocalArtifacts(): LocalArtifactRow[] {
@@ -139,10 +147,14 @@ export class CloudFileLocality {
     return distinct(rows, ({ path }) => path.toLowerCase());
   }
 
+  /** Without the user's own files, which no task has made. They may also be on a drive that doesn't answer. */
   #allFiles(): { block: FileBlock; conversationId: string }[] {
+    const { messages, fileUrlToLocal } = this.file.data;
+    const isOwn = ({ block, isAttached }: StoredFile) =>
+      isAttached && isLocalUrl(urlOf(block)) && !fileUrlToLocal.has(textOf(block.sourceUrl) ?? '');
     const files = [];
-    for (const [conversationId, messages] of this.file.data.messages) {
-      for (const block of fileBlocksOf(messages)) files.push({ block, conversationId });
+    for (const [conversationId, list] of messages) {
+      for (const file of filesOf(list)) if (!isOwn(file)) files.push({ block: file.block, conversationId });
     }
     return files;
   }
@@ -150,7 +162,7 @@ export class CloudFileLocality {
   #replaceFiles(matches: (block: FileBlock) => boolean, replace: (block: FileBlock) => FileBlock): string[] {
     const { messages } = this.file.data;
     const isMatch = (block: ChatBlock): block is FileBlock => block.type === 'file' && matches(block);
-    const changed = [...messages].filter(([, list]) => fileBlocksOf(list).some(matches));
+    const changed = [...messages].filter(([, list]) => filesOf(list).some(({ block }) => matches(block)));
     for (const [id, list] of changed) {
       const update = (message: ChatMessage) =>
         message.blocks.some(isMatch)
