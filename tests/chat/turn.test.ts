@@ -1,4 +1,4 @@
-import { readFile, readdir, writeFile } from 'node:fs/promises';
+import { appendFile, readFile, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { DIALECTS } from '../support/dialects.ts';
@@ -136,6 +136,24 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     await page.reload();
     await turns.last().getByTestId('file-card').waitFor();
     expect(await turns.nth(-2).getByTestId('file-card').count()).toBe(0);
+
+    // The command doesn't contain the name. What the user saves later belongs to no turn.
+    const changed = turns.last().getByTestId('file-card');
+    await ask(page, '运行 `for f in 改了*; do echo 新 >> $f; echo $f; done`');
+    await approve(page);
+    await turns.last().getByText('命令已完成').waitFor();
+    await changed.waitFor();
+    await ask(page, '运行 `wc 改了又改.md`');
+    await approve(page);
+    await turns.last().getByText('命令已完成').waitFor();
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    const root = join(computer.dataDir, 'Documents');
+    const path = (await readdir(root, { recursive: true })).find((name) => name.endsWith('改了又改.md'))!;
+    await appendFile(join(root, path), '用户写的');
+    await page.reload();
+    await turns.last().getByText('命令已完成').waitFor();
+    await turns.nth(-3).getByTestId('file-card').waitFor();
+    expect(await changed.count()).toBe(0);
   });
 
   test.runIf(process.platform === 'linux')('an attached file is read without an approval', async () => {

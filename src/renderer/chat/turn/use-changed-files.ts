@@ -3,6 +3,7 @@ import type { ChatMessage, FileBlock } from '#shared/chat/chat';
 import { isHttpUrl } from '#shared/files/preview-targets';
 import { artifactFileName, artifactKey } from '../../artifacts/artifact-paths.ts';
 import { zarn } from '../../bridge/zarn.ts';
+import { answerText } from '../../chat-model/messages.ts';
 import { type ChatRun, isRunActive } from '../../chat-model/run.ts';
 import { getToolPresentation } from '../../chat-model/tool-presentation.ts';
 import { turnWork } from '../../chat-model/turn-tools.ts';
@@ -12,6 +13,9 @@ import { useChatScope } from './chat-scope.ts';
 
 const WRITING_KINDS = new Set(['file-create', 'file-edit', 'command']);
 
+/** What each turn had changed when it was over. The user may have changed these files since. */
+const changedByTurn = new Map<string, Set<string>>();
+
 /** Returns the files of earlier answers that a finished turn has changed. The agent may deliver a file only once. */
 export function useChangedFiles(turn: ChatTurn, run: ChatRun | undefined): FileBlock[] {
   const { conversationId, isCloud } = useChatScope();
@@ -19,38 +23,47 @@ export function useChangedFiles(turn: ChatTurn, run: ChatRun | undefined): FileB
   const steps = useMemo(() => (isOver ? writingSteps(turn, run) : undefined), [turn, run, isOver]);
   const messages = useAppStore((state) => (steps ? state.messages[conversationId] : undefined));
   const startedAt = turn.user?.createdAt ?? run?.startedAt;
+  const endedAt = run?.endedAt ?? turn.responses.at(-1)?.createdAt ?? 0;
   const [changed, setChanged] = useState<FileBlock[]>([]);
 
   useEffect(() => {
     if (!steps || !messages || !startedAt) return undefined;
     let isCurrent = true;
-    const nextTurnAt = messages.find(({ role, createdAt }) => role === 'user' && createdAt > startedAt)?.createdAt;
-    const named = filesBefore(startedAt, messages).filter(({ url }) => steps.inputs.includes(artifactFileName(url!)));
+    const known = changedByTurn.get(turn.id) ?? new Set();
+    const named = filesBefore(startedAt, messages).filter(({ url }) => steps.words.includes(artifactFileName(url!)));
     void Promise.all(
       named.map(async (file) => {
+        const key = artifactKey(file.url!);
+        if (known.has(key)) return [file];
         const { modifiedAt = 0 } = await zarn.files.stat(file.url!).catch(() => ({ modifiedAt: 0 }));
-        // A command may only have read the file, which a later turn has changed.
-        const end = steps.paths.includes(artifactFileName(file.url!)) ? Infinity : (nextTurnAt ?? Infinity);
-        return modifiedAt >= startedAt && modifiedAt < end ? [file] : [];
+        // A command may only have read the file, which the user or a later turn has changed.
+        const end = steps.paths.includes(artifactFileName(file.url!)) ? Infinity : endedAt;
+        if (modifiedAt < startedAt || modifiedAt > end) return [];
+        changedByTurn.set(turn.id, known.add(key));
+        return [file];
       }),
     ).then((files) => isCurrent && setChanged(files.flat()));
     return () => {
       isCurrent = false;
     };
-  }, [messages, startedAt, steps]);
+  }, [messages, turn.id, startedAt, endedAt, steps]);
 
   return changed;
 }
 
-/** Returns the arguments of the steps that may have changed files, and the paths of those that surely have. */
-function writingSteps(turn: ChatTurn, run: ChatRun | undefined): { inputs: string; paths: string } | undefined {
+/**
+ * Returns the words of a turn that may have changed files, and the paths of those that it surely has. A command needn't
+ * contain the name of the file that it changes, but then the answer does.
+ */
+function writingSteps(turn: ChatTurn, run: ChatRun | undefined): { words: string; paths: string } | undefined {
   const steps = turnWork(turn, run).tools.flatMap((tool) => {
     const { kind, primary } = getToolPresentation(tool);
     return WRITING_KINDS.has(kind) ? [{ input: tool.input, path: kind === 'command' ? '' : primary?.value }] : [];
   });
   if (steps.length === 0) return undefined;
+  const answers = [run?.output, ...turn.responses.map(answerText)];
   return {
-    inputs: JSON.stringify(steps.map(({ input }) => input)),
+    words: JSON.stringify([steps.map(({ input }) => input), answers]),
     paths: JSON.stringify(steps.map(({ path }) => path)),
   };
 }
