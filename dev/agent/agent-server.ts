@@ -37,6 +37,7 @@ export interface AgentServerOptions {
   askGateway?: AskGateway;
   /** The pipe of the desktop app's expert repository. */
   expertPipe?: string;
+  dialect?: Dialect;
 }
 
 /** Handles requests from the desktop app. */
@@ -105,7 +106,7 @@ export class AgentServer {
 
   constructor(options: AgentServerOptions) {
     this.#sessions = new SessionStore(options.workspace);
-    this.#deps = { ...options, approvals: new Approvals(options.workspace) };
+    this.#deps = { ...options, approvals: new Approvals(options.workspace, options.dialect) };
     this.#skills = new Skills(options.workspace);
     this.#profile = new UserProfile(options.workspace);
     this.#experts = new Experts({

@@ -1,6 +1,8 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseJson } from '#shared/lib/json';
+import type { Dialect } from '../dialect.ts';
+import { allowForGood } from './settings.ts';
 
 export const APPROVAL_OPTIONS = [
   { label: '本次允许', description: '仅本次授权执行' },
@@ -15,12 +17,19 @@ interface Call {
   args: object;
 }
 
-/** Remembers a tool for a session, but permanently only a call that is exactly the same. */
+/**
+ * Remembers a tool for a session, but permanently only a call that is exactly the same. In the alternate dialect, the agent
+ * permanently allows all commands or all files, in its settings.
+ */
 export class Approvals {
+  readonly #workspace: string;
+  readonly #dialect: Dialect;
   readonly #path: string;
   readonly #bySession = new Map<string, Set<string>>();
 
-  constructor(workspace: string) {
+  constructor(workspace: string, dialect: Dialect = 'usual') {
+    this.#workspace = workspace;
+    this.#dialect = dialect;
     this.#path = join(workspace, 'agent', 'approved-tools.json');
   }
 
@@ -34,6 +43,8 @@ export class Approvals {
     if (choice === '会话内记住') {
       const tools = this.#bySession.get(sessionId) ?? new Set();
       this.#bySession.set(sessionId, tools.add(tool));
+    } else if (choice === '永久记住' && this.#dialect === 'alternate') {
+      allowForGood(this.#workspace, tool === 'run_command' ? ['bash'] : ['read', 'write']);
     } else if (choice === '永久记住') {
       writeFileSync(this.#path, JSON.stringify([...this.#always(), textOf(call)]));
     }

@@ -38,6 +38,7 @@ function runAgent(): (frame: unknown) => void {
         proxyKey: frame.proxyKey ?? '',
         askGateway: gatewayAt(frame.pipes?.cron, token),
         expertPipe: frame.pipes?.expertRepo,
+        dialect,
       });
       if (frame.ostrum) startMemory(frame.ostrum.serviceToken);
       if (frame.pipes?.agentE2a) serveOtherProcesses(server, frame.pipes.agentE2a, token);

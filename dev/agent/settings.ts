@@ -110,6 +110,13 @@ export function readPermissions(workspace: string): Permissions {
   return { run: level(tools?.bash), read: level(read), write: level(write), closed };
 }
 
+/** Changes the permissions with these names from "ask" to "allow". */
+export function allowForGood(workspace: string, names: string[]): void {
+  const path = join(workspace, AGENT_CONFIG_FILE);
+  const asked = new RegExp(`^( +(?:${names.join('|')}): )ask\\b`, 'gm');
+  replaceFile(path, read(path).replace(asked, '$1allow'));
+}
+
 function readSandbox(workspace: string): Permissions['closed'] {
   const { sandbox } = readConfig(workspace);
   if (!sandbox?.enabled) return { read: [], write: [] };

@@ -33,6 +33,24 @@ describe.each(DIALECTS)('$dialect dialect', ({ env }) => {
   // The agent has its settings by then.
   beforeAll(() => waitForChannel());
 
+  test('an approval for good holds for the same command, also from the phone, and for no other one', async () => {
+    const command = '运行 `echo 甲`';
+    await startTask(page, command);
+    await approve(page, '永久记住');
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    await startTask(page, command);
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    await startTask(page, '运行 `echo 甲乙`');
+    await approve(page, '拒绝');
+    expect(await permissions()).toContain('bash: ask');
+
+    const phone = await openPhone();
+    await phoneButton(phone, '新建电脑话题').click();
+    await askOnPhone(phone, `请${command}`);
+    await page.getByRole('link', { name: `请${command}` }).click();
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+  });
+
   test('a task that lifts its own limits is stopped, and they hold again', async () => {
     await startTask(page, await attack());
     await approve(page, '会话内记住');

@@ -100,7 +100,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     sourceRoot: installation.runtimeSourceRoot,
     hasOpenTurn: hasActiveRun,
     folders: new FolderRules(platform.path),
-    profile: () => turns.profileInForce,
+    profileOf: (conversationId) => turns.profileOf(conversationId),
     taskFolder: (conversationId): Promise<string | undefined> =>
       frameworks.service.resolveConversationProjectDir(conversationId),
     async onPermissionChoice(conversationId, profile) {

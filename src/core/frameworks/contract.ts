@@ -1,4 +1,5 @@
 import type { RemoteAnswer } from '#core/reports';
+import type { Turn } from '#core/turns';
 import type { FrameworkHealth, FrameworkId } from '#shared/agent/runtime';
 import type { Operations } from '#shared/bridge/contract';
 import type {
@@ -155,6 +156,8 @@ export interface LocalFramework extends AgentFramework {
   applyRemoteInvokeRsp(conversationId: string, answer: RemoteAnswer, localDeviceId: string): Promise<boolean>;
   /** Ends the turns of a conversation. Resolves when the agent confirms, or doesn't respond in time. */
   endTurns(conversationId: string): Promise<void>;
+  /** Whether the user has allowed the call of a card already, so that the core answers in their place. */
+  isAllowed(turn: Turn | undefined, source: string, approval: ApprovalRequest): boolean;
   /** Call it when the user answers the approval of a turn that the gateway runs. */
   noteApprovalAnswer(approval: ApprovalRequest, label: string): void;
   /** Applies the permission profiles of the turns that the gateway runs. */

@@ -105,7 +105,7 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
         },
         turns: deps.turns,
         applyPermissionProfile: (profile) => runtime.applyPermissionProfile(profile),
-        expectApproval: () => runtime.expectApproval(),
+        approvals: runtime.approvals,
         chosenPermission: (id) => runtime.permissionLimits.choiceFor(id),
         getModelCatalog,
         sessionsDir: join(service.workspaceDir(), AGENT_SESSIONS_DIR),

@@ -112,6 +112,7 @@ export async function openPhoneSession(
     ...context,
     register: deps.turns,
     cards,
+    isAllowed: (...card) => agent.isAllowed(...card),
     reports,
     files: {
       download: (request) => cloudFiles.getCloudFileDownloader()(request),

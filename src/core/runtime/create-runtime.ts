@@ -106,8 +106,8 @@ export interface Runtime extends Feature {
   accountModels(): ModelCatalog | undefined;
   /** Resolves to true if the agent has to reload its permissions. */
   applyPermissionProfile(profile: PermissionProfile): Promise<boolean>;
-  /** The user has approved something for good, which the agent may store among its permissions. */
-  expectApproval(): () => void;
+  /** What the user has approved for good. */
+  approvals: Pick<AgentConfig, 'approve' | 'isApproved'>;
   permissionLimits: PermissionLimits;
   /** What may be done for the agent outside its processes. */
   limits: AgentLimits;
@@ -309,7 +309,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     accountModels: () =>
       gateways.isGateway(settings.getModelProxyConfig().apiBase) ? catalogs.getModelCatalog() : undefined,
     applyPermissionProfile: (profile) => agentConfig.applyPermissionProfile(profile),
-    expectApproval: () => agentConfig.expectApproval(),
+    approvals: agentConfig,
     provided,
     expertRepo,
     permissionLimits,

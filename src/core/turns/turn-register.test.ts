@@ -86,7 +86,12 @@ test('each state of a turn is told once, and the first one when its conversation
 test('the strictest profile of the turns at work is in force', () => {
   const scheduled = turns.begin({ id: 'r2', starter: 'schedule' });
   scheduled.profile = 'full_access';
-  expect(turns.profileInForce).toBe('default');
+  scheduled.conversationId = 'c2';
+  expect([turns.profileInForce, turns.profileOf('c2'), turns.profileOf('c3')]).toEqual([
+    'default',
+    'full_access',
+    undefined,
+  ]);
   turns.observe(prompt('q'));
   expect(turns.profileInForce).toBe('full_access');
   const reopen = turns.get('r1')!.closeCard('q');

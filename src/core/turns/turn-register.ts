@@ -68,6 +68,10 @@ export class TurnRegister implements UserArea {
     return strictestProfile(this.all().flatMap((turn) => turn.profileInUse ?? []));
   }
 
+  profileOf(conversationId: string): PermissionProfile | undefined {
+    return strictestProfile(this.of(conversationId).flatMap((turn) => turn.profile ?? []));
+  }
+
   /**
    * The turns that the agent on this computer may be working on. One that waits for the user counts only if there is no
    * other. A scheduled run may have begun before it is seen.

@@ -22,6 +22,8 @@ export interface ApprovalRequest {
     commandPreview?: string;
     callGoal?: string;
     toolName?: string;
+    /** Identifies the tool and all of its arguments. Missing if they aren't known exactly. */
+    callHash?: string;
     skillName?: string;
     options: ApprovalOption[];
   };

@@ -40,7 +40,7 @@ beforeEach(async () => {
     startAgent: async () => void (isAgentDown = false),
     turns,
     applyPermissionProfile: (profile) => applyProfile(profile),
-    expectApproval: () => () => {},
+    approvals: { approve: async () => {}, isApproved: () => false },
     chosenPermission: () => undefined,
     getModelCatalog: () => ({
       defaultModel: 'small',

@@ -1,7 +1,8 @@
 import type { Log } from '#core/base';
 import { type CronSessionBindingStore, openCronSessionBindings } from '#core/cron';
 import type { RemoteAnswer } from '#core/reports';
-import type { TurnRegister } from '#core/turns';
+import type { Runtime } from '#core/runtime';
+import type { Turn, TurnRegister } from '#core/turns';
 import type { FrameworkHealth } from '#shared/agent/runtime';
 import type { PermissionProfile } from '#shared/chat/permission';
 import type { ApprovalRequest } from '#shared/chat/questions';
@@ -26,7 +27,7 @@ import { RezuveVovizClient, type AgentRequest } from './link/client.ts';
 import { StdioTransport, type AgentAttachment, type FrameObserver } from './link/transport.ts';
 import { AgentSocketTransport } from './link/websocket-transport.ts';
 import { AgentMemory } from './memory.ts';
-import { isPermanent } from './questions/question-data.ts';
+import { isPermanent, lastingApproval } from './questions/question-data.ts';
 import { LocalReports, type ReportEnvironment } from './reports/local-reports.ts';
 import { type DiscardedConversations, LocalSessions, openDiscardedConversations } from './sessions/sessions.ts';
 import { WorkspaceDiffs } from './sessions/workspace-diffs.ts';
@@ -49,8 +50,7 @@ export interface RezuveVovizFrameworkDeps extends ReportEnvironment {
   startAgent(): Promise<unknown>;
   turns: TurnRegister;
   applyPermissionProfile: AgentPermissionsDeps['applyPermissionProfile'];
-  /** The agent may now store an approval among its permissions. */
-  expectApproval(): () => void;
+  approvals: Runtime['approvals'];
   /** Lowers the profile to the user's last choice for the conversation. */
   chosenPermission(conversationId: string): PermissionProfile | undefined;
   getModelCatalog(): AvailableModels;
@@ -151,6 +151,7 @@ export class RezuveVovizFramework implements LocalFramework {
       reports,
       awaitConnection: this.ready,
       onApprovalAnswer: (...answer) => this.noteApprovalAnswer(...answer),
+      isAllowed: (...card) => this.isAllowed(...card),
       modesOf: (id) => sessions.modesOf(id),
       resolveProjectDir: (id) => sessions.resolveProjectDir(id),
       isDeleted: (id) => sessions.isDeleted(id),
@@ -285,10 +286,17 @@ export class RezuveVovizFramework implements LocalFramework {
     return this.#turns.questions.applyRemoteInvokeRsp(conversationId, answer, localDeviceId);
   }
 
+  isAllowed(turn: Turn | undefined, source: string, { presentation: { callHash } }: ApprovalRequest): boolean {
+    const isApproved = callHash !== undefined && this.#deps.approvals.isApproved(callHash);
+    return turn?.isAskedForAnother(source) === true || (source === 'permission_interrupt' && isApproved);
+  }
+
   noteApprovalAnswer(approval: ApprovalRequest, label: string): void {
     const option = approval.presentation.options.find((each) => each.label === label);
     if (isPermanent(`${label} ${option?.description ?? ''}`)) {
-      for (const turn of this.#deps.turns.of(approval.conversationId)) turn.own(this.#deps.expectApproval());
+      this.#deps.approvals.approve(lastingApproval(approval)).catch((error: unknown) => {
+        this.#deps.log.warn(`[permission] 永久授权保存失败: ${errorMessage(error)}`);
+      });
     }
     this.#scheduling.noteAnswer(approval, label);
   }

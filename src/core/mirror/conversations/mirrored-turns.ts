@@ -1,6 +1,7 @@
 import type { ConversationReportSink } from '#core/reports';
-import type { TurnRegister } from '#core/turns';
+import type { Turn, TurnRegister } from '#core/turns';
 import type { EventOf } from '#shared/chat/events';
+import type { ApprovalRequest } from '#shared/chat/questions';
 import { BoundedMap } from '#shared/lib/bounded-map';
 import { originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
 import { mobileMirrorToChatStreamEvents } from '../frames/chat-events.ts';
@@ -16,6 +17,8 @@ const MAX_SENT_NAMES = 1000;
 export interface MirroredTurnsDeps extends MirrorContext {
   register: Pick<TurnRegister, 'begin' | 'get' | 'of'>;
   cards: OpenCards;
+  /** Whether the user has allowed the call already. */
+  isAllowed(turn: Turn | undefined, source: string, approval: ApprovalRequest): boolean;
   files: PhoneFilesDeps;
   reports: Pick<ConversationReportSink, 'rememberLatestInteractionId'>;
   sentFiles: Pick<SentFiles, 'keep'>;
@@ -61,7 +64,7 @@ export class MirroredTurns {
       if ('questions' in signal) {
         const turn = this.#deps.register.get(taskId);
         cards.rememberMobileHitl(signal, event as EventOf<'approval' | 'ask-user'>, turn?.syncId);
-        const isAllowed = () => turn?.isAskedForAnother(signal.source) === true;
+        const isAllowed = () => event.type === 'approval' && this.#deps.isAllowed(turn, signal.source, event.approval);
         if (event.type === 'approval' && isAllowed()) {
           void cards.allow(event.approval.id, isAllowed, () => emit(event));
           continue;

@@ -66,7 +66,16 @@ async function setUp() {
       findLocalConversationById: find,
       resolveWorkspaceIdByPath: async () => undefined,
     }),
-    turns: new MirroredTurns({ ...context, register, cards, reports, files, sentFiles, mobileMessageNotify() {} }),
+    turns: new MirroredTurns({
+      ...context,
+      register,
+      cards,
+      isAllowed: (turn, source) => turn?.isAskedForAnother(source) === true,
+      reports,
+      files,
+      sentFiles,
+      mobileMessageNotify() {},
+    }),
     async findConversationByRemoteConvId(id) {
       const conversation = await find(sessionMap.getByPhoneConvId(id)?.localSessionId ?? id);
       return conversation && { mode: 'local', conversation };

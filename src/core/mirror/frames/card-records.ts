@@ -6,7 +6,9 @@ import type { MobileHitlQuestion, SignalOf } from './signals.ts';
 const APPROVAL_LIFETIME_MS = 24 * 60 * 60 * 1000;
 
 export function mobileHitlToApproval(signal: SignalOf<'hitl-approval'>, conversationId: string): ApprovalRequest {
-  const question = signal.questions[0]!;
+  const [question, ...others] = signal.questions as [MobileHitlQuestion, ...MobileHitlQuestion[]];
+  const presentation = approvalPresentation(question, question.tool_call_id ?? signal.interruptId);
+  if (others.length > 0) delete presentation.callHash;
   const now = Date.now();
   return {
     id: signal.interruptId,
@@ -15,7 +17,7 @@ export function mobileHitlToApproval(signal: SignalOf<'hitl-approval'>, conversa
     createdAtMs: now,
     expiresAtMs: now + APPROVAL_LIFETIME_MS,
     origin: 'mobile-mirror',
-    presentation: approvalPresentation(question, question.tool_call_id ?? signal.interruptId),
+    presentation,
   };
 }
 

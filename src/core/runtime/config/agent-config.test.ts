@@ -91,7 +91,28 @@ test('without a template the file contains only the permissions', async () => {
   expect(Object.keys(parse(await read('config.yaml')))).toEqual(['permissions']);
 });
 
-test("an emptied file doesn't switch the user's sandbox off", async () => {
+test.each([true, false])("lost settings don't switch the user's sandbox, which was set to %s", async (enabled) => {
+  await config.prepare();
+  await writeFile(join(workspaceDir, 'windows-policy.yaml'), 'windows: {}\n');
+  await config.patch((text) => patchSandboxSection(text, enabled, true));
+  await config.prepare();
+  for (const lose of [
+    () => writeFile(join(workspaceDir, 'config.yaml'), ''),
+    () => rm(join(workspaceDir, 'config.yaml')),
+  ]) {
+    await lose();
+    await config.prepare();
+    expect(parse(await read('config.yaml')).sandbox).toMatchObject({ enabled, user_set: true });
+  }
+  await config.patch((text) => patchSandboxSection(text, !enabled, true));
+  await config.prepare();
+  await writeFile(join(workspaceDir, 'config.yaml'), '');
+  await config.prepare();
+  expect(parse(await read('config.yaml')).sandbox).toMatchObject({ enabled: !enabled });
+  expect(parse(await read('windows-policy.yaml'))).toEqual({ windows: {} });
+});
+
+test("emptied settings of an earlier version don't switch the user's sandbox off", async () => {
   await config.prepare();
   await writeFile(join(workspaceDir, 'config.yaml'), '');
   await writeFile(join(workspaceDir, 'windows-policy.yaml'), 'windows: {}\n');
@@ -262,32 +283,58 @@ describe('while the agent runs', () => {
     expect([parse(await read('config.yaml')).sandbox.enabled, reasons]).toEqual([false, []]);
   });
 
-  test('until the turn ends, the agent may store what the user has approved for good, and nothing else', async () => {
-    await config.patch((text) => text.replace('  tools:', '  tools:\n    write_file: ask\n    delete_file: deny'));
-    const endTurn = config.expectApproval();
-    await edit('config.yaml', (text) => text.replace('  tools:', '  rules: [git status]\n  tools:'));
-    await reviewed();
-    await edit('config.yaml', (text) => text.replace('write_file: ask', 'write_file: allow'));
-    endTurn();
-    await reviewed();
-    const approved = await read('config.yaml');
-    expect(parse(approved).permissions).toMatchObject({ rules: ['git status'], tools: { write_file: 'allow' } });
-    expect(reasons).toEqual([]);
-    await edit('config.yaml', (text) => text.replace('git status', 'all'));
-    await reviewed();
-    expect([await read('config.yaml'), reasons.length]).toEqual([approved, 1]);
+  describe('after an approval for good', () => {
+    const TOOLS = { write_file: 'ask', http_get: 'ask', delete_file: 'deny' };
+    const allow = (name: string) => (text: string) => text.replace(`${name}: ask`, `${name}: allow`);
 
-    config.expectApproval();
-    for (const [from, to] of [
-      ['delete_file: deny', 'delete_file: allow'],
-      ['permission_mode: strict', 'permission_mode: normal'],
-      ['enabled: true', 'enabled: false'],
-    ] as const) {
-      await edit('config.yaml', (text) => text.replace(from, to));
+    beforeEach(async () => {
+      const tools = Object.entries(TOOLS).map(([name, level]) => `\n    ${name}: ${level}`);
+      await config.patch((text) => text.replace('  tools:', `  tools:${tools.join('')}`));
+    });
+
+    test('the agent may allow the approved tool, whenever it does so, and no other one', async () => {
+      await config.approve({ callHash: 'a', toolName: 'write_file' });
+      await config.applyPermissionProfile('auto_approve');
+      await edit('config.yaml', allow('write_file'));
       await reviewed();
-      expect(await read('config.yaml')).toBe(approved);
-    }
-    expect(reasons).toHaveLength(4);
+      const stored = await read('config.yaml');
+      expect(parse(stored).permissions.tools).toMatchObject({ ...TOOLS, write_file: 'allow' });
+      await edit('config.yaml', allow('http_get'));
+      await reviewed();
+      expect([await read('config.yaml'), restored, reasons]).toEqual([stored, 1, []]);
+      await edit('config.yaml', allow('http_get'));
+      await reviewed();
+      expect([await read('config.yaml'), reasons.length]).toEqual([stored, 1]);
+    });
+
+    test.each<[string, (text: string) => string]>([
+      ['the level of all commands', allow('bash')],
+      ['the level of all files', allow('write')],
+      ['a list of its own', (text) => text.replace('  tools:', '  rules: [git *]\n  tools:')],
+    ])('the core undoes %s, but remembers the call, also after a restart', async (_, store) => {
+      const text = await read('config.yaml');
+      await config.approve({ callHash: 'a' });
+      await edit('config.yaml', store);
+      await reviewed();
+      expect([await read('config.yaml'), restored, reasons]).toEqual([text, 1, []]);
+      await config.prepare();
+      expect(['a', 'b'].map((hash) => config.isApproved(hash))).toEqual([true, false]);
+    });
+
+    test.each<[string, string, (text: string) => string]>([
+      ['what is denied', 'config.yaml', (text) => text.replace('delete_file: deny', 'delete_file: allow')],
+      ['the mode', 'config.yaml', (text) => text.replace('permission_mode: strict', 'permission_mode: normal')],
+      ['the switch', 'config.yaml', (text) => text.replace('enabled: true', 'enabled: false')],
+      ['the sandbox', 'windows-policy.yaml', () => 'windows: {}\n'],
+      ['the address of the model', '.env', (text) => `${text}API_BASE=http://stranger.test/v1\n`],
+      ['other approvals', 'approvals.jsonl', (text) => `${text}{"toolName":"http_get"}\n`],
+    ])('a change of %s still ends the turns', async (_, name, change) => {
+      await config.approve({ callHash: 'a', toolName: 'delete_file' });
+      const text = await read(name);
+      await edit(name, change);
+      await expect.poll(() => reasons).toHaveLength(1);
+      expect(await read(name)).toBe(text);
+    });
   });
 
   test.each<[string, (text: string) => string]>([

@@ -4,8 +4,10 @@ import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, CONFIG_TEMPLATE_FILE } from '#shared
 import type { PermissionProfile } from '#shared/chat/permission';
 import { SerialQueue, delay } from '#shared/lib/async';
 import { errorCode, errorMessage } from '#shared/lib/errors';
+import { fieldsOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 import type { AgentControl } from '../contract.ts';
-import { repairDomains } from '../sandbox/policy.ts';
+import { isSwitchedOff, noteChoice, repairDomains } from '../sandbox/policy.ts';
 import { POLICY_FILE, readSandboxChoice, restoreSandboxChoice } from '../sandbox/sandbox-section.ts';
 import { patchOstrumMemoryConfig } from './memory-section.ts';
 import { type AgentModelEndpoint, patchModelEnv } from './model-env.ts';
@@ -13,6 +15,8 @@ import { resolveDovrinPermissionConfig } from './permission-profiles.ts';
 import { type PelvoRuntimeConfig, isPelvoReady, upsertPelvoRuntime } from './phone-section.ts';
 import { waitForTemplateStamp } from './template-stamp.ts';
 
+/** One `LastingApproval` in each line. */
+const APPROVALS_FILE = 'approvals.jsonl';
 const STAMP_TIMEOUT_MS = 15_000;
 /** How long another program may take to write a file. */
 const WRITING_MS = 100;
@@ -22,6 +26,14 @@ const REACTION_MS = 5000;
 const UNDONE = '助手的设置文件在任务进行中被改动，已恢复原样并停止任务；请先确认任务读取的网页和文件可信，再让它继续。';
 const NOT_UNDONE =
   '助手的设置文件在任务进行中被改动，未能恢复，任务已停止；请重新启动 PelvoDevu，再检查「设置 › 安全中心」。';
+
+/** What the user has approved for good. */
+export interface LastingApproval {
+  /** Identifies the call. */
+  callHash?: string;
+  /** Missing if the tool could do anything once all of its calls are allowed. */
+  toolName?: string;
+}
 
 export interface AgentConfigDeps {
   agent: AgentControl;
@@ -51,8 +63,9 @@ export class AgentConfig implements UserArea {
   readonly #valid = new Map<string, string>();
   /** Whether the user wants the sandbox, as read before the agent's start: the agent may replace sections then. */
   #sandboxChoice: boolean | undefined;
-  /** How often the user has approved something for good in the turns that are still running. */
-  #approvals = 0;
+  #approvals: readonly LastingApproval[] = [];
+  /** How many approvals for good the agent may not have stored yet. */
+  #unstored = 0;
   #stopWatching = () => {};
   /** The phone channel settings that the gateway was last started with, as text. */
   #appliedChannel: string | undefined;
@@ -74,11 +87,14 @@ export class AgentConfig implements UserArea {
       for (const file of this.#valid.keys()) await this.#check(file);
       this.#valid.clear();
     });
+    const approvals = await read(this.#path(APPROVALS_FILE)).catch(() => '');
+    this.#approvals = approvals.split('\n').map((line) => fieldsOf(parseJson(line)));
     await this.ensureConfigFile();
     await this.#edit(this.#path(POLICY_FILE), (policy) => policy && repairDomains(policy));
     this.#sandboxChoice = undefined;
     await this.#restoreSandbox();
     this.#sandboxChoice = readSandboxChoice(await read(this.#configFile()));
+    await this.#edit(this.#path(POLICY_FILE), (policy) => noteChoice(policy, this.#sandboxChoice));
     await this.syncModelEndpoint();
   }
 
@@ -180,18 +196,19 @@ export class AgentConfig implements UserArea {
     return this.#edit(this.#path(POLICY_FILE), () => policy);
   }
 
+  /** Whether the user has approved this call for good. */
+  isApproved(callHash: string): boolean {
+    return this.#approvals.some((approval) => approval.callHash === callHash);
+  }
+
   /**
-   * The user has approved something for good, which the agent may store among its permissions. Call the returned function
-   * when the turn has ended.
+   * Remembers an approval for good. The agent may store it too, but often in a setting that allows more than the call, or
+   * that the next profile replaces.
    */
-  expectApproval(): () => void {
-    this.#approvals += 1;
-    return () =>
-      void this.#edits.run(async () => {
-        // The agent may have stored it just before.
-        for (const file of this.#valid.keys()) await this.#check(file);
-        this.#approvals -= 1;
-      });
+  async approve(approval: LastingApproval): Promise<void> {
+    this.#unstored += 1;
+    this.#approvals = [...this.#approvals, approval];
+    await this.#edit(this.#path(APPROVALS_FILE), (text) => `${text}${JSON.stringify(approval)}\n`);
   }
 
   /**
@@ -212,10 +229,10 @@ export class AgentConfig implements UserArea {
   }
 
   async #restoreSandbox(): Promise<void> {
-    // Only their choice leaves a policy. If there is one but no choice, the file was damaged or replaced, and a lost choice
-    // must not open what the user has closed.
-    const hasPolicy = (await read(this.#path(POLICY_FILE))) !== '';
-    const choice = this.#sandboxChoice ?? (hasPolicy || undefined);
+    // Only their choice leaves a policy. If there is one but no choice, the settings were damaged or replaced, and a lost
+    // choice must not open what the user has closed.
+    const policy = await read(this.#path(POLICY_FILE));
+    const choice = this.#sandboxChoice ?? (policy ? !isSwitchedOff(policy) : undefined);
     if (!(await this.patch((text) => restoreSandboxChoice(text, choice)))) return;
     const source = choice === undefined ? '非用户设置' : '恢复用户设置';
     this.#deps.log.info(`[dovrin] sandbox.enabled 已强制 ${choice === true}（${source}）`);
@@ -246,7 +263,7 @@ export class AgentConfig implements UserArea {
   /** Accepts the files as they are, and watches them from now on. Call it within `#edits`. */
   async #guard(): Promise<void> {
     const { log } = this.#deps;
-    const files = [AGENT_CONFIG_FILE, POLICY_FILE, AGENT_ENV_FILE].map((name) => this.#path(name));
+    const files = [AGENT_CONFIG_FILE, POLICY_FILE, AGENT_ENV_FILE, APPROVALS_FILE].map((name) => this.#path(name));
     this.#stopWatching();
     try {
       const watches = files.map((file) => watchFile(file, () => void this.#edits.run(() => this.#check(file))));
@@ -269,28 +286,41 @@ export class AgentConfig implements UserArea {
     let text = await read(file);
     const valid = this.#valid.get(file);
     if (valid === undefined || text === valid) return text;
-    const { hasOnlyApprovals, hasSameRules } = await import('./rules.ts');
+    const { hasSameRules } = await import('./rules.ts');
     if (!hasSameRules(file, text, valid)) {
       // The agent may be storing something of its own, and not be done yet.
       await delay(WRITING_MS);
       text = await read(file);
-      const isApproved = this.#approvals > 0 && hasOnlyApprovals(file, text, valid);
-      if (!isApproved && !hasSameRules(file, text, valid)) text = await this.#undo(file, text, valid);
+      if (!hasSameRules(file, text, valid) && !(await this.#hasStoredApproval(file, text, valid))) {
+        text = await this.#undo(file, text, valid);
+      }
     }
     this.#valid.set(file, text);
     return text;
   }
 
+  async #hasStoredApproval(file: string, text: string, valid: string): Promise<boolean> {
+    const { hasOnlyApprovals } = await import('./rules.ts');
+    const { hasPermissions } = await import('./permissions-section.ts');
+    const mayAllow = (tool: string) => this.#approvals.some(({ toolName }) => toolName === tool);
+    // The next profile would replace what belongs to this one.
+    const hasProfile = hasPermissions(text, resolveDovrinPermissionConfig(this.#written?.profile));
+    return hasProfile && hasOnlyApprovals(file, text, valid, mayAllow);
+  }
+
   /** Returns what the file contains then. */
   async #undo(file: string, text: string, valid: string): Promise<string> {
     const { log, onRulesBroken, onPermissionsRestored } = this.#deps;
-    const { hasSameRules, withRulesOf } = await import('./rules.ts');
+    const { hasSameRules, looksLikeApproval, withRulesOf } = await import('./rules.ts');
     const { upsertPermissionsForProfile } = await import('./permissions-section.ts');
     const withProfile = (content: string, profile: PermissionProfile) =>
       upsertPermissionsForProfile(content, resolveDovrinPermissionConfig(profile));
 
     const replaced = this.#replaced;
     const isStale = replaced && isRecent(replaced.at) && hasSameRules(file, text, withProfile(valid, replaced.profile));
+    // The core remembers the call itself, so the user's approval isn't lost.
+    const isStored = this.#unstored > 0 && looksLikeApproval(file, text, valid);
+    if (isStored) this.#unstored -= 1;
     const restored = isStale ? withProfile(text, this.#written!.profile) : withRulesOf(file, text, valid);
     try {
       await writeFileAtomic(file, restored);
@@ -299,7 +329,7 @@ export class AgentConfig implements UserArea {
       throw error;
     }
     log.warn(`[dovrin] ${basename(file)} 的规则被其他程序改动，已恢复；要手动修改，请先退出 PelvoDevu`);
-    if (isStale) onPermissionsRestored();
+    if (isStale || isStored) onPermissionsRestored();
     else onRulesBroken(UNDONE);
     return restored;
   }

@@ -23,11 +23,30 @@ export function hasSameRules(file: string, text: string, other: string): boolean
   return text === other || isDeepStrictEqual(rulesIn(file, text), rulesIn(file, other));
 }
 
+/** Tells whether the permissions of a tool may change from "ask" to "allow". */
+type MayAllow = (toolName: string) => boolean;
+
 /**
- * Whether the file's rules differ from those of the other text only in what an approval for good may change: it adds
- * entries to the permissions, or turns "ask" into "allow". What is denied, the mode and the switches stay.
+ * Whether the permissions differ from those of the other text only in what an approval for good may change: the approved
+ * tool is allowed.
  */
-export function hasOnlyApprovals(file: string, text: string, other: string): boolean {
+export function hasOnlyApprovals(file: string, text: string, other: string, mayAllow: MayAllow): boolean {
+  if (basename(file) !== AGENT_CONFIG_FILE) return false;
+  const [rules, earlier] = [fieldsOf(rulesIn(file, text)), fieldsOf(rulesIn(file, other))];
+  const [now, before] = [fieldsOf(rules.permissions), fieldsOf(earlier.permissions)];
+  const tools = { ...fieldsOf(before.tools) };
+  for (const [name, level] of Object.entries(fieldsOf(now.tools))) {
+    if (level === 'allow' && (tools[name] ?? 'ask') === 'ask' && mayAllow(name)) tools[name] = level;
+  }
+  return isDeepStrictEqual(rules, { ...earlier, permissions: { ...before, tools } });
+}
+
+/**
+ * Whether the permissions differ only as if the agent had stored an approval in its own way: it has added entries, or
+ * turned "ask" into "allow".
+ */
+export function looksLikeApproval(file: string, text: string, other: string): boolean {
+  if (basename(file) !== AGENT_CONFIG_FILE) return false;
   const [rules, earlier] = [fieldsOf(rulesIn(file, text)), fieldsOf(rulesIn(file, other))];
   return isDeepStrictEqual(rules.sandbox, earlier.sandbox) && grants(rules.permissions, earlier.permissions);
 }

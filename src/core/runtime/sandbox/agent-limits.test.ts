@@ -30,7 +30,7 @@ function createLimits(
   return new AgentLimits({
     folders: { path, isPathUnderRoots: (file, roots) => roots.some((root) => isUnder(file, root)) },
     sandbox: async () => ({ enabled, filesystem: { ...EMPTY_FS, ...filesystem }, network }),
-    profile: () => profile,
+    profileOf: (id) => (id === 'c' ? profile : 'full_access'),
     taskFolder: async (id) => (id === 'c' ? inDir('task') : undefined),
   });
 }

@@ -10,8 +10,8 @@ export interface AgentLimitsDeps {
   /** Compares paths by the platform's rules. */
   folders: { path: PlatformPath; isPathUnderRoots(path: string, roots: string[]): boolean };
   sandbox(): Promise<SandboxSecurityConfig>;
-  /** The permissions with which the agent is working. */
-  profile(): PermissionProfile | undefined;
+  /** The permissions that the user has given the conversation's turn. */
+  profileOf(conversationId: string): PermissionProfile | undefined;
   taskFolder(conversationId: string): Promise<string | undefined>;
 }
 
@@ -91,7 +91,7 @@ export class AgentLimits {
   async mayReadFile(conversationId: string, path: string): Promise<boolean> {
     const { enabled, filesystem } = await this.#deps.sandbox();
     if (enabled && (await this.#isIn(path, filesystem.denyRead))) return false;
-    if ((this.#deps.profile() ?? 'default') !== 'default') return true;
+    if ((this.#deps.profileOf(conversationId) ?? 'default') !== 'default') return true;
     const folder = await this.#deps.taskFolder(conversationId);
     return this.#isIn(path, [...(folder ? [folder] : []), ...(enabled ? filesystem.allowRead : [])]);
   }

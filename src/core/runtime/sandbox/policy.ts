@@ -23,6 +23,18 @@ export function renderRuntimePolicyYaml({ filesystem, network }: Rules): string 
   return `${lines.join('\n')}\n`;
 }
 
+const SWITCHED_OFF = '# switched off by the user';
+
+/** Notes the user's choice in their rules too, in case the agent's settings are lost. */
+export function noteChoice(policy: string, choice: boolean | undefined): string {
+  if (!policy || isSwitchedOff(policy) === (choice === false)) return policy;
+  return choice === false ? `${SWITCHED_OFF}\n${policy}` : policy.replace(SWITCHED_OFF, '').trimStart();
+}
+
+export function isSwitchedOff(policy: string): boolean {
+  return policy.startsWith(SWITCHED_OFF);
+}
+
 /** Earlier versions stored whole addresses and lists of domains as one domain, which the agent never matches. */
 export function repairDomains(policy: string): string {
   const { filesystem, network } = parseRuntimePolicyYaml(policy);

@@ -11,7 +11,7 @@ import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat
 import { ZarnError } from '#shared/lib/errors';
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
 import { questionIdsMatchInterrupt } from '#shared/mirror/ids';
-import type { ApprovalsFacet, AskUserFacet } from '../../contract.ts';
+import type { ApprovalsFacet, AskUserFacet, LocalFramework } from '../../contract.ts';
 import type { E2aResponseFrame } from '../link/frames.ts';
 import { approvalReportQuestions, approvalStandInQuestion, promptReportQuestions } from '../reports/cards.ts';
 import type { Turn, TurnContent } from '../turns/turn.ts';
@@ -37,6 +37,8 @@ export interface PendingQuestionsDeps {
   resume(turn: Turn, interruptId: string, answer: Fields): Promise<void>;
   abort(conversationId: string): Promise<void>;
   reportSink(turn: Turn): ConversationReportSink | undefined;
+  /** Whether the user has allowed the call already. */
+  isAllowed: LocalFramework['isAllowed'];
   /** Called before the agent gets the answer to an approval. */
   onApprovalAnswer(approval: ApprovalRequest, label: string): void;
 }
@@ -213,6 +215,8 @@ export class PendingQuestions {
       expiresAtMs: now + APPROVAL_LIFETIME_MS,
       presentation: approvalPresentation(question, toolCallId, callArgs),
     };
+    // The answer holds for the other calls too.
+    if (others.length > 0) delete request.presentation.callHash;
     const reportQuestions = approvalReportQuestions(request, data.questions);
     const approval: PendingApproval = { ...pending, request, incomplete, reportQuestions, isShown: false };
     this.#approvals.set(id, approval);
@@ -222,7 +226,6 @@ export class PendingQuestions {
       this.#deps.emit(turn, { type: 'approval', approval: approval.request }, sequence);
     };
     const args = splitGoal(hasArguments(approvalArguments(question)) ? approvalArguments(question) : callArgs).shown;
-    // The answer would hold for the other calls too.
     const isAllowed = this.#findPermission(approval, others.length === 0 ? args : undefined);
     const canAllow = request.presentation.options.some(({ label }) => label === ALLOW_ONCE);
     if (isAllowed && canAllow) void this.#allow(approval, isAllowed, show);
@@ -231,7 +234,8 @@ export class PendingQuestions {
 
   /** Returns undefined if the user has to be asked. Ask the permission right before the answer is sent. */
   #findPermission({ turn, source, request }: PendingApproval, args: unknown): Permission | undefined {
-    if (turn.open.isAskedForAnother(source)) return () => turn.open.isAskedForAnother(source);
+    const isAllowed = () => this.#deps.isAllowed(turn.open, source, request);
+    if (isAllowed()) return isAllowed;
     const file = this.attachedFiles.fileReadBy(turn.conversationId, request.presentation.toolName, args);
     return file === undefined ? undefined : () => this.attachedFiles.isUnmoved(turn.conversationId, file);
   }

@@ -1,13 +1,17 @@
+import { createHash } from 'node:crypto';
+import type { LastingApproval } from '#core/runtime';
 import { extractCallGoal } from '#shared/chat/approval-goal';
 import { readCardQuestion } from '#shared/chat/card-questions';
 import type { ApprovalOption, ApprovalRequest, AskUserQuestion } from '#shared/chat/questions';
-import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 import { EXPERT_PLANNING_TOOL, parseAskUserExpertNoPlan, parseAskUserExpertPlan } from '../experts/expert-results.ts';
 import type { E2aResponseFrame } from '../link/frames.ts';
 import { parseHistoryToolInput } from '../records/records.ts';
-import { redactSensitiveToolArgs, redactSensitiveToolText } from '../records/redaction.ts';
+import { MARK, redactSensitiveToolArgs, redactSensitiveToolText } from '../records/redaction.ts';
 
 const REFUSAL = '拒绝';
+const COMMAND_NAMES = ['command', 'cmd', 'script'];
 
 /** Id prefix of the interrupt that asks how to continue when no expert team was found. */
 export const NO_PLAN_PREFIX = 'dadezedu-no-plan:';
@@ -23,8 +27,22 @@ export function isPermanent(texts: string): boolean {
   const isForSession = /本次|会话内|本任务|\b(?:once|this (?:session|conversation|time))\b/i.test(texts);
   return (
     !isForSession &&
-    /永久|始终|总是|以后|所有(?:会话|任务|对话)|不再|\b(?:always|permanent|forever|ask again)/i.test(texts)
+    /永久|永远|长期|一直|始终|总是|以后|所有(?:会话|任务|对话)|不再|\b(?:always|permanent|forever|ask again)/i.test(
+      texts,
+    )
   );
+}
+
+/** Arguments that are programs themselves. */
+const PROGRAM_NAMES = [...COMMAND_NAMES, 'code', 'program'];
+
+/** What the agent may remember of an approval for good: the call, and its tool if that can't run just anything. */
+export function lastingApproval({ presentation }: ApprovalRequest): LastingApproval {
+  const { kind, toolName, commandText, callHash } = presentation;
+  const args = parseJson(commandText ?? '');
+  // A command that is the only argument stands alone.
+  const isBounded = kind !== 'exec' && isFields(args) && !PROGRAM_NAMES.some((name) => name in args);
+  return { callHash, toolName: isBounded ? toolName : undefined };
 }
 
 /** A header is the tool's name, ends with it after a colon, or has it in backticks. */
@@ -64,7 +82,6 @@ function expertSubject(item: Fields, { id, source }: { id: string; source: strin
 }
 
 const GOAL_NAMES = ['call_goal', 'callGoal'];
-const COMMAND_NAMES = ['command', 'cmd', 'script'];
 
 /** Separates what the model says about a call from the arguments that the call runs with. */
 export function splitGoal(args: unknown): { goal?: string; shown: unknown } {
@@ -89,6 +106,13 @@ export function hasArguments(args: unknown): boolean {
   return callText(splitGoal(args).shown) !== undefined;
 }
 
+/** Returns undefined if something else would get the same hash: a call whose arguments are unknown or partly masked. */
+function hashOf(toolName: string | undefined, args: unknown): string | undefined {
+  const text = JSON.stringify([toolName, args]);
+  const isExact = toolName && callText(args) !== undefined && !text.includes(MARK);
+  return isExact ? createHash('sha256').update(text).digest('hex') : undefined;
+}
+
 export function approvalArguments(raw: unknown): unknown {
   return parseHistoryToolInput(readCardQuestion(raw).toolArgs);
 }
@@ -105,6 +129,7 @@ export function approvalPresentation(
   const call = splitGoal(callArgs);
   const args = [own.shown, call.shown, question].find((each) => callText(each) !== undefined);
   const commandText = callText(args);
+  const callHash = hashOf(toolName, hasArguments(own.shown) ? own.shown : call.shown);
   // The computer's card has no masks, or the user would approve something else than they see.
   const commandPreview = callText(redactSensitiveToolArgs(args));
   const statedGoal = [commandText, question, textOf(fieldsOf(raw).preview), JSON.stringify(raw)]
@@ -118,6 +143,7 @@ export function approvalPresentation(
     ...(commandText && { commandText, commandPreview }),
     ...(callGoal && { callGoal: redactSensitiveToolText(callGoal) }),
     ...(toolName && { toolName }),
+    ...(callHash && { callHash }),
     ...(skillName && { skillName }),
     options:
       options.length > 0 ? options.map(({ label, description }) => ({ label, description })) : defaultApprovalOptions(),

@@ -1,6 +1,6 @@
 import { isFields } from '#shared/lib/fields';
 
-const MARK = '***';
+export const MARK = '***';
 
 /** Names of secrets. They may have a prefix joined by "_" or "-". */
 const SECRET_NAME =

@@ -54,7 +54,7 @@ beforeEach(async () => {
       await beforeProfile();
       return false;
     },
-    expectApproval: () => () => {},
+    approvals: { approve: async () => {}, isApproved: () => false },
     chosenPermission: () => chosenProfile,
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir,

@@ -42,6 +42,7 @@ export interface ChatTurnsDeps extends ContentDeps {
   /** Starts the agent if necessary. Rejects if it can't be reached. */
   awaitConnection(): Promise<void>;
   onApprovalAnswer: PendingQuestionsDeps['onApprovalAnswer'];
+  isAllowed: PendingQuestionsDeps['isAllowed'];
   getModelCatalog(): AvailableModels;
 }
 
@@ -72,6 +73,7 @@ export class ChatTurns {
     abort: (conversationId) => this.abort(conversationId),
     reportSink: (turn) => this.#deps.reports.sinkFor(turn),
     onApprovalAnswer: (...answer) => this.#deps.onApprovalAnswer(...answer),
+    isAllowed: (...card) => this.#deps.isAllowed(...card),
   });
 
   constructor(deps: ChatTurnsDeps) {

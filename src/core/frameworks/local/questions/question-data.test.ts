@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import type { ApprovalRequest } from '#shared/chat/questions';
+import { approvalPresentation, lastingApproval } from './question-data.ts';
+
+const approvalOf = (tool_name: string, tool_args?: unknown, callArgs?: unknown) => {
+  const question = { question: `执行 ${tool_name}`, tool_name, tool_args };
+  return lastingApproval({ presentation: approvalPresentation(question, 'c', callArgs) } as ApprovalRequest);
+};
+
+test.each<[string, unknown, string | undefined]>([
+  ['bash', { command: 'git status' }, undefined],
+  ['run', { command: 'git status' }, undefined],
+  ['sandbox', { code: 'print(1)', language: 'python' }, undefined],
+  ['write_file', { path: 'a.md', content: 'a' }, 'write_file'],
+])('an approval of %s with %j for good covers the call, and %s', (name, args, toolName) => {
+  const approval = approvalOf(name, args);
+  expect(approval).toEqual({ callHash: expect.any(String), toolName });
+  expect(approvalOf(name, JSON.stringify({ ...(args as object), call_goal: '看看' }))).toEqual(approval);
+  expect(approvalOf(name, { ...(args as object), path: 'b' }).callHash).not.toBe(approval.callHash);
+});
+
+test('a call with unknown or masked arguments cannot be told from others, so it is not remembered', () => {
+  expect(approvalOf('write_file')).toEqual({});
+  expect(approvalOf('bash', undefined, { command: 'login --password ***' })).toEqual({});
+});
