@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { page, setUpJourney } from '../support/journey.ts';
@@ -10,6 +11,16 @@ setUpJourney();
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const menuItem = (name: string) => page.getByRole('menuitem', { name });
 const dialog = (name: string) => page.getByRole('dialog', { name });
+
+/** Clicks as a browser counts it: after the third click, it begins again. */
+async function clickQuickly(target: Locator, counts = [1, 2, 3, 1]): Promise<void> {
+  const { x, y, width, height } = (await target.boundingBox())!;
+  await page.mouse.move(x + width / 2, y + height / 2);
+  for (const clickCount of counts) {
+    await page.mouse.down({ clickCount });
+    await page.mouse.up({ clickCount });
+  }
+}
 
 test('a double-click on what opens a dialog or a menu leaves it open', async () => {
   await button('设置').dblclick();
@@ -64,4 +75,61 @@ test('quick clicks on the same switch, box or row of buttons all count', async (
   await dialog('退出登录').locator('label').dblclick();
   expect(await box.isChecked()).toBe(isChecked);
   await dialog('退出登录').getByRole('button', { name: '取消' }).click();
+});
+
+test.each<[string, () => Promise<void>]>([
+  [
+    'close a dialog, also beside its button',
+    async () => {
+      await clickQuickly(button('搜索'));
+      await page.mouse.click(1300, 850);
+      await dialog('搜索').getByRole('textbox').fill('周报');
+      await dialog('搜索').getByRole('button', { name: '关闭', exact: true }).click();
+    },
+  ],
+  [
+    'answer the next question',
+    async () => {
+      await startTask(page, '提问');
+      const card = page.getByTestId('ask-user-card');
+      await clickQuickly(card.getByRole('button', { name: /表格/ }));
+      await card.getByText('2 / 3').waitFor();
+      expect(await card.locator('[aria-pressed="true"]').count()).toBe(0);
+    },
+  ],
+  [
+    'remove the domain that was added',
+    async () => {
+      await button('设置').click();
+      await button('安全中心').click();
+      await page.getByRole('switch', { name: '沙箱' }).click();
+      await page.getByRole('textbox', { name: '允许访问的域名' }).fill('a.example');
+      await clickQuickly(button('添加').first());
+      expect(await page.getByRole('list', { name: '允许访问的域名' }).innerText()).toBe('a.example');
+      await dialog('设置').getByRole('button', { name: '关闭', exact: true }).click();
+    },
+  ],
+  [
+    'open more than one tab',
+    async () => {
+      await button('展开工作区').click();
+      const tabs = page.getByTestId('workspace-dock').getByRole('tab');
+      // The strip is full, so the button stays where it is.
+      for (let count = 0; count < 8; count += 1) await button('新建标签页').click();
+      const count = await tabs.count();
+      await clickQuickly(button('新建标签页'));
+      expect(await tabs.count()).toBe(count + 1);
+    },
+  ],
+])('further quick clicks do not %s', async (_name, act) => {
+  await startTask(page, '你好');
+  await act();
+});
+
+test('quick clicks on the mode all count', async () => {
+  await button('新建任务').click();
+  // As with more categories, which fill the width and leave the button in its place.
+  await page.addStyleTag({ content: '[aria-label="快捷指令"] { width: 100% }' });
+  await clickQuickly(button('切换到代码模式'), [1, 2]);
+  await button('切换到办公模式').waitFor();
 });

@@ -207,7 +207,8 @@ test('a schedule that would not fire as chosen is refused, and the form is kept'
 
   const unsaved = page.getByRole('dialog', { name: '保存修改？' });
   await startNewTask('喝水', '提醒我起来走走');
-  await page.mouse.click(5, 5);
+  // A dialog that has just opened ignores clicks beside it.
+  await expect.poll(() => page.mouse.click(5, 5).then(() => button('继续填写').isVisible())).toBe(true);
   await button('继续填写').click();
   await leavePage();
   await unsaved.getByRole('button', { name: '取消' }).click();

@@ -24,7 +24,6 @@ import { FileName } from '../ui/file-name.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { MenuItem, type Point, PointMenu } from '../ui/menu.tsx';
 import { type Column, DataTable } from '../ui/page/data-table.tsx';
-import { ignoreSecondClick } from '../ui/second-click.ts';
 import { type FilesPageEntry, fileTypeLabel, TYPE_GROUPS, typeGroupOf } from './entries.ts';
 import { useAddToTask, useEntryActions } from './entry-actions.ts';
 import { formatDateTime, formatSize } from './formats.ts';
@@ -171,7 +170,7 @@ function NameCell({ entry }: { entry: FilesPageEntry }) {
   return (
     <div className={styles.name}>
       <Icon className={styles.icon} style={{ '--hue': TYPE_GROUPS[group].hue } as CSSProperties} />
-      <button type="button" title={visibleText(entry.localPath ?? name)} onClick={ignoreSecondClick(open)}>
+      <button type="button" title={visibleText(entry.localPath ?? name)} onClick={open} data-once>
         <FileName name={name} />
       </button>
       {activity && <RowTransferBadge rowId={id} label={activity} />}

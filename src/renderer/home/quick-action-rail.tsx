@@ -1,4 +1,4 @@
-import { ArrowUpRight, ChevronLeft, ChevronRight, type LucideIcon, Repeat2, Shapes, X } from 'lucide-react';
+import { ArrowUpRight, ChevronLeft, ChevronRight, Repeat2, Shapes, X } from 'lucide-react';
 import { createElement, useEffect, useState } from 'react';
 import { singleFlight } from '#shared/lib/async';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
@@ -83,16 +83,22 @@ export function QuickActionRail() {
   }
 
   if (scenes.length === 0) return null;
-  const roundButton = (icon: LucideIcon, label: string, onClick: () => void) => (
-    <IconButton className={styles.round} icon={icon} label={label} onClick={onClick} />
-  );
   return (
     <div className={styles.rail} role="group" aria-label="快捷指令">
-      {category
-        ? roundButton(X, '返回上一级', () => choose(undefined))
-        : nextMode &&
-          nextMode !== mode &&
-          roundButton(Repeat2, `切换到${MODES[nextMode].label}模式`, () => setDevuMode(nextMode))}
+      {category ? (
+        <IconButton className={styles.round} icon={X} label="返回上一级" onClick={() => choose(undefined)} />
+      ) : (
+        nextMode &&
+        nextMode !== mode && (
+          <IconButton
+            className={styles.round}
+            icon={Repeat2}
+            label={`切换到${MODES[nextMode].label}模式`}
+            data-series="mode"
+            onClick={() => setDevuMode(nextMode)}
+          />
+        )
+      )}
       {overflows && (
         <IconButton
           className={styles.arrow}

@@ -1,8 +1,8 @@
 /** What does something when it is pressed. A press on anything else only moves the caret or selects text. */
 const CONTROLS = 'a, button, summary, label, select, input, [role="menuitem"], [role="option"]';
 const PRESS_KEYS = new Set(['Enter', ' ', 'Escape', 'Delete']);
-/** The usual limits of a double-click. Only `pointerdown` needs them, since that event doesn't count the clicks. */
-const DOUBLE_CLICK = { ms: 500, pixels: 5 };
+/** How soon and how near a press follows if it continues the last ones. That is longer than a double-click may take. */
+const SAME_HAND = { ms: 700, pixels: 5 };
 
 /** What a press would act on, and what it would do there as far as the user can tell. */
 function aimOf({ target }: Event): unknown[] {
@@ -12,6 +12,7 @@ function aimOf({ target }: Event): unknown[] {
   const found = target.closest<HTMLElement>(CONTROLS);
   if (!found) return [layer];
   const control = found instanceof HTMLLabelElement ? (found.control ?? found) : found;
+  if (control.dataset.once !== undefined) return [Symbol('once')];
   if (control.dataset.series) return [layer, control.dataset.series];
   const { ariaHasPopup, ariaExpanded, ariaPressed, ariaChecked, ariaLabel, textContent } = control;
   // A switch may be meant to be flicked twice. The button of a menu would close it again.
@@ -21,9 +22,9 @@ function aimOf({ target }: Event): unknown[] {
 
 const isSame = (a: unknown[], b: unknown[]) => a.length === b.length && a.every((part, index) => part === b[index]);
 
-const isDoubleClick = (one: PointerEvent, two: PointerEvent) =>
-  two.timeStamp - one.timeStamp < DOUBLE_CLICK.ms &&
-  Math.hypot(two.screenX - one.screenX, two.screenY - one.screenY) < DOUBLE_CLICK.pixels;
+const isSameHand = (one: PointerEvent, two: PointerEvent) =>
+  two.timeStamp - one.timeStamp < SAME_HAND.ms &&
+  Math.hypot(two.screenX - one.screenX, two.screenY - one.screenY) < SAME_HAND.pixels;
 
 function drop(event: Event): void {
   event.stopImmediatePropagation();
@@ -31,33 +32,42 @@ function drop(event: Event): void {
 }
 
 /**
- * The second click of a double-click, and a key that is held down, belong to what was there when the hand began. They
- * don't answer a question that has just opened, close it by a press beside it, undo what the first click has done, or
- * press the control that has taken the first one's place. Controls with the same `data-series` are meant to be pressed
- * in quick succession, though each press puts the next one in its place. Returns a function that stops this.
+ * The later ones of several quick clicks, and a key that is held down, belong to what was there when the hand began.
+ * They don't answer a question that has just opened, close it by a press beside it, undo what the first click has done,
+ * or press the control that has taken the first one's place. Controls with the same `data-series` are meant to be
+ * pressed in quick succession, though each press puts the next one in its place. On a control with `data-once`, quick
+ * clicks count as one. Returns a function that stops this.
  */
 export function ignoreLatePresses(): () => void {
   let lastPress: PointerEvent | undefined;
   /** The aim of the first of several quick clicks. */
   let firstAim: unknown[] = [];
   let formerAim: unknown[] | undefined;
+  let isQuick = false;
+  /** Whether the current click continues others, as the browser sees it. */
+  let isRepeated = false;
   let keyTarget: EventTarget | null = null;
 
   function onPointerDown(event: PointerEvent): void {
     const aim = aimOf(event);
-    const isSecond = lastPress && isDoubleClick(lastPress, event);
+    isQuick = lastPress !== undefined && isSameHand(lastPress, event);
     lastPress = event;
-    formerAim = isSecond ? undefined : firstAim;
-    if (!isSecond) firstAim = aim;
+    formerAim = isQuick ? undefined : firstAim;
+    if (!isQuick) firstAim = aim;
     // Not prevented, which would suppress the events that count the clicks.
     else if (!isSame(firstAim, aim)) event.stopImmediatePropagation();
   }
 
   function onMouse(event: MouseEvent): void {
-    if (event.detail < 2) return;
-    // The user may have set a longer double-click time.
-    if (event.type === 'mousedown') firstAim = formerAim ?? firstAim;
-    if (!isSame(firstAim, aimOf(event))) drop(event);
+    // A key or the program has pressed the control.
+    if (event.detail === 0) return;
+    if (event.type === 'mousedown') {
+      // The browser counts up to three, and then begins again.
+      isRepeated = event.detail > 1 || (isRepeated && isQuick);
+      // The user may have set a longer double-click time.
+      if (isRepeated) firstAim = formerAim ?? firstAim;
+    }
+    if (isRepeated && !isSame(firstAim, aimOf(event))) drop(event);
   }
 
   function onKeyDown(event: KeyboardEvent): void {

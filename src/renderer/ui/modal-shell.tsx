@@ -1,5 +1,6 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { type ReactNode, useState } from 'react';
+import { useClickGuard } from './click-guard.ts';
 import { composerField, focusAfter } from './resting-focus.ts';
 import { focusedControl } from './returned-focus.ts';
 import styles from './modal.module.css';
@@ -31,6 +32,7 @@ export function ModalShell({ children, onClose, width, label, placement, raised 
   const [opener] = useState(focusedControl);
   const [outerDialog] = useState(() => opener?.closest<HTMLElement>('[role="dialog"]'));
   const [openedAt] = useState(currentVisit);
+  const hasJustOpened = useClickGuard('dialog');
   function focusOpener(): HTMLElement | boolean {
     if (opener === document.body) return false;
     // A choice in the dialog may have opened a task, or a place in the open one, where the user goes on writing.
@@ -42,7 +44,10 @@ export function ModalShell({ children, onClose, width, label, placement, raised 
     return composerField() ?? false;
   }
   return (
-    <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
+    <Dialog.Root
+      open
+      onOpenChange={(open, { reason }) => !open && !(reason === 'outside-press' && hasJustOpened) && onClose()}
+    >
       <Dialog.Portal>
         <Dialog.Viewport className={styles.backdrop} data-placement={placement} data-raised={raised}>
           <Dialog.Popup

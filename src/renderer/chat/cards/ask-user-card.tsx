@@ -119,13 +119,7 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
           onKeyDown={submitByEnter}
           onChange={({ target }) => setDrafts({ ...drafts, [current]: { ...draft, custom: target.value } })}
         />
-        <Button
-          type="submit"
-          kind="primary"
-          disabled={!isAnswered || isBusy}
-          // The second click of a double-click was not aimed at the next question.
-          onClick={(event) => event.detail > 1 && event.preventDefault()}
-        >
+        <Button type="submit" kind="primary" disabled={!isAnswered || isBusy} data-once>
           {isLast ? '提交' : '下一题'}
         </Button>
       </form>

@@ -1,6 +1,5 @@
 import { Check, ChevronRight } from 'lucide-react';
 import { visibleText } from '#shared/lib/visible-text';
-import { ignoreSecondClick } from '../../ui/second-click.ts';
 import styles from './hitl-card.module.css';
 
 interface HitlOptionProps {
@@ -32,13 +31,13 @@ export function HitlOption(props: HitlOptionProps) {
       data-testid={testId}
       data-expert={isExpertChoice}
       data-hitl-option
+      data-once
       aria-pressed={isChecked ?? isSelected}
       // Unlike `disabled`, this keeps the focus while the choice is submitted.
       aria-disabled={disabled}
       // Don't take the focus from where the user is typing.
       onMouseDown={(event) => event.preventDefault()}
-      // The next question takes this one's place.
-      onClick={ignoreSecondClick(() => !disabled && onChoose())}
+      onClick={() => !disabled && onChoose()}
     >
       {!isMultiple && <span className={styles.index}>{index}</span>}
       <span className={styles.label} title={title ?? label}>

@@ -137,7 +137,7 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
           </div>
         ))}
       </div>
-      <IconButton ref={newTabButton} icon={Plus} label="新建标签页" onClick={() => openNewTab(dockKey)} />
+      <IconButton ref={newTabButton} icon={Plus} label="新建标签页" onClick={() => openNewTab(dockKey)} data-once />
       {asking && (
         <UnsavedDialog tabIds={asking.tabIds} onProceed={asking.close} onCancel={() => setAsking(undefined)} />
       )}
