@@ -51,7 +51,7 @@ export const RETRY_NOTICE_RE = /\bretry(?:ing)?\b.{0,20}\d+\s*\/\s*\d+|自动重
 const KNOWN_ERRORS: [RegExp, string][] = [
   [new RegExp(SIGN_IN_EXPIRED_TEXT), SIGN_IN_EXPIRED_TEXT],
   // These are the connections to the agent, the phone and the cloud, not to the model.
-  [/^连接断开$/, '助手已断开，本轮任务已中断，请重新发送'],
+  [/^连接断开$/, '助手已断开，本轮任务已中断'],
   [/^这台电脑未允许移动端连接/, '手机连接已关闭，手机上的回答没有提交，本轮任务已停止'],
   [/^云端(?:对话)?连接/, '云端连接失败，请检查网络和登录状态后重试'],
   [/insufficient_quota|exceeded.{0,20}quota/i, '模型服务的额度已用完'],

@@ -14,7 +14,7 @@ import { without } from './records.ts';
 /** How often history is polled for a run that sends no events. */
 export const RUN_SILENCE_RECOVERY_MS = 20_000;
 
-const UNKNOWN_RESULT = '没有收到这次任务的结果，请查看已有的内容，需要时重新发送';
+const UNKNOWN_RESULT = '没有收到这次任务的结果，请先查看已有的内容，再决定是否重新发送';
 
 type EndedRun = ChatRun & { status: TerminalRunStatus };
 

@@ -12,6 +12,7 @@ import {
   resolveTurnRun,
   type TurnTraceSummary,
 } from '../../chat-model/turn-status.ts';
+import { turnWork } from '../../chat-model/turn-tools.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
 import { requestMembershipModal } from '../../membership/membership-modal.tsx';
 import { Button } from '../../ui/button.tsx';
@@ -32,9 +33,18 @@ interface ChatErrorNoticeProps {
   active?: boolean;
   /** Whether the error has just happened, so that screen readers should announce it. */
   isNew?: boolean;
+  /** Whether the turn has done something before the error. */
+  hasSteps?: boolean;
 }
 
-export function ChatErrorNotice({ error, details = error, variant = 'error', active, isNew }: ChatErrorNoticeProps) {
+export function ChatErrorNotice({
+  error,
+  details = error,
+  variant = 'error',
+  active,
+  isNew,
+  hasSteps = false,
+}: ChatErrorNoticeProps) {
   if (shouldShowMembershipPrompt(error, use(BalanceContext))) return <MembershipNotice />;
   if (variant === 'warning') {
     const lead = active ? '模型调用失败，正在自动重试：' : '本轮曾发生异常，已自动重试/继续执行：';
@@ -47,7 +57,7 @@ export function ChatErrorNotice({ error, details = error, variant = 'error', act
     );
   }
   const friendly = friendlyModelError(error);
-  const nextStep = nextStepFor(friendly);
+  const nextStep = nextStepFor(friendly, hasSteps);
   return (
     <div className={styles.notice} data-kind="error" role={isNew ? 'alert' : undefined} data-testid="chat-error">
       <CircleAlert />
@@ -110,7 +120,10 @@ export function TurnError({ turn, run, persisted }: TurnNoticeProps) {
   const failure = seen?.latest ? seen : (stored ?? seen);
   if (!failure) return null;
   const { latest, friendly, rawDetails, riskRejected } = failure;
-  if (!riskRejected) return <ChatErrorNotice error={latest} details={rawDetails} isNew={run !== undefined} />;
+  if (!riskRejected) {
+    const hasSteps = turnWork(turn, run).tools.length > 0;
+    return <ChatErrorNotice error={latest} details={rawDetails} isNew={run !== undefined} hasSteps={hasSteps} />;
+  }
   return (
     <div className={styles.notice} data-kind="rejected" role={run && 'alert'} data-testid="chat-error">
       <ShieldAlert />

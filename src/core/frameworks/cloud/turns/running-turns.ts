@@ -14,7 +14,9 @@ const DROPPED_TASK_IDS_CAP = 500;
 
 export const CLOUD_TASK_TIMEOUT_TEXT = '云端任务长时间没有响应，已停止，请重试';
 export const CLOUD_TASK_GATEWAY_FAILED_TEXT = '云端服务暂时无法处理这个任务，请稍后重试';
-export const CLOUD_TASK_DISCONNECTED_TEXT = '云端已断开，本轮任务已中断，请重新发送';
+/** The cloud isn't told, and may have finished the task. */
+export const CLOUD_TASK_DISCONNECTED_TEXT =
+  '云端已断开，没有收到完整的回答。任务可能还在云端执行，请先确认结果，再决定是否重新发送';
 
 export interface TurnDeps {
   conn: Pick<CloudChatClient, 'discardInFlight' | 'sendCloudCancel' | 'checkConnection'>;
