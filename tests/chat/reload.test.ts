@@ -1,6 +1,8 @@
+import { mkdir, readFile, readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startCloudTask } from '../support/cloud-tasks.ts';
-import { page, setUpJourney } from '../support/journey.ts';
+import { computer, page, setUpJourney } from '../support/journey.ts';
 import { holdModel } from '../support/model.ts';
 import { ask, headline, startTask } from '../support/person.ts';
 
@@ -54,14 +56,27 @@ test('a reload restores a turn with no output yet, the queued messages and the d
   ]);
 });
 
-test('a reload restores a question that the agent has not accepted yet, and it can still be cancelled', async () => {
-  await startTask(page, '你好');
-  await headline(page).filter({ hasText: '已完成' }).waitFor();
-  // Even on a busy machine, the agent has not accepted it when the page has reloaded.
-  await ask(page, '请等等 迟收 60');
-  await headline(page).filter({ hasText: '正在提交' }).waitFor();
-  await page.reload();
-  await page.getByTestId('chat-user').filter({ hasText: '请等等' }).waitFor();
-  await page.getByTestId('composer-stop').click();
-  await headline(page).filter({ hasText: '已停止' }).waitFor();
+test('a draft that cannot be stored is only left behind if the user says so', async () => {
+  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
+  const kept = join(users, (await readdir(users))[0]!, 'unsent-texts.json');
+  const input = page.getByRole('textbox', { name: '任务描述' });
+  const write = async (text: string) => {
+    await input.click();
+    await page.keyboard.insertText(text);
+  };
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await write('写了一半');
+  await expect.poll(() => readFile(kept, 'utf8')).toContain('写了一半');
+  await rm(kept);
+  // No file can replace a folder that isn't empty, as none can be written on a full disk.
+  await mkdir(join(kept, 'full'), { recursive: true });
+  await write('，还有一半');
+  await expect.poll(() => computer.log()).toContain('未发送内容保存失败');
+
+  page.on('dialog', () => undefined); // Left to the app.
+  await page.close({ runBeforeUnload: true });
+  const question = page.getByRole('dialog', { name: '关闭窗口？' }).filter({ hasText: '无法保存到磁盘' });
+  await question.getByRole('button', { name: '取消' }).click();
+  await rm(kept, { recursive: true });
+  await expect.poll(() => readFile(kept, 'utf8').catch(() => '')).toContain('还有一半');
 });

@@ -13,11 +13,18 @@ export class UnsentTexts {
     this.#file = new StateFile(join(root, 'unsent-texts.json'), FORMAT, { log, ...texts });
   }
 
+  /** Rejects if the file can't be read now, because the window would replace what it doesn't know. */
   async read(): Promise<Record<string, unknown>> {
-    return Object.fromEntries(await this.#file.open());
+    return Object.fromEntries(await this.#file.read());
   }
 
-  keep(changes: Record<string, unknown>): void {
+  /** Rejects if the changes aren't on disk yet. They are tried again as long as the application runs. */
+  async keep(changes: Record<string, unknown>): Promise<void> {
+    this.#note(changes);
+    await this.#file.flush();
+  }
+
+  #note(changes: Record<string, unknown>): void {
     this.#file.note(
       editRecords((texts) => {
         for (const [name, value] of Object.entries(changes)) {
@@ -30,7 +37,7 @@ export class UnsentTexts {
 
   /** Call it once the agent has the question. The window that sent it may have closed. */
   noteSent(conversationId: string): void {
-    this.keep({ [sendingEntryName(conversationId)]: null });
+    this.#note({ [sendingEntryName(conversationId)]: null });
   }
 
   /** Whether any of them contains the text. Rejects if the file can't be read. */

@@ -23,6 +23,7 @@ function describeInterruption(request: LeaveRequest, endsTasks: boolean): string
   return [
     endsTasks && '还有任务正在运行，退出会中断它们。',
     isTransferring() && TRANSFER_WARNING,
+    useAppStore.getState().lacksSavedTexts && '还没发送的内容无法保存到磁盘，现在离开可能会丢失。',
     hasUnsentTask(useAppStore.getState()) && '刚发送的任务还没有开始，现在离开会取消它。',
     request === 'close' && hasQueue(useAppStore.getState()) && '排队的消息要等窗口再次打开才会发送。',
   ]
@@ -64,7 +65,7 @@ function useEndsTasks(): boolean {
 export function CloseGuard() {
   const hasUnsaved = useUnsavedTabs((tabs) => Object.keys(tabs).length > 0);
   const hasTransfers = useUploadTaskStore(isTransferring);
-  const isSending = useAppStore((state) => hasUnsentTask(state) || hasQueue(state));
+  const isSending = useAppStore((state) => state.lacksSavedTexts || hasUnsentTask(state) || hasQueue(state));
   const endsTasks = useEndsTasks();
   const mustAsk = isSending || hasUnsaved || hasTransfers || endsTasks;
   const [request, setRequest] = useState<LeaveRequest>();

@@ -3,17 +3,19 @@ import type { StoreContext } from './context.ts';
 import { readModelSelection } from './models.ts';
 import { joinOpenTurns } from './open-turns.ts';
 import { readCostMap } from './round-costs.ts';
-import { joinTexts } from './unsent-texts.ts';
+import { joinTexts, RETRY_MS } from './unsent-texts.ts';
 import { readWorkspaceChoice } from './workspace-choice.ts';
 
 export interface LifecycleSlice {
+  /** Whether drafts or queued messages would be lost if the application quit now, such as on a full disk. */
+  lacksSavedTexts: boolean;
   /** Loads the signed-in user's data. */
   init(): Promise<void>;
   resetForUserSwitch(): void;
 }
 
 export function createLifecycleSlice(context: StoreContext, initialState: () => AppState): LifecycleSlice {
-  const { zarn, storage, user, get, set, unsentTexts, saveUnsentTexts, onAgentStarted } = context;
+  const { zarn, storage, user, get, set, unsentTexts, onAgentStarted } = context;
   // Requests made before the agent was running may have failed.
   onAgentStarted(() => void readFromAgent());
 
@@ -30,6 +32,7 @@ export function createLifecycleSlice(context: StoreContext, initialState: () => 
   async function readUnsentTexts(): Promise<void> {
     const { signal } = user;
     const stored = await unsentTexts.load();
+    if (!stored) return void setTimeout(() => !signal.aborted && void readUnsentTexts(), RETRY_MS);
     const hasSending = Object.keys(stored.sendingEntries).length > 0;
     const openTurns = hasSending ? await zarn.chat.listOpenTurns().catch(() => []) : [];
     if (signal.aborted) return;
@@ -43,10 +46,11 @@ export function createLifecycleSlice(context: StoreContext, initialState: () => 
     }
     // The user may have begun to type.
     set((typed) => joinTexts({ ...stored, queuedSends: queued, sendingEntries: stillSending }, typed));
-    saveUnsentTexts();
+    unsentTexts.startSaving();
   }
 
   return {
+    lacksSavedTexts: false,
     async init() {
       set({ roundCosts: readCostMap(storage), model: readModelSelection(storage), ...readWorkspaceChoice(storage) });
       await readUnsentTexts();

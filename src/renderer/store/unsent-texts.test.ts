@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { startingDraftKey } from './composer-drafts.ts';
 import { openTask, openWindow } from './testing/open-window.ts';
+import { RETRY_MS } from './unsent-texts.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -41,6 +42,33 @@ it('keeps one copy of what is typed while the stored texts are read, also if its
   core.onReadUnsentTexts = () => {};
   const { composerDrafts } = (await openWindow(core)).state();
   expect(composerDrafts).toEqual({ 'new-task': expect.objectContaining({ text: '刚写的\n下一件' }) });
+});
+
+it('keeps a stored draft that cannot be read at first, with what is typed meanwhile', async () => {
+  const { core, storage, state: before } = await openWindow();
+  before().addComposerPrompt('new-task', '写了一半');
+  await vi.advanceTimersByTimeAsync(1000);
+  core.onReadUnsentTexts = () => Promise.reject(new Error('文件暂时无法读取'));
+  const { state } = await openWindow(core, storage);
+  state().addComposerPrompt('new-task', '刚写的');
+  await vi.advanceTimersByTimeAsync(2 * RETRY_MS);
+  expect(core.unsentTexts).toEqual({ 'draft:new-task': expect.objectContaining({ text: '写了一半' }) });
+
+  core.onReadUnsentTexts = () => {};
+  await vi.advanceTimersByTimeAsync(2 * RETRY_MS);
+  const both = expect.objectContaining({ text: '写了一半\n刚写的' });
+  expect([state().composerDrafts, core.unsentTexts]).toEqual([{ 'new-task': both }, { 'draft:new-task': both }]);
+});
+
+it('tells as long as texts cannot be stored', async () => {
+  const { core, state } = await openWindow();
+  core.onKeepUnsentTexts = () => Promise.reject(new Error('磁盘空间不足'));
+  state().addComposerPrompt('new-task', '写了一半');
+  await vi.advanceTimersByTimeAsync(3 * RETRY_MS);
+  expect(state().lacksSavedTexts).toBe(true);
+  core.onKeepUnsentTexts = () => {};
+  await vi.advanceTimersByTimeAsync(RETRY_MS);
+  expect(state().lacksSavedTexts).toBe(false);
 });
 
 it('queues a question that the agent did not have when the application ended, but not one that is still being sent', async () => {

@@ -15,11 +15,13 @@ interface UnsentTextsDeps {
   zarn: ZarnApi;
   user: CurrentUser;
   get: StateAccess['get'];
+  set: StateAccess['set'];
   warn(text: string): void;
 }
 
 /** Saves are delayed because a large paste is too slow to write on every keystroke. */
 const SAVE_DELAY_MS = 300;
+export const RETRY_MS = 5000;
 
 /** Drafts, queued messages, questions that the agent doesn't have yet, and answers to its own. */
 type UnsentTexts = Pick<AppState, 'composerDrafts' | 'queuedSends' | 'sendingEntries' | 'answersInProgress'>;
@@ -120,51 +122,55 @@ function listOf(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
 }
 
+interface SaveTimers {
+  id?: ReturnType<typeof setTimeout>;
+  retryId?: ReturnType<typeof setTimeout>;
+  maySave: boolean;
+}
+
 /** Keeps drafts and queued messages in the core, which has room for them and knows which pictures they need. */
 export class UnsentTextsKeeper {
   readonly #deps: UnsentTextsDeps;
   /** What the core has, by name. */
   readonly #kept;
   readonly #timer;
-  readonly #loading;
 
   constructor(deps: UnsentTextsDeps) {
     this.#deps = deps;
     this.#kept = deps.user.own(() => new Map<string, unknown>());
-    this.#timer = deps.user.own((): { id?: ReturnType<typeof setTimeout> } => ({}));
-    this.#loading = deps.user.own((): { done?: Promise<unknown> } => ({}));
+    this.#timer = deps.user.own((): SaveTimers => ({ maySave: false }));
     // The page may be unloaded before the next save is due.
     globalThis.window?.addEventListener('pagehide', () => this.#timer().id && this.#save());
   }
 
-  /** Never rejects. */
-  async load(): Promise<UnsentTexts> {
+  /** Resolves to undefined if another program holds the file. Nothing is saved before `startSaving`. */
+  async load(): Promise<UnsentTexts | undefined> {
     const { zarn, warn } = this.#deps;
     const kept = this.#kept();
-    const reading = zarn.files.readUnsentTexts().catch((error: unknown) => {
-      warn(`未发送内容读取失败：${errorMessage(error)}`);
-      return {};
-    });
-    this.#loading().done = reading;
-    const stored = await reading;
+    const stored = await zarn.files
+      .readUnsentTexts()
+      .catch((error: unknown) => void warn(`未发送内容读取失败：${errorMessage(error)}`));
+    if (!stored) return undefined;
     const texts = parseTexts(stored);
     for (const [name, value] of [...Object.entries(stored), ...entriesOf(texts)]) kept.set(name, value);
     return texts;
   }
 
+  /** Call it once the state holds what was loaded. An earlier save would replace that. */
+  startSaving(): void {
+    this.#timer().maySave = true;
+    this.saveSoon();
+  }
+
   /** Call it after every change. */
   saveSoon(): void {
     const { signal } = this.#deps.user;
-    const save = async () => {
-      // What is saved before the core has read its file would come back as if it had been typed earlier.
-      await this.#loading().done;
-      if (!signal.aborted) this.#save();
-    };
-    this.#timer().id ??= setTimeout(() => void save(), SAVE_DELAY_MS);
+    const timer = this.#timer();
+    if (timer.maySave) timer.id ??= setTimeout(() => !signal.aborted && this.#save(), SAVE_DELAY_MS);
   }
 
   #save(): void {
-    const { zarn, get, warn } = this.#deps;
+    const { get } = this.#deps;
     const timer = this.#timer();
     clearTimeout(timer.id);
     timer.id = undefined;
@@ -178,7 +184,27 @@ export class UnsentTextsKeeper {
       if (value === null) kept.delete(name);
       else kept.set(name, value);
     }
-    if (Object.keys(changes).length === 0) return;
-    zarn.files.keepUnsentTexts(changes).catch((error: unknown) => warn(`未发送内容保存失败：${errorMessage(error)}`));
+    if (Object.keys(changes).length > 0) void this.#keep(changes);
+  }
+
+  /** The core tries again by itself. Asking it once more tells whether that has succeeded. */
+  async #keep(changes: Record<string, unknown>): Promise<void> {
+    const { zarn, set, user, warn } = this.#deps;
+    const { signal } = user;
+    const hasFailed = await zarn.files.keepUnsentTexts(changes).then(
+      () => false,
+      (error: unknown) => {
+        warn(`未发送内容保存失败：${errorMessage(error)}`);
+        return true;
+      },
+    );
+    if (signal.aborted) return;
+    set({ lacksSavedTexts: hasFailed });
+    if (!hasFailed) return;
+    const timer = this.#timer();
+    timer.retryId ??= setTimeout(() => {
+      timer.retryId = undefined;
+      if (!signal.aborted) void this.#keep({});
+    }, RETRY_MS);
   }
 }

@@ -37,9 +37,9 @@ export const files = {
   admitPaths: operation<(paths: string[]) => Promise<void>>(),
   saveClipboardImage: operation<() => Promise<NamedPath | null>>(),
   deletePastedImage: operation<(path: string) => Promise<void>>(),
-  /** Returns what earlier windows have kept, by name. */
+  /** Returns what earlier windows have kept, by name. Rejects if it can't be read now. */
   readUnsentTexts: operation<() => Promise<Record<string, unknown>>>(),
-  /** Keeps what the user has written and not sent. `null` forgets an entry. */
+  /** Keeps what the user has written and not sent. `null` forgets an entry. Rejects while it can't be written to disk. */
   keepUnsentTexts: operation<(changes: Record<string, unknown>) => Promise<void>>(),
   /** With `isUpdate`, a Word document is returned as it is, instead of waiting for its PDF. */
   readPreview:

@@ -8,6 +8,7 @@ import type {
   Environment,
   MissedMark,
   MissedTurn,
+  OpenTurnState,
 } from '#shared/chat/chat';
 import { type ChatStreamEvent, isTerminalEvent } from '#shared/chat/events';
 import type { PermissionProfile } from '#shared/chat/permission';
@@ -17,7 +18,7 @@ import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
 import type { CronTask, TaskNotice } from '#shared/cron/cron';
 import type { CloudTaskFile } from '#shared/files/files';
 import type { Workspace } from '#shared/files/workspace';
-import { errorMessage } from '#shared/lib/errors';
+import { errorCode, errorMessage, ZarnError } from '#shared/lib/errors';
 import type { ExpertRecord, TeamSnapshot } from '#shared/skills/experts';
 import { createScriptedPage } from './scripted-page.ts';
 
@@ -32,6 +33,7 @@ export class ScriptedTurn {
   readonly options: ChatSendOptions;
   readonly answer: ChatMessage;
   readonly startedAt = Date.now();
+  state: OpenTurnState = 'sending';
   hasEnded = false;
 
   constructor(core: ScriptedCore, runId: string, conversationId: string, text: string, options: ChatSendOptions) {
@@ -115,11 +117,24 @@ export class ScriptedCore {
   onAbort = (conversationId: string): void | Promise<void> => {
     this.lastTurn(conversationId).emit({ type: 'aborted' });
   };
+  /** Makes the next question wait in the core until it is stopped, and confirms the stop first, as the core does. */
+  holdNextSend(): void {
+    const { onSend, onAbort } = this;
+    this.onSend = () =>
+      new Promise((_resolve, reject) => {
+        this.onSend = onSend;
+        this.onAbort = () => {
+          this.onAbort = onAbort;
+          setTimeout(() => reject(new ZarnError('任务已取消', 'FRAMEWORK_CANCELLED')), 1000);
+        };
+      });
+  }
   onSwitch = (): void | Promise<void> => {};
   onCreate = (): void | Promise<void> => {};
   onUpload: () => void | Promise<void> = () => {};
   onList = (): void | Promise<void> => {};
   onReadUnsentTexts = (): void | Promise<void> => {};
+  onKeepUnsentTexts = (): void | Promise<void> => {};
   onListWorkspaces = (): void | Promise<void> => {};
   onReadHistory = (_conversationId: string): void | Promise<void> => {};
   onFolderCheck = (_workspaceId: string): void | Promise<void> => {};
@@ -139,16 +154,22 @@ export class ScriptedCore {
           await this.onSend(turn);
         } catch (error) {
           this.historyOf(conversationId).splice(-2);
-          turn.emit({ type: 'error', error: errorMessage(error), isUnsent: true });
+          const isStopped = errorCode(error) === 'FRAMEWORK_CANCELLED';
+          turn.emit(
+            isStopped
+              ? { type: 'aborted', isUnsent: true }
+              : { type: 'error', error: errorMessage(error), isUnsent: true },
+          );
           throw error;
         }
+        turn.state = 'working';
         return { id: turn.runId, conversationId, role: 'assistant', blocks: [], createdAt: Date.now() };
       },
       listOpenTurns: () =>
         this.turns
           .filter((turn) => !turn.hasEnded)
-          .map(({ conversationId, runId, startedAt, text }) => {
-            return { conversationId, runId, state: 'working', startedAt, text, isAskedHere: true };
+          .map(({ conversationId, runId, state, startedAt, text }) => {
+            return { conversationId, runId, state, startedAt, text, isAskedHere: true };
           }),
       abort: (conversationId) => this.onAbort(conversationId),
       listConversations: async (localIds) => {
@@ -217,6 +238,7 @@ export class ScriptedCore {
           if (value === null) delete this.unsentTexts[name];
           else this.unsentTexts[name] = value;
         }
+        return this.onKeepUnsentTexts();
       },
       admitPaths: () => {},
       listCloudTaskFiles: () => this.cloudTaskFiles,
