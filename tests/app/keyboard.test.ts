@@ -60,7 +60,7 @@ test('the focus goes on to the composer when a button there disappears', async (
   const isInComposer = () => page.locator('[data-testid="composer-input"]:focus').waitFor();
   await startTask(page, '慢');
   await page.getByTestId('composer-stop').waitFor();
-  for (const name of ['删除', '立即发送']) {
+  for (const name of ['删除', '停止当前工作并发送']) {
     await ask(page, '慢');
     await page.getByTestId('composer-queue').getByRole('button', { name }).press('Enter');
     await page.getByTestId('composer-queue').waitFor({ state: 'detached' });

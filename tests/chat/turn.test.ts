@@ -267,6 +267,28 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     expect(await page.getByTestId('chat-user').count()).toBe(2);
   });
 
+  test.each(['', ' after a reload'])(
+    'a question that the agent does not have yet can be taken back%s',
+    async (reload) => {
+      await startTask(page, '你好');
+      await headline(page).filter({ hasText: '已完成' }).waitFor();
+      // Even on a busy machine, the agent has not accepted it when the page has reloaded.
+      await ask(page, '请等等 迟收 60');
+      await headline(page).filter({ hasText: '正在提交' }).waitFor();
+      if (reload) await page.reload();
+      await page.getByTestId('chat-user').filter({ hasText: '请等等' }).waitFor();
+      await page.getByTestId('composer-stop').click();
+      await page.getByTestId('composer-queued').filter({ hasText: '请等等' }).waitFor();
+      await headline(page).filter({ hasText: '已完成' }).waitFor();
+      await ask(page, '不用等');
+      const headlines = page.getByTestId('chat-headline').filter({ hasText: '已完成' });
+      await headlines.nth(1).waitFor();
+      await page.reload();
+      await headlines.nth(1).waitFor();
+      await page.getByTestId('composer-queued').filter({ hasText: '请等等' }).waitFor();
+    },
+  );
+
   test('an answer without a word says so', async () => {
     await startTask(page, '原样回答：');
     await page.getByText('模型没有返回内容，请换个说法重试').waitFor();

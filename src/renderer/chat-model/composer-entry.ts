@@ -29,6 +29,11 @@ export interface ComposerEntry {
   dockElements?: DockElementContextPayload[];
   /** The team that was picked for the conversation but is not loaded yet. */
   pendingTeam?: ExpertRecord;
+  /**
+   * "waiting" if the user has stopped the turn before it, or has written something else after a failure: that goes first.
+   * "stopped" if they have stopped this message itself, so it is only sent when they say so.
+   */
+  hold?: 'waiting' | 'stopped';
 }
 
 export function entryFromDraft(

@@ -2,9 +2,9 @@ import { ArrowUp, type LucideIcon, Pencil, X } from 'lucide-react';
 import { useState } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { cardTitle, type ComposerEntry } from '../chat-model/composer-entry.ts';
-import { hasPendingHitlConfirmation } from '../chat-model/run.ts';
+import { hasPendingHitlConfirmation, isRunActive } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
-import { willQueueGoOn } from '../store/queue.ts';
+import { entriesToSend, willQueueGoOn } from '../store/queue.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Spinner } from '../ui/spinner.tsx';
 import { focusComposer } from './editing-surface.tsx';
@@ -19,6 +19,7 @@ export function QueuedSends({ conversationId }: { conversationId: string }) {
   const entries = useAppStore((state) => state.queuedSends[conversationId]);
   const isNext = useAppStore((state) => willQueueGoOn(state, conversationId));
   const isAsked = useAppStore(({ runs }) => hasPendingHitlConfirmation(runs[conversationId]));
+  const isAtWork = useAppStore(({ runs }) => isRunActive(runs[conversationId]));
   const preparingId = useAppStore((state) => state.preparingSends[conversationId]);
   const sendQueuedEntryNow = useAppStore((state) => state.sendQueuedEntryNow);
   const removeQueuedSend = useAppStore((state) => state.removeQueuedSend);
@@ -34,7 +35,7 @@ export function QueuedSends({ conversationId }: { conversationId: string }) {
   }
 
   let queueState = '排队已暂停，可以立即发送或取回编辑';
-  if (isNext) queueState = `${entries.length} 条消息将在本轮结束后依次发送`;
+  if (isNext) queueState = `${entriesToSend(entries).length} 条消息将在本轮结束后依次发送`;
   if (isAsked) queueState = '助手在等你回答上面的问题，之后才会发送这条消息';
   const isUploading = entries.some(({ id, files = [] }) => id === preparingId && files.length > 0);
   const preparingState = isUploading ? '附件上传完成后自动发送' : '准备好后自动发送';
@@ -64,7 +65,7 @@ export function QueuedSends({ conversationId }: { conversationId: string }) {
                 {' '}
                 <EntryButton
                   icon={ArrowUp}
-                  label="立即发送"
+                  label={isAtWork ? '停止当前工作并发送' : '立即发送'}
                   onClick={() => sendQueuedEntryNow(conversationId, entry.id)}
                 />
                 <EntryButton icon={Pencil} label="取回编辑" onClick={() => restoreQueuedEntry(entry)} />

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
 import type { ConnectorDefinition } from '#shared/connectors/connectors';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
+import { textFromMessage } from '../chat-model/messages.ts';
 import { QUEUED_SENDS_MAX, willQueueGoOn } from './queue.ts';
 import { openTask, openWindow } from './testing/open-window.ts';
 
@@ -69,6 +70,79 @@ it('sends a correction before what was on hold', async () => {
   core.lastTurn(id).emit({ type: 'done' });
   await settled();
   expect(sent()).toEqual(['一', '不对，重写', '做完后发给老板']);
+});
+
+it('sends corrections before what was on hold, in the order in which they were typed', async () => {
+  const { core, state, id, submit, waiting, sent } = await openQueue();
+  submit('一', '做完后发给老板');
+  await settled();
+  core.onAbort = () => new Promise(() => {});
+  void state().abortConversation(id);
+  submit('不对', '重写', '再检查');
+  expect(waiting()).toEqual(['不对', '重写', '再检查', '做完后发给老板']);
+  expect(willQueueGoOn(state(), id)).toBe(true);
+  core.lastTurn(id).emit({ type: 'aborted' });
+  await settled();
+  expect(sent()).toEqual(['一', '不对']);
+
+  submit('短一点');
+  for (const _ of ['重写', '再检查', '短一点', '做完后发给老板']) {
+    core.lastTurn(id).emit({ type: 'done' });
+    await settled();
+  }
+  expect(sent()).toEqual(['一', '不对', '重写', '再检查', '短一点', '做完后发给老板']);
+});
+
+it('sends what is typed last behind the others once the queue goes on', async () => {
+  const { core, state, id, submit, waiting } = await openQueue();
+  submit('一', '二', '三');
+  await settled();
+  await state().abortConversation(id);
+  submit('改');
+  await settled();
+  core.lastTurn(id).emit({ type: 'done' });
+  await settled();
+  submit('四');
+  expect(waiting()).toEqual(['三', '四']);
+});
+
+it.each(['', ' after a reload'])('does not send a question by itself that the user has stopped%s', async (reload) => {
+  const first = await openQueue();
+  const { core, id, storage } = first;
+  first.submit('一');
+  await settled();
+  core.lastTurn(id).emit({ type: 'delta', text: '好' }).emit({ type: 'done' });
+  core.holdNextSend();
+  first.submit('删掉旧文件');
+  await vi.advanceTimersByTimeAsync(1000);
+  const { state } = reload ? await openWindow(core, storage) : first;
+  if (reload) await state().refreshConversationMessages(id);
+  const turns = () => (state().messages[id] ?? []).filter(({ role }) => role === 'user').map(textFromMessage);
+  expect(turns()).toEqual(['一', '删掉旧文件']);
+
+  void state().abortConversation(id);
+  await vi.advanceTimersByTimeAsync(2000);
+  const waiting = () => state().queuedSends[id]?.map(({ text }) => text);
+  expect([turns(), waiting(), state().chatSendNotice]).toEqual([['一'], ['删掉旧文件'], undefined]);
+  expect(state().runs[id]?.status).toBe(reload ? undefined : 'completed');
+
+  state().enqueueQueuedSend({ id: 'next', conversationId: id, createdAt: Date.now(), text: '只列出来' });
+  await settled();
+  core.lastTurn(id).emit({ type: 'done' });
+  await settled();
+  expect([first.sent().at(-1), waiting()]).toEqual(['只列出来', ['删掉旧文件']]);
+});
+
+it('takes a question back that is refused after a reload', async () => {
+  const { core, id, storage, submit } = await openQueue();
+  let refuse = () => {};
+  core.onSend = () => new Promise((_resolve, reject) => (refuse = () => reject(new Error('余额不足'))));
+  submit('一');
+  await vi.advanceTimersByTimeAsync(1000);
+  const { state } = await openWindow(core, storage);
+  refuse();
+  await settled();
+  expect(state()).toMatchObject({ chatSendNotice: '余额不足', queuedSends: { [id]: [{ text: '一' }] }, runs: {} });
 });
 
 it('keeps a paused queue on hold while turns of the phone or a schedule end', async () => {

@@ -1,11 +1,11 @@
 import type { ChatMessage, ChatSendOptions, FileBlock } from '#shared/chat/chat';
 import { appendDockElementContext, appendWebElementContext } from '#shared/chat/element-blocks';
-import type { ChatStreamEvent } from '#shared/chat/events';
+import type { ChatStreamEvent, TerminalEvent } from '#shared/chat/events';
 import { runKeyFromMessageId } from '#shared/chat/message-order';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { blockOfUpload, buildAgentInput, composeUserBlocks, type SendContext } from '#shared/chat/user-context';
 import { WORKSPACE_FOLDER_MISSING } from '#shared/files/workspace';
-import { errorCode, errorMessage } from '#shared/lib/errors';
+import { errorCode, errorMessage, ZarnError } from '#shared/lib/errors';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { boundHandoffIdentity } from '../chat-model/handoff.ts';
 import { userMessageIdForRunId } from '../chat-model/message-ids.ts';
@@ -16,7 +16,7 @@ import type { StoreContext } from './context.ts';
 import { pickerSelection } from './models.ts';
 import { discardConversation, publishConversation } from './new-conversation.ts';
 import { without } from './records.ts';
-import { beginStop } from './stop-requests.ts';
+import { beginStop, confirmStop, isStopping } from './stop-requests.ts';
 import { reportMissingFolder } from './workspace-folders.ts';
 
 export interface SendHooks {
@@ -44,6 +44,8 @@ export interface SendingSlice {
   takeUiSendRun(conversationId: string): boolean;
   /** Resolves to true once the agent accepts the turn, or to false if it was not sent. */
   sendMessage(text: string, context?: SendContext, hooks?: SendHooks, conversationId?: string): Promise<boolean>;
+  /** Takes back a question of an earlier page that the agent doesn't have. Returns false if there is none. */
+  withdrawUnsent(event: TerminalEvent): boolean;
   /** Stops the conversation's turn. Defaults to the active conversation. */
   abortConversation(conversationId?: string): Promise<void>;
 }
@@ -51,7 +53,7 @@ export interface SendingSlice {
 /** A turn that is being sent and has no run id yet. */
 interface StagedTurn {
   conversationId: string;
-  question: ChatMessage;
+  question: Pick<ChatMessage, 'id' | 'createdAt'>;
   previousRun: ChatRun | undefined;
 }
 
@@ -191,24 +193,33 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     runs.restore(conversationId, previousRun);
   }
 
+  function withdrawUnsent(event: TerminalEvent): boolean {
+    const { conversationId, runId = '' } = event;
+    const run = get().runs[conversationId];
+    if (event.type === 'done' || !event.isUnsent || !get().sendingEntries[conversationId]) return false;
+    const question = { id: userMessageIdForRunId(runId), createdAt: 0 };
+    const previousRun = run?.runId === runId ? undefined : run;
+    const error = event.type === 'error' ? new ZarnError(event.error, event.errorCode ?? '') : undefined;
+    withdrawTurn({ conversationId, question, previousRun }, error, {});
+    get().returnSendingEntry(conversationId);
+    return true;
+  }
+
   async function abortConversation(conversationId = get().activeConversationId): Promise<void> {
     if (!conversationId) return;
+    get().holdQueuedSends(conversationId);
     get().invalidateConversationSend(conversationId);
     const run = get().runs[conversationId];
     if (!isRunActive(run) || run.status === 'stopping') return;
     // Not through the stream, whose events are held back while a send is pending.
     beginStop(context, { type: 'stopping', conversationId });
-    const isStopping = () => {
-      const { status, startedAt } = get().runs[conversationId] ?? {};
-      return status === 'stopping' && startedAt === run.startedAt;
-    };
     try {
       await zarn.chat.abort(conversationId, bindings().of(conversationId).workspaceId);
-      if (isStopping()) get().handleStreamEvent({ type: 'aborted', conversationId });
+      confirmStop(context, run);
       void get().refreshQuestions();
     } catch (error) {
       warn(`chat.abort failed: ${errorMessage(error)}`);
-      if (!isStopping()) return;
+      if (!isStopping(context, run)) return;
       // The agent is still working on the user's files, so they need to know.
       const current = get().runs[conversationId]!;
       runs.change(conversationId, { ...current, status: current.runId ? 'running' : 'submitting' });
@@ -240,6 +251,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     },
     takeUiSendRun: (conversationId) => uiSendRuns().delete(conversationId),
     sendMessage,
+    withdrawUnsent,
     abortConversation,
   };
 }

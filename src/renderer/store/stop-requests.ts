@@ -3,11 +3,24 @@ import type { EventOf, TerminalEvent } from '#shared/chat/events';
 import { userMessageIdForRunId } from '../chat-model/message-ids.ts';
 import { textFromMessage } from '../chat-model/messages.ts';
 import { applyRunEvent } from '../chat-model/run-events.ts';
-import { isRunActive } from '../chat-model/run.ts';
+import { type ChatRun, isRunActive } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 
 /** Longer than the core waits for the agent, so that a failed stop is reported before this timer ends the run. */
 export const STOP_CONFIRMATION_MS = 20_000;
+
+/** Pass the run as it was before the stop. */
+export function isStopping({ get }: StoreContext, { conversationId, startedAt }: ChatRun): boolean {
+  const run = get().runs[conversationId];
+  return run?.status === 'stopping' && run.startedAt === startedAt;
+}
+
+/** Shows that the run was stopped, unless its end is known. How a question that was being sent ends, the core tells. */
+export function confirmStop(context: StoreContext, run: ChatRun): void {
+  if (run.status === 'submitting' || !isStopping(context, run)) return;
+  const { conversationId, runId } = run;
+  context.get().handleStreamEvent({ type: 'aborted', conversationId, runId });
+}
 
 /** Shows a turn as stopping, and as stopped if no terminal event follows. */
 export function beginStop(context: StoreContext, event: EventOf<'stopping'>): void {
@@ -15,13 +28,9 @@ export function beginStop(context: StoreContext, event: EventOf<'stopping'>): vo
   const { conversationId } = event;
   const run = get().runs[conversationId];
   const stopping = applyRunEvent(run, event);
-  if (!stopping || stopping === run) return requestStopWithoutRun(context, event);
+  if (!run || !stopping || stopping === run) return requestStopWithoutRun(context, event);
   runs.change(conversationId, stopping);
-  setTimeout(() => {
-    const current = get().runs[conversationId];
-    const isUnconfirmed = current?.status === 'stopping' && current.startedAt === stopping.startedAt;
-    if (isUnconfirmed) get().handleStreamEvent({ type: 'aborted', conversationId });
-  }, STOP_CONFIRMATION_MS);
+  setTimeout(() => confirmStop(context, run), STOP_CONFIRMATION_MS);
 }
 
 /** The phone can stop a turn that this window knows only from history. */

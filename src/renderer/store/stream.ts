@@ -86,6 +86,7 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
 
   function endTurn(event: TerminalEvent): void {
     const { conversationId, runId } = event;
+    if (get().withdrawUnsent(event)) return;
     endStopRequest(context, event);
     noteSummonResult(context, event);
     if (event.type === 'error' && event.errorCode === RISK_REJECTED && runId) {
@@ -150,6 +151,7 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
         case 'permission-profile':
           return get().setPermissionProfile(event.permissionProfile, conversationId, { fromRemote: true });
         case 'stopping':
+          get().holdQueuedSends(conversationId);
           return beginStop(context, event);
         default:
           return applyToRun(event);
