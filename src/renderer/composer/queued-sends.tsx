@@ -36,7 +36,7 @@ export function QueuedSends({ conversationId }: { conversationId: string }) {
 
   let queueState = '排队已暂停，可以立即发送或取回编辑';
   if (isNext) queueState = `${entriesToSend(entries).length} 条消息将在本轮结束后依次发送`;
-  if (isAsked) queueState = '助手在等你回答上面的问题，之后才会发送这条消息';
+  if (isNext && isAsked) queueState = '助手在等你回答上面的问题，之后才会发送这条消息';
   const isUploading = entries.some(({ id, files = [] }) => id === preparingId && files.length > 0);
   const preparingState = isUploading ? '附件上传完成后自动发送' : '准备好后自动发送';
   return (

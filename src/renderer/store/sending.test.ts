@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { IPC } from '#shared/bridge/contract';
 import type { ChatMessage } from '#shared/chat/chat';
+import { ZarnError } from '#shared/lib/errors';
 import { textFromMessage } from '../chat-model/messages.ts';
 import type { ChatRun } from '../chat-model/run.ts';
 import { turnWork } from '../chat-model/turn-tools.ts';
@@ -131,6 +132,17 @@ describe('a turn', () => {
     expect(await state().sendMessage('你好')).toBe(false);
     await vi.advanceTimersByTimeAsync(FRAME_MS);
     expect(state().runs[id]).toMatchObject({ runId: 'phone', status: 'running', output: '手机上的回答' });
+  });
+
+  it('is followed if the core has it although its reply was lost', async () => {
+    const { core, state, id } = await openTask();
+    core.onSend = () => Promise.reject(new ZarnError('连接已中断', 'BRIDGE_DISCONNECTED'));
+    expect(await state().sendMessage('发邮件')).toBe(true);
+    core.lastTurn(id).emit({ type: 'delta', text: '发好了' }).emit({ type: 'done' });
+    expect(shownTurns(state().messages[id], state().runs[id])).toMatchObject([
+      { question: '发邮件', answer: '发好了' },
+    ]);
+    expect(state().chatSendNotice).toBeUndefined();
   });
 
   it('explains a refusal by the code that the agent gives', async () => {

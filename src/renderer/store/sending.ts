@@ -57,6 +57,8 @@ interface StagedTurn {
   previousRun: ChatRun | undefined;
 }
 
+type SentTurn = Pick<ChatMessage, 'id' | 'syncInteractionId'>;
+
 export function createSendingSlice(context: StoreContext): SendingSlice {
   const { zarn, get, set, runs, bindings, bindConversation, heldEvents, showToast, warn } = context;
   const { user, timing, findConversation, changeMessages } = context;
@@ -79,7 +81,9 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     try {
       const withWeb = appendWebElementContext(buildAgentInput(text, sendContext), sendContext.webElements);
       const input = appendDockElementContext(withWeb, sendContext.dockElements);
-      const answer = await zarn.chat.send(conversationId, input, sendOptions(conversationId, sendContext));
+      const answer = await zarn.chat
+        .send(conversationId, input, sendOptions(conversationId, sendContext))
+        .catch((error: unknown) => findSentTurn(conversationId, error));
       timing.markSendTiming('turn-accepted');
       const events = releaseEvents(conversationId);
       if (!isStillPending(turn)) return false;
@@ -97,6 +101,14 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
       for (const event of events) if (!unsent || event.runId !== unsent) get().handleStreamEvent(event);
       return false;
     }
+  }
+
+  /** The core may have the question although its reply was lost. Sent again, it would be answered twice. */
+  async function findSentTurn(conversationId: string, error: unknown): Promise<SentTurn> {
+    const turns = errorCode(error) === 'BRIDGE_DISCONNECTED' ? await zarn.chat.listOpenTurns() : [];
+    const sent = turns.find((turn) => turn.conversationId === conversationId && turn.isAskedHere);
+    if (!sent) throw error;
+    return { id: sent.runId };
   }
 
   function releaseEvents(conversationId: string): ChatStreamEvent[] {

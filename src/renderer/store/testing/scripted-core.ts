@@ -153,6 +153,7 @@ export class ScriptedCore {
         try {
           await this.onSend(turn);
         } catch (error) {
+          if (errorCode(error) === 'BRIDGE_DISCONNECTED') throw error;
           this.historyOf(conversationId).splice(-2);
           const isStopped = errorCode(error) === 'FRAMEWORK_CANCELLED';
           turn.emit(
