@@ -25,6 +25,16 @@ test('a request sent right after an agent crash waits for the restart', async ({
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
 
+test('after a turn that broke off between its steps, nobody is told to send its question again', async ({ skip }) => {
+  skip(process.platform !== 'linux');
+  await startTask(page, '写文件：方案.md');
+  await page.getByTestId('approval-card').waitFor();
+  process.kill(programOf('agent')!.pid, 'SIGKILL');
+  const error = page.getByTestId('chat-error');
+  await error.getByText('发送「继续」').waitFor();
+  expect(await error.innerText()).not.toContain('重新发送');
+});
+
 test('a stop rejected by the agent shows an error and the turn continues', async () => {
   await startTask(page, '拒停 4 列出文件');
   // A stop before the agent has begun would succeed.

@@ -71,7 +71,8 @@ test('a draft that cannot be stored is only left behind if the user says so', as
   // No file can replace a folder that isn't empty, as none can be written on a full disk.
   await mkdir(join(kept, 'full'), { recursive: true });
   await write('，还有一半');
-  await expect.poll(() => computer.log()).toContain('未发送内容保存失败');
+  const mayClose = () => page.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true })));
+  await expect.poll(mayClose).toBe(false);
 
   page.on('dialog', () => undefined); // Left to the app.
   await page.close({ runBeforeUnload: true });
