@@ -150,10 +150,15 @@ test('a full drive offers more space', async () => {
 });
 
 test('a cut download leaves no file, and unsafe names stay inside the download folder', async () => {
-  control.drive.nextContentFaults = ['cut', 'cut', 'cut'];
+  control.drive.nextContentFaults = ['cut', 500, 500];
   await chooseForRow('..', '下载');
-  await shown('下载失败：无法连接云空间，请检查网络后重试');
+  const notice = page.getByTestId('toast').filter({ hasText: /^下载失败：.*「nul.txt」$/s });
+  await notice.waitFor();
   expect(await downloads()).toEqual({});
+  await audit('failed transfer');
+  await notice.getByRole('button', { name: '关闭提示' }).click();
+  await notice.waitFor({ state: 'detached' });
+  control.drive.nextContentFaults = ['cut', 'cut', 'cut'];
   await chooseForRow('..', '下载');
   await card('已下载完成').waitFor();
   expect(Object.keys(await downloads())).toEqual(['file/_nul.txt']);

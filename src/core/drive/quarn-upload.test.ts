@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { mkdtemp, rm, truncate, writeFile } from 'node:fs/promises';
-import { createServer } from 'node:http';
+import { Agent, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -10,7 +10,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { directRoutes } from '#core/base';
 import { delay } from '#shared/lib/async';
 import { hashFile, resolveQuarnUrlExpireOptions, uploadFileToQuarn } from './quarn-upload.ts';
-import { jsonRequest } from './upload-requests.ts';
+import { jsonRequest, streamPut } from './upload-requests.ts';
 
 vi.mock('#shared/lib/async', async (importOriginal) => ({
   ...(await importOriginal<object>()),
@@ -104,6 +104,37 @@ test('an upload goes on when its connection dies before the reply', async () => 
   vi.useRealTimers();
   expect(result).toMatchObject({ ok: true, fileId: '1' });
   expect([...seen]).toEqual(['/init', '/put', '/complete']);
+  server.closeAllConnections();
+  server.close();
+});
+
+test('a file arrives over a slow line, since each sent piece counts as progress', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  const bytesPerMs = 10;
+  class SlowLine extends Agent {
+    override createConnection(...args: Parameters<Agent['createConnection']>) {
+      const socket = super.createConnection(...args)!;
+      const write = socket._write.bind(socket);
+      socket._writev = undefined;
+      socket._write = (chunk: Buffer, encoding, done) =>
+        write(chunk, encoding, (error) => {
+          vi.advanceTimersByTime(chunk.length / bytesPerMs);
+          done(error);
+        });
+      return socket;
+    }
+  }
+  const received: number[] = [];
+  const server = createServer(async (request, response) => {
+    received.push((await buffer(request)).length);
+    response.end('{}');
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const headers = { 'content-length': '1048576' };
+  const sent = streamPut(url, file, 'PUT', headers, { agent: new SlowLine() }, Date.now() + 600_000);
+  expect(await sent.finally(() => vi.useRealTimers())).toMatchObject({ status: 200 });
+  expect(received).toEqual([1_048_576]);
   server.closeAllConnections();
   server.close();
 });

@@ -9,6 +9,7 @@ import type { CloudUploadResult } from '#shared/files/files';
 import { delay } from '#shared/lib/async';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { fieldsOf } from '#shared/lib/fields';
+import { retryPause } from './retry-pause.ts';
 import { type AgentOptions, type UploadResponse, jsonRequest, streamPut } from './upload-requests.ts';
 
 export interface QuarnUploadDeps {
@@ -29,8 +30,6 @@ export interface UrlExpireOptions {
 const MAX_UPLOAD_BYTES = 500 * 1024 * 1024;
 /** Total time for hashing and all requests. */
 const UPLOAD_BUDGET_MS = 10 * 60_000;
-/** Over 12 seconds, because the network needs some time to come back after a sleep. */
-const OFFLINE_PAUSES_MS = [400, 800, 1600, 3200, 6400];
 const QUARN_URL_EXPIRE_SECONDS_DEFAULT = 7 * 24 * 3600;
 
 /** Uploads a local file to the cloud's object store. Failures are returned with a user-facing message. */
@@ -140,15 +139,15 @@ async function withUploadFallbacks<T>(
       }
     });
   };
-  for (const pauseMs of OFFLINE_PAUSES_MS) {
+  for (let failures = 0; ; failures += 1) {
     try {
       return await attempt();
     } catch (error) {
-      if (!isConnectError(error)) throw error;
+      const pauseMs = isConnectError(error) ? retryPause(failures, false) : undefined;
+      if (pauseMs === undefined) throw error;
       await delay(pauseMs);
     }
   }
-  return attempt();
 }
 
 function requireSuccess(step: string, response: UploadResponse, log: Log): void {

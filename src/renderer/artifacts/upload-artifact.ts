@@ -4,7 +4,7 @@ import { fileNameFromPath } from '#shared/files/preview-paths';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
 import { settleUnsavedFiles } from '../store/unsaved-tabs.ts';
-import { cards, failureOf, forgetCancelledTransferTask, warnToast } from '../transfers/index.ts';
+import { cards, failureOf, forgetCancelledTransferTask, reportFailedTransfer, warnToast } from '../transfers/index.ts';
 import { resolveFileRevealPath } from './artifact-paths.ts';
 
 const UPLOAD_FAILED = '文件上传失败，请重试';
@@ -50,6 +50,7 @@ export async function uploadArtifactToCloud(source: ArtifactSource): Promise<boo
   }
   cards.drop(taskId);
   if (result.spaceFull) warnToast(DRIVE_SPACE_FULL);
-  else warnToast(result.networkError ? '上传云空间请求失败，请检查网络' : UPLOAD_FAILED, result.error);
+  else
+    reportFailedTransfer(result.networkError ? '上传云空间请求失败，请检查网络' : UPLOAD_FAILED, result.error, [name]);
   return false;
 }

@@ -12,4 +12,12 @@ test('a notice comes back after the toast that has replaced it', () => {
   expect(shown()).toBe('文件夹已不在原处');
   close();
   expect(shown()).toBeUndefined();
+
+  getState().showLastingToast('下载失败');
+  getState().showToast('已复制');
+  close();
+  expect(getState().toast).toMatchObject({ message: '下载失败', durationMs: Infinity });
+  // The next user must not see it.
+  getState().clearLastingToasts();
+  expect(shown()).toBeUndefined();
 });

@@ -23,7 +23,10 @@ export interface ToastState {
   replacedNotice?: AppToast;
   /** Replaces the current toast. */
   showToast(message: string, durationMs?: number, options?: ToastOptions): void;
+  /** For what happens long after the user's action. They may be away, so it stays until they close it. */
+  showLastingToast(message: string, detail?: string): void;
   clearToast(id: number): void;
+  clearLastingToasts(): void;
 }
 
 export function createToastStore(): UseBoundStore<StoreApi<ToastState>> {
@@ -36,6 +39,11 @@ export function createToastStore(): UseBoundStore<StoreApi<ToastState>> {
         toast: { ...options, id: Date.now(), message: text, durationMs },
         replacedNotice: toast?.isNotice ? toast : replacedNotice,
       });
+    },
+    showLastingToast: (message, detail) => get().showToast(message, Infinity, { detail, tone: 'card', isNotice: true }),
+    clearLastingToasts() {
+      const kept = (toast?: AppToast) => (toast?.durationMs === Infinity ? undefined : toast);
+      set(({ toast, replacedNotice }) => ({ toast: kept(toast), replacedNotice: kept(replacedNotice) }));
     },
     clearToast(id) {
       if (get().toast?.id === id) set({ toast: get().replacedNotice, replacedNotice: undefined });

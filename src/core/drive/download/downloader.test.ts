@@ -106,6 +106,29 @@ test('half a file is not taken for the whole one if the response has no length',
   expect(await download({ ...request, expectedBytes: 2 })).toMatchObject({ ok: true });
 });
 
+test.each([
+  ['合同.docx', '<!DOCTYPE html><title>登录</title>', false],
+  ['合同.docx', '\n<html>登录', false],
+  ['说明.md', '# 说明', true],
+  ['网页.html', '<!DOCTYPE html>', true],
+])('%s that arrives as a page with the content "%s"', async (fileName, content, ok) => {
+  const { download, request } = await setUp((_request, response) =>
+    response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(content),
+  );
+  expect(await download({ ...request, fileName })).toMatchObject({ ok });
+  expect(await readdir(request.destDir)).toEqual(ok ? [fileName] : []);
+});
+
+test('a download lasts through an outage if its caller would not try again', async () => {
+  let cuts = 0;
+  const listener: RequestListener = (request, response) =>
+    ++cuts % 8 === 0 ? response.end('whole') : request.socket.destroy();
+  const patient = await setUp(listener, { lastsThroughOutages: true });
+  expect(await patient.download(patient.request)).toMatchObject({ ok: true });
+  const { download, request } = await setUp(listener);
+  expect(await download(request)).toMatchObject({ ok: false });
+});
+
 test('a large file gets more time, also if only the response tells its size', async () => {
   const { download, request } = await setUp(
     (_request, response) => {

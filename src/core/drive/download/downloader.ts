@@ -1,11 +1,12 @@
 import { mkdir, rm } from 'node:fs/promises';
 import type { Agent } from 'node:http';
 import { basename, join } from 'node:path';
-import { HttpStatusError, type Log } from '#core/base';
+import { HttpStatusError, type Log, isConnectError } from '#core/base';
 import { delay } from '#shared/lib/async';
 import { errorMessage, failureText } from '#shared/lib/errors';
 import { stripUrlSecrets } from '#shared/lib/secret-text';
 import type { Platform } from '#shell';
+import { retryPause } from '../retry-pause.ts';
 import { moveToFreeName } from './free-name.ts';
 import { hop, isOverLimitError, overLimitError } from './hop.ts';
 import { PartFiles } from './part-files.ts';
@@ -29,6 +30,8 @@ export interface CloudFileDownloaderOptions {
   maxBytes?: number;
   timeoutMs?: number;
   inactivityMs?: number;
+  /** Whether a download waits some minutes for the network. Otherwise it fails at once, and the caller tries again. */
+  lastsThroughOutages?: boolean;
 }
 
 export interface CloudDownloadRequest {
@@ -55,7 +58,7 @@ export const isLinkExpired = (status: number | undefined) => status === 403 || s
 export function createCloudFileDownloader(options: CloudFileDownloaderOptions): DownloadCloudFile {
   const { platform, agentProvider, fallbackAgentProvider, logger } = options;
   const { maxBytes = CLOUD_FILE_MAX_BYTES, timeoutMs = CLOUD_FILE_TIMEOUT_MS } = options;
-  const { inactivityMs = CLOUD_FILE_INACTIVITY_MS } = options;
+  const { inactivityMs = CLOUD_FILE_INACTIVITY_MS, lastsThroughOutages = false } = options;
   const partFiles = new PartFiles();
   const info = (text: string) => logger?.info(`[cloud-file] ${stripUrlSecrets(text)}`);
   const warn = (text: string) => logger?.warn(`[cloud-file] ${stripUrlSecrets(text)}`);
@@ -84,7 +87,16 @@ export function createCloudFileDownloader(options: CloudFileDownloaderOptions): 
       const agent = url.protocol === 'https:' ? await route(url.href) : undefined;
       const headers = url.origin === origin ? request.headers : undefined;
       try {
-        const next: URL | undefined = await hop({ url, partPath, headers, agent, signal, onProgress, ...limits });
+        const next: URL | undefined = await hop({
+          ...limits,
+          url,
+          fileName,
+          partPath,
+          headers,
+          agent,
+          signal,
+          onProgress,
+        });
         if (!next) {
           // The mark belongs to the file, not to its name. Some disks can't store it.
           await platform.markFromWeb?.(partPath).catch(() => undefined);
@@ -101,6 +113,24 @@ export function createCloudFileDownloader(options: CloudFileDownloaderOptions): 
     throw new Error('重定向次数过多');
   }
 
+  /** Returns the path, or the errors of the routes that were tried. */
+  async function tryRoutes(request: CloudDownloadRequest): Promise<string | unknown[]> {
+    const routes = [agentProvider, ...(fallbackAgentProvider ? [fallbackAgentProvider] : []), agentProvider];
+    const errors: unknown[] = [];
+    for (const route of routes) {
+      try {
+        return await downloadTo(request, route);
+      } catch (error) {
+        if (request.signal?.aborted) return [error];
+        const count = errors.push(error);
+        const isHopeless = isLinkExpired(statusOf(error)) || isOverLimitError(error);
+        if (isHopeless && count < routes.length) return [error];
+        if (count === 1) warn(`主路径下载失败（${errorMessage(error)}），切换兜底路径重试: ${request.url}`);
+      }
+    }
+    return errors;
+  }
+
   return async function download(request: CloudDownloadRequest): Promise<CloudDownloadResult> {
     const { url, expectedBytes = 0, signal } = request;
     if (expectedBytes > maxBytes) {
@@ -108,22 +138,19 @@ export function createCloudFileDownloader(options: CloudFileDownloaderOptions): 
       warn(`${error.message}，跳过下载: ${url}`);
       return failure([error]);
     }
-    const routes = [agentProvider, ...(fallbackAgentProvider ? [fallbackAgentProvider] : []), agentProvider];
-    const errors: unknown[] = [];
-    for (const route of routes) {
-      try {
-        return { ok: true as const, path: await downloadTo(request, route) };
-      } catch (error) {
-        if (signal?.aborted) return { ok: false as const, error: DOWNLOAD_CANCELED };
-        const count = errors.push(error);
-        const isHopeless = isLinkExpired(statusOf(error)) || isOverLimitError(error);
-        if (isHopeless && count < routes.length) return failure([error]);
-        if (count === 1) warn(`主路径下载失败（${errorMessage(error)}），切换兜底路径重试: ${url}`);
+    for (let outages = 0; ; outages += 1) {
+      const outcome = await tryRoutes(request);
+      if (typeof outcome === 'string') return { ok: true, path: outcome };
+      if (signal?.aborted) return { ok: false, error: DOWNLOAD_CANCELED };
+      const isOutage = lastsThroughOutages && isConnectError(outcome.at(-1));
+      const pauseMs = isOutage ? retryPause(outages, true) : undefined;
+      if (pauseMs === undefined) {
+        const result = failure(outcome);
+        warn(`下载失败（已重试）${url}: ${result.error}`);
+        return result;
       }
+      await delay(pauseMs, signal).catch(() => undefined);
     }
-    const result = failure(errors);
-    warn(`下载失败（已重试）${stripUrlSecrets(url)}: ${result.error}`);
-    return result;
   };
 }
 

@@ -10,8 +10,12 @@ import { formatBytes } from '#shared/lib/format-bytes';
 const CLOSE_WAIT_MS = 1_000;
 const SLOWEST_BYTES_PER_MS = 50;
 
+/** Where a network wants a sign-in first, its login page arrives instead of the file. */
+const LOGIN_PAGE_TEXT = '收到的是网页，不是这个文件，可能要先登录所在的网络';
+
 export interface Hop {
   url: URL;
+  fileName: string;
   partPath: string;
   headers?: Record<string, string>;
   agent?: Agent;
@@ -81,9 +85,16 @@ function resolveTotalTimeoutMs(baseMs: number, bytes: number): number {
 async function writePartFile(response: IncomingMessage, request: Hop, signal: AbortSignal, idle: Deadline) {
   const sizes = [Number(response.headers['content-length']), request.expectedBytes ?? 0];
   const totalBytes = sizes.find((size) => Number.isFinite(size) && size > 0) ?? null;
+  const mayBeLoginPage =
+    /^text\/html\b/i.test(response.headers['content-type'] ?? '') &&
+    !/\.[xs]?html?$/i.test(request.fileName) &&
+    sizes[0] !== request.expectedBytes;
+  // A store may call any file a page. A real one begins with a tag, unless it is compressed.
+  const isPage = (start: Buffer) => /^(?:\xef\xbb\xbf)?\s*<|^\x1f\x8b/.test(start.toString('latin1', 0, 1024));
   let received = 0;
   async function* count(chunks: AsyncIterable<Buffer>) {
     for await (const chunk of chunks) {
+      if (received === 0 && mayBeLoginPage && isPage(chunk)) throw new ZarnError(LOGIN_PAGE_TEXT, 'LOGIN_PAGE');
       received += chunk.length;
       if (received > request.maxBytes) throw overLimitError(request.maxBytes);
       request.onProgress?.(received, totalBytes);

@@ -6,7 +6,8 @@ import { type Log, decodedBody, isConnectError, openRequest } from '#core/base';
 import { Deadline } from '#shared/lib/deadline';
 import { ZarnError } from '#shared/lib/errors';
 
-const READ_BYTES = 1024 * 1024;
+/** Each piece counts as progress, so on a slow line it must be sent well within the time limit. */
+const READ_BYTES = 256 * 1024;
 
 export type DriveLog = Pick<Log, 'info' | 'warn'>;
 type AgentProvider = (url: string) => Promise<Agent | undefined>;

@@ -54,7 +54,12 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
   const reading = { ...options, tokenProvider, transport: createDriveTransport(options) };
   const provider = createDriveCloudFilesProvider(reading);
   const uploader = createDriveUploader(options);
-  const downloader = createCloudFileDownloader({ ...options, agentProvider, maxBytes: MAX_DOWNLOAD_BYTES });
+  const downloader = createCloudFileDownloader({
+    ...options,
+    agentProvider,
+    maxBytes: MAX_DOWNLOAD_BYTES,
+    lastsThroughOutages: true,
+  });
   const { download, isInDrive } = createDriveDownload({ ...reading, provider, downloader });
   const uploads = new Transfers(options.signal);
   const downloads = new Transfers(options.signal);

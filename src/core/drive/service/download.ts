@@ -98,7 +98,7 @@ export function createDriveDownload(deps: DownloadDeps) {
     if (stored.size !== original.size) return false;
     const destDir = newFolderIn(folders.opened);
     try {
-      const result = await fetchFile(id, { destDir, fileName: 'stored', version: stored }, { id }, signal);
+      const result = await fetchFile(id, { destDir, fileName: basename(copy.path), version: stored }, { id }, signal);
       return result.ok && (await hasContent(result.path, await stat(result.path), original));
     } finally {
       await rm(destDir, { recursive: true, force: true });

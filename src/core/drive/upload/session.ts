@@ -16,11 +16,9 @@ import {
   sendOnce,
   withSystemProxy,
 } from '../rest/request.ts';
+import { retryPause } from '../retry-pause.ts';
 
 const UPLOAD_CONTROL_TIMEOUT_MS = 30_000;
-/** Over 12 seconds, because the network needs some time to come back after a sleep. */
-const UPLOAD_SEND_RETRIES = 5;
-const UPLOAD_SEND_RETRY_MS = 400;
 const CHANGED_IN_DRIVE = 'CHANGED_IN_DRIVE';
 const TAG = '[cloud-drive-upload]';
 
@@ -46,6 +44,7 @@ export class WriteSession {
   readonly #access: DriveAccess;
   #token: string;
   readonly #signal: AbortSignal | undefined;
+  #hasReachedDrive = false;
 
   constructor(network: DriveNetwork, access: DriveAccess, signal?: AbortSignal) {
     this.baseUrl = access.baseUrl;
@@ -96,19 +95,19 @@ export class WriteSession {
       try {
         const refusal = attempt > 0 ? await request.checkBeforeRetry?.() : undefined;
         if (refusal) throw new ZarnError(refusal.error, refusal.changedInDrive ? CHANGED_IN_DRIVE : 'NOT_CHECKED');
-        return await this.#send(request);
+        const response = await this.#send(request);
+        this.#hasReachedDrive = true;
+        return response;
       } catch (error) {
         // The message can't tell a cancellation, since Node also calls a cut connection "aborted".
         const code = errorCode(error);
         if (signal.aborted || code === 'FILE_CHANGED' || code === CHANGED_IN_DRIVE) throw error;
-        if (attempt === UPLOAD_SEND_RETRIES) {
+        const waitMs = retryPause(attempt, this.#hasReachedDrive && isConnectError(error));
+        if (waitMs === undefined) {
           this.warn(`${label}连续失败 ${attempt + 1} 次（${errorMessage(error)}），放弃`);
           throw error;
         }
-        const waitMs = UPLOAD_SEND_RETRY_MS * 2 ** attempt;
-        this.warn(
-          `${label}失败（${errorMessage(error)}），${waitMs}ms 后重试（第 ${attempt + 1}/${UPLOAD_SEND_RETRIES} 次）`,
-        );
+        this.warn(`${label}失败（${errorMessage(error)}），${waitMs}ms 后重试（第 ${attempt + 1} 次）`);
         await delay(waitMs, signal);
       }
     }

@@ -7,6 +7,7 @@ import {
   downloadCloudFileWithProgress,
   forgetCancelledTransferTask,
   isTransferTaskCancelled,
+  reportFailedTransfer,
   warnToast,
 } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
@@ -61,6 +62,7 @@ export async function downloadEntries(entries: FilesPageEntry[]): Promise<void> 
   const paths: string[] = [];
   let label: string | undefined;
   let error = '';
+  const failedNames: string[] = [];
   let aggregateBase = 0;
   for (const [index, item] of items.entries()) {
     if (isTransferTaskCancelled(taskId)) break;
@@ -83,12 +85,15 @@ export async function downloadEntries(entries: FilesPageEntry[]): Promise<void> 
       if (isNumbered(storedName, item.name))
         label ??= `已下载完成：已存在同名文件，「${item.name}」另存为「${storedName}」`;
       paths.push(result.path);
-    } else error = result.error;
+    } else {
+      error = result.error;
+      failedNames.push(item.name);
+    }
     aggregateBase += total ?? 0;
     if (aggregateOf) cards.advanceAggregate(aggregateOf, aggregateBase);
   }
   if (forgetCancelledTransferTask(taskId)) return;
-  report(walk, paths, label, error);
+  report(walk, paths, label, error, failedNames);
 }
 
 function report(
@@ -96,6 +101,7 @@ function report(
   paths: string[],
   label: string | undefined,
   error: string,
+  failedNames: string[],
 ): void {
   // The download folder lies in the user's data folder, where they would not look.
   const [shallowest] = paths.toSorted((a, b) => a.split(/[\\/]/).length - b.split(/[\\/]/).length);
@@ -103,8 +109,10 @@ function report(
   if (shallowest && !error && !skipped && !failed) return cards.succeed(taskId, { label, detail: shallowest });
   cards.drop(taskId);
   const count = `（已下载 ${paths.length}/${items.length}）`;
-  if (error) warnToast(`${shallowest ? `部分文件下载失败${count}` : '下载失败'}：${explainFailure(error)}`, error);
-  else if (failed) warnToast(`有 ${failed} 个文件夹未能读取，已下载 ${paths.length} 个文件`);
+  if (error) {
+    const title = shallowest ? `部分文件下载失败${count}` : '下载失败';
+    reportFailedTransfer(`${title}：${explainFailure(error)}`, error, failedNames);
+  } else if (failed) warnToast(`有 ${failed} 个文件夹未能读取，已下载 ${paths.length} 个文件`);
   else if (skipped) warnToast(`文件过多或层级过深，只下载了 ${paths.length} 个文件`);
   else showToast('文件夹里没有可下载的文件', 3000);
 }

@@ -10,6 +10,7 @@ import {
   downloadCloudFileWithProgress,
   failureOf,
   forgetCancelledTransferTask,
+  reportFailedTransfer,
   uploadCloudFileWithProgress,
   warnToast,
 } from '../../transfers/index.ts';
@@ -58,7 +59,7 @@ async function copy({ id, name, size }: FilesPageEntry, trail: Crumb[]): Promise
   const tracked = { taskId, rowId: id, name, total: size };
   function fail(error: string, detail: string): void {
     cards.drop(taskId);
-    warnToast(`复制失败：「${name}」：${explainFailure(error)}`, detail, LONG_MS);
+    reportFailedTransfer(`复制失败：「${name}」：${explainFailure(error)}`, detail);
   }
 
   const local = await downloadCloudFileWithProgress({ ...tracked, fileId: id, subdir: COPY_SUBDIR });

@@ -10,6 +10,7 @@ import {
   failureOf,
   forgetCancelledTransferTask,
   isTransferTaskCancelled,
+  reportFailedTransfer,
   uploadCloudFileWithProgress,
   warnToast,
 } from '../../transfers/index.ts';
@@ -86,6 +87,7 @@ async function uploadAll(
   let landed = 0;
   let storedName = '';
   let failure: ReturnType<typeof failureOf> | undefined;
+  const failed: string[] = [];
   for (const [index, item] of items.entries()) {
     if (isTransferTaskCancelled(taskId) || failure?.spaceFull) break;
     if (item.rowId) usePage.setState({ uploadingId: item.rowId });
@@ -93,8 +95,10 @@ async function uploadAll(
     if (result?.ok) {
       landed += 1;
       storedName = result.name;
-    } else if (result) failure = result;
-    else cancelTransferTask(taskId);
+    } else if (result) {
+      failure = result;
+      failed.push(item.name);
+    } else cancelTransferTask(taskId);
     cards.setDone(taskId, index + 1);
   }
   finishTransfer();
@@ -108,7 +112,8 @@ async function uploadAll(
     handleSpaceFull();
     return 'stopped';
   }
-  warnToast(titleOf(landed > 0 ? `（已上传 ${landed}/${items.length}）` : undefined, failure.error), failure.error);
+  const title = titleOf(landed > 0 ? `（已上传 ${landed}/${items.length}）` : undefined, failure.error);
+  reportFailedTransfer(title, failure.error, failed);
   return 'failed';
 }
 
@@ -184,7 +189,7 @@ export async function saveBackToCloud(item: UploadItem): Promise<StoredFile | 'c
   cards.drop(taskId);
   if (result.changedInDrive) return 'changed';
   if (result.spaceFull) handleSpaceFull();
-  else warnToast(failureTitle(undefined, result.error), result.error);
+  else reportFailedTransfer(failureTitle(undefined, result.error), result.error, [item.name]);
   return undefined;
 }
 
@@ -277,7 +282,7 @@ export async function uploadDroppedTargets(dropped: File[]): Promise<void> {
   if (signal.aborted || targets.folders.length === 0) return;
   finishTransfer();
   if (!isComplete) return;
-  if (problems[0]) return warnToast(problems[0], problems.join('\n'));
+  if (problems[0]) return reportFailedTransfer(problems[0], problems.join('\n'));
   // The warning about a failed file matters more than the notices below.
   if (hasFailedFiles) return;
   if (hidden.length > 0)

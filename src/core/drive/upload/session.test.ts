@@ -1,0 +1,29 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { WriteSession } from './session.ts';
+
+vi.mock('#shared/lib/async', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  delay: async () => {},
+}));
+
+test('an upload that has begun lasts through a longer outage than one that never reached the drive', async () => {
+  const isOnline = [true, ...Array.from({ length: 12 }, () => false), true];
+  let requests = 0;
+  const server = createServer((request, response) =>
+    isOnline[requests++] ? response.end('{}') : request.socket.destroy(),
+  ).listen(0, '127.0.0.1');
+  onTestFinished(() => server.close().closeAllConnections());
+  await once(server, 'listening');
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const access = { token: 'token', baseUrl, renewToken: async () => null };
+  const open = () => new WriteSession({}, access, new AbortController().signal);
+  const begun = open();
+  for (const step of ['新建上传会话', '上传文件内容'])
+    expect(await begun.send(step, { url: baseUrl })).toMatchObject({ status: 200 });
+  requests = isOnline.length;
+  await expect(open().send('新建上传会话', { url: baseUrl })).rejects.toThrow();
+  expect(requests).toBeLessThan(isOnline.length + 10);
+});
