@@ -18,10 +18,14 @@ export interface ModelForm {
 const EMPTY: Omit<ModelForm, 'service'> = { apiBase: '', apiKey: '', defaultModel: '', models: '', customHeaders: '' };
 
 export function toForm(stored: ModelConfig, models: ModelOption[], defaultModel: string): ModelForm {
-  const { apiBase, customHeaders } = stored;
-  if (apiBase === stored.accountApiBase) return { ...EMPTY, service: 'account' };
-  const names = models.map(({ id }) => id).join('\n');
-  return { service: 'custom', apiBase, apiKey: '', defaultModel, models: names, customHeaders };
+  const { apiBase, customHeaders, kept } = stored;
+  if (apiBase !== stored.accountApiBase) {
+    const names = models.map(({ id }) => id).join('\n');
+    return { service: 'custom', apiBase, apiKey: '', defaultModel, models: names, customHeaders };
+  }
+  if (!kept) return { ...EMPTY, service: 'account' };
+  const { hasApiKey: _, ...own } = kept;
+  return { ...own, apiKey: '', models: own.models.join('\n'), service: 'account' };
 }
 
 /** The list always includes the default model. An empty list makes the core offer the account's models. */
@@ -51,7 +55,9 @@ export function toServiceConfig(form: ModelForm, stored: ModelConfig): Omit<Mode
 
 /** Whether the stored key applies to `apiBase`. The core keeps a key only for the origin it was entered for. */
 export function keepsKey(apiBase: string, stored: ModelConfig): boolean {
-  return stored.hasApiKey && URL.parse(apiBase)?.origin === URL.parse(stored.apiBase)?.origin;
+  const origin = URL.parse(apiBase)?.origin;
+  const known = [stored, stored.kept];
+  return known.some((service) => service?.hasApiKey && URL.parse(service.apiBase)?.origin === origin);
 }
 
 function checkHeaders(text: string): string {

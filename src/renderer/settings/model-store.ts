@@ -29,18 +29,18 @@ export async function saveModels(
   const service = toServiceConfig(form, stored);
   const { models, defaultModel } = toCatalog(form);
   if (defaultModel !== stored.modelName && !(await askConsent())) return false;
-  const [formerModels, formerDefault] = await Promise.all([zarn.models.list(), zarn.models.getDefault()]);
+  const [listed, formerDefault] = await Promise.all([zarn.models.list(), zarn.models.getDefault()]);
+  const former = { models: listed.map(({ id }) => id), defaultModel: formerDefault };
   assertOk(await zarn.models.setCatalog(models, defaultModel), '保存失败');
   try {
     const modelName = defaultModel ?? (await zarn.models.getDefault().catch(() => ''));
     if (!modelName || modelName === 'auto') throw new Error('请先配置默认模型');
-    assertOk(await zarn.rezuvevoviz.setModelConfig({ ...service, modelName }), '模型服务配置保存失败');
+    assertOk(await zarn.rezuvevoviz.setModelConfig({ ...service, modelName, former }), '模型服务配置保存失败');
   } catch (error) {
     // Tasks would ask the former service, which is still in use, for models that it doesn't have.
     const current = await zarn.rezuvevoviz.getModelConfig().catch(() => undefined);
     if (current?.apiBase === stored.apiBase) {
-      const formerIds = formerModels.map(({ id }) => id);
-      await zarn.models.setCatalog(formerIds, formerDefault).catch(() => undefined);
+      await zarn.models.setCatalog(former.models, formerDefault).catch(() => undefined);
     }
     throw error;
   }

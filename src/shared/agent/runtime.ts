@@ -59,6 +59,20 @@ export interface ModelConfigInput {
   customHeaders: string;
   /** Omit to keep the stored key; pass an empty string to remove it. */
   apiKey?: string;
+  /** The models of the service that has been in use. They are kept with it if the account's takes its place. */
+  former?: ServiceModels;
+}
+
+export interface ServiceModels {
+  models: string[];
+  defaultModel: string;
+}
+
+/** The user's own service while they use the account's. */
+export interface KeptModelService extends ServiceModels {
+  apiBase: string;
+  customHeaders: string;
+  hasApiKey: boolean;
 }
 
 export interface ModelConfig {
@@ -71,6 +85,7 @@ export interface ModelConfig {
   /** The key itself never leaves the core. */
   hasApiKey: boolean;
   configured: boolean;
+  kept?: KeptModelService;
 }
 
 export interface SetupProgress {

@@ -1,7 +1,7 @@
-/** Returns undefined for text that is not JSON. */
+/** Returns undefined for text that is not JSON. Some editors put a byte-order mark before it. */
 export function parseJson(text: string): unknown {
   try {
-    return JSON.parse(text);
+    return JSON.parse(text.startsWith('\uFEFF') ? text.slice(1) : text);
   } catch {
     return undefined;
   }

@@ -3,7 +3,14 @@ import { defineArguments, flag, optionalText, text, texts } from './define.ts';
 
 export const rezuvevoviz = defineArguments('rezuvevoviz', () => ({
   setModelConfig: [
-    z.object({ apiBase: text, modelName: text, provider: optionalText, customHeaders: text, apiKey: optionalText }),
+    z.object({
+      apiBase: text,
+      modelName: text,
+      provider: optionalText,
+      customHeaders: text,
+      apiKey: optionalText,
+      former: z.optional(z.object({ models: texts, defaultModel: text })),
+    }),
   ],
   setSandboxSecurityConfig: [
     z.object({

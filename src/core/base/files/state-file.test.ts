@@ -52,6 +52,11 @@ afterEach(async () => {
   await fs.rm(dir, { recursive: true });
 });
 
+test('a byte-order mark, as some editors write it, is no damage', async () => {
+  await fs.writeFile(path, '\uFEFF{"a":1}');
+  expect(await file.read()).toEqual({ a: 1 });
+});
+
 test('what was noted while the file could not be read is added to its content later', async () => {
   await fs.writeFile(path, '{"old":1}');
   isHeld = true;

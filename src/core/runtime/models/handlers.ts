@@ -1,11 +1,12 @@
 import { resultOf } from '#core/base';
+import type { KeptModelService } from '#shared/agent/runtime';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import type { AgentConfig } from '../config/agent-config.ts';
 import type { AgentControl } from '../contract.ts';
 import type { ModelCatalogs } from './catalog.ts';
 import type { ModelGateways } from './gateways.ts';
 import type { RemoteModels } from './remote-models.ts';
-import type { ModelProxySettings } from './settings.ts';
+import type { KeptService, ModelProxySettings } from './settings.ts';
 
 export function createModelsHandlers(
   catalogs: ModelCatalogs,
@@ -33,6 +34,10 @@ export interface ModelConfigHandlersDeps {
   agent: Pick<AgentControl, 'restart'>;
 }
 
+function withoutKey({ apiKey, ...service }: KeptService): KeptModelService {
+  return { ...service, hasApiKey: Boolean(apiKey) };
+}
+
 export function createModelConfigHandlers({
   settings,
   gateways,
@@ -42,11 +47,13 @@ export function createModelConfigHandlers({
   return {
     getModelConfig() {
       const { apiKey, ...config } = settings.getModelProxyConfig();
+      const kept = settings.getKeptService();
       return {
         ...config,
         accountApiBase: gateways.defaultBase(),
         hasApiKey: Boolean(apiKey),
         configured: config.modelName !== '',
+        kept: kept && withoutKey(kept),
       };
     },
     setModelConfig: (input) =>

@@ -82,7 +82,7 @@ test('keeps the key and headers out of the file, and retains the key until it is
   const otherService = { ...withoutKey, apiBase: 'https://elsewhere.example/v1' };
   await expect(settings.setModelProxyConfig(otherService)).rejects.toThrow('必须填写 API Key');
   expect((await settings.setModelProxyConfig(LOCAL)).apiKey).toBe('');
-  expect([...secrets]).toEqual([]);
+  expect([...secrets]).toEqual([['model-proxy/origin', LOCAL.apiBase.trim()]]);
   await settings.setModelProxyConfig(PUBLIC);
   await expect(settings.setModelProxyConfig({ ...PUBLIC, apiKey: '' })).rejects.toThrow('必须填写 API Key');
 });
@@ -143,7 +143,6 @@ test("a file that can't be read at the start keeps the user's service, and neith
   const release = holdFile(file);
   const settings = await open();
   await expect(settings.setModelName('other')).rejects.toThrow('文件暂时无法读取');
-  expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, apiKey: '' });
   await expect(settings.readForCall()).rejects.toThrow('文件暂时无法读取');
 
   release();
@@ -158,9 +157,34 @@ test('the address of the operation, as services print it, becomes the base addre
   expect(settings.getModelProxyConfig().apiBase).toBe('https://api.example/v1?version=2');
 });
 
-test('defaults to the gateway of the current zone, also when the file is corrupt', async () => {
-  await (await open()).setModelProxyConfig(PUBLIC);
-  await writeFile(file, '{"apiBase":');
+test.each([LOCAL, PUBLIC])(
+  'a damaged file never sends what the user asks to the account instead of %o',
+  async (own) => {
+    const { apiBase, apiKey, customHeaders } = await (await open()).setModelProxyConfig(own);
+    await writeFile(file, '{"apiBase":');
+    const settings = await open();
+    expect(await settings.readForCall()).toMatchObject({ apiBase, apiKey, customHeaders });
+    await settings.setModelName('m');
+    expect((await open()).getModelProxyConfig()).toMatchObject({ apiBase, apiKey, modelName: 'm' });
+  },
+);
+
+test("the user's own service is kept while they use the account's", async () => {
+  await (await open()).setModelProxyConfig({ ...PUBLIC, customHeaders: '{"X-Key":"1"}' });
+  const former = { models: ['m', 'n'], defaultModel: 'n' };
+  const account = { apiBase: GATEWAY, modelName: 'auto', customHeaders: '', apiKey: '' };
+  await (await open()).setModelProxyConfig({ ...account, former });
+  await (await open()).setModelProxyConfig({ ...account, former: { models: ['auto'], defaultModel: 'auto' } });
+  const settings = await open();
+  expect(await settings.readForCall()).toMatchObject({ apiBase: GATEWAY, apiKey: '', customHeaders: '' });
+  const { apiBase, customHeaders, ...kept } = settings.getKeptService()!;
+  expect(kept).toEqual({ ...former, apiKey: 'sk-1' });
+  const again = await settings.setModelProxyConfig({ apiBase, customHeaders, modelName: 'n' });
+  expect(again).toMatchObject({ apiBase: PUBLIC.apiBase, apiKey: 'sk-1', customHeaders: '{"X-Key":"1"}' });
+  expect(settings.getKeptService()).toBeUndefined();
+});
+
+test('defaults to the gateway of the current zone', async () => {
   const settings = await open();
   expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'Auto-Model', apiKey: '' });
   await settings.setModelProxyConfig({ ...LOCAL, apiBase: GATEWAY });

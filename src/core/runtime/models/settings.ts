@@ -1,7 +1,8 @@
 import { StateFile, type UserArea, type UserScope } from '#core/base';
-import type { ModelConfigInput } from '#shared/agent/runtime';
+import type { ModelConfigInput, ServiceModels } from '#shared/agent/runtime';
 import { SerialQueue } from '#shared/lib/async';
 import { isFields, textOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 import { type UserSettings, type UserSettingsDeps, openUserSettings } from '../secrets/user-settings.ts';
 import { setVerifiedSecret } from '../secrets/verified-secret.ts';
 import { DEFAULT_MODEL_NAME } from './catalog-entry.ts';
@@ -10,7 +11,7 @@ import type { ModelGateways } from './gateways.ts';
 
 const SERVICE = 'model-proxy';
 /** In the order in which they are saved: a new key must never meet the old address. */
-const SECRETS = ['origin', 'apiKey', 'customHeaders'] as const;
+const SECRETS = ['origin', 'apiKey', 'customHeaders', 'kept'] as const;
 const KIND = { name: 'model-proxy.json', service: SERVICE, accounts: SECRETS };
 const API_BASE = /^https?:\/\/[\w.~:/?#@!$&()*+,;=%-]{1,300}$/;
 const MAX_API_KEY_LENGTH = 1024;
@@ -28,13 +29,22 @@ export interface ModelProxyConfig {
 }
 
 interface StoredSecrets extends Pick<ModelProxyConfig, 'apiKey' | 'customHeaders'> {
-  /** Where the user has entered them for, and the only place that gets them: another program may change the file. */
+  /**
+   * The service that the user has entered them for, and the only place that gets them: another program may change or
+   * damage the file. Earlier versions stored only the origin of its address.
+   */
   origin: string;
+  /** A serialized `KeptService`, or empty. */
+  kept: string;
 }
+
+/** The user's own service while they use the account's. */
+export interface KeptService extends ServiceModels, Pick<ModelProxyConfig, 'apiBase' | 'customHeaders' | 'apiKey'> {}
 
 const EMPTY: ModelProxyConfig = { apiBase: '', modelName: '', provider: '', customHeaders: '', apiKey: '' };
 
-const NO_SECRETS: StoredSecrets = { origin: '', apiKey: '', customHeaders: '' };
+const NO_SECRETS: StoredSecrets = { origin: '', apiKey: '', customHeaders: '', kept: '' };
+const GATEWAY = 'gateway';
 
 export interface ModelProxySettingsDeps extends UserSettingsDeps {
   gateways: ModelGateways;
@@ -70,9 +80,10 @@ export class ModelProxySettings implements UserArea {
       origin: await read('origin'),
       apiKey: await read('apiKey'),
       customHeaders: await read('customHeaders'),
+      kept: await read('kept'),
     };
     const format = {
-      initial: () => EMPTY,
+      initial: () => this.#withoutFile(),
       parse: (json: unknown) => this.#parse(json),
       serialize: ({ apiBase, modelName, provider }: ModelProxyConfig) =>
         JSON.stringify({ apiBase, modelName, provider }, null, 2),
@@ -85,10 +96,10 @@ export class ModelProxySettings implements UserArea {
     });
     this.#user = { place, file };
     await file.open();
-    const { apiBase, apiKey, customHeaders } = file.state;
-    if (this.#secrets.origin || !(apiKey || customHeaders)) return;
-    // Earlier versions stored no origin. If it can't be saved, the next start tries again.
-    const origin = this.#originOf(apiBase);
+    const origin = this.#serviceOf(file.state);
+    const isOther = this.#secrets.origin && this.#originOf(this.#secrets.origin) !== this.#originOf(origin);
+    if (!file.isRead || isOther) return;
+    // Earlier versions didn't store the whole address. If it can't be saved, the next start tries again.
     await this.#changes.run(() => this.#saveSecrets({ ...this.#secrets, origin })).catch(() => undefined);
   }
 
@@ -102,22 +113,39 @@ export class ModelProxySettings implements UserArea {
     });
   }
 
+  /** If the file is damaged, missing or in use, what the user asks still goes to their own service only. */
+  #withoutFile(): ModelProxyConfig {
+    const { origin, apiKey, customHeaders } = this.#secrets;
+    return this.#originOf(origin) === GATEWAY ? EMPTY : { ...EMPTY, apiBase: origin, apiKey, customHeaders };
+  }
+
   #parse(json: unknown): ModelProxyConfig | undefined {
     if (!isFields(json)) return undefined;
     const text = (field: string) => textOf(json[field]) ?? '';
     const apiBase = isApiBase(text('apiBase')) ? text('apiBase') : '';
-    const { origin, ...secrets } = this.#secrets;
+    const { origin, apiKey, customHeaders } = this.#secrets;
+    const isTheirs = !origin || this.#originOf(origin) === this.#originOf(apiBase);
     return {
       apiBase,
       modelName: text('modelName'),
       provider: text('provider'),
-      ...(!origin || origin === this.#originOf(apiBase) ? secrets : { apiKey: '', customHeaders: '' }),
+      ...(isTheirs ? { apiKey, customHeaders } : { apiKey: '', customHeaders: '' }),
     };
+  }
+
+  /** Returns what is stored as `origin`: nothing for the account's service as everybody has it. */
+  #serviceOf({ apiBase, apiKey, customHeaders }: ModelProxyConfig): string {
+    return apiBase || (apiKey || customHeaders ? GATEWAY : '');
   }
 
   /** The account's gateway counts as one place, although its address differs between zones. */
   #originOf(apiBase: string): string {
-    return !apiBase || this.#deps.gateways.isDefaultBase(apiBase) ? 'gateway' : new URL(apiBase).origin;
+    const isGateway = !apiBase || apiBase === GATEWAY || this.#deps.gateways.isDefaultBase(apiBase);
+    return isGateway ? GATEWAY : new URL(apiBase).origin;
+  }
+
+  getKeptService(): KeptService | undefined {
+    return parseJson(this.#secrets.kept) as KeptService | undefined;
   }
 
   getModelProxyConfig(): ModelProxyConfig {
@@ -133,11 +161,11 @@ export class ModelProxySettings implements UserArea {
   }
 
   /**
-   * Returns the service for a model call. Rejects if the user has secrets for a service of their own whose address can't
-   * be read yet, because what they ask must not go to another service.
+   * Returns the service for a model call. Rejects if the user has a service of their own whose settings can't be read
+   * yet, because what they ask must not go to another service.
    */
   async readForCall(): Promise<ModelProxyConfig> {
-    if (this.#secrets.apiKey || this.#secrets.customHeaders) await this.#user?.file.read();
+    if (this.#secrets.origin) await this.#user?.file.read();
     return this.getModelProxyConfig();
   }
 
@@ -149,7 +177,7 @@ export class ModelProxySettings implements UserArea {
 
   /** On failure, throws an error with a user-facing message and changes nothing. */
   async setModelProxyConfig(input: ModelConfigInput): Promise<ModelProxyConfig> {
-    await this.#change(() => this.#check(input));
+    await this.#change(() => this.#check(input), input.former);
     return this.getModelProxyConfig();
   }
 
@@ -167,7 +195,7 @@ export class ModelProxySettings implements UserArea {
     // Most services print the address of the operation, which the agent appends itself.
     const apiBase = input.apiBase.trim().replace(/\/chat\/completions\/?(?=$|\?)/, '');
     const modelName = input.modelName.trim();
-    const apiKey = input.apiKey?.trim() ?? (this.#isCurrentOrigin(apiBase) ? this.getModelProxyConfig().apiKey : '');
+    const apiKey = input.apiKey?.trim() ?? this.#keyFor(apiBase);
     if (!isApiBase(apiBase)) throw new Error('API Base 格式不正确（支持 http/https，且不含空格引号）');
     if (!modelName) throw new Error('请填写模型名');
     if (apiKey.length > MAX_API_KEY_LENGTH) throw new Error('API Key 过长（最多 1024 字符）');
@@ -184,8 +212,10 @@ export class ModelProxySettings implements UserArea {
   }
 
   /** A stored key is only reused for the origin it was entered for, so it can't leak to another service. */
-  #isCurrentOrigin(apiBase: string): boolean {
-    return URL.parse(apiBase)?.origin === new URL(this.getModelProxyConfig().apiBase).origin;
+  #keyFor(apiBase: string): string {
+    const origin = URL.parse(apiBase)?.origin;
+    const known = [this.getModelProxyConfig(), this.getKeptService()];
+    return known.find((service) => service && new URL(service.apiBase).origin === origin)?.apiKey ?? '';
   }
 
   #open() {
@@ -193,16 +223,16 @@ export class ModelProxySettings implements UserArea {
     return this.#user;
   }
 
-  #change(edit: (stored: ModelProxyConfig) => ModelProxyConfig): Promise<void> {
+  #change(edit: (stored: ModelProxyConfig) => ModelProxyConfig, former?: ServiceModels): Promise<void> {
     return this.#changes.run(async () => {
       const { file } = this.#open();
       const previous = this.#secrets;
       try {
         await file.change(async (stored) => {
           const next = edit(stored);
-          const { apiBase, apiKey, customHeaders } = next;
-          const origin = apiKey || customHeaders ? this.#originOf(apiBase) : '';
-          await this.#saveSecrets({ origin, apiKey, customHeaders });
+          const { apiKey, customHeaders } = next;
+          const kept = next.apiBase ? '' : stored.apiBase ? keptText(stored, former) : previous.kept;
+          await this.#saveSecrets({ origin: this.#serviceOf(next), apiKey, customHeaders, kept });
           return next;
         });
       } catch (error) {
@@ -227,4 +257,9 @@ export class ModelProxySettings implements UserArea {
     await secrets.remove(SERVICE, account);
     if ((await secrets.get(SERVICE, account)) !== null) throw new Error(`安全存储删除校验失败: ${SERVICE}/${account}`);
   }
+}
+
+function keptText({ apiBase, apiKey, customHeaders, modelName }: ModelProxyConfig, former?: ServiceModels): string {
+  const { models, defaultModel } = former ?? { models: [modelName], defaultModel: modelName };
+  return JSON.stringify({ apiBase, apiKey, customHeaders, models, defaultModel } satisfies KeptService);
 }

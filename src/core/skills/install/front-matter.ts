@@ -1,4 +1,4 @@
-import { parseDocument } from 'yaml';
+import { isScalar, parseDocument, stringify } from 'yaml';
 import { type Fields, idOf, isFields } from '#shared/lib/fields';
 
 /** Where a skill that was renamed, such as "report-2", keeps the name that its author gave it. */
@@ -6,6 +6,8 @@ const GIVEN_NAME = 'original-name';
 const BLOCK = /^\s*---\r?\n(.*?)\r?\n---[^\n]*\n?/s;
 /** It begins the file, and both of its marks have a line of their own. */
 const STRICT_BLOCK = /^---\r?\n.*?\r?\n---\r?\n/s;
+/** Further lines of an entry are indented, or belong to a list. */
+const ENTRY_START = /\r?\n(?=[^\s#-])/;
 
 export interface SkillFrontmatter {
   name: string;
@@ -21,7 +23,7 @@ export function parseSkillFrontmatter(content: string): SkillFrontmatter | null 
 }
 
 export function readFrontmatter(content: string): Partial<SkillFrontmatter> {
-  const block = BLOCK.exec(content)?.[1] ?? '';
+  const block = readableBlock(BLOCK.exec(content)?.[1] ?? '');
   const fields = parseYaml(block);
   const read = (key: string) => (fields ? idOf(fields[key]) : readLine(block, key));
   const name = read('name');
@@ -32,22 +34,40 @@ export function readFrontmatter(content: string): Partial<SkillFrontmatter> {
 
 /**
  * Returns the text with a front matter that any reader understands, and with this name. Hand-written front matter is
- * often not valid YAML, and then the agent wouldn't know the skill's name, nor what it is for.
+ * often not valid YAML, and then the agent wouldn't know the skill's name, nor what it is for. The rest of the author's
+ * text stays as it is.
  */
 export function withReadableFrontmatter(content: string, name: string): string {
   const written = readFrontmatter(content);
   const [whole = '', block = ''] = BLOCK.exec(content) ?? [];
   if (name === written.name && STRICT_BLOCK.test(content) && parseYaml(block)) return content;
 
-  const quoted = block.replace(
-    /^(name|description):.*/gm,
-    (_, key: 'name' | 'description') => `${key}: ${JSON.stringify(written[key])}`,
-  );
-  const document = parseDocument([block, quoted].find(parseYaml) ?? '');
-  if (!document.has('description')) document.set('description', written.description);
-  document.set('name', name);
-  if (name !== written.name) document.set(GIVEN_NAME, written.givenName);
-  return `---\n${document.toString({ lineWidth: 0 })}---\n${content.slice(whole.length)}`;
+  const readable = readableBlock(block);
+  let text = parseYaml(readable) ? readable : stringify({ name, description: written.description }).trimEnd();
+  if (name !== written.name) text = withField(withField(text, 'name', name), GIVEN_NAME, written.givenName);
+  return `---\n${text}\n---\n${content.slice(whole.length)}`;
+}
+
+/** Quotes the entries that aren't valid, such as "argument-hint: [file] [options]". */
+function readableBlock(block: string): string {
+  if (parseYaml(block)) return block;
+  return block
+    .split(ENTRY_START)
+    .map((entry) => (parseYaml(entry) ? entry : quote(entry)))
+    .join('\n');
+}
+
+function quote(entry: string): string {
+  const [, key, value, comment = ''] = /^([^\s:]+):(.*?)(\n#.*)?$/s.exec(entry) ?? [];
+  return key ? `${key}: ${JSON.stringify(unquoted(value!))}${comment}` : entry.replace(/^(?=[^#])/gm, '# ');
+}
+
+function withField(block: string, key: string, value: string | undefined): string {
+  const field = parseDocument(block).get(key, true);
+  const text = stringify(value, { lineWidth: 0 }).trimEnd();
+  if (!isScalar(field) || !field.range) return `${block}\n${key}: ${text}`;
+  const [start, end] = field.range;
+  return block.slice(0, start) + text + block.slice(end).replace(/^(?=[^\r\n])/, '\n');
 }
 
 /** Returns undefined for what isn't valid, and for a name or description such as "[a]", which YAML takes for a list. */
@@ -65,5 +85,9 @@ function parseYaml(block: string): Fields | undefined {
 
 function readLine(block: string, key: string): string | undefined {
   const line = new RegExp(`^${key}:\\s*(.*)`, 'm').exec(block)?.[1];
-  return line?.trim().replace(/^(['"])(.*)\1$/, '$2');
+  return line && unquoted(line);
+}
+
+function unquoted(text: string): string {
+  return text.trim().replace(/^(['"])(.*)\1$/s, '$2');
 }

@@ -9,7 +9,7 @@ import { readSkillOrigin, writeSkillOrigin } from '../packs/origin.ts';
 import { verifyPackSignature } from '../packs/signature.ts';
 import { createWorkDir, sweepWorkDirs } from '../packs/unpack.ts';
 import { createUserFolder, skillText, writeFiles } from '../testing/user-folder.ts';
-import { parseSkillFrontmatter } from './front-matter.ts';
+import { parseSkillFrontmatter, withReadableFrontmatter } from './front-matter.ts';
 import { addFolderDetails, readSkillStatus, setSkillEnabled, uninstallSkill } from './installed.ts';
 import { installLocalSkills, toSkillSlug } from './local-install.ts';
 import { type InstallHooks, installMarketSkill } from './market-install.ts';
@@ -262,6 +262,7 @@ describe('a local install', () => {
     ['a list', 'name: 周报\ndescription: [写周报]', '[写周报]'],
     ['more than one fault', 'name: 周报\nicon: "a" b\ndescription: 用: 时', '用: 时'],
     ['a quoted word', 'name: 周报\nversion: 1\ndescription: "周报" 助手', '"周报" 助手'],
+    ['lines beside a wrong one', 'name: 周报\ndescription: >\n  写\n  周报\nhint: [a] [b]', '写 周报\n'],
   ])('makes a description with %s readable for the agent', async (_, block, description) => {
     const { add, read } = setUp();
     await add('report.zip', `---\n${block}\n---\n正文`);
@@ -308,6 +309,15 @@ describe('a local install', () => {
   ])('reads the front matter %j', (block, expected) => {
     expect(parseSkillFrontmatter(`\uFEFF\n---\n${block}\n---\n`)).toEqual(expected);
   });
+});
+
+test("only what is not valid changes in the author's front matter", () => {
+  const text = (name: string, hint: string, more = '') =>
+    `---\nname: ${name}\nargument-hint: ${hint}\n# 说明\ntools:\n- Read\ndescription: 写周报\n${more}---\n正文`;
+  const written = text('周报', '[file] [options]');
+  expect(withReadableFrontmatter(written, '周报')).toBe(text('周报', '"[file] [options]"'));
+  const renamed = text('周报-2', '"[file] [options]"', 'original-name: 周报\n');
+  expect(withReadableFrontmatter(written, '周报-2')).toBe(renamed);
 });
 
 test('a listed skill gets its owner and folder name even if the agent gives only its own name', async () => {

@@ -18,10 +18,11 @@ export function md5File(path: string): Promise<string> {
   return digestOf('md5', createReadStream(path));
 }
 
-/** A digest of the names and contents of a folder's files. */
-export async function hashDirectory(dir: string): Promise<string> {
+/** A digest of the names and contents of a folder's files, apart from the given ones. */
+export async function hashDirectory(dir: string, without: string[] = []): Promise<string> {
   const hash = createHash('sha256');
-  for (const path of (await contentFiles(dir)).sort()) {
+  const paths = (await contentFiles(dir)).filter((path) => !without.includes(path));
+  for (const path of paths.sort()) {
     hash.update(`${path}\0${await sha256OfFile(join(dir, path))}\0`);
   }
   return hash.digest('hex');
@@ -37,7 +38,7 @@ export async function computeZipContentHash(zip: string | Buffer): Promise<strin
 }
 
 /** Returns their paths relative to `root`. A folder that doesn't exist has none. */
-async function contentFiles(root: string, prefix = ''): Promise<string[]> {
+export async function contentFiles(root: string, prefix = ''): Promise<string[]> {
   const entries = await readdir(join(root, prefix), { withFileTypes: true }).catch((error: unknown) => {
     if (errorCode(error) === 'ENOENT') return [];
     throw error;

@@ -1,9 +1,9 @@
-import { access } from 'node:fs/promises';
+import { access, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { StateFile, stripUrlQuery } from '#core/base';
 import { isFields, textOf } from '#shared/lib/fields';
 import { SKILL_ORIGIN_FILE } from '../folders.ts';
-import { hashDirectory } from './digests.ts';
+import { contentFiles, hashDirectory } from './digests.ts';
 
 /** Who owns an installed skill's folder. The user's own skills and those of connectors have no marker. */
 export interface SkillOrigin {
@@ -39,6 +39,8 @@ const FORMAT = {
   },
 };
 
+const MOMENT_MS = 60_000;
+
 const openMarker = (skillDir: string) => new StateFile(join(skillDir, SKILL_ORIGIN_FILE), FORMAT);
 
 /** Rejects if the marker can't be read: without one, the skill would count as the user's own. */
@@ -65,9 +67,21 @@ export async function changeSkillOrigin(skillDir: string, origin: SkillOrigin): 
   }));
 }
 
-/** Whether the user has changed the skill since it was installed. */
-export async function isAdapted(skillDir: string, { content }: SkillOrigin): Promise<boolean> {
-  return content !== (await hashDirectory(skillDir));
+/** Whether a file of the package was changed or removed. Skills may keep files of their own in their folder. */
+export async function isAdapted(skillDir: string, origin: SkillOrigin): Promise<boolean> {
+  const later = await laterFiles(skillDir, origin);
+  if (!origin.content) return later.length > 0;
+  const digests = [await hashDirectory(skillDir), await hashDirectory(skillDir, later)];
+  return !digests.includes(origin.content);
+}
+
+/** Returns the files that were added or changed since the skill was installed. */
+export async function laterFiles(skillDir: string, { content, updatedAt }: SkillOrigin): Promise<string[]> {
+  const files = await contentFiles(skillDir);
+  const times = await Promise.all(files.map(async (file) => (await stat(join(skillDir, file))).mtimeMs));
+  // Earlier versions stored no digest, and changed the date afterwards. They wrote all files within a moment.
+  const installedAt = content && updatedAt ? Date.parse(updatedAt) : Math.min(...times) + MOMENT_MS;
+  return files.filter((_, index) => Math.floor(times[index]!) > installedAt);
 }
 
 export function md5Of(value: unknown): string | undefined {

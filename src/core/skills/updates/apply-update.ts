@@ -1,3 +1,4 @@
+import { cp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type UserScope, formatError } from '#core/base';
 import { type SkillLog, rmInBackground, skillDir } from '../folders.ts';
@@ -5,7 +6,7 @@ import { keepSwitch } from '../install/installed.ts';
 import { type Downloader, signatureMismatch } from '../install/market-install.ts';
 import { type WhileUnused, installSkillFromDir } from '../install/swap.ts';
 import { hashDirectory, md5File } from '../packs/digests.ts';
-import { isAdapted, readSkillOrigin, writeSkillOrigin } from '../packs/origin.ts';
+import { changeSkillOrigin, isAdapted, laterFiles, readSkillOrigin, writeSkillOrigin } from '../packs/origin.ts';
 import { checkPack } from '../packs/signature.ts';
 import { createWorkDir, extractSkillZip } from '../packs/unpack.ts';
 import type { SkillUpdateItem } from './catalog.ts';
@@ -35,7 +36,7 @@ export async function applyUpdate(
     const origin = { source: 'market', sourceUrl, packMd5: await md5File(pack), signed } as const;
     const skillRoot = await extractSkillZip(pack, workDir);
     const dir = skillDir(root, slug);
-    const isSame = (await hashDirectory(dir)) === (await hashDirectory(skillRoot));
+    const content = await hashDirectory(skillRoot);
     // Minutes may have passed since the plan was made.
     signal.throwIfAborted();
     const installed = await readSkillOrigin(dir);
@@ -43,15 +44,20 @@ export async function applyUpdate(
       log.info(`[skill-update] ${slug} 已被卸载、修改或换成本地技能，跳过更新`);
       return 'unchanged';
     }
-    if (isSame) {
-      await writeSkillOrigin(dir, origin);
+    if (content === installed.content) {
+      await changeSkillOrigin(dir, { ...installed, ...origin });
       log.info(`[skill-update] ${slug} 内容未变（仅包元数据差异），已推进基线`);
       return 'unchanged';
     }
-    const complete = (folder: string) =>
-      writeSkillOrigin(folder, origin).catch((error: unknown) =>
+    const complete = async (folder: string) => {
+      await writeSkillOrigin(folder, origin).catch((error: unknown) =>
         log.warn(`[skill-update] ${slug} 写来源边车失败（内容已更新）: ${formatError(error)}`),
       );
+      // The skill has written them itself, such as its settings or what it remembers.
+      for (const file of await laterFiles(dir, installed)) {
+        await cp(join(dir, file), join(folder, file), { force: false });
+      }
+    };
     await keepSwitch(root, slug, () =>
       installSkillFromDir(root, slug, skillRoot, log, { complete, whileUnused, signal }),
     );

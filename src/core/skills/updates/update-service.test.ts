@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { rmSync, utimesSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -82,6 +82,25 @@ test('an update waits for the end of a task, and says so', async () => {
   isWorking.mockReturnValue(false);
   await expect.poll(() => service.getState()).toMatchObject({ postponed: 0, updated: [{ slug: 'a' }] });
   expect(read('a/SKILL.md')).toBe('two');
+});
+
+test.each([
+  ['of today', undefined],
+  // Earlier versions stored no digest of the folder.
+  ['of an earlier version', JSON.stringify({ source: 'market', sourceUrl: 'https://h/one' })],
+])('a skill with a marker %s is updated, and keeps the files that it has written itself', async (_, marker) => {
+  const { publish, dir, read } = await setUp();
+  if (marker) writeFiles(dir, { '.zarn-origin.json': marker });
+  else writeFiles(dir, { 'data/seen.json': '[1]' });
+  const later = new Date(Date.now() + 10_000);
+  if (!marker) utimesSync(join(dir, 'data/seen.json'), later, later);
+  await publish('two');
+  expect(read('a/SKILL.md')).toBe('two');
+  if (marker) return;
+  expect(read('a/data/seen.json')).toBe('[1]');
+  utimesSync(join(dir, 'data/seen.json'), later, later);
+  await publish('three');
+  expect([read('a/SKILL.md'), read('a/data/seen.json')]).toEqual(['three', '[1]']);
 });
 
 test('a skill that the user has changed is left alone', async () => {
