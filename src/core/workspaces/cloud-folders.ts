@@ -27,13 +27,20 @@ export class CloudFolders {
     return this.#file.path;
   }
 
-  async ensure(conversationKey: string, ensureRoot: () => Promise<string>): Promise<string> {
+  /** `follow` returns where a known folder is now. */
+  async ensure(
+    conversationKey: string,
+    ensureRoot: () => Promise<string>,
+    follow: (folder: string) => Promise<string>,
+  ): Promise<string> {
     const key = conversationKey.trim();
     if (!key) throw new Error('缺少云端会话标识');
     const folders = await this.#file.change(async (known) => {
-      const folder = known.get(key) ?? (await createTaskFolder(await ensureRoot(), this.#folders, [...known.values()]));
+      const former = known.get(key);
+      const create = async () => createTaskFolder(await ensureRoot(), this.#folders, [...known.values()]);
+      const folder = await (former ? follow(former) : create());
       await mkdir(folder, { recursive: true });
-      return known.has(key) ? known : new Map(known).set(key, folder);
+      return folder === former ? known : new Map(known).set(key, folder);
     });
     return folders.get(key)!;
   }

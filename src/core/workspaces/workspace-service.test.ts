@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import systemPath, { basename, join, posix, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -22,11 +22,17 @@ const exists = (path: string) =>
     () => false,
   );
 const onRootReplaced = vi.fn();
+let documents = 'Documents';
 const defaultRoot = () => join(home, 'Documents', 'PelvoDevu工作空间');
 
 const open = () =>
   new WorkspaceService({
-    platform: { path: systemPath, documentsDir: join(home, 'Documents') } as Platform,
+    platform: {
+      path: systemPath,
+      get documentsDir() {
+        return join(home, documents);
+      },
+    } as Platform,
     log,
     dataDir: join(home, 'data'),
     guard: { lock: async () => false, unlock: async () => {} },
@@ -35,6 +41,7 @@ const open = () =>
 
 beforeEach(async () => {
   home = await mkdtemp(join(tmpdir(), 'workspaces-'));
+  documents = 'Documents';
   workspaces = open();
 });
 
@@ -179,6 +186,35 @@ test("deletes the folders of the user's tasks that have no workspace, and nothin
   expect(await Promise.all(folders.map(exists))).toEqual([false, false, false, true]);
   // If this is interrupted, the next start must still find the rest.
   expect(await workspaces.list()).toHaveLength(3);
+});
+
+test('deleting the local data includes folders that an interrupted deletion has only renamed', async () => {
+  const task = await workspaces.createDefaultTaskWorkspace();
+  const renamed = `${task.hostPath}.removed-0a1b2c3d`;
+  await rename(task.hostPath, renamed);
+  await writeFile(join(home, 'data/removed-folders.json'), JSON.stringify([renamed]));
+  expect(await open().clearDefaultWorkspaces(join(home, 'data'))).toEqual([]);
+  expect(await exists(renamed)).toBe(false);
+});
+
+test('folders that the application has made are found again when "Documents" has moved', async () => {
+  const user = { uid: '1', key: '1', root: join(home, 'data/users/1'), signal: new AbortController().signal };
+  await workspaces.enter(user);
+  const chosen = join(home, 'Documents/自选');
+  await mkdir(chosen, { recursive: true });
+  const made = [await workspaces.create('周报'), await workspaces.createDefaultTaskWorkspace()];
+  const own = await workspaces.create('自选', chosen);
+  const phoneTask = await workspaces.ensureCloudDefaultTaskDir('phone');
+  await workspaces.leave();
+  await rename(join(home, 'Documents'), join(home, 'OneDrive'));
+
+  documents = 'OneDrive';
+  await workspaces.enter(user);
+  const moved = (path: string) => path.replace('/Documents/', '/OneDrive/');
+  const listed = new Map((await workspaces.list()).map(({ id, hostPath }) => [id, hostPath]));
+  expect(made.map(({ id }) => listed.get(id))).toEqual(made.map(({ hostPath }) => moved(hostPath)));
+  expect(listed.get(own.id)).toBe(chosen);
+  expect(await workspaces.ensureCloudDefaultTaskDir('phone')).toBe(moved(phoneTask));
 });
 
 test("users who give their projects the same name get folders of their own, and nobody deletes another's", async () => {

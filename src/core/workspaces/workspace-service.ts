@@ -113,8 +113,31 @@ export class WorkspaceService implements UserArea {
     await this.#switchTo(user.root);
     const { registry, defaultRoot } = this.#records;
     const [known] = await Promise.all([registry.open(), defaultRoot.open()]);
-    for (const folder of [defaultRoot.path, ...known.map(({ hostPath }) => hostPath)]) noteChosenPath(folder);
+    const present = await this.#followRoot(known);
+    for (const folder of [defaultRoot.path, ...present.map(({ hostPath }) => hostPath)]) noteChosenPath(folder);
     void this.#finishRemovals();
+  }
+
+  /** Finds the folders that the application has made again, after "Documents" has moved to a cloud drive, for example. */
+  async #followRoot(known: readonly Workspace[]): Promise<readonly Workspace[]> {
+    const present = await mapLimited([...known], FOLDER_CHECK_CONCURRENCY, async (workspace) => {
+      const hostPath = workspace.origin === 'app-created' ? await this.#follow(workspace.hostPath) : workspace.hostPath;
+      const isSame = hostPath === workspace.hostPath;
+      return isSame ? workspace : { ...workspace, hostPath, runtimePath: windowsToRuntimeHost(hostPath) };
+    });
+    const moved = new Map(present.filter((item) => !known.includes(item)).map((item) => [item.id, item]));
+    if (moved.size > 0) this.#records.registry.note((current) => current.map((item) => moved.get(item.id) ?? item));
+    return present;
+  }
+
+  /** Returns the folder of the same name in the present root, if the given one is gone. */
+  async #follow(hostPath: string): Promise<string> {
+    const { registry, defaultRoot } = this.#records;
+    const folder = this.#folders.path.join(defaultRoot.path, this.#folders.path.basename(hostPath));
+    if (this.#folders.same(folder, hostPath) || !(await this.#isFolderMissing(hostPath))) return hostPath;
+    if (!(await this.#isFolder(folder).catch(() => false))) return hostPath;
+    const inUse = [...registry.state, ...(await this.#listOthers(registry.path))];
+    return this.#holdsWorkspace(folder, inUse) ? hostPath : folder;
   }
 
   async leave(): Promise<void> {
@@ -266,7 +289,8 @@ export class WorkspaceService implements UserArea {
   /** Returns a stable folder for a cloud conversation that has no workspace. */
   ensureCloudDefaultTaskDir(conversationKey: string): Promise<string> {
     const { cloudFolders, defaultRoot } = this.#records;
-    return this.#changes.run(() => cloudFolders.ensure(conversationKey, () => defaultRoot.ensure()));
+    const follow = (folder: string) => this.#follow(folder);
+    return this.#changes.run(() => cloudFolders.ensure(conversationKey, () => defaultRoot.ensure(), follow));
   }
 
   /** Rejects if the folder can't be checked in time. */
@@ -358,6 +382,10 @@ export class WorkspaceService implements UserArea {
       for (const folder of folders) {
         if (!this.#holdsWorkspace(folder, inUse)) isFinished = (await this.#deleteFolder(folder)) && isFinished;
       }
+      // An earlier deletion may have been interrupted after it had renamed a folder.
+      await this.#finishRemovals();
+      const isLeft = (renamed: string) => folders.some((folder) => renamed.startsWith(`${folder}.removed-`));
+      isFinished &&= !this.#removals.state.some(isLeft);
       return isFinished ? [] : lists;
     } catch (error) {
       this.#deps.log.warn(`[workspace] 任务文件夹未能删除: ${formatError(error)}`);
