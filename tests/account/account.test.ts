@@ -2,10 +2,13 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
 import { audit } from '../support/audit.ts';
 import { DIALECTS } from '../support/dialects.ts';
 import { computer, control, page, restartApp, setUpJourney, startApp } from '../support/journey.ts';
-import { askToSignIn, authorize, headline, signIn, startTask } from '../support/person.ts';
+import { approve, askToSignIn, authorize, headline, signIn, startTask } from '../support/person.ts';
+
+declare const zarn: ZarnApi;
 
 /** Moves the only user's files to where versions without accounts kept them. */
 async function restoreSingleUserLayout(dataDir: string): Promise<void> {
@@ -60,7 +63,6 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ dialect, env }) => {
   });
 
   usualTest('a revoked sign-in blocks the window until the user signs in again', async () => {
-    const { credentialSeconds } = control;
     await page.getByRole('button', { name: /^账号：/ }).click();
     await page.getByRole('menuitem', { name: '退出登录' }).click();
     await page.getByRole('button', { name: '确认退出' }).click();
@@ -74,10 +76,25 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ dialect, env }) => {
     await prompt.waitFor();
     await audit('expired sign-in');
 
-    Object.assign(control, { refuseAccessTokens: false, credentialSeconds });
+    control.refuseAccessTokens = false;
     await authorize(page, 'other', () => prompt.getByRole('button', { name: '重新登录' }).click());
     await prompt.waitFor({ state: 'detached' });
     await page.getByText('第二个账号的任务').first().waitFor();
+  });
+
+  usualTest('a task that waits for an approval goes on after the user has signed in again', async () => {
+    await startTask(page, '写文件：续写.md');
+    await page.getByTestId('approval-card').waitFor();
+    control.refuseAccessTokens = true;
+    await page.evaluate(() => zarn.skills.checkUpdatesNow());
+    const prompt = page.getByRole('dialog', { name: '登录状态已过期' });
+    await prompt.waitFor();
+    Object.assign(control, { refuseAccessTokens: false, credentialSeconds: 7 * 24 * 3600 });
+    // The sign-in page still knows the account.
+    await authorize(page, 'first', () => prompt.getByRole('button', { name: '重新登录' }).click());
+    await prompt.waitFor({ state: 'detached' });
+    await approve(page);
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
   });
 
   usualTest(
@@ -88,9 +105,11 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ dialect, env }) => {
       await page.getByRole('checkbox', { name: '同时删除本机数据' }).check();
       const converted = join(computer.dataDir, 'pelvoDevuDebug/preview-docx-cache');
       await mkdir(converted, { recursive: true });
+      expect(await computer.log()).toContain('续写');
       await page.getByRole('button', { name: '确认退出' }).click();
       await page.getByRole('button', { name: '登录 Quendra 账号' }).waitFor();
       expect(existsSync(converted)).toBe(false);
+      expect(await computer.log()).not.toContain('续写');
       process.kill(computer.pid, 'SIGKILL');
       await startApp();
       await signIn(page);

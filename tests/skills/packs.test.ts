@@ -6,7 +6,7 @@ import { resolveDovrinSkillsDir } from '#core/skills';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { buildPack } from '../../dev/cloud/gallery/packs.ts';
 import { computer, control, page, setUpJourney, startApp } from '../support/journey.ts';
-import { startTask } from '../support/person.ts';
+import { approve, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 
@@ -48,7 +48,7 @@ test.each([
   expect(existsSync(skillPath('folder-tidy'))).toBe(false);
 });
 
-test("a new pack replaces the installed one, even if a card was forgotten, and the user's own skill stays", async () => {
+test("a new pack replaces the installed one, but not while a card asks, and the user's own skill stays", async () => {
   control.gallery.fault = 'invalid-json-once';
   control.gallery.packFaults['meeting-minutes'] = 'redirects';
   await install('meeting-minutes');
@@ -63,7 +63,11 @@ test("a new pack replaces the installed one, even if a card was forgotten, and t
   await page.getByTestId('approval-card').waitFor();
   Object.assign(control.gallery.versions, { 'meeting-minutes': 2, 'commit-message': 2 });
   const checked = await page.evaluate(() => zarn.skills.checkUpdatesNow());
-  expect(checked).toMatchObject({ checking: false, updated: [{ slug: 'meeting-minutes' }], failed: [] });
+  expect(checked).toMatchObject({ checking: false, updated: [], postponed: 1 });
+  await approve(page);
+  await expect
+    .poll(() => page.evaluate(() => zarn.skills.getUpdateState()))
+    .toMatchObject({ updated: [{ slug: 'meeting-minutes' }], failed: [] });
   expect(textOf('meeting-minutes')).toContain('第 2 版');
   expect(textOf('commit-message')).toBe(own);
 

@@ -3,6 +3,7 @@ import { sessionUid } from '#core/account';
 import {
   type Feature,
   type Owner,
+  emptyLogs,
   formatError,
   mergeSystemCAIntoDefaultTrust,
   migrateBrandedDataDirectories,
@@ -48,6 +49,7 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
     areas: () => features.flatMap((feature: Feature) => feature.userAreas ?? []),
     invalidateSession,
     async deleteUserFolders(root) {
+      await emptyLogs(log.logDir);
       await previews.clearCache().catch((error: unknown) => log.warn(`预览缓存未能清理: ${formatError(error)}`));
       return files.workspaces.clearDefaultWorkspaces(root);
     },

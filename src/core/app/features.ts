@@ -235,7 +235,8 @@ export async function createFeatures(deps: FeaturesDeps) {
     onUninstalled: (slug) => connectors.noteSkillUninstalled(slug),
     connectorOfSkill,
     listAgentSkills: async () => frameworks.service.getDovrinFramework().skills.list(),
-    isWorking: () => turns.all().some(({ state }) => state !== 'waiting'),
+    // A card may ask about a command of the very skill.
+    isWorking: () => turns.all().length > 0,
   });
   const connectors: Connectors = createConnectors({
     ...cloud,

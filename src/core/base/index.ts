@@ -8,6 +8,7 @@ export { resultOf } from './bridge/result-of.ts';
 
 export type { AuditInput } from './log/audit.ts';
 export { createLogger, type Log, type LogContext, type Logger } from './log/logger.ts';
+export { emptyLogs } from './log/retention.ts';
 export { formatError, hashAuditIdentifier, maskCredentialInJson, maskIdentifier, maskSecret } from './log/masks.ts';
 export {
   formatSlowCall,

@@ -130,9 +130,22 @@ test('launches only a verified installer, and only once for concurrent calls', a
   handlers['/files/setup.exe'] = (_, response) => response.end(INSTALLER);
   expect(await updates.apply()).toEqual({ ok: true });
   expect(await readFile(path, 'utf8')).toBe(INSTALLER);
+  // The user has gone on working during the download.
+  expect(launches).toEqual([]);
+  expect(await updates.apply()).toEqual({ ok: true });
   expect(launches).toEqual([{ path, installDir: '/installed', kind: 'full' }]);
   expect(await updates.check(false)).toMatchObject({ status: 'installing' });
   expect(await updates.apply()).toEqual({ ok: false, error: '正在安装更新' });
+});
+
+test('the installer of an earlier release is no longer offered', async () => {
+  const updates = createService();
+  await updates.check(false);
+  await updates.install();
+  expect(await updates.check(false)).toMatchObject({ availableVersion: '1.1.0', installReady: true });
+  const win = { url: `${base}/installer`, sha256: 'f'.repeat(64), size: 1 };
+  handlers['/feed'] = json({ version: '1.2.0', win });
+  expect(await updates.check(false)).toMatchObject({ availableVersion: '1.2.0', installReady: false });
 });
 
 test('a check during a download leaves the download on display', async () => {
@@ -155,6 +168,7 @@ test('an installer that exits without ending the application can be launched aga
   const launchInstaller = vi.fn(async () => 42);
   const updates = createService({ platform: { launchInstaller, isAlive, openPath: async () => {} } });
   await updates.check(false);
+  await updates.install();
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   await updates.apply();
   vi.advanceTimersByTime(60_000);
@@ -173,6 +187,7 @@ test('a failed installer launch can be retried', async () => {
   const launchInstaller = vi.fn().mockRejectedValueOnce(new Error('INSTALL_LAUNCH_ERROR:1223'));
   const updates = createService({ platform: { launchInstaller, isAlive: () => true, openPath: async () => {} } });
   await updates.check(false);
+  await updates.install();
   expect(await updates.apply()).toEqual({ ok: false, error: '已取消系统授权，安装未开始' });
   expect(updates.getState()).toMatchObject({ status: 'available', installReady: true });
   handlers = {};

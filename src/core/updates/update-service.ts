@@ -138,7 +138,9 @@ export class AppUpdateService {
       return this.#enter({ type: 'up-to-date', feed, notice: isManual ? 'upToDate' : 'none' });
     }
     const found = { feed, notice: isManual || isFirst ? 'available' : notice } as const;
-    if (last.type === 'ready') return this.#enter({ type: 'ready', installer: last.installer, ...found });
+    // An earlier release's installer would have to be downloaded anew, and then start unasked.
+    const isCurrent = last.type === 'ready' && last.installer.sha256 === pickUpdateArtifact(appVersion, feed)?.sha256;
+    if (isCurrent) return this.#enter({ type: 'ready', installer: last.installer, ...found });
     return this.#enter({ type: 'available', ...found });
   });
 
@@ -191,14 +193,18 @@ export class AppUpdateService {
     });
   }
 
-  /** Launches the installer, downloading it first if needed. */
+  /** Launches the installer. If it had to be downloaded again, it waits for another call: the user has gone on working. */
   apply(): Promise<Result> {
     const { installDir } = this.#deps;
     if (!installDir) return this.install();
-    return this.#withInstaller((ready, { kind }) => this.#launch(ready, installDir, kind));
+    return this.#withInstaller(async (ready, { kind }, isNew) =>
+      isNew ? { ok: true } : this.#launch(ready, installDir, kind),
+    );
   }
 
-  async #withInstaller(proceed: (ready: Ready, artifact: UpdateArtifact) => Promise<Result>): Promise<Result> {
+  async #withInstaller(
+    proceed: (ready: Ready, artifact: UpdateArtifact, isNew: boolean) => Promise<Result>,
+  ): Promise<Result> {
     const { appVersion, log } = this.#deps;
     const found = findingOf(this.#state);
     if (!found) return { ok: false, error: this.#state.type === 'installing' ? '正在安装更新' : '正在下载更新' };
@@ -207,10 +213,11 @@ export class AppUpdateService {
     const artifact = pickUpdateArtifact(appVersion, feed);
     if (!artifact) return { ok: false, error: '清单未提供安装包地址' };
 
-    let installer: DownloadedInstaller | undefined;
+    let known: DownloadedInstaller | undefined;
+    let installer: DownloadedInstaller;
     try {
-      if (found.type === 'ready') installer = await this.#verify(found, artifact);
-      installer ??= await this.#download(feed, artifact);
+      if (found.type === 'ready') known = await this.#verify(found, artifact);
+      installer = known ?? (await this.#download(feed, artifact));
     } catch (failure) {
       const text = describeFailure(failure);
       log.warn(`[update] 下载失败: ${text}`);
@@ -219,7 +226,7 @@ export class AppUpdateService {
       return { ok: false, error };
     }
     this.#enter({ type: 'ready', notice: 'available', feed, installer });
-    return proceed({ feed, installer }, artifact);
+    return proceed({ feed, installer }, artifact, !known);
   }
 
   /** Returns the installer if its file still matches the digest. It may have been modified or deleted. */

@@ -21,10 +21,11 @@ export const { showToast } = useToastStore.getState();
 export const useAuthStore = createAuthStore({
   zarn,
   onUserChange(uid) {
-    if (userSwitch.user.isSignedIn) userCalls.end();
+    const hadUser = userSwitch.user.isSignedIn;
+    if (hadUser) userCalls.end();
     void userSwitch.switchTo(uid);
     // The next user must not see unsaved input of the previous one.
-    if (!uid) sessionStorage.clear();
+    if (hadUser || !uid) sessionStorage.clear();
   },
   onSignOutRequested: (deletesData) => userSwitch.expectDeletion(deletesData),
 });

@@ -1,5 +1,5 @@
 import type { Dirent } from 'node:fs';
-import { readdir, rm, rmdir } from 'node:fs/promises';
+import { readdir, rm, rmdir, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { delay } from '#shared/lib/async';
 import { retryBusy } from '../files/busy.ts';
@@ -123,6 +123,18 @@ export async function pruneExpiredLogDays(options: LogRetentionOptions): Promise
     if (result.removedEntries > before) result.purgedDayKeys.push(entry.name);
   }
   return result;
+}
+
+/**
+ * For a user who deletes their data: the logs name their files and quote their answers. The files stay, because programs
+ * are writing to them. So does the audit.
+ */
+export async function emptyLogs(logDir: string): Promise<void> {
+  const entries = await readdir(logDir, { withFileTypes: true, recursive: true }).catch(() => []);
+  for (const entry of entries) {
+    const isLog = entry.isFile() && !AUDIT_FILE_NAMES.has(entry.name);
+    if (isLog) await truncate(join(entry.parentPath, entry.name)).catch(() => undefined);
+  }
 }
 
 export function logDayAction(
