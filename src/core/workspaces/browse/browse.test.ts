@@ -77,8 +77,8 @@ test('reports a missing or unreadable folder', async () => {
 });
 
 test('ranks the best matches first, and returns recent files for an empty query', async () => {
-  const names = ['deep/report.docx', 'myreport.docx', 'Report.docx', 'other.txt', '.report-notes', '~$report.docx'];
-  for (const name of names) await put(name);
+  const names = ['deep/report.docx', 'myreport.docx', 'Report.docx', 'other.txt', '.report-notes'];
+  for (const name of [...names, '~$report.docx', '.~lock.report.docx#']) await put(name);
   const search = async (query: string, limit?: number) => {
     const result = await searchWorkspaceFiles(folders, root, query, { limit });
     return result.ok ? [result.entries.map(({ relativePath }) => relativePath), result.truncated] : result;

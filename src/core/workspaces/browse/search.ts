@@ -15,6 +15,8 @@ const MAX_RECENT_SCAN_ENTRIES = 10_000;
 const MAX_SEARCH_DEPTH = 24;
 /** More doesn't help, as there are few file threads, and all other file access would wait in the same queue. */
 const CONCURRENCY = 32;
+/** An office program keeps such a file beside each document that it has open. */
+const OWNER_FILE = /^(?:~\$|\.~lock\.)/;
 
 interface Hit {
   name: string;
@@ -102,8 +104,7 @@ export async function scan(root: string, maxEntries: number, visit: (hit: Hit) =
         const folder = batch[index]!;
         for (const entry of entries) {
           const { name } = entry;
-          // An office program keeps such a file beside each document that it has open.
-          if (SKIP_DIR_NAMES.has(name) || name.startsWith('~$')) continue;
+          if (SKIP_DIR_NAMES.has(name) || OWNER_FILE.test(name)) continue;
           seen += 1;
           if (seen > maxEntries) return false;
           if (entry.isFile()) visit({ name, folder, depth });
