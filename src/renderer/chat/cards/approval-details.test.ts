@@ -33,6 +33,18 @@ test.each([
     'gateway__cron_create_job（7月5日 09:00）',
     ['cron_expr: 0 9 5 7 *'],
   ],
+  [
+    'cron',
+    { action: 'add', job: { schedule: { kind: 'at', at: '2027-03-05T09:30:00' } } },
+    'cron（一次性 · 2027年3月5日 09:30）',
+    ['action: add', expect.stringContaining('2027-03-05T09:30:00')],
+  ],
+  [
+    'cron_create_job',
+    { schedule: { kind: 'every', everyMs: '7200000' } },
+    'cron_create_job（每2小时）',
+    [expect.stringContaining('7200000')],
+  ],
   ['delete_directory', { path: '/a' }, 'delete_directory', ['path: /a']],
   ['delete_all', { tool_name: 'list_files' }, 'delete_all', ['tool_name: list_files']],
 ])('%s with %j shows all that the user approves', (tool, args, target, texts) => {

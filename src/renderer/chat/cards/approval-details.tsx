@@ -1,6 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { readCron } from '#shared/cron/read-cron';
-import { textOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { visibleText } from '#shared/lib/visible-text';
 import { readCronOpItem, resolveCronOp } from '../../analytics/cron-ops.ts';
@@ -106,12 +106,22 @@ function namedTexts(args: Record<string, unknown>, command?: unknown): string[] 
     .map(({ text }) => text);
 }
 
-/** Few users can read the expression in the call that creates or changes a scheduled task. */
+/** Few users can read the schedule in the call that creates or changes a scheduled task. */
 function scheduleInWords(toolName: string, args: unknown): string {
-  const expr = resolveCronOp(toolName, args) && readCronOpItem(toolName, args, '').cron;
+  if (!resolveCronOp(toolName, args)) return '';
+  const { cron } = readCronOpItem(toolName, args, '');
   // The call doesn't tell whether the agent's tool creates a one-time task for a fixed date.
-  const words = expr && describeReading(readCron(expr)).replace(/^每年/, '');
+  const words = cron ? describeReading(readCron(cron)).replace(/^每年/, '') : plainSchedule(fieldsOf(args));
   return words ? `（${words}）` : '';
+}
+
+/** Describes the time of a single run, or an interval. */
+function plainSchedule(args: Fields): string {
+  const schedules = [args, args.job, args.patch].map((source) => fieldsOf(fieldsOf(source).schedule));
+  const { at, everyMs } = schedules.find((schedule) => schedule.at ?? schedule.everyMs) ?? {};
+  const runAt = typeof at === 'number' ? at : Date.parse(textOf(at) ?? '');
+  if (Number.isFinite(runAt)) return describeReading({ kind: 'once', runAt });
+  return Number(everyMs) > 0 ? describeReading({ kind: 'interval', everyMs: Number(everyMs) }) : '';
 }
 
 /** Whether a scheduled task may run as the call leaves it. Nobody is asked again when it does. */
