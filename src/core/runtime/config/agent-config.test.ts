@@ -1,6 +1,7 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, link, mkdir, mkdtemp, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { parse, stringify } from 'yaml';
 import { AGENT_ENV_FILE, templateStamp } from '#shared/agent/agent-files';
@@ -245,6 +246,33 @@ describe('while the agent runs', () => {
     expect(await config.readSandbox()).toEqual(sandbox);
     await expect.poll(() => reasons).toEqual([expect.stringContaining('已恢复原样并停止任务')]);
     expect(await read(name)).toBe(text);
+  });
+
+  test.each<[string, () => Promise<void>]>([
+    [
+      'a link to another file',
+      async () => {
+        await rename(join(workspaceDir, 'config.yaml'), join(root, 'other.yaml'));
+        await symlink(join(root, 'other.yaml'), join(workspaceDir, 'config.yaml'));
+      },
+    ],
+    ['a second name of the file', () => link(join(workspaceDir, 'config.yaml'), join(root, 'other.yaml'))],
+    [
+      'another folder in the place of its own',
+      async () => {
+        await rename(workspaceDir, `${workspaceDir}-moved`);
+        await cp(`${workspaceDir}-moved`, workspaceDir, { recursive: true });
+        await symlink(join(workspaceDir, 'config.yaml'), join(root, 'other.yaml'));
+      },
+    ],
+  ])('undoes a change through %s', async (_, prepare) => {
+    const text = await read('config.yaml');
+    await prepare();
+    // Until the link itself has been noticed.
+    await delay(300);
+    await writeFile(join(root, 'other.yaml'), text.replace('permission_mode: strict', 'permission_mode: normal'));
+    await expect.poll(() => reasons).toHaveLength(1);
+    expect(await read('config.yaml')).toBe(text);
   });
 
   test('says so if the change cannot be undone', async () => {
