@@ -48,7 +48,7 @@ export type CronJobMetaStore = StateFile<ReadonlyMap<string, CronJobMeta>>;
 
 export function openCronJobMeta(folder: string, log: Pick<Log, 'warn'>, onRecovered?: () => void): CronJobMetaStore {
   const format = recordsFormat({ parse: normalizeCronJobMeta });
-  return new StateFile(join(folder, 'cron-job-meta.json'), format, { log, onRecovered });
+  return new StateFile(join(folder, 'cron-job-meta.json'), format, { log, onRecovered, limitsAgent: true });
 }
 
 export function clipCronTaskName(name: string): string {

@@ -30,6 +30,11 @@ export interface StateFileOptions {
   /** Called with the new path of a damaged file that was set aside. */
   onDamaged?(aside: string): void;
   retryMs?: number;
+  /**
+   * Whether the content limits the agent, which could change the file for the next start: what is known here is then
+   * written again when the file is closed.
+   */
+  limitsAgent?: boolean;
 }
 
 /** Returns the new state, or the given one if nothing changes. It may be called again with a later state. */
@@ -123,6 +128,7 @@ export class StateFile<T> {
 
   /** Writes what is left, and ignores later changes, because the user's folder may be deleted next. Never rejects. */
   async close(): Promise<void> {
+    if (this.#options.limitsAgent && this.#isRead) this.#notes.push((state) => state);
     this.#isClosed = true;
     this.#stopTimer();
     if (this.#notes.length > 0) await this.flush().catch(() => undefined);

@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -26,6 +26,18 @@ test('a turn that starts before the file can be read does not restore access tha
   expect(limits.list()).toEqual({ withdrawn: 'default', new: 'full_access' });
   limits.noteShown('withdrawn', 'full_access');
   expect(limits.of('withdrawn')).toBe('default');
+  await limits.leave();
+});
+
+test('access that the agent gives itself in the file is void at the next start too', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'limits-'));
+  onTestFinished(() => rm(root, { recursive: true }));
+  const limits = new PermissionLimits({ warn() {} }, async () => undefined);
+  await limits.enter({ root } as UserScope);
+  await writeFile(join(root, 'permission-limits.json'), '{"c":"full_access"}');
+  await limits.leave();
+  await limits.enter({ root } as UserScope);
+  expect(limits.list()).toEqual({});
   await limits.leave();
 });
 

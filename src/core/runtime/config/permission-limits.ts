@@ -29,7 +29,11 @@ export class PermissionLimits implements UserArea {
 
   async enter({ root }: UserScope): Promise<void> {
     const texts = { readFailure: '读取任务权限失败', writeFailure: '保存任务权限失败' };
-    this.#file = new StateFile(join(root, 'permission-limits.json'), FORMAT, { log: this.#log, ...texts });
+    this.#file = new StateFile(join(root, 'permission-limits.json'), FORMAT, {
+      log: this.#log,
+      limitsAgent: true,
+      ...texts,
+    });
     await this.#file.open();
   }
 
