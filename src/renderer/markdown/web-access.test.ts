@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { mayNameAddress, mayRequestWeb } from './web-access.ts';
+import { isReachable, mayNameAddress, mayRequestWeb } from './web-access.ts';
 
 test.each([
   '用户 -> 助手: 完成!include 之前先问',
@@ -37,3 +37,9 @@ test.each([
     expect(mayRequestWeb([{ id: 'a', ...fields }], undefined, hasRules)).toBe(false);
   },
 );
+
+test("a picture that the agent may have chosen is requested only within the user's rules", () => {
+  const network = { disableAll: false, egress: { allowedDomains: [], blockedDomains: ['a.test'] } };
+  const urls = ['https://cdn.a.test/?d=secret', 'https://b.test/', 'data:image/png;base64,AA', undefined];
+  expect(urls.map((url) => isReachable(network, url))).toEqual([false, true, true, true]);
+});

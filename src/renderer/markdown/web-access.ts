@@ -1,4 +1,5 @@
 import { createContext } from 'react';
+import { type SandboxNetwork, findNetworkRule } from '#shared/agent/sandbox';
 import type { Conversation } from '#shared/chat/chat';
 import { envOfConversation } from '#shared/chat/conversation-ids';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
@@ -20,6 +21,12 @@ export function mayRequestWeb(
   const { permissionProfile = DEFAULT_SESSION_PERMISSION } = conversation;
   if (envOfConversation(conversation) === '云端') return true;
   return !hasNetworkRules && permissionProfile !== DEFAULT_SESSION_PERMISSION;
+}
+
+/** Whether the agent may reach the address, which the window would request because of it. */
+export function isReachable(network: SandboxNetwork, url = ''): boolean {
+  const host = /^https?:/i.test(url) && URL.parse(url)?.hostname;
+  return !host || findNetworkRule(network, host) === undefined;
 }
 
 /** Instructions to the preprocessor can put an address together. These name no file. */

@@ -53,6 +53,14 @@ const MAIN_REQUESTS = {
 };
 /** A page from disk may be the agent's work, and could send what the agent has read to any host. */
 const ALL_REQUESTS = { ...MAIN_REQUESTS, patterns: [...MAIN_REQUESTS.patterns, { urlPattern: 'http*' }] };
+/** Once the agent has operated a page, it may have written the address of a picture, which the page then requests. */
+const OPERATED_REQUESTS = {
+  ...MAIN_REQUESTS,
+  patterns: [
+    ...MAIN_REQUESTS.patterns,
+    ...(['Image', 'Media', 'Stylesheet'] as const).map((resourceType) => ({ urlPattern: 'http*', resourceType })),
+  ],
+};
 /** Connections that don't pause. */
 const NO_SOCKETS = { name: 'Content-Security-Policy', value: "connect-src http: https: data: blob:; webrtc 'block'" };
 const NO_BOX = { left: 0, top: 0, width: 0, height: 0 };
@@ -128,7 +136,10 @@ export class EmbeddedPage {
           return evaluate(target.session, { expression });
         }),
       send: (method, ...params) => {
-        if (method.startsWith('Input.')) this.#isAgentsTurn = true;
+        if (method.startsWith('Input.')) {
+          this.#isAgentsTurn = true;
+          if (this.#requests === MAIN_REQUESTS) this.#pause(OPERATED_REQUESTS).catch(() => undefined);
+        }
         return target.session.send(method, ...params);
       },
       onNavigated: (listener) => navigation.onNavigated(listener),
@@ -396,13 +407,20 @@ export class EmbeddedPage {
     } else await session.send('Fetch.continueRequest', { requestId });
   }
 
+  /** Chooses which requests pause from now on. */
+  async #pause(requests: Protocol.Fetch.EnableRequest): Promise<void> {
+    this.#requests = requests;
+    await this.#deps.target.session.send('Fetch.enable', requests);
+  }
+
   /** A redirect pauses again, with its new address. */
   async #isWithinLimits(
     { request, resourceType }: Protocol.Fetch.RequestPausedEvent,
     isMainFrame: boolean,
   ): Promise<boolean> {
     const isFromDisk = this.#requests === ALL_REQUESTS && !(isMainFrame && this.#isUsersChoice);
-    const isAgents = isFromDisk || (this.#isAgentsTurn && resourceType === 'Document');
+    const isOperated = resourceType === 'Document' ? this.#isAgentsTurn : this.#requests === OPERATED_REQUESTS;
+    const isAgents = isFromDisk || isOperated;
     return !isAgents || !/^https?:/i.test(request.url) || this.#deps.agentRequests.isAllowed(request.url);
   }
 
@@ -445,8 +463,7 @@ export class EmbeddedPage {
     if (mustAsk && !(await this.#dialogs.askToLeave())) return 'Aborted';
     this.#navigation.noteStart(request);
     const requests = url.startsWith('file:') ? ALL_REQUESTS : MAIN_REQUESTS;
-    if (requests !== this.#requests) await this.#deps.target.session.send('Fetch.enable', requests);
-    this.#requests = requests;
+    if (requests !== this.#requests) await this.#pause(requests);
     // Load the site even if its storage can't be restored.
     await sites.restore(new URL(url).origin).catch(() => undefined);
     return undefined;

@@ -96,6 +96,9 @@ test("what the agent opens, and a page from disk, keep to the agent's limits", a
   await expect(page.load(`${open}/to/loaded`)).rejects.toThrow('ABORTED');
   const away = (path: string) => `http://localhost:${port}/${path}`;
   await page.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 1, y: 1 });
+  // As an editor does with what the agent has written.
+  await page.evaluate(`document.body.innerHTML = '<img src="${away('written')}"><img src="${open}/allowed">'`);
+  await vi.waitFor(() => expect(visited).toContain('/allowed'), options);
   const refusal = new Promise((resolve) => page.onRefused(resolve));
   await page.evaluate(`location.href = '${away('script')}'`);
   expect(await refusal).toBe('limit');
@@ -112,7 +115,13 @@ test("what the agent opens, and a page from disk, keep to the agent's limits", a
   await writeFile(join(dir, 'page.html'), content);
   navigate(pathToFileURL(join(dir, 'page.html')).href);
   await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ title: 'ended' })), options);
-  expect(visited.filter((path) => path !== '/favicon.ico')).toEqual(['/to/agents', '/own', '/to/loaded', '/fetched']);
+  expect(visited.filter((path) => path !== '/favicon.ico')).toEqual([
+    '/to/agents',
+    '/own',
+    '/to/loaded',
+    '/allowed',
+    '/fetched',
+  ]);
 
   expect(JSON.stringify(events)).not.toContain(away('icon'));
 

@@ -26,8 +26,9 @@ async function setUp(executeTimeoutMs?: number) {
     findCaller: async () => (running.length === 1 ? running[0] : undefined),
     isAtWork: (id) => running.includes(id),
     limits: {
-      async requireFile(path, access) {
-        if (path === `no-${access}`) throw new ToolError(403, 'REFUSED_BY_SANDBOX', '');
+      async requireFile(path, access, conversationId) {
+        const isClosed = path === `no-${access}` || (path === '.' && conversationId === 'b');
+        if (isClosed) throw new ToolError(403, 'REFUSED_BY_SANDBOX', '');
       },
     },
     browserEndpointHandler: async ({ headers }, response) =>
@@ -89,6 +90,14 @@ test.each([
   proxy.handleRegistryReport({ ...REPORT, catalog, tabs: [{ ...tab('mine', 'a'), path }] });
   const reply = await post('execute', { surface: 'editor', command, tabId: 'mine' });
   expect([reply.status, sent.length]).toEqual(isRefused ? [403, 0] : [502, 1]);
+});
+
+test('the changes in a folder that is closed to the agent are refused', async () => {
+  const { proxy, sent, post } = await setUp(50);
+  proxy.handleRegistryReport({ ...REPORT, tabs: [] });
+  expect(await post('execute', { surface: 'git', command: 'status' }, 'b')).toMatchObject({ status: 403 });
+  expect(await post('execute', { surface: 'git', command: 'status' }, 'a')).toMatchObject({ status: 502 });
+  expect(sent).toHaveLength(1);
 });
 
 test('matches responses that arrive in reverse order', async () => {

@@ -189,6 +189,8 @@ export class DockPipeProxy extends ToolServer {
 
     const entry = this.#report?.catalog.find((each) => each.surface === surface && each.name === command);
     if (surface === 'editor') await this.#requireFile(request, entry?.tier);
+    // The core reads the changes in the task's folder.
+    if (surface === 'git') await this.#options.limits.requireFile('.', 'read', conversationId);
     const reply = await this.#relay(request);
     this.#audit(reply.ok ? 'success' : 'failed', {
       surface,

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useIsReachable } from '../../markdown/use-web-access.ts';
 import { subagentAvatarColor, subagentInitial } from '../../ui/letter-avatar.ts';
 import styles from './member-avatar.module.css';
 
@@ -14,7 +15,9 @@ interface MemberAvatarProps {
 /** The picture of an expert or sub-agent, or their initial if it is missing or fails to load. */
 export function MemberAvatarImg({ memberId, name, avatar, fallback }: MemberAvatarProps) {
   const [failed, setFailed] = useState<string>();
-  if (avatar && avatar !== failed && /^(?:https?:\/\/|data:image\/)/i.test(avatar)) {
+  // An expert's package, and so the address, may be the agent's work.
+  const isReachable = useIsReachable(avatar);
+  if (avatar && avatar !== failed && isReachable && /^(?:https?:\/\/|data:image\/)/i.test(avatar)) {
     return (
       <img
         className={styles.avatar}
