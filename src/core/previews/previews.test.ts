@@ -16,7 +16,7 @@ import {
 import { tmpdir } from 'node:os';
 import systemPath, { join, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { FolderRules, locateNamedFile, resolveWorkspaceFilePath } from '#core/workspaces';
+import { FolderRules, locateNamedFile, resolveWorkspaceFilePath, searchWorkspaceFiles } from '#core/workspaces';
 import { readWorkspaceEditorFile, writeWorkspaceEditorFile } from './editor-file.ts';
 import type { FileScope } from './file-scope.ts';
 import { OfficeReader } from './office/office-reader.ts';
@@ -112,6 +112,20 @@ test("an agent's words find a file in any folder, but a path on this computer on
   expect(await locate(join(work, 'notes.md'), delivered)).toBe(join(work, 'notes.md'));
   expect(await locate('../plan.md')).toBeUndefined();
 });
+
+test.each(['예산안.md', 'Prüfung.docx', 'レポート.xlsx'])(
+  'a file from a Mac is found by its name: %s',
+  async (name) => {
+    const work = join(home, 'work');
+    const onDisk = join(work, 'sub', name.normalize('NFD'));
+    await writeFile(onDisk, '');
+    for (const text of [name, `sub/${name}`, join(work, 'sub', name)]) {
+      expect(await locateNamedFile(scope.folders, work, text)).toBe(onDisk);
+    }
+    const found = await searchWorkspaceFiles(scope.folders, work, name.slice(0, 3).toLowerCase());
+    expect(found).toMatchObject({ ok: true, entries: [{ path: onDisk }] });
+  },
+);
 
 test('a workbook over the limit is refused before it is read', async () => {
   await put('large.xlsx', '');

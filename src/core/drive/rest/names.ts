@@ -1,4 +1,5 @@
 import type { CloudFileEntry } from '#shared/drive/files';
+import { searchText } from '#shared/lib/search-text';
 import { appendNameSuffix, sanitizeFileName } from '../file-names.ts';
 
 const CLOUD_NAME_SUFFIX_MAX = 999;
@@ -13,11 +14,11 @@ export function sortCloudEntries(entries: CloudFileEntry[], { pinFolderName = ''
 /** Compares without regard to case. */
 export function nextAvailableCloudName(desired: string, takenNames: string[]): string {
   const name = desired.trim();
-  const taken = new Set(takenNames.map((each) => each.trim().toLowerCase()));
-  if (!name || !taken.has(name.toLowerCase())) return name;
+  const taken = new Set(takenNames.map((each) => searchText(each.trim())));
+  if (!name || !taken.has(searchText(name))) return name;
   for (let number = 1; number <= CLOUD_NAME_SUFFIX_MAX; number += 1) {
     const candidate = appendNameSuffix(name, number);
-    if (!taken.has(candidate.toLowerCase())) return candidate;
+    if (!taken.has(searchText(candidate))) return candidate;
   }
   return appendNameSuffix(name, Date.now());
 }

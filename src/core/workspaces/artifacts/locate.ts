@@ -104,7 +104,7 @@ export class FileLocator {
   }
 
   #nameKey(path: string): string {
-    const name = fileNameFromPath(path);
+    const name = fileNameFromPath(path).normalize();
     return this.#folders.path.sep === '\\' ? name.toLowerCase() : name;
   }
 

@@ -3,6 +3,7 @@ import { promisify } from 'node:util';
 import { realPath } from '#core/base';
 import type { FileSearchResult, FoundFile } from '#shared/files/files';
 import { mapLimited } from '#shared/lib/async';
+import { searchText } from '#shared/lib/search-text';
 import type { FolderRules } from '../paths.ts';
 import { clampLimit, fileFacts, friendlyError, readWithoutLinks } from './folder-page.ts';
 import { FirstInOrder, compareNames } from './order.ts';
@@ -36,7 +37,7 @@ export async function searchWorkspaceFiles(
   options: { limit?: number } = {},
 ): Promise<FileSearchResult> {
   const limit = clampLimit(options.limit, DEFAULT_SEARCH_LIMIT);
-  const wanted = query.trim().toLowerCase().replaceAll(folders.path.sep, '/');
+  const wanted = searchText(query.trim()).replaceAll(folders.path.sep, '/');
   const toFound = ({ name, folder }: Hit): FoundFile => ({
     name,
     relativePath: folder + name,
@@ -53,7 +54,7 @@ export async function searchWorkspaceFiles(
 type ToFound = (hit: Hit) => FoundFile;
 
 async function findNamed(root: string, wanted: string, limit: number, toFound: ToFound): Promise<FileSearchResult> {
-  const begins = ({ name }: Hit) => Number(name.toLowerCase().startsWith(wanted));
+  const begins = ({ name }: Hit) => Number(searchText(name).startsWith(wanted));
   const best = new FirstInOrder<Hit>(
     limit,
     (a, b) =>
@@ -62,7 +63,7 @@ async function findNamed(root: string, wanted: string, limit: number, toFound: T
   const isPath = wanted.includes('/');
   const isWhole = await scan(root, MAX_SEARCH_SCAN_ENTRIES, (hit) => {
     const text = isPath ? hit.folder + hit.name : hit.name;
-    if (text.toLowerCase().includes(wanted)) best.add(hit);
+    if (searchText(text).includes(wanted)) best.add(hit);
   });
   const entries = best.take().map(toFound);
   return isWhole && !best.hasMore ? { ok: true, entries } : { ok: true, entries, truncated: true };

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { FoundFile } from '#shared/files/files';
+import { searchText } from '#shared/lib/search-text';
 import type { SkillRecord } from '#shared/skills/skills';
 import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
 import { zarn } from '../../bridge/zarn.ts';
@@ -53,8 +54,8 @@ export function useFileSearch(conversationId: string | undefined, query: string 
 
   if (!hasTarget) return failure('先选择工作空间，或用 + 添加文件');
   if (found.query === query) return found;
-  const wanted = query?.trim().toLowerCase() ?? '';
-  const entries = found.entries.filter(({ name }) => name.toLowerCase().includes(wanted));
+  const wanted = searchText(query?.trim() ?? '');
+  const entries = found.entries.filter(({ name }) => searchText(name).includes(wanted));
   return { ...found, entries, loading: true, error: undefined };
 }
 
