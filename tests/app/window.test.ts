@@ -49,7 +49,8 @@ test('the page sees a right-click or shortcut first, and the browser never does'
     [false, true].flatMap((stops) => {
       const init = { bubbles: true, cancelable: true, key: 'p', ctrlKey: true };
       const taskManager = { ...init, key: 'Escape', ctrlKey: false, shiftKey: true };
-      const keys = [init, taskManager].map((key) => new KeyboardEvent('keydown', key));
+      const russianReload = { ...init, key: 'к', keyCode: 82 };
+      const keys = [init, taskManager, russianReload].map((key) => new KeyboardEvent('keydown', key));
       return [new MouseEvent('contextmenu', init), ...keys].map((event) => {
         const element = document.body.appendChild(document.createElement('div'));
         let reachedPage = false;
@@ -63,7 +64,7 @@ test('the page sees a right-click or shortcut first, and the browser never does'
       });
     }),
   );
-  expect(results).toEqual(Array(6).fill(true));
+  expect(results).toEqual(Array(8).fill(true));
 });
 
 test('the wheel does not zoom the window', async () => {

@@ -1,4 +1,5 @@
 import type { EmbeddedCommand, KeyInput, MouseInput } from '#shared/desktop/embedded';
+import { shortcutKey } from '#shared/lib/shortcut-key';
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 const LINE_PX = 40;
@@ -73,7 +74,7 @@ function isShortcutKey(event: KeyboardEvent): boolean {
 /** With Shift, the browser pastes plain text. */
 function isPasteKey(event: KeyboardEvent): boolean {
   if (event.key === 'Insert') return event.shiftKey && !isShortcutKey(event);
-  return event.key.toLowerCase() === 'v' && isShortcutKey(event) && !event.altKey;
+  return shortcutKey(event) === 'v' && isShortcutKey(event) && !event.altKey;
 }
 
 /** Returns undefined for keys that the IME handles, and for those that cause a "paste" event. */

@@ -2,6 +2,7 @@ import '@xterm/xterm/css/xterm.css';
 import { FitAddon } from '@xterm/addon-fit';
 import { type ITheme, Terminal } from '@xterm/xterm';
 import { useEffect, useEffectEvent, useRef } from 'react';
+import { shortcutKey } from '#shared/lib/shortcut-key';
 import { zarn } from '../../bridge/zarn.ts';
 import type { DockPaneProps } from '../../dock/index.ts';
 import { holdUnsavedTab } from '../../store/unsaved-tabs.ts';
@@ -75,8 +76,8 @@ export function TerminalPane({ tabId, active, ctx: { workspaceId, conversationId
 /** Ctrl+V pastes, and Ctrl+C copies if there is a selection. Returns whether the key is kept from the shell. */
 function handleClipboardKey(event: KeyboardEvent, screen: Terminal): boolean {
   if (event.type !== 'keydown' || !event.ctrlKey || event.altKey) return false;
-  if (event.code === 'KeyV') return true;
-  if (event.code !== 'KeyC' || !screen.hasSelection()) return false;
+  if (shortcutKey(event) === 'v') return true;
+  if (shortcutKey(event) !== 'c' || !screen.hasSelection()) return false;
   event.preventDefault();
   copyTextToClipboard(screen.getSelection()).catch(() => undefined);
   screen.clearSelection();

@@ -1,5 +1,6 @@
 import { Plus, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
+import { shortcutKey } from '#shared/lib/shortcut-key';
 import { visibleText } from '#shared/lib/visible-text';
 import { menuPoint } from '../../artifacts/file-menu.tsx';
 import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
@@ -70,7 +71,7 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
 
   /** In the dock, Ctrl+W closes the tab instead of the window. */
   const closeByKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
-    const isClose = event.ctrlKey && !event.shiftKey && !event.altKey && event.code === 'KeyW';
+    const isClose = event.ctrlKey && !event.shiftKey && !event.altKey && shortcutKey(event) === 'w';
     if (!isClose || !activeId || !isFocusInDock()) return;
     event.preventDefault();
     event.stopPropagation();
