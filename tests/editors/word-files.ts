@@ -9,6 +9,18 @@ const NAMESPACES = `xmlns:w="${OOXML}/wordprocessingml/2006/main" xmlns:r="${REL
 export const paragraph = (text: string, properties = '') =>
   `<w:p><w:pPr>${properties}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
 
+/** A paragraph with an exponent, a formula, the mark of a note, and a name that is locked. */
+export function research(): string {
+  const run = (text: string, properties = '') =>
+    `<w:r><w:rPr>${properties}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
+  const raised = '<w:vertAlign w:val="superscript"/>';
+  return `<w:p>${run('浓度是 10')}${run('-5', raised)}${run(' mol，符合 ')}
+    <m:oMath xmlns:m="${OOXML}/officeDocument/2006/math"><m:r><m:t>E=mc</m:t></m:r></m:oMath>${run('，见文献')}
+    <w:r><w:rPr>${raised}</w:rPr><w:footnoteReference w:id="2"/></w:r>${run('。作者')}
+    <w:sdt><w:sdtPr><w:id w:val="7"/><w:lock w:val="sdtContentLocked"/></w:sdtPr><w:sdtContent>${run('王芳')}</w:sdtContent></w:sdt>
+    ${run('撰写')}</w:p>`;
+}
+
 export const numbered = (text: string) => paragraph(text, '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>');
 
 export const locked = (text: string) =>

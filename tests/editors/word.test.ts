@@ -14,6 +14,7 @@ import {
   numbered,
   paragraph,
   partOf,
+  research,
   richDocument,
   table,
   textBox,
@@ -153,6 +154,43 @@ test('the agent rewrites commented text in place, and a stale reference is refus
   await saveState('已保存');
   await files.rewrite('方案.docx', richDocument(paragraph('新版'), paragraph('销量很好')), line('新版'));
   expect((await rewrite(tabId, ref, '甲')).error).toMatchObject({ code: 'STALE_REF', message: '文档版本已变化' });
+});
+
+test('rewritten text keeps its exponents, formulas and notes, or stays as it was', async () => {
+  await files.open('论文.docx', richDocument(research()));
+  const tabId = await dockTabId(env, '论文.docx');
+  await clickText('浓度是');
+  await page.keyboard.press('Home');
+  await page.keyboard.press('Shift+End');
+  const { ref } = await comment(tabId);
+  const text = '浓度约为 10-5 mmol，符合 \ufffc 式，见\ufffc，下同。作者王芳写';
+  expect((await rewrite(tabId, ref, text.replace('\ufffc', ''))).error).toMatchObject({
+    message: expect.stringContaining('原样保留 2 个'),
+  });
+  expect((await rewrite(tabId, ref, text.replace('王芳', '李芳'))).error).toMatchObject({ code: 'UNSUPPORTED' });
+  await line('浓度是 10').waitFor();
+  expect((await rewrite(tabId, ref, text)).error).toBeUndefined();
+  await paneButton('保存').click();
+  await saveState('已保存');
+  const xml = partOf(await onDisk('论文.docx'));
+  const parts = xml.matchAll(/(superscript"\/><\/w:rPr>)?<(?:w:t|m:t)\b[^>]*>([^<]*)|<w:footnoteReference/g);
+  expect(Array.from(parts, ([all, raised, words]) => (raised ? `^${words}` : (words ?? all)))).toEqual([
+    '浓度约为 10',
+    '^-5',
+    ' mmol，符合 ',
+    'E=mc',
+    ' 式，见',
+    '<w:footnoteReference',
+    '，下同。作者',
+    '王芳',
+    '写',
+  ]);
+  // The user can undo it at once.
+  await clickText('浓度约为 10');
+  await page.keyboard.press('Control+z');
+  await line('浓度是 10').waitFor();
+  await paneButton('保存').click();
+  await saveState('已保存');
 });
 
 test('while the agent rewrites text, the user types on where they were', async () => {

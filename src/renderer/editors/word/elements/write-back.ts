@@ -11,12 +11,14 @@ import {
   type WordEngine,
   type WordScope,
 } from './engine.ts';
+import { readFormats, readStoredParagraphText } from './paragraph-text.ts';
+import { OBJECT, type TextChange, textChanges } from './text-changes.ts';
 
-type Surface = NonNullable<WordEngine['surface']>;
-type Selection = ReturnType<Surface['state']>['selection'];
+type Write = Parameters<NonNullable<WordEngine['surface']>['session']['applyTreeOps']>;
+type Operation = Write[0][number];
+type Story = NonNullable<Write[3]>;
 
 const HIGHLIGHT_MS = 1600;
-const NO_EFFECT = '写入未生效（文档可能只读或选区已变化）';
 
 const WRITTEN: DockEditResult = { ok: true, dirty: true };
 export const refuse = (code: DockEditCode, message: string): DockEditResult => ({ ok: false, code, message });
@@ -75,7 +77,7 @@ export function writeWordText(
     if (expected?.trim() && !textMatches(paragraph, expected)) {
       return refuse('VALUE_MISMATCH', `段落文本已变化${quote(paragraph)}，请重新拾取`);
     }
-    return nodeId ? replaceRange(engine, { ...hint, nodeId }, 0, paragraph.length, text) : NODE_GONE;
+    return nodeId ? rewrite(engine, { ...hint, nodeId }, 0, paragraph, text) : NODE_GONE;
   }
 
   if (!expected?.trim()) return refuse('UNSUPPORTED', '划选文字改写需要 --expect 提供选中原文（尾块「文本」块）');
@@ -83,81 +85,77 @@ export function writeWordText(
   if (paragraph === undefined) return TEXT_GONE;
   const cut = textInRange(paragraph, target, hint.known);
   if (!textMatches(cut, expected)) return refuse('VALUE_MISMATCH', `选中文字已变化${quote(cut)}，请重新划选`);
-  return replaceRange(engine, { ...hint, nodeId }, target.start, target.start + cut.length, text);
+  return rewrite(engine, { ...hint, nodeId }, target.start, cut, text);
 }
 
-/** Returns the user's caret to its place, or the rest of what they are typing would go into the new text. */
-function replaceRange(
+/** Changes only what differs from the old text, as one step for the user to undo. */
+function rewrite(
   engine: WordEngine,
-  paragraph: ParagraphHint,
-  start: number,
-  end: number,
+  { nodeId: paragraphId, scope = { kind: 'body' } }: ParagraphHint,
+  offset: number,
+  before: string,
   text: string,
 ): DockEditResult {
-  const { surface } = engine;
-  if (!surface) return refuse('UNSUPPORTED', '编辑器 surface 不可用，无法重设选区');
-  const scope = engine.getActiveScope();
-  const { selection } = surface.state();
-  const result = replaceThroughSelection(engine, surface, paragraph, start, end, text);
-  const written = surface.state().selection.head;
-  const kept = result.ok ? selectionAfterWrite(selection, paragraph.nodeId, start, end, written) : selection;
-  if (kept) {
-    enterScope(engine, scope);
-    attempt(() => surface.setSelection(kept));
-  }
-  return result;
-}
-
-/** `written` is the end of the new text. Returns undefined if the selection must not outlive the old text. */
-function selectionAfterWrite(
-  selection: Selection,
-  nodeId: string,
-  start: number,
-  end: number,
-  written: Selection['head'],
-): Selection | undefined {
-  const { anchor, head } = selection;
-  if (anchor.paragraphId !== nodeId && head.paragraphId !== nodeId) return selection;
-  const isCaret = anchor.paragraphId === head.paragraphId && anchor.offset === head.offset;
-  if (!isCaret || (head.offset > start && head.offset < end)) return undefined;
-  if (head.offset <= start) return selection;
-  const moved = { ...written, offset: written.offset + head.offset - end };
-  return { anchor: moved, head: moved };
-}
-
-function enterScope(engine: WordEngine, scope: WordScope): void {
-  if (JSON.stringify(engine.getActiveScope()) !== JSON.stringify(scope)) attempt(() => engine.setActiveScope(scope));
-}
-
-function replaceThroughSelection(
-  engine: WordEngine,
-  surface: Surface,
-  { nodeId, scope = { kind: 'body' } }: ParagraphHint,
-  start: number,
-  end: number,
-  text: string,
-): DockEditResult {
-  enterScope(engine, scope);
   const permission = engine.can({ type: 'insertText', text });
   if (!permission.ok) return editorRefusal(permission, '写入被拒绝（文档可能只读或该位置不可编辑）');
-
-  surface.setSelection({ anchor: { paragraphId: nodeId, offset: start }, head: { paragraphId: nodeId, offset: end } });
-  const { selection, revision } = surface.state();
-  const { anchor, head } = selection;
-  // If the editor didn't take the range, the text would replace whatever the user has selected.
-  if (anchor.paragraphId !== nodeId || head.paragraphId !== nodeId || anchor.offset !== start || head.offset !== end) {
-    return refuse('UNSUPPORTED', NO_EFFECT);
+  const { surface } = engine;
+  if (!surface) return refuse('UNSUPPORTED', '编辑器 surface 不可用，无法重设选区');
+  const formats = readFormats(engine, paragraphId, offset, offset + before.length);
+  const changes = textChanges(before, text.replace(/\r\n?|[\u2028\u2029]/g, '\n'), formats);
+  if (!changes) {
+    const count = before.split(OBJECT).length - 1;
+    return refuse('UNSUPPORTED', `原文字里的 ${OBJECT} 是公式、图片或注释，新文字要原样保留 ${count} 个`);
   }
-
-  if (/[\r\n\u2028\u2029]/.test(text)) {
-    surface.insertPlainText(text.replace(/[\u2028\u2029]/g, '\n'));
-    return surface.state().revision === revision ? refuse('UNSUPPORTED', NO_EFFECT) : WRITTEN;
+  const operations = changes.flatMap((change) => operationsOf(change, paragraphId, offset));
+  const lengthOf = (id: string) => readStoredParagraphText(engine, id)?.length ?? 0;
+  const { head } = surface.state().selection;
+  const restLength = lengthOf(paragraphId) - Math.max(head.offset, offset + before.length);
+  const story = storyOf(scope);
+  const result = surface.session.applyTreeOps(operations, undefined, undefined, story);
+  if (result.rejected) return refuse('UNSUPPORTED', '写入失败（文档可能只读或该位置不可编辑）');
+  if (head.paragraphId === paragraphId && head.offset > offset) {
+    // The user types on behind the new text, which may have become several paragraphs.
+    const ids = surface.session.paragraphIdsIn(story);
+    const breaks = changes.reduce((count, change) => count + change.text.split('\n').length - 1, 0);
+    const last = (breaks > 0 && ids[ids.indexOf(paragraphId) + breaks]) || paragraphId;
+    const caret = { paragraphId: last, offset: lengthOf(last) - restLength };
+    attempt(() => surface.setSelection({ anchor: caret, head: caret }));
   }
-  const failure = '写入失败（文档可能只读或该位置不可编辑）';
-  const result = engine.exec({ type: 'insertText', text });
-  if (!result.ok) return editorRefusal(result, failure);
-  // In a locked content control the command succeeds without changing anything.
-  return result.changed ? WRITTEN : refuse('UNSUPPORTED', engine.snapshot().lastRejection || failure);
+  return WRITTEN;
+}
+
+function operationsOf({ start, end, text, joinsNext }: TextChange, paragraphId: string, offset: number): Operation[] {
+  const from = offset + start;
+  const lines = text.split('\n');
+  const inserted = lines.join('');
+  const operations: Operation[] = [];
+  // The new text is there before the old is gone, so that it can take its format.
+  if (inserted) {
+    operations.push({
+      op: 'insertText',
+      paragraphId,
+      offset: from,
+      text: inserted,
+      bias: joinsNext ? 'right' : 'left',
+    });
+  }
+  if (start < end) {
+    const rest = from + inserted.length;
+    operations.push({ op: 'deleteText', paragraphId, start: rest, end: rest + end - start });
+  }
+  let at = from;
+  const offsets = lines.slice(0, -1).map((line) => (at += line.length));
+  if (offsets.length > 0) operations.push({ op: 'splitParagraphMany', paragraphId, offsets });
+  return operations;
+}
+
+/** Returns the part of the document that holds the paragraph. A text box is in the part around it. */
+function storyOf(scope: WordScope): Story {
+  if (scope.kind === 'headerFooter') return scope;
+  if (scope.kind === 'note') {
+    return { kind: 'notesPart', noteKind: scope.id.startsWith('endnote') ? 'endnote' : 'footnote' };
+  }
+  return scope.kind === 'frame' && scope.owner ? storyOf(scope.owner) : { kind: 'body' };
 }
 
 export function locateWordElement(engine: WordEngine, ref: string, currentDocVersion: number): boolean {
