@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { chmod, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
@@ -99,6 +99,19 @@ test('text is typed, undone, saved without touching other paragraphs, and there 
   expect(await onDisk('文字.pptx.bak')).toEqual(DECK);
   await open('文字.pptx');
   await editor.element(/末段你好\s*next\s*one★/).waitFor();
+});
+
+test('a read-only file is shown without an editor, until the user has made it writable', async () => {
+  await files.write('范本.pptx', deckOf([title('季度总结')]));
+  await chmod(join(files.folder, '范本.pptx'), 0o444);
+  await files.open('范本.pptx');
+  await page.getByRole('status').getByText('文件是只读的，只能查看').waitFor();
+  await files.preview.getByText('季度总结').first().waitFor();
+  expect(await editor.stage.count()).toBe(0);
+  await audit('read-only file');
+  await chmod(join(files.folder, '范本.pptx'), 0o644);
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  await editor.stage.waitFor();
 });
 
 test('elements are dragged, resized, turned and selected together with the pointer', async () => {

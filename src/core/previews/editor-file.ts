@@ -8,6 +8,7 @@ import { errorCode, errorMessage, failureText } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { toBase64 } from './base64.ts';
 import { type FileScope, isReallyInside, readInScope, refuseUnreadable } from './file-scope.ts';
+import { isMarkedFinal, requireChangeable } from './read-only.ts';
 
 const RENAME_WAITS_MS = [80, 160, 320];
 const INVALID_PATH = '路径越界或无效';
@@ -29,7 +30,12 @@ export async function readWorkspaceEditorFile(scope: FileScope, filePath: string
     if (refusal) return refusal;
     // Stat before reading, so a change in between is detected as a conflict.
     const { mtimeMs } = await stat(path);
-    return { ok: true, content: await toBase64(await readFile(path)), mtimeMs };
+    const content = await readFile(path);
+    const isFinal = await isMarkedFinal(content);
+    const readOnly = isFinal
+      ? '文件已标记为最终状态'
+      : await requireChangeable(path).then(() => undefined, failureText);
+    return { ok: true, content: await toBase64(content), mtimeMs, ...(readOnly && { readOnly }) };
   });
 }
 
@@ -53,6 +59,7 @@ export async function writeWorkspaceEditorFile(
   try {
     const current = await stat(path).catch(() => undefined);
     if (current && !current.isFile()) return { ok: false, error: INVALID_PATH };
+    if (current) await requireChangeable(path);
     // A refused save must leave the earlier backup too.
     await confirm();
     const keep = expectedMtimeMs === undefined ? keepForeignVersion : keepBackup;
@@ -72,7 +79,10 @@ export async function writeWorkspaceEditorFile(
       return { ok: false, conflict: true, isGone: error.isGone, error: error.message };
     }
     const code = errorCode(error) ?? '';
-    if (['ENOSPC', 'EROFS'].includes(code)) return { ok: false, error: failureText(error) };
+    if (code === 'READ_ONLY') return { ok: false, error: `${errorMessage(error)}，无法保存` };
+    // The temporary file was refused, so nothing holds the document.
+    const isFolder = code !== 'EBUSY' && (error as NodeJS.ErrnoException).syscall === 'open';
+    if (isFolder || ['ENOSPC', 'EROFS'].includes(code)) return { ok: false, error: failureText(error) };
     const isBusy = ['EBUSY', 'EPERM', 'EACCES'].includes(code);
     if (isBusy) return { ok: false, error: '文件正在被本地 PowerPoint/WPS 占用，请先关闭本地文件后再保存' };
     return { ok: false, error: '写入失败' };

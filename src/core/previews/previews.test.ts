@@ -15,6 +15,7 @@ import {
 } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import systemPath, { join, win32 } from 'node:path';
+import { strToU8, zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FolderRules, locateNamedFile, resolveWorkspaceFilePath, searchWorkspaceFiles } from '#core/workspaces';
 import { readWorkspaceEditorFile, writeWorkspaceEditorFile } from './editor-file.ts';
@@ -164,6 +165,36 @@ test('an editor can only overwrite the version that it read', async () => {
   await rm(file);
   expect(await save('four', { expectedMtimeMs: 1 })).toMatchObject({ conflict: true, ...failure('已不存在') });
   expect(await save('four', { backup: true })).toEqual({ ok: true, mtimeMs: expect.any(Number) });
+});
+
+const customProperties = (value: string) =>
+  zipSync({
+    'docProps/custom.xml': strToU8(
+      `<Properties><property fmtid="{D5}" pid="2" name="_MarkAsFinal"><vt:bool>${value}</vt:bool></property></Properties>`,
+    ),
+  });
+
+// Only the administrator can act as somebody else, who may not change everything.
+test.runIf(process.getuid?.() === 0).each([
+  ['is write-protected', 'one', 0o444, '文件是只读的'],
+  ['belongs to somebody else', 'one', 0o644, '没有权限修改这个文件'],
+  ['is marked as final', customProperties('true'), 0o666, '文件已标记为最终状态'],
+  ['is no longer marked as final', customProperties('false'), 0o666, undefined],
+])('a file that %s is opened as such', async (_state, content, mode, readOnly) => {
+  await chmod(home, 0o777);
+  await chmod(join(home, 'work'), 0o777);
+  const file = join(home, 'work/a.docx');
+  await writeFile(file, content);
+  await chmod(file, mode);
+  process.seteuid!(65_534);
+  const answers = (async () => [
+    await readWorkspaceEditorFile(scope, 'a.docx'),
+    mode !== 0o666 && (await writeWorkspaceEditorFile(scope, 'a.docx', { base64: 'eA==', backup: true })),
+  ])();
+  const [read, saved] = await answers.finally(() => process.seteuid!(0));
+  expect(read).toEqual({ ok: true, content: expect.any(String), mtimeMs: expect.any(Number), readOnly });
+  expect(saved).toEqual(mode !== 0o666 && { ok: false, error: `${readOnly}，无法保存` });
+  expect([await readdir(join(home, 'work')), await readFile(file)]).toEqual([['a.docx', 'sub'], Buffer.from(content)]);
 });
 
 test('a program that changes the file while a save waits for it is not overwritten', async () => {

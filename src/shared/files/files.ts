@@ -70,8 +70,8 @@ export interface FilePreview {
 
 export type FilePreviewResult = FilePreview | FileRefusal;
 
-/** `mtimeMs` identifies the version that was read. */
-export type EditorFileReadResult = { ok: true; content: string; mtimeMs: number } | FileRefusal;
+/** `mtimeMs` identifies the version that was read. `readOnly` says why the file may not be changed. */
+export type EditorFileReadResult = { ok: true; content: string; mtimeMs: number; readOnly?: string } | FileRefusal;
 
 export interface EditorFileWriteRequest {
   base64: string;

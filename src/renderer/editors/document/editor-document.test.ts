@@ -4,12 +4,12 @@ import { createEditorDocument, SaveRefusal } from './editor-document.ts';
 const bytes = (text: string) => new TextEncoder().encode(text);
 
 async function open() {
-  const disk = { text: 'old', mtimeMs: 1, isMissing: false, hasFolder: true };
+  const disk = { text: 'old', mtimeMs: 1, isMissing: false, hasFolder: true, readOnly: '' };
   const document = createEditorDocument({
     read: async () =>
       disk.isMissing
         ? { ok: false, error: '', isGone: true }
-        : { ok: true, content: btoa(disk.text), mtimeMs: disk.mtimeMs },
+        : { ok: true, content: btoa(disk.text), mtimeMs: disk.mtimeMs, readOnly: disk.readOnly },
     async write({ base64, expectedMtimeMs }) {
       if (!disk.hasFolder) return { ok: false, error: '文件夹已被移动' };
       if (expectedMtimeMs !== undefined && (disk.isMissing || expectedMtimeMs !== disk.mtimeMs))
@@ -69,6 +69,19 @@ test.each(['file', 'folder'])('a document outlives its %s, and says that it is g
   disk.isMissing = true;
   await document.refresh();
   expect(document.getState()).toMatchObject({ isGone: true, conflict: false, error: undefined });
+});
+
+test('a file that becomes read-only keeps its unsaved changes, and is not edited without any', async () => {
+  const { disk, document } = await open();
+  disk.readOnly = '文件是只读的';
+  await document.refresh();
+  expect(document.getState()).toMatchObject({ status: 'ready', isReadOnly: false, dirty: true });
+  await document.reload();
+  expect(document.getState()).toMatchObject({ isReadOnly: true, error: '文件是只读的', loadedBuffer: undefined });
+  expect(await document.save(() => bytes('a'))).toBe(false);
+  disk.readOnly = '';
+  await document.refresh();
+  expect(document.getState()).toMatchObject({ status: 'ready', isReadOnly: false, error: undefined });
 });
 
 test('a change during a save leaves the document dirty', async () => {

@@ -18,6 +18,8 @@ export interface EditorDocumentState {
   saving: boolean;
   /** There is no file at the path any more. */
   isGone: boolean;
+  /** The file can be read but not changed. `error` says why, and there is no buffer. */
+  isReadOnly: boolean;
   /** Why the last read or save failed, as a sentence for the user. */
   error?: string;
 }
@@ -43,6 +45,7 @@ export function createEditorDocument(file: EditorFile) {
     conflict: false,
     saving: false,
     isGone: false,
+    isReadOnly: false,
   }));
   const { getState, setState } = store;
   const queue = new SerialQueue();
@@ -68,6 +71,19 @@ export function createEditorDocument(file: EditorFile) {
       else if (discardsChanges) setState({ error: result.error });
       return;
     }
+    if (result.readOnly && (discardsChanges || !dirty)) {
+      mtimeMs = undefined;
+      setState({
+        status: 'error',
+        isReadOnly: true,
+        error: result.readOnly,
+        buffer: undefined,
+        loadedBuffer: undefined,
+        dirty: false,
+        conflict: false,
+      });
+      return;
+    }
     const isKnown = result.mtimeMs === mtimeMs;
     if (isKnown && getState().conflict) setState({ conflict: false, error: undefined });
     if (!discardsChanges && isKnown) return;
@@ -87,6 +103,7 @@ export function createEditorDocument(file: EditorFile) {
       loadCount: loadCount + 1,
       dirty: false,
       conflict: false,
+      isReadOnly: false,
       error: undefined,
     });
   }

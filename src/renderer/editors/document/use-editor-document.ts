@@ -18,7 +18,7 @@ export function useEditorDocument({ tabId, payload, active, ctx }: DockPaneProps
     void document.refresh();
   }, [document, setContext, workspaceId, conversationId, reloadToken]);
   const { save, markDirty, getState } = document;
-  const source = { path, workspaceId, conversationId };
+  const source = { path, workspaceId, conversationId, reloadToken };
   return { tabId, path, active, source, document, state: useStore(document.store), getState, save, markDirty };
 }
 
