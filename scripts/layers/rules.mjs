@@ -38,6 +38,7 @@ const FILE_WRITERS = new Map([
   ['src/core/runtime/config/template-stamp.ts', 'one mark; a lost one costs another wait'],
   ['src/core/runtime/config/agent-config.ts', "the agent's configuration and sandbox rules"],
   ['src/core/skills/builtin/skills-state.ts', "the agent's list of skills"],
+  ['src/core/skills/install/settle-name.ts', "a skill's own text"],
   ['src/core/cron/desktop/job-file.ts', "the gateway's jobs"],
   ['src/core/frameworks/memory-sync/settings.ts', "the memory service's settings"],
   ['src/core/frameworks/memory-sync/fused-file.ts', "the memory service's summary"],

@@ -16,6 +16,7 @@ interface MarketCardProps {
   record?: SkillRecord;
   dependencies?: SkillDepsState['status'];
   busy: boolean;
+  canInstall: boolean;
   error?: string;
   onInstall(): void;
   onTry(): void;
@@ -45,7 +46,7 @@ export function MarketCard(props: MarketCardProps) {
   );
 }
 
-function SkillTryButton({ item, record, busy, onInstall, onTry }: MarketCardProps) {
+function SkillTryButton({ item, record, busy, canInstall, onInstall, onTry }: MarketCardProps) {
   const label = `${record ? '试一试' : '安装'} ${item.name}`;
   if (record) {
     return (
@@ -54,11 +55,10 @@ function SkillTryButton({ item, record, busy, onInstall, onTry }: MarketCardProp
       </Button>
     );
   }
-  const canInstall = canInstallItem(item);
   return (
     <Button
       small
-      title={canInstall ? label : '该技能暂未提供安装包'}
+      title={canInstallItem(item) ? label : '该技能暂未提供安装包'}
       aria-label={label}
       disabled={busy || !canInstall}
       onClick={onInstall}

@@ -16,6 +16,7 @@ interface SkillDetailModalProps {
   /** Undefined if the skill isn't installed. */
   record?: SkillRecord;
   busy: boolean;
+  canInstall?: boolean;
   error?: string;
   dependencies?: SkillDepsState['status'];
   onInstall?(): void;
@@ -28,7 +29,7 @@ interface SkillDetailModalProps {
 }
 
 export function SkillDetailModal(props: SkillDetailModalProps) {
-  const { skill, record, busy, error, dependencies, onInstall, onRemove, onTry, onClose, children } = props;
+  const { skill, record, busy, canInstall, error, dependencies, onInstall, onRemove, onTry, onClose, children } = props;
   const { name, icon, author, sources, installCount, description, introduction, exampleImage, examples = [] } = skill;
   useOverlayPage(ORVASH_PAGE.skillDetail);
   const meta = [author ?? sources?.[0]?.name, usageLabel(installCount)].filter(Boolean).join(' · ');
@@ -43,7 +44,7 @@ export function SkillDetailModal(props: SkillDetailModalProps) {
       </Button>
     </>
   ) : (
-    <Button kind="primary" disabled={busy || !canInstallItem(skill)} onClick={onInstall}>
+    <Button kind="primary" disabled={busy || !canInstall} onClick={onInstall}>
       {busy && <Spinner />}
       {canInstallItem(skill) ? '安装' : '该技能暂未提供安装包'}
     </Button>

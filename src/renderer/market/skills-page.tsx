@@ -21,6 +21,7 @@ import {
   firstExampleName,
   itemsOfTab,
   searchItems,
+  canInstallItem,
 } from './market-items.ts';
 import { useSharedMarketQuery, useSkillMarketStore } from './market-store.ts';
 import { useDependencyStatus } from './skill-dependencies.tsx';
@@ -50,7 +51,10 @@ export function SkillsPage() {
   function stateOf(item: MarketSkill) {
     const record = recordOf(item);
     const dependencies = dependenciesOf(record);
-    return { record, dependencies, busy: installed.busyIds.has(item.id), error: installed.actionErrors.get(item.id) };
+    // An install would replace the skill, with what the user has changed in it.
+    const canInstall = canInstallItem(item) && installed.isLoaded && !installed.hasFailed;
+    const [busy, error] = [installed.busyIds.has(item.id), installed.actionErrors.get(item.id)];
+    return { record, dependencies, busy, error, canInstall };
   }
 
   function trySkill(item: MarketSkill, example = firstExampleName(item)): void {

@@ -49,6 +49,19 @@ test("a user's own skill with the connector's prefix survives sync, unbind and r
   await expect(service.install('lark')).rejects.toThrow('云雀连接器已下架');
 });
 
+test.each([{ skillRootDirName: 'lark' }, { skillDirs: ['lark'] }, { bundledSkillNames: ['lark'] }])(
+  "a user's own skill with the name that %o gives the connector's is never replaced or removed",
+  async (spec) => {
+    const files = ['skills/SKILL.md', 'skills/lark/SKILL.md', 'bundled-skills/lark/SKILL.md'];
+    const { service, skillsDir } = setUp(files);
+    put(join(skillsDir, 'lark/SKILL.md'), 'mine');
+    define(spec);
+    await service.install('lark');
+    await service.unbind('lark');
+    expect(readFileSync(join(skillsDir, 'lark/SKILL.md'), 'utf8')).toBe('mine');
+  },
+);
+
 test("a sign-in ends with its user's session, and the next user doesn't join it", async () => {
   define({ loginKind: 'cli', loginArgs: ['login'] });
   const signals: AbortSignal[] = [];

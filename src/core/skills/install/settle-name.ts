@@ -1,5 +1,6 @@
-import { readFile, rm, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { writeFileAtomic } from '#core/base';
 import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
 import { SKILL_FILE, firstFree, skillDir } from '../folders.ts';
 import { parseSkillFrontmatter, withReadableFrontmatter } from './front-matter.ts';
@@ -18,9 +19,8 @@ export async function settleName(userRoot: string, slug: string, folder: string)
   const others = (await scanNamedSkills(userRoot)).filter((skill) => skill.slug !== slug);
   const taken = others.flatMap((other) => [other.name, other.slug]);
   const name = firstFree(about.name, (candidate) => taken.includes(candidate));
-  // The copy may be a link to the user's file, or read-only.
-  await rm(file);
-  await writeFile(file, withReadableFrontmatter(text, name));
+  // Replaces the file in one step, also if it is a link to the user's own, or read-only.
+  await writeFileAtomic(file, withReadableFrontmatter(text, name));
   return name;
 }
 

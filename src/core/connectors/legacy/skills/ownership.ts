@@ -15,9 +15,9 @@ function isListed({ skillRootDirName, skillDirs = [], bundledSkillNames = [] }: 
   return [skillRootDirName, ...skillDirs, ...bundledSkillNames].includes(name);
 }
 
-/** Whether the connector may replace or delete this folder: its row lists the name, or its sync wrote the folder. */
+/** Whether the connector may replace or delete this folder. Only a tool that installs its skills itself leaves no marker. */
 export function isConnectorsFolder(spec: ConnectorRuntimeSpec, skillsDir: string, name: string): boolean {
-  if (isListed(spec, name)) return true;
+  if (spec.skillsViaCli && isListed(spec, name)) return true;
   const { id, version } = readOwnerMarker(join(skillsDir, name));
   return id === spec.id && version === BUILT_IN_VERSION;
 }

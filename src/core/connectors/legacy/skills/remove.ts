@@ -38,7 +38,8 @@ export async function removeSyncedSkills(context: ServiceContext, spec: Spec, sk
 }
 
 export async function removeBundledSkills(context: ServiceContext, spec: Spec, skillsDir: string): Promise<void> {
-  await removeSkillDirNames(context, skillsDir, spec.bundledSkillNames ?? []);
+  const names = (spec.bundledSkillNames ?? []).filter((name) => isConnectorsFolder(spec, skillsDir, name));
+  await removeSkillDirNames(context, skillsDir, names);
 }
 
 export async function removeCliInstalledSkills(context: ServiceContext, spec: Spec, skillsDir: string): Promise<void> {

@@ -14,6 +14,8 @@ import { loadSkillTombstones } from './tombstones.ts';
 
 type Spec = ConnectorRuntimeSpec;
 
+const isUsersOwn = (spec: Spec, skillsDir: string, name: string) =>
+  existsSync(join(skillsDir, name)) && !isConnectorsFolder(spec, skillsDir, name);
 const holdsSkill = (folder: string) => existsSync(join(folder, 'SKILL.md'));
 
 export function resolveSkillSyncSource(context: ServiceContext, spec: Spec): string | undefined {
@@ -45,7 +47,11 @@ export async function syncSkills(context: ServiceContext, spec: Spec, userRoot: 
     const count = await syncSkillDirNames(context, spec, userRoot, source, listSyncSourceNames(spec, source));
     return log.info(`[connector] 已同步 ${count} 个 ${id} 技能到 dovrin 技能目录（来源: ${source}）`);
   }
-  await removeLegacyPrefixSkills(context, spec, resolveDovrinSkillsDir(userRoot));
+  const skillsDir = resolveDovrinSkillsDir(userRoot);
+  await removeLegacyPrefixSkills(context, spec, skillsDir);
+  if (isUsersOwn(spec, skillsDir, rootName)) {
+    return log.warn(`[connector] ${id} 技能 ${rootName} 与用户的技能同名，跳过同步`);
+  }
   if ((await loadSkillTombstones(userRoot)).has(rootName)) {
     return log.info(`[connector] ${id} 技能 ${rootName} 已被用户删除，跳过同步`);
   }
@@ -77,7 +83,7 @@ async function syncSkillDirNames(
       log.info(`[connector] ${id} 技能 ${name} 已被用户删除，跳过同步`);
     } else if (!holdsSkill(folder)) {
       log.warn(`[connector] 未找到 ${id} 技能资源 ${name}（${folder}），跳过`);
-    } else if (existsSync(join(skillsDir, name)) && !isConnectorsFolder(spec, skillsDir, name)) {
+    } else if (isUsersOwn(spec, skillsDir, name)) {
       log.warn(`[connector] ${id} 技能 ${name} 与用户的技能同名，跳过同步`);
     } else {
       await installMarked(context, spec, userRoot, name, folder).then(
