@@ -35,6 +35,8 @@ export interface ShellOptions {
   /** Asked when the window has closed. If true, the shell stays and `show` opens the window again. */
   outlivesWindow?(): Promise<boolean>;
   onReopened?(): void;
+  /** Called when the window that a second launch asks for fails to open. */
+  onShowFailed?(error: unknown): void;
   headless: boolean;
   /** Applies to remote pages. Omit to use the system's settings. */
   proxy?: ProxySetting;
@@ -54,7 +56,10 @@ export interface Shell {
   readonly window: ShellWindow;
   /** Web pages embedded in the window. */
   readonly embedded: EmbeddedBrowser;
-  /** Focuses the window. A closed one opens again: at the URL fragment if one is given, or else where it was. */
+  /**
+   * Focuses the window. A closed one opens again: at the URL fragment if one is given, or else where it was. Rejects if it
+   * fails to open.
+   */
   show(fragment?: string): Promise<void>;
   /** The process that owns the window, while it is open. */
   readonly windowPid: number | undefined;
@@ -68,7 +73,7 @@ export interface Shell {
   showSignIn(url: string, callback: string, signal: AbortSignal, place?: SignInPage['place']): Promise<string | null>;
   /** Signs the user out of the authorization pages. Never rejects. */
   forgetSignIns(): Promise<void>;
-  /** Resolves when the window has closed for good; rejects if it fails to open. */
+  /** Resolves when the window has closed for good; rejects if the application can't go on without one that failed to open. */
   readonly closed: Promise<void>;
   dispose(): Promise<void>;
 }
@@ -124,6 +129,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     outlivesWindow: async () => (await options.outlivesWindow?.()) ?? false,
     onClosed: onGone,
     onReopened: () => options.onReopened?.(),
+    onShowFailed: (error) => options.onShowFailed?.(error),
   });
   const mainPage = () => life.browser.main;
   const window = new ShellWindow(mainPage);

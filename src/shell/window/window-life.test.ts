@@ -21,6 +21,7 @@ function setUp() {
     focus: async () => undefined,
     onClosed() {},
     onReopened() {},
+    onShowFailed() {},
   });
   const closeWith = async (hasCrashed: boolean, waitMs = 5000) => {
     close(hasCrashed);
@@ -52,4 +53,18 @@ test('quitting ends the recovery', async () => {
   await vi.advanceTimersByTimeAsync(5000);
   await life.ended;
   expect(start).toHaveBeenCalledOnce();
+});
+
+test('a window that fails to open again leaves the application running, and can be asked for once more', async () => {
+  const { life, start, outlivesWindow, closeWith } = setUp();
+  outlivesWindow.mockResolvedValue(true);
+  await closeWith(false);
+  const asked = expect(life.show()).rejects.toThrow();
+  await vi.advanceTimersByTimeAsync(0);
+  expect([start.mock.calls.length, life.isOpen]).toEqual([2, true]);
+  await closeWith(false);
+  await asked;
+  expect(life.isOpen).toBe(false);
+  await life.show();
+  expect([start.mock.calls.length, life.isOpen]).toEqual([3, true]);
 });

@@ -8,6 +8,7 @@ import {
   auditShellCrash,
 } from '#core/base';
 import { type AreaHandlers, IPC } from '#shared/bridge/contract';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import { type Instance, type Platform, type Shell, type ShellOptions, openShell } from '#shell';
 import { sweepLegacyBrowserTabPartitions } from '../embedded/legacy-partitions.ts';
 import { createPartitionStore } from '../embedded/partition-store.ts';
@@ -54,6 +55,12 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
     showPicker: (request) => shell.broadcast(IPC.window.pickRequested, request),
   });
   const dialogs = { selectDirectory: picker.selectDirectory, selectFiles: picker.selectFiles };
+  /** Tells the user why the window that they have asked for isn't there. */
+  const reportFailure = (error: unknown) => {
+    if (errorCode(error) !== 'WINDOW_FAILED') return;
+    log.warn(`[window] ${errorMessage(error)}`);
+    if (!headless) platform.showError?.(APP_DISPLAY_NAME, errorMessage(error)).catch(() => undefined);
+  };
   let dockState: { kept?: string; forReopened?: string } = {};
   let bounds = () => saved?.bounds;
   const shell: Shell = await openShell({
@@ -71,6 +78,7 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
       void window.onReopened();
       void onOpened();
     },
+    onShowFailed: reportFailure,
     headless,
     proxy,
     debugPort,
@@ -99,8 +107,8 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
   const quitRequested = new Promise<void>((resolve) => {
     requestQuit = resolve;
   });
-  // A click can arrive just after the window has closed.
-  const show = (fragment?: string) => void shell.show(fragment).catch(() => undefined);
+  // A click can also arrive just after the window has closed.
+  const show = (fragment?: string) => void shell.show(fragment).catch(reportFailure);
   const focusMainWindow = () => show();
   const quitFromTray = () => {
     if (!hasUnsavedChanges) return requestQuit();

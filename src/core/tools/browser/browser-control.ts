@@ -125,6 +125,12 @@ export class BrowserControlService {
     return tab !== undefined && (key === undefined || tab.conversationId === key.trim());
   }
 
+  /** Waits until the tabs have their documents, and with them their addresses and titles. */
+  async whenShown(tabIds: string[]): Promise<void> {
+    const tabs = tabIds.flatMap((tabId) => this.#tabs.get(tabId) ?? []);
+    await Promise.all(tabs.map(({ page }) => withTimeout(page.firstDocument, FIRST_DOCUMENT_MS, () => undefined)));
+  }
+
   findTabByUrl(wanted: string, key: string): { tabId: string; url: string } | undefined {
     const tab = this.#tabsOf(key).find(({ page }) => page.url() && urlKey(page.url()) === wanted);
     return tab && { tabId: tab.tabId, url: tab.page.url() };

@@ -1,8 +1,11 @@
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { ToolError } from '#core/base';
 import type { GuestPage } from '#shell';
 import { BrowserControlService } from './browser-control.ts';
 import { BrowserPipeProxy } from './browser-pipe-proxy.ts';
+import { createBrowserTools } from './create-browser-tools.ts';
 import { createBrowserPipeExecutor } from './executor.ts';
 import { mapKeyPress } from './keys.ts';
 import { PageAccess } from './page-access.ts';
@@ -170,6 +173,65 @@ test.each([
   ['+', undefined],
 ])('maps the key name %s', (name, mapping) => {
   expect(mapKeyPress(name)).toEqual(mapping);
+});
+
+describe('while the window is closed', () => {
+  const { pages, addPage } = createControl();
+  const window = { pid: undefined as number | undefined, isListening: false };
+  const show = vi.fn(async () => void (window.pid = 1));
+  const shell = {
+    embedded: { limitAgent() {}, pageById: (id: number) => pages[id] },
+    window: { setState: async () => undefined },
+    get windowPid() {
+      return window.pid;
+    },
+    show,
+    broadcast() {},
+  };
+  const tools = createBrowserTools({
+    log: { info() {}, warn() {} },
+    shell,
+    skillToken: () => 'skt',
+    runningConversations: () => ['a', 'b'],
+    isAtWork: () => true,
+    isDockFull: () => false,
+    limits,
+    isPageListening: () => window.isListening,
+    pagesOf: (id: string) => [`tab-${id}`],
+  } as unknown as Parameters<typeof createBrowserTools>[0]);
+  const http = createServer((request, response) => void tools.server.handleRequest(request, response));
+  beforeAll(() => new Promise<void>((resolve) => void http.listen(0, '127.0.0.1', resolve)));
+  afterAll(() => {
+    tools.stop();
+    http.close();
+  });
+  const tabsOf = async (id: string) => {
+    const { port } = http.address() as AddressInfo;
+    const headers = { authorization: 'Bearer skt', 'x-zarn-conversation': id };
+    return (await fetch(`http://127.0.0.1:${port}/browser/tabs`, { headers })).json();
+  };
+
+  test('the first task opens it, and the others wait for their tabs too', async () => {
+    const first = tabsOf('a');
+    await vi.waitFor(() => expect(show).toHaveBeenCalledOnce());
+    window.isListening = true;
+    const second = tabsOf('b');
+    for (const id of ['a', 'b']) await tools.handlers.registerTab(`tab-${id}`, addPage(`http://${id}/`).id, id);
+    expect(await Promise.all([first, second])).toMatchObject([{ tabs: [{ url: 'http://a/' }] }, { tabs: [{}] }]);
+  });
+
+  test.each([
+    ['fails to open', () => Promise.reject(new Error())],
+    [
+      'is closed again while it loads',
+      async () => void setTimeout(() => (window.pid = undefined), 200, (window.pid = 1)),
+    ],
+  ])('a command is refused if it %s', async (_title, open) => {
+    Object.assign(window, { pid: undefined, isListening: false });
+    show.mockReset().mockImplementation(open);
+    expect(await tabsOf('a')).toMatchObject({ error: { message: expect.stringContaining('窗口没有打开') } });
+    expect(show).toHaveBeenCalledOnce();
+  });
 });
 
 const served = createControl();

@@ -2,6 +2,7 @@ import type { Log } from '#core/base';
 import type { AgentLimits } from '#core/runtime';
 import { type AreaHandlers, IPC } from '#shared/bridge/contract';
 import { delay } from '#shared/lib/async';
+import { ZarnError, errorMessage } from '#shared/lib/errors';
 import type { Shell } from '#shell';
 import { BrowserPipeProxy } from './browser-pipe-proxy.ts';
 
@@ -19,6 +20,8 @@ interface BrowserToolsDeps {
   pagesOf(conversationId: string): string[];
 }
 
+const TAG = '[browser-tools]';
+const NO_WINDOW = '窗口没有打开，现在不能使用网页。先做不需要网页的事，或请用户打开窗口后再试';
 /** How long the window and its web pages may take to load. */
 const REOPEN_MS = 30_000;
 const REOPEN_POLL_MS = 100;
@@ -56,24 +59,31 @@ export function createBrowserTools(deps: BrowserToolsDeps) {
     for (const deadline = Date.now() + REOPEN_MS; !isDone() && Date.now() < deadline;) await delay(REOPEN_POLL_MS);
   }
 
-  /** Web pages live in the window. If the user has closed it, it opens again for the agent, but out of the way. */
-  async function requireWindow(conversationId: string): Promise<void> {
-    // The browser may end before the core notices that its page is gone.
-    const isOpen = () => shell.windowPid !== undefined && deps.isPageListening();
-    if (isOpen()) return;
-    const tabs = deps.pagesOf(conversationId);
-    let wasClosed = false;
-    await waitFor(() => {
-      // It may also be closing right now.
-      const isClosed = shell.windowPid === undefined;
-      if (isClosed) shell.show().catch(() => undefined);
-      wasClosed ||= isClosed;
-      return isOpen();
-    });
+  const isOpen = () => shell.windowPid !== undefined && deps.isPageListening();
+
+  /** Opens the closed window out of the user's way, with the web pages of all tasks that are running. */
+  async function reopen(conversationId: string): Promise<void> {
+    const tabs = [...new Set([conversationId, ...runningConversations()])].flatMap((id) => deps.pagesOf(id));
+    const isClosed = () => shell.windowPid === undefined;
+    // The page may only be loading again. Or its window has just closed, and the core is about to notice it.
+    await waitFor(() => isOpen() || isClosed());
+    const wasClosed = isClosed();
+    // Asked only once, because the user may close the window again while it loads.
+    if (wasClosed) await shell.show().catch((error) => log.warn(`${TAG} 窗口没有打开: ${errorMessage(error)}`));
+    await waitFor(() => isOpen() || isClosed());
     // An opening window first takes its former place.
-    if (wasClosed) await shell.window.setState('minimized').catch(() => undefined);
+    if (wasClosed && isOpen()) await shell.window.setState('minimized').catch(() => undefined);
     const { control } = await load();
-    await waitFor(() => tabs.every((tabId) => control.hasTab(tabId)));
+    await waitFor(() => isClosed() || tabs.every((tabId) => control.hasTab(tabId)));
+    if (!isOpen()) throw new ZarnError(NO_WINDOW, 'BROWSER_PROXY_NOT_READY');
+    await control.whenShown(tabs);
+  }
+
+  let reopening: Promise<void> | undefined;
+  /** Web pages live in the window, so it opens again for the agent if the user has closed it. */
+  async function requireWindow(conversationId: string): Promise<void> {
+    if (!isOpen()) reopening ??= reopen(conversationId).finally(() => (reopening = undefined));
+    await reopening;
   }
 
   return {

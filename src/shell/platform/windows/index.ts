@@ -13,7 +13,6 @@ import { openFileDialog } from './file-dialogs.ts';
 import { launchInstaller } from './installer.ts';
 import { trustedRoots } from './native/certificates.ts';
 import { shareForeground } from './native/foreground.ts';
-import { showError } from './native/message-box.ts';
 import { preventSleep } from './native/power.ts';
 import { startProxyLogin } from './native/proxy-login.ts';
 import { readText, registry } from './native/registry.ts';
@@ -83,7 +82,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     autoLaunch,
     // The tray and the notification registration belong to the Windows user, so a separate data folder leaves them alone.
     openPresence: (options) => (root ? NO_PRESENCE : openPresence(options, appDataDir)),
-    showError,
+    showError: (...message) => callInThread('showError', ...message),
     shareForeground,
     openPath,
     showInFolder,

@@ -6,7 +6,7 @@ const user32 = windowsLibrary('user32.dll', {
 const ICON_ERROR = 0x10;
 const SET_FOREGROUND = 0x10000;
 
-/** Resolves when the user has closed the message. */
-export async function showError(title: string, text: string): Promise<void> {
+/** Returns when the user has closed the message. */
+export function showError(title: string, text: string): void {
   user32.MessageBoxW(0, text, title, ICON_ERROR | SET_FOREGROUND);
 }
